@@ -1,0 +1,221 @@
+import type { AspectRatio, RequestedKind } from './foundation.js';
+export interface NodeWork {
+  targetNodeId: string;
+  action: 'fill' | 'revise' | 'replace';
+  requestedKind?: RequestedKind;
+  references: { token: string; nodeId: string }[];
+  generation?: {
+    kind: 'text' | 'image' | 'video';
+    model?: string;
+    aspectRatio?: AspectRatio;
+    resolution?: '1K' | '2K' | '4K' | '720p' | '1080p';
+    durationSeconds?: number;
+  };
+  displayPrompt?: string;
+}
+export interface InteractionResponse {
+  source: 'form' | 'message';
+  values: Record<string, string | number | boolean>;
+  message?: string;
+  executionMode?: 'manual' | 'automatic';
+}
+export interface MaterialLibraryWorkspaceContext {
+  type: 'material_library';
+  activeScope?: { id: string; kind: string; name: string };
+  activeCollection?: { id: string; scopeId: string; name: string };
+  view: { query?: string; kind?: string; orientation?: string; usage?: string; favoriteOnly?: true; sort: string };
+  collections: { id: string; scopeId: string; name: string; memberCount: number; manageable: boolean }[];
+  visibleItems: {
+    assetId: string;
+    versionId: string;
+    scopeId: string;
+    name: string;
+    fileName: string;
+    kind: string;
+    totalBytes: number;
+    favorite: boolean;
+    collectionIds: string[];
+  }[];
+  hasMore: boolean;
+}
+export interface AgentFailureRef {
+  category: AgentErrorCategory;
+  source: 'assistant' | 'tool' | 'system';
+  detail?: { code: string; values?: { count?: number; models?: string } };
+}
+export interface AgentRun {
+  id: string;
+  sessionId: string;
+  kernel: 'pi' | 'tool_runtime';
+  vevaviNodeId?: string;
+  title: string;
+  status: 'queued' | 'running' | 'waiting_approval' | 'completed' | 'failed' | 'cancelled';
+  progress: number;
+  toolName?: string;
+  detail?: string;
+  approval?: ApprovalRequest;
+  createdAt: string;
+  updatedAt: string;
+  steps: AgentToolCall[];
+}
+export interface AgentToolCall {
+  id: string;
+  runId: string;
+  sessionId: string;
+  toolCallId: string;
+  toolName: string;
+  kind: 'read' | 'vevavi_mutation' | 'creative';
+  executionOwner: 'tool_loop' | 'durable_task';
+  durableTaskId?: string;
+  durableTaskItemId?: string;
+  status: AgentRun['status'];
+  progress: number;
+  detail?: string;
+  attempt: number;
+  maxAttempts: number;
+  input?: unknown;
+  output?: unknown;
+  error?: string;
+  vevaviNodeId?: string;
+  externalExecutionId?: string;
+  approvalScope?: 'once' | 'session';
+  dependsOnStepIds: [];
+  createdAt: string;
+  updatedAt: string;
+}
+export interface ApprovalRequest {
+  id: string;
+  runId: string;
+  toolName: string;
+  toolCallId: string;
+  capability: string;
+  executionOwner: 'tool_loop' | 'durable_task';
+  riskClass: 'R0' | 'R1' | 'R2' | 'R3' | 'R4' | 'R5';
+  allowedDecisions: ('deny' | 'allow_once' | 'allow_session')[];
+  notice?: ApprovalNotice;
+  completion?: 'in_process';
+  sessionGrant?: { key: string; label: string };
+  externalDataUse?: {
+    purpose: 'generate' | 'verify' | 'analyze';
+    destination: string;
+    dataClass: 'internal' | 'confidential';
+    model?: string;
+    policyVersion: 'ambrel.external-data-use.v1';
+  }[];
+  title: string;
+  summary: string;
+  input: unknown;
+  revision: number;
+}
+export type ApprovalNotice =
+  | {
+      kind: 'browser.interaction';
+      origin: string;
+      action: 'click' | 'fill' | 'select' | 'press';
+      target?: string;
+      key?: string;
+      sessionGrant?: 'formInput' | 'linkNavigation' | 'keyboardInput';
+    }
+  | { kind: 'filesystem.external'; access: 'read' | 'write'; path: string }
+  | {
+      kind: 'shell.elevated';
+      reason: string;
+      localNetwork: boolean;
+      readPaths: string[];
+      writePaths: string[];
+      automationBundleIds: string[];
+      commandPrefix?: string;
+    }
+  | { kind: 'skillScript.prepare'; skillName: string; language: 'javascript' | 'python'; dependencyDigest: string }
+  | {
+      kind: 'skillScript.access';
+      skillName: string;
+      localNetwork: boolean;
+      filesystem: { access: 'read' | 'read_write'; directory: string }[];
+    }
+  | { kind: 'ambrelCli.generate'; modelRoute: string }
+  | { kind: 'assetCatalog.collect' }
+  | { kind: 'vevaviDirect.generate'; mediaType: 'image' | 'video'; modelLabel: string; batch: number };
+export interface AgentActivity {
+  id: string;
+  runId?: string;
+  kind: 'assistant' | 'tool' | 'system';
+  status: 'running' | 'completed' | 'failed' | 'denied';
+  phase?: string;
+  toolName?: string;
+  content?: string;
+  thinking?: string;
+  thinkingStatus?: 'running' | 'completed';
+  input?: string;
+  output?: string;
+  powerConsumption?: number;
+  error?: AgentFailureRef;
+  lifecycle?: {
+    kind:
+      | 'compaction.started'
+      | 'compaction.completed'
+      | 'autoRetry.started'
+      | 'autoRetry.completed'
+      | 'gateway.retry'
+      | 'gateway.credentialRefresh';
+    attempt?: number;
+    maxAttempts?: number;
+    delayMs?: number;
+  };
+  createdAt: string;
+  updatedAt: string;
+}
+export type AgentErrorCategory =
+  | 'auth_required'
+  | 'quota_exhausted'
+  | 'rate_limited'
+  | 'invalid_input'
+  | 'input_too_long'
+  | 'prerequisite_missing'
+  | 'not_found'
+  | 'target_not_found'
+  | 'result_unavailable'
+  | 'runtime_conflict'
+  | 'permission_denied'
+  | 'network_unavailable'
+  | 'timeout'
+  | 'provider_unavailable'
+  | 'output_limit'
+  | 'submission_unknown'
+  | 'cancelled'
+  | 'unknown';
+export type AgentRunStatus = AgentRun['status'];
+export type AgentToolCallStatus = AgentToolCall['status'];
+export type ToolExecutionOwner = AgentToolCall['executionOwner'];
+export type ToolStepKind = AgentToolCall['kind'];
+export type ApprovalDecision = ApprovalRequest['allowedDecisions'][number];
+export type InteractionValue = string | number | boolean;
+export interface InteractionField {
+  id: string;
+  type: 'select' | 'segmented' | 'toggle' | 'number' | 'text';
+  label: string;
+  value: InteractionValue;
+  description?: string;
+  options?: { value: string; label: string }[];
+  min?: number;
+  max?: number;
+  step?: number;
+}
+export interface InteractionStep {
+  id: string;
+  title: string;
+  description?: string;
+  prompt?: string;
+  references?: { nodeId: string; label: string }[];
+  tool?: string;
+  cost?: 'free' | 'paid' | 'unknown';
+  dependsOnStepIds?: string[];
+  fields?: InteractionField[];
+}
+export interface InteractionRequest {
+  title: string;
+  description?: string;
+  steps: InteractionStep[];
+  confirmLabel?: string;
+  cancelLabel?: string;
+}

@@ -1,0 +1,98 @@
+import type { AgentActivity, AgentRun } from './agent-execution.js';
+import type { ThinkingLevel } from './foundation.js';
+import type { ComponentUpdateSnapshot, FeaturedSkill } from './skills.js';
+import type { ActiveVevavi, VevaviSummary } from './vevavi.js';
+import type { VevaviDocumentDelta } from './vevavi-document.js';
+import type { ProjectSummary, SessionStatus, SessionSummary, TimelineMessage } from './workspace.js';
+export interface AppSnapshot {
+  workspaceCatalogStreamId: string;
+  workspaceCatalogRevision: number;
+  projects: ProjectSummary[];
+  canvases: (VevaviSummary & { currentTaskSessionId?: string; currentTaskStatus?: SessionStatus })[];
+  archivedVevavies: VevaviSummary[];
+  conversationSessionStreamId: string;
+  conversationSessionRevision: number;
+  sessions: SessionSummary[];
+  activeWorkspaceStreamId: string;
+  activeWorkspaceRevision: number;
+  activeSessionId?: string;
+  activeVevaviId?: string;
+  activeProjectId?: string;
+  activeAgentNodeIds?: string[];
+  activeVevavi?: ActiveVevavi;
+  activeSession?: ActiveSession;
+  providers: {
+    tovin: { configured: true; model: string; models: ModelOption[]; label: string };
+    ambrel: { configured: true; label: string };
+  };
+  componentUpdates: ComponentUpdateSnapshot;
+  featuredSkills: FeaturedSkill[];
+}
+export interface ActiveSession extends SessionSummary {
+  timelineRevision: number;
+  messages: TimelineMessage[];
+  agentActivity: AgentActivity[];
+  agentActivityCursor: number;
+  agentRunStreamId: string;
+  agentRunRevision: number;
+  runs: AgentRun[];
+}
+export interface ModelOption {
+  id: string;
+  label: string;
+  protocol?: 'anthropic-messages' | 'openai-completions';
+  contextWindow?: number;
+  maxOutputTokens?: number;
+  inputModalities?: string[];
+  outputModalities?: string[];
+  thinking?: {
+    defaultLevel: ThinkingLevel;
+    supportedLevels: ThinkingLevel[];
+    budgets: Partial<Record<ThinkingLevel, number>>;
+  };
+}
+export interface RevisionedDelta<C> {
+  streamId: string;
+  fromRevision: number;
+  toRevision: number;
+  changes: [C];
+}
+export type ProviderStatus = AppSnapshot['providers'];
+export type WorkspaceCatalogSnapshot = Pick<
+  AppSnapshot,
+  'workspaceCatalogStreamId' | 'workspaceCatalogRevision' | 'projects' | 'canvases' | 'archivedVevavies'
+>;
+export type ConversationSessionSnapshot = Pick<
+  AppSnapshot,
+  'conversationSessionStreamId' | 'conversationSessionRevision' | 'sessions'
+>;
+export type ActiveWorkspaceSnapshot = Pick<
+  AppSnapshot,
+  | 'activeWorkspaceStreamId'
+  | 'activeWorkspaceRevision'
+  | 'activeSessionId'
+  | 'activeVevaviId'
+  | 'activeProjectId'
+  | 'activeAgentNodeIds'
+  | 'activeVevavi'
+  | 'activeSession'
+>;
+export type WorkspaceCatalogDelta = RevisionedDelta<{ type: 'replace'; value: WorkspaceCatalogSnapshot }>;
+export type ConversationSessionDelta = RevisionedDelta<{ type: 'replace'; value: ConversationSessionSnapshot }>;
+export type ActiveWorkspaceDelta = RevisionedDelta<
+  | { type: 'replace'; value: ActiveWorkspaceSnapshot }
+  | { type: 'agent-nodes.replace'; activeSessionId: string; activeVevaviId: string; activeAgentNodeIds: string[] }
+>;
+export type ConversationTimelineDelta = RevisionedDelta<{ type: 'append'; message: TimelineMessage }>;
+export type AgentRunDelta = RevisionedDelta<{ type: 'replace'; runs: AgentRun[] }> & { sessionId: string };
+export type AppSnapshotDelta =
+  | { domain: 'workspace.catalog'; value: WorkspaceCatalogSnapshot }
+  | { domain: 'workspace.catalog.delta'; value: WorkspaceCatalogDelta }
+  | { domain: 'workspace.active'; value: ActiveWorkspaceSnapshot }
+  | { domain: 'workspace.active.delta'; value: ActiveWorkspaceDelta }
+  | { domain: 'conversation.sessions.delta'; value: ConversationSessionDelta }
+  | { domain: 'conversation.timeline.delta'; value: ConversationTimelineDelta }
+  | { domain: 'agent.runs.delta'; value: AgentRunDelta }
+  | { domain: 'vevavi.document'; value: VevaviDocumentDelta }
+  | { domain: 'runtime.providers'; value: Pick<AppSnapshot, 'providers'> }
+  | { domain: 'runtime.components'; value: Pick<AppSnapshot, 'componentUpdates' | 'featuredSkills'> };

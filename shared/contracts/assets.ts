@@ -1,0 +1,146 @@
+import type { MediaKind } from './foundation.js';
+export interface LocalAssetImport {
+  id: string;
+  name: string;
+  kind: MediaKind;
+  localPath: string;
+  size: number;
+  width?: number;
+  height?: number;
+  contentHash: string;
+}
+export interface AssetAccessDescriptor {
+  sessionId: string;
+  itemId: string;
+  assetRef: AssetRef;
+  replicaId: string;
+  connectorId: string;
+  runtimeLocator: string;
+  name: string;
+  kind: MediaKind;
+  totalBytes: number;
+  contentHash: string;
+}
+export interface ArtifactFamilyPage {
+  cursor: number;
+  limit: number;
+  totalFamilies: number;
+  nextCursor?: number;
+  query?: string;
+  kind?: MediaKind;
+  location?: string;
+  families: ArtifactFamilySummary[];
+}
+export interface ArtifactFamilySummary {
+  familyId: string;
+  latestItemId: string;
+  latestVersion: number;
+  latestProvider: string;
+  versionCount: number;
+  restorableVersionCount: number;
+  onVevavi: boolean;
+  vevaviItemIds: string[];
+  createdAt: string;
+  updatedAt: string;
+  previewItem?: ArtifactItem;
+}
+export interface ArtifactFamilyDetail {
+  family: ArtifactFamilySummary;
+  versions: {
+    itemId: string;
+    familyId: string;
+    version: number;
+    vevaviNodeId: string;
+    provider: string;
+    parentItemIds: string[];
+    createdAt: string;
+    restorable: boolean;
+    item?: ArtifactItem;
+  }[];
+}
+export interface MaterialLibraryOptions {
+  scopeId?: string;
+  query?: string;
+  cursor?: number;
+  limit?: number;
+  kind?: MediaKind;
+  orientation?: 'landscape' | 'portrait' | 'square';
+  usage?: 'used' | 'unused';
+  favoriteOnly?: boolean;
+  collectionId?: string;
+  sort?: 'recent' | 'last_used' | 'name' | 'size';
+}
+export interface MaterialLibraryPage {
+  sessionId: string;
+  scopes: { id: string; kind: 'personal' | 'project'; name: string; manageable: boolean }[];
+  scopeId?: string;
+  query?: string;
+  kind?: MediaKind;
+  orientation?: MaterialLibraryOptions['orientation'];
+  usage?: MaterialLibraryOptions['usage'];
+  favoriteOnly?: true;
+  collectionId?: string;
+  sort: NonNullable<MaterialLibraryOptions['sort']>;
+  cursor: number;
+  limit: number;
+  nextCursor?: number;
+  collections: { id: string; scopeId: string; name: string; memberCount: number; manageable: boolean }[];
+  items: MaterialLibraryItem[];
+}
+export interface MaterialLibraryItem {
+  assetId: string;
+  versionId: string;
+  shape: string;
+  name: string;
+  fileName: string;
+  kind: MediaKind;
+  totalBytes: number;
+  itemCount: number;
+  integrityStatus: 'verified' | 'unverified' | 'offline';
+  scopeId: string;
+  deletable: boolean;
+  width?: number;
+  height?: number;
+  createdAt: string;
+  updatedAt: string;
+  lastUsedAt?: string;
+  favorite: boolean;
+  collectionIds: string[];
+  sourceLabel: string;
+  usedByVevavies: { vevaviId: string; title: string }[];
+  previewUrl?: string;
+  exportToken?: string;
+  downloadable?: true;
+}
+export interface AssetRef {
+  assetId: string;
+  versionId: string;
+  shape: string;
+}
+export interface ArtifactItem {
+  id: string;
+  name: string;
+  kind: MediaKind;
+  size?: number;
+  width?: number;
+  height?: number;
+  contentHash?: string;
+  assetRef?: AssetRef;
+  version?: number;
+  versionFamilyId?: string;
+  parentItemIds?: string[];
+  parentItemCount?: number;
+  verificationStatus?: 'verified' | 'unverified';
+  localPath?: string;
+  projectFile?: { cwdId: string; projectRelativePath: string };
+  previewUrl?: string;
+  previewText?: string;
+  exportToken?: string;
+  downloadable?: true;
+  versionHistory?: ArtifactFamilyDetail['versions'];
+}
+export type ArtifactVersionEntry = ArtifactFamilyDetail['versions'][number];
+export interface ProjectFileLocation {
+  cwdId: string;
+  projectRelativePath: string;
+}

@@ -1,0 +1,15 @@
+export interface AuthSnapshot {
+  status: 'signed_out' | 'authorizing' | 'refreshing' | 'signed_in' | 'reauth_required';
+  error?: string;
+  account?: {
+    id: string;
+    market: 'global' | 'cn';
+    email?: string;
+    phoneNumber?: string;
+    powerBalanceAmount: number | null;
+    powerTotalAmount: number | null;
+  };
+  errorCode?: 'network_unavailable' | 'session_expired';
+  signOutReason?: 'user_initiated';
+}
+export type DesktopAccount = NonNullable<AuthSnapshot['account']>;

@@ -1,0 +1,8 @@
+export type ThinkingLevel = 'off' | 'minimal' | 'low' | 'medium' | 'high' | 'xhigh' | 'max';
+export type AspectRatio = '1:1' | '2:3' | '3:2' | '4:3' | '3:4' | '16:9' | '9:16' | '21:9';
+export type MediaKind = 'image' | 'video' | 'audio' | 'html' | 'file';
+export type RequestedKind = 'text' | 'image' | 'audio' | 'video' | 'html';
+export type Point = { x: number; y: number };
+export type Size = { width: number; height: number };
+export type Rectangle = Point & Size;
+export type Market = 'global' | 'cn';

@@ -1,0 +1,140 @@
+import type { AgentActivity, AgentFailureRef } from './agent-execution.js';
+import type { AppSnapshot, AppSnapshotDelta } from './application.js';
+import { HTML_RENDER_MAX_BYTES, HTML_RENDER_MIN_BYTES } from './html-render-contract.js';
+import type { RuntimeCommand, RuntimeCommandCompleted } from './runtime-commands.js';
+import type { RuntimeQuery } from './runtime-queries.js';
+export type RuntimeRequest = { requestId: string } & (
+  | { kind: 'command'; command: RuntimeCommand }
+  | { kind: 'query'; query: RuntimeQuery }
+);
+export type RuntimeControl = { kind: 'runtime.control.shutdown' };
+export type RuntimeHostResponse = { requestId: string } & (
+  | {
+      kind: 'runtime.host.auth-token.result';
+      ok: true;
+      accessToken: string;
+      expiresAt: number;
+      apiBaseUrl: string;
+      openApiBaseUrl: string;
+    }
+  | { kind: 'runtime.host.html-render.result'; ok: true; result: HtmlRenderResult }
+  | { kind: 'runtime.host.auth-token.result' | 'runtime.host.html-render.result'; ok: false; error: string }
+);
+export interface RuntimeProtocolReady {
+  type: 'runtime.protocol.ready';
+  protocolVersion: 2;
+  minimumHostProtocolVersion: 2;
+  maximumHostProtocolVersion: 2;
+  runtimeVersion: string;
+  sessionNonce: string;
+  capabilities: ['bootstrap-snapshot.v1', 'command-result.v1', 'feature-delta.v1', 'graceful-shutdown.v1'];
+}
+export type RuntimeResponse = { requestId: string } & (
+  | { ok: true; data: unknown }
+  | { ok: false; failure: RuntimeFailure; error: string }
+);
+export type RuntimeHostRequest = { requestId: string } & (
+  | { kind: 'runtime.host.auth-token'; purpose: 'ambrel-cli' | 'llm-gateway' | 'ambrel-api'; forceRefresh?: true }
+  | { kind: 'runtime.host.html-render'; verificationId: string; contentHash: string; html: Uint8Array }
+  | { kind: 'runtime.host.cancel' }
+);
+export type RuntimeEvent =
+  | { type: 'snapshot.changed'; snapshot: AppSnapshot }
+  | { type: 'snapshot.delta'; delta: AppSnapshotDelta }
+  | {
+      type: 'agent.activity';
+      sessionId: string;
+      runId: string;
+      activity: AgentActivity;
+      sequence?: number;
+      previousSequence?: number;
+    }
+  | { type: 'account.power-balance.observed'; source: 'ambrel_cli' | 'llm_gateway'; powerBalanceAmount: number };
+export interface HtmlRenderResult {
+  renderer: 'desktop.webengine';
+  engineVersion: string;
+  viewport: { width: 1440; height: 1200 };
+  screenshot: Uint8Array;
+  screenshotHash: string;
+  screenshotWidth: number;
+  screenshotHeight: number;
+  documentWidth: number;
+  documentHeight: number;
+  bodyTextCharacters: number;
+  elementCount: number;
+  imageCount: number;
+  incompleteImageCount: number;
+  horizontalOverflow: boolean;
+  blockedRequestCount: number;
+  consoleErrorCount: number;
+  rendererCrashed: boolean;
+}
+export interface RuntimeFailure {
+  diagnostic: string;
+  error: AgentFailureRef;
+}
+export type AgentActivityRuntimeEvent = Extract<RuntimeEvent, { type: 'agent.activity' }>;
+
+const uuid = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i;
+const sha256 = /^[0-9a-f]{64}$/;
+const tokenPurposes: readonly unknown[] = ['ambrel-cli', 'llm-gateway', 'ambrel-api'];
+const hostResponseKinds: readonly unknown[] = ['runtime.host.auth-token.result', 'runtime.host.html-render.result'];
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null;
+}
+
+/** The answer of every command except `bootstrap`, which answers an `AppSnapshot`. */
+export function runtimeCommandCompleted(
+  commandType: string,
+  details: Partial<RuntimeCommandCompleted> = {},
+): RuntimeCommandCompleted {
+  return { status: 'completed', commandType, ...details };
+}
+
+export function isRuntimeFailure(value: unknown): value is RuntimeFailure {
+  return (
+    isRecord(value) &&
+    typeof value.diagnostic === 'string' &&
+    isRecord(value.error) &&
+    typeof value.error.category === 'string'
+  );
+}
+
+export function isRuntimeHostRequest(value: unknown): value is RuntimeHostRequest {
+  if (!isRecord(value) || typeof value.requestId !== 'string' || !uuid.test(value.requestId)) return false;
+  switch (value.kind) {
+    case 'runtime.host.cancel':
+      return true;
+    case 'runtime.host.auth-token':
+      return (
+        tokenPurposes.includes(value.purpose) &&
+        (value.forceRefresh === undefined || typeof value.forceRefresh === 'boolean')
+      );
+    case 'runtime.host.html-render': {
+      const { verificationId, contentHash, html } = value;
+      return (
+        typeof verificationId === 'string' &&
+        sha256.test(verificationId) &&
+        typeof contentHash === 'string' &&
+        sha256.test(contentHash) &&
+        html instanceof Uint8Array &&
+        html.byteLength >= HTML_RENDER_MIN_BYTES &&
+        html.byteLength <= HTML_RENDER_MAX_BYTES
+      );
+    }
+    default:
+      return false;
+  }
+}
+
+/** Looks at the envelope only: whoever waits for the answer examines it. */
+export function isRuntimeHostResponse(value: unknown): value is RuntimeHostResponse {
+  return (
+    isRecord(value) &&
+    typeof value.requestId === 'string' &&
+    uuid.test(value.requestId) &&
+    typeof value.ok === 'boolean' &&
+    hostResponseKinds.includes(value.kind)
+  );
+}

@@ -1,0 +1,33 @@
+import type { ActiveVevavi, VevaviEdge, VevaviHistory, VevaviNode } from './vevavi.js';
+export interface VevaviDocumentDelta {
+  vevaviId: string;
+  fromRevision: number;
+  toRevision: number;
+  changes: VevaviChange[];
+}
+export type VevaviChange =
+  | { type: 'node.upsert'; node: VevaviNode }
+  | { type: 'edge.upsert'; edge: VevaviEdge }
+  | { type: 'edges.removed'; edgeIds: string[] }
+  | { type: 'nodes.trashed'; nodeIds: string[]; trashedAt: string }
+  | { type: 'nodes.removed'; nodeIds: string[] }
+  | {
+      type: 'document.replaced';
+      nodes: VevaviNode[];
+      trash: VevaviNode[];
+      edges: VevaviEdge[];
+      nodeCount: number;
+      vevaviView: ActiveVevavi['vevaviView'];
+      vevaviHistory: VevaviHistory;
+    }
+  | { type: 'history.replaced'; vevaviHistory: VevaviHistory }
+  | {
+      nodeId: string;
+      x: number;
+      y: number;
+      width?: number;
+      height?: number;
+      dataSize?: { width: number; height: number };
+      dataPatch?: { set: Record<string, unknown> };
+    };
+export type VevaviNodeGeometryChange = Exclude<VevaviChange, { type: string }>;

@@ -1,0 +1,166 @@
+import type { ArtifactItem, AssetAccessDescriptor } from './assets.js';
+import type { AspectRatio, Point, RequestedKind } from './foundation.js';
+export interface NodeCreate {
+  kind: 'instruction';
+  title: string;
+  description?: string;
+  draft?: boolean;
+  sourceNodeIds?: string[];
+  position?: Point;
+  generation?: ImageGenerationBrief;
+  requestedKind?: RequestedKind;
+  draftGeneration?: DraftGeneration;
+  draftImageTransform?: { mode: 'resize' | 'crop' | 'split' | 'upscale' | 'orient'; sourceVersionId: string };
+  draftApiTool?: { kind: 'remove-background' | 'expand-image'; sourceVersionId: string };
+}
+export interface ImageGenerationBrief {
+  kind: 'image';
+  aspectRatio: AspectRatio;
+  branchCount: 1 | 2 | 3 | 4;
+  quality?: 'low' | 'medium' | 'high';
+  imageSize?: '1K' | '2K' | '4K';
+  background?: 'auto' | 'opaque' | 'transparent';
+}
+export type PastePlacement =
+  { type: 'point'; point: Point } | { type: 'viewport'; visibleBounds: Point & { width: number; height: number } };
+export interface VevaviTransferDocument {
+  format: 'ambrel-canvas';
+  version: 1;
+  exportedAt: string;
+  title: string;
+  nodes: {
+    id: string;
+    kind: Exclude<VevaviNode['kind'], 'operation'>;
+    groupId?: string;
+    position: Point;
+    data: VevaviNodeData;
+  }[];
+  edges: VevaviEdge[];
+}
+export interface VevaviSummary {
+  id: string;
+  projectId: string;
+  title: string;
+  pinned: boolean;
+  archived: boolean;
+  createdAt: string;
+  updatedAt: string;
+  sessionCount: number;
+  nodeCount: number;
+  directory?: string;
+}
+export interface ActiveVevavi extends VevaviSummary {
+  documentRevision: number;
+  nodes: VevaviNode[];
+  trash: VevaviNode[];
+  edges: VevaviEdge[];
+  vevaviView: { background: 'dots' | 'lines' | 'plain'; viewport?: { x: number; y: number; zoom: number } };
+  vevaviHistory: VevaviHistory;
+}
+export interface VevaviHistory {
+  undoAvailable: boolean;
+  redoAvailable: boolean;
+  lastChange?: string;
+  entries: {
+    id: string;
+    direction: 'undo' | 'redo';
+    reason: string;
+    createdAt: string;
+    nodeCount: number;
+    edgeCount: number;
+  }[];
+}
+export interface VevaviEdge {
+  id: string;
+  source: string;
+  target: string;
+}
+export interface VevaviNode {
+  id: string;
+  kind: 'source' | 'instruction' | 'collection' | 'artifact' | 'group' | 'operation';
+  groupId?: string;
+  position: Point;
+  size?: { width: number; height: number };
+  trashedAt?: string;
+  file?: { vevaviRelativePath: string; currentRevisionId?: string; revisions: NodeRevision[] };
+  data: VevaviNodeData;
+}
+export interface NodeRevision {
+  id: string;
+  nodeId: string;
+  number: number;
+  origin: 'user' | 'agent' | 'external' | 'import';
+  availability: 'workspace' | 'managed' | 'asset' | 'metadata_only';
+  contentKind?: string;
+  contentHash?: string;
+  byteSize?: number;
+  locator?: string;
+  artifactItemId?: string;
+  recipe?: unknown;
+  sourceRevisionIds: string[];
+  agentRunId?: string;
+  createdAt: string;
+}
+export interface VevaviNodeData {
+  [member: string]: unknown;
+  title: string;
+  description?: string;
+  eyebrow?: string;
+  badge?: string;
+  contentKind?: RequestedKind | 'file';
+  prompt?: string;
+  items?: ArtifactItem[];
+  width?: number;
+  height?: number;
+  resizeMode?: 'preserve' | 'free';
+  previewUrl?: string;
+  localPath?: string;
+}
+export interface DraftGeneration {
+  kind: 'text' | 'image' | 'video';
+  model?: string;
+  aspectRatio?: AspectRatio;
+  resolution?: string;
+  durationSeconds?: number;
+  parameters?: Record<string, string>;
+}
+export type VevaviNodeKind = VevaviNode['kind'];
+export type VevaviRelation = Pick<VevaviEdge, 'source' | 'target'>;
+export type VevaviHistoryEntry = VevaviHistory['entries'][number];
+export interface VevaviViewport {
+  x: number;
+  y: number;
+  zoom: number;
+}
+export type VevaviView = ActiveVevavi['vevaviView'];
+export type DraftImageTransform = NonNullable<NodeCreate['draftImageTransform']>;
+export type DraftApiTool = NonNullable<NodeCreate['draftApiTool']>;
+export interface VevaviNodeDraft {
+  prompt?: string;
+  requestedKind?: RequestedKind;
+  generation?: DraftGeneration;
+  imageTransform?: DraftImageTransform;
+  apiTool?: DraftApiTool;
+}
+export interface VevaviNodeMove {
+  nodeId: string;
+  x: number;
+  y: number;
+}
+export interface VevaviNodeGeometryMeasurement {
+  nodeId: string;
+  geometryKey: string;
+  width: number;
+  height: number;
+}
+export interface VevaviClipboardFileSet {
+  vevaviId: string;
+  clipboardId: string;
+  files: AssetAccessDescriptor[];
+}
+export interface VevaviNodeFileLocation {
+  sessionId: string;
+  vevaviId: string;
+  nodeId: string;
+  runtimeLocator: string;
+}

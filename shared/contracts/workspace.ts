@@ -1,0 +1,97 @@
+import type { ThinkingLevel } from './foundation.js';
+import type { FeaturedSkill, PiSkillSummary, SkillPackageStatus } from './skills.js';
+export interface WorkspaceCapabilities {
+  sessionId: string;
+  projectId: string;
+  shell: {
+    locations: { id: string; label: string; kind: 'session' | 'project'; displayPath: string }[];
+    runs: ProjectShellRun[];
+    activeRunId?: string;
+  };
+  skills: PiSkillSummary[];
+  featuredSkills: FeaturedSkill[];
+  skillPackage: SkillPackageStatus;
+  models: {
+    provider: string;
+    role: 'agent' | 'visual';
+    model: string;
+    purpose: string;
+    configured: true;
+    inputModalities: string[];
+    outputModalities: string[];
+    toolUse: boolean;
+    catalogVerified: boolean;
+  }[];
+  tools: {
+    capability: string;
+    name: string;
+    description: string;
+    category: string;
+    provider: string;
+    approval: 'none' | 'user' | 'conditional';
+    enabled: true;
+  }[];
+}
+export interface ProjectShellRun {
+  id: string;
+  sessionId: string;
+  projectId: string;
+  command: string;
+  cwdId: string;
+  cwdLabel: string;
+  access: 'read' | 'write';
+  status: 'running' | 'completed' | 'failed' | 'cancelled' | 'timed_out';
+  exitCode?: number;
+  output: string;
+  startedAt: string;
+  finishedAt?: string;
+}
+export interface ProjectSummary {
+  id: string;
+  name: string;
+  createdAt: string;
+  updatedAt: string;
+  vevaviCount: number;
+  sessionCount: number;
+  folder?: ProjectFolder;
+}
+export interface ProjectFolder {
+  id: string;
+  name: string;
+  path: string;
+  addedAt: string;
+}
+export type SessionStatus = 'ready' | 'running' | 'waiting_approval' | 'completed';
+export interface SessionSummary {
+  id: string;
+  vevaviId: string;
+  projectId: string;
+  scope: 'vevavi' | 'node';
+  title: string;
+  goal: string;
+  status: SessionStatus;
+  forkedFromSessionId?: string;
+  openedFromSessionId?: string;
+  boundNodeId?: string;
+  modelId?: string;
+  thinkingLevel?: ThinkingLevel;
+  agentDefinition: { id: string; version: string };
+  approvalMode: 'smart' | 'allow_all';
+  updatedAt: string;
+  nodeCount: number;
+}
+export interface TimelineMessage {
+  id: string;
+  role: 'user' | 'assistant' | 'system';
+  kind: 'message' | 'event' | 'approval';
+  content: string;
+  references?: { nodeId: string; marker: string; title: string }[];
+  createdAt: string;
+}
+export type SessionScope = SessionSummary['scope'];
+export type ApprovalMode = SessionSummary['approvalMode'];
+export type MessageReference = NonNullable<TimelineMessage['references']>[number];
+export interface ProjectFolderInput {
+  path: string;
+  name: string;
+}

@@ -1,0 +1,45 @@
+import { dirname, posix, resolve } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { build, type Plugin } from 'vite';
+
+/**
+ * Bundles worker threads and child processes, which Vite leaves out: code names them as
+ * `new URL('./some-worker.ts', import.meta.url)` and gets the address of the built file, in tests too.
+ */
+export const nodeEntries = (): Plugin => ({
+  name: 'node-entries',
+  enforce: 'pre',
+  async transform(code, id) {
+    if (id.includes('node_modules') || !code.includes('import.meta.url')) return;
+    for (const [whole, path = ''] of code.matchAll(/new URL\('(\.[^']+\.ts)', import\.meta\.url\)/g)) {
+      const file = resolve(dirname(id), path);
+      if (process.env.VITEST) {
+        const outDir = resolve('node_modules/.cache/entries', file.replace(/\W/g, '_') + process.pid);
+        await build({
+          configFile: false,
+          logLevel: 'error',
+          plugins: [nodeEntries()],
+          build: {
+            ssr: file,
+            target: 'node20',
+            outDir,
+            emptyOutDir: true,
+            rolldownOptions: { output: { entryFileNames: 'entry.js' } },
+          },
+        });
+        code = code.replace(whole, `new URL('${pathToFileURL(`${outDir}/entry.js`)}')`);
+      } else {
+        const reference = this.emitFile({ type: 'chunk', id: file });
+        code = code.replace(whole, `new URL('node-entry:${reference}', import.meta.url)`);
+      }
+    }
+    return { code, map: null };
+  },
+  renderChunk(code, chunk) {
+    if (!code.includes('node-entry:')) return null;
+    return code.replace(/node-entry:([\w$]+)/g, (_, reference: string) => {
+      const target = posix.relative(posix.dirname(chunk.fileName), this.getFileName(reference));
+      return target.startsWith('.') ? target : `./${target}`;
+    });
+  },
+});

@@ -1,0 +1,27 @@
+import { existsSync } from 'node:fs';
+import { defineConfig } from 'vite';
+import { nodeEntries } from './node-entries.js';
+
+/** What starts as a process of its own, by its place under `out/`. Addresses and arguments of these files are fixed. */
+const programs = {
+  'host/index': 'host/index.ts',
+  'runtime/index': 'runtime/index.ts',
+  'local-services/index': 'packages/local-services/main.ts',
+  'ambrel-cli/index': 'packages/ambrel-cli/main.ts',
+  'agent-loop/memory-extension': 'packages/agent-loop/memory-extension.ts',
+};
+
+export default defineConfig({
+  plugins: [nodeEntries()],
+  build: {
+    ssr: true,
+    target: 'node20',
+    outDir: 'out',
+    emptyOutDir: true,
+    sourcemap: true,
+    rolldownOptions: {
+      input: Object.fromEntries(Object.entries(programs).filter(([, file]) => existsSync(file))),
+      output: { entryFileNames: '[name].js', chunkFileNames: 'chunks/[name]-[hash].js' },
+    },
+  },
+});

@@ -1,0 +1,13 @@
+import react from '@vitejs/plugin-react';
+import { defineConfig } from 'vitest/config';
+import { nodeEntries } from './tools/node-entries.js';
+
+export default defineConfig({
+  plugins: [nodeEntries(), react()],
+  test: {
+    include: ['{shared,platform,packages,runtime,host,tools}/**/*.test.ts', 'renderer/**/*.test.{ts,tsx}'],
+    // Pages' tests name their environment in the first line: // @vitest-environment happy-dom
+    environment: 'node',
+    testTimeout: 20_000,
+  },
+});
