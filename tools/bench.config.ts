@@ -1,0 +1,19 @@
+import { readdirSync } from 'node:fs';
+import { defineConfig } from 'vite';
+import { nodeEntries } from './node-entries.js';
+
+const files = readdirSync('bench').filter((name) => name.endsWith('.ts'));
+
+export default defineConfig({
+  plugins: [nodeEntries()],
+  build: {
+    ssr: true,
+    target: 'node20',
+    outDir: 'node_modules/.cache/bench',
+    emptyOutDir: true,
+    rolldownOptions: {
+      input: Object.fromEntries(files.map((name) => [name.slice(0, -3), `bench/${name}`])),
+      output: { entryFileNames: '[name].js', chunkFileNames: 'chunks/[name]-[hash].js' },
+    },
+  },
+});

@@ -1,0 +1,7 @@
+#!/usr/bin/env node
+// Builds the programs into out/ and the pages into dist/.
+import { buildIfChanged } from './build-if-changed.mjs';
+import { prepareMachine } from './machine.mjs';
+
+prepareMachine([]);
+buildIfChanged();

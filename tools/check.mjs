@@ -1,0 +1,21 @@
+#!/usr/bin/env node
+// Format and lint, types, and the map of the rooms.
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { fail, prepareMachine, projectRoot, run } from './machine.mjs';
+
+export function check() {
+  const bin = (name) => join(projectRoot, 'node_modules', '.bin', name);
+  const steps = [
+    ['format and lint', bin('biome'), ['ci', '--colors=off', '--diagnostic-level=warn', '.']],
+    ['types', bin('tsc'), ['--pretty', 'false']],
+    ['rooms', process.execPath, ['tools/check-rooms.mjs']],
+  ];
+  const failed = steps.filter(([, command, args]) => run(command, args) !== 0).map(([name]) => name);
+  if (failed.length) fail(`The check failed: ${failed.join(', ')}.`);
+}
+
+if (import.meta.url === pathToFileURL(process.argv[1]).href) {
+  prepareMachine([]);
+  check();
+}

@@ -1,0 +1,100 @@
+// What the commands need of the machine: a recent Node.js, the libraries of package-lock.json and a few programs.
+// Runs before anything is installed, so it imports nothing but Node.js itself.
+import { spawnSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { accessSync, constants, existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { delimiter, dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+export const projectRoot = join(dirname(fileURLToPath(import.meta.url)), '..');
+
+/** Programs by purpose; any one name of a list will do. `debian` is the package that brings it. */
+export const programs = {
+  browser: {
+    names: ['chromium', 'google-chrome', 'google-chrome-stable', 'microsoft-edge'],
+    debian: ['chromium', 'chromium-sandbox', 'fonts-noto-cjk'],
+    purpose: 'draws the windows',
+  },
+  sandbox: { names: ['bwrap'], debian: ['bubblewrap'], purpose: "keeps the agent's commands apart" },
+  media: { names: ['ffmpeg'], debian: ['ffmpeg'], purpose: 'reads and writes sound and video' },
+  metadata: {
+    names: ['exiftool'],
+    debian: ['libimage-exiftool-perl'],
+    purpose: 'reads what pictures say of themselves',
+  },
+  python: { names: ['python3'], debian: ['python3', 'python3-pip'], purpose: 'runs the scripts of skills' },
+  dialogs: { names: ['zenity'], debian: ['zenity'], purpose: 'asks for files and folders' },
+};
+
+/** Ends the command with one line that says what is wrong and what to do. */
+export function fail(message) {
+  console.error(message);
+  process.exit(1);
+}
+
+export function findProgram(names) {
+  const folders = (process.env.PATH ?? '').split(delimiter);
+  return names.flatMap((name) => folders.map((folder) => join(folder, name))).find((path) => existsSync(path));
+}
+
+export function run(command, args, options = {}) {
+  const { status, error } = spawnSync(command, args, { cwd: projectRoot, stdio: 'inherit', ...options });
+  if (error) fail(`${command} did not start: ${error.message}`);
+  return status ?? 1;
+}
+
+function requireNode() {
+  const [major = 0, minor = 0] = process.versions.node.split('.').map(Number);
+  if (major < 20 || (major === 20 && minor < 20)) {
+    fail(`Ambrel Vevavi needs Node.js 20.20 or newer; this is ${process.versions.node}. Install it from nodejs.org.`);
+  }
+}
+
+function requireWritableFolder() {
+  try {
+    accessSync(projectRoot, constants.W_OK);
+  } catch {
+    fail(`This folder cannot be written: ${projectRoot}. Copy the project to a folder of your own.`);
+  }
+}
+
+/** Installs the libraries when package-lock.json has changed since the last time. */
+function installLibraries() {
+  const lock = createHash('sha256')
+    .update(readFileSync(join(projectRoot, 'package-lock.json')))
+    .digest('hex');
+  const stamp = join(projectRoot, 'node_modules', '.installed');
+  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) return;
+  console.log('Installing the libraries (about a minute) …');
+  // Native modules build against the headers that came with this Node.js where it has them.
+  const prefix = dirname(dirname(process.execPath));
+  const env = existsSync(join(prefix, 'include', 'node'))
+    ? { ...process.env, npm_config_nodedir: prefix }
+    : process.env;
+  const status = run(process.platform === 'win32' ? 'npm.cmd' : 'npm', ['ci', '--no-audit', '--no-fund'], { env });
+  if (status) fail('The libraries could not be installed: see the lines above, then run the command again.');
+  writeFileSync(stamp, lock);
+}
+
+/** On Debian as root missing programs are installed by name; elsewhere the user learns what to install. */
+function installPrograms(wanted) {
+  const missing = wanted.filter((name) => !findProgram(programs[name].names));
+  if (!missing.length) return;
+  const packages = missing.flatMap((name) => programs[name].debian);
+  if (process.platform === 'linux' && process.getuid?.() === 0 && existsSync('/usr/bin/apt-get')) {
+    console.log(`Installing ${packages.join(', ')} …`);
+    const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
+    const quiet = { env, stdio: ['ignore', 'ignore', 'inherit'] };
+    run('apt-get', ['update'], quiet);
+    if (run('apt-get', ['install', '-y', '--no-install-recommends', ...packages], quiet) === 0) return;
+  }
+  const needs = missing.map((name) => `${programs[name].names[0]} (${programs[name].purpose})`).join(', ');
+  fail(`Please install ${needs}. On Debian or Ubuntu: sudo apt-get install ${packages.join(' ')}`);
+}
+
+export function prepareMachine(wantedPrograms) {
+  requireNode();
+  requireWritableFolder();
+  installPrograms(wantedPrograms);
+  installLibraries();
+}
