@@ -1,4 +1,8 @@
-import { InvalidMigrationDescriptorError, type MigrationDescriptor, MigrationPlanUnavailableError } from './migration.js';
+import {
+  InvalidMigrationDescriptorError,
+  type MigrationDescriptor,
+  MigrationPlanUnavailableError,
+} from './migration.js';
 import { validateMigrationDescriptor } from './validate-migration-descriptor.js';
 
 export interface PlannedMigrationStep<C = unknown> {

@@ -45,7 +45,7 @@ export interface MigrationDescriptor<C = unknown> {
   /** SHA-256 of a fixed tag of the step; journals and plan hashes recognise the step by it. */
   checksum: string;
   preflight(context: C): MigrationEstimate | Promise<MigrationEstimate>;
-  execute(context: C): MigrationResult | void | Promise<MigrationResult | void>;
+  execute(context: C): MigrationResult | void | Promise<MigrationResult> | Promise<void>;
   verify(context: C): MigrationVerification | Promise<MigrationVerification>;
 }
 

@@ -19,7 +19,10 @@ const checks: readonly Check[] = [
   [({ ownerModule }) => isText(ownerModule, /\S/), 'ownerModule must not be empty'],
   [({ resource }) => isOneOf(resource, migrationResources), 'resource is invalid'],
   [({ mode }) => isOneOf(mode, migrationModes), 'mode is invalid'],
-  [({ startupBudget }) => isOneOf(startupBudget, Object.keys(migrationStartupBudgetPolicy)), 'startupBudget is invalid'],
+  [
+    ({ startupBudget }) => isOneOf(startupBudget, Object.keys(migrationStartupBudgetPolicy)),
+    'startupBudget is invalid',
+  ],
   [({ backup }) => isOneOf(backup, migrationBackups), 'backup policy is invalid'],
   [({ from }) => Number.isSafeInteger(from) && Number(from) >= 0, 'from version is invalid'],
   [({ from, to }) => Number.isSafeInteger(to) && Number(to) > Number(from), 'to version must exceed from'],
