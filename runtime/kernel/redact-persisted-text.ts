@@ -1,0 +1,36 @@
+const secretParameters =
+  'signature|credential|x-amz-signature|x-amz-credential|x-goog-signature|x-goog-credential|token|sig|api[_-]?key|access[_-]?token|auth';
+
+const persistedTextRedactions: readonly (readonly [RegExp, string])[] = [
+  [/\bbearer\s+[a-z0-9._~+/-]{8,}={0,2}/gi, '[redacted-bearer]'],
+  [new RegExp(`([?&](?:${secretParameters})=)[^&#\\s]+`, 'gi'), '$1[redacted]'],
+  [/\/(?:Users|home|var\/folders)\/[^\s"']+/g, '[redacted-path]'],
+  [/[a-z]:\\[^\s"']+/gi, '[redacted-path]'],
+  [/\\\\[^\\\s"']+\\[^\s"']+/g, '[redacted-path]'],
+];
+
+/** A path counts only where a word could begin, so that "and/or" stays. */
+const beforePath = String.raw`(?<=^|[\s"'(:=,;[{])`;
+const restOfPath = String.raw`[^\s"'<>]+`;
+
+const runtimeLocatorRedactions: readonly (readonly [RegExp, string])[] = [
+  [/\b(?:https?:\/\/|file:\/{1,3})[^\s"'<>]*/gi, '[redacted-url]'],
+  [new RegExp(String.raw`${beforePath}\/(?!\/)${restOfPath}`, 'g'), '[local-path]'],
+  [new RegExp(String.raw`${beforePath}[a-z]:\\${restOfPath}`, 'gi'), '[local-path]'],
+  [new RegExp(String.raw`${beforePath}\\\\${restOfPath}`, 'g'), '[local-path]'],
+  [/\b(?:secret|password|token|api[_-]?key)\s*[:=]\s*\S+/gi, '[redacted]'],
+];
+
+/** What may not be stored: credentials and the places of the user's own files. A stored text is one that this leaves as it is. */
+export function sanitizePersistedText(text: string): string {
+  return redact(text, persistedTextRedactions);
+}
+
+/** For names and titles that the model or another process sees: no address and no absolute path at all. */
+export function redactRuntimeLocators(text: string): string {
+  return redact(sanitizePersistedText(text), runtimeLocatorRedactions);
+}
+
+function redact(text: string, redactions: readonly (readonly [RegExp, string])[]): string {
+  return redactions.reduce((result, [pattern, replacement]) => result.replace(pattern, replacement), text);
+}
