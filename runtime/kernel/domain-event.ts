@@ -44,6 +44,11 @@ export interface DomainEventOutbox {
 
 /** Checks an event and brings its labels and times into their stored form. */
 export function defineDomainEvent(event: DomainEventInput): DomainEvent {
+  return prepareDomainEvent(event).event;
+}
+
+/** The same, with the payload's text: whole documents travel in payloads, so nobody should write them twice. */
+export function prepareDomainEvent(event: DomainEventInput): { event: DomainEvent; payloadJson: string } {
   const occurredAt = instantText(event.occurredAt);
   const availableAt = instantText(event.availableAt);
   if (!occurredAt || !availableAt) throw new Error('Domain Event timestamp is invalid');
@@ -51,8 +56,8 @@ export function defineDomainEvent(event: DomainEventInput): DomainEvent {
     throw new Error('Domain Event schemaVersion must be a positive integer');
   }
   aggregateRevision(event.aggregateRevision);
-  serializeDomainEventPayload(event.payload);
-  return Object.freeze({
+  const payloadJson = serializeDomainEventPayload(event.payload);
+  const definedEvent = Object.freeze({
     eventId: requiredLabel('Domain Event eventId', event.eventId),
     aggregateType: requiredLabel('Domain Event aggregateType', event.aggregateType),
     aggregateId: requiredLabel('Domain Event aggregateId', event.aggregateId),
@@ -67,6 +72,7 @@ export function defineDomainEvent(event: DomainEventInput): DomainEvent {
     occurredAt,
     availableAt,
   });
+  return { event: definedEvent, payloadJson };
 }
 
 /** Gathers the events of one change while it runs. */

@@ -105,8 +105,8 @@ function runInSavepoint<T>(database: SQLiteConnection, operation: () => T): T {
   }
 }
 
-/** A promise would go on writing after the transaction has ended. */
-function runSynchronously<T>(operation: () => T): T {
+/** For every operation inside a transaction: a promise would go on writing after the end. */
+export function runSynchronously<T>(operation: () => T): T {
   const result = operation();
   if (isThenable(result)) throw new Error('A synchronous SQLite transaction cannot return a Promise');
   return result;

@@ -1,0 +1,141 @@
+import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
+import type { ThinkingLevel } from '../../../shared/contracts/foundation.js';
+import type { VevaviEdge, VevaviNode, VevaviNodeData, VevaviSummary } from '../../../shared/contracts/vevavi.js';
+import type { MessageReference, SessionSummary, TimelineMessage } from '../../../shared/contracts/workspace.js';
+import { optionalText } from './optional-text.js';
+
+/** A row as SQLite gives it, keyed by column name. */
+export type SQLiteRow = Record<string, unknown>;
+
+/**
+ * Keeps the data whole, host-only members such as `localPath` included: what leaves the runtime removes them. Revisions
+ * are read apart.
+ */
+export function mapVevaviNode(row: SQLiteRow): VevaviNode {
+  const data = JSON.parse(String(row.data_json)) as VevaviNodeData;
+  const width = finiteNumber(row.width ?? data.width);
+  const height = finiteNumber(row.height ?? data.height);
+  return {
+    id: String(row.id),
+    kind: String(row.kind) as VevaviNode['kind'],
+    ...optionalText('groupId', row.group_id),
+    position: { x: Number(row.x), y: Number(row.y) },
+    ...(width !== undefined && height !== undefined && { size: { width, height } }),
+    ...(typeof row.file_path === 'string' && {
+      file: {
+        vevaviRelativePath: row.file_path,
+        ...optionalText('currentRevisionId', row.current_revision_id),
+        revisions: [],
+      },
+    }),
+    ...optionalText('trashedAt', row.trashed_at),
+    data,
+  };
+}
+
+export function mapVevaviEdge(row: SQLiteRow): VevaviEdge {
+  return { id: String(row.id), source: String(row.source), target: String(row.target) };
+}
+
+/** The query adds `session_count` and `node_count`. */
+export function mapVevaviSummary(row: SQLiteRow): VevaviSummary {
+  return {
+    id: String(row.id),
+    projectId: String(row.project_id),
+    title: String(row.title),
+    pinned: typeof row.pinned_at === 'string',
+    archived: typeof row.archived_at === 'string',
+    createdAt: String(row.created_at),
+    updatedAt: String(row.updated_at),
+    sessionCount: Number(row.session_count),
+    nodeCount: Number(row.node_count),
+    ...optionalText('directory', row.directory_path),
+  };
+}
+
+const thinkingLevels: ReadonlySet<unknown> = new Set<ThinkingLevel>([
+  'off',
+  'minimal',
+  'low',
+  'medium',
+  'high',
+  'xhigh',
+  'max',
+]);
+
+/** The query adds `node_count` and decides which nodes count. */
+export function mapSessionSummary(row: SQLiteRow): SessionSummary {
+  return {
+    id: String(row.id),
+    vevaviId: String(row.vevavi_id),
+    projectId: String(row.project_id),
+    scope: row.scope === 'node' ? 'node' : 'vevavi',
+    title: String(row.title),
+    goal: String(row.goal),
+    status: String(row.status) as SessionSummary['status'],
+    ...optionalText('forkedFromSessionId', row.forked_from_session_id),
+    ...optionalText('openedFromSessionId', row.opened_from_session_id),
+    ...optionalText('boundNodeId', row.bound_node_id),
+    ...optionalText('modelId', row.model_id),
+    ...(thinkingLevels.has(row.thinking_level) && { thinkingLevel: row.thinking_level as ThinkingLevel }),
+    agentDefinition: { id: String(row.agent_definition_id), version: String(row.agent_definition_version) },
+    approvalMode: row.approval_mode === 'allow_all' ? 'allow_all' : 'smart',
+    updatedAt: String(row.updated_at),
+    nodeCount: Number(row.node_count),
+  };
+}
+
+export function mapTimelineMessage(row: SQLiteRow): TimelineMessage {
+  const references = messageReferences(row.references_json);
+  return {
+    id: String(row.id),
+    role: String(row.role) as TimelineMessage['role'],
+    kind: String(row.kind) as TimelineMessage['kind'],
+    content: String(row.content),
+    ...(references.length > 0 && { references }),
+    createdAt: String(row.created_at),
+  };
+}
+
+/** A run without its steps, which other readers add. */
+export function mapOperationRun(row: SQLiteRow): Omit<AgentRun, 'steps'> {
+  return {
+    id: String(row.id),
+    sessionId: String(row.session_id),
+    kernel: row.kernel === 'pi' ? 'pi' : 'tool_runtime',
+    ...optionalText('vevaviNodeId', row.node_id),
+    title: String(row.title),
+    status: String(row.status) as AgentRun['status'],
+    progress: Number(row.progress),
+    ...optionalText('toolName', row.tool_name),
+    ...optionalText('detail', row.detail),
+    ...(typeof row.approval_json === 'string' && { approval: JSON.parse(row.approval_json) as AgentRun['approval'] }),
+    createdAt: String(row.created_at),
+    updatedAt: String(row.updated_at),
+  };
+}
+
+function messageReferences(stored: unknown): MessageReference[] {
+  if (typeof stored !== 'string') return [];
+  const references: unknown = JSON.parse(stored);
+  if (!Array.isArray(references) || references.length > 64) throw new Error('Message references storage is invalid');
+  return references.map(messageReference);
+}
+
+function messageReference(stored: unknown): MessageReference {
+  const { nodeId, marker, title } = (stored ?? {}) as Record<string, unknown>;
+  if (!isText(nodeId, 200) || !isText(marker, 100) || !isText(title, 160)) {
+    throw new Error('Message reference is invalid');
+  }
+  return { nodeId, marker, title };
+}
+
+function isText(value: unknown, maxLength: number): value is string {
+  return typeof value === 'string' && value.length > 0 && value.length <= maxLength;
+}
+
+/** An absent size must not become 0, as `Number(null)` would have it. */
+function finiteNumber(value: unknown): number | undefined {
+  const number = value === null || value === undefined ? Number.NaN : Number(value);
+  return Number.isFinite(number) ? number : undefined;
+}

@@ -1,0 +1,79 @@
+import type { UnitOfWork } from '../../kernel/unit-of-work.js';
+import { type SQLiteConnection, withImmediateTransaction } from './connection.js';
+
+interface AfterCommitEffect {
+  run(): void;
+  onError(error: unknown): void;
+}
+
+export class SQLiteUnitOfWork implements UnitOfWork {
+  readonly #database: SQLiteConnection;
+  /** How many `run` calls are in progress inside each other. */
+  #depth = 0;
+  /** False while the outermost call works in a transaction that somebody else began. */
+  #ownsTransaction = false;
+  #effects: AfterCommitEffect[] = [];
+
+  constructor(database: SQLiteConnection) {
+    this.#database = database;
+  }
+
+  run<T>(operation: () => T): T {
+    return this.#depth === 0 ? this.#runOutermost(operation) : this.#runNested(operation);
+  }
+
+  afterCommit(effect: () => void, onError: (error: unknown) => void): void {
+    const joinsForeignTransaction = this.#depth === 0 ? this.#database.inTransaction : !this.#ownsTransaction;
+    if (joinsForeignTransaction) {
+      throw new Error('SQLite UnitOfWork cannot register an afterCommit effect for an external transaction');
+    }
+    if (this.#depth === 0) runEffect({ run: effect, onError });
+    else this.#effects.push({ run: effect, onError });
+  }
+
+  #runOutermost<T>(operation: () => T): T {
+    this.#ownsTransaction = !this.#database.inTransaction;
+    this.#effects = [];
+    let result: T;
+    let effects: AfterCommitEffect[] = [];
+    this.#depth = 1;
+    try {
+      result = withImmediateTransaction(this.#database, operation);
+      effects = this.#effects;
+    } finally {
+      // Idle again before the effects run, because an effect may begin a unit of work of its own.
+      this.#depth = 0;
+      this.#ownsTransaction = false;
+      this.#effects = [];
+    }
+    for (const effect of effects) runEffect(effect);
+    return result;
+  }
+
+  #runNested<T>(operation: () => T): T {
+    // After a full disk SQLite rolls everything back by itself. An outer operation that caught the failure must not go
+    // on in a new transaction, which would commit the second half of the change alone.
+    if (!this.#database.inTransaction) {
+      throw new Error('The SQLite transaction of this unit of work has ended; none of its changes were kept');
+    }
+    this.#depth += 1;
+    try {
+      return withImmediateTransaction(this.#database, operation);
+    } finally {
+      this.#depth -= 1;
+    }
+  }
+}
+
+/** The transaction is committed and cannot be undone, so a failing effect never reaches the caller of `run`. */
+function runEffect(effect: AfterCommitEffect): void {
+  try {
+    effect.run();
+  } catch (error) {
+    try {
+      effect.onError(error);
+    } catch {
+      // The handler was the place for reporting; there is no other.
+    }
+  }
+}
