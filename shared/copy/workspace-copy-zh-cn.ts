@@ -1,0 +1,103 @@
+import type { workspaceCopyEnUs } from './workspace-copy-en-us.js';
+
+/** Names that English capitalises (Vevavi, Artifact, Tool Call and so on) stay in Latin letters. */
+export const workspaceCopyZhCn: Readonly<Record<keyof typeof workspaceCopyEnUs, string>> = Object.freeze({
+  'artifact.ambrelGeneratedTitle': 'Ambrel 生成结果',
+  'artifact.modelGeneratedTitle': '{{model}} 生成结果',
+  'artifact.directGeneratedDescription': '由 {{model}} 直接生成',
+  'artifact.expandImageDescription': '扩图至 {{width}} × {{height}}',
+  'artifact.removeBackgroundDescription': '已移除或替换图片背景',
+  'artifact.agentCliDeliveredDescription': '由 Agent 执行 Ambrel CLI {{command}} 后交付',
+
+  'artifact.badge.unverified': '未校验',
+  'artifact.badge.verified': '已验证',
+
+  'asset.projectFileDescription': 'Project 文件',
+  'asset.localFileDescription': '本地文件',
+  'asset.musicPackageDescription': '来自用户下载的音乐包',
+  'asset.restoredVersionDescription': '从修订历史恢复',
+  'asset.workspaceFileDescription': '工作区文件',
+  'asset.splitDescription': '从「{{title}}」打散出的独立素材',
+  'asset.imageTransformDescription': '由本地图片处理生成',
+  'asset.verifiedAssetTitle': '已验证素材',
+  'asset.personalLibraryName': '本机个人素材库',
+  'asset.collectionName': '资产集合 {{count}}',
+
+  'vevavi.textNodeTitle': '文本 Node',
+  'vevavi.textBadge': '文本',
+  'vevavi.clipboardTitle': 'Vevavi 剪贴板',
+  'vevavi.groupDescription': '将这些 Vevavi Node 作为整体整理和移动',
+  'vevavi.generationBranches': '{{aspectRatio}} · {{count}} 分支',
+
+  'vevavi.reason.dependencyLayout': '按依赖关系整理 Vevavi',
+  'vevavi.reason.groupMembers': '调整 Vevavi Group 成员',
+  'vevavi.reason.dropGroupMembers': '拖放 Node 以调整 Vevavi Group 成员',
+  'vevavi.reason.moveNode': '移动 Vevavi Node',
+  'vevavi.reason.createGroup': '编组 Vevavi Node',
+  'vevavi.reason.ungroup': '取消 Vevavi Node 编组',
+  'vevavi.reason.groupCollapsed': '切换 Vevavi Group 折叠状态',
+  'vevavi.reason.updateDraftIntent': '更新 Draft 创作意图',
+  'vevavi.reason.fillDraft': '填充 Draft Node',
+  'vevavi.reason.reviseText': '修改文本 Node',
+  'vevavi.reason.batchUpdateNodes': '批量更新 Vevavi Node',
+  'vevavi.reason.deliverDurableArtifact': '原子交付 Durable Task Artifact',
+  'vevavi.reason.projectAsset': '将 Asset Version 放入 Vevavi',
+  'vevavi.reason.agentMove': 'Agent 移动 Vevavi Node',
+  'vevavi.reason.agentLayout': '对齐 Vevavi 并修复局部重叠',
+  'vevavi.reason.moveNodes': '批量移动 Vevavi Node',
+  'vevavi.reason.quickAlign': '快速对齐 Vevavi 并收紧间距',
+  'vevavi.reason.resizeNode': '调整 Vevavi Node 大小',
+  'vevavi.reason.freeAspect': '切换为自由比例缩放',
+  'vevavi.reason.lockAspect': '锁定媒体宽高比',
+  'vevavi.reason.createNode': '创建 {{kind}} 节点',
+  'vevavi.reason.importLocalAsset': '导入本地素材',
+  'vevavi.reason.restoreArtifact': '恢复 Artifact v{{version}} 到画布',
+  'vevavi.reason.importJson': '导入 Vevavi JSON（{{count}} 个节点）',
+  'vevavi.reason.splitAssets': '打散 {{count}} 个素材',
+  'vevavi.reason.insertFragment': '插入 Vevavi Fragment：{{title}}',
+  'vevavi.reason.switchRevision': '将 Node 切换到 v{{version}}',
+  'vevavi.reason.trashNodes': '将 {{count}} 个 Node 移到回收站',
+  'vevavi.reason.restoreTrashNodes': '从回收站恢复 {{count}} 个 Node',
+  'vevavi.reason.connectNodes': '连接 Vevavi Node',
+  'vevavi.reason.disconnectNodes': '断开 Vevavi Node 的连接',
+  'vevavi.reason.syncDirectory': '同步 Vevavi 目录文件',
+  'vevavi.reason.deliverAgentArtifact': '交付 Agent Artifact',
+  'vevavi.reason.createDurableOperation': '创建 Durable Task Operation',
+  'vevavi.reason.connectDurableOutput': '连接 Durable Task 输出',
+  'vevavi.reason.createOperation': '创建创作 Operation',
+  'vevavi.reason.updateOperationRelations': '更新 Operation 关系',
+
+  'asset.source.localImport': '本地导入',
+  'asset.source.agentGenerated': 'Agent 生成',
+
+  'asset.badge.indexed': '已索引',
+  'asset.badge.historical': '历史版本',
+  'asset.badge.workspace': '工作区',
+  'asset.badge.independent': '独立素材',
+  'asset.badge.reusedReference': '复用引用',
+  'asset.badge.savedLocal': '已保存到本地',
+
+  'sample.vevaviBadge': '示例 Vevavi',
+
+  'vevavi.operation.stepDescription': '执行 {{tool}} 创作步骤',
+  'vevavi.operation.runDescription': '执行创作处理并交付 Artifact',
+  'vevavi.operation.provider': '统一 Tool Runtime',
+
+  'session.branchTitle': '分支 · {{title}}',
+  'session.newConversation': '新对话',
+
+  'run.directExpandImage.title': '直接扩图',
+  'run.directExpandImage.completed': '扩图后的图片已放入 Vevavi',
+
+  'run.directRemoveBackground.title': '直接移除背景',
+  'run.directRemoveBackground.completed': '移除背景后的图片已放入 Vevavi',
+
+  'run.directGenerateImage.title': '直接生成图片',
+  'run.directGenerateImage.completed': '生成的图片已放入 Vevavi',
+
+  'run.directGenerateVideo.title': '直接生成视频',
+  'run.directGenerateVideo.completed': '生成的视频已放入 Vevavi',
+
+  'workspace.untitledProject': '未命名项目',
+  'workspace.untitledVevavi': '未命名画布',
+});
