@@ -1,0 +1,66 @@
+const spacedEvent = /\son[a-z][a-z0-9:_-]*\s*=/i;
+const unspacedEvent = /["'/]on[a-z][a-z0-9:_-]*\s*=/gi;
+
+/**
+ * Whether the text holds an event attribute such as `onload=`.
+ *
+ * After white space it counts anywhere. A "/" or a closing quote separates attributes as well, but only inside a tag and
+ * outside quoted values: Base64 can hold "/on…=".
+ */
+export function hasEventAttribute(html: string): boolean {
+  return spacedEvent.test(html) || hasUnspacedEvent(html);
+}
+
+// What a browser may be reading inside a tag. Each state is one bit, so a set of states is a number.
+const tagName = 1;
+const beforeName = 2;
+const name = 4;
+const beforeValue = 8;
+const bareValue = 16;
+const doubleQuoted = 32;
+const singleQuoted = 64;
+const quoted = doubleQuoted | singleQuoted;
+
+const columns = [' \t\n\f\r', '/', '=', '"', "'", '>'];
+/** The state that follows each state, by what is read: first any other character, then the columns above. */
+const transitions: readonly (readonly [from: number, to: readonly number[]])[] = [
+  [tagName, [tagName, beforeName, beforeName, tagName, tagName, tagName, 0]],
+  [beforeName, [name, beforeName, beforeName, name, name, name, 0]],
+  [name, [name, name, beforeName, beforeValue, name, name, 0]],
+  [beforeValue, [bareValue, beforeValue, bareValue, bareValue, doubleQuoted, singleQuoted, 0]],
+  [bareValue, [bareValue, beforeName, bareValue, bareValue, bareValue, bareValue, 0]],
+  [doubleQuoted, [doubleQuoted, doubleQuoted, doubleQuoted, doubleQuoted, beforeName, doubleQuoted, doubleQuoted]],
+  [singleQuoted, [singleQuoted, singleQuoted, singleQuoted, singleQuoted, singleQuoted, beforeName, singleQuoted]],
+];
+
+function follow(states: number, character: string): number {
+  const column = columns.findIndex((characters) => characters.includes(character)) + 1;
+  return transitions.reduce((next, [from, to]) => (states & from ? next | to[column]! : next), 0);
+}
+
+/** `follow` for every set of states and every ASCII character, since documents have millions of them. */
+const followed = Uint8Array.from({ length: 128 * 128 }, (_, at) => follow(at >> 7, String.fromCharCode(at & 127)));
+
+/**
+ * Every "<" before a letter may begin a tag: which ones do depends on comments, titles and unfinished quotes before it,
+ * behind which a document could hide. So all readings are followed at once, and one that finds an event is enough.
+ */
+function hasUnspacedEvent(html: string): boolean {
+  let states = 0;
+  let at = 0;
+  for (const { index } of html.matchAll(unspacedEvent)) {
+    for (; at <= index; at += 1) {
+      const code = html.charCodeAt(at);
+      // Beyond ASCII nothing separates anything; "x" stands for all of it.
+      states = followed[(states << 7) | (code < 128 ? code : 120)]!;
+      if (code === 60 && isLetter(html.charCodeAt(at + 1))) states |= tagName;
+    }
+    if (states & (html[index] === '/' ? ~quoted : beforeName)) return true;
+  }
+  return false;
+}
+
+function isLetter(code: number): boolean {
+  const lowerCase = code | 32;
+  return lowerCase >= 97 && lowerCase <= 122;
+}

@@ -1,0 +1,37 @@
+/** A relative path as it is stored and sent: "/" between segments, in Unicode NFC. Native paths are made where a file is opened. */
+export type PortableRelativePath = string;
+
+const beginsWithDrive = /^[a-z]:/i;
+
+function isPortable(path: string): boolean {
+  if (path.includes('\\') || path.includes('\0') || beginsWithDrive.test(path)) return false;
+  return path.split('/').every((segment) => segment !== '' && segment !== '.' && segment !== '..');
+}
+
+function refusal(value: unknown): Error {
+  return new Error(`Portable relative path is invalid: ${String(value)}`);
+}
+
+export function parsePortableRelativePath(value: unknown): PortableRelativePath {
+  if (typeof value !== 'string' || !isPortable(value)) throw refusal(value);
+  const path = value.normalize('NFC');
+  // Composing can make a forbidden path of a harmless one: the Kelvin sign becomes the drive letter K.
+  if (!isPortable(path)) throw refusal(value);
+  return path;
+}
+
+/** For records that older Windows builds wrote with backslashes. */
+export function normalizeLegacyPortableRelativePath(value: unknown): PortableRelativePath {
+  return parsePortableRelativePath(typeof value === 'string' ? value.replaceAll('\\', '/') : value);
+}
+
+export function joinPortablePath(...parts: string[]): PortableRelativePath {
+  const path = parsePortableRelativePath(parts.join('/'));
+  // The whole shows every fault of its parts but one: a drive letter that is not at the beginning.
+  for (const part of parts) parsePortableRelativePath(part);
+  return path;
+}
+
+export function portablePathSegments(path: PortableRelativePath): string[] {
+  return path.split('/');
+}
