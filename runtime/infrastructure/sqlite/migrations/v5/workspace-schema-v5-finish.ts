@@ -1,0 +1,83 @@
+import type { SQLiteConnection } from '../../connection.js';
+import { refuseRowsOfEarlierSchemas } from './refuse-earlier-data-v5.js';
+
+/** Each subsystem used to keep the version of its schema in a table of its own; now it stands in `metadata`. */
+export function unifySchemaMetadata(database: SQLiteConnection): void {
+  database.exec(`
+    INSERT INTO metadata (key, value) VALUES ('provider_execution_journal.schema_version', '1')
+    ON CONFLICT (key) DO UPDATE SET value = excluded.value;
+  `);
+}
+
+/** In the order in which nothing refers to a table any more when its turn comes. */
+const version4Tables = [
+  'workflow_step_edges',
+  'pi_ambrel_execution_observations',
+  'workflow_steps',
+  'operation_runs',
+  'project_folders',
+  'memory_fts',
+  'memories',
+  'extension_contributions',
+  'extension_installations',
+];
+
+export function dropVersion4State(database: SQLiteConnection): void {
+  refuseRowsOfEarlierSchemas(database, version4Tables);
+  for (const table of version4Tables) database.exec(`DROP TABLE ${table};`);
+}
+
+/** Without "IF NOT EXISTS": a name that is taken stands for an index of schema 4, which lacks these rules. */
+export function installWorkspaceSchemaV5Indexes(database: SQLiteConnection): void {
+  for (const [name, target] of Object.entries(plainIndexes)) database.exec(`CREATE INDEX ${name} ON ${target};`);
+  for (const [name, target] of Object.entries(uniqueIndexes)) {
+    database.exec(`CREATE UNIQUE INDEX ${name} ON ${target};`);
+  }
+  database.exec(`
+    CREATE TRIGGER ${approvalTrigger} BEFORE UPDATE ON agent_approval_decisions
+    BEGIN
+      SELECT RAISE(ABORT, 'approval decision is immutable');
+    END;
+  `);
+}
+
+const plainIndexes = {
+  idx_agent_runs_session: 'agent_runs (session_id, created_at)',
+  idx_agent_runs_owner: 'agent_runs (owner_project_id, owner_vevavi_id, created_at)',
+  idx_agent_inputs_run_status: 'agent_inputs (run_id, status, created_at)',
+  idx_agent_activity_events_session_sequence: 'agent_activity_events (session_id, sequence)',
+  idx_agent_activity_events_run_activity: 'agent_activity_events (run_id, activity_id, run_sequence)',
+  idx_agent_turns_run_status: 'agent_turns (run_id, status, ordinal)',
+  idx_attention_items_active_owner: 'attention_items (status, session_id, run_id, task_id, kind, created_at)',
+  idx_agent_runs_session_kernel_status_node: 'agent_runs (session_id, kernel, status, node_id)',
+  idx_agent_tool_calls_run: 'agent_tool_calls (run_id, created_at)',
+  idx_agent_tool_calls_status: 'agent_tool_calls (status, updated_at)',
+  idx_agent_tool_batch_items_run_status: 'agent_tool_batch_items (run_id, status, ordinal)',
+  idx_artifact_versions_session: 'artifact_versions (session_id, created_at)',
+  idx_artifact_versions_family: 'artifact_versions (session_id, family_id, version_number)',
+  idx_artifact_lineage_parent: 'artifact_lineage (parent_item_id)',
+  idx_artifact_object_manifests_status: 'artifact_object_manifests (status, updated_at_ms)',
+  idx_artifact_object_manifests_agent_tool_call: 'artifact_object_manifests (agent_tool_call_id, status)',
+  idx_shell_runs_session: 'shell_runs (session_id, started_at)',
+  idx_project_artifact_deliveries_project: 'project_artifact_deliveries (project_id, updated_at)',
+  idx_artifact_verifications_agent_tool_call: 'artifact_verifications (agent_tool_call_id, status, created_at)',
+  idx_artifact_verifications_item: 'artifact_verifications (session_id, item_id, created_at)',
+};
+
+/** One active run on a canvas node, one tool call for a task item, one running batch in a run. */
+const uniqueIndexes = {
+  idx_agent_runs_node_active: `agent_runs (node_id)
+    WHERE node_id IS NOT NULL AND status IN ('queued', 'running', 'waiting_approval')`,
+  idx_agent_tool_calls_durable_task_identity: `agent_tool_calls (durable_task_id, durable_task_item_id)
+    WHERE durable_task_id IS NOT NULL AND durable_task_item_id IS NOT NULL`,
+  idx_agent_tool_batches_one_active_run: `agent_tool_batches (run_id) WHERE status = 'running'`,
+};
+
+const approvalTrigger = 'trg_agent_approval_decision_immutable';
+
+/** What `installWorkspaceSchemaV5Indexes` leaves behind, by name. */
+export const workspaceSchemaV5IndexesAndTriggers: readonly string[] = Object.freeze([
+  ...Object.keys(plainIndexes),
+  ...Object.keys(uniqueIndexes),
+  approvalTrigger,
+]);
