@@ -21,8 +21,7 @@ const doubleQuoted = 32;
 const singleQuoted = 64;
 const quoted = doubleQuoted | singleQuoted;
 
-const columns = [' \t\n\f\r', '/', '=', '"', "'", '>'];
-/** The state that follows each state, by what is read: first any other character, then the columns above. */
+/** The state that follows each state when the next character is: another one, white space, "/", "=", '"', "'", ">". */
 const transitions: readonly (readonly [from: number, to: readonly number[]])[] = [
   [tagName, [tagName, beforeName, beforeName, tagName, tagName, tagName, 0]],
   [beforeName, [name, beforeName, beforeName, name, name, name, 0]],
@@ -32,14 +31,16 @@ const transitions: readonly (readonly [from: number, to: readonly number[]])[] =
   [doubleQuoted, [doubleQuoted, doubleQuoted, doubleQuoted, doubleQuoted, beforeName, doubleQuoted, doubleQuoted]],
   [singleQuoted, [singleQuoted, singleQuoted, singleQuoted, singleQuoted, singleQuoted, beforeName, singleQuoted]],
 ];
+const separators = [' \t\n\f\r', '/', '=', '"', "'", '>'];
 
-function follow(states: number, character: string): number {
-  const column = columns.findIndex((characters) => characters.includes(character)) + 1;
-  return transitions.reduce((next, [from, to]) => (states & from ? next | to[column]! : next), 0);
-}
-
-/** `follow` for every set of states and every ASCII character, since documents have millions of them. */
-const followed = Uint8Array.from({ length: 128 * 128 }, (_, at) => follow(at >> 7, String.fromCharCode(at & 127)));
+// Documents have millions of characters, so both steps are looked up: from the character to its column, and from a set
+// of states (7 bits) and a column (3 bits) to the next set.
+const columnOf = Uint8Array.from({ length: 128 }, (_, code) => {
+  return separators.findIndex((characters) => characters.includes(String.fromCharCode(code))) + 1;
+});
+const statesAfter = Uint8Array.from({ length: 1 << 10 }, (_, at) => {
+  return transitions.reduce((next, [from, to]) => ((at >> 3) & from ? next | (to[at & 7] ?? 0) : next), 0);
+});
 
 /**
  * Every "<" before a letter may begin a tag: which ones do depends on comments, titles and unfinished quotes before it,
@@ -51,8 +52,7 @@ function hasUnspacedEvent(html: string): boolean {
   for (const { index } of html.matchAll(unspacedEvent)) {
     for (; at <= index; at += 1) {
       const code = html.charCodeAt(at);
-      // Beyond ASCII nothing separates anything; "x" stands for all of it.
-      states = followed[(states << 7) | (code < 128 ? code : 120)]!;
+      states = statesAfter[(states << 3) | (columnOf[code] ?? 0)]!;
       if (code === 60 && isLetter(html.charCodeAt(at + 1))) states |= tagName;
     }
     if (states & (html[index] === '/' ? ~quoted : beforeName)) return true;
