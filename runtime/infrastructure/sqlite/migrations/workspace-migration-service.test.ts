@@ -1,0 +1,249 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, describe, expect, it } from 'vitest';
+import { sha256Hex } from '../../../../platform/sha256-hex.js';
+import { MigrationRegistry } from '../../../../shared/compatibility/migration-registry.js';
+import {
+  createDatabase,
+  createWorkspaceDatabase,
+  type TestWorkspaceDatabase,
+} from '../../../testing/workspace-database.js';
+import { openSQLiteConnection, type SQLiteConnection } from '../connection.js';
+import { MigrationPlanningService } from '../migration-engine/migration-planning-service.js';
+import type { MigrationExecutionContext } from './workspace-migration-registry.js';
+import { WorkspaceMigrationService } from './workspace-migration-service.js';
+import { installWorkspaceSchema } from './workspace-schema.js';
+
+const opened: TestWorkspaceDatabase[] = [];
+const open = (database: TestWorkspaceDatabase) => {
+  opened.push(database);
+  return database;
+};
+afterEach(() => {
+  for (const database of opened.splice(0)) database.dispose();
+});
+
+const migrate = (database: SQLiteConnection) => new WorkspaceMigrationService({ database }).migrate();
+const metadata = (database: SQLiteConnection) =>
+  Object.fromEntries(database.prepare('SELECT key, value FROM metadata').raw().all() as [string, string][]);
+const schema = (database: SQLiteConnection) =>
+  database.prepare('SELECT type, name, sql FROM sqlite_schema ORDER BY type, name').all();
+
+describe('a new database', () => {
+  it('gets the tables of schema 11, its version record and an empty journal', () => {
+    const { connection } = open(createDatabase());
+    const service = new WorkspaceMigrationService({ database: connection, runId: 'first-start', sourceVersion: 11 });
+
+    expect(service.migrate()).toBe('11');
+    const tables = connection
+      .prepare<[], string>("SELECT name FROM pragma_table_list WHERE type IN ('table', 'virtual') AND schema = 'main'")
+      .pluck()
+      .all();
+    expect(tables.filter((name) => !name.startsWith('sqlite_')).sort()).toEqual(tablesOfSchema11);
+    expect(metadata(connection)).toMatchObject({
+      workspace_schema_version: '11',
+      workspace_minimum_reader_version: '6',
+    });
+    expect(connection.prepare('SELECT count(*) FROM migration_journal').pluck().get()).toBe(0);
+    expect(service.lastReport()).toEqual({
+      sourceVersion: 11,
+      targetVersion: 11,
+      planHash: sha256Hex('ambrel.migration-plan.v1\nworkspace-db\n11->11'),
+      steps: [],
+    });
+  });
+
+  it('can be finished by the next start, whenever the first one was killed', () => {
+    const first = open(createDatabase());
+    const states = recordStates(first, () => migrate(first.connection));
+
+    expect(states.length).toBeGreaterThan(1);
+    for (const [ordinal, files] of states.entries()) {
+      const path = join(first.folder, `killed-${ordinal}.sqlite`);
+      for (const [ending, content] of files) writeFileSync(path + ending, content);
+      const connection = openSQLiteConnection(path);
+      try {
+        expect(migrate(connection)).toBe('11');
+        expect(schema(connection)).toEqual(schema(first.connection));
+      } finally {
+        connection.close();
+      }
+    }
+  });
+});
+
+describe('a database at the present schema', () => {
+  it('is left as it is', () => {
+    const { connection } = open(createWorkspaceDatabase());
+    const before = [schema(connection), metadata(connection)];
+    migrate(connection);
+    expect([schema(connection), metadata(connection)]).toEqual(before);
+  });
+
+  it('gets back indexes and triggers that were lost', () => {
+    const { connection } = open(createWorkspaceDatabase());
+    const before = schema(connection);
+    connection.exec('DROP INDEX idx_sessions_scope; DROP TRIGGER trg_project_package_v1_messages_insert;');
+    migrate(connection);
+    expect(schema(connection)).toEqual(before);
+  });
+
+  it.each([
+    ['en-US', '\n[Ambrel] Runtime restarted, so the previous command was terminated.'],
+    ['fr-FR', '\n[Ambrel] Runtime 已重启，先前的命令已终止。'],
+  ])('fails the shell commands that the previous runtime left running (%s)', (locale, notice) => {
+    const { connection } = open(createWorkspaceDatabase());
+    connection.exec(`
+      INSERT INTO metadata VALUES ('app_locale', '${locale}');
+      INSERT INTO projects (id, name, created_at, updated_at) VALUES ('p', 'P', '', '');
+      INSERT INTO shell_runs (id, session_id, project_id, command, cwd_id, cwd_label, access, status, output, started_at)
+      VALUES ('cut', 's', 'p', 'make', 'c', 'c', 'write', 'running', 'half', ''),
+             ('done', 's', 'p', 'make', 'c', 'c', 'write', 'completed', 'all', '');
+    `);
+    migrate(connection);
+    migrate(connection);
+    expect(connection.prepare('SELECT status, output, finished_at FROM shell_runs ORDER BY id').all()).toEqual([
+      { status: 'failed', output: `half${notice}`, finished_at: expect.stringMatching(/^\d{4}-.*\.\d{3}Z$/) },
+      { status: 'completed', output: 'all', finished_at: null },
+    ]);
+  });
+});
+
+describe('data that this version cannot take', () => {
+  it.each([
+    ['a newer schema', 'workspace_schema_version', '12', 'Workspace data version is too new: schema=12, reader=6'],
+    ['a newer reader', 'workspace_minimum_reader_version', '12', 'too new: schema=11, reader=12'],
+    ['an older schema', 'workspace_schema_version', '6', 'cannot upgrade workspace data of schema 6 yet'],
+  ])('is refused before anything is written: %s', (_, key, version, message) => {
+    const { connection, path } = open(createWorkspaceDatabase());
+    connection.prepare('UPDATE metadata SET value = ? WHERE key = ?').run(version, key);
+    connection.exec('DROP TRIGGER trg_sessions_owner_insert;');
+    connection.pragma('wal_checkpoint(TRUNCATE)');
+    const before = readFileSync(path);
+
+    expect(() => migrate(connection)).toThrow(message);
+    connection.pragma('wal_checkpoint(TRUNCATE)');
+    expect(readFileSync(path).equals(before)).toBe(true);
+  });
+
+  it('counts as schema 1 while it has tables and no version', () => {
+    const { connection } = open(createDatabase());
+    installWorkspaceSchema(connection);
+    expect(() => migrate(connection)).toThrow('of schema 1 yet');
+  });
+});
+
+describe('an existing database', () => {
+  it('goes through its steps before the new version is recorded', () => {
+    const { connection } = open(createWorkspaceDatabase());
+    connection.exec("UPDATE metadata SET value = '10' WHERE key = 'workspace_schema_version'");
+    const seen: unknown[] = [];
+    const registry = new MigrationRegistry<MigrationExecutionContext>([
+      {
+        id: 'some-step',
+        ownerModule: 'workspace',
+        resource: 'workspace-db',
+        mode: 'transactional',
+        startupBudget: 'blocking-short',
+        backup: 'database',
+        from: 10,
+        to: 11,
+        introducedIn: '0.1.0',
+        checksum: sha256Hex('some-step'),
+        preflight: () => ({
+          requiredFreeBytes: 7,
+          estimatedDurationMs: 1,
+          requiresExclusiveAccess: true,
+          warnings: [],
+        }),
+        execute: ({ database, runId, planHash }) => {
+          seen.push({ runId, planHash, version: metadata(database).workspace_schema_version });
+          // Steps that rebuild tables depend on this.
+          expect(database.inTransaction).toBe(false);
+        },
+        verify: () => ({ ok: true }),
+      },
+    ]);
+    const planning = new MigrationPlanningService(registry);
+    const service = new WorkspaceMigrationService({
+      database: connection,
+      planning,
+      runId: 'upgrade',
+      sourceVersion: 9,
+    });
+
+    expect(service.preflight()).toMatchObject({
+      sourceVersion: 10,
+      requiredFreeBytes: 7,
+      steps: [{ id: 'some-step' }],
+    });
+    expect(service.migrate()).toBe('11');
+    const report = service.lastReport();
+    expect(report).toMatchObject({ sourceVersion: 10, targetVersion: 11, steps: [{ id: 'some-step', ordinal: 0 }] });
+    expect(seen).toEqual([{ runId: 'upgrade', planHash: report?.planHash, version: '10' }]);
+  });
+
+  it('must lie between the versions that the host has declared', () => {
+    const { connection } = open(createWorkspaceDatabase());
+    connection.exec("UPDATE metadata SET value = '4' WHERE key = 'workspace_schema_version'");
+    const service = new WorkspaceMigrationService({ database: connection, sourceVersion: 5, targetVersion: 11 });
+    expect(() => service.migrate()).toThrow('Current Workspace version is outside the declared migration plan');
+  });
+});
+
+it.each([
+  [{ runId: ' ' }, 'Workspace migration runId is invalid'],
+  [{ runId: 'x'.repeat(129) }, 'Workspace migration runId is invalid'],
+  [{ sourceVersion: 0, targetVersion: 0 }, 'Workspace migration sourceVersion is invalid'],
+  [{ targetVersion: 1.5 }, 'Workspace migration targetVersion is invalid'],
+  [{ targetVersion: 10 }, 'Workspace migration targetVersion must be the current Schema'],
+  [{ sourceVersion: 12, targetVersion: 11 }, 'Workspace migration sourceVersion must not exceed targetVersion'],
+])('refuses a declaration that cannot hold: %o', (options, message) => {
+  const { connection } = open(createDatabase());
+  expect(() => new WorkspaceMigrationService({ database: connection, ...options })).toThrow(message);
+});
+
+/** The database file and its write-ahead log. */
+type DiskState = readonly (readonly [ending: string, content: Buffer])[];
+
+/**
+ * Does the work and keeps what lay on the disk before each of its statements: exactly what a process that is killed
+ * there leaves behind. Equal states are kept once.
+ */
+function recordStates({ connection, path }: TestWorkspaceDatabase, work: () => void): DiskState[] {
+  const states = new Map<string, DiskState>();
+  const record = () => {
+    const endings = ['', '-wal'].filter((ending) => existsSync(path + ending));
+    const state = endings.map((ending) => [ending, readFileSync(path + ending)] as const);
+    states.set(state.map(([, content]) => sha256Hex(content)).join(), state);
+  };
+  const { exec, prepare } = connection;
+  connection.exec = (sql) => {
+    record();
+    return exec.call(connection, sql);
+  };
+  connection.prepare = ((sql: string) => {
+    record();
+    return prepare.call(connection, sql);
+  }) as typeof prepare;
+  work();
+  record();
+  return [...states.values()];
+}
+
+const tablesOfSchema11 = `
+  agent_activity_events agent_approval_decisions agent_approval_session_grants agent_inputs agent_runs
+  agent_tool_batch_items agent_tool_batches agent_tool_calls agent_turns artifact_lineage artifact_object_manifests
+  artifact_verifications artifact_versions asset_fabric_catalog_entries asset_fabric_collect_effects
+  asset_fabric_folder_members asset_fabric_folders asset_fabric_ingests asset_fabric_member_access asset_fabric_objects
+  asset_fabric_replicas asset_fabric_scope_grants asset_fabric_scopes asset_fabric_session_refs asset_fabric_tenants
+  asset_fabric_version_entries asset_fabric_version_gates asset_fabric_versions attention_items canvases
+  domain_event_outbox durable_resource_leases durable_task_attempts durable_task_bindings durable_task_items
+  durable_task_specs durable_tasks event_consumer_checkpoints memories memory_fts messages metadata migration_journal
+  node_revisions project_artifact_deliveries project_folder_bindings project_package_outbox projects
+  provider_executions session_transcripts sessions shell_runs tool_asset_effects tool_events tool_receipts
+  tool_vevavi_effects vevavi_edges vevavi_fragments vevavi_nodes vevavi_revisions vevavi_views
+  workspace_migration_quarantine workspace_path_operations
+`
+  .trim()
+  .split(/\s+/);

@@ -1,0 +1,162 @@
+import type { MigrationEstimate, MigrationReport } from '../../../../shared/compatibility/migration.js';
+import {
+  assertWorkspaceSchemaReadable,
+  currentWorkspaceSchemaVersion,
+  readWorkspaceSchemaCompatibility,
+  recordCurrentWorkspaceSchema,
+} from '../../../../shared/compatibility/workspace-schema-version.js';
+import { type SQLiteConnection, withImmediateTransaction } from '../connection.js';
+import { MigrationPlanningService } from '../migration-engine/migration-planning-service.js';
+import { SQLiteMigrationRunner } from '../migration-engine/migration-runner.js';
+import {
+  type MigrationExecutionHooks,
+  SynchronousMigrationExecutionService,
+} from '../migration-engine/synchronous-migration-execution-service.js';
+import { failInterruptedShellRuns } from './fail-interrupted-shell-runs.js';
+import { installProjectPackageOutboxTriggers } from './project-package-outbox.js';
+import { tableExists } from './v5/workspace-migration-quarantine-v5.js';
+import { applyWorkspaceSchemaV5 } from './v5/workspace-schema-v5.js';
+import { applyWorkspaceHermesMemorySearchV9 } from './workspace-hermes-memory-search-v9.js';
+import { installWorkspaceIdentityConstraints } from './workspace-identity-constraints.js';
+import { createWorkspaceMigrationRegistry, type MigrationExecutionContext } from './workspace-migration-registry.js';
+import { applyWorkspaceProviderExecutionIdentityV8 } from './workspace-provider-execution-identity-v8.js';
+import { installWorkspaceSchema } from './workspace-schema.js';
+
+export interface WorkspaceMigrationDependencies {
+  database: SQLiteConnection;
+  migrationRunner?: SQLiteMigrationRunner;
+  planning?: MigrationPlanningService<MigrationExecutionContext>;
+  execution?: SynchronousMigrationExecutionService;
+  executionHooks?: MigrationExecutionHooks;
+  /** Names the host's upgrade. An interrupted one goes on under the same id, which ties the journal rows together. */
+  runId?: string;
+  /** The versions between which the host expects the data to be. */
+  sourceVersion?: number;
+  targetVersion?: number;
+}
+
+export interface WorkspaceMigrationPreflight {
+  sourceVersion: number;
+  targetVersion: number;
+  planHash: string;
+  requiredFreeBytes: number;
+  requiresExclusiveAccess: boolean;
+  warnings: readonly string[];
+  steps: readonly { id: string; ordinal: number; estimate: MigrationEstimate }[];
+}
+
+/** Brings the workspace database to the present schema at every start, before anything else reads it. */
+export class WorkspaceMigrationService {
+  readonly #database: SQLiteConnection;
+  readonly #runner: SQLiteMigrationRunner;
+  readonly #planning: MigrationPlanningService<MigrationExecutionContext>;
+  readonly #execution: SynchronousMigrationExecutionService;
+  readonly #hooks: MigrationExecutionHooks | undefined;
+  readonly #runId: string | undefined;
+  readonly #sourceVersion: number | undefined;
+  readonly #targetVersion: number;
+  #lastReport: MigrationReport | undefined;
+
+  constructor(deps: WorkspaceMigrationDependencies) {
+    assertValidWindow(deps);
+    this.#database = deps.database;
+    this.#runner = deps.migrationRunner ?? new SQLiteMigrationRunner(deps.database);
+    this.#planning = deps.planning ?? new MigrationPlanningService(createWorkspaceMigrationRegistry());
+    this.#execution = deps.execution ?? new SynchronousMigrationExecutionService();
+    this.#hooks = deps.executionHooks;
+    this.#runId = deps.runId;
+    this.#sourceVersion = deps.sourceVersion;
+    this.#targetVersion = deps.targetVersion ?? currentWorkspaceSchemaVersion;
+  }
+
+  /** Gives the recorded schema version. Not inside a transaction: some steps must switch foreign keys off first. */
+  migrate(): string {
+    const isNew = !hasWorkspaceSchema(this.#database);
+    const { prepared, context } = this.#prepare();
+    const { steps } = this.#execution.execute(prepared, context, this.#hooks);
+
+    // One transaction: tables without a version record would pass for schema 1 at the next start, and be refused.
+    withImmediateTransaction(this.#database, () => {
+      if (isNew) installNewWorkspace(this.#database);
+      else this.#runner.ensureJournalSchema();
+      const now = new Date().toISOString();
+      installWorkspaceIdentityConstraints(this.#database);
+      installProjectPackageOutboxTriggers(this.#database, now);
+      recordCurrentWorkspaceSchema(this.#database);
+      failInterruptedShellRuns(this.#database, now);
+    });
+
+    const { sourceVersion, targetVersion, hash } = prepared.plan;
+    this.#lastReport = Object.freeze({ sourceVersion, targetVersion, planHash: hash, steps });
+    return String(readWorkspaceSchemaCompatibility(this.#database).schemaVersion);
+  }
+
+  /** What `migrate` would do. Writes nothing. */
+  preflight(): WorkspaceMigrationPreflight {
+    const { plan, steps, requiredFreeBytes, requiresExclusiveAccess, warnings } = this.#prepare().prepared;
+    return {
+      sourceVersion: plan.sourceVersion,
+      targetVersion: plan.targetVersion,
+      planHash: plan.hash,
+      requiredFreeBytes,
+      requiresExclusiveAccess,
+      warnings,
+      steps: steps.map(({ descriptor, ordinal, estimate }) => ({ id: descriptor.id, ordinal, estimate })),
+    };
+  }
+
+  lastReport(): MigrationReport | undefined {
+    return this.#lastReport;
+  }
+
+  #prepare() {
+    const observedVersion = observeSchemaVersion(this.#database);
+    if (observedVersion < (this.#sourceVersion ?? 1) || observedVersion > this.#targetVersion) {
+      throw new Error('Current Workspace version is outside the declared migration plan');
+    }
+    const plan = this.#planning.createPlan('workspace-db', observedVersion, this.#targetVersion);
+    const context: MigrationExecutionContext = {
+      database: this.#database,
+      runner: this.#runner,
+      ...(this.#runId !== undefined && { runId: this.#runId }),
+      planHash: plan.hash,
+    };
+    return { context, prepared: this.#execution.preflight(plan, context, this.#hooks) };
+  }
+}
+
+function hasWorkspaceSchema(database: SQLiteConnection): boolean {
+  return ['projects', 'canvases', 'sessions', 'vevavi_nodes'].some((table) => tableExists(database, table));
+}
+
+/** Refuses data of a newer build. A new database counts as up to date, so that its plan has no steps. */
+function observeSchemaVersion(database: SQLiteConnection): number {
+  const { schemaVersion } = assertWorkspaceSchemaReadable(database);
+  // The first schema kept no record of its version.
+  return hasWorkspaceSchema(database) ? Math.max(schemaVersion, 1) : currentWorkspaceSchemaVersion;
+}
+
+/** Steps 4, 6, 7, 10 and 11 are missing here: the baseline has their columns, and there are no rows to mend. */
+function installNewWorkspace(database: SQLiteConnection): void {
+  installWorkspaceSchema(database);
+  applyWorkspaceSchemaV5(database);
+  applyWorkspaceProviderExecutionIdentityV8(database);
+  applyWorkspaceHermesMemorySearchV9(database);
+}
+
+function assertValidWindow({ runId, sourceVersion, targetVersion }: WorkspaceMigrationDependencies): void {
+  if (runId !== undefined && (!runId.trim() || runId.length > 128)) {
+    throw new Error('Workspace migration runId is invalid');
+  }
+  for (const [label, version] of Object.entries({ sourceVersion, targetVersion })) {
+    if (version !== undefined && (!Number.isSafeInteger(version) || version < 1)) {
+      throw new Error(`Workspace migration ${label} is invalid`);
+    }
+  }
+  if (targetVersion !== undefined && targetVersion !== currentWorkspaceSchemaVersion) {
+    throw new Error('Workspace migration targetVersion must be the current Schema');
+  }
+  if (sourceVersion !== undefined && sourceVersion > (targetVersion ?? currentWorkspaceSchemaVersion)) {
+    throw new Error('Workspace migration sourceVersion must not exceed targetVersion');
+  }
+}
