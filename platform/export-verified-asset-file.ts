@@ -1,0 +1,70 @@
+import { randomUUID } from 'node:crypto';
+import { type FileHandle, lstat, open, rename, rm } from 'node:fs/promises';
+import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
+import type { AssetAccessDescriptor } from '../shared/contracts/assets.js';
+import { openAssetSource, type VerifiedAssetSource, verifyAssetContent } from './verified-asset-source.js';
+
+export interface AssetExportResult {
+  readonly totalBytes: number;
+  readonly contentHash: string;
+}
+
+export interface AssetExportOptions {
+  /** Runs when the copy is complete but not yet visible; raising here leaves the destination as it was. */
+  beforeCommit?(): void;
+  afterCommit?(result: AssetExportResult): void;
+}
+
+/** Copies the file so that the destination shows its old content or all of the new one, never a part. */
+export async function exportVerifiedAssetFile(
+  descriptor: AssetAccessDescriptor,
+  destinationPath: string,
+  options: AssetExportOptions = {},
+): Promise<AssetExportResult> {
+  if (!isAbsolute(destinationPath)) throw new Error('Asset export destination must be an absolute path');
+  const destination = resolve(destinationPath);
+  if (resolve(descriptor.runtimeLocator) === destination) {
+    throw new Error('Asset source and export destination must differ');
+  }
+  const temporaryPath = join(dirname(destination), `.${basename(destination)}.ambrel-${randomUUID()}.tmp`);
+  try {
+    await copyVerified(descriptor, destination, temporaryPath);
+    options.beforeCommit?.();
+    await rename(temporaryPath, destination);
+  } catch (error) {
+    await rm(temporaryPath, { force: true });
+    throw error;
+  }
+  const result = { totalBytes: descriptor.totalBytes, contentHash: descriptor.contentHash };
+  options.afterCommit?.(result);
+  return result;
+}
+
+async function copyVerified(
+  descriptor: AssetAccessDescriptor,
+  destination: string,
+  temporaryPath: string,
+): Promise<void> {
+  const source = await openAssetSource(descriptor);
+  let copy: FileHandle | undefined;
+  try {
+    await assertOtherFile(source, destination);
+    copy = await open(temporaryPath, 'wx', 0o600);
+    await verifyAssetContent(source, { copyTo: copy });
+    await copy.sync();
+  } finally {
+    await copy?.close();
+    await source.handle.close();
+  }
+}
+
+/** A hard link of the source would be replaced by its own copy. A symbolic link is replaced as a link, which is fine. */
+async function assertOtherFile({ snapshot }: VerifiedAssetSource, destination: string): Promise<void> {
+  const status = await lstat(destination, { bigint: true }).catch((error: NodeJS.ErrnoException) => {
+    if (error.code === 'ENOENT') return undefined;
+    throw error;
+  });
+  if (!status?.isSymbolicLink() && status?.dev === snapshot.device && status.ino === snapshot.inode) {
+    throw new Error('Asset source and export destination must not reference the same file');
+  }
+}
