@@ -1,0 +1,251 @@
+import { batch, choice, type DirectModel, directModel, duration, seconds } from './direct-model.js';
+
+const ratios = ['21:9', '16:9', '9:16', '3:4', '4:3', '1:1'] as const;
+const audioOff = choice('generate-audio', ['true', 'false'], 'false');
+const audioOn = choice('generate-audio', ['true', 'false']);
+
+// What the models of one family have in common.
+const kling = { command: 'kling', mediaType: 'video' } as const;
+const klingO1 = {
+  command: 'kling-O1',
+  mediaType: 'video',
+  options: [duration(3, 10, 5), choice('aspect-ratio', ['9:16', '16:9', '1:1']), batch],
+} as const;
+const seedance20 = { command: 'seedance', mediaType: 'video', maxImages: 9, maxVideos: 3, maxAudios: 3 } as const;
+const seedance20Shape = [duration(4, 15, 4), choice('aspect-ratio', [...ratios, 'adaptive'], '16:9')];
+const seedance10 = {
+  command: 'seedance',
+  mediaType: 'video',
+  maxImages: 2,
+  maxVideos: 0,
+  maxAudios: 0,
+  options: [
+    duration(2, 12, 4),
+    choice('aspect-ratio', ['16:9', '9:16', '3:4', '4:3', '1:1'], '3:4'),
+    choice('resolution', ['720p', '1080p']),
+    batch,
+  ],
+} as const;
+const vidu = { command: 'vidu-ai', mediaType: 'video', maxImages: 1 } as const;
+const viduRatios = ['16:9', '9:16', '3:4', '4:3', '1:1'] as const;
+const veo = {
+  command: 'veo-ai',
+  mediaType: 'video',
+  maxImages: 1,
+  options: [choice('duration', ['4s', '6s', '8s']), choice('aspect-ratio', ['16:9', '9:16']), batch],
+} as const;
+const hailuo = {
+  command: 'hailuo-ai',
+  mediaType: 'video',
+  maxImages: 1,
+  options: [choice('duration', ['6s', '10s']), batch],
+} as const;
+
+export const directVideoModels: readonly DirectModel[] = [
+  directModel({
+    id: 'kling-3-0',
+    label: 'Kling 3.0',
+    modelValue: 'Kling_3_0',
+    ...kling,
+    maxImages: 2,
+    options: [duration(3, 15, 5), audioOff, batch],
+  }),
+  directModel({
+    id: 'kling-2-6',
+    label: 'Kling 2.6',
+    modelValue: 'Kling_2_6',
+    ...kling,
+    maxImages: 2,
+    options: [duration(5, 10, 5), audioOff, batch],
+  }),
+  directModel({
+    id: 'kling-2-5-turbo',
+    label: 'Kling 2.5 Turbo',
+    modelValue: 'Kling_2_5_Turbo',
+    ...kling,
+    maxImages: 2,
+    options: [duration(5, 10, 5), batch],
+  }),
+  directModel({
+    id: 'kling-2-1-master',
+    label: 'Kling 2.1 Master',
+    modelValue: 'Kling_2_1_Master',
+    ...kling,
+    maxImages: 1,
+    options: [duration(5, 10, 5), batch],
+  }),
+  directModel({
+    id: 'kling-2-1',
+    label: 'Kling 2.1',
+    modelValue: 'Kling_2_1',
+    ...kling,
+    maxImages: 2,
+    options: [duration(5, 10, 5), batch],
+  }),
+  directModel({
+    id: 'kling-motion-control',
+    label: 'Kling Motion Control',
+    command: 'kling-motion-control',
+    mediaType: 'video',
+    maxImages: 1,
+    maxVideos: 1,
+    promptRequired: false,
+    options: [batch],
+  }),
+  directModel({
+    id: 'kling-v3-omni',
+    label: 'Kling 3.0 Omni',
+    command: 'kling-v3-omni',
+    modelValue: 'Kling_V3_Omni',
+    mediaType: 'video',
+    maxImages: 4,
+    maxVideos: 1,
+    options: [duration(3, 15, 5), choice('aspect-ratio', ['16:9', '9:16', '1:1']), audioOff, batch],
+  }),
+  directModel({
+    id: 'kling-o1-reference',
+    label: 'Kling O1 Reference',
+    modelValue: 'Kling_Video_O1_Ele',
+    ...klingO1,
+    maxImages: 4,
+    maxVideos: 1,
+  }),
+  directModel({
+    id: 'kling-o1-i2v',
+    label: 'Kling O1 Image to Video',
+    modelValue: 'Kling_Video_O1_I2V',
+    ...klingO1,
+    maxImages: 2,
+  }),
+  directModel({
+    id: 'wan-ai',
+    label: 'Wan AI',
+    command: 'wan-ai',
+    mediaType: 'video',
+    maxImages: 1,
+    options: [duration(3, 8, 5), batch],
+  }),
+  directModel({
+    id: 'seedance-2-0',
+    label: 'Seedance 2.0',
+    modelValue: 'Seedance_20',
+    ...seedance20,
+    options: [...seedance20Shape, choice('resolution', ['480p', '720p', '1080p', '4k']), audioOn, batch],
+  }),
+  directModel({
+    id: 'seedance-2-0-mini',
+    label: 'Seedance 2.0 Mini',
+    modelValue: 'Seedance_20_Mini',
+    ...seedance20,
+    options: [...seedance20Shape, choice('resolution', ['480p', '720p']), audioOn, batch],
+  }),
+  directModel({ id: 'seedance-1-0-pro', label: 'Seedance 1.0 Pro', modelValue: 'Seedance_10_Pro', ...seedance10 }),
+  directModel({
+    id: 'seedance-1-0-pro-fast',
+    label: 'Seedance 1.0 Pro Fast',
+    modelValue: 'Seedance_10_Pro_Fast',
+    ...seedance10,
+  }),
+  directModel({
+    id: 'seedance-2-5',
+    label: 'Seedance 2.5',
+    command: 'seedance-25',
+    modelValue: 'Seedance_25',
+    mediaType: 'video',
+    maxImages: 30,
+    maxVideos: 10,
+    maxAudios: 10,
+    options: [
+      // The service takes "-1" beside the lengths in seconds.
+      choice('duration', ['-1', ...seconds(4, 30)], '4s'),
+      choice('aspect-ratio', [...ratios, 'adaptive'], '3:4'),
+      choice('resolution', ['480p', '720p', '1080p'], '720p'),
+      choice('output-format', ['mp4', 'mov']),
+      audioOn,
+      batch,
+    ],
+  }),
+  directModel({
+    id: 'grok-imagine-video',
+    label: 'Grok Imagine Video',
+    command: 'grok-imagine-video',
+    mediaType: 'video',
+    maxImages: 1,
+    options: [choice('duration', ['6s', '10s']), choice('aspect-ratio', ['16:9', '9:16', '1:1']), batch],
+  }),
+  directModel({
+    id: 'video-watermark-remover',
+    label: 'Video Watermark Remover',
+    command: 'video-watermark-remover',
+    mediaType: 'video',
+    maxImages: 0,
+    maxVideos: 1,
+    promptRequired: false,
+    options: [],
+  }),
+  directModel({
+    id: 'ai-video-enhancer',
+    label: 'AI Video Enhancer',
+    command: 'ai-video-enhancer',
+    mediaType: 'video',
+    maxImages: 0,
+    maxVideos: 1,
+    promptRequired: false,
+    options: [choice('video-size', ['2K', '4K'])],
+  }),
+  directModel({
+    id: 'sulphur-2',
+    label: 'Sulphur 2',
+    command: 'sulphur2',
+    mediaType: 'video',
+    maxImages: 1,
+    options: [duration(5, 10, 5), choice('aspect-ratio', ['auto', '16:9', '9:16', '1:1', '3:4', '4:3'], '16:9'), batch],
+  }),
+  directModel({
+    id: 'vidu-q3-pro',
+    label: 'Vidu Q3 Pro',
+    modelValue: 'Vidu_Q3_Pro',
+    ...vidu,
+    options: [duration(4, 16, 4), choice('aspect-ratio', viduRatios), audioOn, batch],
+  }),
+  directModel({
+    id: 'vidu-q3-pro-fast',
+    label: 'Vidu Q3 Pro Fast',
+    modelValue: 'Vidu_Q3_Pro_Fast',
+    ...vidu,
+    options: [duration(4, 16, 4), choice('aspect-ratio', viduRatios, '9:16'), audioOn, batch],
+  }),
+  directModel({ id: 'veo-3-1', label: 'Veo 3.1', modelValue: 'Veo_3_1', ...veo }),
+  directModel({ id: 'veo-3-1-fast', label: 'Veo 3.1 Fast', modelValue: 'Veo_3_1_Fast', ...veo }),
+  directModel({
+    id: 'happyhorse-1-0',
+    label: 'HappyHorse 1.0',
+    command: 'happyhorse',
+    mediaType: 'video',
+    maxImages: 1,
+    options: [duration(3, 15, 3), choice('aspect-ratio', ['9:16', '16:9', '3:4', '4:3', '1:1']), batch],
+  }),
+  directModel({
+    id: 'minimax-h3-reference',
+    label: 'MiniMax H3 Reference',
+    command: 'minimax-h3',
+    modelValue: 'MiniMax_H3_Reference',
+    mediaType: 'video',
+    maxImages: 9,
+    maxVideos: 3,
+    maxAudios: 3,
+    options: [duration(5, 15, 5), choice('aspect-ratio', ['adaptive', ...ratios]), batch],
+  }),
+  directModel({
+    id: 'minimax-h3-i2v',
+    label: 'MiniMax H3 Image to Video',
+    command: 'minimax-h3',
+    modelValue: 'MiniMax_H3_I2V',
+    mediaType: 'video',
+    maxImages: 2,
+    options: [duration(5, 15, 5), choice('aspect-ratio', ['adaptive']), batch],
+  }),
+  directModel({ id: 'hailuo-02', label: 'Hailuo 02', modelValue: 'Hailuo_02', ...hailuo }),
+  directModel({ id: 'hailuo-2-3-fast', label: 'Hailuo 2.3 Fast', modelValue: 'Hailuo_2_3_Fast', ...hailuo }),
+  directModel({ id: 'hailuo-2-3', label: 'Hailuo 2.3', modelValue: 'Hailuo_2_3', ...hailuo }),
+];
