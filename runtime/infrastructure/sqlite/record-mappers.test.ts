@@ -1,0 +1,98 @@
+import { describe, expect, it } from 'vitest';
+import { mapNodeRevision } from './map-node-revision.js';
+import {
+  mapOperationRun,
+  mapSessionSummary,
+  mapTimelineMessage,
+  mapVevaviNode,
+  mapVevaviSummary,
+} from './record-mappers.js';
+
+describe('a canvas node', () => {
+  const row = { id: 'node', kind: 'artifact', x: 1, y: 2, data_json: '{"title":"Cat","width":320,"height":240}' };
+
+  it.each([
+    ['the size in its data', { width: null, height: null }, { width: 320, height: 240 }],
+    ['the size in its columns first', { width: 400, height: 300 }, { width: 400, height: 300 }],
+    ['no size when one side is missing', { width: 400, height: null, data_json: '{"title":"Cat"}' }, undefined],
+    ['no size of 0 for a null in its data', { data_json: '{"title":"Cat","width":null,"height":null}' }, undefined],
+  ])('has %s', (_case, columns, size) => {
+    expect(mapVevaviNode({ ...row, ...columns }).size).toEqual(size);
+  });
+
+  it('has a file only with a path', () => {
+    expect(mapVevaviNode({ ...row, current_revision_id: 'revision', file_path: null })).not.toHaveProperty('file');
+    expect(mapVevaviNode({ ...row, file_path: 'cat.png', current_revision_id: null }).file).toEqual({
+      vevaviRelativePath: 'cat.png',
+      revisions: [],
+    });
+  });
+});
+
+it('reads old and odd sessions, canvases and runs with their defaults', () => {
+  expect(
+    mapSessionSummary({ scope: 'canvas', approval_mode: null, thinking_level: 'extreme', model_id: null }),
+  ).toEqual(expect.objectContaining({ scope: 'vevavi', approvalMode: 'smart' }));
+  expect(mapSessionSummary({ thinking_level: null, model_id: null })).not.toHaveProperty('thinkingLevel');
+  expect(mapSessionSummary({ thinking_level: 'max' }).thinkingLevel).toBe('max');
+  expect(mapVevaviSummary({ pinned_at: '2026-01-01', archived_at: null })).toMatchObject({
+    pinned: true,
+    archived: false,
+  });
+  expect(mapOperationRun({ kernel: 'other', approval_json: '{"id":"approval"}' })).toMatchObject({
+    kernel: 'tool_runtime',
+    approval: { id: 'approval' },
+  });
+});
+
+describe('the references of a message', () => {
+  const reference = { nodeId: 'node', marker: '[1]', title: 'Cat' };
+  const map = (references: unknown) => mapTimelineMessage({ references_json: JSON.stringify(references) }).references;
+
+  it('are reduced to what pages know', () => {
+    expect(map([{ ...reference, color: 'red' }])).toEqual([reference]);
+    expect(map([])).toBeUndefined();
+    expect(mapTimelineMessage({ references_json: null })).not.toHaveProperty('references');
+  });
+
+  it.each([
+    ['too many', Array(65).fill(reference), 'Message references storage is invalid'],
+    ['no list', reference, 'Message references storage is invalid'],
+    ['a title too long', [{ ...reference, title: 'x'.repeat(161) }], 'Message reference is invalid'],
+    ['an empty id', [{ ...reference, nodeId: '' }], 'Message reference is invalid'],
+    ['nothing', [null], 'Message reference is invalid'],
+  ])('are refused when stored wrongly: %s', (_case, references, message) => {
+    expect(() => map(references)).toThrow(message);
+  });
+});
+
+it('leaves out what a node revision does not have', () => {
+  const row = {
+    id: 'revision',
+    node_id: 'node',
+    revision_number: 2,
+    origin: 'agent',
+    availability: 'managed',
+    created_at: 'now',
+  };
+  const revision = {
+    id: 'revision',
+    nodeId: 'node',
+    number: 2,
+    origin: 'agent',
+    availability: 'managed',
+    createdAt: 'now',
+  };
+  expect(mapNodeRevision({ ...row, byte_size: null, recipe_json: null, locator: null })).toEqual({
+    ...revision,
+    sourceRevisionIds: [],
+  });
+  expect(
+    mapNodeRevision({ ...row, byte_size: 0, recipe_json: '{"a":1}', source_revision_ids_json: '["one"]' }),
+  ).toEqual({
+    ...revision,
+    byteSize: 0,
+    recipe: { a: 1 },
+    sourceRevisionIds: ['one'],
+  });
+});
