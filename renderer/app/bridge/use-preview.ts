@@ -1,0 +1,56 @@
+import { type RefObject, useEffect, useState, useSyncExternalStore } from 'react';
+import { PreviewLoader, type PreviewState } from './preview-loader.js';
+
+export interface Preview extends PreviewState {
+  /** Set when a loading slot is free. */
+  src?: string;
+  /** After several tries: show the icon of the kind instead. */
+  failed: boolean;
+  onLoad(): void;
+  onError(): void;
+}
+
+/** How far outside the view a picture starts to load. */
+const margin = '240px';
+const nearListeners = new WeakMap<Element, (near: boolean) => void>();
+let observer: IntersectionObserver | undefined;
+
+/** One observer for all pictures: a canvas holds thousands. */
+function watchNearness(element: Element, listener: (near: boolean) => void): () => void {
+  observer ??= new IntersectionObserver(
+    (entries) => {
+      for (const entry of entries) nearListeners.get(entry.target)?.(entry.isIntersecting);
+    },
+    { rootMargin: margin, scrollMargin: margin },
+  );
+  nearListeners.set(element, listener);
+  observer.observe(element);
+  return () => {
+    nearListeners.delete(element);
+    observer?.unobserve(element);
+  };
+}
+
+function useIsNear(element: RefObject<Element | null>): boolean {
+  const [near, setNear] = useState(false);
+  useEffect(() => (element.current ? watchNearness(element.current, setNear) : undefined), [element]);
+  return near;
+}
+
+/**
+ * Previews are whole files, and the host refuses them when too many load at once: so only elements near the view load,
+ * six at a time. An item keeps its first address while that works, though every snapshot brings a new one.
+ */
+export function usePreview(
+  item: { id: string; previewUrl?: string } | undefined,
+  element: RefObject<Element | null>,
+): Preview {
+  const near = useIsNear(element);
+  const [shown, setShown] = useState(() => ({ id: item?.id, loader: new PreviewLoader() }));
+  if (shown.id !== item?.id) setShown({ id: item?.id, loader: new PreviewLoader() });
+  const { loader } = shown;
+  const state = useSyncExternalStore(loader.subscribe, loader.getState);
+  const address = item?.previewUrl;
+  useEffect(() => loader.update(address, near), [loader, address, near]);
+  return { ...state, onLoad: loader.onLoad, onError: loader.onError };
+}

@@ -1,0 +1,84 @@
+import type { AgentErrorCategory, AgentFailureRef } from '../../../shared/contracts/agent-execution.js';
+import type { MessageKey } from '../locale/message-catalog.js';
+import type { Translate } from '../locale/translate.js';
+import { errorMessages } from './error-messages.js';
+
+export interface ErrorCopy {
+  category: AgentErrorCategory;
+  title: string;
+  message: string;
+  guidance?: string;
+}
+
+/** Codes that runtime and services name, and where their texts stand. All others show the copy of their category. */
+const detailStems = {
+  agent_node_run_active: 'agentNodeRunActive',
+  workspace_vevavi_rename_active_task: 'workspaceVevaviRenameActiveTask',
+  conversation_model_not_found: 'conversationModelNotFound',
+  ambrel_remote_recovery_required: 'ambrelRemoteRecoveryRequired',
+  windows_appcontainer_unavailable: 'windowsAppContainerUnavailable',
+  ambrel_auth_required: 'ambrelAuthRequired',
+  ambrel_access_denied: 'ambrelAccessDenied',
+  ambrel_api_key_disabled: 'ambrelApiKeyDisabled',
+  ambrel_plan_expired: 'ambrelPlanExpired',
+  ambrel_plan_upgrade_required: 'ambrelPlanUpgradeRequired',
+  ambrel_balance_insufficient: 'ambrelBalanceInsufficient',
+  ambrel_subscription_required: 'ambrelSubscriptionRequired',
+  ambrel_subscription_change_pending: 'ambrelSubscriptionChangePending',
+  ambrel_rate_limited: 'ambrelRateLimited',
+  ambrel_request_timeout: 'ambrelRequestTimeout',
+  ambrel_request_restricted: 'ambrelRequestRestricted',
+  ambrel_resource_not_found: 'ambrelResourceNotFound',
+  ambrel_resource_limit_exceeded: 'ambrelResourceLimitExceeded',
+  ambrel_operation_conflict: 'ambrelOperationConflict',
+  ambrel_trial_unavailable: 'ambrelTrialUnavailable',
+  ambrel_trial_batch_not_supported: 'ambrelTrialBatchNotSupported',
+  ambrel_trial_not_applicable: 'ambrelTrialNotApplicable',
+  ambrel_invalid_input: 'ambrelInvalidInput',
+  ambrel_provider_unavailable: 'ambrelProviderUnavailable',
+  ambrel_request_failed: 'ambrelRequestFailed',
+} as const;
+
+interface DetailMessages {
+  /** Without one the title of the category stays. */
+  title?: MessageKey;
+  message: MessageKey;
+  guidance: MessageKey;
+}
+
+function detailMessages(stem: (typeof detailStems)[keyof typeof detailStems]): DetailMessages {
+  const title = `agentError.detail.${stem}.title`;
+  return {
+    ...(isErrorMessage(title) && { title }),
+    message: `agentError.detail.${stem}.message`,
+    guidance: `agentError.detail.${stem}.guidance`,
+  };
+}
+
+const isErrorMessage = (key: string): key is keyof typeof errorMessages => Object.hasOwn(errorMessages, key);
+
+export const agentErrorDetailMessages: Readonly<Record<string, DetailMessages>> = Object.fromEntries(
+  Object.entries(detailStems).map(([code, stem]) => [code, detailMessages(stem)]),
+);
+
+/** `unknown` says more when it is known who failed. */
+function categoryStem({ category, source }: AgentFailureRef) {
+  return category === 'unknown' && source !== 'assistant'
+    ? (`agentError.unknown.${source}` as const)
+    : (`agentError.${category}` as const);
+}
+
+/** Stored failures hold no text, so that they can be shown in any language. */
+export function agentErrorCopy(failure: AgentFailureRef | ErrorCopy, translate: Translate): ErrorCopy {
+  if ('title' in failure) return failure;
+  const stem = categoryStem(failure);
+  const { code = '', values } = failure.detail ?? {};
+  const detail = Object.hasOwn(agentErrorDetailMessages, code) ? agentErrorDetailMessages[code] : undefined;
+  const guidance = translate(detail?.guidance ?? `${stem}.guidance`, values);
+  return {
+    category: failure.category,
+    title: translate(detail?.title ?? `${stem}.title`, values),
+    message: translate(detail?.message ?? `${stem}.message`, values),
+    ...(guidance && { guidance }),
+  };
+}

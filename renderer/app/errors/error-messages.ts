@@ -1,0 +1,374 @@
+import type { MessageFamily } from '../locale/message-family.js';
+
+export const errorMessages = {
+  'agentError.auth_required.title': ['登录已过期', 'Your sign-in expired'],
+  'agentError.auth_required.message': [
+    'Ambrel 需要重新确认你的登录状态。',
+    'Ambrel needs to confirm your sign-in again.',
+  ],
+  'agentError.auth_required.guidance': ['重新登录后重试', 'Sign in again and retry'],
+  'agentError.quota_exhausted.title': ['可用余额不足', 'Not enough available balance'],
+  'agentError.quota_exhausted.message': ['这个任务需要更多可用余额。', 'This task needs more available balance.'],
+  'agentError.quota_exhausted.guidance': ['检查账户余额后重试', 'Check your account balance and retry'],
+  'agentError.rate_limited.title': ['请求过于频繁', 'Requests are coming in too fast'],
+  'agentError.rate_limited.message': [
+    '服务限制了短时间内的请求数量。',
+    'The service is limiting how many requests arrive in a short period.',
+  ],
+  'agentError.rate_limited.guidance': ['稍等片刻后重试', 'Wait a moment and retry'],
+  'agentError.invalid_input.title': ['内容需要调整', 'The content needs a change'],
+  'agentError.invalid_input.message': [
+    '无法处理当前的输入或操作参数。',
+    'The current input or operation parameters cannot be processed.',
+  ],
+  'agentError.invalid_input.guidance': ['检查内容后重新发送', 'Review the content and send it again'],
+  'agentError.input_too_long.title': ['内容过长', 'Content too long'],
+  'agentError.input_too_long.message': [
+    '这个对话或输入太长，无法一次处理。',
+    'This conversation or input is too long to process at once.',
+  ],
+  'agentError.input_too_long.guidance': ['缩短内容，或开始新对话', 'Shorten the content or start a new conversation'],
+  'agentError.prerequisite_missing.title': ['需要本地资源', 'A local resource is required'],
+  'agentError.prerequisite_missing.message': [
+    '这个操作依赖尚未下载或安装的本地资源。',
+    'This operation depends on a local resource that is not downloaded or installed yet.',
+  ],
+  'agentError.prerequisite_missing.guidance': ['下载所需资源后重试', 'Download the required resource, then retry'],
+  'agentError.not_found.title': ['找不到文件或路径', 'File or path not found'],
+  'agentError.not_found.message': [
+    '请求的文件或路径不存在，或已不可用。',
+    'The requested file or path does not exist or is no longer available.',
+  ],
+  'agentError.not_found.guidance': ['使用相关工具返回的当前路径', 'Use a current path returned by the relevant tool'],
+  'agentError.target_not_found.title': ['找不到页面元素', 'Page element not found'],
+  'agentError.target_not_found.message': [
+    '当前页面上没有元素符合请求的目标。',
+    'No element on the current page matched the requested target.',
+  ],
+  'agentError.target_not_found.guidance': [
+    'Agent 可以重新查看页面，换一种方式定位',
+    'The Agent can inspect the page again and use a different locator',
+  ],
+  'agentError.result_unavailable.title': ['无法保存工具结果', 'Tool result could not be saved'],
+  'agentError.result_unavailable.message': [
+    '操作可能已经完成，但结果没有通过安全存储检查。',
+    'The action may have completed, but its result did not pass the safe-storage check.',
+  ],
+  'agentError.result_unavailable.guidance': [
+    '重复操作前，先查看当前页面状态',
+    'Check the current page state before repeating the action',
+  ],
+  'agentError.runtime_conflict.title': ['运行状态冲突', 'Runtime state conflict'],
+  'agentError.runtime_conflict.message': [
+    '在当前运行状态下，工具无法安全提交结果。',
+    'The tool could not safely commit its result in the current runtime state.',
+  ],
+  'agentError.runtime_conflict.guidance': [
+    'Agent 可以查看当前状态后重试',
+    'The Agent can inspect the current state and retry',
+  ],
+  'agentError.permission_denied.title': ['操作受限', 'This operation is restricted'],
+  'agentError.permission_denied.message': [
+    '这个操作缺少所需权限，或被安全策略阻止。',
+    'This operation lacks the required permission, or a security policy blocked it.',
+  ],
+  'agentError.permission_denied.guidance': [
+    '调整操作，或检查权限设置',
+    'Adjust the operation or review the permission settings',
+  ],
+  'agentError.network_unavailable.title': ['连接中断', 'Connection interrupted'],
+  'agentError.network_unavailable.message': ['暂时无法连接模型服务。', 'We couldn’t reach the model service.'],
+  'agentError.network_unavailable.guidance': ['请稍后再试', 'Please try again in a moment'],
+  'agentError.timeout.title': ['任务达到时间上限', 'The task reached its time limit'],
+  'agentError.timeout.message': [
+    '这次运行或其中的某项服务超过了允许的执行时间。',
+    'The run or one of its services exceeded the allowed execution time.',
+  ],
+  'agentError.timeout.guidance': [
+    '继续或重试前，先查看已完成的结果',
+    'Review completed results before resuming or retrying',
+  ],
+  'agentError.provider_unavailable.title': ['服务不可用', 'Service unavailable'],
+  'agentError.provider_unavailable.message': [
+    '所需的服务正忙，或正在恢复。',
+    'The required service is busy or recovering.',
+  ],
+  'agentError.provider_unavailable.guidance': ['稍后重试', 'Retry later'],
+  'agentError.output_limit.title': ['结果过大', 'Result too large'],
+  'agentError.output_limit.message': [
+    '生成的结果太大，无法完整返回。',
+    'The generated result is too large to return in full.',
+  ],
+  'agentError.output_limit.guidance': ['缩小任务范围后重试', 'Narrow the task and retry'],
+  'agentError.submission_unknown.title': ['任务状态待确认', 'The task state needs confirming'],
+  'agentError.submission_unknown.message': [
+    '请求可能已经提交，但暂时无法确认最终结果。',
+    'The request may already have been submitted, but the final result cannot be confirmed yet.',
+  ],
+  'agentError.submission_unknown.guidance': [
+    '先检查任务结果，避免重复提交',
+    'Check the task result first to avoid submitting twice',
+  ],
+  'agentError.cancelled.title': ['操作已停止', 'Operation stopped'],
+  'agentError.cancelled.message': ['这次运行已停止，不会继续。', 'This run stopped and will not continue.'],
+  'agentError.cancelled.guidance': ['', ''],
+  'agentError.unknown.title': ['没有完成', 'This did not finish'],
+  'agentError.unknown.message': ['处理时遇到了临时问题。', 'A temporary problem came up while processing.'],
+  'agentError.unknown.guidance': [
+    '请重试；如果持续出现，请开始新对话',
+    'Retry; if it persists, start a new conversation',
+  ],
+  'agentError.unknown.tool.title': ['工具尝试失败', 'Tool attempt failed'],
+  'agentError.unknown.tool.message': ['工具没能完成这个操作。', 'The tool could not complete this operation.'],
+  'agentError.unknown.tool.guidance': ['检查当前状态或输入后重试', 'Check the current state or input, then try again'],
+  'agentError.unknown.system.title': ['运行没有完成', 'The run did not finish'],
+  'agentError.unknown.system.message': [
+    '运行时遇到了无法识别的错误。',
+    'An unrecognized error came up during the run.',
+  ],
+  'agentError.unknown.system.guidance': ['检查运行状态后重试', 'Check the runtime state and retry'],
+  'agentError.detail.agentNodeRunActive.message': [
+    '这个节点已有任务正在运行或等待确认。',
+    'This Node already has a task running or waiting for confirmation.',
+  ],
+  'agentError.detail.agentNodeRunActive.guidance': [
+    '继续、确认或停止当前的节点任务，然后重试。',
+    'Continue, confirm, or stop the current Node task, then try again.',
+  ],
+  'agentError.detail.workspaceVevaviRenameActiveTask.message': [
+    '有任务正在运行时，无法重命名这个画布。',
+    'This Vevavi cannot be renamed while a task is running.',
+  ],
+  'agentError.detail.workspaceVevaviRenameActiveTask.guidance': [
+    '等待任务完成或停止任务，然后重试。',
+    'Wait for the task to finish or stop it, then try again.',
+  ],
+  'agentError.detail.conversationModelNotFound.title': ['这不是切换模型的命令', 'This is not a model-switch command'],
+  'agentError.detail.conversationModelNotFound.message': [
+    '“/model” 只用来切换 Agent 模型；“换一个女模特”是修改图片的请求。支持的模型：\n{{models}}',
+    '“/model” only switches the Agent model; “use a different female model” is an image-editing request. Supported models:\n{{models}}',
+  ],
+  'agentError.detail.conversationModelNotFound.guidance': [
+    '直接发送“换一个女模特”，不要加 “/model”；或输入 “/” 并选择 Fashion Model Replacement。切换模型时，请从上面的列表中复制模型 ID。',
+    'Send “use a different female model” without “/model”, or type “/” and choose Fashion Model Replacement. Copy a model ID from the list above when switching models.',
+  ],
+  'agentError.detail.ambrelRemoteRecoveryRequired.message': [
+    '远程任务已提交，但本地结果尚未完全恢复或送达。',
+    'The remote task was submitted, but its local result has not been fully recovered or delivered.',
+  ],
+  'agentError.detail.ambrelRemoteRecoveryRequired.guidance': [
+    '请重试以恢复原任务的结果，不要重新开始生成。',
+    'Retry to recover the original task result; do not start the generation again.',
+  ],
+  'agentError.detail.windowsAppContainerUnavailable.title': [
+    'Windows 安全运行环境不可用',
+    'Windows secure runtime is unavailable',
+  ],
+  'agentError.detail.windowsAppContainerUnavailable.message': [
+    '本地安全运行环境无法启动，因此没有提交生成请求。',
+    'The local secure runtime could not start, so the generation request was not submitted.',
+  ],
+  'agentError.detail.windowsAppContainerUnavailable.guidance': [
+    '请确认 Windows Defender 防火墙正在运行，重启应用后重试',
+    'Make sure Windows Defender Firewall is running, restart the app, and try again',
+  ],
+  'agentError.detail.ambrelAuthRequired.title': ['重新登录 Ambrel', 'Sign in to Ambrel again'],
+  'agentError.detail.ambrelAuthRequired.message': [
+    'Ambrel 无法验证当前账户的会话。',
+    'Ambrel could not verify the current account session.',
+  ],
+  'agentError.detail.ambrelAuthRequired.guidance': [
+    '重新登录，然后重试这个任务',
+    'Sign in again, then retry this task',
+  ],
+  'agentError.detail.ambrelAccessDenied.title': ['无法使用这项 Ambrel 功能', 'This Ambrel feature is unavailable'],
+  'agentError.detail.ambrelAccessDenied.message': [
+    '当前账户没有使用这项功能的权限。',
+    'The current account does not have access to this feature.',
+  ],
+  'agentError.detail.ambrelAccessDenied.guidance': [
+    '选择可用的功能，或联系 Ambrel 支持',
+    'Choose an available feature or contact Ambrel support',
+  ],
+  'agentError.detail.ambrelApiKeyDisabled.title': ['Ambrel API 访问已停用', 'Ambrel API access is disabled'],
+  'agentError.detail.ambrelApiKeyDisabled.message': [
+    '这个账户的 API 访问已被停用。',
+    'API access for this account has been disabled.',
+  ],
+  'agentError.detail.ambrelApiKeyDisabled.guidance': [
+    '联系 Ambrel 支持检查账户',
+    'Contact Ambrel support to review the account',
+  ],
+  'agentError.detail.ambrelPlanExpired.title': ['Ambrel 套餐已到期', 'Your Ambrel plan has expired'],
+  'agentError.detail.ambrelPlanExpired.message': [
+    '这个任务需要有效的 Ambrel 套餐。',
+    'This task requires an active Ambrel plan.',
+  ],
+  'agentError.detail.ambrelPlanExpired.guidance': ['续订或更换套餐后重试', 'Renew or change your plan, then retry'],
+  'agentError.detail.ambrelPlanUpgradeRequired.title': ['这项功能需要更高的套餐', 'This feature needs a higher plan'],
+  'agentError.detail.ambrelPlanUpgradeRequired.message': [
+    '当前的 Ambrel 套餐不包含这项功能。',
+    'The current Ambrel plan does not include access to this feature.',
+  ],
+  'agentError.detail.ambrelPlanUpgradeRequired.guidance': [
+    '升级账户套餐，或选择已包含的功能',
+    'Upgrade the account plan or choose an included feature',
+  ],
+  'agentError.detail.ambrelBalanceInsufficient.title': ['算力余额不足', 'Not enough power balance'],
+  'agentError.detail.ambrelBalanceInsufficient.message': [
+    '当前账户的算力点数不足以完成这个任务。',
+    'The current account does not have enough power points for this task.',
+  ],
+  'agentError.detail.ambrelBalanceInsufficient.guidance': [
+    '添加算力点数或充值后重试',
+    'Add power points or recharge, then retry',
+  ],
+  'agentError.detail.ambrelSubscriptionRequired.title': ['需要付费订阅', 'A paid subscription is required'],
+  'agentError.detail.ambrelSubscriptionRequired.message': [
+    '只有付费的 Ambrel 订阅可以使用这项功能。',
+    'This feature is available only with a paid Ambrel subscription.',
+  ],
+  'agentError.detail.ambrelSubscriptionRequired.guidance': [
+    '订阅或升级套餐后重试',
+    'Subscribe or upgrade your plan, then retry',
+  ],
+  'agentError.detail.ambrelSubscriptionChangePending.title': ['订阅变更处理中', 'Subscription change is pending'],
+  'agentError.detail.ambrelSubscriptionChangePending.message': [
+    '待处理的订阅变更完成后，才能使用这项功能。',
+    'The pending subscription change must finish before this feature can be used.',
+  ],
+  'agentError.detail.ambrelSubscriptionChangePending.guidance': [
+    '完成待付款项或确认订阅，然后重试',
+    'Complete the pending payment or subscription confirmation, then retry',
+  ],
+  'agentError.detail.ambrelRateLimited.title': ['同时运行的 Ambrel 任务过多', 'Too many Ambrel tasks are running'],
+  'agentError.detail.ambrelRateLimited.message': [
+    '账户或服务已达到当前的请求或并发上限。',
+    'The account or service has reached its current request or concurrency limit.',
+  ],
+  'agentError.detail.ambrelRateLimited.guidance': [
+    '等待运行中的任务完成，再减少并发任务后重试',
+    'Wait for running tasks to finish, then retry with fewer concurrent tasks',
+  ],
+  'agentError.detail.ambrelRequestTimeout.title': ['Ambrel 请求超时', 'The Ambrel request timed out'],
+  'agentError.detail.ambrelRequestTimeout.message': [
+    '服务没有在允许的时间内响应。',
+    'The service did not respond within the allowed time.',
+  ],
+  'agentError.detail.ambrelRequestTimeout.guidance': [
+    '先检查是否已有结果，必要时重试',
+    'Check whether a result already exists, then retry if needed',
+  ],
+  'agentError.detail.ambrelRequestRestricted.title': ['这个 Ambrel 请求受到限制', 'This Ambrel request is restricted'],
+  'agentError.detail.ambrelRequestRestricted.message': [
+    '由于账户或请求限制，服务拒绝了这个请求。',
+    'The service rejected this request because of an account or request restriction.',
+  ],
+  'agentError.detail.ambrelRequestRestricted.guidance': [
+    '检查账户状态和请求；如果持续出现，请联系 Ambrel 支持',
+    'Review the account state and request; contact Ambrel support if it continues',
+  ],
+  'agentError.detail.ambrelResourceNotFound.title': ['找不到 Ambrel 资源', 'Ambrel resource not found'],
+  'agentError.detail.ambrelResourceNotFound.message': [
+    '所选的 Ambrel 模型、预设或账户资源已不可用。',
+    'A selected Ambrel model, preset, or account resource is no longer available.',
+  ],
+  'agentError.detail.ambrelResourceNotFound.guidance': [
+    '刷新可用选项，重新选择当前资源',
+    'Refresh the available choices and select a current resource',
+  ],
+  'agentError.detail.ambrelResourceLimitExceeded.title': ['已达到 Ambrel 资源上限', 'Ambrel resource limit reached'],
+  'agentError.detail.ambrelResourceLimitExceeded.message': [
+    '账户已达到所选资源或功能的上限。',
+    'The account has reached a limit for the selected resource or feature.',
+  ],
+  'agentError.detail.ambrelResourceLimitExceeded.guidance': [
+    '移除或替换受限的资源，或检查账户套餐',
+    'Remove or replace the limited resource, or review the account plan',
+  ],
+  'agentError.detail.ambrelOperationConflict.title': [
+    '已有 Ambrel 操作正在进行',
+    'A Ambrel operation is already in progress',
+  ],
+  'agentError.detail.ambrelOperationConflict.message': [
+    '请求的操作与当前的任务或账户状态冲突。',
+    'The requested operation conflicts with the current task or account state.',
+  ],
+  'agentError.detail.ambrelOperationConflict.guidance': [
+    '完成或检查现有操作后重试',
+    'Finish or review the existing operation before retrying',
+  ],
+  'agentError.detail.ambrelTrialUnavailable.title': ['试用权益不可用', 'The trial benefit is unavailable'],
+  'agentError.detail.ambrelTrialUnavailable.message': [
+    '当前的试用权益不可用或已过期。',
+    'The current trial benefit is unavailable or has expired.',
+  ],
+  'agentError.detail.ambrelTrialUnavailable.guidance': [
+    '查看你的权益，或选择付费套餐',
+    'Review your benefits or choose a paid plan',
+  ],
+  'agentError.detail.ambrelTrialBatchNotSupported.title': [
+    '试用不支持批量生成',
+    'Trial use does not support batch generation',
+  ],
+  'agentError.detail.ambrelTrialBatchNotSupported.message': [
+    '这项试用权益每次只能生成一个结果。',
+    'This trial benefit can generate only one result at a time.',
+  ],
+  'agentError.detail.ambrelTrialBatchNotSupported.guidance': [
+    '将结果数量设为 1，或使用付费套餐',
+    'Set the result count to one, or use a paid plan',
+  ],
+  'agentError.detail.ambrelTrialNotApplicable.title': [
+    '试用不包含这项功能',
+    'This feature is not covered by the trial',
+  ],
+  'agentError.detail.ambrelTrialNotApplicable.message': [
+    '所选的 Ambrel 功能无法使用当前的试用权益。',
+    'The selected Ambrel feature cannot use the current trial benefit.',
+  ],
+  'agentError.detail.ambrelTrialNotApplicable.guidance': [
+    '选择支持试用的功能，或使用付费套餐',
+    'Choose a trial-supported feature or use a paid plan',
+  ],
+  'agentError.detail.ambrelInvalidInput.title': ['Ambrel 无法使用这个输入', 'Ambrel could not use this input'],
+  'agentError.detail.ambrelInvalidInput.message': [
+    '所选的模型或功能无法处理当前的参数或素材。',
+    'The selected model or feature cannot process the current parameters or materials.',
+  ],
+  'agentError.detail.ambrelInvalidInput.guidance': [
+    '查看模型要求，调整输入后重试',
+    'Review the model requirements and adjust the input before retrying',
+  ],
+  'agentError.detail.ambrelProviderUnavailable.title': [
+    'Ambrel 服务暂时不可用',
+    'Ambrel service is temporarily unavailable',
+  ],
+  'agentError.detail.ambrelProviderUnavailable.message': [
+    '服务返回了临时或无效的响应。',
+    'The service returned a temporary or invalid response.',
+  ],
+  'agentError.detail.ambrelProviderUnavailable.guidance': [
+    '稍等片刻后重试；如果持续出现，请联系 Ambrel 支持',
+    'Wait a moment and retry; contact Ambrel support if it continues',
+  ],
+  'agentError.detail.ambrelRequestFailed.title': ['Ambrel 无法完成请求', 'Ambrel could not complete the request'],
+  'agentError.detail.ambrelRequestFailed.message': [
+    '请求被拒绝，当前版本还无法识别原因。',
+    'The request was rejected for a reason this version does not recognize yet.',
+  ],
+  'agentError.detail.ambrelRequestFailed.guidance': [
+    '检查账户和任务设置后重试，或联系 Ambrel 支持',
+    'Review the account and task settings, then retry or contact Ambrel support',
+  ],
+
+  'errorScreen.reload': ['重新载入', 'Reload'],
+
+  'runtime.error.operationFailed': ['操作失败', 'The operation failed'],
+  'runtime.error.bridgeMissing': [
+    '未载入桌面桥接。请通过 Ambrel 桌面应用启动。',
+    'The desktop bridge is not loaded. Start the application through Ambrel Desktop.',
+  ],
+  'runtime.error.workspaceRefresh': ['刷新工作区状态失败', 'Refreshing the Workspace state failed'],
+  'runtime.error.agentActivityRefresh': ['刷新 Agent 活动状态失败', 'Refreshing the Agent Activity state failed'],
+} as const satisfies MessageFamily;

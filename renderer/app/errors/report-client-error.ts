@@ -1,0 +1,54 @@
+import { isRuntimeFailure } from '../../../shared/contracts/runtime-messages.js';
+import { ambrelDesktop } from '../bridge/ambrel-desktop.js';
+
+export function describeErrorForLog(error: unknown): Record<string, unknown> {
+  if (isRuntimeFailure(error)) {
+    const detailCode = error.error.detail?.code;
+    return { diagnostic: error.diagnostic, category: error.error.category, ...(detailCode && { detailCode }) };
+  }
+  if (!(error instanceof Error)) return { value: String(error) };
+  const { name, message, stack, cause } = error;
+  const code = 'code' in error ? error.code : undefined;
+  return {
+    name,
+    message,
+    stack,
+    ...((typeof code === 'string' || typeof code === 'number') && { code }),
+    ...(cause instanceof Error && { cause: { name: cause.name, message: cause.message } }),
+  };
+}
+
+/** Writes to the desktop log. What goes wrong here must not add to the failure that is being reported. */
+export function reportClientError(event: string, error: unknown, details: Record<string, unknown> = {}): void {
+  reportToLog(event, () => ({ ...details, error: describeErrorForLog(error) }));
+}
+
+function reportToLog(event: string, details: () => Record<string, unknown>): void {
+  try {
+    ambrelDesktop()?.reportClientLog({ level: 'error', event, details: details() });
+  } catch {
+    // Without a bridge, or with a closed channel, there is nobody to tell.
+  }
+}
+
+const describeThrown = (thrown: unknown) =>
+  thrown instanceof Error
+    ? { name: thrown.name, message: thrown.message, stack: thrown.stack }
+    : { value: String(thrown) };
+
+/** Both kinds of error still reach the page's own handling. */
+export function installRendererErrorLogging(windowName: string): void {
+  window.addEventListener('error', ({ message, filename, lineno, colno, error }) => {
+    reportToLog('renderer.uncaught-error', () => ({
+      windowKind: windowName,
+      message,
+      filename,
+      line: lineno,
+      column: colno,
+      error: describeThrown(error),
+    }));
+  });
+  window.addEventListener('unhandledrejection', ({ reason }) => {
+    reportToLog('renderer.unhandled-rejection', () => ({ windowKind: windowName, reason: describeThrown(reason) }));
+  });
+}

@@ -1,0 +1,67 @@
+import type { AppLocale } from '../../../shared/copy/locale.js';
+import { approvalMessages } from '../../agent/approvals/approval-messages.js';
+import { composerMessages } from '../../agent/composer/composer-messages.js';
+import { agentMessages } from '../../agent/panel/agent-messages.js';
+import { skillMessages } from '../../agent/skills/skill-messages.js';
+import { timelineMessages } from '../../agent/timeline/timeline-messages.js';
+import { authMessages } from '../../screens/auth/auth-messages.js';
+import { capabilityMessages } from '../../screens/capabilities/capability-messages.js';
+import { skillCoverMessages } from '../../screens/featured/skill-cover-messages.js';
+import { materialMessages } from '../../screens/material-library/material-messages.js';
+import { projectMessages } from '../../screens/projects/project-messages.js';
+import { settingsMessages } from '../../screens/settings/settings-messages.js';
+import { upgradeMessages } from '../../screens/upgrade/upgrade-messages.js';
+import { artifactMessages } from '../../vevavi/artifact/artifact-messages.js';
+import { dialogMessages } from '../../vevavi/dialogs/dialog-messages.js';
+import { directGenerationMessages } from '../../vevavi/direct-generation/direct-generation-messages.js';
+import { flowMessages } from '../../vevavi/flow/flow-messages.js';
+import { musicMessages } from '../../vevavi/music/music-messages.js';
+import { navigationMessages } from '../../vevavi/navigation/navigation-messages.js';
+import { nodeMessages } from '../../vevavi/node/node-messages.js';
+import { nodeToolMessages } from '../../vevavi/node-tools/node-tool-messages.js';
+import { sidebarMessages } from '../../vevavi/sidebar/sidebar-messages.js';
+import { appMessages } from '../../vevavi/window/app-messages.js';
+import { vevaviMessages } from '../../vevavi/workspace/vevavi-messages.js';
+import { errorMessages } from '../errors/error-messages.js';
+import { uiMessages } from '../ui/ui-messages.js';
+import { commonMessages } from './common-messages.js';
+
+/** Every messages file of the pages, each written by the room that shows its texts. */
+const messages = {
+  ...approvalMessages,
+  ...composerMessages,
+  ...agentMessages,
+  ...skillMessages,
+  ...timelineMessages,
+  ...errorMessages,
+  ...commonMessages,
+  ...uiMessages,
+  ...authMessages,
+  ...capabilityMessages,
+  ...skillCoverMessages,
+  ...materialMessages,
+  ...projectMessages,
+  ...settingsMessages,
+  ...upgradeMessages,
+  ...artifactMessages,
+  ...dialogMessages,
+  ...directGenerationMessages,
+  ...flowMessages,
+  ...musicMessages,
+  ...navigationMessages,
+  ...nodeToolMessages,
+  ...nodeMessages,
+  ...sidebarMessages,
+  ...appMessages,
+  ...vevaviMessages,
+};
+
+export type MessageKey = keyof typeof messages;
+
+const column = (index: 0 | 1) =>
+  Object.fromEntries(Object.entries(messages).map(([key, texts]) => [key, texts[index]])) as Record<MessageKey, string>;
+
+export const messageCatalog: Readonly<Record<AppLocale, Readonly<Record<MessageKey, string>>>> = {
+  'zh-CN': column(0),
+  'en-US': column(1),
+};

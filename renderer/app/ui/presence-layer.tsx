@@ -1,0 +1,112 @@
+import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
+import { afterFrames, focusableSelector } from './use-focus-scheduler.js';
+import { type PresencePhase, presenceClassName, usePresenceTransition } from './use-presence-transition.js';
+
+let openModalLayers = 0;
+
+/** While one is open, keys belong to it and not to the canvas behind. */
+export function isModalLayerOpen(): boolean {
+  return openModalLayers > 0;
+}
+
+let scrollLocks = 0;
+let overflowBefore = '';
+
+/** Several layers may hold a lock at once; the page scrolls again when the last one has let go. */
+export function lockBodyScroll(): () => void {
+  const { style } = document.body;
+  if (scrollLocks === 0) {
+    overflowBefore = style.overflow;
+    style.overflow = 'hidden';
+  }
+  scrollLocks += 1;
+  let held = true;
+  return () => {
+    if (!held) return;
+    held = false;
+    scrollLocks -= 1;
+    if (scrollLocks === 0) style.overflow = overflowBefore;
+  };
+}
+
+/** For a flag pass `open || undefined`. */
+export function PresenceLayer<Value>({
+  value,
+  exitDurationMs,
+  modal = false,
+  children,
+}: {
+  value: Value | null | undefined;
+  exitDurationMs?: number;
+  modal?: boolean;
+  children(value: Value, phase: PresencePhase): ReactNode;
+}): ReactNode {
+  const presence = usePresenceTransition(value, exitDurationMs);
+  const layer = useRef<HTMLDivElement>(null);
+  useModalBehaviour(layer, modal && presence.phase !== 'closed', modal && value !== null && value !== undefined);
+  if (presence.value === undefined) return null;
+  const closing = presence.phase === 'closing';
+  return (
+    <div
+      ref={layer}
+      className={`renderer-presence-layer ${presenceClassName(presence.phase)}`}
+      aria-hidden={closing || undefined}
+      inert={closing}
+      onKeyDown={modal ? keepTabInside : undefined}
+    >
+      {children(presence.value, presence.phase)}
+    </div>
+  );
+}
+
+function useModalBehaviour(layer: RefObject<HTMLElement | null>, held: boolean, shown: boolean): void {
+  const wasShown = useRef(false);
+  const opener = useRef<Element>(null);
+  // Read while drawing: later an `autoFocus` of the content has already taken the focus.
+  if (shown && !wasShown.current) opener.current = document.activeElement;
+  useLayoutEffect(() => {
+    wasShown.current = shown;
+  }, [shown]);
+
+  useLayoutEffect(() => {
+    if (!held) return;
+    openModalLayers += 1;
+    const unlock = lockBodyScroll();
+    return () => {
+      openModalLayers -= 1;
+      unlock();
+    };
+  }, [held]);
+
+  useEffect(() => {
+    if (!shown) return;
+    return afterFrames(1, () => {
+      const content = layer.current;
+      if (!content || content.contains(document.activeElement)) return;
+      content.querySelector<HTMLElement>(focusableSelector)?.focus({ preventScroll: true });
+    });
+  }, [shown, layer]);
+
+  useEffect(() => {
+    if (!held) return;
+    return () => {
+      // Whoever closed the layer may have put the focus somewhere on purpose.
+      const unclaimed = !document.activeElement || document.activeElement === document.body;
+      if (unclaimed && opener.current instanceof HTMLElement && opener.current.isConnected) {
+        opener.current.focus({ preventScroll: true });
+      }
+    };
+  }, [held]);
+}
+
+function keepTabInside(event: KeyboardEvent<HTMLElement>): void {
+  if (event.key !== 'Tab' || event.defaultPrevented) return;
+  const reachable = [...event.currentTarget.querySelectorAll<HTMLElement>(focusableSelector)].filter(
+    (element) => element.checkVisibility() && !element.closest('[inert], [aria-hidden="true"]'),
+  );
+  const [first, last] = [reachable[0], reachable.at(-1)];
+  const leaving = document.activeElement === (event.shiftKey ? first : last);
+  if (first && last && !leaving) return;
+  event.preventDefault();
+  (event.shiftKey ? last : first)?.focus();
+}

@@ -1,0 +1,118 @@
+import { type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react';
+import type { Point } from '../../../shared/contracts/foundation.js';
+import { useLocale } from '../locale/locale-provider.js';
+import { Icon, type IconName } from './icon.js';
+import { type PresencePhase, presenceClassName } from './use-presence-transition.js';
+
+export interface MenuAction {
+  id: string;
+  icon: IconName;
+  label: string;
+  shortcut?: string;
+  intent?: 'danger';
+  dividerBefore?: boolean;
+  disabled?: boolean;
+  onSelect(): void;
+}
+
+export interface ContextMenuProps {
+  title: string;
+  x: number;
+  y: number;
+  actions: MenuAction[];
+  label?: string;
+  className?: string;
+  autoFocus?: boolean;
+  phase?: PresencePhase;
+  onDismiss?(): void;
+}
+
+/** These are the sizes of `.menu` in the style sheet. */
+const menuWidth = 188;
+const menuPadding = 12;
+const itemHeight = 36;
+const windowMargin = 8;
+
+/** The nearest place at which the whole menu can be seen; the top left margin when the window is too small for it. */
+export function contextMenuPosition(input: {
+  x: number;
+  y: number;
+  windowWidth: number;
+  windowHeight: number;
+  itemCount: number;
+}): Point {
+  const menuHeight = menuPadding + itemHeight * Math.max(1, input.itemCount);
+  const within = (wanted: number, windowSize: number, menuSize: number) =>
+    Math.max(windowMargin, Math.min(wanted, windowSize - menuSize - windowMargin));
+  return {
+    x: within(input.x, input.windowWidth, menuWidth),
+    y: within(input.y, input.windowHeight, menuHeight),
+  };
+}
+
+export function VevaviNodeContextMenu(props: ContextMenuProps): ReactNode {
+  const { phase = 'open', autoFocus = false, className = '' } = props;
+  const { t } = useLocale();
+  const menu = useRef<HTMLDivElement>(null);
+  const closing = phase === 'closing';
+  const focusFirst = autoFocus && !closing;
+  useEffect(() => {
+    if (focusFirst) menu.current?.querySelector('button')?.focus({ preventScroll: true });
+  }, [focusFirst]);
+
+  return (
+    <div
+      ref={menu}
+      role="menu"
+      tabIndex={-1}
+      aria-label={props.label ?? t('node.contextMenu', { title: props.title })}
+      className={`vevavi-node-context-menu menu ${className} ${presenceClassName(phase)}`}
+      style={{ left: props.x, top: props.y }}
+      aria-hidden={closing || undefined}
+      inert={closing}
+      onContextMenu={(event) => event.preventDefault()}
+      onKeyDown={(event) => {
+        if (event.key === 'Escape' && props.onDismiss) {
+          event.preventDefault();
+          event.nativeEvent.stopPropagation();
+          event.stopPropagation();
+          props.onDismiss();
+        } else moveFocus(event);
+      }}
+    >
+      {props.actions.map((action) => (
+        <button
+          key={action.id}
+          type="button"
+          role="menuitem"
+          data-action-id={action.id}
+          className={itemClassName(action)}
+          disabled={action.disabled}
+          onClick={() => action.onSelect()}
+        >
+          <Icon name={action.icon} />
+          <span className="cut">{action.label}</span>
+          {action.shortcut && <kbd className="key">{action.shortcut}</kbd>}
+        </button>
+      ))}
+    </div>
+  );
+}
+
+function itemClassName({ intent, dividerBefore }: MenuAction): string {
+  return `menu__item ${intent ? `is-${intent}` : ''} ${dividerBefore ? 'has-divider' : ''}`;
+}
+
+function moveFocus(event: KeyboardEvent<HTMLElement>): void {
+  const items = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="menuitem"]:not(:disabled)')];
+  const current = items.indexOf(document.activeElement as HTMLElement);
+  const target = {
+    ArrowDown: (current + 1) % items.length,
+    ArrowUp: (current <= 0 ? items.length : current) - 1,
+    Home: 0,
+    End: items.length - 1,
+  }[event.key];
+  if (target === undefined) return;
+  event.preventDefault();
+  items[target]?.focus();
+}

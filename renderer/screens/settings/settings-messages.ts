@@ -1,0 +1,113 @@
+import type { MessageFamily } from '../../app/locale/message-family.js';
+
+export const settingsMessages = {
+  'settings.title': ['设置', 'Settings'],
+  'settings.nav.label': ['设置分类', 'Settings sections'],
+  'settings.sections.general': ['通用', 'General'],
+  'settings.sections.general.description': [
+    '管理界面语言、外观与 Ambrel 组件更新。',
+    'Interface language, appearance and Ambrel component updates.',
+  ],
+  'settings.sections.feedback': ['问题反馈', 'Feedback'],
+  'settings.sections.feedback.description': [
+    '向 Ambrel 团队反馈使用中遇到的问题。',
+    'Tell the Ambrel team about a problem.',
+  ],
+  'settings.sections.skills': ['Skills', 'Skills'],
+  'settings.sections.skills.description': [
+    '查看当前 Project 可用的 Skills 与来源。',
+    'Skills available in the current Project, and where they come from.',
+  ],
+  'settings.sections.tools': ['Tools', 'Tools'],
+  'settings.sections.tools.description': [
+    '查看 Agent 在当前 Project 中可调用的工具。',
+    'What the Agent can call in the current Project.',
+  ],
+  'settings.general.language.description': ['选择 Ambrel 的界面语言', 'Choose the language of the Ambrel interface'],
+  'settings.general.appearance': ['外观', 'Appearance'],
+  'settings.general.appearance.label': ['界面外观', 'Interface appearance'],
+  'settings.general.appearance.system': ['跟随系统', 'System'],
+  'settings.general.appearance.light': ['亮色', 'Light'],
+  'settings.general.appearance.dark': ['暗色', 'Dark'],
+  'settings.general.appUpdate.title': ['Ambrel 更新', 'Ambrel update'],
+  'settings.general.appUpdate.currentVersion': ['当前版本 {{version}}', 'Current version {{version}}'],
+  'settings.general.appUpdate.upToDate': ['当前版本 {{version}} 已是最新版', 'Version {{version}} is up to date'],
+  'settings.general.appUpdate.checking': ['正在检查新版本…', 'Looking for a new version…'],
+  'settings.general.appUpdate.preparing': ['正在准备{{target}}…', 'Preparing {{target}}…'],
+  'settings.general.appUpdate.ready': [
+    '{{target}}已准备好，重启即可完成更新',
+    '{{target}} is ready. Restart to finish updating',
+  ],
+  'settings.general.appUpdate.error.checkFailed': [
+    '暂时无法检查更新，请稍后重试。',
+    'Updates cannot be checked right now. Please try again later.',
+  ],
+  'settings.general.appUpdate.error.downloadFailed': [
+    '暂时无法下载更新，请稍后重试或手动下载。',
+    'The update cannot be downloaded right now. Try again later or download it yourself.',
+  ],
+  'settings.general.appUpdate.target.required': ['必要更新', 'the required update'],
+  'settings.general.appUpdate.target.version': ['版本 {{version}}', 'version {{version}}'],
+  'settings.general.appUpdate.target.generic': ['新版本', 'the new version'],
+  'settings.general.appUpdate.action.check': ['检查更新', 'Check for updates'],
+  'settings.general.appUpdate.action.checking': ['检查中…', 'Checking…'],
+  'settings.general.appUpdate.action.preparing': ['准备中…', 'Preparing…'],
+  'settings.general.appUpdate.action.restart': ['重启更新', 'Restart to update'],
+  'settings.general.appUpdate.action.download': ['手动下载', 'Download manually'],
+  'settings.general.components.title': ['Agent 组件', 'Agent components'],
+  'settings.general.components.idle': [
+    '检查 Ambrel Skill Package 与 CLI 的最新版本',
+    'Check for the newest Ambrel Skill Package and CLI',
+  ],
+  'settings.general.components.checking': [
+    '正在检查 Ambrel Skill Package 和 CLI…',
+    'Checking the Ambrel Skill Package and CLI…',
+  ],
+  'settings.general.components.upToDate': ['当前已是最新版', 'Everything is up to date'],
+  'settings.general.components.summary': [
+    'Skill Package {{skillPackage}} · CLI {{cli}}',
+    'Skill Package {{skillPackage}} · CLI {{cli}}',
+  ],
+  'settings.general.components.state.failed': ['检查失败', 'check failed'],
+  'settings.general.components.state.updated': ['已更新至 {{version}}', 'updated to {{version}}'],
+  'settings.general.components.state.current': ['{{version}} 已是最新版', '{{version}} is up to date'],
+  'settings.feedback.description.label': ['问题描述', 'What happened'],
+  'settings.feedback.description.placeholder': [
+    '请描述发生了什么、你原本希望发生什么，以及如何复现…',
+    'Describe what happened, what you expected, and how to make it happen again…',
+  ],
+  'settings.feedback.logs.label': ['客户端日志', 'Client log'],
+  'settings.feedback.logs.note': [
+    '日志会在脱敏后上传，用于定位问题；你可以取消勾选。',
+    'The log is cleaned before it is sent and helps to find the cause. You can leave it out.',
+  ],
+  'settings.feedback.submit': ['提交反馈', 'Send feedback'],
+  'settings.feedback.submitting': ['正在提交…', 'Sending…'],
+  'settings.feedback.success': ['反馈已提交，感谢你的帮助。', 'Sent. Thank you for your help.'],
+  'settings.feedback.error': [
+    '暂时无法提交反馈，请检查网络后稍后重试。',
+    'Your feedback cannot be sent right now. Check your connection and try again later.',
+  ],
+  'settings.workspace.empty': [
+    '创建 Project 后即可查看它的 Skills 与 Tools。',
+    'Create a Project to review its Skills and Tools.',
+  ],
+  'settings.workspace.loading': ['正在读取能力…', 'Loading capabilities…'],
+  'settings.error.bootstrap': ['设置未能启动', 'Settings failed to start'],
+  'settings.error.capabilities': ['读取设置失败', 'Settings failed to load'],
+  'settings.error.shellRun': ['运行命令失败', 'Running the command failed'],
+  'settings.error.shellCancel': ['停止命令失败', 'Stopping the command failed'],
+  'settings.error.componentUpdates': ['检查更新失败', 'The update check failed'],
+  'settings.error.appUpdateCheck': [
+    '暂时无法检查应用更新，请稍后重试。',
+    'App updates cannot be checked right now. Please try again later.',
+  ],
+  'settings.error.appUpdateInstall': [
+    '暂时无法安装更新，请稍后重试。',
+    'The update cannot be installed right now. Please try again later.',
+  ],
+  'settings.error.appUpdateDownload': [
+    '暂时无法打开下载页面，请稍后重试。',
+    'The download page cannot be opened right now. Please try again later.',
+  ],
+} as const satisfies MessageFamily;

@@ -1,0 +1,34 @@
+import type { MessageFamily } from '../../app/locale/message-family.js';
+
+export const navigationMessages = {
+  'vevaviView.controls': ['画布视图控制', 'Canvas view controls'],
+  'vevaviView.openNavigator': ['打开节点列表', 'Open the node list'],
+  'vevaviView.closeNavigator': ['关闭节点列表', 'Close the node list'],
+  'vevaviView.navigator': ['节点列表', 'Node list'],
+  'vevaviView.zoomOut': ['缩小画布', 'Zoom out'],
+  'vevaviView.zoomIn': ['放大画布', 'Zoom in'],
+  'vevaviView.fitView': ['全局查看画布', 'Show the whole canvas'],
+  'vevaviView.fitViewShort': ['全局查看', 'Whole canvas'],
+  'vevaviView.openMinimap': ['打开画布地图', 'Open the canvas map'],
+  'vevaviView.closeMinimap': ['关闭画布地图', 'Close the canvas map'],
+  'vevaviView.minimap': ['画布地图', 'Canvas map'],
+
+  'navigator.searchPlaceholder': ['搜索节点名称或类型', 'Search by node name or type'],
+  'navigator.searchLabel': ['搜索画布节点', 'Search the canvas nodes'],
+  'navigator.searchResults': ['搜索结果', 'Search results'],
+  'navigator.vevaviOrder': ['按画布顺序', 'In canvas order'],
+  'navigator.nodes': ['画布节点', 'Canvas nodes'],
+  'navigator.focusNode': ['定位到节点：{{title}}', 'Go to the node: {{title}}'],
+  'navigator.noMatch': ['没有匹配的节点', 'No matching node'],
+  'navigator.empty': ['画布暂无节点', 'No node on this canvas yet'],
+
+  'minimap.overview': ['画布空间总览', 'The canvas at a glance'],
+
+  'nodeType.label': ['选择节点类型', 'Choose a node type'],
+  'nodeType.createFromNode': ['引用该节点创建', 'Create from this node'],
+
+  'trash.label': ['Vevavi 回收站', 'Vevavi trash'],
+  'trash.restoreNode': ['恢复节点：{{title}}', 'Restore the node: {{title}}'],
+  'trash.blankNode': ['空白 Node', 'Blank node'],
+  'trash.empty': ['回收站为空。', 'The trash is empty.'],
+} as const satisfies MessageFamily;

@@ -1,0 +1,47 @@
+import type { MessageFamily } from '../../app/locale/message-family.js';
+
+export const appMessages = {
+  'app.update.version.generic': ['新版本', 'the new version'],
+  'app.update.downloading.title': ['正在下载版本 {{version}}', 'Downloading version {{version}}'],
+  'app.update.downloading.message': [
+    '可以继续工作，下载完成后会提醒你重启。',
+    'Keep working. We’ll tell you when it is ready.',
+  ],
+  'app.update.ready.title': ['版本 {{version}} 已准备好', 'Version {{version}} is ready'],
+  'app.update.ready.message': ['重启 Ambrel 即可完成更新。', 'Restart Ambrel to finish updating.'],
+  'app.update.required.title': ['需要更新 Ambrel', 'Ambrel needs an update'],
+  'app.update.required.downloading': [
+    '必要更新 {{version}} 正在下载，期间可以继续工作。',
+    'The required update {{version}} is downloading. Keep working in the meantime.',
+  ],
+  'app.update.required.ready': [
+    '必要更新 {{version}} 已准备好，请保存当前工作并重启。',
+    'The required update {{version}} is ready. Save your work and restart.',
+  ],
+  'app.update.action.restart': ['重启更新', 'Restart'],
+  'app.update.action.restarting': ['正在重启…', 'Restarting…'],
+  'app.update.action.later': ['稍后', 'Later'],
+  'app.update.action.dismiss': ['暂时关闭更新提示', 'Close the update notice for now'],
+  'app.loading.workspace': ['正在打开工作区…', 'Opening your workspace…'],
+  'app.loading.materials': ['正在读取素材…', 'Loading assets…'],
+  'app.error.dismiss': ['关闭错误', 'Dismiss the error'],
+  'app.error.artifactSave': ['保存产物失败', 'Saving the Artifact failed'],
+  'app.error.artifactCopy': ['复制产物失败', 'Copying the Artifact failed'],
+  'app.error.artifactVersions': ['读取产物版本失败', 'Reading the Artifact versions failed'],
+  'app.error.artifactBatchSave': ['批量保存产物失败', 'Saving the Artifacts failed'],
+  'app.error.assetDrop': ['拖入素材失败', 'The asset drop failed'],
+  'app.error.assetImport': ['导入素材失败', 'Importing the assets failed'],
+  'app.error.relatedAssetImport': ['导入关联素材失败', 'Importing the related assets failed'],
+  'app.error.vevaviViewport': ['保存画布视图失败', 'Saving the canvas viewport failed'],
+  'app.error.openTools': ['无法打开 Ambrel 工具页面', 'The Ambrel tools page cannot be opened'],
+  'app.error.openCommunity': ['无法打开社区页面', 'The community page cannot be opened'],
+  'app.error.openMembership': ['无法打开 Ambrel 充值页面', 'The Ambrel top-up page cannot be opened'],
+  'app.error.openSettings': ['无法打开设置', 'Settings cannot be opened'],
+  'app.error.signOut': ['登出失败', 'Signing out failed'],
+  'app.error.projectDelete': ['移除 Project 失败', 'Deleting the Project failed'],
+  'app.error.revealProjectFolder': ['打开 Project 目录失败', 'Opening the Project folder failed'],
+  'app.error.revealNodeFile': ['在文件夹中显示节点文件失败', 'Revealing the Node file failed'],
+
+  'quickAlign.label': ['快捷对齐', 'Quick align'],
+  'quickAlign.running': ['正在快捷对齐…', 'Aligning…'],
+} as const satisfies MessageFamily;
