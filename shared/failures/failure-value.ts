@@ -1,0 +1,43 @@
+/** Failures come in every shape, and reading one must never fail itself: getters, proxies and cycles may all throw. */
+
+/** A record, a list or an error object. */
+export function isObject(value: unknown): value is object {
+  return typeof value === 'object' && value !== null;
+}
+
+export function memberOf(value: object, name: string): unknown {
+  try {
+    return (value as Record<string, unknown>)[name];
+  } catch {
+    return undefined;
+  }
+}
+
+/** The record or list that a text is the JSON of. */
+export function parseJsonText(value: unknown): object | undefined {
+  if (typeof value !== 'string' || !/^\s*[{[]/.test(value)) return undefined;
+  try {
+    return JSON.parse(value.trim());
+  } catch {
+    return undefined;
+  }
+}
+
+/** The lower-case text on which all text rules run. */
+export function failureText(value: unknown): string {
+  try {
+    return textOf(value).toLowerCase();
+  } catch {
+    return '';
+  }
+}
+
+function textOf(value: unknown): string {
+  if (typeof value === 'string') return value;
+  if (value instanceof Error) return String(value.message);
+  try {
+    return JSON.stringify(value) ?? String(value);
+  } catch {
+    return String(value);
+  }
+}
