@@ -25,12 +25,12 @@ function detailWithin(value: unknown, depth: number): RuntimeErrorDetail | undef
   if (!isObject(value) || depth > deepestRecord) return undefined;
   const envelope = memberOf(value, 'runtimeError');
   // Next to an envelope the value's own code is somebody else's.
-  const code = memberOf(isObject(envelope) ? envelope : value, 'code');
+  const carrier = isObject(envelope) ? envelope : value;
+  const code = memberOf(carrier, 'code');
   if (isRuntimeErrorCode(code)) {
-    return describe(
-      code,
-      isObject(envelope) ? [memberOf(envelope, 'values')] : [memberOf(value, 'values'), memberOf(value, 'details')],
-    );
+    // A thrown error has its values in `details`.
+    const values = [memberOf(carrier, 'values'), carrier === value && memberOf(value, 'details')].find(isRecord);
+    return values ? describe(code, values) : { code };
   }
   for (const name of membersWithReasons) {
     const detail = detailWithin(memberOf(value, name), depth + 1);
@@ -39,15 +39,16 @@ function detailWithin(value: unknown, depth: number): RuntimeErrorDetail | undef
   return undefined;
 }
 
+const isRecord = (value: unknown): value is object => isObject(value) && !Array.isArray(value);
+
 /** Keeps of the values only what the wording of the code uses. */
-function describe(code: RuntimeErrorCode, candidates: readonly unknown[]): RuntimeErrorDetail {
-  const raw = candidates.find((candidate) => isObject(candidate) && !Array.isArray(candidate)) as object | undefined;
-  if (raw && code === 'browser_target_ambiguous') {
-    const count = readCount(memberOf(raw, 'count'));
+function describe(code: RuntimeErrorCode, values: object): RuntimeErrorDetail {
+  if (code === 'browser_target_ambiguous') {
+    const count = readCount(memberOf(values, 'count'));
     if (count !== undefined) return { code, values: { count } };
   }
-  if (raw && code === 'conversation_model_not_found') {
-    const models = memberOf(raw, 'models');
+  if (code === 'conversation_model_not_found') {
+    const models = memberOf(values, 'models');
     if (typeof models === 'string') return { code, values: { models: models.slice(0, longestModelList) } };
   }
   return { code };
@@ -64,14 +65,14 @@ function readCount(value: unknown): number | undefined {
  */
 const legacyTexts: readonly (readonly [RuntimeErrorCode, RegExp])[] = [
   ['browser_target_not_found', /browser target (?:未匹配任何元素|matched no element)/],
-  ['browser_target_ambiguous', /browser target (?:匹配\s*(\d+)\s*个元素|matched\s*(\d+)\s*element)/],
-  [
-    'tool_result_persistence_rejected',
-    /tool result (?:包含禁止持久化)|tool result.{0,160}(?:cannot|could not).{0,24}(?:persist|store|save)/,
-  ],
+  ['browser_target_ambiguous', /browser target 匹配\s*(\d+)\s*个元素/],
+  ['browser_target_ambiguous', /browser target matched\s*(\d+)\s*element/],
+  ['tool_result_persistence_rejected', /tool result 包含禁止持久化/],
+  ['tool_result_persistence_rejected', /tool result.{0,160}(?:cannot|could not).{0,24}(?:persist|store|save)/],
+  ['filesystem_checkpoint_transaction_conflict', /filesystem checkpoint 不能加入已有 sqlite 事务/],
   [
     'filesystem_checkpoint_transaction_conflict',
-    /filesystem checkpoint (?:不能加入已有 sqlite 事务)|filesystem checkpoint.{0,32}(?:cannot|can't).{0,16}(?:join|enter).{0,16}(?:sqlite )?transaction/,
+    /filesystem checkpoint.{0,32}(?:cannot|can't).{0,16}(?:join|enter).{0,16}(?:sqlite )?transaction/,
   ],
   ['shell_host_path_restricted', /shell host 权限不能覆盖主目录根、凭据、keychain 或持久化启动配置/],
   ['shell_host_read_path_not_found', /shell host (?:读取路径不存在|read path (?:does not exist|was not found))/],
@@ -100,8 +101,7 @@ export function legacyDetail(text: string): RuntimeErrorDetail | undefined {
   for (const [code, pattern] of legacyTexts) {
     const match = pattern.exec(text);
     if (!match) continue;
-    const count = match[1] ?? match[2];
-    return count === undefined ? { code } : { code, values: { count: Number(count) } };
+    return match[1] === undefined ? { code } : { code, values: { count: Number(match[1]) } };
   }
   return undefined;
 }
