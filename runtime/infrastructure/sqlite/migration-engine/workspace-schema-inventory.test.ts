@@ -78,16 +78,16 @@ it('digests rows whatever their order, and notices every change', () => {
     [-0, 'zero'],
     [1.5, null],
     [2n, `${long}b`],
-    [3n, `${long}a`],
+    [2n, `${long}a`],
     [2n, `${long}b`],
   ];
   for (const row of rows) insert.run(...row);
   const expected = [
     '{"id":0,"name":"zero"}',
     '{"id":1.5,"name":null}',
+    `{"id":2,"name":"${long}a"}`,
     `{"id":2,"name":"${long}b"}`,
     `{"id":2,"name":"${long}b"}`,
-    `{"id":3,"name":"${long}a"}`,
     '{"id":{"blobBase64":"Ynl0ZXM="},"name":"blob"}',
     '{"id":{"integer":"9007199254740993"},"name":"large"}',
   ];
@@ -101,7 +101,7 @@ it('digests rows whatever their order, and notices every change', () => {
   database.exec('DELETE FROM rows');
   for (const row of rows.toReversed()) insert.run(...row);
   expect(digest()).toBe(before);
-  database.exec("UPDATE rows SET name = name || '!' WHERE id = 3");
+  database.exec("UPDATE rows SET name = name || '!' WHERE name LIKE '%a'");
   expect(digest()).not.toBe(before);
 });
 

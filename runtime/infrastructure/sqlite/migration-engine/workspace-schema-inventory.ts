@@ -60,9 +60,11 @@ export function readWorkspaceSchemaInventory(database: SQLiteConnection): Worksp
   const hashedTexts = objects.map(({ type, name, tableName, sql, columns, foreignKeys }) =>
     JSON.stringify({ type, name, tableName, sql, columns, foreignKeys }),
   );
+  const hasMetadata = objects.some(({ type, name }) => type === 'table' && name === 'metadata');
+  const recorded = (key: string) => (hasMetadata ? recordedVersion(database, key) : undefined);
   return {
-    schemaVersion: recordedVersion(database, workspaceSchemaVersionMetadataKey),
-    minimumReaderVersion: recordedVersion(database, workspaceMinimumReaderVersionMetadataKey),
+    schemaVersion: recorded(workspaceSchemaVersionMetadataKey),
+    minimumReaderVersion: recorded(workspaceMinimumReaderVersionMetadataKey),
     objects,
     counts,
     schemaDigest: sha256Hex(hashedTexts.join('\n')),
@@ -165,8 +167,6 @@ function normalizedSql(sql: string | null): string {
 }
 
 function recordedVersion(database: SQLiteConnection, key: string): number | undefined {
-  const hasMetadata = database.prepare("SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = 'metadata'").get();
-  if (!hasMetadata) return undefined;
   const value = database.prepare<[string], string>('SELECT value FROM metadata WHERE key = ?').pluck().get(key);
   const version = Number(value);
   return Number.isSafeInteger(version) && version >= 0 ? version : undefined;

@@ -41,7 +41,7 @@ function canonicalValue(value: unknown): string {
   return Number.isSafeInteger(Number(value)) ? value.toString() : JSON.stringify({ integer: value.toString() });
 }
 
-/** Longer rows are not kept in memory: the undo snapshots of one canvas alone can take hundreds of megabytes. */
+/** Longer values are not kept in memory: the undo snapshots of one canvas alone can take hundreds of megabytes. */
 const keptLength = 1_000;
 
 interface SortableRow {
@@ -61,8 +61,8 @@ function digestRows(database: SQLiteConnection, table: string, columns: string):
 
   const rows: SortableRow[] = [];
   for (const { [rowIdName]: id, ...row } of allRows.iterate()) {
-    const text = canonicalRow(row);
-    rows.push(text.length > keptLength && typeof id === 'bigint' ? { text: beginning(text), rowId: id } : { text });
+    const isKept = typeof id !== 'bigint' || !Object.values(row).some(isLong);
+    rows.push(isKept ? { text: canonicalRow(row) } : { text: canonicalBeginning(row), rowId: id });
   }
   const wholeText = ({ text, rowId }: SortableRow) => (rowId === undefined ? text : canonicalRow(rowById.get(rowId)!));
   rows.sort((left, right) => compare(left.text, right.text) || compare(wholeText(left), wholeText(right)));
@@ -75,9 +75,16 @@ function digestRows(database: SQLiteConnection, table: string, columns: string):
 /** No column can have this name by accident. */
 const rowIdName = ' row id ';
 
-/** A plain slice would keep the whole text alive behind it. */
-function beginning(text: string): string {
-  return Buffer.from(text.slice(0, keptLength), 'utf16le').toString('utf16le');
+const isLong = (value: unknown): value is string | Buffer =>
+  (typeof value === 'string' || Buffer.isBuffer(value)) && value.length > keptLength;
+
+/** Exact, although values are cut first: a value that was cut fills the rest of the beginning by itself. */
+function canonicalBeginning(row: SQLiteRow): string {
+  const cut = Object.entries(row).map(([column, value]) => [
+    column,
+    isLong(value) ? value.slice(0, keptLength) : value,
+  ]);
+  return canonicalRow(Object.fromEntries(cut)).slice(0, keptLength);
 }
 
 /** By UTF-16 code units, as `sort` does by default. */

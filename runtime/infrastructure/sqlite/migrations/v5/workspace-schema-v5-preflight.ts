@@ -25,7 +25,7 @@ export function preflightWorkspaceSchemaV5(database: SQLiteConnection): Workspac
   });
 }
 
-/** The refusals alone; the audit behind them costs more than everything else in a new database. */
+/** The refusals alone: a new database has nothing to audit. */
 export function assertWorkspaceSchemaV5Source(database: SQLiteConnection): void {
   const missing = coreSources.filter((table) => !tableExists(database, table));
   if (missing.length) throw new Error(`Workspace V5 is missing core sources: ${missing.join(', ')}`);

@@ -23,19 +23,14 @@ const targets = [
   ...workspaceSchemaV5IndexesAndTriggers,
 ];
 
-const memoryObjects = [
-  'memories',
-  'memory_fts',
-  'memory_fts_config',
-  'memory_fts_data',
-  'memory_fts_docsize',
-  'memory_fts_idx',
-];
+const shadowTablesOfMemories = ['memory_fts_config', 'memory_fts_data', 'memory_fts_docsize', 'memory_fts_idx'];
+const memoryObjects = ['memories', 'memory_fts', ...shadowTablesOfMemories];
 
-const otherSources = [
+const sources = [
   ...workspaceSchemaV5Renames.map(({ source }) => source),
   ...workspaceSchemaV5RetiredTables,
-].filter((table) => !memoryObjects.includes(table));
+  ...shadowTablesOfMemories,
+];
 
 const retainedTables = new Set(workspaceSchemaV5RetainedAuditOwners.flatMap(({ tables }) => tables));
 
@@ -47,10 +42,10 @@ export function verifyWorkspaceSchemaV5(database: SQLiteConnection): MigrationFi
   assertAssetFabricSchemaV5(database);
 
   const missingTargets = targets.filter((name) => !present.has(name));
-  const sources = isMemorySearchInstalled(database) ? otherSources : [...otherSources, ...memoryObjects];
+  const createdAgain = isMemorySearchInstalled(database) ? memoryObjects : [];
   const findings = {
     missingTargets,
-    remainingSources: sources.filter((name) => present.has(name)),
+    remainingSources: sources.filter((name) => present.has(name) && !createdAgain.includes(name)),
     foreignKeyViolations: (database.pragma('foreign_key_check') as unknown[]).length,
     integrity: database.pragma('integrity_check', { simple: true }),
     retainedOwnersWithSessionCascade: objects.flatMap(({ name, foreignKeys }) =>
