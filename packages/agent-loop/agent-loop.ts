@@ -1,0 +1,149 @@
+import type { AgentSessionEvent } from './agent-session.js';
+import type { AgentTool } from './agent-tool.js';
+import { callModel, type ModelCaller, type ModelCallObserver } from './call-model.js';
+import { summariseEarlierMessages } from './compaction.js';
+import { estimateContextTokens } from './context-size.js';
+import { errorText } from './error-text.js';
+import { type AgentMessage, type AssistantMessage, toolCallsOf } from './messages.js';
+import type { StreamOptions } from './model.js';
+import { modelView, viewedMessages } from './model-view.js';
+import type { SessionManager } from './session-manager.js';
+import { executeToolCalls } from './tool-execution.js';
+
+export interface AgentLoopOptions extends ModelCaller {
+  cwd: string;
+  systemPrompt: string;
+  thinking: Pick<StreamOptions, 'thinkingLevel' | 'thinkingBudgets'>;
+  session: SessionManager;
+  /** Asked before every model call, because the active tools may change while the agent works. */
+  activeTools(): AgentTool[];
+  emit(event: AgentSessionEvent): void;
+  /** From here on the loop takes no more steering. */
+  onEnd(): void;
+}
+
+const smallestAnswerTokens = 1_024;
+const tooLongForModel =
+  /\b413\b|input_too_long|prompt is too long|too many tokens|token limit|maximum context|context[ _](?:window|length)/i;
+
+/** One prompt's way through the model and its tools: turns until an answer asks for no tool and no steering waits. */
+export class AgentLoop {
+  readonly #options: AgentLoopOptions;
+  #compactionFailed = false;
+
+  constructor(options: AgentLoopOptions) {
+    this.#options = options;
+  }
+
+  async run(): Promise<void> {
+    for (let working = true; working; ) working = await this.#turn();
+  }
+
+  /** Answers whether the agent has more to do. */
+  async #turn(): Promise<boolean> {
+    const { session, signal, abandoned, emit, cwd, model } = this.#options;
+    if (signal.aborted) return this.#end();
+    emit({ type: 'turn_start' });
+    const tools = this.#options.activeTools();
+    const answer = await this.#answer(tools);
+    this.#record(answer);
+    if (answer.stopReason === 'error' || answer.stopReason === 'aborted') return this.#end();
+
+    const calls = toolCallsOf(answer);
+    const record = (message: AgentMessage) => this.#record(message);
+    await executeToolCalls(calls, { tools, context: { cwd, model }, signal, abandoned, record, emit });
+    if (signal.aborted) return this.#end();
+    const steering = session.deliverSteering();
+    for (const message of steering) emit({ type: 'message_end', message });
+    return calls.length > 0 || steering.length > 0 || this.#end();
+  }
+
+  /** Said at once, not when the caller hears of the end: a text accepted in between would wait for the next prompt. */
+  #end(): false {
+    this.#options.onEnd();
+    return false;
+  }
+
+  /** On disk before anybody hears of it, and before a tool runs. */
+  #record(message: AgentMessage): void {
+    this.#options.session.appendMessage(message);
+    this.#options.emit({ type: 'message_end', message });
+  }
+
+  async #answer(tools: readonly AgentTool[]): Promise<AssistantMessage> {
+    const { model, settings } = this.#options;
+    const offered = tools.map(describeTool);
+    const reserve = Math.min(settings.compaction.reserveTokens, model.contextWindow / 4);
+    if (this.#contextTokens(offered) > model.contextWindow - reserve) await this.#compact(offered);
+
+    const answer = await this.#callModel(offered);
+    // The service's limit may be lower than what is known of the model.
+    const refused = answer.stopReason === 'error' && tooLongForModel.test(answer.errorMessage ?? '');
+    return refused && (await this.#compact(offered)) ? this.#callModel(offered) : answer;
+  }
+
+  async #callModel(tools: ReturnType<typeof describeTool>[]): Promise<AssistantMessage> {
+    const { model, systemPrompt, session, thinking, emit } = this.#options;
+    const observer: ModelCallObserver = {
+      onUpdate: (update) => emit({ type: 'message_update', message: update.message, update }),
+      onRetryStart: (retry) => emit({ type: 'auto_retry_start', ...retry }),
+      onRetryEnd: (end) => emit({ type: 'auto_retry_end', ...end }),
+    };
+    // Question and answer share the model's window.
+    const room = model.contextWindow - this.#contextTokens(tools);
+    const maxTokens = Math.min(model.maxTokens, Math.max(smallestAnswerTokens, Math.floor(room)));
+    const messages = viewedMessages(modelView(session.activeBranch()));
+    const answer = await callModel(
+      this.#options,
+      { systemPrompt, messages, tools },
+      { maxTokens, ...thinking },
+      observer,
+    );
+    this.#renameRepeatedCalls(answer);
+    return answer;
+  }
+
+  #contextTokens(tools: ReturnType<typeof describeTool>[]): number {
+    const { session, systemPrompt } = this.#options;
+    return estimateContextTokens(modelView(session.activeBranch()), { systemPrompt, tools });
+  }
+
+  /** A conversation that cannot be condensed goes on as it is; the model's answer tells what is wrong. */
+  async #compact(tools: ReturnType<typeof describeTool>[]): Promise<boolean> {
+    const { session, settings, emit } = this.#options;
+    if (!settings.compaction.enabled || this.#compactionFailed) return false;
+    const tokensBefore = this.#contextTokens(tools);
+    emit({ type: 'compaction_start' });
+    try {
+      const compaction = await summariseEarlierMessages(modelView(session.activeBranch()), this.#options);
+      if (!compaction) throw new Error('The conversation holds nothing that could be condensed');
+      session.appendCompaction({ ...compaction, tokensBefore });
+      emit({ type: 'compaction_end' });
+      return true;
+    } catch (error) {
+      this.#compactionFailed = true;
+      emit({ type: 'compaction_end', errorMessage: errorText(error) });
+      return false;
+    }
+  }
+
+  /** Effects are recorded under the id of their call, but some services number the calls of each answer anew. */
+  #renameRepeatedCalls(answer: AssistantMessage): void {
+    const calls = toolCallsOf(answer);
+    if (calls.length === 0) return;
+    const entries = this.#options.session.entries();
+    const used = new Set(
+      entries.flatMap((entry) => (entry.type === 'message' ? toolCallsOf(entry.message).map((call) => call.id) : [])),
+    );
+    for (const call of calls) {
+      if (used.has(call.id)) call.id = `call_${crypto.randomUUID()}`;
+      used.add(call.id);
+    }
+  }
+}
+
+/** What the model is told of a tool. */
+function describeTool({ name, description, promptGuidelines = [], parameters }: AgentTool) {
+  const guidelines = promptGuidelines.map((guideline) => `\n- ${guideline}`).join('');
+  return { name, description: description + guidelines, parameters };
+}

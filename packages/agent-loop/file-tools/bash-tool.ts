@@ -1,0 +1,48 @@
+import { type Static, Type } from '@sinclair/typebox';
+import { type AgentTool, textResult } from '../agent-tool.js';
+import { OutputTail } from './output-tail.js';
+
+/** Runs a command. `timeout` is in seconds. */
+export interface BashOperations {
+  exec(
+    command: string,
+    cwd: string,
+    options: { timeout?: number; signal?: AbortSignal; onData(data: Uint8Array): void },
+  ): Promise<{ exitCode: number }>;
+}
+
+const updateIntervalMs = 200;
+
+const parameters = Type.Object({
+  command: Type.String({ minLength: 1, description: 'Command to run' }),
+  timeout: Type.Optional(Type.Number({ exclusiveMinimum: 0, description: 'Seconds that it may take' })),
+});
+
+/** There is no way to run commands of its own: whoever offers a shell also decides what confines it. */
+export function createBashToolDefinition(cwd: string, options: { operations: BashOperations }): AgentTool {
+  return {
+    name: 'bash',
+    label: 'bash',
+    description: 'Run a shell command in the working folder. Long output keeps its end.',
+    promptSnippet: 'Run shell commands',
+    // Commands of one turn often build on each other.
+    executionMode: 'sequential',
+    parameters,
+    async execute(_toolCallId, args, signal, onUpdate) {
+      const { command, timeout } = args as Static<typeof parameters>;
+      const output = new OutputTail();
+      let shownAt = 0;
+      const onData = (data: Uint8Array) => {
+        output.push(data);
+        if (!onUpdate || Date.now() - shownAt < updateIntervalMs) return;
+        shownAt = Date.now();
+        onUpdate(textResult(output.text()));
+      };
+      const limits = { ...(timeout === undefined ? {} : { timeout }), ...(signal ? { signal } : {}) };
+      const { exitCode } = await options.operations.exec(command, cwd, { ...limits, onData });
+      const text = output.text() || '(no output)';
+      if (exitCode !== 0) throw new Error(`${text}\n\nThe command ended with exit code ${exitCode}`);
+      return textResult(text);
+    },
+  };
+}

@@ -1,0 +1,89 @@
+import { access, open, readFile } from 'node:fs/promises';
+import { resolve } from 'node:path';
+import { type Static, Type } from '@sinclair/typebox';
+import { type AgentTool, type AgentToolResult, textResult } from '../agent-tool.js';
+import { imageObstacle } from '../sendable-content.js';
+import { sniffImageType } from './image-type.js';
+import { truncateHead } from './truncate-head.js';
+
+/** How the tool reaches files. Every path is absolute. */
+export interface ReadOperations {
+  access(path: string): Promise<void>;
+  readFile(path: string): Promise<Uint8Array>;
+  detectImageMimeType(path: string): Promise<string | undefined>;
+}
+
+const linesPerPage = 2_000;
+
+const parameters = Type.Object({
+  path: Type.String({ minLength: 1, description: 'File to read, absolute or relative to the working folder' }),
+  offset: Type.Optional(Type.Integer({ minimum: 1, description: 'First line to read, counted from 1' })),
+  limit: Type.Optional(Type.Integer({ minimum: 1, description: `Lines to read, ${linesPerPage} if not given` })),
+});
+
+const localFiles: ReadOperations = {
+  access,
+  readFile,
+  async detectImageMimeType(path) {
+    const file = await open(path);
+    try {
+      const { buffer, bytesRead } = await file.read(Buffer.alloc(16), 0, 16, 0);
+      return sniffImageType(buffer.subarray(0, bytesRead));
+    } finally {
+      await file.close();
+    }
+  },
+};
+
+/** `nonVisionImageNote`: for a model that cannot see, what it reads in place of an image. */
+export function createReadToolDefinition(
+  cwd: string,
+  options: { operations?: ReadOperations; nonVisionImageNote?: string } = {},
+): AgentTool {
+  const { operations = localFiles, nonVisionImageNote } = options;
+  return {
+    name: 'read',
+    label: 'read',
+    description: 'Read a text file, page by page, or look at an image.',
+    promptSnippet: 'Read file contents',
+    parameters,
+    async execute(_toolCallId, args) {
+      const { path, offset = 1, limit = linesPerPage } = args as Static<typeof parameters>;
+      const absolutePath = resolve(cwd, path);
+      await operations.access(absolutePath);
+      const mimeType = await operations.detectImageMimeType(absolutePath);
+      if (mimeType && nonVisionImageNote) return textResult(`Image file [${mimeType}]\n${nonVisionImageNote}`);
+      const bytes = await operations.readFile(absolutePath);
+      return mimeType ? imageResult(bytes, mimeType) : textResult(pageOf(bytes, { path, offset, limit }));
+    },
+  };
+}
+
+function imageResult(bytes: Uint8Array, mimeType: string): AgentToolResult {
+  const data = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('base64');
+  const obstacle = imageObstacle(mimeType, data.length);
+  // An image that no model takes would only make the transcript heavy.
+  if (obstacle) return textResult(`Image file [${mimeType}]. It cannot be shown: ${obstacle}.`);
+  return {
+    content: [
+      { type: 'text', text: `Image file [${mimeType}]` },
+      { type: 'image', data, mimeType },
+    ],
+  };
+}
+
+function pageOf(bytes: Uint8Array, page: { path: string; offset: number; limit: number }): string {
+  const { path, offset, limit } = page;
+  if (bytes.includes(0)) throw new Error(`${path} is no text file`);
+  const lines = new TextDecoder().decode(bytes).replaceAll('\r\n', '\n').replace(/\n$/, '').split('\n');
+  if (offset > lines.length) throw new Error(`${path} has only ${lines.length} lines`);
+
+  const wanted = lines.slice(offset - 1, offset - 1 + limit);
+  const { text, truncation } = truncateHead(wanted.join('\n'));
+  const last = offset - 1 + (truncation?.outputLines ?? wanted.length);
+  const notes = [
+    ...(text.length < (wanted[0]?.length ?? 0) ? [`Line ${offset} is too long; this is its beginning`] : []),
+    ...(last < lines.length ? [`Lines ${offset} to ${last} of ${lines.length}; go on with offset ${last + 1}`] : []),
+  ];
+  return notes.length > 0 ? `${text}\n\n[${notes.join('. ')}]` : text || '(empty file)';
+}

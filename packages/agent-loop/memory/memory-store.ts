@@ -1,0 +1,116 @@
+import { countTerms, searchTerms } from './search-terms.js';
+
+/** The part of a database connection that is used; better-sqlite3's own object serves. */
+export interface MemoryDatabase {
+  prepare(sql: string): {
+    run(...values: unknown[]): unknown;
+    get(...values: unknown[]): unknown;
+    all(...values: unknown[]): unknown[];
+  };
+}
+
+/** What a memory is about: the work, the user, or a lesson from something that went wrong. */
+export type MemoryTarget = 'memory' | 'user' | 'failure';
+export type MemoryCategory = 'failure' | 'correction' | 'insight' | 'preference' | 'convention' | 'tool-quirk';
+
+export interface Memory {
+  id: number;
+  project: string | null;
+  target: MemoryTarget;
+  category: MemoryCategory | null;
+  content: string;
+  failure_reason: string | null;
+  created: string;
+}
+
+const columns = 'id, project, target, category, content, failure_reason, created';
+
+/** Reads and writes the table `memories`; its triggers keep the full-text index `memory_fts` in step. */
+export class MemoryStore {
+  readonly #database: MemoryDatabase;
+
+  constructor(database: MemoryDatabase) {
+    this.#database = database;
+  }
+
+  isEmpty(): boolean {
+    return this.#database.prepare('SELECT 1 FROM memories LIMIT 1').get() === undefined;
+  }
+
+  /** Answers `false` when the same memory is there already. */
+  add(memory: Omit<Memory, 'id' | 'created'>): boolean {
+    const { project, target, category, content, failure_reason } = memory;
+    const known = this.#database
+      .prepare('SELECT 1 FROM memories WHERE target = ? AND content = ? AND project IS ?')
+      .get(target, content, project);
+    if (known !== undefined) return false;
+    this.#database
+      .prepare(
+        `INSERT INTO memories (project, target, category, content, failure_reason, created, last_referenced)
+         VALUES (?, ?, ?, ?, ?, ?, ?)`,
+      )
+      .run(project, target, category, content, failure_reason, today(), today());
+    return true;
+  }
+
+  /** The one memory of the target that holds the text. */
+  findOne(target: MemoryTarget, text: string): Memory {
+    const found = this.#database
+      .prepare(`SELECT ${columns} FROM memories WHERE target = ? AND instr(content, ?) > 0 ORDER BY id LIMIT 2`)
+      .all(target, text) as Memory[];
+    const [memory, other] = found;
+    if (!memory) throw new Error(`No memory of target "${target}" holds this text. Find it with memory_search first`);
+    if (other) throw new Error(`Several memories of target "${target}" hold this text. Quote more of the one you mean`);
+    return memory;
+  }
+
+  replace(id: number, content: string): void {
+    this.#database
+      .prepare('UPDATE memories SET content = ?, last_referenced = ? WHERE id = ?')
+      .run(content, today(), id);
+  }
+
+  remove(id: number): void {
+    this.#database.prepare('DELETE FROM memories WHERE id = ?').run(id);
+  }
+
+  /** Those that hold most words of the question come first, newer ones before older ones. */
+  search(search: {
+    query: string;
+    project?: string;
+    target?: MemoryTarget;
+    category?: MemoryCategory;
+    limit: number;
+  }): Memory[] {
+    const terms = searchTerms(search.query);
+    if (terms.length === 0) return [];
+    // The index knows runs of three characters and more; a shorter word is looked for in the texts themselves.
+    const indexed = terms.filter((term) => [...term].length >= 3);
+    const short = terms.filter((term) => !indexed.includes(term));
+    const matches = [
+      ...(indexed.length > 0 ? ['id IN (SELECT rowid FROM memory_fts WHERE memory_fts MATCH ?)'] : []),
+      ...short.map(() => 'instr(lower(content), ?) > 0'),
+    ];
+    const phrases = indexed.map((term) => `"${term.replaceAll('"', '""')}"`).join(' OR ');
+    const filters = (['project', 'target', 'category'] as const).filter((name) => search[name] !== undefined);
+    const found = this.#database
+      .prepare(
+        `SELECT ${columns} FROM memories
+         WHERE (${matches.join(' OR ')})${filters.map((name) => ` AND ${name} = ?`).join('')}
+         ORDER BY id DESC`,
+      )
+      .all(...(phrases ? [phrases] : []), ...short, ...filters.map((name) => search[name])) as Memory[];
+    const best = found
+      .map((memory) => ({ memory, score: countTerms(memory.content, terms) }))
+      .sort((left, right) => right.score - left.score)
+      .slice(0, search.limit)
+      .map(({ memory }) => memory);
+    const touch = this.#database.prepare(
+      'UPDATE memories SET last_referenced = ? WHERE id = ? AND last_referenced <> ?',
+    );
+    for (const { id } of best) touch.run(today(), id, today());
+    return best;
+  }
+}
+
+const today = (): string => new Date().toISOString().slice(0, 10);

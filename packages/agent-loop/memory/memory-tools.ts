@@ -1,0 +1,114 @@
+import { type TSchema, Type } from '@sinclair/typebox';
+import { type AgentTool, type AgentToolResult, textResult } from '../agent-tool.js';
+import type { Memory, MemoryCategory, MemoryStore, MemoryTarget } from './memory-store.js';
+
+export interface MemoryToolArguments {
+  memory_add: { target: MemoryTarget; content: string; category?: MemoryCategory; failure_reason?: string };
+  memory_replace: { target: MemoryTarget; old_text: string; content: string };
+  memory_remove: { target: MemoryTarget; old_text: string };
+  /** The result's `details` are `{ success, count, message }`. */
+  memory_search: {
+    query: string;
+    project?: string;
+    target?: MemoryTarget;
+    category?: MemoryCategory;
+    limit?: number;
+  };
+  session_search: { query: string; project?: string; role?: 'user' | 'assistant'; limit?: number };
+  skill_manage: {
+    action: 'create' | 'view' | 'patch' | 'update' | 'delete';
+    name: string;
+    description?: string;
+    scope?: string;
+    section?: string;
+    content?: string;
+  };
+}
+
+/** One of several texts. */
+export const oneOf = (...values: string[]): TSchema => Type.Unsafe({ type: 'string', enum: values });
+
+const targetSchema = oneOf('memory', 'user', 'failure');
+const categorySchema = oneOf('failure', 'correction', 'insight', 'preference', 'convention', 'tool-quirk');
+const contentSchema = Type.String({ minLength: 1, maxLength: 4_000 });
+const standardLimit = 10;
+
+/** `project`: the project that new memories belong to. */
+export function createMemoryTools(store: MemoryStore, project: string | undefined): AgentTool[] {
+  return [
+    {
+      name: 'memory_add',
+      label: 'Add memory',
+      description: 'Save a fact that stays useful across conversations.',
+      parameters: Type.Object({
+        target: targetSchema,
+        content: contentSchema,
+        category: Type.Optional(categorySchema),
+        failure_reason: Type.Optional(Type.String({ maxLength: 2_000 })),
+      }),
+      async execute(_toolCallId, args) {
+        const { target, content, category, failure_reason } = args as MemoryToolArguments['memory_add'];
+        const added = store.add({
+          // What is known of the user holds in every project, and outlives each.
+          project: target === 'user' ? null : (project ?? null),
+          target,
+          category: category ?? null,
+          content: content.trim(),
+          failure_reason: failure_reason ?? null,
+        });
+        return report(1, added ? 'Saved.' : 'This is remembered already.');
+      },
+    },
+    {
+      name: 'memory_replace',
+      label: 'Replace memory',
+      description: 'Replace a memory that changed. `old_text` is a piece of it that no other memory holds.',
+      parameters: Type.Object({ target: targetSchema, old_text: contentSchema, content: contentSchema }),
+      async execute(_toolCallId, args) {
+        const { target, old_text, content } = args as MemoryToolArguments['memory_replace'];
+        store.replace(store.findOne(target, old_text).id, content.trim());
+        return report(1, 'Replaced.');
+      },
+    },
+    {
+      name: 'memory_remove',
+      label: 'Remove memory',
+      description: 'Remove a wrong or outdated memory. `old_text` is a piece of it that no other memory holds.',
+      parameters: Type.Object({ target: targetSchema, old_text: contentSchema }),
+      async execute(_toolCallId, args) {
+        const { target, old_text } = args as MemoryToolArguments['memory_remove'];
+        store.remove(store.findOne(target, old_text).id);
+        return report(1, 'Removed.');
+      },
+    },
+    {
+      name: 'memory_search',
+      label: 'Search memory',
+      description: 'Search what was saved in earlier conversations.',
+      parameters: Type.Object({
+        query: Type.String({ minLength: 1, maxLength: 1_000 }),
+        project: Type.Optional(Type.String()),
+        target: Type.Optional(targetSchema),
+        category: Type.Optional(categorySchema),
+        limit: Type.Optional(Type.Integer({ minimum: 1, maximum: 50 })),
+      }),
+      async execute(_toolCallId, args) {
+        const search = args as MemoryToolArguments['memory_search'];
+        if (store.isEmpty()) return report(0, 'No memories in extended store yet.', { success: false });
+        const found = store.search({ limit: standardLimit, ...search });
+        if (found.length === 0) return report(0, 'No memories match this query.');
+        return report(found.length, found.map(describeMemory).join('\n'));
+      },
+    },
+  ];
+}
+
+function describeMemory({ target, category, project, content, failure_reason, created }: Memory): string {
+  const origin = [target, category, project && `project ${project}`, created].filter(Boolean).join(', ');
+  return `- [${origin}] ${content}${failure_reason ? ` (reason: ${failure_reason})` : ''}`;
+}
+
+/** Readers of the details rely on these three members. */
+export function report(count: number, message: string, { success = true } = {}): AgentToolResult {
+  return { ...textResult(message), details: { success, count, message } };
+}

@@ -1,0 +1,79 @@
+import type { StreamOptions } from './model.js';
+import { readServerSentEvents } from './server-sent-events.js';
+import { settleWithin } from './settle-within.js';
+
+const longestFailureText = 4_000;
+const failureTextLimitMs = 5_000;
+
+export interface ModelRequest {
+  url: string;
+  headers: Record<string, string>;
+  body: unknown;
+  options: StreamOptions;
+  /** How long the service may stay silent from now on. */
+  silenceLimitMs(): number | undefined;
+}
+
+/** Sends one request and gives the events of its answer. On every way out the connection is released. */
+export async function* requestModelEvents(request: ModelRequest): AsyncGenerator<unknown, void> {
+  const { options } = request;
+  const connection = new AbortController();
+  let reader: ReadableStreamDefaultReader<Uint8Array> | undefined;
+
+  /** A replaced `fetch` or body may ignore its signal, so every wait listens for itself. */
+  const answered = <T>(step: Promise<T>): Promise<T> => {
+    const timeoutMs = request.silenceLimitMs();
+    const timeoutMessage = `The model request timed out: no data for ${timeoutMs}ms`;
+    return settleWithin(step, { signal: options.signal, timeoutMs, timeoutMessage });
+  };
+  async function* chunks(body: ReadableStream<Uint8Array>): AsyncGenerator<Uint8Array, void> {
+    reader = body.getReader();
+    for (;;) {
+      const { done, value } = await answered(reader.read());
+      if (done) return;
+      yield value;
+    }
+  }
+
+  try {
+    options.signal?.throwIfAborted();
+    const response = await answered(
+      (options.fetch ?? fetch)(request.url, {
+        method: 'POST',
+        headers: mergeHeaders(request.headers, options.headers),
+        body: wellFormedJson(request.body),
+        signal: connection.signal,
+      }),
+    );
+    if (!response.ok) throw new Error(await failureText(response, options.signal));
+    if (response.body) yield* readServerSentEvents(chunks(response.body));
+  } finally {
+    connection.abort();
+    // Fails only when the body has failed already, which the reader was told.
+    reader?.cancel().catch(() => {});
+  }
+}
+
+function mergeHeaders(protocol: Record<string, string>, own: Record<string, string> = {}): Record<string, string> {
+  const headers = new Headers({ 'content-type': 'application/json', accept: 'text/event-stream', ...protocol });
+  for (const [name, value] of Object.entries(own)) headers.set(name, value);
+  return Object.fromEntries(headers);
+}
+
+/**
+ * A text that was cut inside a character leaves half of it behind. Services refuse such a request, and with it every later
+ * one of the conversation. JSON writes the half as an escape of its own, unless an escaped backslash stands before it.
+ */
+function wellFormedJson(value: unknown): string {
+  return JSON.stringify(value).replace(/(?<!\\)((?:\\\\)*)\\ud[89a-f][0-9a-f]{2}/g, '$1\\ufffd');
+}
+
+/** Status, waiting time and body: callers tell failures apart by this text, so nothing of it may be lost. */
+async function failureText(response: Response, signal?: AbortSignal): Promise<string> {
+  const retryAfter = response.headers.get('retry-after');
+  const status =
+    `${response.status} ${response.statusText}`.trim() + (retryAfter ? ` (retry-after: ${retryAfter})` : '');
+  // A body that cannot be read must not hide the status, which is the failure.
+  const body = await settleWithin(response.text(), { signal, timeoutMs: failureTextLimitMs }).catch(() => '');
+  return body.trim() ? `${status}: ${body.trim().slice(0, longestFailureText)}` : status;
+}

@@ -1,0 +1,30 @@
+import type { AgentMessage, UserMessage } from './messages.js';
+import type { TranscriptCompaction, TranscriptEntry, TranscriptMessage } from './transcript.js';
+
+/** What the model reads of a branch: the latest summary, if there is one, and the messages that it does not cover. */
+export interface ModelView {
+  compaction?: TranscriptCompaction;
+  messages: TranscriptMessage[];
+  /** How many of the messages were there when the summary was made. */
+  keptCount: number;
+}
+
+export function modelView(branch: readonly TranscriptEntry[]): ModelView {
+  const isMessage = (entry: TranscriptEntry) => entry.type === 'message';
+  const at = branch.findLastIndex((entry) => entry.type === 'compaction');
+  const compaction = branch[at];
+  if (compaction?.type !== 'compaction') return { messages: branch.filter(isMessage), keptCount: 0 };
+  const firstKept = branch.findIndex((entry) => entry.id === compaction.firstKeptEntryId);
+  const kept = firstKept < 0 ? [] : branch.slice(firstKept, at).filter(isMessage);
+  return { compaction, messages: [...kept, ...branch.slice(at).filter(isMessage)], keptCount: kept.length };
+}
+
+export function viewedMessages({ compaction, messages }: ModelView): AgentMessage[] {
+  const summary = compaction ? [summaryMessage(compaction)] : [];
+  return [...summary, ...messages.map((entry) => entry.message)];
+}
+
+function summaryMessage({ summary, timestamp }: TranscriptCompaction): UserMessage {
+  const content = `The earlier part of this conversation was condensed into this summary:\n\n<summary>\n${summary}\n</summary>`;
+  return { role: 'user', content, timestamp: Date.parse(timestamp) };
+}

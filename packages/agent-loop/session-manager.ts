@@ -1,0 +1,170 @@
+import {
+  closeSync,
+  existsSync,
+  fstatSync,
+  fsyncSync,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  readSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { dirname, join } from 'node:path';
+import type { AgentMessage, UserMessage } from './messages.js';
+import {
+  parseTranscriptEntries,
+  type TranscriptCompaction,
+  type TranscriptEntry,
+  type TranscriptMessage,
+  type TranscriptSession,
+  type TranscriptSteering,
+  transcriptBranch,
+  transcriptFormat,
+  transcriptLeafId,
+} from './transcript.js';
+
+/** One conversation's transcript. What an append answers is on disk: a tool may only run once its call is. */
+export class SessionManager {
+  readonly #path: string;
+  readonly #folder: string;
+  readonly #cwd: string;
+  readonly #entries: TranscriptEntry[];
+  #leafId: string | undefined;
+
+  /** A missing file is made by the first append. `folder` takes branched copies. */
+  static open(transcriptPath: string, folder: string, cwd: string): SessionManager {
+    return new SessionManager(transcriptPath, folder, cwd);
+  }
+
+  private constructor(path: string, folder: string, cwd: string) {
+    this.#path = path;
+    this.#folder = folder;
+    this.#cwd = cwd;
+    this.#entries = existsSync(path) ? parseTranscriptEntries(readFileSync(path, 'utf8')) : [];
+    this.#leafId = transcriptLeafId(this.#entries);
+  }
+
+  activeBranch(): TranscriptEntry[] {
+    return transcriptBranch(this.#entries, this.#leafId);
+  }
+
+  /** The whole file, in its order. */
+  entries(): TranscriptEntry[] {
+    return [...this.#entries];
+  }
+
+  leafId(): string | undefined {
+    return this.#leafId;
+  }
+
+  /** The next append follows that entry; what followed it so far stays in the file as a branch of its own. */
+  branchAt(entryId: string): void {
+    if (transcriptBranch(this.#entries, entryId).length === 0) {
+      throw new Error(`The transcript has no entry ${entryId} to branch at`);
+    }
+    this.#leafId = entryId;
+  }
+
+  /** Answers the entry's id; the entry is the new leaf. */
+  appendMessage(message: AgentMessage): string {
+    return this.#appendLeaf<TranscriptMessage>({ type: 'message', message });
+  }
+
+  appendCompaction(compaction: Pick<TranscriptCompaction, 'summary' | 'firstKeptEntryId' | 'tokensBefore'>): string {
+    return this.#appendLeaf<TranscriptCompaction>({ type: 'compaction', ...compaction });
+  }
+
+  /** Keeps a text for the agent until `deliverSteering`, also when the application stops before. */
+  appendSteering(message: UserMessage): void {
+    this.#append<TranscriptSteering>({ type: 'steering', message });
+  }
+
+  hasWaitingSteering(): boolean {
+    return this.#waitingSteering().length > 0;
+  }
+
+  /** Makes the waiting texts part of the conversation, in their order. */
+  deliverSteering(): UserMessage[] {
+    return this.#waitingSteering().map(({ id, message }) => {
+      this.#appendLeaf<TranscriptMessage>({ type: 'message', message, steeringId: id });
+      return message;
+    });
+  }
+
+  /** Writes the branch that ends in the entry to a new file in the folder, and answers its path. */
+  writeBranchedCopy(leafId: string): string | undefined {
+    const branch = transcriptBranch(this.#entries, leafId);
+    if (branch.length === 0) return undefined;
+    const header = newHeader(this.#cwd);
+    const path = join(this.#folder, `${header.timestamp.replace(/[:.]/g, '-')}_${header.id}.jsonl`);
+    mkdirSync(this.#folder, { recursive: true });
+    try {
+      writeFlushed(path, 'wx', () => [header, ...branch].map(line).join(''));
+    } catch (error) {
+      rmSync(path, { force: true });
+      throw error;
+    }
+    return path;
+  }
+
+  #waitingSteering(): TranscriptSteering[] {
+    const delivered = new Set(this.#entries.map((entry) => entry.type === 'message' && entry.steeringId));
+    return this.#entries.filter(
+      (entry) => entry.type === 'steering' && !delivered.has(entry.id),
+    ) as TranscriptSteering[];
+  }
+
+  #appendLeaf<Entry extends TranscriptEntry>(content: Omit<Entry, 'id' | 'parentId' | 'timestamp'>): string {
+    this.#leafId = this.#append(content);
+    return this.#leafId;
+  }
+
+  #append<Entry extends TranscriptEntry>(content: Omit<Entry, 'id' | 'parentId' | 'timestamp'>): string {
+    const { type, ...members } = content;
+    const entry = {
+      type,
+      id: crypto.randomUUID(),
+      parentId: this.#leafId ?? null,
+      timestamp: new Date().toISOString(),
+      ...members,
+    } as unknown as Entry;
+    const added: TranscriptEntry[] = [entry];
+    mkdirSync(dirname(this.#path), { recursive: true });
+    writeFlushed(this.#path, 'a+', (file) => {
+      const { size } = fstatSync(file);
+      if (size === 0) added.unshift(newHeader(this.#cwd));
+      // After a torn line the entry begins a new one, or it would be lost with it.
+      return (size > 0 && !endsWithLineBreak(file, size) ? '\n' : '') + added.map(line).join('');
+    });
+    this.#entries.push(...added);
+    return entry.id;
+  }
+}
+
+const line = (entry: TranscriptEntry): string => `${JSON.stringify(entry)}\n`;
+
+const newHeader = (cwd: string): TranscriptSession => ({
+  type: 'session',
+  id: crypto.randomUUID(),
+  parentId: null,
+  timestamp: new Date().toISOString(),
+  format: transcriptFormat,
+  cwd,
+});
+
+function writeFlushed(path: string, flags: string, text: (file: number) => string): void {
+  const file = openSync(path, flags);
+  try {
+    writeFileSync(file, text(file));
+    fsyncSync(file);
+  } finally {
+    closeSync(file);
+  }
+}
+
+function endsWithLineBreak(file: number, size: number): boolean {
+  const last = Buffer.alloc(1);
+  readSync(file, last, 0, 1, size - 1);
+  return last[0] === 0x0a;
+}

@@ -1,0 +1,68 @@
+import type { AgentSessionEvent } from './agent-session.js';
+import { type AgentTool, type AgentToolContext, type AgentToolResult, textResult } from './agent-tool.js';
+import type { ToolCallContent, ToolResultMessage } from './messages.js';
+import { settleWithin } from './settle-within.js';
+import { checkToolArguments } from './tool-arguments.js';
+
+export interface ToolRun {
+  tools: readonly AgentTool[];
+  context: AgentToolContext;
+  /** Asks the tools to stop. */
+  signal: AbortSignal;
+  /** Fires when nobody waits for them any longer. */
+  abandoned: AbortSignal;
+  /** Writes a result to the transcript. */
+  record(result: ToolResultMessage): void;
+  emit(event: AgentSessionEvent): void;
+}
+
+/** Runs the calls of one turn side by side, or in their order when one of their tools asks for it. */
+export async function executeToolCalls(calls: readonly ToolCallContent[], run: ToolRun): Promise<void> {
+  const toolFor = (call: ToolCallContent) => run.tools.find((tool) => tool.name === call.name);
+  if (!calls.some((call) => toolFor(call)?.executionMode === 'sequential')) {
+    await Promise.all(calls.map((call) => executeToolCall(call, toolFor(call), run)));
+    return;
+  }
+  for (const call of calls) {
+    if (run.signal.aborted) return;
+    await executeToolCall(call, toolFor(call), run);
+  }
+}
+
+async function executeToolCall(call: ToolCallContent, tool: AgentTool | undefined, run: ToolRun): Promise<void> {
+  const named = { toolCallId: call.id, toolName: call.name };
+  run.emit({ type: 'tool_execution_start', ...named, args: call.arguments });
+  const { result, isError } = await outcomeOf(call, tool, run);
+  // A tool that failed because it was stopped has no result yet: an approval may still be given after a restart, an effect
+  // may turn out to be done. The transcript keeps the place free for what is found then.
+  if (!(isError && run.signal.aborted)) {
+    run.record({ role: 'toolResult', ...named, ...result, isError, timestamp: Date.now() });
+  }
+  run.emit({ type: 'tool_execution_end', ...named, result, isError });
+}
+
+async function outcomeOf(
+  call: ToolCallContent,
+  tool: AgentTool | undefined,
+  run: ToolRun,
+): Promise<{ result: AgentToolResult; isError: boolean }> {
+  let running = true;
+  const onUpdate = (partialResult: AgentToolResult) => {
+    if (!running) return;
+    const named = { toolCallId: call.id, toolName: call.name };
+    run.emit({ type: 'tool_execution_update', ...named, args: call.arguments, partialResult });
+  };
+  try {
+    if (!tool) throw new Error(`There is no tool named ${call.name} now`);
+    checkToolArguments(tool, call);
+    // The tool gets a copy: the call stays in the conversation as the model made it.
+    const execution = tool.execute(call.id, structuredClone(call.arguments), run.signal, onUpdate, run.context);
+    const { content, details } = await settleWithin(execution, { signal: run.abandoned });
+    if (!Array.isArray(content)) throw new Error(`The tool ${call.name} gave no content`);
+    return { result: details === undefined ? { content } : { content, details }, isError: false };
+  } catch (error) {
+    return { result: textResult(error instanceof Error ? error.message || error.name : String(error)), isError: true };
+  } finally {
+    running = false;
+  }
+}

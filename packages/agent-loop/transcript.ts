@@ -1,0 +1,97 @@
+import type { AgentMessage, UserMessage } from './messages.js';
+
+export const transcriptFormat = 'pi-jsonl-v1';
+
+/** The first line of a transcript. */
+export interface TranscriptSession {
+  type: 'session';
+  id: string;
+  parentId: null;
+  timestamp: string;
+  format: typeof transcriptFormat;
+  cwd: string;
+}
+
+export interface TranscriptMessage {
+  type: 'message';
+  id: string;
+  parentId: string | null;
+  timestamp: string;
+  message: AgentMessage;
+  /** The steering entry that this message delivers. */
+  steeringId?: string;
+}
+
+/** From here on the model reads the summary in place of everything before the first kept entry. */
+export interface TranscriptCompaction {
+  type: 'compaction';
+  id: string;
+  parentId: string | null;
+  timestamp: string;
+  summary: string;
+  firstKeptEntryId: string;
+  tokensBefore: number;
+}
+
+/**
+ * A text that was accepted while the agent worked, and waits to be delivered as a message. It stands beside the branch:
+ * tool results that arrive meanwhile still follow their call directly.
+ */
+export interface TranscriptSteering {
+  type: 'steering';
+  id: string;
+  parentId: string | null;
+  timestamp: string;
+  message: UserMessage;
+}
+
+/** One line of a transcript. Entries form a tree through `parentId`. */
+export type TranscriptEntry = TranscriptSession | TranscriptMessage | TranscriptCompaction | TranscriptSteering;
+
+/** Skips lines that it cannot read: a crash may have torn one. */
+export function parseTranscriptEntries(text: string): TranscriptEntry[] {
+  return text.split('\n').flatMap((line) => {
+    if (!line.trim()) return [];
+    try {
+      const value: unknown = JSON.parse(line);
+      return isEntry(value) ? [value] : [];
+    } catch {
+      return [];
+    }
+  });
+}
+
+function isEntry(value: unknown): value is TranscriptEntry {
+  if (typeof value !== 'object' || value === null) return false;
+  const { type, id, message } = value as {
+    type?: unknown;
+    id?: unknown;
+    message?: { role?: unknown; content?: unknown };
+  };
+  if (typeof type !== 'string' || typeof id !== 'string') return false;
+  if (type !== 'message' && type !== 'steering') return true;
+  return typeof message?.role === 'string' && (typeof message.content === 'string' || Array.isArray(message.content));
+}
+
+/** The branch that ends in the entry, root first, without the header. Stops at a cycle or an unknown parent. */
+export function transcriptBranch(entries: readonly TranscriptEntry[], leafId: string | undefined): TranscriptEntry[] {
+  const byId = new Map(entries.filter((entry) => entry.type !== 'session').map((entry) => [entry.id, entry]));
+  const branch: TranscriptEntry[] = [];
+  for (let id: string | null | undefined = leafId; id; ) {
+    const entry = byId.get(id);
+    if (!entry) break;
+    byId.delete(id);
+    branch.push(entry);
+    id = entry.parentId;
+  }
+  return branch.reverse();
+}
+
+/** Where the conversation goes on when the file is opened. */
+export const transcriptLeafId = (entries: readonly TranscriptEntry[]): string | undefined =>
+  entries.findLast((entry) => entry.type !== 'session' && entry.type !== 'steering')?.id;
+
+/** The branch that the conversation goes on with, root first, without the header. */
+export function activeTranscriptBranch(entries: readonly TranscriptEntry[]): TranscriptEntry[] {
+  return transcriptBranch(entries, transcriptLeafId(entries));
+}
