@@ -1,0 +1,81 @@
+import { randomUUID } from 'node:crypto';
+import {
+  closeSync,
+  constants,
+  copyFileSync,
+  fstatSync,
+  mkdirSync,
+  openSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import { hashOpenFile } from './hash-open-file.js';
+import { cutToBytes } from './project-names.js';
+
+export interface FileContentIdentity {
+  /** SHA-256 in lower-case hexadecimal. */
+  contentHash: string;
+  byteSize: number;
+}
+
+export function writeJsonAtomic(targetPath: string, value: unknown): void {
+  writeTextAtomic(targetPath, `${JSON.stringify(value, null, 2)}\n`);
+}
+
+export function writeTextAtomic(targetPath: string, content: string): void {
+  replaceFile(targetPath, (temporaryPath) => {
+    // Flushed before the rename: after a power cut the name could otherwise stand for an empty file.
+    writeFileSync(temporaryPath, content, { flag: 'wx', flush: true });
+  });
+}
+
+/** Not flushed: media are large, and the source is still there. */
+export function copyFileAtomic(sourcePath: string, targetPath: string): void {
+  replaceFile(targetPath, (temporaryPath) => {
+    // Where the file system can, both files share their blocks until one is changed.
+    copyFileSync(sourcePath, temporaryPath, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+  });
+}
+
+/** Lets `write` make the whole file under another name first, so that readers find the old one or the new one. */
+export function replaceFile(targetPath: string, write: (temporaryPath: string) => void): void {
+  mkdirSync(dirname(targetPath), { recursive: true });
+  const temporaryPath = temporarySibling(targetPath);
+  try {
+    write(temporaryPath);
+    renameSync(temporaryPath, targetPath);
+  } catch (error) {
+    removeTemporaryFile(temporaryPath);
+    throw error;
+  }
+}
+
+function temporarySibling(targetPath: string): string {
+  // A name may have 255 bytes, and ours adds 41 to that of the target.
+  return join(dirname(targetPath), `${cutToBytes(basename(targetPath), 214)}.tmp-${randomUUID()}`);
+}
+
+/** On the way out of a failure, which is the one that the caller must hear of. */
+export function removeTemporaryFile(temporaryPath: string): void {
+  try {
+    rmSync(temporaryPath, { force: true });
+  } catch {
+    // The folder became unwritable or its drive is gone; nobody reads a file of this name.
+  }
+}
+
+/** Follows links. Bytes appended while it reads do not count. */
+export function fileContentIdentity(filePath: string): FileContentIdentity {
+  // Without O_NONBLOCK, which Windows lacks, a named pipe would keep us waiting for somebody who writes to it.
+  const descriptor = openSync(filePath, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
+  try {
+    const status = fstatSync(descriptor);
+    if (!status.isFile()) throw new Error('Node content is not a regular file');
+    const contentHash = hashOpenFile(descriptor, status.size, 'Node content read was incomplete');
+    return { contentHash, byteSize: status.size };
+  } finally {
+    closeSync(descriptor);
+  }
+}

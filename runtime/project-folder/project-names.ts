@@ -1,0 +1,58 @@
+/** The rule of all names and titles: every run of white space is one space, and none stands at the ends. */
+export function foldWhiteSpace(value: string): string {
+  return value.replace(/\s+/g, ' ').trim();
+}
+
+/**
+ * One name that every file system takes. Folders already stand on disk under these names and are compared with what this
+ * returns, so each step, their order and the cut are part of the stored format.
+ */
+export function safePathComponent(value: string, fallback: string): string {
+  const name = foldWhiteSpace(replaceForbiddenCharacters(value.normalize('NFKC')));
+  return escapeDeviceName(cutText(name.replace(trailingDotsAndSpaces, ''), 80)) || fallback;
+}
+
+export function safeVevaviDirectoryLeaf(title: string): string {
+  return safePathComponent(title, 'Vevavi');
+}
+
+export function safeProjectDirectoryLeaf(name: string): string {
+  return safePathComponent(name, 'Project');
+}
+
+/** Look-behind makes the match start only where a run does; without it, many dots in a title take quadratic time. */
+const trailingDotsAndSpaces = /(?<![. ])[. ]+$/;
+
+export function replaceForbiddenCharacters(value: string): string {
+  return value.replace(/[\u0000-\u001f<>:"/\\|?*]/g, '-');
+}
+
+/** Windows gives these names to devices, with any extension and in any folder. */
+export function escapeDeviceName(name: string): string {
+  const isDevice = /^(?:con|prn|aux|nul|clock\$|conin\$|conout\$|com[1-9]|lpt[1-9])(?:\.|$)/i.test(name);
+  return isDevice ? `${name}-` : name;
+}
+
+/**
+ * The first UTF-16 units. Halves of characters are left out: a file system stores something else for them, and the name
+ * on disk would no longer be the name in the database.
+ */
+export function cutText(text: string, length: number): string {
+  return text.slice(0, length).replace(/\p{Surrogate}/gu, '');
+}
+
+/** The longest beginning that a file system can store in so many bytes; most take 255 for one name. */
+export function cutToBytes(text: string, maximumBytes: number): string {
+  const bytes = Buffer.from(text);
+  if (bytes.length <= maximumBytes) return text;
+  let end = maximumBytes;
+  // A byte that continues a character belongs to the one before it.
+  while ((bytes[end]! & 0xc0) === 0x80) end -= 1;
+  return bytes.toString('utf8', 0, end);
+}
+
+/** "Name", "Name 2", "Name 3" and so on; whoever finds none free among them gives up. */
+export function* numberedNames(stem: string, extension = ''): Generator<string> {
+  yield stem + extension;
+  for (let number = 2; number <= 10_000; number += 1) yield `${stem} ${number}${extension}`;
+}

@@ -1,0 +1,220 @@
+import { randomUUID } from 'node:crypto';
+import { existsSync, lstatSync, mkdirSync, realpathSync, renameSync, type Stats } from 'node:fs';
+import { dirname, extname, join, relative, resolve, sep } from 'node:path';
+import { sameNativePath } from '../../platform/native-path.js';
+import {
+  cutText,
+  cutToBytes,
+  escapeDeviceName,
+  numberedNames,
+  replaceForbiddenCharacters,
+  safePathComponent,
+  safeVevaviDirectoryLeaf,
+} from './project-names.js';
+
+export {
+  foldWhiteSpace,
+  safePathComponent,
+  safeProjectDirectoryLeaf,
+  safeVevaviDirectoryLeaf,
+} from './project-names.js';
+
+const packageFolders = ['.ambrel', '.ambrel/revisions', '.ambrel/trash', '.ambrel/sessions', '.ambrel/assets'];
+const vevaviesFolder = 'Vevavies';
+
+/** The absolute path of a stored one, which comes from a database or from a manifest that somebody sent. */
+export function resolveProjectPath(projectRoot: string, relativePath: string): string {
+  const { root, target } = locate(projectRoot, relativePath);
+  assertNoProjectSymlink(root, target);
+  return target;
+}
+
+/** The same for an entry that may itself be a link: to find out what stands there, not to read through it. */
+export function resolveProjectEntry(projectRoot: string, relativePath: string): string {
+  const { root, target } = locate(projectRoot, relativePath);
+  assertNoProjectSymlink(root, dirname(target));
+  return target;
+}
+
+export function projectRelativePath(projectRoot: string, absolutePath: string): string {
+  const root = resolve(projectRoot);
+  const target = resolve(absolutePath);
+  if (!target.startsWith(root + sep)) throw new Error('File must be inside the Project root');
+  const relativePath = withForwardSlashes(relative(root, target));
+  assertPlainSegments(relativePath);
+  assertNoProjectSymlink(root, target);
+  return relativePath;
+}
+
+export function resolveVevaviPath(vevaviRoot: string, relativePath: string): string {
+  try {
+    return resolveProjectPath(vevaviRoot, relativePath);
+  } catch (cause) {
+    throw new Error('Vevavi relative path is invalid', { cause });
+  }
+}
+
+export function vevaviRelativePath(vevaviRoot: string, absolutePath: string): string {
+  try {
+    return projectRelativePath(vevaviRoot, absolutePath);
+  } catch (cause) {
+    throw new Error('File must be inside the Vevavi directory', { cause });
+  }
+}
+
+export function withForwardSlashes(path: string): string {
+  return path.replaceAll('\\', '/');
+}
+
+function locate(projectRoot: string, relativePath: string): { root: string; target: string } {
+  const portablePath = withForwardSlashes(relativePath);
+  assertPlainSegments(portablePath);
+  const root = resolve(projectRoot);
+  const target = resolve(root, portablePath);
+  // On Windows, a drive letter leads elsewhere.
+  if (!target.startsWith(root + sep)) throw new Error('Project relative path escapes its boundary');
+  return { root, target };
+}
+
+function assertPlainSegments(relativePath: string): void {
+  const isPlain = relativePath.split('/').every((segment) => !['', '.', '..'].includes(segment));
+  if (!isPlain || relativePath.includes('\0')) throw new Error('Project relative path is invalid');
+}
+
+/** Links at or above the root are the user's choice; below it they could lead anywhere, so none is followed. */
+function assertNoProjectSymlink(root: string, target: string): void {
+  if (target === root) return;
+  let deepest: string | undefined;
+  let next = root;
+  for (const segment of relative(root, target).split(sep)) {
+    next = join(next, segment);
+    const status = ownStatus(next);
+    if (!status) break;
+    if (status.isSymbolicLink()) throw new Error('Project path must not traverse a symbolic link');
+    deepest = next;
+  }
+  if (deepest === undefined) return;
+  // Windows knows more kinds of redirection than those that count as links.
+  const canonicalRoot = realpathSync.native(root);
+  const canonicalPath = realpathSync.native(deepest);
+  if (canonicalPath !== canonicalRoot && !canonicalPath.startsWith(canonicalRoot + sep)) {
+    throw new Error('Project path escapes its boundary through a symbolic link');
+  }
+}
+
+function ownStatus(path: string): Stats | undefined {
+  try {
+    return lstatSync(path);
+  } catch {
+    // Missing or closed to us: in both cases nothing can be reached through it.
+    return undefined;
+  }
+}
+
+/** Keeps what is there. */
+export function ensureProjectWorkspace(projectRoot: string): void {
+  mkdirSync(projectRoot, { recursive: true });
+  for (const folder of [...packageFolders, vevaviesFolder]) {
+    mkdirSync(resolveProjectPath(projectRoot, folder), { recursive: true });
+  }
+}
+
+/** `Vevavies/<name>`, or the folder of an older build directly in the project. */
+export function isVevaviDirectory(directory: string): boolean {
+  const segments = withForwardSlashes(directory).split('/');
+  if (segments.some((segment) => ['', '.', '..'].includes(segment))) return false;
+  if (segments.length === 1) return segments[0] !== '.ambrel' && segments[0] !== vevaviesFolder;
+  return segments.length === 2 && segments[0] === vevaviesFolder;
+}
+
+/** A free folder for a canvas of this title. It is not created. */
+export function availableVevaviDirectory(input: {
+  projectRoot: string;
+  title: string;
+  /** Where the canvas lives now; it may stay there, also when only the letter case of its title changed. */
+  currentDirectory?: string;
+  /** Folders of other canvases, which may be missing on disk. */
+  reservedDirectories?: readonly string[];
+}): string {
+  const { projectRoot, title, currentDirectory, reservedDirectories = [] } = input;
+  ensureProjectWorkspace(projectRoot);
+  const currentPath = currentDirectory === undefined ? undefined : resolveProjectPath(projectRoot, currentDirectory);
+  const reserved = new Set(reservedDirectories.map(withForwardSlashes));
+  if (currentDirectory !== undefined) reserved.delete(withForwardSlashes(currentDirectory));
+
+  for (const name of numberedNames(safeVevaviDirectoryLeaf(title))) {
+    const candidate = `${vevaviesFolder}/${name}`;
+    if (reserved.has(candidate)) continue;
+    const path = resolveProjectPath(projectRoot, candidate);
+    if (!existsSync(path) || (currentPath !== undefined && isSameFolder(currentPath, path))) return candidate;
+  }
+  throw new Error('Could not allocate a unique directory for the Vevavi');
+}
+
+/** Creates the folder too, and fails when somebody else has just taken it. */
+export function stableVevaviDirectory(input: {
+  projectRoot: string;
+  title: string;
+  reservedDirectories?: readonly string[];
+}): string {
+  const directory = availableVevaviDirectory(input);
+  mkdirSync(resolveProjectPath(input.projectRoot, directory));
+  return directory;
+}
+
+function isSameFolder(left: string, right: string): boolean {
+  return existsSync(left) && sameNativePath(realpathSync.native(left), realpathSync.native(right));
+}
+
+/** A free name for the content of a node. A node keeps its name as long as its content keeps its kind. */
+export function uniqueNodeFileName(input: {
+  vevaviRoot: string;
+  title: string;
+  /** Gives the extension. Without it, the content is text that we write ourselves. */
+  sourceName?: string;
+  currentFileName?: string;
+}): string {
+  const { vevaviRoot, title, sourceName, currentFileName } = input;
+  const extension = sourceName === undefined ? '.md' : fileExtension(sourceName) || '.bin';
+  if (currentFileName !== undefined && extname(currentFileName).toLowerCase() === extension.toLowerCase()) {
+    return currentFileName;
+  }
+  const titleWithoutExtension = safePathComponent(title, 'Node').replace(/\.[^.]+$/, '');
+  for (const name of numberedNames(escapeDeviceName(cutText(titleWithoutExtension, 60)), extension)) {
+    if (!existsSync(resolveVevaviPath(vevaviRoot, name))) return name;
+  }
+  throw new Error('Could not allocate a unique filename for the Node');
+}
+
+/** Source names come from outside, and what counts as a separator depends on the platform. */
+function fileExtension(sourceName: string): string {
+  return replaceForbiddenCharacters(cutText(extname(sourceName), 20));
+}
+
+/** Where the copy of an older content of a node is kept. No folder is created. */
+export function managedRevisionPath(input: {
+  projectRoot: string;
+  nodeId: string;
+  revisionId: string;
+  fileName: string;
+}): string {
+  const node = safePathComponent(input.nodeId, 'node');
+  const revision = safePathComponent(input.revisionId, 'revision');
+  const file = safePathComponent(input.fileName, 'content.bin');
+  return resolveProjectPath(input.projectRoot, `.ambrel/revisions/${node}/${revision}/${file}`);
+}
+
+export function nodeTrashTargetPath(projectRoot: string, nodeId: string, filePath: string): string {
+  const fileName = safePathComponent(withForwardSlashes(filePath).split('/').at(-1)!, 'content.bin');
+  const folder = `.ambrel/trash/${safePathComponent(nodeId, 'node')}`;
+  const path = resolveProjectPath(projectRoot, `${folder}/${fileName}`);
+  if (!existsSync(path)) return path;
+  return resolveProjectPath(projectRoot, `${folder}/${randomUUID()}-${cutToBytes(fileName, 200)}`);
+}
+
+export function moveNodeFileToTrash(projectRoot: string, nodeId: string, filePath: string): string {
+  const target = nodeTrashTargetPath(projectRoot, nodeId, filePath);
+  mkdirSync(dirname(target), { recursive: true });
+  renameSync(filePath, target);
+  return target;
+}
