@@ -64,7 +64,7 @@ export class LargeStructureMigrationPromotion {
     }
     const seen = new Set<string>();
     for (const entry of state.entries) {
-      this.#assertEntry(entry, allowedTargets);
+      assertEntry(entry, allowedTargets);
       if (seen.has(entry.target)) {
         throw new Error('Large structure migration promotion marker contains duplicate targets');
       }
@@ -136,19 +136,22 @@ export class LargeStructureMigrationPromotion {
     renameSync(staging, target);
     this.#onPromotionStep?.('staging_promoted', target);
   }
-
-  #assertEntry(entry: PromotionEntry, allowedTargets: ReadonlySet<string>): void {
-    const paths = [entry?.target, entry?.staging, entry?.rollback];
-    if (!paths.every((path) => typeof path === 'string') || typeof entry.targetExisted !== 'boolean') {
-      throw new Error('Large structure migration promotion marker entry is invalid');
-    }
-    assertAllowed(entry.target, allowedTargets);
-  }
 }
 
 function isPromotionState(value: unknown, migrationId: string): value is PromotionState {
   const state = value as Partial<PromotionState> | null;
   return state?.schema === markerSchema && state.migrationId === migrationId && Array.isArray(state.entries);
+}
+
+function assertEntry(
+  entry: PromotionEntry | null,
+  allowedTargets: ReadonlySet<string>,
+): asserts entry is PromotionEntry {
+  const paths = [entry?.target, entry?.staging, entry?.rollback];
+  if (!paths.every((path) => typeof path === 'string') || typeof entry?.targetExisted !== 'boolean') {
+    throw new Error('Large structure migration promotion marker entry is invalid');
+  }
+  assertAllowed(entry.target, allowedTargets);
 }
 
 function assertAllowed(target: string, allowedTargets: ReadonlySet<string>): void {
