@@ -6,7 +6,7 @@ export function describeErrorForLog(error: unknown): Record<string, unknown> {
     const detailCode = error.error.detail?.code;
     return { diagnostic: error.diagnostic, category: error.error.category, ...(detailCode && { detailCode }) };
   }
-  if (!(error instanceof Error)) return { value: String(error) };
+  if (!(error instanceof Error)) return { value: textOf(error) };
   const { name, message, stack, cause } = error;
   const code = 'code' in error ? error.code : undefined;
   return {
@@ -19,36 +19,45 @@ export function describeErrorForLog(error: unknown): Record<string, unknown> {
 }
 
 /** Writes to the desktop log. What goes wrong here must not add to the failure that is being reported. */
-export function reportClientError(event: string, error: unknown, details: Record<string, unknown> = {}): void {
-  reportToLog(event, () => ({ ...details, error: describeErrorForLog(error) }));
-}
-
-function reportToLog(event: string, details: () => Record<string, unknown>): void {
+export function writeErrorLog(event: string, details: unknown): void {
   try {
-    ambrelDesktop()?.reportClientLog({ level: 'error', event, details: details() });
+    ambrelDesktop()?.reportClientLog({ level: 'error', event, details });
   } catch {
     // Without a bridge, or with a closed channel, there is nobody to tell.
   }
 }
 
+export function reportClientError(event: string, error: unknown, details: Record<string, unknown> = {}): void {
+  writeErrorLog(event, { ...details, error: describeErrorForLog(error) });
+}
+
 const describeThrown = (thrown: unknown) =>
   thrown instanceof Error
     ? { name: thrown.name, message: thrown.message, stack: thrown.stack }
-    : { value: String(thrown) };
+    : { value: textOf(thrown) };
 
 /** Both kinds of error still reach the page's own handling. */
 export function installRendererErrorLogging(windowName: string): void {
   window.addEventListener('error', ({ message, filename, lineno, colno, error }) => {
-    reportToLog('renderer.uncaught-error', () => ({
+    writeErrorLog('renderer.uncaught-error', {
       windowKind: windowName,
       message,
       filename,
       line: lineno,
       column: colno,
       error: describeThrown(error),
-    }));
+    });
   });
   window.addEventListener('unhandledrejection', ({ reason }) => {
-    reportToLog('renderer.unhandled-rejection', () => ({ windowKind: windowName, reason: describeThrown(reason) }));
+    writeErrorLog('renderer.unhandled-rejection', { windowKind: windowName, reason: describeThrown(reason) });
   });
+}
+
+/** Any value can be thrown, also one that refuses to become text. */
+function textOf(value: unknown): string {
+  try {
+    return String(value);
+  } catch {
+    return Object.prototype.toString.call(value);
+  }
 }

@@ -1,0 +1,26 @@
+import type { SettingsTarget } from '../../../shared/contracts/desktop.js';
+
+export type RendererWindowKind = 'main' | 'settings' | 'upgrade';
+
+export interface RendererWindow {
+  kind: RendererWindowKind;
+  /** For the log: what the address says, also where it names no known window. */
+  name: string;
+  profileId: string;
+  platform?: string;
+  settingsTarget?: SettingsTarget;
+}
+
+/** The host tells each window in the query of the page address what it is. */
+export function rendererWindow(search: string): RendererWindow {
+  const query = new URLSearchParams(search);
+  const named = query.get('window');
+  const platform = query.get('platform');
+  return {
+    kind: named === 'settings' || named === 'upgrade' ? named : 'main',
+    name: named || 'main',
+    profileId: named || 'App',
+    ...(platform && { platform }),
+    ...(query.get('settingsTarget') === 'music-package' && { settingsTarget: 'music-package' }),
+  };
+}

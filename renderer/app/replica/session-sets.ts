@@ -1,0 +1,51 @@
+import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
+import type { SessionSummary } from '../../../shared/contracts/workspace.js';
+
+// Each answers the same set when nothing changes, so that views can compare by identity.
+
+export function toggleSetMember(set: ReadonlySet<string>, id: string, present: boolean): ReadonlySet<string> {
+  if (set.has(id) === present) return set;
+  const next = new Set(set);
+  if (present) next.add(id);
+  else next.delete(id);
+  return next;
+}
+
+export function removeSetMember(set: ReadonlySet<string>, id: string): ReadonlySet<string> {
+  return toggleSetMember(set, id, false);
+}
+
+export function addUnreadSession(set: ReadonlySet<string>, id: string, activeSessionId?: string): ReadonlySet<string> {
+  return id === activeSessionId ? set : toggleSetMember(set, id, true);
+}
+
+/** Runs bound to a card, direct generations among them, show at their card and keep no conversation busy. */
+const isConversationWork = (run: AgentRun) => run.status === 'running' && !run.vevaviNodeId;
+
+/**
+ * Conversations with work in progress. Only the open one carries its `runs`; the others are known by their status, which
+ * keeps a mark but does not set one.
+ */
+export function reconcileBusySessions(
+  set: ReadonlySet<string>,
+  sessions: (SessionSummary & { runs?: AgentRun[] })[],
+): ReadonlySet<string> {
+  const busy = sessions.filter(({ id, status, runs }) =>
+    runs ? runs.some(isConversationWork) : set.has(id) && status === 'running',
+  );
+  const next = new Set(busy.map(({ id }) => id));
+  return next.size === set.size && [...next].every((id) => set.has(id)) ? set : next;
+}
+
+export function newlyCompletedSessionIds(
+  previousStatuses: ReadonlyMap<string, string>,
+  sessions: SessionSummary[],
+  activeSessionId?: string,
+): string[] {
+  return sessions
+    .filter(({ id, status }) => {
+      const previous = previousStatuses.get(id);
+      return status === 'completed' && previous !== undefined && previous !== 'completed' && id !== activeSessionId;
+    })
+    .map(({ id }) => id);
+}

@@ -1,0 +1,235 @@
+import { agentMessagingBlocked } from '../../../shared/agents/account-capabilities.js';
+import type { AppSnapshot } from '../../../shared/contracts/application.js';
+import type { AuthSnapshot } from '../../../shared/contracts/authentication.js';
+import type { AmbrelDesktop, RuntimeCommandAnswer } from '../../../shared/contracts/desktop.js';
+import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
+import type { RuntimeEvent } from '../../../shared/contracts/runtime-messages.js';
+import type { ErrorMessage } from '../errors/use-error-message.js';
+import { applyRuntimeEvent, SnapshotRefresh } from './apply-runtime-event.js';
+import { commandDiagnostics, transientCommandFailureActivity } from './command-diagnostics.js';
+import { invokeRuntimeCommand } from './invoke-runtime-command.js';
+import { mergeBootstrapSnapshot } from './merge-bootstrap-snapshot.js';
+import { addUnreadSession, newlyCompletedSessionIds, reconcileBusySessions, removeSetMember } from './session-sets.js';
+import { telemetryFailureCategory, trackTelemetry } from './track-telemetry.js';
+import type { FailureTarget, Update, WorkspaceState } from './workspace-state.js';
+
+type Settable = 'authSnapshot' | 'error' | 'busySessionIds' | 'unreadCompletedSessionIds';
+
+/**
+ * The main window's replica of the runtime's state, outside React: events are applied in order as they come, and views
+ * hear of them once a frame. Before a command resolves everything that preceded its answer is published, so that callers
+ * can go on with what the answer names.
+ */
+export class SnapshotReplica {
+  private readonly dependencies: { bridge?: AmbrelDesktop; errorMessage: ErrorMessage; now(): number };
+  private readonly listeners = new Set<() => void>();
+  private readonly refresh: SnapshotRefresh;
+  /** The newest state; `published` is what the views have. */
+  private state: WorkspaceState;
+  private published: WorkspaceState;
+  private frame: number | undefined;
+  private sessionStatuses: ReadonlyMap<string, string> = new Map();
+  private invocations = 0;
+  private failures = 0;
+
+  constructor(dependencies: SnapshotReplica['dependencies']) {
+    this.dependencies = dependencies;
+    this.refresh = new SnapshotRefresh({
+      onSnapshot: (snapshot) => this.takeWhole(mergeBootstrapSnapshot(this.state.snapshot, snapshot)),
+      onFailure: (error, fallbackKey) => this.setNow({ error: dependencies.errorMessage(error, fallbackKey) }),
+    });
+    this.state = {
+      snapshotReceivedAt: 0,
+      authSnapshot: { status: 'signed_out' },
+      error: null,
+      transientAgentFailures: new Map(),
+      busySessionIds: new Set(),
+      unreadCompletedSessionIds: new Set(),
+      activeSessionId: { current: undefined },
+      setAuthSnapshot: this.setter('authSnapshot'),
+      setError: this.setter('error'),
+      setBusySessionIds: this.setter('busySessionIds'),
+      setUnreadCompletedSessionIds: this.setter('unreadCompletedSessionIds'),
+      invoke: (command, options) => this.invoke(command, options?.failureTarget),
+    };
+    this.published = this.state;
+  }
+
+  readonly getState = (): WorkspaceState => this.published;
+
+  readonly subscribe = (listener: () => void): (() => void) => {
+    this.listeners.add(listener);
+    return () => void this.listeners.delete(listener);
+  };
+
+  /** Answers how to end it. */
+  start(): () => void {
+    const { bridge, errorMessage } = this.dependencies;
+    if (!bridge) {
+      this.setNow({ error: errorMessage(undefined, 'runtime.error.bridgeMissing', { report: false }) });
+      return () => {};
+    }
+    const ends = [
+      this.followAccount(bridge),
+      // Subscribed before the request leaves, so that no event after it is missed.
+      bridge.subscribe((event) => this.receive(event)),
+    ];
+    void this.state.invoke({ type: 'bootstrap' });
+    return () => {
+      for (const end of ends) end();
+      if (this.frame !== undefined) cancelAnimationFrame(this.frame);
+      this.frame = undefined;
+    };
+  }
+
+  private followAccount(bridge: AmbrelDesktop): () => void {
+    let current = true;
+    const take = (authSnapshot: AuthSnapshot) => {
+      // A push beats the first read, which may be older.
+      current = false;
+      this.setNow({ authSnapshot });
+    };
+    const unsubscribe = bridge.subscribeAuth(take);
+    bridge.getAuthSnapshot().then(
+      (authSnapshot) => {
+        if (current) take(authSnapshot);
+      },
+      () => {}, // The next push tells.
+    );
+    // Out of points, the user tops up in the browser and comes back.
+    const onFocus = () => {
+      if (agentMessagingBlocked(this.state.authSnapshot.account)) bridge.refreshAccount().catch(() => {});
+    };
+    window.addEventListener('focus', onFocus);
+    return () => {
+      current = false;
+      unsubscribe();
+      window.removeEventListener('focus', onFocus);
+    };
+  }
+
+  private receive(event: RuntimeEvent): void {
+    const { snapshot, gap } = applyRuntimeEvent(this.state.snapshot, event);
+    if (gap) this.refresh.request(gap);
+    if (event.type === 'snapshot.changed' && snapshot) this.takeWhole(snapshot);
+    else if (snapshot) this.take(snapshot);
+  }
+
+  private takeWhole(snapshot: AppSnapshot): void {
+    this.state = { ...this.state, snapshotReceivedAt: this.dependencies.now() };
+    this.state.activeSessionId.current = snapshot.activeSessionId;
+    this.take(snapshot);
+  }
+
+  private take(snapshot: AppSnapshot): void {
+    const previous = this.state.snapshot;
+    if (snapshot === previous) return;
+    if (snapshot.activeSessionId !== previous?.activeSessionId) {
+      this.state.activeSessionId.current = snapshot.activeSessionId;
+    }
+    this.state = { ...this.state, snapshot };
+    this.frame ??= requestAnimationFrame(() => this.publish());
+  }
+
+  private publish(): void {
+    if (this.frame !== undefined) cancelAnimationFrame(this.frame);
+    this.frame = undefined;
+    if (this.state === this.published) return;
+    if (this.state.snapshot !== this.published.snapshot) this.settleSessions();
+    this.published = this.state;
+    for (const listener of [...this.listeners]) listener();
+  }
+
+  /** Brings what the window keeps about conversations into line with a new snapshot. */
+  private settleSessions(): void {
+    const { snapshot } = this.state;
+    if (!snapshot) return;
+    const { sessions, activeSession, activeSessionId } = snapshot;
+    let { unreadCompletedSessionIds, transientAgentFailures } = this.state;
+    const previousId = this.published.snapshot?.activeSessionId;
+    if (activeSessionId && activeSessionId !== previousId) {
+      unreadCompletedSessionIds = removeSetMember(unreadCompletedSessionIds, activeSessionId);
+      if (previousId) transientAgentFailures = withoutKey(transientAgentFailures, previousId);
+    }
+    for (const id of newlyCompletedSessionIds(this.sessionStatuses, sessions, activeSessionId)) {
+      unreadCompletedSessionIds = addUnreadSession(unreadCompletedSessionIds, id, activeSessionId);
+    }
+    this.sessionStatuses = new Map(sessions.map(({ id, status }) => [id, status]));
+    const listed = activeSession ? [...sessions.filter(({ id }) => id !== activeSession.id), activeSession] : sessions;
+    const busySessionIds = reconcileBusySessions(this.state.busySessionIds, listed);
+    this.state = { ...this.state, unreadCompletedSessionIds, transientAgentFailures, busySessionIds };
+  }
+
+  private async invoke<Command extends RuntimeCommand>(
+    command: Command,
+    failureTarget?: FailureTarget,
+  ): Promise<RuntimeCommandAnswer<Command> | undefined> {
+    this.invocations += 1;
+    const invocationId = this.invocations;
+    const startedAt = performance.now();
+    const elapsedMs = () => Math.round(performance.now() - startedAt);
+    this.setNow({
+      error: null,
+      ...(failureTarget && {
+        transientAgentFailures: withoutKey(this.state.transientAgentFailures, failureTarget.sessionId),
+      }),
+    });
+    let answer: RuntimeCommandAnswer<Command>;
+    try {
+      answer = await invokeRuntimeCommand(command);
+    } catch (error) {
+      this.takeFailure({ error, command, invocationId, elapsedMs: elapsedMs() }, failureTarget);
+      return undefined;
+    }
+    trackTelemetry('runtime.command.complete', { command_type: command.type, duration_ms: elapsedMs() });
+    if (command.type === 'bootstrap') {
+      this.takeWhole(mergeBootstrapSnapshot(this.state.snapshot, answer as AppSnapshot));
+    }
+    this.publish();
+    return answer;
+  }
+
+  private takeFailure(
+    failed: { error: unknown; command: RuntimeCommand; invocationId: number; elapsedMs: number },
+    failureTarget?: FailureTarget,
+  ): void {
+    const { error, ...invocation } = failed;
+    const { snapshot, activeSessionId } = this.state;
+    trackTelemetry('runtime.command.fail', {
+      command_type: failed.command.type,
+      duration_ms: failed.elapsedMs,
+      failure_category: telemetryFailureCategory(error),
+    });
+    const message = this.dependencies.errorMessage(error, 'runtime.error.operationFailed', {
+      logEvent: 'renderer.runtime-command-failed',
+      diagnosticDetails: commandDiagnostics({ ...invocation, snapshot }),
+    });
+    // Whoever set it ahead of a command that opens a conversation was wrong.
+    activeSessionId.current = snapshot?.activeSessionId;
+    this.setNow(failureTarget ? this.transientFailure(error, failureTarget.sessionId) : { error: message });
+  }
+
+  private transientFailure(error: unknown, sessionId: string): Pick<WorkspaceState, 'transientAgentFailures'> {
+    this.failures += 1;
+    const now = new Date(this.dependencies.now()).toISOString();
+    const entry = transientCommandFailureActivity(error, this.failures, now);
+    return { transientAgentFailures: new Map(this.state.transientAgentFailures).set(sessionId, entry) };
+  }
+
+  private setter<Key extends Settable>(key: Key): Update<WorkspaceState[Key]> {
+    return (next) => {
+      const value = typeof next === 'function' ? next(this.state[key]) : next;
+      this.setNow({ [key]: value });
+    };
+  }
+
+  private setNow(change: Partial<WorkspaceState>): void {
+    const changed = Object.entries(change).some(([key, value]) => this.state[key as keyof WorkspaceState] !== value);
+    if (changed) this.state = { ...this.state, ...change };
+    this.publish();
+  }
+}
+
+function withoutKey<Value>(map: ReadonlyMap<string, Value>, key: string): ReadonlyMap<string, Value> {
+  return map.has(key) ? new Map([...map].filter(([other]) => other !== key)) : map;
+}

@@ -1,0 +1,42 @@
+import type { AgentActivity } from '../../../shared/contracts/agent-execution.js';
+import type { AppSnapshot } from '../../../shared/contracts/application.js';
+import type { AuthSnapshot } from '../../../shared/contracts/authentication.js';
+import type { RuntimeCommandAnswer } from '../../../shared/contracts/desktop.js';
+import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
+
+/** What the main window knows of the workspace. Sets and maps are replaced, never changed. */
+export interface WorkspaceState {
+  /** None until the runtime has answered for the first time. */
+  snapshot?: AppSnapshot;
+  /** Epoch milliseconds of the last whole snapshot; its export tokens are as old. */
+  snapshotReceivedAt: number;
+  authSnapshot: AuthSnapshot;
+  /** Already in the user's language. */
+  error: string | null;
+  /** By conversation: the command that failed last, shown in its timeline while it stays open. */
+  transientAgentFailures: ReadonlyMap<string, AgentActivity>;
+  busySessionIds: ReadonlySet<string>;
+  /** Conversations that finished while another one was open. */
+  unreadCompletedSessionIds: ReadonlySet<string>;
+  /** For callbacks that outlive a render. Whoever opens a conversation sets it at once. */
+  activeSessionId: { current: string | undefined };
+  setAuthSnapshot: Update<AuthSnapshot>;
+  setError: Update<string | null>;
+  setBusySessionIds: Update<ReadonlySet<string>>;
+  setUnreadCompletedSessionIds: Update<ReadonlySet<string>>;
+  invoke: InvokeCommand;
+}
+
+/** Where a failed command is shown, instead of as the window's error. */
+export interface FailureTarget {
+  kind: 'agent-transcript';
+  sessionId: string;
+}
+
+/** Never throws. Nothing as the answer means: it failed, and the user has been told. */
+export type InvokeCommand = <Command extends RuntimeCommand>(
+  command: Command,
+  options?: { failureTarget?: FailureTarget },
+) => Promise<RuntimeCommandAnswer<Command> | undefined>;
+
+export type Update<Value> = (next: Value | ((current: Value) => Value)) => void;

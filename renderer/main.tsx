@@ -1,0 +1,3 @@
+import { bootRenderer } from './app/boot/boot-renderer.js';
+
+bootRenderer();

@@ -1,0 +1,89 @@
+import type { ReactNode } from 'react';
+import type { AuthSnapshot } from '../../../shared/contracts/authentication.js';
+import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
+import { FatalScreen } from '../../app/errors/fatal-screen.js';
+import { writeErrorLog } from '../../app/errors/report-client-error.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import type { MessageKey } from '../../app/locale/message-catalog.js';
+import { BrandLogo } from '../../app/ui/brand-logo.js';
+import { WorkingMark } from '../../app/ui/icon.js';
+import './auth.css';
+import { useAuthSnapshot } from './use-auth-snapshot.js';
+
+/** Shows a window only while somebody is signed in. Signing out discards everything that the window held. */
+export function AuthGate({ children }: { children: ReactNode }): ReactNode {
+  const { t } = useLocale();
+  const [snapshot, setSnapshot] = useAuthSnapshot();
+  const desktop = ambrelDesktop();
+  if (!desktop) return <FatalScreen message={t('runtime.error.bridgeMissing')} />;
+  if (!snapshot || snapshot.status === 'refreshing') return <StatusCard label={t('auth.restoring')} />;
+  if (snapshot.status === 'signed_in' && snapshot.account) return children;
+
+  const signIn = async () => {
+    const { account } = snapshot;
+    setSnapshot({ status: 'authorizing', ...(account && { account }) });
+    try {
+      setSnapshot(await desktop.signIn());
+    } catch (error) {
+      writeErrorLog(
+        'renderer.auth.sign-in-failed',
+        error instanceof Error ? { name: error.name, message: error.message } : { value: String(error) },
+      );
+      setSnapshot({ status: 'signed_out', error: 'Signing in failed' });
+    }
+  };
+  return (
+    <main className="auth-gate">
+      <SignInCard snapshot={snapshot} onSignIn={signIn} />
+    </main>
+  );
+}
+
+function StatusCard({ label }: { label: string }): ReactNode {
+  return (
+    <main className="auth-gate">
+      <div className="auth-gate-card auth-gate-card--status" role="status">
+        <WorkingMark />
+        <span>{label}</span>
+      </div>
+    </main>
+  );
+}
+
+export function SignInCard({ snapshot, onSignIn }: { snapshot: AuthSnapshot; onSignIn(): void }): ReactNode {
+  const { t } = useLocale();
+  const signedOut = snapshot.status === 'signed_out' && snapshot.signOutReason === 'user_initiated';
+  const error = errorKey(snapshot);
+  return (
+    <div className="auth-gate-card">
+      <BrandLogo surface="dark" />
+      <h1>{t(signedOut ? 'auth.signedOut.title' : 'auth.title')}</h1>
+      <p>{t(signedOut ? 'auth.signedOut.description' : 'auth.description')}</p>
+      {error && (
+        <p className="auth-gate__error" role="alert">
+          {t(error)}
+        </p>
+      )}
+      <button
+        type="button"
+        className="btn btn--solid"
+        disabled={snapshot.status === 'authorizing'}
+        onClick={() => onSignIn()}
+      >
+        {t(buttonKey(snapshot.status, signedOut))}
+      </button>
+    </div>
+  );
+}
+
+function buttonKey(status: AuthSnapshot['status'], signedOut: boolean): MessageKey {
+  if (status === 'authorizing') return 'auth.authorizing';
+  if (signedOut) return 'auth.signedOut.signIn';
+  return status === 'reauth_required' ? 'auth.retry' : 'auth.signIn';
+}
+
+/** The host's own error text is for the log, not for the user. */
+function errorKey({ errorCode, error }: AuthSnapshot): MessageKey | undefined {
+  if (errorCode) return `auth.error.${errorCode}`;
+  return error ? 'auth.error.unknown' : undefined;
+}
