@@ -1,9 +1,9 @@
-import { failMessage, newAssistantMessage } from './assistant-message.js';
 import type { AssistantStreamEvent } from './assistant-message-stream.js';
 import type { LoopSettings } from './loop-settings.js';
 import type { AssistantMessage } from './messages.js';
 import type { Model, ModelContext, StreamOptions } from './model.js';
 import type { ModelRuntime } from './model-runtime.js';
+import { failMessage, newAssistantMessage } from './protocols/assistant-message.js';
 import { pause, settleWithin } from './settle-within.js';
 
 export interface ModelCaller {

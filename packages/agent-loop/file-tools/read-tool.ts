@@ -2,7 +2,7 @@ import { access, open, readFile } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { type Static, Type } from '@sinclair/typebox';
 import { type AgentTool, type AgentToolResult, textResult } from '../agent-tool.js';
-import { imageObstacle } from '../sendable-content.js';
+import { imageObstacle } from '../protocols/sendable-content.js';
 import { sniffImageType } from './image-type.js';
 import { truncateHead } from './truncate-head.js';
 

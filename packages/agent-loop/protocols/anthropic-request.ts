@@ -1,5 +1,5 @@
-import type { AssistantMessage, ThinkingContent } from './messages.js';
-import type { Model, ModelContext, StreamOptions } from './model.js';
+import type { AssistantMessage, ThinkingContent } from '../messages.js';
+import type { Model, ModelContext, StreamOptions } from '../model.js';
 import { sendableContent } from './sendable-content.js';
 import { thinkingBudget, thinkingLevelFor } from './thinking-request.js';
 import { pairToolResults } from './tool-results.js';

@@ -1,5 +1,5 @@
-import { type AgentMessage, type AssistantMessage, type ImageContent, messageText, toolCallsOf } from './messages.js';
-import type { Model, ModelContext, StreamOptions } from './model.js';
+import { type AgentMessage, type AssistantMessage, type ImageContent, messageText, toolCallsOf } from '../messages.js';
+import type { Model, ModelContext, StreamOptions } from '../model.js';
 import { sendableContent } from './sendable-content.js';
 import { thinkingLevelFor } from './thinking-request.js';
 import { pairToolResults } from './tool-results.js';

@@ -1,6 +1,6 @@
+import type { AssistantMessageStream } from '../assistant-message-stream.js';
+import type { Model, StreamOptions } from '../model.js';
 import { AnswerWriter } from './answer-writer.js';
-import type { AssistantMessageStream } from './assistant-message-stream.js';
-import type { Model, StreamOptions } from './model.js';
 import { requestModelEvents } from './model-request.js';
 
 /** An answer that is whole may still be followed by accounting data, but nobody waits long for it. */

@@ -1,6 +1,6 @@
-import { errorText } from './error-text.js';
-import type { AssistantMessage } from './messages.js';
-import type { Model } from './model.js';
+import { errorText } from '../error-text.js';
+import type { AssistantMessage } from '../messages.js';
+import type { Model } from '../model.js';
 
 let latestTimestamp = 0;
 

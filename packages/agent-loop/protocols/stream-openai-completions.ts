@@ -1,6 +1,6 @@
+import type { AssistantMessageStream } from '../assistant-message-stream.js';
+import type { Model, ModelContext, StreamOptions } from '../model.js';
 import type { AnswerWriter } from './answer-writer.js';
-import type { AssistantMessageStream } from './assistant-message-stream.js';
-import type { Model, ModelContext, StreamOptions } from './model.js';
 import { openAIRequest } from './openai-request.js';
 import { streamAnswer } from './stream-answer.js';
 

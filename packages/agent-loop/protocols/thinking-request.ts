@@ -1,4 +1,4 @@
-import type { Model, StreamOptions, ThinkingLevel } from './model.js';
+import type { Model, StreamOptions, ThinkingLevel } from '../model.js';
 
 const defaultBudgets: Record<ThinkingLevel, number> = {
   off: 0,

@@ -1,5 +1,5 @@
-import type { ImageContent, TextContent, UserMessage } from './messages.js';
-import type { Model } from './model.js';
+import type { ImageContent, TextContent, UserMessage } from '../messages.js';
+import type { Model } from '../model.js';
 
 /** What model services commonly take. */
 const imageTypes = new Set(['image/png', 'image/jpeg', 'image/gif', 'image/webp']);

@@ -1,7 +1,7 @@
+import type { AssistantMessageStream } from '../assistant-message-stream.js';
+import type { Model, ModelContext, StreamOptions } from '../model.js';
 import type { AnswerWriter } from './answer-writer.js';
 import { anthropicRequest } from './anthropic-request.js';
-import type { AssistantMessageStream } from './assistant-message-stream.js';
-import type { Model, ModelContext, StreamOptions } from './model.js';
 import { streamAnswer } from './stream-answer.js';
 
 interface AnthropicUsage {

@@ -1,6 +1,6 @@
-import type { StreamOptions } from './model.js';
+import type { StreamOptions } from '../model.js';
+import { settleWithin } from '../settle-within.js';
 import { readServerSentEvents } from './server-sent-events.js';
-import { settleWithin } from './settle-within.js';
 
 const longestFailureText = 4_000;
 const failureTextLimitMs = 5_000;

@@ -1,4 +1,4 @@
-import { type AgentMessage, type ToolCallContent, type ToolResultMessage, toolCallsOf } from './messages.js';
+import { type AgentMessage, type ToolCallContent, type ToolResultMessage, toolCallsOf } from '../messages.js';
 
 /**
  * The conversation as model services accept it: every tool call is followed at once by its one result, in the order of the

@@ -1,7 +1,7 @@
+import { AssistantMessageStream } from '../assistant-message-stream.js';
+import type { AssistantMessage, TextContent, ThinkingContent, TokenUsage, ToolCallContent } from '../messages.js';
+import type { Model } from '../model.js';
 import { failMessage, newAssistantMessage } from './assistant-message.js';
-import { AssistantMessageStream } from './assistant-message-stream.js';
-import type { AssistantMessage, TextContent, ThinkingContent, TokenUsage, ToolCallContent } from './messages.js';
-import type { Model } from './model.js';
 
 /**
  * Grows one assistant message and reports each step. Nothing is reported before the first piece of the answer, so that a

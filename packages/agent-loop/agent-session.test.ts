@@ -1,0 +1,307 @@
+import { afterEach, describe, expect, it } from 'vitest';
+import { type AgentMessage, type AgentTool, messageText, type TranscriptEntry, textResult } from './index.js';
+import { openTestAgent, type TestAgent, testTool } from './testing/test-agent.js';
+
+let agent: TestAgent;
+afterEach(() => agent.close());
+
+const open = async (options?: Parameters<typeof openTestAgent>[0]): Promise<TestAgent> => {
+  agent = await openTestAgent(options);
+  return agent;
+};
+
+/** The conversation in short: who spoke, and what. */
+const spoken = (messages: readonly AgentMessage[]): string[] =>
+  messages.map((message) => `${message.role}: ${messageText(message)}`);
+const spokenIn = (entries: readonly TranscriptEntry[]): string[] =>
+  spoken(entries.flatMap((entry) => (entry.type === 'message' ? [entry.message] : [])));
+const lastRequest = (): string => JSON.stringify(agent.service.requests.at(-1)?.body.messages);
+
+describe('a prompt', () => {
+  it('runs through tools to an answer, each step on disk before the next one', async () => {
+    const onDisk: string[][] = [];
+    const look = testTool('look', {
+      async execute(_id, args) {
+        onDisk.push(spokenIn(agent.transcript()));
+        return { ...textResult(`saw ${(args as { at: string }).at}`), details: { seen: true } };
+      },
+    });
+    const { service, session, events } = await open({ customTools: [look] });
+    service.script(
+      { parts: [{ text: 'Looking.' }, { call: 'look', id: 'a', args: { at: 'x' } }] },
+      { before: () => onDisk.push(spokenIn(agent.transcript())), parts: [{ text: 'There is an x.' }] },
+    );
+    await session.prompt('What is there?');
+
+    const [beforeTool, beforeAnswer] = onDisk;
+    expect(beforeTool).toEqual(['user: What is there?', 'assistant: Looking.']);
+    expect(beforeAnswer).toEqual([...(beforeTool ?? []), 'toolResult: saw x']);
+    expect(session.lastAssistantText()).toBe('There is an x.');
+    expect(spoken(session.messages)).toEqual(spokenIn(agent.transcript()));
+    expect(session.messages[2]).toMatchObject({ toolCallId: 'a', details: { seen: true }, isError: false });
+    const steps = events.filter((event) => event.type !== 'message_update' && event.type !== 'message_end');
+    expect(steps).toMatchObject([
+      { type: 'turn_start' },
+      { type: 'tool_execution_start', toolName: 'look', args: { at: 'x' } },
+      { type: 'tool_execution_end', toolName: 'look', isError: false },
+      { type: 'turn_start' },
+    ]);
+    expect(service.requests[0]?.headers['x-api-key']).toBe('test-key');
+  });
+
+  it('runs tools side by side, and in call order as soon as one asks for it', async () => {
+    const running = new Set<string>();
+    let most = 0;
+    const busy = (name: string, executionMode?: 'sequential'): AgentTool =>
+      testTool(name, {
+        ...(executionMode ? { executionMode } : {}),
+        async execute() {
+          running.add(name);
+          most = Math.max(most, running.size);
+          await new Promise((resolve) => setImmediate(resolve));
+          running.delete(name);
+          return textResult(name);
+        },
+      });
+    const { service, session } = await open({ customTools: [busy('one'), busy('two'), busy('alone', 'sequential')] });
+    service.script({ parts: [{ call: 'one' }, { call: 'two' }] }, { parts: [{ text: 'ok' }] });
+    await session.prompt('go');
+    expect(most).toBe(2);
+
+    most = 0;
+    service.script({ parts: [{ call: 'two' }, { call: 'alone' }, { call: 'one' }] }, { parts: [{ text: 'ok' }] });
+    await session.prompt('go');
+    expect(most).toBe(1);
+    expect(spoken(session.messages).slice(-4, -1)).toEqual(['toolResult: two', 'toolResult: alone', 'toolResult: one']);
+  });
+
+  it('answers calls that cannot run with an error the model can mend', async () => {
+    let runs = 0;
+    const parameters = { type: 'object', properties: { count: { type: 'integer' } }, required: ['count'] };
+    const fail = async () => {
+      runs += 1;
+      throw new Error('The disk is full');
+    };
+    const { service, session } = await open({ customTools: [testTool('save', { parameters, execute: fail })] });
+    service.script(
+      {
+        parts: [
+          { call: 'save', args: { count: 'many' } },
+          { call: 'save', rawArgs: '{"count":' },
+          { call: 'unheard-of' },
+          { call: 'save', args: { count: 1 } },
+        ],
+      },
+      { parts: [{ text: 'Sorry' }] },
+    );
+    await session.prompt('save');
+    const results = session.messages.filter((message) => message.role === 'toolResult');
+    expect(results.every((result) => result.isError)).toBe(true);
+    expect(results.map(messageText)).toEqual([
+      expect.stringContaining('/count must be integer'),
+      expect.stringContaining('no JSON object'),
+      expect.stringContaining('no tool named unheard-of'),
+      'The disk is full',
+    ]);
+    expect(runs).toBe(1);
+  });
+
+  it('offers only active tools that somebody supplied', async () => {
+    const customTools = [testTool('look', { promptGuidelines: ['Look twice.'] }), testTool('idle')];
+    const { service, session } = await open({ customTools, tools: ['look', 'bash'] });
+    service.script({ parts: [{ text: 'a' }] }, { parts: [{ text: 'b' }] });
+    await session.prompt('one');
+    session.setActiveToolNames([]);
+    await session.prompt('two');
+    expect(service.requests[0]?.body.tools).toMatchObject([
+      { name: 'look', description: 'The tool look\n- Look twice.' },
+    ]);
+    expect(service.requests[1]?.body.tools).toBeUndefined();
+  });
+
+  it('gives a call whose id was used before an id of its own', async () => {
+    const ids: string[] = [];
+    const execute = async (id: string) => {
+      ids.push(id);
+      return textResult('ok');
+    };
+    const { service, session } = await open({ customTools: [testTool('look', { execute })] });
+    const again = { parts: [{ call: 'look', id: 'call_0' }] };
+    service.script(again, again, { parts: [{ text: 'done' }] });
+    await session.prompt('look twice');
+    expect(new Set(ids).size).toBe(2);
+    expect(lastRequest()).toContain(ids[1]);
+  });
+
+  it('ends with the failure of the model as its last message', async () => {
+    const { service, session } = await open();
+    service.script({ refusal: { status: 402, body: 'no credit' } });
+    await session.prompt('hello');
+    expect(session.messages.at(-1)).toMatchObject({
+      stopReason: 'error',
+      errorMessage: '402 Payment Required: no credit',
+    });
+    service.script({ parts: [{ text: 'Hi again' }] });
+    await session.prompt('still there?');
+    expect(session.lastAssistantText()).toBe('Hi again');
+  });
+
+  it('repeats a failed call when the settings say so', async () => {
+    const retry = { enabled: true, maxRetries: 2, baseDelayMs: 1 };
+    const { service, session, events } = await open({ settings: { retry } });
+    service.script({ refusal: { status: 503 } }, { refusal: { status: 503 } }, { parts: [{ text: 'At last' }] });
+    await session.prompt('hello');
+    expect(session.lastAssistantText()).toBe('At last');
+    expect(events.filter((event) => event.type.startsWith('auto_retry'))).toMatchObject([
+      { type: 'auto_retry_start', attempt: 1, maxAttempts: 2 },
+      { type: 'auto_retry_start', attempt: 2 },
+      { type: 'auto_retry_end', success: true, attempt: 2 },
+    ]);
+  });
+});
+
+describe('steering', () => {
+  it('enters between the tool results and the next model call', async () => {
+    const tool = testTool('work', {
+      async execute() {
+        expect(await agent.session.steer('Make it blue')).toBe(true);
+        return textResult('worked');
+      },
+    });
+    const { service, session } = await open({ customTools: [tool] });
+    service.script({ parts: [{ call: 'work' }] }, { parts: [{ text: 'Blue it is' }] });
+    await session.prompt('paint');
+    expect(spoken(session.messages)).toEqual([
+      'user: paint',
+      'assistant: ',
+      'toolResult: worked',
+      'user: Make it blue',
+      'assistant: Blue it is',
+    ]);
+    expect(lastRequest().indexOf('worked')).toBeLessThan(lastRequest().indexOf('Make it blue'));
+  });
+
+  it('keeps the loop going when it comes with the last answer, and is refused afterwards', async () => {
+    const { service, session } = await open();
+    const late: Promise<boolean>[] = [];
+    service.script(
+      { before: () => session.steer('And tomorrow?'), parts: [{ text: 'Sunny' }] },
+      { parts: [{ text: 'Rain' }] },
+    );
+    session.subscribe((event) => {
+      if (event.type !== 'message_end' || messageText(event.message) !== 'Rain') return;
+      // Asked in every step in which the loop may be ending: what is accepted must be answered.
+      const ask = (times: number): void => {
+        if (times > 0) queueMicrotask(() => ask(times - 1));
+        else late.push(session.steer('too late'));
+      };
+      for (let times = 1; times < 12; times += 1) ask(times);
+    });
+    service.script({ parts: [{ text: 'Snow' }] });
+    await session.prompt('Weather?');
+    expect(await session.steer('too late')).toBe(false);
+    const accepted = (await Promise.all(late)).filter(Boolean).length;
+    expect(spoken(session.messages).filter((text) => text === 'user: too late')).toHaveLength(accepted);
+    expect(spoken(session.messages).slice(0, 4)).toEqual([
+      'user: Weather?',
+      'assistant: Sunny',
+      'user: And tomorrow?',
+      'assistant: Rain',
+    ]);
+  });
+
+  it('survives the end of the process before it was delivered', async () => {
+    const tool = testTool('work', {
+      async execute(_id, _args, signal) {
+        await agent.session.steer('Make it blue');
+        void agent.session.abort();
+        signal?.throwIfAborted();
+        return textResult('never');
+      },
+    });
+    const { service, session } = await open({ customTools: [tool] });
+    service.script({ parts: [{ call: 'work', id: 'a' }] });
+    await session.prompt('paint');
+    // The call stays unanswered, directly at the end of the branch, for the result that is found later.
+    expect(spoken(session.messages)).toEqual(['user: paint', 'assistant: ']);
+
+    const reopened = await agent.reopen();
+    service.script({ parts: [{ text: 'Blue' }] });
+    await reopened.prompt('Go on');
+    expect(spoken(reopened.messages).slice(2)).toEqual(['user: Make it blue', 'user: Go on', 'assistant: Blue']);
+    expect(lastRequest()).toContain('No result was recorded');
+  });
+});
+
+describe('an abort', () => {
+  it('ends a streaming answer and keeps what was said', async () => {
+    const { service, session } = await open();
+    service.script({ parts: [{ text: 'Once upon a time' }], ending: 'silence' });
+    session.subscribe((event) => {
+      if (event.type === 'message_update' && messageText(event.message) === 'Once upon a time') void session.abort();
+    });
+    await session.prompt('A story');
+    expect(session.messages.at(-1)).toMatchObject({ stopReason: 'aborted', content: [{ text: 'Once upon a time' }] });
+    expect(await session.steer('more')).toBe(false);
+  });
+
+  it('does not wait for a tool that ignores it', async () => {
+    const stuck = testTool('stuck', { execute: () => new Promise(() => {}) });
+    const { service, session, events } = await open({ customTools: [stuck] });
+    service.script({ parts: [{ call: 'stuck' }] });
+    session.subscribe((event) => {
+      if (event.type === 'tool_execution_start') void session.abort();
+    });
+    const start = performance.now();
+    await session.prompt('go');
+    expect(performance.now() - start).toBeLessThan(2_000);
+    expect(events.at(-1)).toMatchObject({ type: 'tool_execution_end', isError: true });
+  });
+});
+
+describe('a long conversation', () => {
+  const settings = { compaction: { reserveTokens: 1_000, keepRecentTokens: 500 } };
+  const longText = 'All about cards. '.repeat(100);
+
+  it('is condensed before it outgrows the model, and stays readable', async () => {
+    const { service, session, events } = await open({ model: { contextWindow: 4_000, maxTokens: 1_000 }, settings });
+    for (const question of ['one', 'two', 'three']) {
+      service.script({ parts: [{ text: `${longText}${question}` }], usage: { input: 900, output: 450 } });
+      await session.prompt(question);
+    }
+    service.script({ parts: [{ text: longText }], usage: { input: 3_000, output: 400 } });
+    await session.prompt('four');
+    service.script({ parts: [{ text: 'They spoke of cards.' }] }, { parts: [{ text: 'Five it is' }] });
+    await session.prompt('five');
+
+    expect(events.filter((event) => event.type.startsWith('compaction'))).toEqual([
+      { type: 'compaction_start' },
+      { type: 'compaction_end' },
+    ]);
+    expect(lastRequest()).toContain('They spoke of cards.');
+    expect(lastRequest()).toContain('five');
+    expect(lastRequest()).not.toContain('cards. one');
+    expect(spoken(session.messages)[0]).toBe('user: one');
+    expect(session.lastAssistantText()).toBe('Five it is');
+
+    // The next prompt begins with the summary, without another one.
+    service.script({ parts: [{ text: 'Six' }] });
+    await (await agent.reopen()).prompt('six');
+    expect(lastRequest()).toContain('They spoke of cards.');
+  });
+
+  it('is condensed when the service finds it too long', async () => {
+    const { service, session } = await open({ settings });
+    service.script({ parts: [{ text: longText }] }, { parts: [{ text: longText }] });
+    await session.prompt('one');
+    await session.prompt('two');
+    service.script(
+      { refusal: { status: 400, body: 'prompt is too long' } },
+      { parts: [{ text: 'A summary' }] },
+      { parts: [{ text: 'Fine' }] },
+    );
+    await session.prompt('three');
+    expect(session.lastAssistantText()).toBe('Fine');
+    expect(spoken(session.messages)).toHaveLength(6);
+  });
+});
