@@ -1,0 +1,53 @@
+import type { ArtifactItem, AssetRef, LocalAssetImport } from '../../../../shared/contracts/assets.js';
+import type { VevaviFileBindingInput, VevaviFileJournalEntry } from './vevavi-file-binding.js';
+import type { VevaviHost } from './vevavi-host.js';
+
+export type ImportedAsset = Omit<LocalAssetImport, 'contentHash'> & { contentHash?: string };
+
+/** What the services of the canvas itself need besides: files behind cards, and assets that become cards. */
+export interface VevaviDocumentHost extends VevaviHost {
+  bindTextNodeFile(input: { vevaviId: string; nodeId: string; content: string } & VevaviFileBindingInput): void;
+  bindInstructionFile(input: {
+    vevaviId: string;
+    nodeId: string;
+    content: string;
+    description?: string;
+    sourceNodeIds: readonly string[];
+    fileJournal: VevaviFileJournalEntry[];
+  }): void;
+  bindImportedItemFile(input: {
+    sessionId: string;
+    nodeId: string;
+    item: ArtifactItem;
+    sourceNodeIds: readonly string[];
+    fileJournal: VevaviFileJournalEntry[];
+  }): void;
+  bindArtifactVersionFile(input: {
+    sessionId: string;
+    nodeId: string;
+    item: ArtifactItem;
+    version: number;
+    fileJournal: VevaviFileJournalEntry[];
+  }): void;
+
+  recordImportedArtifact(input: {
+    sessionId: string;
+    nodeId: string;
+    asset: ImportedAsset;
+    sourceNodeIds: readonly string[];
+  }): ArtifactItem;
+  ingestImportedAsset(sessionId: string, asset: ImportedAsset): AssetRef;
+  manageLibraryImport(asset: ImportedAsset): ImportedAsset;
+  markVersionUsed(sessionId: string, versionId: string): string;
+
+  /** Texts that are stored with the canvas, in the workspace's language. */
+  localAssetsCopiedNotice(count: number): string;
+  localFileDescription(): string;
+  restoredVersionDescription(): string;
+  splitDescription(title: string): string;
+}
+
+export type VevaviMutationHost = Pick<
+  VevaviHost,
+  'mutateVevaviDatabase' | 'persistVevaviWorkspace' | 'publishVevaviDocumentDelta' | 'copy'
+>;

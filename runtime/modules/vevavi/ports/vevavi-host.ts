@@ -1,0 +1,69 @@
+import type { ArtifactItem, ProjectFileLocation } from '../../../../shared/contracts/assets.js';
+import type { Point } from '../../../../shared/contracts/foundation.js';
+import type { VevaviNode, VevaviNodeData, VevaviNodeKind } from '../../../../shared/contracts/vevavi.js';
+import type { VevaviDocumentDelta } from '../../../../shared/contracts/vevavi-document.js';
+import type { SessionStatus } from '../../../../shared/contracts/workspace.js';
+import type { WorkspaceCopy } from '../../../../shared/copy/persisted-workspace-copy.js';
+import type { ArtifactVersionRecording, ProjectFileCandidateInput } from '../../assets/artifact-version.js';
+import type { ProjectWorkspace, VevaviWorkspace } from '../../workspace/project-workspace.js';
+import type { VevaviNodeSizes } from '../layout/vevavi-node-size.js';
+import type { VevaviFileJournalEntry } from './vevavi-file-binding.js';
+
+export interface VevaviNodeInsert {
+  vevaviId: string;
+  id: string;
+  kind: VevaviNodeKind;
+  x: number;
+  y: number;
+  data: VevaviNodeData;
+}
+
+export interface VevaviMutation<T> {
+  vevaviId: string;
+  /** What the list of changes shows for it. */
+  reason: string;
+  mutation: () => T;
+  recordHistory?: boolean;
+}
+
+/**
+ * What services on the canvas need of one another, where a constructor cannot take the service itself because the two
+ * need each other. A service asks for `Pick<VevaviHost, …>` with just what it calls. `vevaviId` also takes a session id.
+ */
+export interface VevaviHost {
+  getVevaviId(sessionOrVevaviId: string): string;
+  validateNodeIds(vevaviId: string, nodeIds: readonly string[]): string[];
+  expandGroupNodeIds(vevaviId: string, nodeIds: readonly string[]): string[];
+  resolveSemanticSourceNodeIds(vevaviId: string, nodeIds: readonly string[]): string[];
+  insertNode(input: VevaviNodeInsert): void;
+  /** Does nothing when the pair is already connected. */
+  insertEdge(vevaviId: string, source: string, target: string): void;
+
+  mutateVevaviDatabase<T>(input: VevaviMutation<T>): T;
+  mutateVevavi<T>(input: VevaviMutation<T>): T;
+  vevaviWorkspace(vevaviId: string): VevaviWorkspace | undefined;
+  persistVevaviWorkspace(vevaviId: string): void;
+  /** Only after the commit: pages must never see what is rolled back. */
+  publishVevaviDocumentDelta(delta: VevaviDocumentDelta): void;
+  recordVevaviRevision(vevaviId: string, reason: string): string;
+
+  resizeGroupsToMembers(vevaviId: string, groupIds: readonly string[], measuredSizes?: VevaviNodeSizes): string[];
+  measuredVevaviNodeSizes(vevaviId: string, nodes: readonly VevaviNode[]): VevaviNodeSizes;
+  clearMeasuredNodeGeometry(vevaviId: string, nodeIds: readonly string[]): void;
+  nextVevaviNodePosition(vevaviId: string, sourceNodeIds?: readonly string[]): Point;
+
+  commitVevaviFileJournal(journal: readonly VevaviFileJournalEntry[]): void;
+  rollbackVevaviFileJournal(journal: readonly VevaviFileJournalEntry[]): void;
+
+  reconcileRestoredVevaviOperations(vevaviId: string): void;
+  updateAgentToolCallVevaviNode(stepId: string): void;
+
+  recordArtifactVersion(input: ArtifactVersionRecording): ArtifactItem;
+  createProjectFileArtifactCandidate(sessionId: string, input: ProjectFileCandidateInput): ArtifactItem;
+  projectFileForVersion(sessionId: string, versionId: string): ProjectFileLocation | undefined;
+  getProjectWorkspace(sessionId: string): ProjectWorkspace;
+
+  touchSession(sessionId: string, status?: SessionStatus): void;
+  addSystemEvent(sessionId: string, content: string): void;
+  copy: WorkspaceCopy;
+}

@@ -1,0 +1,17 @@
+import type { VevaviEdge, VevaviNode, VevaviNodeKind, VevaviSummary } from '../../../../shared/contracts/vevavi.js';
+
+export interface StoredVevaviState {
+  summary: VevaviSummary;
+  documentRevision: number;
+  latestSessionId?: string;
+  nodes: VevaviNode[];
+  trash: VevaviNode[];
+  /** Also those that `nodes` leaves out, which edges may name. */
+  allNodes: { id: string; kind: VevaviNodeKind }[];
+  edges: VevaviEdge[];
+}
+
+export interface VevaviStateReadRepository {
+  getVevavi(vevaviId: string, includeStructureNodes?: boolean): StoredVevaviState | undefined;
+  activeAgentNodeIds(vevaviId: string): string[];
+}
