@@ -1,16 +1,16 @@
 import type { AppSnapshot } from '../../../shared/contracts/application.js';
 import type { RuntimeEvent } from '../../../shared/contracts/runtime-messages.js';
-import { ActiveWorkspaceDeltaGapError } from '../../../shared/replica/active-workspace-delta.js';
-import { AgentActivityDeltaGapError } from '../../../shared/replica/agent-activity.js';
 import {
+  ActiveWorkspaceDeltaGapError,
+  AgentActivityDeltaGapError,
   AgentRunDeltaGapError,
   applyAgentActivityEvent,
   applyAppSnapshotDelta,
   ConversationSessionDeltaGapError,
   ConversationTimelineDeltaGapError,
+  VevaviDocumentDeltaGapError,
   WorkspaceCatalogDeltaGapError,
 } from '../../../shared/replica/app-snapshot.js';
-import { VevaviDocumentDeltaGapError } from '../../../shared/replica/vevavi-document-delta.js';
 import { reportClientError } from '../errors/report-client-error.js';
 import { invokeRuntimeCommand } from './invoke-runtime-command.js';
 import { mergeBootstrapSnapshot } from './merge-bootstrap-snapshot.js';

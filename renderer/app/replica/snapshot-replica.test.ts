@@ -1,0 +1,190 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
+import type { AppSnapshot } from '../../../shared/contracts/application.js';
+import type { AuthSnapshot } from '../../../shared/contracts/authentication.js';
+import type { AgentActivityRuntimeEvent, RuntimeFailure } from '../../../shared/contracts/runtime-messages.js';
+import { FakeAmbrelDesktop, sampleAuth } from '../../testing/fake-ambrel-desktop.js';
+import { sampleSnapshot } from '../../testing/sample-snapshot.js';
+import { translate } from '../locale/translate.js';
+import { SnapshotReplica } from './snapshot-replica.js';
+
+const started = Date.UTC(2030, 0, 1);
+const failure = (category: RuntimeFailure['error']['category']): RuntimeFailure => ({
+  diagnostic: category,
+  error: { category, source: 'system' },
+});
+
+const ends: (() => void)[] = [];
+function startReplica(desktop: FakeAmbrelDesktop) {
+  ends.push(desktop.install());
+  const replica = new SnapshotReplica({
+    bridge: desktop.bridge,
+    errorMessage: (_error, fallbackKey) => translate('en-US', fallbackKey),
+    now: () => started,
+  });
+  ends.push(replica.start());
+  return replica;
+}
+
+const frame = () => new Promise(requestAnimationFrame);
+const settled = async () => {
+  await new Promise((resolve) => setTimeout(resolve));
+  await frame();
+};
+const bootstraps = (desktop: FakeAmbrelDesktop) => desktop.commands.filter(({ type }) => type === 'bootstrap').length;
+
+function activity(sequence: number, content: string): AgentActivityRuntimeEvent {
+  const at = new Date(started + sequence).toISOString();
+  return {
+    type: 'agent.activity',
+    sessionId: 'session-1',
+    runId: 'run-1',
+    sequence,
+    previousSequence: sequence - 1,
+    activity: { id: `a${sequence}`, kind: 'assistant', status: 'completed', content, createdAt: at, updatedAt: at },
+  };
+}
+const contents = (snapshot?: AppSnapshot) => snapshot?.activeSession?.agentActivity.map(({ content }) => content);
+
+beforeEach(() => void vi.useRealTimers());
+afterEach(() => {
+  for (const end of ends.splice(0).reverse()) end();
+});
+
+test('events before the first snapshot are dropped, later ones applied in order and published once a frame', async () => {
+  const desktop = new FakeAmbrelDesktop();
+  desktop.answerCommand('bootstrap', () => new Promise(() => {}));
+  const replica = startReplica(desktop);
+  desktop.push(activity(1, 'too early'));
+  desktop.push({ type: 'snapshot.changed', snapshot: sampleSnapshot() });
+  const heard = vi.fn();
+  replica.subscribe(heard);
+  desktop.push(activity(1, 'one'));
+  desktop.push(activity(2, 'two'));
+  expect(replica.getState().snapshot).toBeUndefined();
+  await frame();
+  expect(heard).toHaveBeenCalledOnce();
+  expect(contents(replica.getState().snapshot)).toEqual(['one', 'two']);
+  expect(replica.getState().snapshotReceivedAt).toBe(started);
+  expect(replica.getState().activeSessionId.current).toBe('session-1');
+});
+
+test('what preceded an answer is there when the command resolves', async () => {
+  const desktop = new FakeAmbrelDesktop();
+  const replica = startReplica(desktop);
+  await settled();
+  desktop.answerCommand('vevavi.undo', () => desktop.push(activity(1, 'before the answer')));
+  await replica.getState().invoke({ type: 'vevavi.undo', sessionId: 'session-1' });
+  expect(contents(replica.getState().snapshot)).toEqual(['before the answer']);
+});
+
+test('several gaps cost one fresh snapshot, which takes back nothing that was shown', async () => {
+  const desktop = new FakeAmbrelDesktop();
+  const replica = startReplica(desktop);
+  await settled();
+  desktop.push(activity(1, 'shown'));
+  for (const sequence of [5, 7, 9]) desktop.push(activity(sequence, 'after a gap'));
+  await settled();
+  expect(bootstraps(desktop)).toBe(2);
+  expect(contents(replica.getState().snapshot)).toEqual(['shown']);
+  expect(replica.getState().snapshot?.activeSession?.agentActivityCursor).toBe(1);
+  expect(replica.getState().error).toBeNull();
+
+  desktop.answerCommand('bootstrap', () => {
+    throw failure('unknown');
+  });
+  desktop.push(activity(5, 'after a gap'));
+  await settled();
+  expect(replica.getState().error).toBe('Refreshing the Agent Activity state failed');
+  expect(contents(replica.getState().snapshot)).toEqual(['shown']);
+});
+
+test('a failed command is shown where it belongs and reported', async () => {
+  const desktop = new FakeAmbrelDesktop();
+  const replica = startReplica(desktop);
+  await settled();
+  desktop.answerCommand('agent.run', () => {
+    throw failure('rate_limited');
+  });
+  const run = { type: 'agent.run', sessionId: 'session-1', prompt: 'secret' } as const;
+  const failureTarget = { kind: 'agent-transcript', sessionId: 'session-1' } as const;
+  replica.getState().activeSessionId.current = 'session-ahead';
+  expect(await replica.getState().invoke(run, { failureTarget })).toBeUndefined();
+  expect(replica.getState().error).toBeNull();
+  expect(replica.getState().transientAgentFailures.get('session-1')).toMatchObject({
+    id: 'renderer-command-failure:1',
+    kind: 'system',
+    error: { category: 'rate_limited' },
+  });
+  expect(replica.getState().activeSessionId.current).toBe('session-1');
+  expect(desktop.calls.findLast(({ method }) => method === 'trackTelemetryEvent')?.arguments).toMatchObject([
+    'runtime.command.fail',
+    { command_type: 'agent.run', failure_category: 'rate_limited' },
+  ]);
+
+  await replica.getState().invoke(run);
+  expect(replica.getState().error).toBe('The operation failed');
+  await replica.getState().invoke({ type: 'vevavi.undo', sessionId: 'session-1' }, { failureTarget });
+  expect(replica.getState().error).toBeNull();
+  expect(replica.getState().transientAgentFailures.size).toBe(0);
+});
+
+test('conversations are busy while they work and unread when they end unseen', async () => {
+  const agentRun = { id: 'run-1', status: 'running' } as AgentRun;
+  const withStatus = (status: 'running' | 'completed', runs: AgentRun[]) => {
+    const snapshot = sampleSnapshot({ session: { runs } });
+    const [open] = snapshot.sessions;
+    return { ...snapshot, sessions: [...snapshot.sessions, { ...open!, id: 'session-2', status }] };
+  };
+  const desktop = new FakeAmbrelDesktop({ snapshot: withStatus('running', [agentRun]) });
+  const replica = startReplica(desktop);
+  await settled();
+  expect([...replica.getState().busySessionIds]).toEqual(['session-1']);
+
+  replica.getState().setBusySessionIds((busy) => new Set([...busy, 'session-2']));
+  desktop.push({
+    type: 'snapshot.changed',
+    snapshot: withStatus('running', [{ ...agentRun, vevaviNodeId: 'node-1' }]),
+  });
+  await frame();
+  expect([...replica.getState().busySessionIds]).toEqual(['session-2']);
+
+  desktop.push({ type: 'snapshot.changed', snapshot: withStatus('completed', []) });
+  await frame();
+  expect(replica.getState().busySessionIds.size).toBe(0);
+  expect([...replica.getState().unreadCompletedSessionIds]).toEqual(['session-2']);
+
+  const opened = { ...withStatus('completed', []), activeSessionId: 'session-2' };
+  desktop.push({ type: 'snapshot.changed', snapshot: opened });
+  await frame();
+  expect(replica.getState().unreadCompletedSessionIds.size).toBe(0);
+});
+
+test('a pushed account beats the first read, and an empty balance is read again on focus', async () => {
+  const withBalance = (powerBalanceAmount: number): AuthSnapshot => ({
+    ...sampleAuth,
+    account: { ...sampleAuth.account!, powerBalanceAmount },
+  });
+  const desktop = new FakeAmbrelDesktop({ auth: withBalance(12) });
+  const replica = startReplica(desktop);
+  desktop.pushAuth(withBalance(0));
+  desktop.answer('getAuthSnapshot', async () => withBalance(12));
+  await settled();
+  expect(replica.getState().authSnapshot.account?.powerBalanceAmount).toBe(0);
+  const refreshes = () => desktop.calls.filter(({ method }) => method === 'refreshAccount').length;
+  window.dispatchEvent(new Event('focus'));
+  expect(refreshes()).toBe(1);
+  desktop.pushAuth(withBalance(12));
+  window.dispatchEvent(new Event('focus'));
+  expect(refreshes()).toBe(1);
+});
+
+test('without a bridge the window says how to start the application', () => {
+  const replica = new SnapshotReplica({
+    errorMessage: (_error, fallbackKey) => translate('en-US', fallbackKey),
+    now: Date.now,
+  });
+  replica.start();
+  expect(replica.getState().error).toMatch(/Ambrel Desktop/);
+});

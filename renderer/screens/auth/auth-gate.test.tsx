@@ -1,0 +1,94 @@
+// @vitest-environment happy-dom
+import { act } from 'react';
+import { expect, test } from 'vitest';
+import type { AuthSnapshot } from '../../../shared/contracts/authentication.js';
+import { FakeAmbrelDesktop, sampleAuth } from '../../testing/fake-ambrel-desktop.js';
+import { renderPage } from '../../testing/render-page.js';
+import { AuthGate } from './auth-gate.js';
+
+function renderGate(desktop: FakeAmbrelDesktop) {
+  const page = renderPage(<AuthGate>the window</AuthGate>, { bridge: desktop });
+  const settle = () => act(async () => void (await new Promise((resolve) => setTimeout(resolve))));
+  return {
+    ...page,
+    settle,
+    text: () => page.container.textContent,
+    button: () => page.container.querySelector('button'),
+  };
+}
+
+const signedOut: AuthSnapshot = { status: 'signed_out' };
+const cards: [auth: AuthSnapshot, heading: string, button: string, error?: string][] = [
+  [signedOut, 'Continue with your Ambrel account', 'Sign in to Ambrel'],
+  [{ ...signedOut, signOutReason: 'user_initiated' }, 'You’re safely signed out', 'Sign in again'],
+  [{ status: 'reauth_required', errorCode: 'session_expired' }, 'Continue with', 'Sign in again', 'sign-in expired'],
+  [{ ...signedOut, error: 'ECONNREFUSED 10.0.0.7' }, 'Continue with', 'Sign in to Ambrel', 'Unable to sign in'],
+  [{ status: 'signed_in' }, 'Continue with', 'Sign in to Ambrel'],
+];
+
+test.each(cards)('%o shows the sign-in card', async (auth, heading, button, error) => {
+  const page = renderGate(new FakeAmbrelDesktop({ auth }));
+  await page.settle();
+  expect(page.container.querySelector('h1')?.textContent).toContain(heading);
+  expect(page.button()?.textContent).toBe(button);
+  expect(page.container.querySelector('[role=alert]')?.textContent ?? '').toContain(error ?? '');
+  expect(page.text()).not.toContain('ECONNREFUSED');
+  page.unmount();
+});
+
+test('the window shows while an account is known, also without a connection, and goes when it signs out', async () => {
+  const desktop = new FakeAmbrelDesktop({ auth: { status: 'refreshing' } });
+  const page = renderGate(desktop);
+  expect(page.text()).toBe('Restoring your session…');
+  await page.settle();
+  expect(page.text()).toBe('Restoring your session…');
+  act(() => desktop.pushAuth({ ...sampleAuth, errorCode: 'network_unavailable' }));
+  expect(page.text()).toBe('the window');
+  act(() => desktop.pushAuth({ ...signedOut, signOutReason: 'user_initiated' }));
+  expect(page.text()).not.toContain('the window');
+  page.unmount();
+});
+
+test('a failed first read is repeated, and an old one does not undo a push', async () => {
+  const desktop = new FakeAmbrelDesktop();
+  const answers: ((auth: AuthSnapshot) => void)[] = [];
+  desktop.answer('getAuthSnapshot', () => new Promise((resolve) => answers.push(resolve)));
+  const page = renderGate(desktop);
+  act(() => desktop.pushAuth(sampleAuth));
+  await act(async () => answers[0]?.(signedOut));
+  expect(page.text()).toBe('the window');
+  page.unmount();
+
+  let reads = 0;
+  const failing = new FakeAmbrelDesktop();
+  failing.answer('getAuthSnapshot', async () => {
+    reads += 1;
+    if (reads === 1) throw new Error('not ready');
+    return sampleAuth;
+  });
+  const second = renderGate(failing);
+  await act(async () => void (await new Promise((resolve) => setTimeout(resolve, 600))));
+  expect(second.text()).toBe('the window');
+  second.unmount();
+});
+
+test('pressing the button signs in once; a failure is logged and can be tried again', async () => {
+  const desktop = new FakeAmbrelDesktop({ auth: signedOut });
+  let finish: { resolve(auth: AuthSnapshot): void; reject(error: Error): void } | undefined;
+  desktop.answer('signIn', () => new Promise((resolve, reject) => (finish = { resolve, reject })));
+  const page = renderGate(desktop);
+  await page.settle();
+  act(() => page.button()?.click());
+  expect(page.button()?.disabled).toBe(true);
+  expect(page.button()?.textContent).toBe('Complete authorization in your browser…');
+  await act(async () => finish?.reject(new Error('abandoned')));
+  expect(page.container.querySelector('[role=alert]')?.textContent).toContain('Unable to sign in right now');
+  expect(desktop.calls.findLast(({ method }) => method === 'reportClientLog')?.arguments).toEqual([
+    { level: 'error', event: 'renderer.auth.sign-in-failed', details: { name: 'Error', message: 'abandoned' } },
+  ]);
+
+  act(() => page.button()?.click());
+  await act(async () => finish?.resolve(sampleAuth));
+  expect(page.text()).toBe('the window');
+  page.unmount();
+});
