@@ -44,8 +44,7 @@ export function mergeAgentActivity(
   additional: readonly AgentActivity[],
 ): AgentActivity[] {
   const merged = [...primary];
-  // Backwards, so that the first entry with an id is the one that counts.
-  const places = new Map(merged.map(({ id }, place): [string, number] => [id, place]).reverse());
+  const places = new Map(merged.map(({ id }, place) => [id, place]));
   let needsOrder = false;
   for (const activity of additional) {
     const place = places.get(activity.id);
