@@ -181,33 +181,43 @@ describe('steering', () => {
     expect(lastRequest().indexOf('worked')).toBeLessThan(lastRequest().indexOf('Make it blue'));
   });
 
-  it('keeps the loop going when it comes with the last answer, and is refused afterwards', async () => {
+  it('keeps the loop going when it comes with the last answer', async () => {
     const { service, session } = await open();
-    const late: Promise<boolean>[] = [];
     service.script(
       { before: () => session.steer('And tomorrow?'), parts: [{ text: 'Sunny' }] },
       { parts: [{ text: 'Rain' }] },
     );
-    session.subscribe((event) => {
-      if (event.type !== 'message_end' || messageText(event.message) !== 'Rain') return;
-      // Asked in every step in which the loop may be ending: what is accepted must be answered.
-      const ask = (times: number): void => {
-        if (times > 0) queueMicrotask(() => ask(times - 1));
-        else late.push(session.steer('too late'));
-      };
-      for (let times = 1; times < 12; times += 1) ask(times);
-    });
-    service.script({ parts: [{ text: 'Snow' }] });
     await session.prompt('Weather?');
-    expect(await session.steer('too late')).toBe(false);
-    const accepted = (await Promise.all(late)).filter(Boolean).length;
-    expect(spoken(session.messages).filter((text) => text === 'user: too late')).toHaveLength(accepted);
-    expect(spoken(session.messages).slice(0, 4)).toEqual([
+    expect(spoken(session.messages)).toEqual([
       'user: Weather?',
       'assistant: Sunny',
       'user: And tomorrow?',
       'assistant: Rain',
     ]);
+  });
+
+  it('is either answered or refused, however close to the end it comes', async () => {
+    const { service, session } = await open();
+    service.script(...Array.from({ length: 40 }, () => ({ parts: [{ text: 'ok' }] })));
+    const outcomes = new Set<boolean>();
+    for (let steps = 0; steps < 16; steps += 1) {
+      let accepted: Promise<boolean> | undefined;
+      const unsubscribe = session.subscribe((event) => {
+        if (event.type !== 'message_end' || event.message.role !== 'assistant') return;
+        unsubscribe();
+        const steerAfter = (left: number): void => {
+          if (left > 0) queueMicrotask(() => steerAfter(left - 1));
+          else accepted = session.steer(`late ${steps}`);
+        };
+        steerAfter(steps);
+      });
+      await session.prompt(`question ${steps}`);
+      await new Promise((resolve) => setImmediate(resolve));
+      const answered = spoken(session.messages).slice(-2).join() === `user: late ${steps},assistant: ok`;
+      expect(await accepted).toBe(answered);
+      outcomes.add(answered);
+    }
+    expect(outcomes.size).toBe(2);
   });
 
   it('survives the end of the process before it was delivered', async () => {

@@ -1,0 +1,136 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import Database from 'better-sqlite3';
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { LoopSettings, type MemoryToolArguments, ResourceLoader, SessionManager } from './index.js';
+
+/** The tables as the application creates them. */
+const schema = `
+  CREATE TABLE memories (id INTEGER PRIMARY KEY AUTOINCREMENT, project TEXT, target TEXT NOT NULL, category TEXT,
+    content TEXT NOT NULL, failure_reason TEXT, tool_state TEXT, corrected_to TEXT, created DATE NOT NULL,
+    last_referenced DATE NOT NULL);
+  CREATE VIRTUAL TABLE memory_fts USING fts5(content, content='memories', content_rowid='id', tokenize='trigram');
+  CREATE TRIGGER memories_ai AFTER INSERT ON memories BEGIN
+    INSERT INTO memory_fts(rowid, content) VALUES (new.id, new.content); END;
+  CREATE TRIGGER memories_ad AFTER DELETE ON memories BEGIN
+    INSERT INTO memory_fts(memory_fts, rowid, content) VALUES ('delete', old.id, old.content); END;
+  CREATE TRIGGER memories_au AFTER UPDATE ON memories BEGIN
+    INSERT INTO memory_fts(memory_fts, rowid, content) VALUES ('delete', old.id, old.content);
+    INSERT INTO memory_fts(rowid, content) VALUES (new.id, new.content); END;`;
+
+let folder: string;
+let database: Database.Database;
+let loader: ResourceLoader;
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'memory-'));
+  database = new Database(':memory:');
+  database.exec(schema);
+  loader = new ResourceLoader({
+    cwd: folder,
+    agentDir: folder,
+    settings: new LoopSettings({ cwd: folder, agentDir: folder, projectTrusted: true }),
+    extensionPaths: [fileURLToPath(new URL('memory-extension.ts', import.meta.url))],
+    extensionOptions: {
+      database,
+      project: 'p1',
+      listTranscripts: () => [
+        { sessionId: 's1', project: 'p1', title: 'Posters', path: join(folder, 's1.jsonl') },
+        { sessionId: 's2', project: 'p2', title: 'Empty', path: join(folder, 'missing.jsonl') },
+      ],
+    },
+    systemPrompt: '',
+  });
+  await loader.reload();
+  expect(loader.errors).toEqual([]);
+});
+afterEach(() => {
+  database.close();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+async function use<Name extends keyof MemoryToolArguments>(name: Name, args: MemoryToolArguments[Name]) {
+  const result = await loader.extensions[0]?.tools.get(name)?.execute('call', args);
+  if (!result) throw new Error(`There is no tool ${name}`);
+  const text = result.content.map((part) => (part.type === 'text' ? part.text : '')).join('');
+  return { text, details: result.details };
+}
+
+describe('the memory extension', () => {
+  it('finds what it saved, in any script, the best match first', async () => {
+    expect((await use('memory_search', { query: 'blue' })).details).toMatchObject({
+      success: false,
+      count: 0,
+      message: expect.stringMatching(/^No memories in extended store yet\./),
+    });
+    await use('memory_add', {
+      target: 'user',
+      content: 'Prefers BLUE posters with large type',
+      category: 'preference',
+    });
+    await use('memory_add', { target: 'memory', content: 'The blue logo is in assets' });
+    await use('memory_add', { target: 'failure', content: '用户偏好的视频时长是十秒', failure_reason: 'Too long' });
+    expect((await use('memory_add', { target: 'memory', content: 'The blue logo is in assets' })).text).toMatch(
+      /already/,
+    );
+
+    const found = await use('memory_search', { query: 'blue "poster" type' });
+    expect(found.details).toMatchObject({ success: true, count: 2 });
+    expect(found.text.split('\n')[0]).toContain('BLUE posters');
+    expect((await use('memory_search', { query: '视频时长偏好' })).text).toContain('十秒');
+    expect((await use('memory_search', { query: 'blue', target: 'memory', project: 'p1' })).details).toMatchObject({
+      count: 1,
+    });
+    expect((await use('memory_search', { query: 'green' })).details).toMatchObject({ success: true, count: 0 });
+  });
+
+  it('changes and removes only a memory that is clearly meant', async () => {
+    await use('memory_add', { target: 'memory', content: 'Exports go to out/a' });
+    await use('memory_add', { target: 'memory', content: 'Exports go to out/b' });
+    const vague = { target: 'memory', old_text: 'Exports' } as const;
+    await expect(use('memory_remove', vague)).rejects.toThrow('Several memories');
+    await expect(use('memory_remove', { ...vague, target: 'user' })).rejects.toThrow('No memory');
+    await use('memory_replace', { target: 'memory', old_text: 'out/a', content: 'Exports go to dist' });
+    await use('memory_remove', { target: 'memory', old_text: 'out/b' });
+    expect((await use('memory_search', { query: 'exports' })).text).toMatch(/^- \[.*\] Exports go to dist$/);
+  });
+
+  it('searches past conversations', async () => {
+    const session = SessionManager.open(join(folder, 's1.jsonl'), folder, folder);
+    session.appendMessage({
+      role: 'user',
+      content: `${'x '.repeat(900)}the red poster${' y'.repeat(900)}`,
+      timestamp: 1,
+    });
+    const found = await use('session_search', { query: 'red poster', role: 'user' });
+    expect(found.text).toMatch(/^Posters \(.*project p1\), user:\n.*the red poster/);
+    expect(found.text.length).toBeLessThan(600);
+    for (const other of [{ role: 'assistant' as const }, { project: 'p2' }]) {
+      expect((await use('session_search', { query: 'red poster', ...other })).details).toMatchObject({ count: 0 });
+    }
+  });
+
+  it('keeps procedures', async () => {
+    const name = 'make-poster';
+    const content = '## Steps\n1. Draw\n\n### Notes\nNone\n\n## Checks\nLook';
+    await expect(use('skill_manage', { action: 'view', name })).rejects.toThrow('Stored are: none');
+    await use('skill_manage', { action: 'create', name, description: 'Posters: how', scope: 'global', content });
+    await use('skill_manage', { action: 'patch', name, section: 'Steps', content: '1. Think' });
+    expect((await use('skill_manage', { action: 'view', name })).text).toBe(
+      'make-poster (global): Posters: how\n\n## Steps\n1. Think\n\n## Checks\nLook',
+    );
+    await use('skill_manage', { action: 'delete', name });
+    await expect(use('skill_manage', { action: 'update', name, content })).rejects.toThrow('no procedure');
+  });
+
+  it('adds its rules to the system prompt', async () => {
+    const [handler] = loader.extensions[0]?.handlers.get('before_agent_start') ?? [];
+    const answer = await handler?.({ type: 'before_agent_start', prompt: 'hi', systemPrompt: 'HOST' });
+    expect(answer).toMatchObject({
+      systemPrompt: expect.stringMatching(
+        /^HOST\n\n<memory-policy>[\s\S]*<\/memory-policy>\n\n<available-memory-tools>[\s\S]*<\/available-memory-tools>$/,
+      ),
+    });
+  });
+});

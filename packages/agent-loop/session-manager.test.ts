@@ -1,0 +1,91 @@
+import { appendFileSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import {
+  type AgentMessage,
+  activeTranscriptBranch,
+  messageText,
+  parseTranscriptEntries,
+  SessionManager,
+  type TranscriptEntry,
+} from './index.js';
+
+let folder: string;
+let path: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'transcript-'));
+  path = join(folder, 'new', 'transcript.jsonl');
+});
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+const open = (file = path): SessionManager => SessionManager.open(file, join(folder, 'copies'), folder);
+const said = (content: string): AgentMessage => ({ role: 'user', content, timestamp: 1 });
+const texts = (entries: readonly TranscriptEntry[]): string[] =>
+  entries.flatMap((entry) => (entry.type === 'message' ? [messageText(entry.message)] : []));
+
+describe('a transcript', () => {
+  it('begins with its format and goes on where it ended', () => {
+    const first = open();
+    expect(first.leafId()).toBeUndefined();
+    first.appendMessage(said('one'));
+    const two = first.appendMessage(said('two'));
+    const again = open();
+    expect(again.entries()[0]).toMatchObject({ type: 'session', format: 'pi-jsonl-v1', cwd: folder });
+    expect(again.leafId()).toBe(two);
+    again.appendMessage(said('three'));
+    expect(texts(open().activeBranch())).toEqual(['one', 'two', 'three']);
+  });
+
+  it('loses only the line that a crash tore', () => {
+    open().appendMessage(said('one'));
+    appendFileSync(path, '{"type":"message","id":"torn","parentId":null,"message":{"ro');
+    const again = open();
+    expect(texts(again.activeBranch())).toEqual(['one']);
+    again.appendMessage(said('two'));
+    expect(texts(open().activeBranch())).toEqual(['one', 'two']);
+  });
+
+  it('branches at an earlier entry and keeps the old branch in the file', () => {
+    const session = open();
+    const one = session.appendMessage(said('one'));
+    const old = session.appendMessage(said('old'));
+    session.branchAt(one);
+    session.appendMessage(said('new'));
+    const again = open();
+    expect(texts(again.activeBranch())).toEqual(['one', 'new']);
+    expect(texts(again.entries())).toEqual(['one', 'old', 'new']);
+    expect(() => again.branchAt('nowhere')).toThrow('no entry nowhere');
+
+    const copy = again.writeBranchedCopy(old);
+    const copied = open(copy);
+    expect(texts(copied.entries())).toEqual(['one', 'old']);
+    expect(copied.entries()[0]).toMatchObject({ type: 'session', format: 'pi-jsonl-v1' });
+    copied.appendMessage(said('elsewhere'));
+    expect(texts(open().entries())).toHaveLength(3);
+    expect(again.writeBranchedCopy('nowhere')).toBeUndefined();
+  });
+
+  it('holds accepted steering until it is delivered, once', () => {
+    const session = open();
+    const one = session.appendMessage(said('one'));
+    session.appendSteering({ role: 'user', content: 'steer', timestamp: 2 });
+    const again = open();
+    expect(again.leafId()).toBe(one);
+    expect(again.deliverSteering()).toMatchObject([{ content: 'steer' }]);
+    expect(open().deliverSteering()).toEqual([]);
+    expect(texts(open().activeBranch())).toEqual(['one', 'steer']);
+  });
+
+  it.each([
+    { fault: 'a cycle', parents: { a: 'c', b: 'a', c: 'b' }, branch: ['a', 'b', 'c'] },
+    { fault: 'an unknown parent', parents: { a: null, b: 'gone', c: 'b' }, branch: ['b', 'c'] },
+  ])('is read up to $fault', ({ parents, branch }) => {
+    const lines = Object.entries(parents).map(([id, parentId]) =>
+      JSON.stringify({ type: 'message', id, parentId, timestamp: '', message: said(id) }),
+    );
+    writeFileSync(join(folder, 'odd.jsonl'), ['not json', '{"type":"message","id":"x"}', ...lines].join('\n'));
+    const entries = parseTranscriptEntries(readFileSync(join(folder, 'odd.jsonl'), 'utf8'));
+    expect(texts(activeTranscriptBranch(entries))).toEqual(branch);
+  });
+});
