@@ -1,12 +1,12 @@
 import type { ArtifactItem, ProjectFileLocation } from '../../../../shared/contracts/assets.js';
 import type { Point } from '../../../../shared/contracts/foundation.js';
-import type { VevaviNode, VevaviNodeData, VevaviNodeKind } from '../../../../shared/contracts/vevavi.js';
+import type { VevaviNodeData, VevaviNodeKind } from '../../../../shared/contracts/vevavi.js';
 import type { VevaviDocumentDelta } from '../../../../shared/contracts/vevavi-document.js';
 import type { SessionStatus } from '../../../../shared/contracts/workspace.js';
 import type { WorkspaceCopy } from '../../../../shared/copy/persisted-workspace-copy.js';
 import type { ArtifactVersionRecording, ProjectFileCandidateInput } from '../../assets/artifact-version.js';
 import type { ProjectWorkspace, VevaviWorkspace } from '../../workspace/project-workspace.js';
-import type { VevaviNodeSizes } from '../layout/vevavi-node-size.js';
+import type { VevaviNodeContent, VevaviNodeSizes } from '../layout/vevavi-node-size.js';
 import type { VevaviFileJournalEntry } from './vevavi-file-binding.js';
 
 export interface VevaviNodeInsert {
@@ -48,7 +48,7 @@ export interface VevaviHost {
   recordVevaviRevision(vevaviId: string, reason: string): string;
 
   resizeGroupsToMembers(vevaviId: string, groupIds: readonly string[], measuredSizes?: VevaviNodeSizes): string[];
-  measuredVevaviNodeSizes(vevaviId: string, nodes: readonly VevaviNode[]): VevaviNodeSizes;
+  measuredVevaviNodeSizes(vevaviId: string, nodes: readonly VevaviNodeContent[]): VevaviNodeSizes;
   clearMeasuredNodeGeometry(vevaviId: string, nodeIds: readonly string[]): void;
   nextVevaviNodePosition(vevaviId: string, sourceNodeIds?: readonly string[]): Point;
 
