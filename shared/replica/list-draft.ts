@@ -66,6 +66,7 @@ export class ListDraft<T extends Identified> {
   }
 
   #set(place: number, entry: T | undefined): void {
+    if (this.#entries[place] === entry) return;
     if (!this.#isCopy) this.#entries = this.#entries.slice();
     this.#isCopy = true;
     this.#entries[place] = entry;

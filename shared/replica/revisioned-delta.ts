@@ -7,8 +7,8 @@ export interface StreamGap {
 }
 
 /**
- * The receiver's copy is stale and needs a fresh snapshot. Every other error of this folder means that the sender broke
- * the contract.
+ * The receiver's copy is stale and needs a fresh snapshot. An error without a class of its own, on the other hand, means
+ * that the sender broke the contract.
  */
 export abstract class StreamGapError extends Error implements StreamGap {
   readonly expectedStreamId?: string;

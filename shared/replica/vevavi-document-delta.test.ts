@@ -129,8 +129,8 @@ describe('changes of a canvas', () => {
     });
     expect(after.nodes[0]).toBe(canvas.nodes[0]);
     expect(after.nodes[3]).toBe(canvas.nodes[3]);
+    expect(apply([{ nodeId: 'a', x: 0, y: 0 }]).nodes).toBe(canvas.nodes);
     expect(after.nodes[1]!.data).toBe(canvas.nodes[1]!.data);
-    expect([after.trash, after.edges]).toEqual([canvas.trash, canvas.edges]);
     expect(after.trash).toBe(canvas.trash);
     expect(after.edges).toBe(canvas.edges);
   });

@@ -41,8 +41,7 @@ export function applyVevaviDocumentDelta(
   }
   const draft = draftOf(vevavi);
   for (const change of delta.changes) applyChange(draft, change);
-  if (!draft.isConnected)
-    draft.edges.take(({ source, target }) => !draft.nodes.find(source) || !draft.nodes.find(target));
+  if (!draft.isConnected) dropLooseEdges(draft);
   const nodes = draft.nodes.finish();
   const edges = draft.edges.finish();
   connectedNodes.set(edges, nodes);
@@ -156,6 +155,10 @@ function upsertEdge(draft: Draft, edge: VevaviEdge): void {
   } else if (known.source !== edge.source || known.target !== edge.target) {
     throw new Error('Vevavi Edge identity is bound to a different relation');
   }
+}
+
+function dropLooseEdges({ nodes, edges }: Draft): void {
+  edges.take(({ source, target }) => !nodes.find(source) || !nodes.find(target));
 }
 
 function replaceHistory(draft: Draft, history: ActiveVevavi['vevaviHistory']): void {
