@@ -1,7 +1,7 @@
 import type { AgentSessionEvent } from './agent-session.js';
 import type { AgentTool } from './agent-tool.js';
 import { callModel, type ModelCaller, type ModelCallObserver } from './call-model.js';
-import { summariseEarlierMessages } from './compaction.js';
+import { planCompaction, summariseEarlierMessages } from './compaction.js';
 import { estimateContextTokens } from './context-size.js';
 import { errorText } from './error-text.js';
 import { type AgentMessage, type AssistantMessage, toolCallsOf } from './messages.js';
@@ -112,19 +112,20 @@ export class AgentLoop {
   async #compact(tools: ReturnType<typeof describeTool>[]): Promise<boolean> {
     const { session, settings, emit } = this.#options;
     if (!settings.compaction.enabled || this.#compactionFailed) return false;
+    const plan = planCompaction(modelView(session.activeBranch()), this.#options);
+    if (!plan) return false;
     const tokensBefore = this.#contextTokens(tools);
     emit({ type: 'compaction_start' });
     try {
-      const compaction = await summariseEarlierMessages(modelView(session.activeBranch()), this.#options);
-      if (!compaction) throw new Error('The conversation holds nothing that could be condensed');
-      session.appendCompaction({ ...compaction, tokensBefore });
-      emit({ type: 'compaction_end' });
-      return true;
+      const summary = await summariseEarlierMessages(plan, this.#options);
+      session.appendCompaction({ summary, firstKeptEntryId: plan.firstKeptEntryId, tokensBefore });
     } catch (error) {
       this.#compactionFailed = true;
       emit({ type: 'compaction_end', errorMessage: errorText(error) });
       return false;
     }
+    emit({ type: 'compaction_end' });
+    return true;
   }
 
   /** Effects are recorded under the id of their call, but some services number the calls of each answer anew. */

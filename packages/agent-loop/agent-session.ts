@@ -31,7 +31,6 @@ export type AgentSessionEvent =
 
 export interface AgentSessionOptions {
   cwd: string;
-  agentDir: string;
   modelRuntime: ModelRuntime;
   model: Model;
   thinkingLevel?: ThinkingLevel;

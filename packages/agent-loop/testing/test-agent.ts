@@ -85,7 +85,8 @@ export async function openTestAgent(
     const common = { cwd: folder, agentDir: folder, settings };
     const systemPrompt = options.systemPrompt ?? 'You are a test.';
     return createAgentSession({
-      ...common,
+      cwd: folder,
+      settings,
       modelRuntime: testModelRuntime(model),
       model,
       tools,
