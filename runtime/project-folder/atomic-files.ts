@@ -1,24 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import {
-  closeSync,
-  constants,
-  copyFileSync,
-  fstatSync,
-  mkdirSync,
-  openSync,
-  renameSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs';
+import { constants, copyFileSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { hashOpenFile } from './hash-open-file.js';
+import { type FileContentIdentity, identifyFile } from './identify-file.js';
 import { cutToBytes } from './project-names.js';
 
-export interface FileContentIdentity {
-  /** SHA-256 in lower-case hexadecimal. */
-  contentHash: string;
-  byteSize: number;
-}
+export type { FileContentIdentity } from './identify-file.js';
 
 export function writeJsonAtomic(targetPath: string, value: unknown): void {
   writeTextAtomic(targetPath, `${JSON.stringify(value, null, 2)}\n`);
@@ -66,16 +52,12 @@ export function removeTemporaryFile(temporaryPath: string): void {
   }
 }
 
-/** Follows links. Bytes appended while it reads do not count. */
+/** Follows links. */
 export function fileContentIdentity(filePath: string): FileContentIdentity {
-  // Without O_NONBLOCK, which Windows lacks, a named pipe would keep us waiting for somebody who writes to it.
-  const descriptor = openSync(filePath, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
-  try {
-    const status = fstatSync(descriptor);
-    if (!status.isFile()) throw new Error('Node content is not a regular file');
-    const contentHash = hashOpenFile(descriptor, status.size, 'Node content read was incomplete');
-    return { contentHash, byteSize: status.size };
-  } finally {
-    closeSync(descriptor);
-  }
+  return identifyFile(filePath, nodeContentMessages, { followLinks: true });
 }
+
+const nodeContentMessages = {
+  notRegular: 'Node content is not a regular file',
+  cutShort: 'Node content read was incomplete',
+};

@@ -8,8 +8,10 @@ export function foldWhiteSpace(value: string): string {
  * returns, so each step, their order and the cut are part of the stored format.
  */
 export function safePathComponent(value: string, fallback: string): string {
-  const name = foldWhiteSpace(replaceForbiddenCharacters(value.normalize('NFKC')));
-  return escapeDeviceName(cutText(name.replace(trailingDotsAndSpaces, ''), 80)) || fallback;
+  const folded = foldWhiteSpace(replaceForbiddenCharacters(value.normalize('NFKC')));
+  const name = cutText(withoutTrailingDots(folded), 80);
+  if (name === '') return fallback;
+  return deviceName.test(name) ? `${name}-` : name;
 }
 
 export function safeVevaviDirectoryLeaf(title: string): string {
@@ -20,18 +22,18 @@ export function safeProjectDirectoryLeaf(name: string): string {
   return safePathComponent(name, 'Project');
 }
 
-/** Look-behind makes the match start only where a run does; without it, many dots in a title take quadratic time. */
-const trailingDotsAndSpaces = /(?<![. ])[. ]+$/;
-
 export function replaceForbiddenCharacters(value: string): string {
   return value.replace(/[\u0000-\u001f<>:"/\\|?*]/g, '-');
 }
 
-/** Windows gives these names to devices, with any extension and in any folder. */
-export function escapeDeviceName(name: string): string {
-  const isDevice = /^(?:con|prn|aux|nul|clock\$|conin\$|conout\$|com[1-9]|lpt[1-9])(?:\.|$)/i.test(name);
-  return isDevice ? `${name}-` : name;
+/** Dots and spaces, which Windows drops from the end of a name. */
+export function withoutTrailingDots(name: string): string {
+  // Looking behind lets a match start only where a run does; otherwise many dots would take quadratic time.
+  return name.replace(/(?<![. ])[. ]+$/, '');
 }
+
+/** Windows gives these names to devices, with any extension and in any folder. */
+export const deviceName = /^(?:con|prn|aux|nul|clock\$|conin\$|conout\$|com[1-9]|lpt[1-9])(?=\.|$)/i;
 
 /**
  * The first UTF-16 units. Halves of characters are left out: a file system stores something else for them, and the name
@@ -41,7 +43,7 @@ export function cutText(text: string, length: number): string {
   return text.slice(0, length).replace(/\p{Surrogate}/gu, '');
 }
 
-/** The longest beginning that a file system can store in so many bytes; most take 255 for one name. */
+/** The longest beginning of at most so many bytes; most file systems take 255 for one name. */
 export function cutToBytes(text: string, maximumBytes: number): string {
   const bytes = Buffer.from(text);
   if (bytes.length <= maximumBytes) return text;

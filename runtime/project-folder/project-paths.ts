@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, lstatSync, mkdirSync, realpathSync, renameSync, type Stats } from 'node:fs';
+import { existsSync, lstatSync, mkdirSync, realpathSync, renameSync, type Stats, statSync } from 'node:fs';
 import { dirname, extname, join, relative, resolve, sep } from 'node:path';
 import { sameNativePath } from '../../platform/native-path.js';
 import {
   cutText,
   cutToBytes,
-  escapeDeviceName,
+  deviceName,
   numberedNames,
   replaceForbiddenCharacters,
   safePathComponent,
@@ -20,7 +20,8 @@ export {
 } from './project-names.js';
 
 const packageFolders = ['.ambrel', '.ambrel/revisions', '.ambrel/trash', '.ambrel/sessions', '.ambrel/assets'];
-const vevaviesFolder = 'Vevavies';
+/** Holds the folders of all canvases. */
+export const vevaviesFolder = 'Vevavies';
 
 /** The absolute path of a stored one, which comes from a database or from a manifest that somebody sent. */
 export function resolveProjectPath(projectRoot: string, relativePath: string): string {
@@ -111,6 +112,13 @@ function ownStatus(path: string): Stats | undefined {
   }
 }
 
+/** The real path of the folder. Fails when it is gone, as with a drive that is not connected. */
+export function canonicalProjectRoot(projectRoot: string): string {
+  const status = statSync(projectRoot, { throwIfNoEntry: false });
+  if (!status?.isDirectory()) throw new Error('Project working directory is unavailable');
+  return realpathSync.native(projectRoot);
+}
+
 /** Keeps what is there. */
 export function ensureProjectWorkspace(projectRoot: string): void {
   mkdirSync(projectRoot, { recursive: true });
@@ -180,7 +188,8 @@ export function uniqueNodeFileName(input: {
     return currentFileName;
   }
   const titleWithoutExtension = safePathComponent(title, 'Node').replace(/\.[^.]+$/, '');
-  for (const name of numberedNames(escapeDeviceName(cutText(titleWithoutExtension, 60)), extension)) {
+  const stem = cutText(titleWithoutExtension, 60).replace(deviceName, '$&-');
+  for (const name of numberedNames(stem, extension)) {
     if (!existsSync(resolveVevaviPath(vevaviRoot, name))) return name;
   }
   throw new Error('Could not allocate a unique filename for the Node');

@@ -1,0 +1,52 @@
+import { basename, extname } from 'node:path';
+import type { MediaKind } from '../../shared/contracts/foundation.js';
+import { cutText, cutToBytes, deviceName, foldWhiteSpace, withoutTrailingDots } from './project-names.js';
+
+export const artifactCategories = [
+  'images',
+  'videos',
+  'audio',
+  'web',
+  'documents',
+  'data',
+  'archives',
+  'files',
+] as const;
+
+const categoryOfKind = { image: 'images', video: 'videos', audio: 'audio', html: 'web' } as const;
+const extensionOfKind = { image: '.png', video: '.mp4', audio: '.wav', html: '.html', file: '' } as const;
+
+type ArtifactCategory = (typeof artifactCategories)[number];
+
+const extensionsOfCategory: readonly (readonly [ArtifactCategory, readonly string[]])[] = [
+  ['documents', ['.doc', '.docx', '.md', '.odt', '.pdf', '.ppt', '.pptx', '.rtf', '.txt', '.xls', '.xlsx']],
+  ['data', ['.csv', '.json', '.jsonl', '.parquet', '.tsv', '.xml', '.yaml', '.yml']],
+  ['archives', ['.7z', '.bz2', '.gz', '.rar', '.tar', '.tgz', '.xz', '.zip']],
+];
+
+/** The folder in which the user looks for such a file. */
+export function artifactCategory(name: string, kind: MediaKind): ArtifactCategory {
+  if (kind !== 'file') return categoryOfKind[kind];
+  const extension = extname(name).toLowerCase();
+  return extensionsOfCategory.find(([, extensions]) => extensions.includes(extension))?.[0] ?? 'files';
+}
+
+/** A readable name that the file system takes, in two parts, so that a number can stand between them. */
+export function artifactFileName(
+  name: string,
+  kind: MediaKind,
+  platform: NodeJS.Platform = process.platform,
+): { stem: string; extension: string } {
+  const forbidden = platform === 'win32' ? /[\u0000-\u001f\u007f/\\:<>"|?*]/g : /[\u0000-\u001f\u007f/\\:]/g;
+  const safe = (text: string) => text.normalize('NFC').replace(forbidden, '-');
+
+  const ownExtension = extname(name);
+  const extension = cutToBytes(safe(ownExtension.toLowerCase() || extensionOfKind[kind]), 87);
+  const readable = foldWhiteSpace(withoutTrailingDots(safe(basename(name, ownExtension)).replace(/^\.+/, '')));
+  const cut = cutToBytes(cutText(readable, 120), maximumNameBytes - Buffer.byteLength(extension));
+  const stem = withoutTrailingDots(cut) || `artifact-${kind}`;
+  return { stem: platform === 'win32' ? stem.replace(deviceName, '$&-') : stem, extension };
+}
+
+/** Of the 255 that file systems take, a number needs 6 and the name of the temporary file 42. */
+const maximumNameBytes = 207;

@@ -1,0 +1,150 @@
+import { lstatSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import type { Rectangle } from '../../shared/contracts/foundation.js';
+import type { VevaviEdge, VevaviView } from '../../shared/contracts/vevavi.js';
+import { isNonEmptyText, isRecord, isText } from './outside-values.js';
+import {
+  isProjectPackageDescriptor,
+  type ProjectPackageDescriptor,
+  projectManifestRelativePath,
+} from './project-package.js';
+import { isVevaviDirectory, resolveProjectPath, vevaviesFolder } from './project-paths.js';
+import { readPortableNodes } from './read-portable-nodes.js';
+
+export const vevaviManifestFileName = '.ambrel-vevavi.json';
+/** Of a manifest that can be read back. */
+export const maximumManifestBytes = 16 * 1024 ** 2;
+
+export interface PortableProjectVevavi {
+  id: string;
+  title: string;
+  /** In the project folder. */
+  directory: string;
+  archivedAt?: string;
+  updatedAt?: string;
+}
+
+export type PortableProjectManifest = { id: string; name: string; canvases: PortableProjectVevavi[] } & (
+  | { schema: 'ambrel.project.v1' }
+  | { schema: 'ambrel.project.v2'; package: ProjectPackageDescriptor }
+);
+
+export interface PortableVevaviNode {
+  id: string;
+  /** In the folder of the canvas. */
+  path?: string;
+  /** In the project folder. */
+  trashPath?: string;
+  currentRevisionId?: string;
+  trashedAt?: string;
+  title: string;
+  frame: Rectangle;
+  /** Written as `NodeRevision`, but a manifest may come from anywhere: only the locators are checked. */
+  revisions?: Record<string, unknown>[];
+}
+
+export interface PortableVevaviManifest {
+  schema: 'ambrel.vevavi.v2';
+  id: string;
+  projectId: string;
+  title: string;
+  updatedAt?: string;
+  view?: VevaviView;
+  nodes: PortableVevaviNode[];
+  edges: VevaviEdge[];
+}
+
+/** Nothing for a folder that is no project yet. */
+export function readPortableProjectManifest(projectRoot: string): PortableProjectManifest | undefined {
+  const path = resolveProjectPath(projectRoot, projectManifestRelativePath);
+  if (!statSync(path, { throwIfNoEntry: false })) return undefined;
+  const manifest = readManifestFile(path);
+  if (!isProjectManifest(manifest)) throw new Error('Project manifest format is invalid');
+  if (manifest.schema === 'ambrel.project.v2' && !isProjectPackageDescriptor(manifest.package)) {
+    throw new Error('Project Package description is invalid');
+  }
+  for (const vevavi of manifest.canvases) {
+    if (!isProjectVevavi(vevavi)) throw new Error('Project manifest contains an invalid Vevavi');
+    if (!isVevaviDirectory(vevavi.directory)) throw new Error('Project manifest Vevavi directory is invalid');
+    resolveProjectPath(projectRoot, vevavi.directory);
+  }
+  return manifest;
+}
+
+/** In the present form, whichever form the file has. */
+export function readPortableVevaviManifest(projectRoot: string, directory: string): PortableVevaviManifest {
+  const vevaviRoot = resolveProjectPath(projectRoot, directory);
+  const manifest = readManifestFile(resolveProjectPath(projectRoot, `${directory}/${vevaviManifestFileName}`));
+  if (!isVevaviManifest(manifest)) throw new Error('Vevavi manifest format is invalid');
+  const nodes = readPortableNodes(manifest.nodes, {
+    projectRoot,
+    vevaviRoot,
+    legacyDirectory: manifest.schema === 'ambrel.vevavi.v1' ? directory : undefined,
+  });
+  const nodeIds = new Set<unknown>(nodes.map((node) => node.id));
+  const isAttached = (edge: unknown) => isRecord(edge) && nodeIds.has(edge.source) && nodeIds.has(edge.target);
+  if (!manifest.edges.every(isAttached)) throw new Error('Vevavi manifest contains a dangling relation');
+  return { ...manifest, schema: 'ambrel.vevavi.v2', nodes };
+}
+
+/** The canvases of a project that are there on disk, whatever its manifest lists. */
+export function discoverPortableVevaviManifests(
+  projectRoot: string,
+  projectId: string,
+): { directory: string; manifest: PortableVevaviManifest }[] {
+  const path = resolveProjectPath(projectRoot, vevaviesFolder);
+  if (!lstatSync(path, { throwIfNoEntry: false })?.isDirectory()) return [];
+  return readdirSync(path, { withFileTypes: true })
+    .filter((entry) => entry.isDirectory())
+    .map((entry) => `${vevaviesFolder}/${entry.name}`)
+    .sort((left, right) => left.localeCompare(right))
+    .flatMap((directory) => {
+      const manifest = readIfValid(projectRoot, directory);
+      return manifest?.projectId === projectId ? [{ directory, manifest }] : [];
+    });
+}
+
+function readIfValid(projectRoot: string, directory: string): PortableVevaviManifest | undefined {
+  try {
+    return readPortableVevaviManifest(projectRoot, directory);
+  } catch {
+    // Any folder may stand here. What we cannot read is left to the user, and never written over.
+    return undefined;
+  }
+}
+
+function readManifestFile(path: string): unknown {
+  const status = statSync(path);
+  if (!status.isFile() || status.size < 2 || status.size > maximumManifestBytes) {
+    throw new Error('Ambrel manifest file is invalid');
+  }
+  return JSON.parse(readFileSync(path, 'utf8'));
+}
+
+function isProjectManifest(value: unknown): value is PortableProjectManifest {
+  return (
+    isRecord(value) &&
+    (value.schema === 'ambrel.project.v1' || value.schema === 'ambrel.project.v2') &&
+    isNonEmptyText(value.id) &&
+    isText(value.name) &&
+    Array.isArray(value.canvases)
+  );
+}
+
+function isProjectVevavi(value: unknown): value is PortableProjectVevavi {
+  return isRecord(value) && isText(value.id) && isText(value.title) && isNonEmptyText(value.directory);
+}
+
+/** The members of its nodes and relations are still to be checked. */
+type StoredVevaviManifest = Omit<PortableVevaviManifest, 'schema'> & {
+  schema: 'ambrel.vevavi.v1' | 'ambrel.vevavi.v2';
+};
+
+function isVevaviManifest(value: unknown): value is StoredVevaviManifest {
+  return (
+    isRecord(value) &&
+    (value.schema === 'ambrel.vevavi.v1' || value.schema === 'ambrel.vevavi.v2') &&
+    [value.id, value.projectId, value.title].every(isText) &&
+    Array.isArray(value.nodes) &&
+    Array.isArray(value.edges)
+  );
+}

@@ -1,0 +1,221 @@
+import { lstatSync, readFileSync, statSync } from 'node:fs';
+import type { MediaKind } from '../../shared/contracts/foundation.js';
+import type { SQLiteConnection } from '../infrastructure/sqlite/connection.js';
+import { type FileContentIdentity, fileContentIdentity, writeJsonAtomic } from './atomic-files.js';
+import { isMediaKind, isRecord, isText } from './outside-values.js';
+import { maximumManifestBytes } from './portable-manifests.js';
+import { isDateText, projectAssetManifestRelativePath, projectAssetManifestSchema } from './project-package.js';
+import { canonicalProjectRoot, resolveProjectEntry, resolveProjectPath } from './project-paths.js';
+
+/** A file of the project folder, and the immutable version whose content it holds. */
+export interface ProjectAssetManifestEntry {
+  versionId: string;
+  assetId: string;
+  shape: 'file';
+  name: string;
+  mediaKind: MediaKind;
+  manifestDigest: string;
+  contentDigest: string;
+  totalBytes: number;
+  integrityStatus: 'verified' | 'unverified' | 'offline';
+  replica: { relativeLocator: string; role: 'source' | 'output' };
+}
+
+export interface ProjectAssetManifest {
+  schema: typeof projectAssetManifestSchema;
+  projectId: string;
+  checkpointRevision: number;
+  updatedAt: string;
+  versions: ProjectAssetManifestEntry[];
+}
+
+export type FileIdentityReader = (filePath: string) => FileContentIdentity;
+
+/**
+ * Lists the delivered files that still hold what was delivered. The delivery of any other one counts as failed from then
+ * on, and is made again later.
+ */
+export function writeProjectAssetManifest(input: {
+  source: SQLiteConnection;
+  projectId: string;
+  projectRoot: string;
+  revision: number;
+  updatedAt: string;
+  identity?: FileIdentityReader;
+}): ProjectAssetManifest {
+  const { source, projectId, revision, updatedAt, identity = fileContentIdentity } = input;
+  // With the drive gone every file would count as lost.
+  const projectRoot = canonicalProjectRoot(input.projectRoot);
+  const deliveries = listCompletedDeliveries(source, projectId).map(({ folderId, entry }) => {
+    assertEntry(entry);
+    return { folderId, entry, fault: findReplicaFault(projectRoot, entry, identity) };
+  });
+  const manifest: ProjectAssetManifest = {
+    schema: projectAssetManifestSchema,
+    projectId,
+    checkpointRevision: revision,
+    updatedAt,
+    versions: deliveries.filter(({ fault }) => !fault).map(({ entry }) => entry),
+  };
+  writeJsonAtomic(resolveProjectPath(projectRoot, projectAssetManifestRelativePath), manifest);
+
+  // After the file: when it cannot be written, no delivery is given up.
+  const retire = source.prepare(`
+    UPDATE project_artifact_deliveries
+    SET relative_path = NULL, status = 'failed', updated_at = ?,
+        error = 'Project Asset replica is missing or does not match the immutable version'
+    WHERE version_id = ? AND project_id = ? AND folder_id = ? AND status = 'completed'`);
+  for (const { folderId, entry, fault } of deliveries) {
+    if (fault) retire.run(updatedAt, entry.versionId, projectId, folderId);
+  }
+  return manifest;
+}
+
+/** The manifest, proven to be whole: each entry, and the content of each file. */
+export function readProjectAssetManifest(input: {
+  projectRoot: string;
+  projectId: string;
+  checkpointRevision: number;
+}): ProjectAssetManifest {
+  const path = resolveProjectPath(input.projectRoot, projectAssetManifestRelativePath);
+  const status = statSync(path, { throwIfNoEntry: false });
+  if (!status) throw new Error('Project Asset manifest is missing');
+  if (!status.isFile() || status.size < 2 || status.size > maximumManifestBytes) {
+    throw new Error('Project Asset manifest file is invalid');
+  }
+  const stored: unknown = JSON.parse(readFileSync(path, 'utf8'));
+  const isTransitional = isRecord(stored) && stored.schema === transitionalSchema;
+  const manifest = isTransitional ? modernize(stored) : stored;
+  assertManifest(manifest, input);
+
+  const versionIds = new Set<string>();
+  for (const entry of manifest.versions) {
+    assertEntry(entry);
+    const fault = findReplicaFault(input.projectRoot, entry, fileContentIdentity);
+    if (fault) throw new Error(fault);
+    if (versionIds.has(entry.versionId)) throw new Error('Project Asset manifest contains a duplicate version');
+    versionIds.add(entry.versionId);
+  }
+  if (isTransitional) writeJsonAtomic(path, manifest);
+  return manifest;
+}
+
+/** Whether there is one in the present form; what it lists is not looked at. */
+export function projectAssetManifestExists(projectRoot: string): boolean {
+  const path = resolveProjectPath(projectRoot, projectAssetManifestRelativePath);
+  try {
+    const manifest: unknown = JSON.parse(readFileSync(path, 'utf8'));
+    return isRecord(manifest) && manifest.schema === projectAssetManifestSchema;
+  } catch {
+    // A manifest that cannot be read is written anew, as a missing one is.
+    return false;
+  }
+}
+
+function listCompletedDeliveries(
+  source: SQLiteConnection,
+  projectId: string,
+): { folderId: string; entry: ProjectAssetManifestEntry }[] {
+  const rows = source
+    .prepare<[string], DeliveryRow>(`
+      SELECT deliveries.version_id AS versionId, versions.asset_id AS assetId, objects.shape, versions.name,
+             versions.media_kind AS mediaKind, versions.manifest_digest AS manifestDigest,
+             coalesce(versions.content_digest, deliveries.content_hash) AS contentDigest,
+             deliveries.total_bytes AS totalBytes, versions.integrity_status AS integrityStatus,
+             deliveries.relative_path AS relativeLocator, deliveries.role, deliveries.folder_id AS folderId
+      FROM project_artifact_deliveries AS deliveries
+      JOIN asset_fabric_versions AS versions ON versions.id = deliveries.version_id
+      JOIN asset_fabric_objects AS objects ON objects.id = versions.asset_id
+      WHERE deliveries.project_id = ? AND deliveries.status = 'completed'
+      ORDER BY deliveries.version_id`)
+    .all(projectId);
+  return rows.map(({ relativeLocator, role, folderId, ...version }) => ({
+    folderId,
+    entry: { ...version, replica: { relativeLocator, role } },
+  }));
+}
+
+type DeliveryRow = Omit<ProjectAssetManifestEntry, 'replica'> &
+  ProjectAssetManifestEntry['replica'] & { folderId: string };
+
+/**
+ * What is wrong with the file of an entry, if anything. Raises where a replaced file is not the reason: a path that leaves
+ * the project, or a drive that does not answer.
+ */
+function findReplicaFault(
+  projectRoot: string,
+  { replica, contentDigest, totalBytes }: ProjectAssetManifestEntry,
+  identity: FileIdentityReader,
+): string | undefined {
+  const path = resolveProjectEntry(projectRoot, replica.relativeLocator);
+  // Messages are logged, so they name the place in the project and nothing of this machine.
+  const locator = `locator=${JSON.stringify(replica.relativeLocator)}`;
+  const status = lstatSync(path, { throwIfNoEntry: false });
+  if (!status) return `Project Asset replica is missing: ${locator}`;
+  if (!status.isFile()) return `Project Asset replica is not a regular file: ${locator}`;
+  const actual = identity(path);
+  if (actual.contentHash === contentDigest && actual.byteSize === totalBytes) return undefined;
+  return (
+    `Project Asset replica does not match the manifest: ${locator}, ` +
+    `expectedBytes=${totalBytes}, actualBytes=${actual.byteSize}, ` +
+    `expectedSha256=${contentDigest}, actualSha256=${actual.contentHash}`
+  );
+}
+
+const transitionalSchema = 'ambrel.project-assets.v1';
+
+function modernize(manifest: Record<string, unknown>): unknown {
+  const versions = manifest.versions ?? [];
+  return {
+    ...manifest,
+    schema: projectAssetManifestSchema,
+    versions: Array.isArray(versions) ? versions.map(modernizeEntry) : versions,
+  };
+}
+
+function modernizeEntry(entry: unknown): unknown {
+  const isLegacy = isRecord(entry) && entry.integrityStatus === 'unverified_legacy';
+  return isLegacy ? { ...entry, integrityStatus: 'unverified' } : entry;
+}
+
+/** The entries are still to be checked. */
+function assertManifest(
+  manifest: unknown,
+  expected: { projectId: string; checkpointRevision: number },
+): asserts manifest is ProjectAssetManifest {
+  const isExpected =
+    isRecord(manifest) &&
+    manifest.schema === projectAssetManifestSchema &&
+    manifest.projectId === expected.projectId &&
+    manifest.checkpointRevision === expected.checkpointRevision &&
+    isDateText(manifest.updatedAt) &&
+    Array.isArray(manifest.versions);
+  if (!isExpected) throw new Error('Project Asset manifest identity or revision is invalid');
+}
+
+function assertEntry(entry: unknown): asserts entry is ProjectAssetManifestEntry {
+  const isValid =
+    isRecord(entry) &&
+    isLabel(entry.versionId, 200) &&
+    isLabel(entry.assetId, 200) &&
+    entry.shape === 'file' &&
+    isLabel(entry.name, 500) &&
+    isMediaKind(entry.mediaKind) &&
+    isSha256(entry.manifestDigest) &&
+    isSha256(entry.contentDigest) &&
+    Number.isSafeInteger(entry.totalBytes) &&
+    (entry.totalBytes as number) >= 1 &&
+    ['verified', 'unverified', 'offline'].includes(entry.integrityStatus as string) &&
+    isRecord(entry.replica) &&
+    isText(entry.replica.relativeLocator) &&
+    ['source', 'output'].includes(entry.replica.role as string);
+  if (!isValid) throw new Error('Project Asset manifest entry is invalid');
+}
+
+function isLabel(value: unknown, maximumLength: number): boolean {
+  return isText(value) && value.length >= 1 && value.length <= maximumLength;
+}
+
+function isSha256(value: unknown): boolean {
+  return isText(value) && /^[0-9a-f]{64}$/.test(value);
+}

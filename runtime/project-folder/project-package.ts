@@ -1,0 +1,47 @@
+import { legacyProjectPackageVersion, projectPackageVersion } from '../../shared/compatibility/data-format-versions.js';
+import { type SessionStorageIdentity, storageIdentitySegment } from './storage-identities.js';
+
+export const projectManifestRelativePath = '.ambrel/project.json';
+export const projectStateDatabaseRelativePath = '.ambrel/project-state.sqlite';
+export const projectSessionsDirectory = '.ambrel/sessions';
+export const projectAssetsDirectory = '.ambrel/assets';
+export const projectAssetManifestRelativePath = `${projectAssetsDirectory}/manifest.json`;
+export const projectAssetManifestSchema = 'ambrel.project-assets.v2';
+
+/** Names the files of one projection. They are written before it, so it never names what is not there. */
+export interface ProjectPackageDescriptor {
+  version: 1 | 2;
+  checkpointRevision: number;
+  stateDatabase: string;
+  sessionsDirectory: string;
+  assetManifest: string;
+  updatedAt: string;
+}
+
+export function isProjectPackageDescriptor(value: unknown): value is ProjectPackageDescriptor {
+  if (typeof value !== 'object' || value === null) return false;
+  const descriptor: { [member in keyof ProjectPackageDescriptor]?: unknown } = value;
+  return (
+    (descriptor.version === legacyProjectPackageVersion || descriptor.version === projectPackageVersion) &&
+    isRevision(descriptor.checkpointRevision) &&
+    descriptor.stateDatabase === projectStateDatabaseRelativePath &&
+    descriptor.sessionsDirectory === projectSessionsDirectory &&
+    descriptor.assetManifest === projectAssetManifestRelativePath &&
+    isDateText(descriptor.updatedAt)
+  );
+}
+
+function isRevision(value: unknown): boolean {
+  return Number.isSafeInteger(value) && (value as number) >= 0;
+}
+
+export function isDateText(value: unknown): value is string {
+  return typeof value === 'string' && !Number.isNaN(Date.parse(value));
+}
+
+/** Holds neither account nor project, so that a copied folder does not depend on where it was written. */
+export function projectSessionTranscriptRelativeLocator(identity: Omit<SessionStorageIdentity, 'projectId'>): string {
+  const vevavi = `${projectSessionsDirectory}/canvases/${storageIdentitySegment(identity.vevaviId)}`;
+  const owner = identity.scope === 'node' ? `/nodes/${storageIdentitySegment(identity.boundNodeId ?? 'unbound')}` : '';
+  return `${vevavi}${owner}/sessions/${storageIdentitySegment(identity.sessionId)}/transcript.jsonl`;
+}

@@ -1,0 +1,85 @@
+import { isNonEmptyText, isRecord, isText } from './outside-values.js';
+import type { PortableVevaviNode } from './portable-manifests.js';
+import { resolveProjectPath, resolveVevaviPath, withForwardSlashes } from './project-paths.js';
+
+interface ManifestPlace {
+  projectRoot: string;
+  vevaviRoot: string;
+  /** Set for manifests of the first version: their paths begin with this folder of the canvas. */
+  legacyDirectory?: string;
+}
+
+/** The nodes of a canvas manifest with paths that stay where they belong. */
+export function readPortableNodes(nodes: readonly unknown[], place: ManifestPlace): PortableVevaviNode[] {
+  const ids = new Set<string>();
+  const paths = new Set<string>();
+  return nodes.map((stored) => {
+    if (!isPortableNode(stored)) throw new Error('Vevavi manifest contains an invalid Node');
+    const node = { ...stored };
+    if (stored.path !== undefined) {
+      node.path = readNodePath(stored.path, place);
+      if (paths.has(node.path)) throw new Error('Vevavi manifest contains a duplicated Node file');
+      paths.add(node.path);
+    }
+    if (stored.trashPath !== undefined) checkTrashPath(stored.trashPath, place);
+    if (ids.has(stored.id)) throw new Error('Vevavi manifest contains a duplicated Node');
+    ids.add(stored.id);
+    if (stored.revisions) node.revisions = stored.revisions.map((revision) => readRevision(revision, node, place));
+    return node;
+  });
+}
+
+function isPortableNode(value: unknown): value is PortableVevaviNode {
+  if (!isRecord(value) || !isRecord(value.frame)) return false;
+  const { x, y, width, height } = value.frame;
+  return (
+    isNonEmptyText(value.id) &&
+    isText(value.title) &&
+    (value.path === undefined || isNonEmptyText(value.path)) &&
+    (value.trashPath === undefined || isNonEmptyText(value.trashPath)) &&
+    (value.revisions === undefined || Array.isArray(value.revisions)) &&
+    [x, y, width, height].every(Number.isFinite)
+  );
+}
+
+function readNodePath(stored: string, place: ManifestPlace): string {
+  const path = withinVevavi(withForwardSlashes(stored), place);
+  if (path === undefined) throw new Error('Vevavi manifest Node file is outside the Vevavi directory');
+  resolveVevaviPath(place.vevaviRoot, path);
+  return path;
+}
+
+function checkTrashPath(trashPath: string, { projectRoot }: ManifestPlace): void {
+  resolveProjectPath(projectRoot, trashPath);
+  if (!withForwardSlashes(trashPath).startsWith('.ambrel/trash/')) {
+    throw new Error('Vevavi manifest Trash file location is invalid');
+  }
+}
+
+function readRevision(stored: Record<string, unknown>, node: PortableVevaviNode, place: ManifestPlace) {
+  const revision = { ...stored };
+  if (!isText(revision.locator)) return revision;
+  if (revision.availability === 'workspace') {
+    if (place.legacyDirectory !== undefined) revision.locator = legacyLocator(revision, node, place);
+    resolveVevaviPath(place.vevaviRoot, revision.locator as string);
+  } else if (revision.availability === 'managed') {
+    resolveProjectPath(place.projectRoot, revision.locator);
+  }
+  return revision;
+}
+
+/** The first version left the old place in a revision when the file of its node was moved or trashed. */
+function legacyLocator(revision: Record<string, unknown>, node: PortableVevaviNode, place: ManifestPlace): string {
+  const locator = withForwardSlashes(revision.locator as string);
+  const isNodeFile = revision.id === node.currentRevisionId || locator === withForwardSlashes(node.trashPath ?? '');
+  const path = withinVevavi(locator, place) ?? (isNodeFile ? node.path : undefined);
+  if (path === undefined) throw new Error('Vevavi manifest workspace Revision locator is invalid');
+  return path;
+}
+
+/** The path in the folder of the canvas; nothing when a path of the first version does not lead there. */
+function withinVevavi(path: string, { legacyDirectory }: ManifestPlace): string | undefined {
+  if (legacyDirectory === undefined) return path;
+  const prefix = `${withForwardSlashes(legacyDirectory).replace(/\/$/, '')}/`;
+  return path.startsWith(prefix) ? path.slice(prefix.length) : undefined;
+}
