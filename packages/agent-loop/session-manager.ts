@@ -16,9 +16,7 @@ import {
   parseTranscriptEntries,
   type TranscriptCompaction,
   type TranscriptEntry,
-  type TranscriptMessage,
   type TranscriptSession,
-  type TranscriptSteering,
   transcriptBranch,
   transcriptFormat,
   transcriptLeafId,
@@ -68,28 +66,26 @@ export class SessionManager {
 
   /** Answers the entry's id; the entry is the new leaf. */
   appendMessage(message: AgentMessage): string {
-    return this.#appendLeaf<TranscriptMessage>({ type: 'message', message });
+    return this.#appendLeaf({ ...this.#next('message'), message });
   }
 
   appendCompaction(compaction: Pick<TranscriptCompaction, 'summary' | 'firstKeptEntryId' | 'tokensBefore'>): string {
-    return this.#appendLeaf<TranscriptCompaction>({ type: 'compaction', ...compaction });
+    return this.#appendLeaf({ ...this.#next('compaction'), ...compaction });
   }
 
   /** Keeps a text for the agent until `deliverSteering`, also when the application stops before. */
   appendSteering(message: UserMessage): void {
-    this.#append<TranscriptSteering>({ type: 'steering', message });
-  }
-
-  hasWaitingSteering(): boolean {
-    return this.#waitingSteering().length > 0;
+    this.#append({ ...this.#next('steering'), message });
   }
 
   /** Makes the waiting texts part of the conversation, in their order. */
   deliverSteering(): UserMessage[] {
-    return this.#waitingSteering().map(({ id, message }) => {
-      this.#appendLeaf<TranscriptMessage>({ type: 'message', message, steeringId: id });
-      return message;
-    });
+    const delivered = new Set(this.#entries.map((entry) => entry.type === 'message' && entry.steeringId));
+    const waiting = this.#entries.filter((entry) => entry.type === 'steering').filter(({ id }) => !delivered.has(id));
+    for (const { id, message } of waiting) {
+      this.#appendLeaf({ ...this.#next('message'), message, steeringId: id });
+    }
+    return waiting.map((entry) => entry.message);
   }
 
   /** Writes the branch that ends in the entry to a new file in the folder, and answers its path. */
@@ -108,28 +104,19 @@ export class SessionManager {
     return path;
   }
 
-  #waitingSteering(): TranscriptSteering[] {
-    const delivered = new Set(this.#entries.map((entry) => entry.type === 'message' && entry.steeringId));
-    return this.#entries.filter(
-      (entry) => entry.type === 'steering' && !delivered.has(entry.id),
-    ) as TranscriptSteering[];
+  #next<Type extends TranscriptEntry['type']>(type: Type) {
+    const timestamp = new Date().toISOString();
+    return { type, id: crypto.randomUUID() as string, parentId: this.#leafId ?? null, timestamp };
   }
 
-  #appendLeaf<Entry extends TranscriptEntry>(content: Omit<Entry, 'id' | 'parentId' | 'timestamp'>): string {
-    this.#leafId = this.#append(content);
-    return this.#leafId;
+  #appendLeaf(entry: TranscriptEntry): string {
+    this.#append(entry);
+    this.#leafId = entry.id;
+    return entry.id;
   }
 
-  #append<Entry extends TranscriptEntry>(content: Omit<Entry, 'id' | 'parentId' | 'timestamp'>): string {
-    const { type, ...members } = content;
-    const entry = {
-      type,
-      id: crypto.randomUUID(),
-      parentId: this.#leafId ?? null,
-      timestamp: new Date().toISOString(),
-      ...members,
-    } as unknown as Entry;
-    const added: TranscriptEntry[] = [entry];
+  #append(entry: TranscriptEntry): void {
+    const added = [entry];
     mkdirSync(dirname(this.#path), { recursive: true });
     writeFlushed(this.#path, 'a+', (file) => {
       const { size } = fstatSync(file);
@@ -138,7 +125,6 @@ export class SessionManager {
       return (size > 0 && !endsWithLineBreak(file, size) ? '\n' : '') + added.map(line).join('');
     });
     this.#entries.push(...added);
-    return entry.id;
   }
 }
 
