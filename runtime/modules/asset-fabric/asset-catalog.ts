@@ -1,0 +1,74 @@
+import type { AssetFabricContext } from './asset-fabric-context.js';
+import { readableScopes, requireScope } from './asset-scopes.js';
+import { requireVersionAccess } from './asset-version-access.js';
+
+/*
+ * What the user does to the entries of a library. A removed entry only leaves the lists: its folders, versions and files
+ * stay, so that it can come back.
+ */
+
+export function removeCatalogEntry(
+  context: AssetFabricContext,
+  sessionId: string,
+  scopeId: string,
+  assetId: string,
+): { scopeId: string; assetId: string; versionId: string } {
+  if (!assetId || assetId !== assetId.trim() || assetId.length > 240) throw new Error('Asset identity is invalid');
+  requireScope(context, sessionId, scopeId, true);
+  const versionId = context.database
+    .prepare<[{ scopeId: string; assetId: string; now: string }], string>(
+      `UPDATE asset_fabric_catalog_entries SET removed_at = @now, updated_at = @now, revision = revision + 1
+       WHERE scope_id = @scopeId AND asset_id = @assetId AND removed_at IS NULL RETURNING pinned_version_id`,
+    )
+    .pluck()
+    .get({ scopeId, assetId, now: context.now() });
+  if (versionId === undefined) throw new Error('Material Library item does not exist or is deleted');
+  return { scopeId, assetId, versionId };
+}
+
+export function restoreCatalogEntry(
+  context: AssetFabricContext,
+  sessionId: string,
+  scopeId: string,
+  assetId: string,
+): { scopeId: string; assetId: string } {
+  requireScope(context, sessionId, scopeId, true);
+  const { changes } = context.database
+    .prepare(
+      `UPDATE asset_fabric_catalog_entries SET removed_at = NULL, updated_at = ?, revision = revision + 1
+       WHERE scope_id = ? AND asset_id = ? AND removed_at IS NOT NULL`,
+    )
+    .run(context.now(), scopeId, assetId);
+  if (!changes) throw new Error('Material Library item does not exist or is not deleted');
+  return { scopeId, assetId };
+}
+
+export function setCatalogFavorite(
+  context: AssetFabricContext,
+  input: { sessionId: string; scopeId: string; assetId: string; favorite: boolean },
+): { scopeId: string; assetId: string; favorite: boolean } {
+  const { sessionId, scopeId, assetId, favorite } = input;
+  requireScope(context, sessionId, scopeId, true);
+  const { changes } = context.database
+    .prepare(
+      `UPDATE asset_fabric_catalog_entries SET favorite = ?, updated_at = ?, revision = revision + 1
+       WHERE scope_id = ? AND asset_id = ? AND removed_at IS NULL`,
+    )
+    .run(favorite ? 1 : 0, context.now(), scopeId, assetId);
+  if (!changes) throw new Error('Material Library item does not exist or is not editable');
+  return { scopeId, assetId, favorite };
+}
+
+/** In every library that the session reads. `updated_at` stays: using an asset is no edit of it. */
+export function markVersionUsed(context: AssetFabricContext, sessionId: string, versionId: string): string {
+  const { asset_id: assetId } = requireVersionAccess(context, sessionId, versionId);
+  const now = context.now();
+  context.database
+    .prepare(
+      `UPDATE asset_fabric_catalog_entries SET last_used_at = @now, revision = revision + 1
+       WHERE asset_id = @assetId AND pinned_version_id = @versionId AND removed_at IS NULL
+         AND scope_id IN (${readableScopes})`,
+    )
+    .run({ sessionId, versionId, assetId, now });
+  return now;
+}

@@ -1,0 +1,14 @@
+import type { WorkspaceCopy } from '../../../shared/copy/persisted-workspace-copy.js';
+import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
+import type { AssetProjectDeletionPlan } from './asset-fabric.js';
+
+/** What the operations of the catalog share. Each takes it first. */
+export interface AssetFabricContext {
+  readonly database: SQLiteConnection;
+  readonly now: () => string;
+  readonly copy: WorkspaceCopy;
+  /** A transaction, or a savepoint in that of the caller, which then survives a failure. */
+  write<T>(action: () => T): T;
+  /** Those that `finalizeProjectDeletion` still accepts. */
+  readonly deletionPlans: WeakSet<AssetProjectDeletionPlan>;
+}

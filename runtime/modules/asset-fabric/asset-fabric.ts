@@ -1,0 +1,237 @@
+import type { AssetRef } from '../../../shared/contracts/assets.js';
+import type { MediaKind } from '../../../shared/contracts/foundation.js';
+
+/** One file, an ordered set of files, or files that each have a path. */
+export type AssetShape = 'file' | 'files' | 'folder';
+
+/** `verified`: the bytes were checked against their digest. `offline`: the file was missing when it was recorded. */
+export type AssetIntegrity = 'verified' | 'unverified' | 'offline';
+
+/** A library: the personal one, or that of a project. */
+export interface AssetScope {
+  id: string;
+  tenantId: string;
+  kind: 'personal' | 'project';
+  name: string;
+}
+
+export interface AssetMemberInput {
+  versionId: string;
+  /** Only, and always, in a folder. */
+  logicalPath?: string;
+  role?: string;
+}
+
+export interface AssetMember extends AssetMemberInput {
+  ordinal: number;
+}
+
+export interface AssetIngestInput {
+  /** The same key with the same input gives the same version again. */
+  ingestKey: string;
+  name: string;
+  kind: MediaKind;
+  shape: AssetShape;
+  /** 0 when nobody knows. */
+  totalBytes: number;
+  integrityStatus: AssetIntegrity;
+  contentDigest?: string;
+  /** Absent: the library of the session's project. */
+  scopeId?: string;
+  assetId?: string;
+  versionId?: string;
+  versionNumber?: number;
+  members?: readonly AssetMemberInput[];
+  replica?: {
+    runtimeLocator: string;
+    connectorId?: string;
+    replicaId?: string;
+    state?: 'available' | 'offline';
+    etag?: string;
+  };
+  /** Pages and models read it. */
+  metadata?: Record<string, unknown>;
+}
+
+/** An asset as one library lists it, with the version that the library pins. */
+export interface AssetSummary {
+  assetId: string;
+  versionId: string;
+  shape: AssetShape;
+  name: string;
+  mediaKind: MediaKind;
+  manifestDigest: string;
+  totalBytes: number;
+  itemCount: number;
+  integrityStatus: AssetIntegrity;
+  scopeId: string;
+  contentDigest?: string;
+  metadata?: Record<string, unknown>;
+  createdAt: string;
+  updatedAt: string;
+  lastUsedAt?: string;
+  favorite: boolean;
+  collectionIds: string[];
+}
+
+export interface AssetVersionDetail extends Omit<AssetSummary, 'updatedAt' | 'lastUsedAt'> {
+  versionNumber: number;
+  members: AssetMember[];
+}
+
+export interface AssetSearchOptions {
+  cursor?: number;
+  limit?: number;
+  scopeId?: string;
+  kind?: MediaKind;
+  orientation?: 'landscape' | 'portrait' | 'square';
+  usage?: 'used' | 'unused';
+  sort?: 'recent' | 'last_used' | 'name' | 'size';
+  query?: string;
+  favoriteOnly?: boolean;
+  collectionId?: string;
+}
+
+export interface AssetCollectInput {
+  /** The same effect with the same input gives the first result again. */
+  effectId: string;
+  /** What `assetCollectInputHash` gives for the rest. */
+  inputHash: string;
+  sourceVersionIds: readonly string[];
+  shape?: AssetShape;
+  members?: readonly AssetMemberInput[];
+  name?: string;
+  folderId?: string;
+}
+
+export interface AssetCollectResult {
+  scopeId: string;
+  assetRef: AssetRef;
+  folderId?: string;
+}
+
+/** What pages call a collection. */
+export interface AssetFolder {
+  id: string;
+  scopeId: string;
+  name: string;
+  revision: number;
+  memberCount: number;
+}
+
+/** Where the runtime reads the bytes of a version. */
+export interface RuntimeReplica {
+  assetRef: AssetRef;
+  replicaId: string;
+  connectorId: string;
+  runtimeLocator: string;
+  state: 'available' | 'offline';
+  etag?: string;
+  contentDigest?: string;
+  totalBytes: number;
+}
+
+export interface AssetUseCheck {
+  detail: AssetVersionDetail;
+  gateId: string;
+}
+
+export interface ProjectableAssetCheck extends AssetUseCheck {
+  verificationStatus: 'verified' | 'unverified';
+}
+
+/** Only the issued object is accepted back, once. */
+export interface AssetProjectDeletionPlan {
+  readonly projectId: string;
+  readonly sessionIds: readonly string[];
+  readonly projectScopeIds: readonly string[];
+  readonly candidateAssetIds: readonly string[];
+}
+
+/**
+ * The catalog of assets as other modules use it. Every operation judges by the grants of the session that it is called
+ * for. Each joins a transaction of the caller; those that write several rows can undo their own writes in it.
+ */
+export interface AssetFabricGateway {
+  /** Gives the session's project its library, and its id. */
+  ensureSessionProject(sessionId: string): string;
+  ensurePersonalCatalog(sessionId: string): string;
+  listScopes(sessionId: string): AssetScope[];
+  canManageScope(sessionId: string, scopeId: string): boolean;
+
+  ingestAsset(sessionId: string, input: AssetIngestInput): AssetRef;
+  /** Binds another key to a version that exists. */
+  recordIngestAlias(sessionId: string, ingestKey: string, assetRef: AssetRef): AssetRef;
+  findOwnedFileVersionByDigest(input: {
+    sessionId: string;
+    scopeId: string;
+    contentDigest: string;
+    kind: MediaKind;
+    totalBytes: number;
+  }): AssetRef | undefined;
+  /** New members win; one without a value removes the stored one. */
+  mergeVersionMetadata(
+    sessionId: string,
+    versionId: string,
+    metadata: Record<string, unknown>,
+  ): Record<string, unknown>;
+
+  removeCatalogEntry(
+    sessionId: string,
+    scopeId: string,
+    assetId: string,
+  ): { scopeId: string; assetId: string; versionId: string };
+  restoreCatalogEntry(sessionId: string, scopeId: string, assetId: string): { scopeId: string; assetId: string };
+  setCatalogFavorite(input: { sessionId: string; scopeId: string; assetId: string; favorite: boolean }): {
+    scopeId: string;
+    assetId: string;
+    favorite: boolean;
+  };
+  /** Gives the time that it wrote. */
+  markVersionUsed(sessionId: string, versionId: string): string;
+
+  /** Gives the folder's id, that of the existing one for an equal name. */
+  createCatalogFolder(sessionId: string, scopeId: string, name: string): string;
+  addFolderMembers(sessionId: string, folderId: string, assetIds: readonly string[]): FolderMembers;
+  removeFolderMembers(sessionId: string, folderId: string, assetIds: readonly string[]): FolderMembers;
+  listFolders(sessionId: string, scopeId: string): AssetFolder[];
+
+  collectToPersonalCatalog(sessionId: string, input: AssetCollectInput): AssetCollectResult;
+  searchAssets(sessionId: string, options?: AssetSearchOptions): { items: AssetSummary[]; nextCursor?: number };
+  getVersion(sessionId: string, versionId: string): AssetVersionDetail;
+
+  /** Without an id the best one, which may be offline: test its `state`. */
+  resolveReplicaForRuntime(sessionId: string, versionId: string, replicaId?: string): RuntimeReplica;
+  markReplicaOffline(sessionId: string, versionId: string, replicaId: string): void;
+  /** Gives the id of the replica. */
+  recordAvailableFileReplica(
+    sessionId: string,
+    versionId: string,
+    replica: { connectorId: string; runtimeLocator: string },
+  ): string;
+
+  /** Gives the id of the gate. */
+  recordArtifactVerificationGate(
+    sessionId: string,
+    versionId: string,
+    source: { sourceVerificationId: string },
+  ): string;
+  /** For collecting: the strictest of the three checks. */
+  requireVerifiedVersionForUse(sessionId: string, versionId: string): AssetUseCheck;
+  /** For agents and tools. */
+  requireProjectableVersionForUse(sessionId: string, versionId: string): ProjectableAssetCheck;
+  /** For the user, who may place what nobody has verified. */
+  requireMaterialLibraryVersionForProjection(sessionId: string, versionId: string): ProjectableAssetCheck;
+
+  /** The role is `working` unless given. */
+  addSessionReference(sessionId: string, versionId: string, role?: string): AssetRef;
+  /** Before the project's own rows go. */
+  prepareProjectDeletion(projectId: string, sessionIds: readonly string[]): AssetProjectDeletionPlan;
+  /** After they went. */
+  finalizeProjectDeletion(plan: AssetProjectDeletionPlan): void;
+}
+
+export interface FolderMembers {
+  folderId: string;
+  assetIds: string[];
+}

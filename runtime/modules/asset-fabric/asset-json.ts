@@ -1,0 +1,86 @@
+import { sha256Hex } from '../../../platform/sha256-hex.js';
+import { isPlainObject } from '../../kernel/plain-object.js';
+
+const maxDepth = 20;
+const maxMembers = 2_000;
+const maxKeyLength = 128;
+const maxBytes = 256 * 1024;
+
+/** The one text for whatever the catalog hashes or stores as JSON. Members without a value are dropped. */
+export function canonicalJson(value: unknown): string {
+  assertBoundedJson(value, 0);
+  const text = sortedJson(value, plainJsonOnly);
+  if (Buffer.byteLength(text) > maxBytes) throw new Error('Asset metadata exceeds the size limit');
+  return text;
+}
+
+const plainJsonOnly = 'Asset metadata must be plain JSON';
+
+function assertBoundedJson(value: unknown, depth: number): void {
+  if (depth > maxDepth) throw new Error('Asset metadata nesting is too deep');
+  if (typeof value === 'number' && !Number.isFinite(value)) {
+    throw new Error('Asset metadata contains a non-finite number');
+  }
+  if (typeof value !== 'object' || value === null) return;
+  if (Array.isArray(value)) {
+    if (value.length > maxMembers) throw new Error('Asset metadata array is too large');
+    for (const element of value) assertBoundedJson(element, depth + 1);
+    return;
+  }
+  const members = Object.entries(value);
+  if (members.length > maxMembers) throw new Error('Asset metadata has too many fields');
+  for (const [key, member] of members) {
+    if (!key || key.length > maxKeyLength) throw new Error('Asset metadata key is invalid');
+    if (member !== undefined) assertBoundedJson(member, depth + 1);
+  }
+}
+
+/**
+ * JSON with its members sorted by the UTF-16 code units of their keys; `refusal` is the message for anything else than
+ * JSON. Written by hand, because a JavaScript object would put keys like "10" first.
+ */
+export function sortedJson(value: unknown, refusal: string): string {
+  if (value === null || typeof value === 'string' || typeof value === 'number' || typeof value === 'boolean') {
+    return JSON.stringify(value);
+  }
+  // `from` visits holes too, which `map` would skip.
+  if (Array.isArray(value)) return `[${Array.from(value, (element) => sortedJson(element, refusal)).join(',')}]`;
+  if (typeof value !== 'object' || !isPlainObject(value)) throw new Error(refusal);
+  const keys = Object.keys(value).filter((key) => value[key] !== undefined);
+  return `{${keys
+    .sort()
+    .map((key) => `${JSON.stringify(key)}:${sortedJson(value[key], refusal)}`)
+    .join(',')}}`;
+}
+
+/** Nothing for an empty column, and for JSON that is no object. */
+export function storedJsonObject(text: string | null): Record<string, unknown> | undefined {
+  if (text === null) return undefined;
+  let value: unknown;
+  try {
+    value = JSON.parse(text);
+  } catch (error) {
+    throw new Error('Asset Fabric persisted JSON is corrupted', { cause: error });
+  }
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+    ? (value as Record<string, unknown>)
+    : undefined;
+}
+
+/** A digest whose tag keeps equal values of different meaning apart. */
+export function sha256(tag: string, value: string): string {
+  return sha256Hex(`${tag}\0${value}`);
+}
+
+/** The identity that follows from its parts, in their order. Stored ones were made this way: never change it. */
+export function stableId(domain: string, ...parts: string[]): string {
+  return `${domain}.${shortDigest(`ambrel.asset-fabric.${domain}.v1`, JSON.stringify(parts))}`;
+}
+
+export function shortDigest(tag: string, value: string): string {
+  return sha256(tag, value).slice(0, 32);
+}
+
+export function isSha256(value: unknown): value is string {
+  return typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
+}

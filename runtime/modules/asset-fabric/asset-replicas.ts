@@ -1,0 +1,97 @@
+import { isAbsolute } from 'node:path';
+import type { RuntimeReplica } from './asset-fabric.js';
+import type { AssetFabricContext } from './asset-fabric-context.js';
+import { stableId } from './asset-json.js';
+import { assetRefOf, requireVersionAccess } from './asset-version-access.js';
+
+interface ReplicaRow {
+  id: string;
+  connector_id: string;
+  runtime_locator: string;
+  state: 'available' | 'offline';
+  etag: string | null;
+}
+
+/** The files of the sample projects may go with an update, so any other copy is better. */
+const bestFirst = `state = 'available' DESC, connector_id = 'sample.workspace', updated_at DESC, id`;
+
+export function resolveReplicaForRuntime(
+  context: AssetFabricContext,
+  sessionId: string,
+  versionId: string,
+  replicaId?: string,
+): RuntimeReplica {
+  const version = requireVersionAccess(context, sessionId, versionId);
+  const replica = context.database
+    .prepare<[{ versionId: string; replicaId: string | null }], ReplicaRow>(
+      `SELECT id, connector_id, runtime_locator, state, etag FROM asset_fabric_replicas
+       WHERE version_id = @versionId AND id = coalesce(@replicaId, id) ORDER BY ${bestFirst} LIMIT 1`,
+    )
+    .get({ versionId, replicaId: replicaId ?? null });
+  if (!replica) throw new Error('Asset replica does not exist or is inaccessible');
+  return {
+    assetRef: assetRefOf(version),
+    replicaId: replica.id,
+    connectorId: replica.connector_id,
+    runtimeLocator: replica.runtime_locator,
+    state: replica.state,
+    ...(replica.etag !== null && { etag: replica.etag }),
+    ...(version.content_digest !== null && { contentDigest: version.content_digest }),
+    totalBytes: version.total_bytes,
+  };
+}
+
+export function hasAvailableReplica({ database }: AssetFabricContext, versionId: string): boolean {
+  return (
+    database
+      .prepare(`SELECT 1 FROM asset_fabric_replicas WHERE version_id = ? AND state = 'available'`)
+      .get(versionId) !== undefined
+  );
+}
+
+export function markReplicaOffline(
+  context: AssetFabricContext,
+  sessionId: string,
+  versionId: string,
+  replicaId: string,
+): void {
+  requireVersionAccess(context, sessionId, versionId);
+  context.database
+    .prepare(`UPDATE asset_fabric_replicas SET state = 'offline', updated_at = ? WHERE id = ? AND version_id = ?`)
+    .run(context.now(), replicaId, versionId);
+}
+
+export function recordAvailableFileReplica(
+  context: AssetFabricContext,
+  sessionId: string,
+  versionId: string,
+  { connectorId, runtimeLocator }: { connectorId: string; runtimeLocator: string },
+): string {
+  const { shape } = requireVersionAccess(context, sessionId, versionId);
+  const isSound =
+    shape === 'file' &&
+    connectorId.trim() !== '' &&
+    connectorId.length <= 120 &&
+    isAbsolute(runtimeLocator) &&
+    !runtimeLocator.includes('\0');
+  if (!isSound) throw new Error('Asset file replica is invalid');
+  // A renamed folder changes the locators of its replicas, never their ids. So this place may stand under another id,
+  // and the id that belongs to it may stand for another place, which then moves here.
+  return context.database
+    .prepare<[Record<string, string>], string>(`
+      INSERT INTO asset_fabric_replicas (id, version_id, connector_id, runtime_locator, state, created_at, updated_at)
+      VALUES (@id, @versionId, @connectorId, @runtimeLocator, 'available', @now, @now)
+      ON CONFLICT (version_id, connector_id, runtime_locator)
+      DO UPDATE SET state = 'available', updated_at = excluded.updated_at
+      ON CONFLICT (id)
+      DO UPDATE SET runtime_locator = excluded.runtime_locator, state = 'available', updated_at = excluded.updated_at
+      RETURNING id`)
+    .pluck()
+    .get({
+      id: stableId('replica', versionId, connectorId, runtimeLocator),
+      versionId,
+      connectorId,
+      runtimeLocator,
+      now: context.now(),
+    })!;
+}

@@ -1,0 +1,213 @@
+import type { AssetScope } from './asset-fabric.js';
+import type { AssetFabricContext } from './asset-fabric-context.js';
+import { stableId } from './asset-json.js';
+
+export interface AssetScopeRow {
+  id: string;
+  tenant_id: string;
+  kind: AssetScope['kind'];
+  name: string;
+  role: 'owner' | 'reader';
+}
+
+const localTenant = 'ambrel.local';
+
+/**
+ * The scopes that @sessionId may read: the one rule of access, for every query. Scopes of organizations are of a later
+ * day, and nobody sees them yet.
+ */
+export const readableScopes = `
+  SELECT held.scope_id FROM asset_fabric_scope_grants AS held
+  JOIN asset_fabric_scopes AS readable ON readable.id = held.scope_id
+  WHERE held.session_id = @sessionId AND readable.kind <> 'organization'`;
+
+/** Those that it may change. */
+export const ownedScopes = `${readableScopes} AND held.role = 'owner'`;
+
+export function projectScopeId(projectId: string): string {
+  return stableId('scope', localTenant, 'project', projectId);
+}
+
+/** Projects had a scope for each of their sessions once. */
+export function legacySessionScopeId(sessionId: string): string {
+  return stableId('scope', localTenant, 'project', sessionId);
+}
+
+export function assertSession({ database }: AssetFabricContext, sessionId: string): void {
+  if (!sessionId || sessionId !== sessionId.trim()) throw new Error('Asset Session identity is invalid');
+  if (!database.prepare('SELECT 1 FROM sessions WHERE id = ?').get(sessionId)) {
+    throw new Error('Asset Session does not exist');
+  }
+}
+
+export function ensureLocalTenant({ database, now }: AssetFabricContext, tenantId = localTenant): string {
+  if (tenantId !== localTenant) throw new Error('This version supports only the local tenant');
+  database
+    .prepare(`INSERT INTO asset_fabric_tenants (id, kind, created_at) VALUES (?, 'local', ?) ON CONFLICT DO NOTHING`)
+    .run(tenantId, now());
+  return tenantId;
+}
+
+export function ensurePersonalCatalog(context: AssetFabricContext, sessionId: string): string {
+  assertSession(context, sessionId);
+  return context.write(() => {
+    const scopeId = stableId('scope', localTenant, 'personal', 'local-user');
+    ensureScope(context, scopeId, 'personal', () => context.copy('asset.personalLibraryName'));
+    grantNewcomers(context, scopeId, sessionId);
+    return scopeId;
+  });
+}
+
+export function ensureSessionProject(context: AssetFabricContext, sessionId: string): string {
+  assertSession(context, sessionId);
+  return context.write(() => {
+    const projectId = projectOfSession(context, sessionId);
+    const scopeId = projectScopeId(projectId);
+    ensureScope(context, scopeId, 'project', () => `Project ${projectId}`);
+    grantNewcomers(context, scopeId, sessionId);
+    makeProjectSessionsOwners(context, scopeId, projectId);
+    mergeLegacyScopes(context, scopeId, projectId);
+    return scopeId;
+  });
+}
+
+function projectOfSession({ database }: AssetFabricContext, sessionId: string): string {
+  const projectId = database
+    .prepare<[string], string>(
+      'SELECT project.id FROM sessions JOIN projects AS project ON project.id = sessions.project_id WHERE sessions.id = ?',
+    )
+    .pluck()
+    .get(sessionId);
+  if (projectId === undefined) throw new Error('Asset Project does not exist');
+  return projectId;
+}
+
+/** The name is taken once and stays, also when the language changes. */
+function ensureScope(
+  context: AssetFabricContext,
+  scopeId: string,
+  kind: AssetScope['kind'],
+  nameForNew: () => string,
+): void {
+  const { database, now } = context;
+  if (database.prepare('SELECT 1 FROM asset_fabric_scopes WHERE id = ?').get(scopeId)) return;
+  const tenantId = ensureLocalTenant(context);
+  database
+    .prepare('INSERT INTO asset_fabric_scopes (id, tenant_id, kind, name, created_at) VALUES (?, ?, ?, ?, ?)')
+    .run(scopeId, tenantId, kind, nameForNew(), now());
+}
+
+/**
+ * Every session reads every library, and owns the personal one. This goes through all pairs of them, which takes a
+ * quarter of a second in a large workspace: for the start only.
+ */
+export function reconcileLocalLibraryReadGrants(context: AssetFabricContext, timestamp = context.now()): void {
+  grantLibraries(context, timestamp);
+}
+
+/** The same for what can be new: one row and one column of the pairs. */
+function grantNewcomers(context: AssetFabricContext, scopeId: string, sessionId: string): void {
+  const timestamp = context.now();
+  grantLibraries(context, timestamp, { scopeId });
+  grantLibraries(context, timestamp, { sessionId });
+}
+
+function grantLibraries(
+  { database }: AssetFabricContext,
+  timestamp: string,
+  only: { scopeId?: string; sessionId?: string } = {},
+): void {
+  database
+    .prepare(`
+      INSERT INTO asset_fabric_scope_grants (scope_id, session_id, role, created_at)
+      SELECT scope.id, session.id, CASE scope.kind WHEN 'personal' THEN 'owner' ELSE 'reader' END, @timestamp
+      FROM asset_fabric_scopes AS scope CROSS JOIN sessions AS session
+      WHERE scope.tenant_id = '${localTenant}' AND scope.kind <> 'organization' AND NOT (${isMergedLegacyScope})
+        ${only.scopeId ? 'AND scope.id = @scopeId' : ''}
+        ${only.sessionId ? 'AND session.id = @sessionId' : ''}
+      ON CONFLICT (scope_id, session_id) DO UPDATE SET role = 'owner'
+      WHERE excluded.role = 'owner' AND role <> 'owner'`)
+    .run({ timestamp, ...only });
+}
+
+/**
+ * The entries of a merged scope stand in the scope of its project; with new grants they would show twice. It is known by
+ * what it lacks: a project under its name, and any grant.
+ */
+const isMergedLegacyScope = `
+  scope.kind = 'project'
+  AND NOT EXISTS (SELECT 1 FROM projects WHERE id = substr(scope.name, length('Project ') + 1))
+  AND NOT EXISTS (SELECT 1 FROM asset_fabric_scope_grants AS held WHERE held.scope_id = scope.id)`;
+
+function makeProjectSessionsOwners({ database, now }: AssetFabricContext, scopeId: string, projectId: string): void {
+  database
+    .prepare(`
+      INSERT INTO asset_fabric_scope_grants (scope_id, session_id, role, created_at)
+      SELECT ?, id, 'owner', ? FROM sessions WHERE project_id = ?
+      ON CONFLICT (scope_id, session_id) DO UPDATE SET role = 'owner' WHERE role <> 'owner'`)
+    .run(scopeId, now(), projectId);
+}
+
+function mergeLegacyScopes({ database }: AssetFabricContext, scopeId: string, projectId: string): void {
+  const sessionIds = database
+    .prepare<[string], string>('SELECT id FROM sessions WHERE project_id = ? ORDER BY id')
+    .pluck()
+    .all(projectId);
+  const legacyScopeIds = database
+    .prepare<[string, string], string>(
+      `SELECT scope.id FROM json_each(?) AS candidate JOIN asset_fabric_scopes AS scope ON scope.id = candidate.value
+       WHERE scope.kind = 'project' AND scope.id <> ? ORDER BY candidate.key`,
+    )
+    .pluck()
+    .all(JSON.stringify(sessionIds.map(legacySessionScopeId)), scopeId);
+  for (const legacyScopeId of legacyScopeIds) {
+    for (const statement of mergeStatements) database.prepare(statement).run({ scopeId, legacyScopeId });
+  }
+}
+
+/** The first that merges an asset wins. Collections move, because nobody could open them in a scope without grants. */
+const mergeStatements = [
+  `INSERT INTO asset_fabric_catalog_entries (scope_id, asset_id, pinned_version_id, title, description, tags_json,
+     favorite, last_used_at, removed_at, revision, created_at, updated_at)
+   SELECT @scopeId, asset_id, pinned_version_id, title, description, tags_json,
+     favorite, last_used_at, removed_at, revision, created_at, updated_at
+   FROM asset_fabric_catalog_entries WHERE scope_id = @legacyScopeId
+   ON CONFLICT (scope_id, asset_id) DO NOTHING`,
+  'UPDATE OR IGNORE asset_fabric_folders SET scope_id = @scopeId WHERE scope_id = @legacyScopeId',
+  'UPDATE asset_fabric_session_refs SET source_scope_id = @scopeId WHERE source_scope_id = @legacyScopeId',
+  'DELETE FROM asset_fabric_scope_grants WHERE scope_id = @legacyScopeId',
+];
+
+/** The personal library first. */
+export function listScopes(context: AssetFabricContext, sessionId: string): AssetScope[] {
+  assertSession(context, sessionId);
+  return context.database
+    .prepare<[{ sessionId: string }], AssetScope>(
+      `SELECT id, tenant_id AS tenantId, kind, name FROM asset_fabric_scopes
+       WHERE id IN (${readableScopes}) ORDER BY kind, id`,
+    )
+    .all({ sessionId });
+}
+
+export function requireScope(
+  context: AssetFabricContext,
+  sessionId: string,
+  scopeId: string,
+  write = false,
+): AssetScopeRow {
+  assertSession(context, sessionId);
+  const scope = context.database
+    .prepare<[string, string], AssetScopeRow>(
+      `SELECT scope.id, scope.tenant_id, scope.kind, scope.name, held.role
+       FROM asset_fabric_scope_grants AS held JOIN asset_fabric_scopes AS scope ON scope.id = held.scope_id
+       WHERE held.session_id = ? AND held.scope_id = ? AND scope.kind <> 'organization'`,
+    )
+    .get(sessionId, scopeId);
+  if (!scope) throw new Error('Asset scope does not exist or is inaccessible');
+  if (write && scope.role !== 'owner') throw new Error('Asset scope is not writable');
+  return scope;
+}
+
+export function canManageScope(context: AssetFabricContext, sessionId: string, scopeId: string): boolean {
+  return requireScope(context, sessionId, scopeId).role === 'owner';
+}

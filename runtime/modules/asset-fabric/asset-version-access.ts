@@ -1,0 +1,72 @@
+import type { AssetRef } from '../../../shared/contracts/assets.js';
+import type { MediaKind } from '../../../shared/contracts/foundation.js';
+import type { AssetIntegrity, AssetShape } from './asset-fabric.js';
+import type { AssetFabricContext } from './asset-fabric-context.js';
+import { assertSession, readableScopes } from './asset-scopes.js';
+
+export interface AssetVersionRow {
+  id: string;
+  asset_id: string;
+  version_number: number;
+  name: string;
+  media_kind: MediaKind;
+  manifest_digest: string;
+  content_digest: string | null;
+  total_bytes: number;
+  item_count: number;
+  integrity_status: AssetIntegrity;
+  metadata_json: string | null;
+  created_at: string;
+}
+
+export interface AssetVersionAccessRow extends AssetVersionRow {
+  shape: AssetShape;
+  tenant_id: string;
+  /** Through which the session reaches the version. */
+  scope_id: string;
+}
+
+/** A library that the session reads lists this very version. It may have been removed from the list since. */
+const throughCatalog = `
+  SELECT min(entry.scope_id) FROM asset_fabric_catalog_entries AS entry
+  WHERE entry.asset_id = version.asset_id AND entry.pinned_version_id = version.id
+    AND entry.scope_id IN (${readableScopes})`;
+
+/** The session has used the version before. */
+const throughReference = `
+  SELECT reference.source_scope_id FROM asset_fabric_session_refs AS reference
+  WHERE reference.session_id = @sessionId AND reference.version_id = version.id
+    AND (reference.source_scope_id IS NULL OR reference.source_scope_id IN (${readableScopes}))
+  ORDER BY reference.created_at LIMIT 1`;
+
+/** A library lists a set or folder with this version in it, and opened its members when it did. */
+const throughContainer = `
+  SELECT min(opened.scope_id) FROM asset_fabric_member_access AS opened
+  JOIN asset_fabric_version_entries AS member
+    ON member.container_version_id = opened.container_version_id AND member.member_version_id = opened.member_version_id
+  JOIN asset_fabric_catalog_entries AS entry
+    ON entry.scope_id = opened.scope_id AND entry.pinned_version_id = opened.container_version_id
+  WHERE opened.member_version_id = version.id AND opened.scope_id IN (${readableScopes})`;
+
+/** Whatever uses a version passes here first: nobody is believed for knowing its id. */
+export function requireVersionAccess(
+  context: AssetFabricContext,
+  sessionId: string,
+  versionId: string,
+): AssetVersionAccessRow {
+  assertSession(context, sessionId);
+  const version = context.database
+    .prepare<[{ sessionId: string; versionId: string }], AssetVersionRow & { scope_id: string | null }>(
+      `SELECT version.*, asset.shape, asset.tenant_id,
+         coalesce((${throughCatalog}), (${throughReference}), (${throughContainer})) AS scope_id
+       FROM asset_fabric_versions AS version JOIN asset_fabric_objects AS asset ON asset.id = version.asset_id
+       WHERE version.id = @versionId`,
+    )
+    .get({ sessionId, versionId });
+  if (!version?.scope_id) throw new Error('Asset version does not exist or is inaccessible');
+  return version as AssetVersionAccessRow;
+}
+
+export function assetRefOf({ asset_id, id, shape }: AssetVersionAccessRow): AssetRef {
+  return { assetId: asset_id, versionId: id, shape };
+}

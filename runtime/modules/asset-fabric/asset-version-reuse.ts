@@ -1,0 +1,41 @@
+import type { AssetRef } from '../../../shared/contracts/assets.js';
+import type { MediaKind } from '../../../shared/contracts/foundation.js';
+import type { AssetFabricContext } from './asset-fabric-context.js';
+import { assertContentDigest } from './asset-ingest-request.js';
+import { canonicalJson, storedJsonObject } from './asset-json.js';
+import { assertPublicMetadata } from './asset-metadata.js';
+import { requireScope } from './asset-scopes.js';
+import { requireVersionAccess } from './asset-version-access.js';
+
+export function findOwnedFileVersionByDigest(
+  context: AssetFabricContext,
+  file: { sessionId: string; scopeId: string; contentDigest: string; kind: MediaKind; totalBytes: number },
+): AssetRef | undefined {
+  const { sessionId, scopeId, contentDigest, kind, totalBytes } = file;
+  requireScope(context, sessionId, scopeId, true);
+  assertContentDigest(contentDigest);
+  return context.database
+    .prepare<[string, string, string, number], AssetRef>(
+      `SELECT asset.id AS assetId, version.id AS versionId, asset.shape
+       FROM asset_fabric_catalog_entries AS entry
+       JOIN asset_fabric_objects AS asset ON asset.id = entry.asset_id
+       JOIN asset_fabric_versions AS version ON version.id = entry.pinned_version_id
+       WHERE entry.scope_id = ? AND entry.removed_at IS NULL AND asset.shape = 'file'
+         AND version.content_digest = ? AND version.media_kind = ? AND version.total_bytes = ?
+       ORDER BY entry.updated_at DESC LIMIT 1`,
+    )
+    .get(scopeId, contentDigest, kind, totalBytes);
+}
+
+export function mergeVersionMetadata(
+  context: AssetFabricContext,
+  sessionId: string,
+  versionId: string,
+  metadata: Record<string, unknown>,
+): Record<string, unknown> {
+  const version = requireVersionAccess(context, sessionId, versionId);
+  assertPublicMetadata(metadata);
+  const merged = canonicalJson({ ...storedJsonObject(version.metadata_json), ...metadata });
+  context.database.prepare('UPDATE asset_fabric_versions SET metadata_json = ? WHERE id = ?').run(merged, versionId);
+  return JSON.parse(merged) as Record<string, unknown>;
+}
