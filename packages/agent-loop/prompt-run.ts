@@ -1,3 +1,5 @@
+import { setMaxListeners } from 'node:events';
+
 /** How long tools and streams may wind up after an abort, before they are left behind. */
 const windUpMs = 1_000;
 
@@ -10,6 +12,11 @@ export class PromptRun {
   readonly #ended = new Promise<void>((resolve) => {
     this.#settleEnd = resolve;
   });
+
+  constructor() {
+    // A turn may run any number of tools, and each listens.
+    setMaxListeners(0, this.signal, this.abandoned);
+  }
 
   /** Asks everything that works for the prompt to stop. */
   get signal(): AbortSignal {
