@@ -1,0 +1,130 @@
+import type { ApplicationPage } from './application-page.js';
+import type { BrowserOptions } from './browser/browser-switches.js';
+import { interceptRequests } from './browser/intercept-requests.js';
+import { openApplicationWindow } from './browser/open-application-window.js';
+import type { TargetInfo } from './browser/protocol.js';
+import { type Browser, type BrowserEnd, startBrowser } from './browser/start-browser.js';
+import type { PageRequests } from './page-requests.js';
+
+const OPENING_LIMIT_MS = 20_000;
+
+/** What a window needs to hear about the browser's tab in it. */
+export interface TabOwner {
+  readonly page: ApplicationPage;
+  /** The tab's first document waits until this has settled. */
+  prepare(browser: Browser, targetId: string): Promise<void>;
+  tabClosed(): void;
+}
+
+interface Tab {
+  owner: TabOwner;
+  prepared: Promise<void>;
+}
+
+/** The browser that shows the application's windows: its tabs, and the requests of everything in them. */
+export class ApplicationBrowser {
+  readonly #requests: PageRequests;
+  readonly #onUnexpectedEnd: (end: BrowserEnd) => void;
+  readonly #tabs = new Map<string, Tab>();
+  #browser: Browser | undefined;
+  #openings: Promise<void> = Promise.resolve();
+  #awaited: { owner: TabOwner; address: string; arrived(): void } | undefined;
+  #closing = false;
+
+  constructor(requests: PageRequests, onUnexpectedEnd: (end: BrowserEnd) => void) {
+    this.#requests = requests;
+    this.#onUnexpectedEnd = onUnexpectedEnd;
+  }
+
+  get engineVersion(): string | undefined {
+    return this.#browser?.engineVersion;
+  }
+
+  get running(): boolean {
+    return this.#browser !== undefined && !this.#closing;
+  }
+
+  async start(options: BrowserOptions): Promise<void> {
+    const browser = await startBrowser(options);
+    const { session } = browser;
+    session.on('Target.targetCreated', ({ targetInfo }) => this.#welcome(browser, targetInfo));
+    session.on('Target.targetDestroyed', ({ targetId }) => this.#forget(targetId));
+    session.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
+      this.#tabs.get(targetId)?.owner.page.crash(status, errorCode);
+    });
+    await Promise.all([
+      interceptRequests(session, (request) => this.#requests.decide(request, this.#tabs.get(request.frameId))),
+      session.send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] }),
+      session.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
+      // For all pages; every other permission is refused without a question to the user.
+      session.send('Browser.grantPermissions', { permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite'] }),
+    ]);
+    this.#browser = browser;
+    void browser.ended.then((end) => this.#end(end));
+  }
+
+  /** Windows open one after the other: the address alone tells which tab belongs to which. */
+  open(owner: TabOwner, address: string, size: { width: number; height: number }): Promise<void> {
+    const opening = this.#openings.then(() => this.#open(owner, address, size));
+    this.#openings = opening.catch(() => undefined);
+    return opening;
+  }
+
+  async close(): Promise<void> {
+    this.#closing = true;
+    await this.#browser?.close();
+  }
+
+  async #open(owner: TabOwner, address: string, size: { width: number; height: number }): Promise<void> {
+    const browser = this.#browser;
+    if (!browser) throw new Error('Windows can open once the application is ready');
+    let timer: NodeJS.Timeout | undefined;
+    const arrival = new Promise<void>((resolve, reject) => {
+      this.#awaited = { owner, address: new URL(address).href, arrived: resolve };
+      timer = setTimeout(() => reject(new Error(`The browser opened no window for ${address}`)), OPENING_LIMIT_MS);
+    });
+    try {
+      // The protocol's own way opens an ordinary browser window, which without a display nobody sees.
+      const request = browser.options.headless
+        ? browser.session.send('Target.createTarget', { url: address, ...size })
+        : openApplicationWindow(browser.options, address);
+      await Promise.all([request, arrival]);
+    } finally {
+      clearTimeout(timer);
+      this.#awaited = undefined;
+    }
+  }
+
+  #welcome(browser: Browser, { targetId, url }: TargetInfo): void {
+    if (this.#awaited?.address === url) {
+      const { owner, arrived } = this.#awaited;
+      this.#awaited = undefined;
+      const prepared = owner.prepare(browser, targetId);
+      this.#tabs.set(targetId, { owner, prepared });
+      arrived();
+    } else if (!this.#isWelcome(browser, url)) {
+      // A click on a link with ctrl or the middle button gets here, past everything that a page can forbid.
+      browser.session.send('Target.closeTarget', { targetId }).catch(() => undefined);
+    }
+  }
+
+  #isWelcome({ options }: Browser, url: string): boolean {
+    if (url.startsWith('devtools:')) return true;
+    // A test that attaches to the debugging port may open pages of its own.
+    if (options.debugPort && url === 'about:blank') return true;
+    // The browser does not say which page asks.
+    return [...this.#tabs.values()].some(({ owner }) => owner.page.allowsNewWindow(url));
+  }
+
+  #forget(targetId: string): void {
+    const tab = this.#tabs.get(targetId);
+    this.#tabs.delete(targetId);
+    tab?.owner.tabClosed();
+  }
+
+  #end(end: BrowserEnd): void {
+    this.#browser = undefined;
+    if (!this.#closing) this.#onUnexpectedEnd(end);
+    for (const targetId of [...this.#tabs.keys()]) this.#forget(targetId);
+  }
+}

@@ -1,0 +1,208 @@
+import type { ApplicationBrowser, TabOwner } from './application-browser.js';
+import type { ApplicationPage, WindowMessage } from './application-page.js';
+import { BrowserGoneError } from './browser/debugging-pipe.js';
+import type { WindowBounds } from './browser/protocol.js';
+import type { Browser } from './browser/start-browser.js';
+import { EventHub } from './event-hub.js';
+import type { WindowAction } from './menu-accelerators.js';
+import { fileAddress } from './page-files.js';
+import type { PageRequests } from './page-requests.js';
+import type { KeyStroke } from './page-side/page-messages.js';
+import type { ShellWindow, WindowOptions } from './shell-window.js';
+
+export interface ApplicationWindowDependencies {
+  browser: ApplicationBrowser;
+  requests: PageRequests;
+  createPage(bridgeScript: string, onWindowMessage: (message: WindowMessage) => void): ApplicationPage;
+  onKey(window: ApplicationWindow, stroke: KeyStroke): void;
+}
+
+interface Frame {
+  browser: Browser;
+  targetId: string;
+  windowId: number;
+}
+
+export class ApplicationWindow implements ShellWindow, TabOwner {
+  readonly page: ApplicationPage;
+  readonly #options: WindowOptions;
+  readonly #dependencies: ApplicationWindowDependencies;
+  readonly #events = new EventHub<{ 'ready-to-show': []; closed: [] }>();
+  #frame: Frame | undefined;
+  #opened = false;
+  #destroyed = false;
+  #minimized = false;
+
+  constructor(options: WindowOptions, dependencies: ApplicationWindowDependencies) {
+    this.#options = options;
+    this.#dependencies = dependencies;
+    this.page = dependencies.createPage(options.bridgeScript, (message) => this.#hear(message));
+    this.page.on('loaded', () => {
+      this.#runInPage(`document.title ||= ${JSON.stringify(options.title)}`);
+      this.#events.emit('ready-to-show');
+    });
+  }
+
+  get destroyed(): boolean {
+    return this.#destroyed;
+  }
+
+  get minimized(): boolean {
+    return this.#minimized;
+  }
+
+  async loadFile(path: string, query: Record<string, string> = {}): Promise<void> {
+    this.#dependencies.requests.files.admit(path);
+    const search = new URLSearchParams(query).toString();
+    await this.#load(fileAddress(path) + (search && `?${search}`));
+  }
+
+  async loadUrl(url: string): Promise<void> {
+    this.#dependencies.requests.admitServer(url);
+    await this.#load(new URL(url).href);
+  }
+
+  show(): void {
+    if (this.#minimized) this.restore();
+  }
+
+  focus(): void {
+    inBackground(this.page.session().then((session) => session.send('Page.bringToFront')));
+  }
+
+  restore(): void {
+    this.#setBounds({ windowState: 'normal' });
+  }
+
+  destroy(): void {
+    if (this.#destroyed) return;
+    this.#destroyed = true;
+    if (this.#opened) this.#closeTab();
+    else this.tabClosed();
+  }
+
+  setTitle(title: string): void {
+    this.#runInPage(`document.title = ${JSON.stringify(title)}`);
+  }
+
+  hideMenuBar(): void {
+    // There is none to hide.
+  }
+
+  on(event: 'ready-to-show' | 'closed', listener: () => void): () => void {
+    return this.#events.on(event, listener);
+  }
+
+  perform(action: WindowAction): void {
+    if (action === 'close') this.#closeTab();
+    else if (action === 'minimize') this.#setBounds({ windowState: 'minimized' });
+    else if (action === 'reload') this.#runInPage('location.reload()');
+    else if (action === 'developer-tools') this.page.openDeveloperTools();
+    else inBackground(this.#toggleFullScreen());
+  }
+
+  async prepare(browser: Browser, targetId: string): Promise<void> {
+    try {
+      const { windowId } = await browser.session.send('Browser.getWindowForTarget', { targetId });
+      this.#frame = { browser, targetId, windowId };
+      if (this.#destroyed) return this.#closeTab();
+      await this.page.attach(browser, targetId, this.#options.backgroundColor);
+      const bounds = await this.#firstBounds(browser);
+      await browser.session.send('Browser.setWindowBounds', { windowId, bounds });
+    } catch (error) {
+      this.page.failLoad(error as Error);
+    }
+  }
+
+  tabClosed(): void {
+    this.#frame = undefined;
+    this.#minimized = false;
+    const { closable = true } = this.#options;
+    if (!closable && !this.#destroyed && this.#dependencies.browser.running) {
+      const { url } = this.page;
+      this.page.detach();
+      this.#opened = false;
+      inBackground(this.#load(url));
+      return;
+    }
+    this.#destroyed = true;
+    this.page.destroy();
+    this.#events.emit('closed');
+  }
+
+  async #load(address: string): Promise<void> {
+    const loaded = this.page.expectLoad(address);
+    if (this.#opened) {
+      const session = await this.page.session();
+      await Promise.all([loaded, session.send('Page.navigate', { url: address })]);
+    } else {
+      this.#opened = true;
+      const { width, height } = this.#options;
+      await Promise.all([loaded, this.#dependencies.browser.open(this, address, { width, height })]);
+    }
+  }
+
+  /** In the middle of the screen, and no larger than that. */
+  async #firstBounds({ options }: Browser): Promise<Partial<WindowBounds>> {
+    const { width, height } = this.#options;
+    if (options.headless) return { width, height };
+    const screen = await this.page.run<{ left: number; top: number; width: number; height: number }>(
+      '({ left: screen.availLeft, top: screen.availTop, width: screen.availWidth, height: screen.availHeight })',
+    );
+    const [fittingWidth, fittingHeight] = [Math.min(width, screen.width), Math.min(height, screen.height)];
+    return {
+      left: Math.round(screen.left + (screen.width - fittingWidth) / 2),
+      top: Math.round(screen.top + (screen.height - fittingHeight) / 2),
+      width: fittingWidth,
+      height: fittingHeight,
+    };
+  }
+
+  #hear(message: WindowMessage): void {
+    if (message.kind === 'key') this.#dependencies.onKey(this, message.stroke);
+    else if (message.kind === 'hidden') this.#minimized = message.hidden;
+    else inBackground(this.#keepMinimumSize());
+  }
+
+  /** Neither the browser nor the hints of X11 hold a window at a minimum size. */
+  async #keepMinimumSize(): Promise<void> {
+    const { minWidth = 0, minHeight = 0 } = this.#options;
+    const bounds = await this.#bounds();
+    if (bounds?.windowState !== 'normal' || (bounds.width >= minWidth && bounds.height >= minHeight)) return;
+    this.#setBounds({ width: Math.max(bounds.width, minWidth), height: Math.max(bounds.height, minHeight) });
+  }
+
+  async #toggleFullScreen(): Promise<void> {
+    const bounds = await this.#bounds();
+    this.#setBounds({ windowState: bounds?.windowState === 'fullscreen' ? 'normal' : 'fullscreen' });
+  }
+
+  async #bounds(): Promise<WindowBounds | undefined> {
+    if (!this.#frame) return undefined;
+    const { browser, targetId } = this.#frame;
+    return (await browser.session.send('Browser.getWindowForTarget', { targetId })).bounds;
+  }
+
+  #setBounds(bounds: Partial<WindowBounds>): void {
+    if (!this.#frame) return;
+    const { browser, windowId } = this.#frame;
+    inBackground(browser.session.send('Browser.setWindowBounds', { windowId, bounds }));
+  }
+
+  #closeTab(): void {
+    if (!this.#frame) return; // `prepare` closes a tab that opens too late
+    const { browser, targetId } = this.#frame;
+    inBackground(browser.session.send('Target.closeTarget', { targetId }));
+  }
+
+  #runInPage(script: string): void {
+    inBackground(this.page.run(script));
+  }
+}
+
+/** For what nobody waits for. A window that closes meanwhile needs no report. */
+function inBackground(task: Promise<unknown>): void {
+  task.catch((error) => {
+    if (!(error instanceof BrowserGoneError)) console.error(`[desktop-shell] ${error}`);
+  });
+}

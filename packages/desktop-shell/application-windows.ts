@@ -1,0 +1,69 @@
+import { readFileSync } from 'node:fs';
+import { ApplicationPage } from './application-page.js';
+import { ApplicationWindow, type ApplicationWindowDependencies } from './application-window.js';
+import type { LargeMessages } from './large-messages.js';
+import { findMenuAction } from './menu-accelerators.js';
+import type { ChannelRegistry } from './page-channels.js';
+import { fileAddress } from './page-files.js';
+import type { KeyStroke, PageNames } from './page-side/page-messages.js';
+import type { MenuEntry, ShellWindow, ShellWindows, WindowOptions } from './shell-window.js';
+
+export interface ApplicationWindowsDependencies extends Pick<ApplicationWindowDependencies, 'browser' | 'requests'> {
+  names: PageNames;
+  channels: ChannelRegistry;
+  largeMessages: LargeMessages;
+  onAllClosed(): void;
+  quit(): void;
+}
+
+export class ApplicationWindows implements ShellWindows {
+  readonly #dependencies: ApplicationWindowsDependencies;
+  readonly #open = new Set<ApplicationWindow>();
+  #menu: readonly MenuEntry[] = [];
+
+  constructor(dependencies: ApplicationWindowsDependencies) {
+    this.#dependencies = dependencies;
+  }
+
+  create(options: WindowOptions): ShellWindow {
+    const { names, channels, largeMessages, browser, requests, onAllClosed } = this.#dependencies;
+    const window = new ApplicationWindow(options, {
+      browser,
+      requests,
+      createPage: (bridgeScript, onWindowMessage) =>
+        new ApplicationPage({
+          names,
+          channels,
+          largeMessages,
+          onWindowMessage,
+          bridgeScript: readFileSync(bridgeScript, 'utf8'),
+        }),
+      onKey: (sender, stroke) => this.#useKey(sender, stroke),
+    });
+    this.#open.add(window);
+    window.on('closed', () => {
+      this.#open.delete(window);
+      if (!this.#open.size) onAllClosed();
+    });
+    return window;
+  }
+
+  fileAddress(path: string): string {
+    return fileAddress(path);
+  }
+
+  setMenu(entries: MenuEntry[]): void {
+    this.#menu = entries;
+  }
+
+  list(): ShellWindow[] {
+    return [...this.#open];
+  }
+
+  #useKey(window: ApplicationWindow, stroke: KeyStroke): void {
+    const action = findMenuAction(this.#menu, stroke);
+    if (action === 'quit') this.#dependencies.quit();
+    else if (typeof action === 'function') action();
+    else if (action) window.perform(action);
+  }
+}

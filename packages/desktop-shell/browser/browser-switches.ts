@@ -1,0 +1,61 @@
+export interface BrowserOptions {
+  executable: string;
+  profile: string; // folder; one browser at a time
+  headless: boolean;
+  windowClass?: string; // under which the desktop groups the windows
+  cacheFolder?: string;
+  logFolder?: string;
+  crashDumpFolder?: string; // without it, crashes leave no dump
+  debugPort?: number;
+}
+
+const common = [
+  '--remote-debugging-pipe=cbor',
+  '--no-startup-window',
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--hide-crash-restore-bubble',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-sync',
+  '--disable-quic',
+  '--disable-extensions',
+  '--disable-default-apps',
+  '--disable-search-engine-choice-screen',
+  '--password-store=basic', // the profile holds no passwords, and the desktop's key store would ask for its own
+  '--disable-pinch',
+  '--disable-features=Translate,MediaRouter,OptimizationHints,OverscrollHistoryNavigation',
+  '--autoplay-policy=no-user-gesture-required',
+  '--disable-background-timer-throttling',
+  '--disable-renderer-backgrounding',
+  '--disable-backgrounding-occluded-windows',
+];
+
+export function browserSwitches(options: BrowserOptions): string[] {
+  return [
+    ...common,
+    ...windowSwitches(options),
+    ...(options.headless ? ['--headless=new', '--mute-audio'] : []),
+    ...(options.cacheFolder ? [`--disk-cache-dir=${options.cacheFolder}`] : []),
+    ...(options.crashDumpFolder ? [] : ['--disable-breakpad']),
+    ...(options.debugPort ? [`--remote-debugging-port=${options.debugPort}`] : []),
+  ];
+}
+
+/** What a request for another window must repeat. */
+export function windowSwitches({ profile, windowClass }: BrowserOptions): string[] {
+  return [
+    `--user-data-dir=${profile}`,
+    ...(windowClass ? [`--class=${windowClass}`] : []),
+    // Chromium refuses its sandbox to root; `--test-type` hides the bar that warns of its absence.
+    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+  ];
+}
+
+export function browserEnvironment({ logFolder, crashDumpFolder }: BrowserOptions): NodeJS.ProcessEnv {
+  return {
+    ...process.env,
+    ...(logFolder ? { CHROME_LOG_FILE: `${logFolder}/browser.log` } : {}),
+    ...(crashDumpFolder ? { BREAKPAD_DUMP_LOCATION: crashDumpFolder } : {}),
+  };
+}

@@ -1,0 +1,123 @@
+/** The part of Chromium's debugging protocol that the shell speaks: for each command its parameters and its result. */
+export interface Commands {
+  'Browser.close': [None, None];
+  'Browser.getVersion': [None, { product: string }];
+  'Browser.getWindowForTarget': [{ targetId: string }, { windowId: number; bounds: WindowBounds }];
+  'Browser.grantPermissions': [{ origin?: string; permissions: string[] }, None]; // refuses all others
+  'Browser.setDownloadBehavior': [{ behavior: 'deny' }, None];
+  'Browser.setWindowBounds': [{ windowId: number; bounds: Partial<WindowBounds> }, None];
+  'DOM.getFileInfo': [{ objectId: string }, { path: string }];
+  'Emulation.setDefaultBackgroundColorOverride': [{ color: Color }, None];
+  'Emulation.setDeviceMetricsOverride': [
+    { width: number; height: number; deviceScaleFactor: number; mobile: boolean },
+    None,
+  ];
+  'Fetch.continueRequest': [{ requestId: string; interceptResponse?: boolean }, None];
+  'Fetch.enable': [{ patterns: { urlPattern: string }[] }, None];
+  'Fetch.failRequest': [{ requestId: string; errorReason: 'Failed' | 'BlockedByClient' }, None];
+  'Fetch.fulfillRequest': [
+    { requestId: string; responseCode: number; responseHeaders: HeaderEntry[]; body?: Uint8Array },
+    None,
+  ];
+  'Input.dispatchKeyEvent': [{ type: 'keyDown' | 'keyUp'; key: string; code?: string; text?: string }, None];
+  'Input.dispatchMouseEvent': [
+    {
+      type: 'mouseMoved' | 'mousePressed' | 'mouseReleased';
+      x: number;
+      y: number;
+      modifiers: number;
+      button: 'none' | 'left';
+      clickCount: number;
+    },
+    None,
+  ];
+  'Log.enable': [None, None];
+  'Page.addScriptToEvaluateOnNewDocument': [{ source: string }, None];
+  'Page.bringToFront': [None, None];
+  'Page.captureScreenshot': [{ format: 'png' }, { data: Uint8Array }];
+  'Page.enable': [None, None];
+  'Page.navigate': [{ url: string }, { errorText?: string }];
+  'Page.reload': [None, None];
+  'Runtime.addBinding': [{ name: string }, None];
+  'Runtime.enable': [None, None];
+  'Runtime.evaluate': [
+    { expression: string; awaitPromise?: boolean; returnByValue?: boolean; userGesture?: boolean; contextId?: number },
+    { result: RemoteValue; exceptionDetails?: ExceptionDetails },
+  ];
+  'Runtime.releaseObjectGroup': [{ objectGroup: string }, None];
+  'Target.attachToTarget': [{ targetId: string; flatten: true }, { sessionId: string }];
+  'Target.closeTarget': [{ targetId: string }, None];
+  'Target.createTarget': [{ url: string; width?: number; height?: number }, { targetId: string }];
+  'Target.openDevTools': [{ targetId: string }, None];
+  'Target.setDiscoverTargets': [{ discover: true; filter: { type: string }[] }, None];
+}
+
+export interface Events {
+  'Fetch.requestPaused': {
+    requestId: string;
+    request: { url: string; method: string; headers: Record<string, string> };
+    frameId: string; // of a page's main frame: the page's target id
+    resourceType: string;
+    responseErrorReason?: string; // set when the request was sent on and failed
+    responseStatusCode?: number;
+  };
+  'Log.entryAdded': { entry: { level: string; text: string; url?: string; lineNumber?: number } };
+  'Page.frameNavigated': { frame: { id: string; parentId?: string; url: string; urlFragment?: string } };
+  'Page.loadEventFired': None;
+  'Page.navigatedWithinDocument': { frameId: string; url: string };
+  'Runtime.bindingCalled': { name: string; payload: string; executionContextId: number };
+  'Runtime.consoleAPICalled': { type: string; args: RemoteValue[]; stackTrace?: { callFrames: CallFrame[] } };
+  'Runtime.exceptionThrown': { exceptionDetails: ExceptionDetails };
+  'Runtime.executionContextCreated': {
+    context: { id: number; auxData: { frameId: string; isDefault: boolean } };
+  };
+  'Runtime.executionContextsCleared': None;
+  'Target.targetCrashed': { targetId: string; status: string; errorCode: number };
+  'Target.targetCreated': { targetInfo: TargetInfo };
+  'Target.targetDestroyed': { targetId: string };
+}
+
+type None = Record<never, never>;
+
+export interface WindowBounds {
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+  windowState: 'normal' | 'minimized' | 'maximized' | 'fullscreen';
+}
+
+export interface Color {
+  r: number;
+  g: number;
+  b: number;
+}
+
+export interface HeaderEntry {
+  name: string;
+  value: string;
+}
+
+export interface TargetInfo {
+  targetId: string;
+  type: string;
+  url: string;
+}
+
+export interface RemoteValue {
+  value?: unknown;
+  objectId?: string;
+  description?: string;
+}
+
+export interface CallFrame {
+  url: string;
+  lineNumber: number;
+}
+
+export interface ExceptionDetails {
+  text: string;
+  url?: string;
+  lineNumber: number;
+  exception?: RemoteValue;
+}

@@ -1,0 +1,98 @@
+import { randomBytes } from 'node:crypto';
+import { ApplicationBrowser } from './application-browser.js';
+import { ApplicationWindows } from './application-windows.js';
+import { findBrowser } from './browser/find-browser.js';
+import { DesktopSystem, HeadlessSystem } from './desktop-system.js';
+import { HostApplication } from './host-application.js';
+import { LargeMessages } from './large-messages.js';
+import { OffscreenBrowserViews } from './offscreen-browser-view.js';
+import type { OffscreenViews } from './offscreen-view.js';
+import { ChannelRegistry, type PageChannels } from './page-channels.js';
+import { PageRequests } from './page-requests.js';
+import { QueuedDialogs } from './queued-dialogs.js';
+import { LibsecretStore, type SecretStore } from './secret-store.js';
+import type { ShellApplication } from './shell-application.js';
+import { PageClipboard, type ShellClipboard } from './shell-clipboard.js';
+import type { ShellDialogs } from './shell-dialogs.js';
+import { createShellNetwork, type ShellNetwork, type ShellNetworkOptions } from './shell-network.js';
+import { ResourceSchemes, type ShellSchemes } from './shell-schemes.js';
+import type { ShellSystem } from './shell-system.js';
+import type { ShellWindows } from './shell-window.js';
+import type { UpdateMechanism } from './update-mechanism.js';
+import { ZenityDialogs } from './zenity-dialogs.js';
+
+export interface DesktopShellOptions extends ShellNetworkOptions {
+  packaged: boolean;
+  version: string;
+  applicationRoot: string;
+  resourcesRoot: string;
+  browserExecutable?: string; // default: the installed Chromium, Chrome or Edge
+  /** For tests and development; a packaged application ignores the next three. */
+  headless?: boolean; // needs no display
+  debugPort?: number; // Chromium's debugging port on 127.0.0.1
+  dialogAnswersFile?: string; // see queued-dialogs.ts
+}
+
+export interface DesktopShell {
+  readonly application: ShellApplication;
+  readonly windows: ShellWindows;
+  readonly channels: PageChannels;
+  readonly schemes: ShellSchemes;
+  readonly offscreen: OffscreenViews;
+  readonly dialogs: ShellDialogs;
+  readonly system: ShellSystem;
+  readonly clipboard: ShellClipboard;
+  readonly secrets: SecretStore;
+  readonly network: ShellNetwork;
+  readonly updates?: UpdateMechanism; // absent where the platform has no update framework, as on Linux
+}
+
+export function createDesktopShell(options: DesktopShellOptions): DesktopShell {
+  const { headless = false, debugPort, dialogAnswersFile } = options.packaged ? {} : options;
+  const channels = new ChannelRegistry();
+  const schemes = new ResourceSchemes();
+  const largeMessages = new LargeMessages();
+  const requests = new PageRequests(schemes, largeMessages);
+
+  const browser = new ApplicationBrowser(requests, ({ code, signal }) => {
+    application.childGone({ reason: signal ?? 'exited', ...(code === null ? {} : { exitCode: code }) });
+  });
+  const offscreen = new OffscreenBrowserViews({
+    executable: () => options.browserExecutable ?? findBrowser(),
+    folder: () => application.folders.cache,
+    engineVersion: () => browser.engineVersion,
+  });
+  const application: HostApplication = new HostApplication({
+    ...options,
+    headless,
+    debugPort,
+    startBrowser: (browserOptions) => browser.start(browserOptions),
+    close: async () => void (await Promise.all([browser.close(), offscreen.close()])),
+  });
+  const windows = new ApplicationWindows({
+    names: { binding: randomName(), receiver: randomName() },
+    browser,
+    requests,
+    channels,
+    largeMessages,
+    onAllClosed: () => application.allWindowsClosed(),
+    quit: () => application.quit(),
+  });
+
+  return {
+    application,
+    windows,
+    channels,
+    schemes,
+    offscreen,
+    dialogs: headless ? new QueuedDialogs(dialogAnswersFile) : new ZenityDialogs(() => application.name),
+    system: headless ? new HeadlessSystem() : new DesktopSystem(),
+    clipboard: new PageClipboard(() => windows.list()),
+    secrets: new LibsecretStore(() => application.name),
+    network: createShellNetwork(options),
+  };
+}
+
+function randomName(): string {
+  return `shell_${randomBytes(8).toString('hex')}`;
+}

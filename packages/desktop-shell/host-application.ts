@@ -1,0 +1,158 @@
+import { spawn } from 'node:child_process';
+import type { BrowserOptions } from './browser/browser-switches.js';
+import { findBrowser } from './browser/find-browser.js';
+import { EventHub } from './event-hub.js';
+import type { ApplicationEvents, ApplicationFolders, ProcessGone, ShellApplication } from './shell-application.js';
+import { acquireSingleInstance } from './single-instance.js';
+import { systemLanguages, type UserFolder, userFolder } from './user-environment.js';
+
+export interface HostApplicationOptions {
+  packaged: boolean;
+  version: string;
+  applicationRoot: string;
+  resourcesRoot: string;
+  browserExecutable?: string;
+  headless: boolean;
+  debugPort?: number;
+  startBrowser(options: BrowserOptions): Promise<void>;
+  /** Ends everything that this process has started. */
+  close(): Promise<void>;
+}
+
+export class HostApplication implements ShellApplication {
+  readonly packaged: boolean;
+  readonly version: string;
+  readonly applicationRoot: string;
+  readonly resourcesRoot: string;
+  readonly executablePath = process.execPath;
+  readonly #options: HostApplicationOptions;
+  readonly #events = new EventHub<ApplicationEvents & { 'child-gone': [ProcessGone] }>();
+  readonly #quitTests = new Set<{ allowsQuit(): boolean }>();
+  #name = 'application';
+  #folders: ApplicationFolders | undefined;
+  #keepsCrashDumps = false;
+  #ready: Promise<void> | undefined;
+  #isReady = false;
+  #exiting = false;
+
+  constructor(options: HostApplicationOptions) {
+    this.packaged = options.packaged;
+    this.version = options.version;
+    this.applicationRoot = options.applicationRoot;
+    this.resourcesRoot = options.resourcesRoot;
+    this.#options = options;
+  }
+
+  get name(): string {
+    return this.#name;
+  }
+
+  get folders(): ApplicationFolders {
+    if (!this.#folders) throw new Error('Call setFolders first: the browser needs a profile');
+    return this.#folders;
+  }
+
+  setName(name: string): void {
+    this.#name = name;
+  }
+
+  setProcessTitle(title: string): void {
+    process.title = title;
+  }
+
+  setDockIcon(): void {
+    // The dock shows the browser's own icon; only a packaged application could have another.
+  }
+
+  setFolders(folders: ApplicationFolders): void {
+    this.#folders = folders;
+  }
+
+  acquireSingleInstance(onSecondInstance: () => void): Promise<boolean> {
+    return acquireSingleInstance(this.#name, this.folders.profile, onSecondInstance);
+  }
+
+  startCrashDumps(): void {
+    this.#keepsCrashDumps = true;
+  }
+
+  whenReady(): Promise<void> {
+    this.#ready ??= this.#start();
+    return this.#ready;
+  }
+
+  isReady(): boolean {
+    return this.#isReady;
+  }
+
+  userFolder(name: UserFolder): string {
+    return userFolder(name);
+  }
+
+  systemLanguages(): string[] {
+    return systemLanguages();
+  }
+
+  on(event: keyof ApplicationEvents, listener: () => void): () => void {
+    return this.#events.on(event, listener);
+  }
+
+  onBeforeQuit(allowsQuit: () => boolean): () => void {
+    const entry = { allowsQuit };
+    this.#quitTests.add(entry);
+    return () => void this.#quitTests.delete(entry);
+  }
+
+  onChildGone(listener: (details: ProcessGone) => void): () => void {
+    return this.#events.on('child-gone', listener);
+  }
+
+  quit(): void {
+    // Every listener hears of the quit, also when an earlier one holds it back.
+    const answers = [...this.#quitTests].map(({ allowsQuit }) => allowsQuit());
+    if (answers.every(Boolean)) this.exit(0);
+  }
+
+  exit(code: number): void {
+    if (this.#exiting) return;
+    this.#exiting = true;
+    // Waits for the browser's own end, or the next instance would find its profile in use.
+    this.#options
+      .close()
+      .catch((error) => console.error(`[desktop-shell] ${error}`))
+      .finally(() => process.exit(code));
+  }
+
+  relaunch(): void {
+    process.once('exit', () => {
+      const { execPath, execArgv, argv } = process;
+      spawn(execPath, [...execArgv, ...argv.slice(1)], { detached: true, stdio: 'inherit' }).unref();
+    });
+  }
+
+  allWindowsClosed(): void {
+    if (!this.#exiting) this.#events.emit('all-windows-closed');
+  }
+
+  childGone(details: ProcessGone): void {
+    this.#events.emit('child-gone', details);
+  }
+
+  async #start(): Promise<void> {
+    const { profile, cache, logs, crashDumps } = this.folders;
+    const { browserExecutable, headless, debugPort, startBrowser } = this.#options;
+    await startBrowser({
+      executable: browserExecutable ?? findBrowser(),
+      profile,
+      headless,
+      windowClass: this.#name,
+      cacheFolder: cache,
+      logFolder: logs,
+      ...(this.#keepsCrashDumps ? { crashDumpFolder: crashDumps } : {}),
+      ...(debugPort ? { debugPort } : {}),
+    });
+    // The first signal asks for an orderly quit; a second one ends the process as usual.
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, () => this.quit());
+    this.#isReady = true;
+  }
+}

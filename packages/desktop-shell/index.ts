@@ -1,0 +1,15 @@
+export * from './background-process.js';
+export * from './desktop-shell.js';
+export type * from './offscreen-view.js';
+export type * from './page-bridge.js';
+export type { PageChannels, PageSender } from './page-channels.js';
+export type * from './secret-store.js';
+export type * from './shell-application.js';
+export type * from './shell-clipboard.js';
+export type * from './shell-dialogs.js';
+export { createShellNetwork, type ShellNetwork } from './shell-network.js';
+export type * from './shell-page.js';
+export type { ResourceScheme, ShellSchemes } from './shell-schemes.js';
+export type * from './shell-system.js';
+export type * from './shell-window.js';
+export type * from './update-mechanism.js';

@@ -1,0 +1,47 @@
+import type { Argument } from './page-side/page-messages.js';
+import type { ShellPage } from './shell-page.js';
+
+/** Who calls. `frame` is absent when the frame is gone already. */
+export interface PageSender {
+  page: ShellPage;
+  frame?: { main: boolean; url: string };
+}
+
+export interface PageChannels {
+  /** The result, or the message of what is thrown, settles the page's call. */
+  handle(channel: string, handler: (sender: PageSender, ...args: unknown[]) => unknown): void;
+  /** For messages without an answer. */
+  receive(channel: string, listener: (sender: PageSender, ...args: unknown[]) => void): void;
+}
+
+export class ChannelRegistry implements PageChannels {
+  readonly #handlers = new Map<string, (sender: PageSender, ...args: unknown[]) => unknown>();
+  readonly #listeners = new Map<string, (sender: PageSender, ...args: unknown[]) => void>();
+
+  handle(channel: string, handler: (sender: PageSender, ...args: unknown[]) => unknown): void {
+    if (this.#handlers.has(channel)) throw new Error(`The channel ${channel} has a handler already`);
+    this.#handlers.set(channel, handler);
+  }
+
+  receive(channel: string, listener: (sender: PageSender, ...args: unknown[]) => void): void {
+    this.#listeners.set(channel, listener);
+  }
+
+  async invoke(sender: PageSender, channel: string, args: Argument[]): Promise<unknown> {
+    const handler = this.#handlers.get(channel);
+    if (!handler) throw new Error(`Nothing answers on the channel ${channel}`);
+    return handler(sender, ...unwrap(args));
+  }
+
+  notify(sender: PageSender, channel: string, args: Argument[]): void {
+    try {
+      this.#listeners.get(channel)?.(sender, ...unwrap(args));
+    } catch (error) {
+      console.error(`[desktop-shell] The listener of ${channel} failed: ${error}`); // nobody waits for an answer
+    }
+  }
+}
+
+function unwrap(args: Argument[]): unknown[] {
+  return args.map(([value]) => value);
+}

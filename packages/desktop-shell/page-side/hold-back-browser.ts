@@ -1,0 +1,71 @@
+import type { PageMessage } from './page-messages.js';
+
+/**
+ * Keeps from the page's window what belongs to a browser: its keys (a new tab, print, search), zooming with the wheel, opening
+ * a dropped file, the context menu. The page gets each event first and as if nobody had touched it. Keys of which it makes no
+ * use go to the shell, which knows the menu's. This function travels to the page as text and may use nothing from outside.
+ */
+export function holdBackBrowser(post: (message: PageMessage) => void): void {
+  const editingKeys = new Set(['a', 'c', 'v', 'x', 'y', 'z', 'home', 'end', 'enter', 'backspace', 'delete', 'insert']);
+  const arrows = new Set(['arrowleft', 'arrowright', 'arrowup', 'arrowdown']);
+
+  /** Stops the browser's own reaction, while the page still sees and decides whether the event was "prevented". */
+  function preventUnseen(event: Event): () => boolean {
+    event.preventDefault();
+    let usedByPage = false;
+    Object.defineProperties(event, {
+      preventDefault: {
+        value: () => {
+          usedByPage = true;
+        },
+      },
+      defaultPrevented: { get: () => usedByPage },
+    });
+    return () => usedByPage;
+  }
+
+  function isEditing({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
+    const name = key.toLowerCase();
+    // With alt, the arrows go back and forth in the browser's history.
+    return (ctrlKey || metaKey) && !altKey && (editingKeys.has(name) || arrows.has(name));
+  }
+
+  addEventListener(
+    'keydown',
+    (event) => {
+      const { key, code, ctrlKey: control, altKey: alt, shiftKey: shift, metaKey: meta } = event;
+      const isModifier = ['Control', 'Alt', 'Shift', 'Meta', 'AltGraph'].includes(key);
+      const isCommand = control || alt || meta || /^F\d+$/.test(key);
+      // AltGr writes characters, although some systems report it as control and alt.
+      if (isModifier || !isCommand || event.isComposing || event.getModifierState('AltGraph') || isEditing(event))
+        return;
+      const isUsed = preventUnseen(event);
+      setTimeout(() => {
+        if (!isUsed()) post({ kind: 'key', stroke: { key, code, control, alt, shift, meta } });
+      });
+    },
+    { capture: true },
+  );
+
+  addEventListener(
+    'wheel',
+    (event) => {
+      if (event.ctrlKey) preventUnseen(event);
+    },
+    { capture: true, passive: false },
+  );
+
+  function isTextMove({ dataTransfer, target }: DragEvent): boolean {
+    const isField = target instanceof Element && target.closest('input, textarea, [contenteditable]') !== null;
+    return isField && !dataTransfer?.types.includes('Files');
+  }
+
+  for (const type of ['dragover', 'drop'] as const) {
+    addEventListener(type, (event) => isTextMove(event) || preventUnseen(event), { capture: true });
+    addEventListener(type, (event) => {
+      if (!event.defaultPrevented && !isTextMove(event) && event.dataTransfer) event.dataTransfer.dropEffect = 'none';
+    });
+  }
+
+  addEventListener('contextmenu', (event) => void preventUnseen(event), { capture: true });
+}

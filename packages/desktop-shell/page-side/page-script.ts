@@ -1,0 +1,18 @@
+import { connectPage } from './connect-page.js';
+import { holdBackBrowser } from './hold-back-browser.js';
+import { offerTextMenu } from './offer-text-menu.js';
+import type { PageNames } from './page-messages.js';
+import { reportWindowState } from './report-window-state.js';
+
+/** What runs in each document before its own scripts: the shell's part, then the application's bridge script. */
+export function pageScript(names: PageNames, bridgeScript: string): string {
+  return `(() => {
+    const connection = (${connectPage})(${JSON.stringify(names)});
+    if (!connection) return;
+    (${holdBackBrowser})(connection.post);
+    (${reportWindowState})(connection.post);
+    (${offerTextMenu})();
+    const pageBridge = connection.bridge;
+    ${bridgeScript}
+  })()`;
+}

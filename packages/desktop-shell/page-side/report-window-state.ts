@@ -1,0 +1,12 @@
+import type { PageMessage } from './page-messages.js';
+
+/** Tells what the debugging protocol has no events for. Travels to the page as text and may use nothing from outside. */
+export function reportWindowState(post: (message: PageMessage) => void): void {
+  const QUIET_MS = 150; // while the user still drags the frame, a correction would fight with the hand
+  let timer: ReturnType<typeof setTimeout>;
+  addEventListener('resize', () => {
+    clearTimeout(timer);
+    timer = setTimeout(() => post({ kind: 'resized' }), QUIET_MS);
+  });
+  document.addEventListener('visibilitychange', () => post({ kind: 'hidden', hidden: document.hidden }));
+}

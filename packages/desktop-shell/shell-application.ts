@@ -1,0 +1,54 @@
+import type { UserFolder } from './user-environment.js';
+
+export type { UserFolder } from './user-environment.js';
+
+export interface ProcessGone {
+  reason: string;
+  exitCode?: number;
+}
+
+export interface ApplicationFolders {
+  profile: string; // of the browser; one running instance at a time
+  session: string; // the browser keeps both in the profile
+  crashDumps: string;
+  logs: string;
+  cache: string;
+}
+
+export interface ApplicationEvents {
+  activate: []; // macOS only
+  'all-windows-closed': [];
+  'quit-for-update': []; // where the platform has an update framework
+}
+
+export interface ShellApplication {
+  readonly packaged: boolean;
+  readonly version: string;
+  readonly applicationRoot: string;
+  readonly resourcesRoot: string;
+  readonly executablePath: string;
+  setName(name: string): void;
+  setProcessTitle(title: string): void;
+  setDockIcon(path: string): void; // only macOS has a dock
+  /** Before `whenReady`. */
+  setFolders(folders: ApplicationFolders): void;
+  /** False: another instance runs and was told. Needs the name and the folders. */
+  acquireSingleInstance(onSecondInstance: () => void): Promise<boolean>;
+  /** Of the browser's processes, into the folder for crash dumps; nothing is uploaded. Before `whenReady`. */
+  startCrashDumps(options: { productName: string; extra: Record<string, string> }): void;
+  /** Starts the browser. Rejects with words for the user when there is none, or no display, or no writable profile. */
+  whenReady(): Promise<void>;
+  isReady(): boolean;
+  userFolder(name: UserFolder): string;
+  systemLanguages(): string[];
+  on(event: keyof ApplicationEvents, listener: () => void): () => void;
+  /** `false` holds this quit back. */
+  onBeforeQuit(listener: () => boolean): () => void;
+  /** The browser ended by itself; its windows close. */
+  onChildGone(listener: (details: ProcessGone) => void): () => void;
+  quit(): void;
+  /** Without `onBeforeQuit`. */
+  exit(code: number): void;
+  /** A new process starts once this one has ended. */
+  relaunch(): void;
+}

@@ -1,0 +1,50 @@
+import { lookup } from 'node:dns/promises';
+import { createSecureContext } from 'node:tls';
+import { type Dispatcher, EnvHttpProxyAgent } from 'undici';
+import { readTrustedCertificates } from './system-certificates.js';
+import { readDesktopProxy } from './system-proxy.js';
+
+/** Requests that follow the system's proxy settings and trust what the system trusts. Knows no scheme of the application. */
+export interface ShellNetwork {
+  fetch(url: string | URL, options?: RequestInit): Promise<Response>;
+  resolveHost(name: string): Promise<string[]>;
+}
+
+export interface ShellNetworkOptions {
+  /** Where the proxy settings are kept, if not in environment variables or in those of a Linux desktop. */
+  readSystemProxy?(): Promise<string | undefined>;
+}
+
+/** Proxies are for other machines, whatever the settings say about it. */
+const OWN_MACHINE = 'localhost,127.0.0.1,::1';
+
+export function createShellNetwork({ readSystemProxy = readDesktopProxy }: ShellNetworkOptions = {}): ShellNetwork {
+  let dispatcher: Promise<Dispatcher> | undefined;
+  return {
+    async fetch(url, options) {
+      dispatcher ??= createDispatcher(readSystemProxy);
+      return fetch(url, { ...options, dispatcher: await dispatcher } as RequestInit);
+    },
+    async resolveHost(name) {
+      const addresses = await lookup(name, { all: true });
+      return addresses.map(({ address }) => address);
+    },
+  };
+}
+
+async function createDispatcher(readSystemProxy: () => Promise<string | undefined>): Promise<Dispatcher> {
+  const { env } = process;
+  const httpProxy = env.http_proxy || env.HTTP_PROXY;
+  const httpsProxy = env.https_proxy || env.HTTPS_PROXY;
+  const systemProxy = httpProxy || httpsProxy ? undefined : await readSystemProxy();
+  const noProxy = [OWN_MACHINE, env.no_proxy || env.NO_PROXY].filter(Boolean).join();
+  const tls = { secureContext: createSecureContext({ ca: readTrustedCertificates() }) };
+  return new EnvHttpProxyAgent({
+    httpProxy: httpProxy || systemProxy || '',
+    httpsProxy: httpsProxy || httpProxy || systemProxy || '',
+    noProxy,
+    connect: tls,
+    requestTls: tls,
+    proxyTls: tls,
+  });
+}

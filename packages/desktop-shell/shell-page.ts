@@ -1,0 +1,36 @@
+import type { LoadFailure } from './browser/load-failure.js';
+import type { ConsoleMessage } from './console-messages.js';
+import type { PageInput } from './page-input.js';
+import type { ProcessGone } from './shell-application.js';
+
+export type { InputModifier, PageInput } from './page-input.js';
+
+export interface ShellPageEvents {
+  loaded: [];
+  destroyed: [];
+  /** The page is loaded again by itself, unless it crashes time after time. */
+  'process-gone': [ProcessGone];
+  'load-failed': [LoadFailure];
+  console: [ConsoleMessage];
+}
+
+export interface ShellPage {
+  readonly id: number;
+  /** The real address; compare it with `ShellWindows.fileAddress`. */
+  readonly url: string;
+  readonly destroyed: boolean;
+  push(channel: string, payload: unknown): void;
+  run<Result>(script: string): Promise<Result>;
+  sendInput(input: PageInput): Promise<void>;
+  /** The visible part as PNG. */
+  capture(): Promise<Uint8Array>;
+  openDeveloperTools(): void;
+  /** A navigation that any test refuses does not happen. */
+  allowNavigation(test: (url: string) => boolean): void;
+  /** Without a test that allows it, no page opens another window. */
+  allowNewWindow(test: (url: string) => boolean): void;
+  on<Name extends keyof ShellPageEvents>(
+    event: Name,
+    listener: (...details: ShellPageEvents[Name]) => void,
+  ): () => void;
+}

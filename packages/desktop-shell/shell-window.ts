@@ -1,0 +1,63 @@
+import type { ShellPage } from './shell-page.js';
+
+/**
+ * Size, minimum size, background and `closable` hold everywhere. The desktop draws the frame, with all its buttons, and a
+ * window shows from the moment it opens: on Linux, `titleBar`, `show` and the other flags have no effect. Its title and icon
+ * are the page's own.
+ */
+export interface WindowOptions {
+  width: number;
+  height: number;
+  minWidth?: number;
+  minHeight?: number;
+  title: string; // until the page has one
+  backgroundColor?: string; // '#rrggbb', behind the page's own
+  icon?: string;
+  show?: boolean;
+  resizable?: boolean;
+  minimizable?: boolean;
+  maximizable?: boolean;
+  closable?: boolean; // false: when the user closes the window, it opens again
+  titleBar?: {
+    hidden: true;
+    controls: boolean;
+    buttonPosition?: { x: number; y: number };
+    overlay?: { color: string; symbolColor: string; height: number };
+  };
+  /** A classic script's file; it finds the free variable `pageBridge`, see `page-bridge.ts`. */
+  bridgeScript: string;
+}
+
+/** The window opens with its first page. */
+export interface ShellWindow {
+  readonly page: ShellPage;
+  readonly destroyed: boolean;
+  readonly minimized: boolean;
+  /** Rejects with the load's error. */
+  loadFile(path: string, query?: Record<string, string>): Promise<void>;
+  loadUrl(url: string): Promise<void>;
+  show(): void;
+  focus(): void;
+  restore(): void;
+  destroy(): void;
+  setTitle(title: string): void;
+  hideMenuBar(): void;
+  on(event: 'ready-to-show' | 'closed', listener: () => void): () => void;
+}
+
+export type MenuRole =
+  'about' | 'services' | 'hide' | 'hide-others' | 'show-all' | 'quit' | 'edit-menu' | 'view-menu' | 'window-menu';
+
+export type MenuEntry =
+  | { role: MenuRole }
+  | { separator: true }
+  | { label: string; accelerator?: string; click(): void }
+  | { label: string; entries: MenuEntry[] };
+
+export interface ShellWindows {
+  create(options: WindowOptions): ShellWindow;
+  /** The address at which `loadFile` shows that file. */
+  fileAddress(path: string): string;
+  /** No menu bar is drawn; the accelerators work in every window. */
+  setMenu(entries: MenuEntry[]): void;
+}

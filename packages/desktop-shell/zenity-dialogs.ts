@@ -1,0 +1,70 @@
+import { sep } from 'node:path';
+import { isInstalled, type ProgramResult, runProgram } from './run-program.js';
+import type { FileFilter, OpenDialogOptions, SaveDialogOptions, ShellDialogs } from './shell-dialogs.js';
+
+const CANCELLED = 1;
+/** The only text that no list of paths can hold elsewhere. */
+const SEPARATOR = '//';
+
+/** The file dialogs of Linux desktops, through the program `zenity`. */
+export class ZenityDialogs implements ShellDialogs {
+  readonly #windowClass: () => string;
+
+  constructor(windowClass: () => string) {
+    this.#windowClass = windowClass;
+  }
+
+  async open({ title, choose, defaultPath, filters = [] }: OpenDialogOptions): Promise<string[]> {
+    const kind = { file: [], files: ['--multiple', `--separator=${SEPARATOR}`], folder: ['--directory'] }[choose];
+    const folder = defaultPath ? [`--filename=${defaultPath}${sep}`] : [];
+    return this.#selectFiles([`--title=${title}`, ...kind, ...folder, ...filters.map(filterOption)]);
+  }
+
+  async save({ title, defaultPath, filters = [] }: SaveDialogOptions): Promise<string | undefined> {
+    const options = ['--save', '--confirm-overwrite', `--title=${title}`, `--filename=${defaultPath}`];
+    const [path] = await this.#selectFiles([...options, ...filters.map(filterOption)]);
+    return path;
+  }
+
+  async showError(title: string, message: string): Promise<void> {
+    console.error(`${title}\n${message}`); // also for those who started from a terminal
+    await this.#run(['--error', '--no-markup', '--width=420', `--title=${title}`, `--text=${message}`]);
+  }
+
+  async #selectFiles(options: string[]): Promise<string[]> {
+    const { code, output, errorText } = await this.#run(['--file-selection', ...options]);
+    if (code === CANCELLED) return [];
+    if (code !== 0) throw new Error(`The file dialog failed: ${errorText || `exit code ${code}`}`);
+    return output.replace(/\n$/, '').split(SEPARATOR).filter(Boolean);
+  }
+
+  async #run(options: string[]): Promise<ProgramResult> {
+    if (!isInstalled('zenity')) throw new Error('File dialogs need the program zenity. On Debian: apt install zenity');
+    const command = ['zenity', ...options, ...(await this.#ownerOptions())];
+    // `setpriv` ends the dialog when this process is killed; nobody could use its answer.
+    if (isInstalled('setpriv')) command.unshift('setpriv', '--pdeathsig', 'TERM');
+    const [program = 'zenity', ...args] = command;
+    // Another store for settings would need the session's message bus, which a container lacks.
+    return runProgram(program, args, { environment: { GSETTINGS_BACKEND: 'memory' } });
+  }
+
+  /** Holds the dialog in front of our window, which is the active one when the user has just asked for the dialog. */
+  async #ownerOptions(): Promise<string[]> {
+    if (!process.env.DISPLAY || !isInstalled('xprop')) return [];
+    const active = await runProgram('xprop', ['-root', '_NET_ACTIVE_WINDOW']);
+    const [windowId] = /0x[\da-f]+/.exec(active.output) ?? [];
+    if (!windowId || windowId === '0x0') return [];
+    const { output } = await runProgram('xprop', ['-id', windowId, 'WM_CLASS']);
+    return output.includes(`"${this.#windowClass()}"`) ? ['--modal', `--attach=${windowId}`] : [];
+  }
+}
+
+function filterOption({ name, extensions }: FileFilter): string {
+  return `--file-filter=${name} | ${extensions.map(filePattern).join(' ')}`;
+}
+
+/** Endings match in any letter case, as `*.[pP][nN][gG]`. */
+function filePattern(extension: string): string {
+  if (extension === '*') return '*';
+  return `*.${extension.replace(/[a-z]/gi, (letter) => `[${letter.toLowerCase()}${letter.toUpperCase()}]`)}`;
+}
