@@ -1,0 +1,40 @@
+import type { VevaviEdge, VevaviNode } from '../../../../shared/contracts/vevavi.js';
+import { relationsBySource } from './relation-graph.js';
+
+/**
+ * The edges between cards with content. Where work on the canvas has a card of its own, its sources are connected
+ * straight to its results.
+ */
+export function projectVevaviContentEdges(
+  nodes: readonly Pick<VevaviNode, 'id' | 'kind'>[],
+  edges: readonly VevaviEdge[],
+): VevaviEdge[] {
+  const kinds = new Map(nodes.map((node) => [node.id, node.kind]));
+  const outgoing = relationsBySource(edges);
+  return nodes
+    .filter(({ kind }) => kind !== 'group' && kind !== 'operation')
+    .flatMap(({ id }) => contentEdgesFrom(id, kinds, outgoing));
+}
+
+/** Breadth first, so that an edge of the source's own wins over a way through operations. */
+function contentEdgesFrom(
+  source: string,
+  kinds: ReadonlyMap<string, VevaviNode['kind']>,
+  outgoing: ReadonlyMap<string, readonly VevaviEdge[]>,
+): VevaviEdge[] {
+  const found = new Map<string, VevaviEdge>();
+  const expanded = new Set([source]);
+  // The set grows while it is walked.
+  for (const nodeId of expanded) {
+    for (const edge of outgoing.get(nodeId) ?? []) {
+      const { target } = edge;
+      const kind = kinds.get(target);
+      if (kind === 'operation') expanded.add(target);
+      else if (kind !== undefined && kind !== 'group' && target !== source && !found.has(target)) {
+        const id = nodeId === source ? edge.id : `projected:${source}:${target}`;
+        found.set(target, { id, source, target });
+      }
+    }
+  }
+  return [...found.values()];
+}

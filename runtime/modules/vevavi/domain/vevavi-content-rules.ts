@@ -1,0 +1,184 @@
+import type {
+  DraftGeneration,
+  VevaviNodeData,
+  VevaviNodeDraft,
+  VevaviNodeKind,
+} from '../../../../shared/contracts/vevavi.js';
+import {
+  activeNode,
+  heldNode,
+  requireNode,
+  requireNodes,
+  type VevaviDocumentNode,
+  type VevaviDocumentState,
+} from './vevavi-document-state.js';
+import { singleLine, titleFromNodeText } from './vevavi-node-text.js';
+
+export interface VevaviNodeUpdate {
+  nodeId: string;
+  title?: string;
+  description?: string;
+  badge?: string;
+}
+
+export interface VevaviNodeDataChange {
+  nodeId: string;
+  /** All of the new data. */
+  data: VevaviNodeData;
+  /** Only the members that change. */
+  patch: Partial<VevaviNodeData>;
+}
+
+export interface VevaviNodeContentChange {
+  nodeId: string;
+  kind: VevaviNodeKind;
+  x: number;
+  y: number;
+  data: VevaviNodeData;
+}
+
+export type VevaviDraftContent = Pick<VevaviNodeDraft, 'requestedKind' | 'generation'> & { prompt: string };
+
+export interface VevaviTextContent {
+  text: string;
+  title?: string;
+  badge?: string;
+  prompt?: string;
+}
+
+/** The last update given for a node counts. */
+export function updateNodeMetadata(
+  state: VevaviDocumentState,
+  updates: readonly VevaviNodeUpdate[],
+  origin: 'user' | 'agent',
+): { changes: readonly VevaviNodeDataChange[] } {
+  const requested = new Map(updates.map((update) => [update.nodeId, update]));
+  const nodes = requireNodes([...requested.keys()], (nodeId) => heldNode(state, nodeId));
+  return {
+    changes: nodes.flatMap((node) => dataChange(node, metadataMembers(node.data, requested.get(node.id)!, origin))),
+  };
+}
+
+function metadataMembers(
+  data: VevaviNodeData,
+  { title, description, badge }: VevaviNodeUpdate,
+  origin: 'user' | 'agent',
+): Partial<VevaviNodeData> {
+  const members: Partial<VevaviNodeData> = {};
+  if (title !== undefined) members.title = singleLine(title);
+  if (description !== undefined) members.description = description.trim();
+  if (badge !== undefined) members.badge = singleLine(badge);
+  // Agents often write a text and leave its title to us.
+  if (origin === 'agent' && members.description !== undefined && !(members.title ?? data.title)) {
+    members.title = titleFromNodeText(members.description);
+  }
+  return members;
+}
+
+function dataChange({ id, data }: VevaviDocumentNode, members: Partial<VevaviNodeData>): VevaviNodeDataChange[] {
+  const changed = Object.entries(members).filter(([name, value]) => value !== data[name]);
+  if (changed.length === 0) return [];
+  const patch: Partial<VevaviNodeData> = Object.fromEntries(changed);
+  return [{ nodeId: id, data: { ...data, ...patch }, patch }];
+}
+
+/** Only a card that shows a single medium can be drawn out of its shape. */
+export function setNodeResizeMode(
+  state: VevaviDocumentState,
+  nodeId: string,
+  mode: 'preserve' | 'free',
+): { changes: readonly VevaviNodeDataChange[] } {
+  const node = requireNode(state, nodeId);
+  if (node.kind !== 'source' && node.kind !== 'collection' && node.kind !== 'artifact') {
+    throw new Error('Only media Nodes support changing the resize mode');
+  }
+  const { items, resizeMode = 'preserve' } = node.data;
+  if (!Array.isArray(items) || items.length !== 1) {
+    throw new Error('Only single-media Nodes support changing the resize mode');
+  }
+  return { changes: resizeMode === mode ? [] : dataChange(node, { resizeMode: mode }) };
+}
+
+export function updateDraftIntent(
+  state: VevaviDocumentState,
+  nodeId: string,
+  { prompt, requestedKind, generation }: VevaviDraftContent,
+): { change?: VevaviNodeContentChange } {
+  const node = requireTarget(state, nodeId);
+  const { draft } = node.data;
+  if (!isObject(draft)) throw new Error('Target Node is not a Draft Node');
+  const data: VevaviNodeData = {
+    ...node.data,
+    draft: {
+      ...draft,
+      ...(requestedKind && { requestedKind }),
+      ...(generation && { generation: draftGeneration(generation) }),
+      prompt: prompt.trim(),
+    },
+  };
+  return sameJsonValue(data, node.data) ? {} : { change: contentChange(node, node.kind, data) };
+}
+
+/** Whatever else a caller sends along is not kept. */
+function draftGeneration(given: DraftGeneration): DraftGeneration {
+  const { kind, model, aspectRatio, resolution, durationSeconds } = given;
+  return {
+    kind,
+    ...(model !== undefined && { model }),
+    ...(aspectRatio !== undefined && { aspectRatio }),
+    ...(resolution !== undefined && { resolution }),
+    ...(durationSeconds !== undefined && { durationSeconds }),
+  };
+}
+
+/** Makes a text card of any node. */
+export function materializeText(
+  state: VevaviDocumentState,
+  nodeId: string,
+  content: VevaviTextContent,
+): { change: VevaviNodeContentChange } {
+  const node = requireTarget(state, nodeId);
+  const text = content.text.trim();
+  if (!text) throw new Error('Text output must not be empty');
+  const { draft, items, previewUrl, localPath, agentRunId, agentToolCallId, ...kept } = node.data;
+  const badge = content.badge?.trim();
+  const data: VevaviNodeData = {
+    ...kept,
+    eyebrow: 'NODE FILE',
+    title: singleLine(content.title ?? '') || node.data.title || titleFromNodeText(text),
+    description: text,
+    contentKind: 'text',
+    ...(badge && { badge }),
+    ...(content.prompt !== undefined && { prompt: content.prompt }),
+  };
+  return { change: contentChange(node, 'instruction', data) };
+}
+
+function requireTarget(state: VevaviDocumentState, nodeId: string): VevaviDocumentNode {
+  const node = activeNode(state, nodeId);
+  if (!node) throw new Error('Target Node does not exist');
+  return node;
+}
+
+function contentChange(
+  { id, x, y }: VevaviDocumentNode,
+  kind: VevaviNodeKind,
+  data: VevaviNodeData,
+): VevaviNodeContentChange {
+  return { nodeId: id, kind, x, y, data };
+}
+
+function isObject(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+/** The order of members does not count, and one without a value is as good as none. */
+function sameJsonValue(left: unknown, right: unknown): boolean {
+  if (Object.is(left, right)) return true;
+  if (Array.isArray(left) && Array.isArray(right)) {
+    return left.length === right.length && left.every((element, at) => sameJsonValue(element, right[at]));
+  }
+  if (!isObject(left) || !isObject(right)) return false;
+  const names = new Set([...Object.keys(left), ...Object.keys(right)]);
+  return [...names].every((name) => sameJsonValue(left[name], right[name]));
+}

@@ -1,0 +1,22 @@
+const longestDerivedTitle = 120;
+
+/** Titles and badges stand on one line. */
+export function singleLine(text: string): string {
+  return text.replace(/\s+/g, ' ').trim();
+}
+
+/** The first line with text, without the marks that make it a heading or a list item. */
+export function titleFromNodeText(text: string): string {
+  const firstLine = text
+    .split(/\r?\n/)
+    .map((line) => line.trim())
+    .find((line) => line !== '');
+  const title = singleLine(
+    (firstLine ?? '')
+      .replace(/^#{1,6}\s*/, '')
+      .replace(/^[-*+]\s+/, '')
+      .replace(/^\d+[.)]\s+/, ''),
+  ).slice(0, longestDerivedTitle);
+  // Half of a character that the cut went through.
+  return title.replace(/[\uD800-\uDBFF]$/, '');
+}

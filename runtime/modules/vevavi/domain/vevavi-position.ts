@@ -1,0 +1,22 @@
+import type { Point } from '../../../../shared/contracts/foundation.js';
+
+/** How far from the origin a node may stand, on either axis. */
+const farthestCoordinate = 100_000;
+
+/** To the nearest integer, halves upwards. Never -0, which comparisons and stored JSON tell apart from 0. */
+export function wholeCoordinate(value: number): number {
+  return Math.round(value) + 0;
+}
+
+export function isFinitePoint({ x, y }: Point): boolean {
+  return Number.isFinite(x) && Number.isFinite(y);
+}
+
+/** Where a node that was asked to stand at the point really goes. */
+export function positionWithinVevavi({ x, y }: Point): Point {
+  return { x: withinVevavi(x), y: withinVevavi(y) };
+}
+
+function withinVevavi(coordinate: number): number {
+  return wholeCoordinate(Math.max(-farthestCoordinate, Math.min(farthestCoordinate, coordinate)));
+}
