@@ -8,6 +8,9 @@ export const projectAssetsDirectory = '.ambrel/assets';
 export const projectAssetManifestRelativePath = `${projectAssetsDirectory}/manifest.json`;
 export const projectAssetManifestSchema = 'ambrel.project-assets.v2';
 
+/** Of the checkpoint in a package of each version. */
+export const projectStateSchemas = { 1: 'ambrel.project-state.v1', 2: 'ambrel.project-state.v2' } as const;
+
 /** Names the files of one projection. They are written before it, so it never names what is not there. */
 export interface ProjectPackageDescriptor {
   version: 1 | 2;

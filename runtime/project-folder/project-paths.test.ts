@@ -108,7 +108,7 @@ describe('the folder of a canvas', () => {
   it('is numbered when the name is taken, on disk or by another canvas', () => {
     const available = (input = {}) => availableVevaviDirectory({ projectRoot, title: 'Foo', ...input });
     expect(available()).toBe('Vevavies/Foo');
-    expect(available({ reservedDirectories: ['Vevavies\\Foo'] })).toBe('Vevavies/Foo 2');
+    expect(available({ reservedDirectories: ['Vevavies\\foo'] })).toBe('Vevavies/Foo 2');
     expect(stableVevaviDirectory({ projectRoot, title: 'Foo' })).toBe('Vevavies/Foo');
     expect(stableVevaviDirectory({ projectRoot, title: 'Foo', reservedDirectories: ['Vevavies/Foo 2'] })).toBe(
       'Vevavies/Foo 3',

@@ -147,12 +147,14 @@ export function availableVevaviDirectory(input: {
   const { projectRoot, title, currentDirectory, reservedDirectories = [] } = input;
   ensureProjectWorkspace(projectRoot);
   const currentPath = currentDirectory === undefined ? undefined : resolveProjectPath(projectRoot, currentDirectory);
-  const reserved = new Set(reservedDirectories.map(withForwardSlashes));
-  if (currentDirectory !== undefined) reserved.delete(withForwardSlashes(currentDirectory));
+  // Most file systems take two names that differ only in letter case for one.
+  const comparable = (directory: string) => withForwardSlashes(directory).toLowerCase();
+  const reserved = new Set(reservedDirectories.map(comparable));
+  if (currentDirectory !== undefined) reserved.delete(comparable(currentDirectory));
 
   for (const name of numberedNames(safeVevaviDirectoryLeaf(title))) {
     const candidate = `${vevaviesFolder}/${name}`;
-    if (reserved.has(candidate)) continue;
+    if (reserved.has(comparable(candidate))) continue;
     const path = resolveProjectPath(projectRoot, candidate);
     if (!existsSync(path) || (currentPath !== undefined && isSameFolder(currentPath, path))) return candidate;
   }

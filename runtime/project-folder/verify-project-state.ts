@@ -1,0 +1,132 @@
+import { lstatSync } from 'node:fs';
+import { identifyFile } from './identify-file.js';
+import { isText } from './outside-values.js';
+import { readPortableVevaviManifest } from './portable-manifests.js';
+import { projectSessionTranscriptRelativeLocator } from './project-package.js';
+import { resolveProjectEntry } from './project-paths.js';
+import type { CheckpointRow, PortableProjectState, ProjectManifestWithPackage } from './project-state-reader.js';
+import type { SessionStorageIdentity } from './storage-identities.js';
+
+type Ids = ReadonlySet<unknown>;
+type Sessions = ReadonlyMap<unknown, SessionStorageIdentity>;
+
+/**
+ * Proves that every record belongs to a canvas or node that the project really has, and that the transcripts are those
+ * that were recorded. Answers the records with what was found out on the way.
+ */
+export function verifyProjectState(
+  state: PortableProjectState,
+  projectRoot: string,
+  manifest: ProjectManifestWithPackage,
+): PortableProjectState {
+  const nodeIds: Ids = new Set(
+    manifest.canvases.flatMap(({ directory }) =>
+      readPortableVevaviManifest(projectRoot, directory).nodes.map((node) => node.id),
+    ),
+  );
+  const sessions = verifySessions(state.sessions, manifest, nodeIds);
+  for (const message of state.messages) {
+    if (!isText(message.id) || !sessions.has(message.session_id)) {
+      throw new Error('Project checkpoint contains an invalid Message owner');
+    }
+  }
+  const transcripts = verifyTranscripts(state.transcripts, sessions, projectRoot);
+  const runs = verifyRuns(state.runs, sessions, nodeIds);
+  verifyArtifacts(state, { sessions, nodeIds, runIds: new Set(runs.map((run) => run.id)) });
+  return { ...state, transcripts, runs };
+}
+
+function verifySessions(rows: CheckpointRow[], manifest: ProjectManifestWithPackage, nodeIds: Ids): Sessions {
+  const vevaviIds: Ids = new Set(manifest.canvases.map((vevavi) => vevavi.id));
+  const sessions = new Map<unknown, SessionStorageIdentity>();
+  for (const row of rows) {
+    const session = row.project_id === manifest.id ? readSession(row) : undefined;
+    const isOwned =
+      session &&
+      vevaviIds.has(session.vevaviId) &&
+      (session.boundNodeId === undefined || nodeIds.has(session.boundNodeId));
+    if (!isOwned) throw new Error('Project checkpoint contains an invalid Session owner');
+    if (sessions.has(session.sessionId)) throw new Error('Project checkpoint contains a duplicated Session');
+    sessions.set(session.sessionId, session);
+  }
+  return sessions;
+}
+
+/** Nothing for a row that is neither a conversation of a canvas nor one of a node. */
+function readSession(row: CheckpointRow): SessionStorageIdentity | undefined {
+  const { id: sessionId, project_id: projectId, vevavi_id: vevaviId, scope, bound_node_id: boundNodeId } = row;
+  if (!isText(sessionId) || !isText(projectId) || !isText(vevaviId)) return undefined;
+  const identity = { sessionId, projectId, vevaviId };
+  if (scope === 'node' && isText(boundNodeId)) return { ...identity, scope, boundNodeId };
+  return scope === 'vevavi' && boundNodeId === null ? { ...identity, scope } : undefined;
+}
+
+/** Every session has exactly one transcript, at the one place that its identity gives. */
+function verifyTranscripts(rows: CheckpointRow[], sessions: Sessions, projectRoot: string): CheckpointRow[] {
+  const seen = new Set<unknown>();
+  const transcripts = rows.map((row) => {
+    const session = sessions.get(row.session_id);
+    if (!session || seen.has(row.session_id)) {
+      throw new Error('Project checkpoint contains an invalid transcript owner');
+    }
+    seen.add(row.session_id);
+    const locator = projectSessionTranscriptRelativeLocator(session);
+    if (row.storage_scope !== 'project' || row.relative_locator !== locator) {
+      throw new Error('Project checkpoint transcript locator is invalid');
+    }
+    return verifyTranscriptFile(row, resolveProjectEntry(projectRoot, locator));
+  });
+  if (seen.size !== sessions.size) throw new Error('Project checkpoint is missing Session transcript metadata');
+  return transcripts;
+}
+
+const maximumTranscriptBytes = 256 * 1024 ** 2;
+
+function verifyTranscriptFile(row: CheckpointRow, path: string): CheckpointRow {
+  const wasRecorded = isText(row.content_hash);
+  // A conversation without a recorded run may have no file yet.
+  const status = lstatSync(path, { throwIfNoEntry: wasRecorded });
+  if (!status) return row;
+  const notRegular = 'Project transcript is not an importable regular file';
+  if (!status.isFile() || status.size > maximumTranscriptBytes) throw new Error(notRegular);
+  const cutShort = 'Project transcript read was incomplete';
+  const { contentHash, byteSize } = identifyFile(path, { notRegular, cutShort }, { followLinks: false });
+  if (wasRecorded && (contentHash !== row.content_hash || byteSize !== Number(row.byte_size))) {
+    throw new Error('Project checkpoint transcript file does not match its metadata');
+  }
+  return { ...row, content_hash: contentHash, byte_size: byteSize };
+}
+
+function verifyRuns(rows: CheckpointRow[], sessions: Sessions, nodeIds: Ids): CheckpointRow[] {
+  const seen = new Set<unknown>();
+  return rows.map((row) => {
+    if (!isText(row.id) || seen.has(row.id) || !sessions.has(row.session_id)) {
+      throw new Error('Project checkpoint contains an invalid Agent Run owner');
+    }
+    seen.add(row.id);
+    // Older packages name the card that showed the run at work, which is in no manifest.
+    return { ...row, node_id: nodeIds.has(row.node_id) ? row.node_id! : null };
+  });
+}
+
+function verifyArtifacts(
+  { artifactVersions, artifactLineage }: PortableProjectState,
+  owners: { sessions: Sessions; nodeIds: Ids; runIds: Ids },
+): void {
+  const seen = new Set<unknown>();
+  for (const version of artifactVersions) {
+    const isOwned =
+      isText(version.item_id) &&
+      !seen.has(version.item_id) &&
+      owners.sessions.has(version.session_id) &&
+      owners.nodeIds.has(version.vevavi_node_id) &&
+      (version.agent_run_id === null || owners.runIds.has(version.agent_run_id));
+    if (!isOwned) throw new Error('Project checkpoint contains an invalid Artifact Version owner');
+    seen.add(version.item_id);
+  }
+  for (const lineage of artifactLineage) {
+    if (!seen.has(lineage.child_item_id) || !seen.has(lineage.parent_item_id)) {
+      throw new Error('Project checkpoint contains invalid Artifact lineage');
+    }
+  }
+}
