@@ -2,6 +2,10 @@
 import { act, type ReactNode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { agentDefinitionRegistry } from '../../../shared/agents/agent-definitions.js';
+import { agentErrorCategories } from '../../../shared/failures/agent-error-category.js';
+import { directImageModels } from '../../../shared/generation/direct-image-models.js';
+import { directVideoModels } from '../../../shared/generation/direct-video-models.js';
 import { FakeAmbrelDesktop } from '../../testing/fake-ambrel-desktop.js';
 import { type LocaleContextValue, LocaleProvider, useLocale } from './locale-provider.js';
 import { messageCatalog } from './message-catalog.js';
@@ -36,6 +40,26 @@ test('both languages name the same placeholders, so that no value is lost in one
     'approval.browser.allowLinkNavigation',
     'approval.browser.allowKeyboardInput',
   ]);
+});
+
+test('every key that comes as data has a text', () => {
+  const definitions = agentDefinitionRegistry
+    .list()
+    .flatMap(({ ui }) => [
+      ui.ariaLabelKey,
+      ui.placeholderKey,
+      ui.emptyTitleKey,
+      ui.emptyDescriptionKey,
+      ...ui.starters.map(({ labelKey }) => labelKey),
+    ]);
+  const models = [...directImageModels, ...directVideoModels].flatMap(({ descriptionKey, options }) => [
+    descriptionKey,
+    ...options.map(({ name }) => `directModel.option.${name}`),
+  ]);
+  const failures = [...agentErrorCategories].map((category) => `agentError.${category}.message`);
+  expect(
+    [...definitions, ...models, ...failures].filter((key) => !Object.hasOwn(messageCatalog['zh-CN'], key)),
+  ).toEqual([]);
 });
 
 test.each([

@@ -1,0 +1,61 @@
+import type {
+  ApprovalDecision,
+  InteractionResponse,
+  MaterialLibraryWorkspaceContext,
+  NodeWork,
+} from '../../../shared/contracts/agent-execution.js';
+import type { ThinkingLevel } from '../../../shared/contracts/foundation.js';
+import type { ApprovalMode } from '../../../shared/contracts/workspace.js';
+import type { MaskEdit, ReferenceGenerationRequest } from './dialog-requests.js';
+import type { DirectGenerationRequest } from './node-bar-inputs.js';
+
+export interface ApprovalAnswer {
+  runId: string;
+  approvalId: string;
+  expectedRevision: number;
+  decision: ApprovalDecision;
+  interactionResponse?: InteractionResponse;
+}
+
+export type AgentSessionKind = 'vevavi' | 'material-library';
+
+export interface AgentPrompt {
+  prompt: string;
+  /** By default the selection of the canvas. */
+  selectedNodeIds?: string[];
+  nodeWork?: NodeWork;
+  model?: string;
+  thinkingLevel?: ThinkingLevel;
+  workspaceContext?: MaterialLibraryWorkspaceContext;
+  /** Create a conversation first and send the prompt there. */
+  newSession?: AgentSessionKind;
+}
+
+/** What the window can ask of the agent. Failures have been shown when these settle. */
+export interface AgentCommands {
+  /** False: not sent, or failed. The caller puts the text back. */
+  sendPrompt(prompt: AgentPrompt): Promise<boolean>;
+  runReferenceGeneration(request: ReferenceGenerationRequest): Promise<boolean>;
+  resumeRun(runId: string): Promise<void>;
+  cancelRun(runId: string): Promise<void>;
+  respondApproval(answer: ApprovalAnswer): Promise<void>;
+  setSessionApprovalMode(mode: ApprovalMode): Promise<void>;
+  setSessionModel(model: string, thinkingLevel?: ThinkingLevel): Promise<void>;
+  runDirectGeneration(nodeId: string, referenceNodeIds: string[], request: DirectGenerationRequest): Promise<void>;
+  runMaskEdit(edit: MaskEdit): Promise<void>;
+}
+
+/** A text that waits in the composer of a conversation that has just been opened. */
+export interface VevaviInitialPrompt {
+  sessionId: string;
+  value: string;
+}
+
+export interface WorkspaceNavigation {
+  selectVevavi(vevaviId: string, initialPrompt?: string): Promise<void>;
+  createVevavi(projectId: string, title?: string, initialPrompt?: string): Promise<void>;
+  /** Answers the id of the new conversation. */
+  createAgentSession(kind?: AgentSessionKind): Promise<string | undefined>;
+  selectAgentSession(sessionId: string): Promise<void>;
+  openProject(projectId: string): Promise<void>;
+}

@@ -1,0 +1,90 @@
+// @vitest-environment happy-dom
+import { expect, test } from 'vitest';
+import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
+import type { InvokeCommand } from '../../app/replica/workspace-state.js';
+import { sampleNode, sampleSnapshot } from '../../testing/sample-snapshot.js';
+import { artifactLightboxTarget, nodeRelations } from './artifact-preview.js';
+import { GeometryQueue } from './geometry-queue.js';
+import { shownConversation, vevaviSessionsByMembership } from './shown-conversation.js';
+
+test('the shown conversation is the same object until session or canvas change', () => {
+  const snapshot = sampleSnapshot();
+  const shown = shownConversation(snapshot);
+  expect(shown).toMatchObject({ id: 'session-1', vevaviId: 'vevavi-1', nodes: [{ id: 'node-1' }], trash: [] });
+  expect(shownConversation({ ...snapshot, featuredSkills: [] })).toBe(shown);
+  expect(shownConversation({ ...snapshot, activeVevavi: { ...snapshot.activeVevavi!, nodes: [] } })?.nodes).toEqual([]);
+  expect(shownConversation({ ...snapshot, activeVevavi: undefined })).toBeUndefined();
+});
+
+test('the panel lists the conversations of the canvas or of the library, never those of a card', () => {
+  const [session] = sampleSnapshot().sessions;
+  const sessions = [
+    { ...session!, id: 'canvas' },
+    { ...session!, id: 'library' },
+    { ...session!, id: 'card', boundNodeId: 'node-1' },
+    { ...session!, id: 'elsewhere', vevaviId: 'vevavi-2' },
+  ];
+  const listed = (libraryOpen: boolean) =>
+    vevaviSessionsByMembership({
+      sessions,
+      vevaviId: 'vevavi-1',
+      libraryOpen,
+      librarySessionIds: new Set(['library']),
+    });
+  expect(listed(false).map(({ id }) => id)).toEqual(['canvas']);
+  expect(listed(true).map(({ id }) => id)).toEqual(['library']);
+});
+
+test('the viewer follows its card and closes when that leaves the canvas', () => {
+  const [jar, morning] = [sampleNode({ id: 'jar' }), sampleNode({ id: 'morning' })];
+  const edges = [
+    { id: 'e1', source: 'jar', target: 'morning' },
+    { id: 'e2', source: 'morning', target: 'gone' },
+  ];
+  const context = nodeRelations(morning, [jar, morning], edges);
+  expect(context.relations).toEqual([
+    { edgeId: 'e1', direction: 'incoming', nodeId: 'jar', title: 'Morning window' },
+    { edgeId: 'e2', direction: 'outgoing', nodeId: 'gone', title: '' },
+  ]);
+  const preview = { item: morning.data.items?.[0], onVevaviItemIds: [], context };
+  const renewed = sampleNode({
+    id: 'morning',
+    data: { title: 'Renamed', items: [{ id: 'new', name: 'n', kind: 'image' }] },
+  });
+  expect(artifactLightboxTarget(preview, [renewed], edges)).toMatchObject({
+    item: { id: 'new' },
+    context: { node: { data: { title: 'Renamed' } } },
+  });
+  expect(artifactLightboxTarget(preview, [jar], edges)).toBeUndefined();
+  const material = { item: preview.item, onVevaviItemIds: [] };
+  expect(artifactLightboxTarget(material, [], [])).toBe(material);
+});
+
+test('geometry commands keep the order of the gestures, whatever becomes of them', async () => {
+  const sent: string[] = [];
+  const answers: (() => void)[] = [];
+  const invoke = ((command: RuntimeCommand) => {
+    sent.push(command.type);
+    return new Promise((resolve) => answers.push(() => resolve(undefined)));
+  }) as InvokeCommand;
+  const queue = new GeometryQueue({ invoke });
+  const turn = () => new Promise((resolve) => setTimeout(resolve));
+  queue.enqueue([
+    { type: 'vevavi.group.dropNode', sessionId: 's', nodeId: 'a', position: { x: 0, y: 0 }, groupId: null },
+    { type: 'vevavi.nodes.move', sessionId: 's', positions: [] },
+  ]);
+  queue.enqueue([{ type: 'vevavi.node.resize', sessionId: 's', nodeId: 'a', width: 1, height: 1 }]);
+  let settled = false;
+  void queue.settled().then(() => {
+    settled = true;
+  });
+  for (const expected of [1, 2, 3]) {
+    await turn();
+    expect(sent).toHaveLength(expected);
+    expect(settled).toBe(false);
+    answers.shift()?.();
+  }
+  await turn();
+  expect(sent).toEqual(['vevavi.group.dropNode', 'vevavi.nodes.move', 'vevavi.node.resize']);
+  expect(settled).toBe(true);
+});

@@ -1,0 +1,38 @@
+import type { MaterialLibraryWorkspaceContext } from '../../../shared/contracts/agent-execution.js';
+import type {
+  MaterialLibraryItem,
+  MaterialLibraryOptions,
+  MaterialLibraryPage,
+} from '../../../shared/contracts/assets.js';
+import type { Point } from '../../../shared/contracts/foundation.js';
+
+export type MaterialLibraryCollection = MaterialLibraryPage['collections'][number];
+
+/** The library as the window holds it. A `false` or missing answer means: failed, and already shown. */
+export interface MaterialLibrary {
+  libraryOpen: boolean;
+  materialLibrary?: MaterialLibraryPage;
+  /** What the library's agent is told; nothing can be sent to it before this is there. */
+  workspaceContext?: MaterialLibraryWorkspaceContext;
+  agentSessionIds: ReadonlySet<string>;
+  rememberLibraryAgentSession(vevaviId: string, sessionId: string): void;
+  loadMaterialLibrary(
+    sessionId: string,
+    options?: MaterialLibraryOptions & { append?: boolean },
+  ): Promise<MaterialLibraryPage | undefined>;
+  openMaterialLibraryWorkspace(): Promise<void>;
+  /** Goes back to the conversation that was open before. */
+  closeMaterialLibraryWorkspace(): Promise<void>;
+  hideMaterialLibrary(): void;
+  importAssets(): Promise<void>;
+  loadMore(): Promise<MaterialLibraryPage | undefined>;
+  openItem(item: MaterialLibraryItem): void;
+  projectMany(items: MaterialLibraryItem[], position?: Point): Promise<boolean>;
+  saveItem(item: MaterialLibraryItem): void;
+  deleteItem(item: MaterialLibraryItem): Promise<boolean>;
+  restoreItem(item: MaterialLibraryItem): Promise<boolean>;
+  setFavorite(items: MaterialLibraryItem[], favorite: boolean): Promise<boolean>;
+  createCollection(scopeId: string, name: string): Promise<MaterialLibraryCollection | undefined>;
+  addToCollection(collectionId: string, items: MaterialLibraryItem[]): Promise<boolean>;
+  removeFromCollection(collectionId: string, items: MaterialLibraryItem[]): Promise<boolean>;
+}

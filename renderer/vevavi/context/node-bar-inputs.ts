@@ -1,0 +1,107 @@
+import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
+import type { ModelOption } from '../../../shared/contracts/application.js';
+import type { ArtifactItem } from '../../../shared/contracts/assets.js';
+import type { ImageTransform } from '../../../shared/contracts/runtime-commands.js';
+import type { DraftImageTransform, VevaviNode } from '../../../shared/contracts/vevavi.js';
+import type { ApprovalAnswer } from './agent-commands.js';
+
+// What the bars at a card get. Bars collect a request; the canvas sends it.
+
+export type ImageToolMode = DraftImageTransform['mode'];
+export type NodeTool = ImageToolMode | 'remove-background' | 'expand-image';
+export type NodeToolActions = Readonly<Record<NodeTool, () => void>>;
+
+export interface PaidBarActions {
+  onDismiss(): void;
+  onOpenMembership?(): void;
+  onApprovalRespond(answer: ApprovalAnswer): Promise<void>;
+}
+
+export interface ReferenceInput {
+  node: VevaviNode;
+  referenceNodes: VevaviNode[];
+  referenceCandidates: VevaviNode[];
+  onAddReference(nodeId: string): void;
+  onRemoveReference(nodeId: string): void;
+}
+
+export interface DirectGenerationRequest {
+  modelId: string;
+  prompt: string;
+  parameters: Record<string, string>;
+  referenceNodeIds: string[];
+}
+
+export interface DirectGenerationBarInput extends PaidBarActions, ReferenceInput {
+  /** The order that the user last gave to the references. */
+  initialReferenceNodeIds: string[];
+  /** A card before this one has still to be generated. */
+  generationBlocked: boolean;
+  generationRun?: AgentRun;
+  onReferenceOrderChange(nodeIds: string[]): void;
+  /** Settles when the generation has ended, as that of every paid bar. */
+  onGenerate(request: DirectGenerationRequest): Promise<void>;
+}
+
+export interface TextGenerationBarInput extends ReferenceInput {
+  models: ModelOption[];
+  defaultModel: string;
+  historicalPrompt?: string;
+  busy: boolean;
+  onGenerate(request: { prompt: string; modelId: string }): Promise<void>;
+  onDismiss(): void;
+}
+
+export interface AudioGenerationBarInput {
+  sessionId: string;
+  nodeId: string;
+  onDismiss(): void;
+}
+
+export type ImageTransformRequest = Omit<ImageTransform, 'sourceNodeId' | 'targetNodeId' | 'versionId'>;
+
+export interface ImageTransformBarInput {
+  node: VevaviNode;
+  sourceNode: VevaviNode;
+  sourceItem: ArtifactItem;
+  transform: DraftImageTransform;
+  run?: AgentRun;
+  /** One request for each picture that comes out. */
+  onGenerate(requests: ImageTransformRequest[]): Promise<void>;
+  onDismiss(): void;
+}
+
+export interface PaidImageInput extends PaidBarActions {
+  node: VevaviNode;
+  sourceNode: VevaviNode;
+  sourceItem: ArtifactItem;
+  generationBlocked: boolean;
+  generationRun?: AgentRun;
+}
+
+export interface RemoveBackgroundRequest {
+  maskType: 'autoSubjectSegment' | 'custom';
+  background: { type: 'hex'; value: string } | { type: 'preset'; id: number };
+  customMaskNodeId?: string;
+  customMaskVersionId?: string;
+  batch: number;
+}
+
+export interface RemoveBackgroundBarInput extends PaidImageInput {
+  maskNode?: VevaviNode;
+  maskCandidates: VevaviNode[];
+  onMaskChange(previousNodeId?: string, nodeId?: string): void;
+  onGenerate(request: RemoveBackgroundRequest): Promise<void>;
+}
+
+export interface ExpandImageRequest {
+  width: number;
+  height: number;
+  fillLeft?: number;
+  fillTop?: number;
+  batch: number;
+}
+
+export interface ExpandImageBarInput extends PaidImageInput {
+  onGenerate(request: ExpandImageRequest): Promise<void>;
+}

@@ -1,0 +1,27 @@
+import type { Edge, Node, NodeChangeset, ReactFlowInstance, ReactFlowProps } from '@xyflow/react';
+import type { VevaviEdge, VevaviNode, VevaviViewport } from '../../../shared/contracts/vevavi.js';
+import type { CreativeNodeData } from './creative-node-data.js';
+
+/** A card as the graph view gets it: members of a group are placed relative to it. */
+export type ProjectedNode = Node<CreativeNodeData, 'creative'>;
+export type DrawnEdge = Edge<{ originalEdgeIds: string[] }>;
+export type FlowControl = ReactFlowInstance<ProjectedNode, DrawnEdge>;
+
+export interface VevaviFlowViewProps
+  extends Omit<ReactFlowProps<ProjectedNode, DrawnEdge>, 'nodes' | 'edges' | 'onNodesChange' | 'onInit'> {
+  vevaviId: string;
+  projectedNodes: ProjectedNode[];
+  vevaviNodes: VevaviNode[];
+  vevaviEdges: VevaviEdge[];
+  selectedNodeIds: string[];
+  selectedEdgeIds: string[];
+  persistedViewport?: VevaviViewport;
+  /** What the first view shows when no viewport is stored; all cards by default. */
+  initialFocusNodeIds?: string[];
+  viewportTransitionMs: number;
+  onViewportApplied(zoomPercent: number): void;
+  /** The next move is the view's own and is not to be stored. */
+  onViewportPersistenceSuppressed(): void;
+  onNodesChange(changes: NodeChangeset<ProjectedNode>): void;
+  onFlowControl(control: FlowControl | undefined): void;
+}

@@ -1,0 +1,65 @@
+import type { Point } from '../../../shared/contracts/foundation.js';
+import type { GroupDropPreview } from '../rules/group-assignment.js';
+import type { ArtifactPreview } from './artifact-preview.js';
+import type { CameraAngleRequest, ReferenceGeneration, VevaviMaskRequest } from './dialog-requests.js';
+
+// `clientPoint` counts in window pixels, `position` in canvas coordinates.
+
+/** Without nodes it is the menu of the empty canvas. */
+export interface NodeMenuRequest {
+  nodeId?: string;
+  nodeIds?: string[];
+  clientPoint: Point;
+  position: Point;
+}
+
+export interface CreateNodeRequest {
+  position?: Point;
+  clientPoint?: Point;
+  sourceNodeIds?: string[];
+}
+
+/** How the user looks at the canvas. Nothing of it is stored. */
+export interface VevaviViewState {
+  /** In the order in which they were added. */
+  selectedNodeIds: string[];
+  /** Ids of drawn edges, each of which may stand for several stored ones. */
+  selectedEdgeIds: string[];
+  interactionMode: 'select' | 'pan';
+  zoomPercent: number;
+  rubberBandActive: boolean;
+  /** The selection that a rubber band made, until another one takes its place. */
+  rubberBandSelectionKey?: string;
+
+  dismissedBarNodeId?: string;
+  dismissedImageToolDraftId?: string;
+  referenceOrders: ReadonlyMap<string, string[]>;
+
+  renamingGroupId?: string;
+  groupDropPreview?: GroupDropPreview;
+  selectionHandleTargetId?: string;
+  recentlyRestoredNodeId?: string;
+
+  contextMenu?: NodeMenuRequest;
+  createNodeRequest?: CreateNodeRequest;
+  trashOpen: boolean;
+  trashLoading: boolean;
+  preview?: ArtifactPreview;
+  /** The card whose viewer shows only its revisions. */
+  historyOnlyNodeId?: string;
+
+  shortcutsOpen: boolean;
+  referenceGeneration: ReferenceGeneration | null;
+  cameraAngle: CameraAngleRequest | null;
+  vevaviMask: VevaviMaskRequest | null;
+}
+
+export interface VevaviViewStore {
+  /** As drawn. */
+  state: VevaviViewState;
+  /** With the changes made earlier in the same event. */
+  current(): VevaviViewState;
+  update(change: Partial<VevaviViewState> | ((state: VevaviViewState) => Partial<VevaviViewState>)): void;
+  /** These and no edge. */
+  selectNodes(nodeIds: string[]): void;
+}

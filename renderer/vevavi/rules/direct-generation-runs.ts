@@ -1,0 +1,65 @@
+import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
+import { supportedLocales } from '../../../shared/copy/locale.js';
+import { persistedWorkspaceCopy } from '../../../shared/copy/persisted-workspace-copy.js';
+
+/** Run id to the id of the card that it fills. */
+export type DirectGenerationRunNodes = ReadonlyMap<string, string>;
+
+const callIdPrefix = 'direct-image-';
+
+/** Stored in the language that the runtime spoke when the run began. */
+const directRunTitles: ReadonlySet<string> = new Set(
+  supportedLocales.flatMap((locale) =>
+    (
+      [
+        'run.directGenerateImage.title',
+        'run.directGenerateVideo.title',
+        'run.directRemoveBackground.title',
+        'run.directExpandImage.title',
+      ] as const
+    ).map((key) => persistedWorkspaceCopy(locale, key)),
+  ),
+);
+
+/** A paid generation that a card's bar started, without the agent. */
+export function isDirectGenerationRun({ approval, steps, title, vevaviNodeId }: AgentRun): boolean {
+  if (approval?.notice?.kind === 'vevaviDirect.generate') return true;
+  if ([approval, ...steps].some((call) => call?.toolCallId.startsWith(callIdPrefix))) return true;
+  // An agent run is titled with what the user wrote, which may be these very words; but it is bound to no card.
+  return vevaviNodeId !== undefined && directRunTitles.has(title);
+}
+
+/** The same map when nothing changed. `previous` still knows the card of a run whose records no longer name it. */
+export function directGenerationRunNodes(
+  runs: AgentRun[],
+  previous: DirectGenerationRunNodes,
+): DirectGenerationRunNodes {
+  const next = new Map<string, string>();
+  for (const run of runs) {
+    if (!isDirectGenerationRun(run)) continue;
+    const nodeId =
+      run.vevaviNodeId ??
+      targetNodeId(run.approval?.input) ??
+      run.steps.map(({ input }) => targetNodeId(input)).find(Boolean) ??
+      previous.get(run.id);
+    if (nodeId) next.set(run.id, nodeId);
+  }
+  const unchanged = next.size === previous.size && [...next].every(([id, nodeId]) => previous.get(id) === nodeId);
+  return unchanged ? previous : next;
+}
+
+function targetNodeId(input: unknown): string | undefined {
+  const id = typeof input === 'object' && input && 'targetNodeId' in input ? input.targetNodeId : undefined;
+  return typeof id === 'string' && id ? id : undefined;
+}
+
+const liveStatuses: ReadonlySet<AgentRun['status']> = new Set(['queued', 'running', 'waiting_approval']);
+
+export function directGenerationRunForNode(
+  nodeId: string,
+  runs: AgentRun[],
+  runNodes: DirectGenerationRunNodes,
+): AgentRun | undefined {
+  const ofNode = runs.filter(({ id }) => runNodes.get(id) === nodeId);
+  return ofNode.find(({ status }) => liveStatuses.has(status)) ?? ofNode[0];
+}

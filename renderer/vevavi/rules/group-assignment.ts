@@ -1,0 +1,111 @@
+import type { Point, Rectangle } from '../../../shared/contracts/foundation.js';
+import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
+import type { VevaviNode, VevaviNodeMove } from '../../../shared/contracts/vevavi.js';
+import { hostLimits, inChunks } from '../../app/bridge/host-limits.js';
+
+/** As the graph view reports it: members are placed relative to their group. */
+export interface DraggedNode {
+  id: string;
+  position: Point;
+}
+
+/** What a drag needs to know of the canvas, in canvas coordinates. */
+export interface GroupAssignmentIndex {
+  assignableNodeIds: ReadonlySet<string>;
+  groupByNodeId: ReadonlyMap<string, string | undefined>;
+  positionByNodeId: ReadonlyMap<string, Point>;
+  /** Expanded groups; one with a higher `order` lies above. */
+  targets: ({ id: string; order: number } & Rectangle)[];
+}
+
+export interface GroupDropAssignment {
+  nodeId: string;
+  /** None: the card leaves its group. */
+  groupId?: string;
+}
+
+export interface GroupDropPreview {
+  nodeId: string;
+  groupId: string;
+  mode: 'entering' | 'leaving';
+}
+
+const defaultGroupSize = { width: 420, height: 220 };
+/** About the middle of a card's title, which is what people aim with. */
+const probeOffset = { x: 90, y: 48 };
+
+export function groupAssignmentIndex(nodes: VevaviNode[]): GroupAssignmentIndex {
+  return {
+    assignableNodeIds: new Set(nodes.filter(({ kind }) => kind !== 'group').map(({ id }) => id)),
+    groupByNodeId: new Map(nodes.map(({ id, groupId }) => [id, groupId])),
+    positionByNodeId: new Map(nodes.map(({ id, position }) => [id, position])),
+    targets: nodes.flatMap(({ id, kind, position, data }, order) => {
+      if (kind !== 'group' || data.collapsed) return [];
+      const { width = defaultGroupSize.width, height = defaultGroupSize.height } = data;
+      return { id, order, ...position, width, height };
+    }),
+  };
+}
+
+/** Nothing when the drop would not change the card's group. */
+export function groupDropTarget(
+  index: GroupAssignmentIndex,
+  node: DraggedNode,
+  probePoint?: Point,
+): GroupDropAssignment | undefined {
+  if (!index.assignableNodeIds.has(node.id)) return undefined;
+  const currentGroupId = index.groupByNodeId.get(node.id);
+  const probe = probePoint ?? add(canvasPosition(index.positionByNodeId, currentGroupId, node.position), probeOffset);
+  const groupId = index.targets
+    .filter((target) => contains(target, probe))
+    .reduce<GroupAssignmentIndex['targets'][number] | undefined>(
+      (top, target) => (top && top.order > target.order ? top : target),
+      undefined,
+    )?.id;
+  return groupId === currentGroupId ? undefined : { nodeId: node.id, groupId };
+}
+
+/** Where the dragged cards lie on the canvas. Members whose group moves too are left out: the runtime takes them along. */
+export function absoluteNodePositions(nodes: VevaviNode[], draggedNodes: DraggedNode[]): VevaviNodeMove[] {
+  const draggedIds = new Set(draggedNodes.map(({ id }) => id));
+  const { groupByNodeId, positionByNodeId } = groupAssignmentIndex(nodes);
+  return draggedNodes.flatMap(({ id, position }) => {
+    const groupId = groupByNodeId.get(id);
+    if (groupId && draggedIds.has(groupId)) return [];
+    return { nodeId: id, ...canvasPosition(positionByNodeId, groupId, position) };
+  });
+}
+
+/** Only the card under the pointer changes its group; the others just move. */
+export function nodeMoveCommands(input: {
+  sessionId: string;
+  primaryNodeId: string;
+  positions: VevaviNodeMove[];
+  assignment?: GroupDropAssignment;
+}): RuntimeCommand[] {
+  const { sessionId, primaryNodeId, assignment } = input;
+  const positions = input.positions.map(({ nodeId, x, y }) => ({ nodeId, x: withinCanvas(x), y: withinCanvas(y) }));
+  const primary = assignment && positions.find(({ nodeId }) => nodeId === primaryNodeId);
+  const moved = positions.filter((position) => position !== primary);
+  const moves = inChunks(moved, hostLimits.nodes).map(
+    (chunk): RuntimeCommand => ({ type: 'vevavi.nodes.move', sessionId, positions: chunk }),
+  );
+  if (!primary) return moves;
+  const { nodeId, x, y } = primary;
+  const groupId = assignment.groupId ?? null;
+  return [{ type: 'vevavi.group.dropNode', sessionId, nodeId, position: { x, y }, groupId }, ...moves];
+}
+
+function canvasPosition(positions: ReadonlyMap<string, Point>, groupId: string | undefined, position: Point): Point {
+  const group = groupId ? positions.get(groupId) : undefined;
+  return group ? add(group, position) : position;
+}
+
+const add = (one: Point, other: Point): Point => ({ x: one.x + other.x, y: one.y + other.y });
+
+const withinCanvas = (coordinate: number) =>
+  Math.max(-hostLimits.coordinate, Math.min(hostLimits.coordinate, coordinate));
+
+function contains({ x, y, width, height }: Rectangle, point: Point): boolean {
+  return point.x >= x && point.x <= x + width && point.y >= y && point.y <= y + height;
+}

@@ -1,0 +1,115 @@
+// @vitest-environment happy-dom
+import { expect, test } from 'vitest';
+import type { Point } from '../../../shared/contracts/foundation.js';
+import type { VevaviEdge, VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { sampleNode } from '../../testing/sample-snapshot.js';
+import { collapsedGroupProxyEdges } from './collapsed-group-proxy-edges.js';
+import { effectiveSelection } from './effective-selection.js';
+import { upstreamGenerationDrafts } from './generation-nodes.js';
+import {
+  absoluteNodePositions,
+  type DraggedNode,
+  groupAssignmentIndex,
+  groupDropTarget,
+  nodeMoveCommands,
+} from './group-assignment.js';
+import { connectableTargetNodes, referenceNodes, withGroupMembers } from './reference-nodes.js';
+
+const card = (id: string, position: Point = { x: 0, y: 0 }, groupId?: string) => sampleNode({ id, position, groupId });
+const group = (id: string, position: Point, collapsed = false) =>
+  sampleNode({ id, kind: 'group', position, data: { title: id, items: undefined, collapsed } });
+const edge = (source: string, target: string): VevaviEdge => ({ id: `${source}${target}`, source, target });
+const ids = (nodes: VevaviNode[]) => nodes.map(({ id }) => id);
+
+test('edges into a collapsed group are drawn to the group and merged', () => {
+  const nodes = [group('G', { x: 0, y: 0 }, true), card('A', undefined, 'G'), card('C', undefined, 'G'), card('B')];
+  expect(collapsedGroupProxyEdges(nodes, [edge('A', 'B'), edge('A', 'C'), edge('C', 'B'), edge('B', 'A')])).toEqual([
+    { id: 'group-proxy:G:B', source: 'G', target: 'B', proxy: true, originalEdgeIds: ['AB', 'CB'] },
+    { id: 'group-proxy:B:G', source: 'B', target: 'G', proxy: true, originalEdgeIds: ['BA'] },
+  ]);
+  const open = [group('G', { x: 0, y: 0 }), ...nodes.slice(1)];
+  expect(collapsedGroupProxyEdges(open, [edge('A', 'B')])).toEqual([
+    { id: 'AB', source: 'A', target: 'B', proxy: false, originalEdgeIds: ['AB'] },
+  ]);
+});
+
+const canvas = [
+  group('below', { x: 0, y: 0 }),
+  group('above', { x: 300, y: 0 }),
+  group('closed', { x: 0, y: 500 }, true),
+  card('free', { x: 2000, y: 2000 }),
+  card('member', { x: 40, y: 60 }, 'below'),
+];
+
+test.each([
+  ['into a group', { id: 'free', position: { x: 0, y: 0 } }, { x: 100, y: 100 }, { nodeId: 'free', groupId: 'below' }],
+  ['into the upper of two groups', { id: 'free', position: { x: 0, y: 0 } }, { x: 420, y: 220 }, { groupId: 'above' }],
+  ['not into a collapsed group', { id: 'free', position: { x: 0, y: 0 } }, { x: 10, y: 510 }, undefined],
+  ['out of its group', { id: 'member', position: { x: 0, y: 0 } }, { x: 900, y: 900 }, { nodeId: 'member' }],
+  ['within its group', { id: 'member', position: { x: 9, y: 9 } }, undefined, undefined],
+  ['no group into a group', { id: 'above', position: { x: 0, y: 0 } }, { x: 10, y: 10 }, undefined],
+] satisfies [string, DraggedNode, Point | undefined, object | undefined][])(
+  'a drop %s',
+  (_name, node, probePoint, expected) => {
+    const assignment = groupDropTarget(groupAssignmentIndex(canvas), node, probePoint);
+    if (expected) expect(assignment).toMatchObject(expected);
+    else expect(assignment).toBeUndefined();
+  },
+);
+
+test('a drag sends where cards lie on the canvas, and changes the group of the one under the pointer only', () => {
+  const positions = absoluteNodePositions(canvas, [
+    { id: 'member', position: { x: 300, y: 10.5 } },
+    { id: 'free', position: { x: 5, y: 200_000 } },
+  ]);
+  expect(positions).toEqual([
+    { nodeId: 'member', x: 300, y: 10.5 },
+    { nodeId: 'free', x: 5, y: 200_000 },
+  ]);
+  const drag = { sessionId: 's', primaryNodeId: 'member', positions };
+  expect(nodeMoveCommands({ ...drag, assignment: { nodeId: 'member' } })).toEqual([
+    { type: 'vevavi.group.dropNode', sessionId: 's', nodeId: 'member', position: { x: 300, y: 10.5 }, groupId: null },
+    { type: 'vevavi.nodes.move', sessionId: 's', positions: [{ nodeId: 'free', x: 5, y: 100_000 }] },
+  ]);
+
+  const withGroup = [
+    { id: 'below', position: { x: 7, y: 7 } },
+    { id: 'member', position: { x: 40, y: 60 } },
+  ];
+  expect(absoluteNodePositions(canvas, withGroup)).toEqual([{ nodeId: 'below', x: 7, y: 7 }]);
+  const shifted = canvas.map((node) => (node.id === 'below' ? { ...node, position: { x: 100, y: 50 } } : node));
+  expect(absoluteNodePositions(shifted, withGroup.slice(1))).toEqual([{ nodeId: 'member', x: 140, y: 110 }]);
+});
+
+test('many cards are moved in several commands', () => {
+  const positions = Array.from({ length: 250 }, (_, index) => ({ nodeId: `n${index}`, x: index, y: 0 }));
+  const commands = nodeMoveCommands({ sessionId: 's', primaryNodeId: 'n0', positions });
+  expect(commands.map((command) => 'positions' in command && command.positions.length)).toEqual([100, 100, 50]);
+});
+
+test('references never close a circle', () => {
+  const nodes = [
+    ...['A', 'B', 'C', 'D'].map((id) => card(id)),
+    group('G', { x: 0, y: 0 }),
+    sampleNode({ id: 'O', kind: 'operation' }),
+  ];
+  const edges = [edge('A', 'B'), edge('B', 'C'), edge('A', 'B'), edge('B', 'B'), edge('gone', 'B')];
+  const references = referenceNodes('B', nodes, edges);
+  expect(ids(references)).toEqual(['A']);
+  expect(ids(connectableTargetNodes({ nodeId: 'B', nodes, edges, referenceNodes: references }))).toEqual(['D']);
+});
+
+test('groups stand for their members, and a card for the selection that it belongs to', () => {
+  expect(withGroupMembers(['free', 'below', 'member'], canvas)).toEqual(['free', 'member']);
+  expect(effectiveSelection('a', ['b', 'a', 'b'])).toEqual(['b', 'a']);
+  expect(effectiveSelection('a', ['b', 'c'])).toEqual(['a']);
+  expect(effectiveSelection('a', ['a', 'a'])).toEqual(['a']);
+});
+
+test('a card waits for pictures that are still to be generated', () => {
+  const draft = (id: string, requestedKind: string) =>
+    sampleNode({ id, data: { title: id, draft: { requestedKind } } });
+  const nodes = [draft('picture', 'image'), draft('text', 'text'), card('done'), card('target')];
+  const edges = ['picture', 'text', 'done'].map((id) => edge(id, 'target'));
+  expect(ids(upstreamGenerationDrafts('target', nodes, edges))).toEqual(['picture']);
+});

@@ -1,0 +1,27 @@
+import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { type AppLocale, DEFAULT_LOCALE } from '../../../shared/copy/locale.js';
+import type { MessageKey } from '../../app/locale/message-catalog.js';
+import { translate } from '../../app/locale/translate.js';
+
+/** The marker that the runtime writes over a card says more than its kind. The first match wins. */
+const labelsByEyebrow: readonly (readonly [start: string, label: MessageKey])[] = [
+  ['DRAFT', 'node.kind.draft'],
+  ['SOURCE', 'node.kind.source'],
+  ['OUTPUT SLOT', 'node.kind.outputSlot'],
+  ['OUTPUT', 'node.kind.output'],
+  ['GENERATION', 'node.kind.generation'],
+];
+
+const labelsByKind: Readonly<Record<VevaviNode['kind'], MessageKey>> = {
+  group: 'node.kind.group',
+  artifact: 'node.kind.source',
+  instruction: 'node.kind.instruction',
+  operation: 'node.kind.operation',
+  source: 'node.kind.collection',
+  collection: 'node.kind.collection',
+};
+
+export function nodeKindLabel(kind: VevaviNode['kind'], eyebrow = '', locale: AppLocale = DEFAULT_LOCALE): string {
+  const marked = kind === 'group' ? undefined : labelsByEyebrow.find(([start]) => eyebrow.startsWith(start))?.[1];
+  return translate(locale, marked ?? labelsByKind[kind]);
+}

@@ -1,0 +1,38 @@
+import type { NodeRevision } from '../../../shared/contracts/vevavi.js';
+
+/** How a revision was made, as far as pages use it to make another one. */
+export interface RevisionRecipe {
+  provider?: string;
+  prompt?: string;
+  generation?: { kind?: string; model?: string };
+  /** Of the generation command: its name, then flags and values. */
+  args: string[];
+  sourceNodeIds: string[];
+}
+
+type Fields = Readonly<Record<string, unknown>>;
+
+const fieldsOf = (value: unknown): Fields =>
+  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Fields) : {};
+const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
+const textsOf = (value: unknown) => (Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : []);
+
+/** The stored recipe is any JSON: what does not fit counts as absent. */
+export function revisionRecipe(revision: NodeRevision | undefined): RevisionRecipe {
+  const recipe = fieldsOf(revision?.recipe);
+  const generation = fieldsOf(recipe.generation);
+  const parameters = fieldsOf(recipe.parameters);
+  return {
+    provider: textOf(recipe.provider),
+    prompt: textOf(recipe.prompt),
+    generation: { kind: textOf(generation.kind), model: textOf(generation.model) },
+    args: textsOf(parameters.args),
+    sourceNodeIds: textsOf(parameters.sourceNodeIds),
+  };
+}
+
+/** The value after a flag such as `--model`. */
+export function recipeArgument({ args }: RevisionRecipe, flag: string): string | undefined {
+  const index = args.indexOf(flag);
+  return index < 0 ? undefined : args[index + 1];
+}

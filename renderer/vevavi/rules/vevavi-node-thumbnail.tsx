@@ -1,0 +1,48 @@
+import { type ReactNode, useRef } from 'react';
+import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { usePreview } from '../../app/bridge/use-preview.js';
+import { Icon, type IconName } from '../../app/ui/icon.js';
+
+export function vevaviNodeThumbnailSource(
+  node: VevaviNode,
+): { kind: 'image' | 'video'; name: string; item: { id: string; previewUrl?: string } } | undefined {
+  const { items = [], previewUrl, contentKind, title } = node.data;
+  for (const item of items) {
+    const { kind, name } = item;
+    if ((kind === 'image' || kind === 'video') && item.previewUrl) return { kind, name, item };
+  }
+  if (!previewUrl) return undefined;
+  return { kind: contentKind === 'video' ? 'video' : 'image', name: title, item: { id: node.id, previewUrl } };
+}
+
+function thumbnailIcon({ kind, data }: VevaviNode): IconName {
+  for (const shown of [data.contentKind, data.items?.[0]?.kind]) {
+    if (shown === 'image' || shown === 'video') return shown;
+  }
+  return kind === 'group' || kind === 'collection' ? 'collection' : 'file';
+}
+
+/** A small picture of a card, or the icon of its kind while there is none to show. */
+export function VevaviNodeThumbnail({ node, className = '' }: { node: VevaviNode; className?: string }): ReactNode {
+  const element = useRef<HTMLSpanElement>(null);
+  const source = vevaviNodeThumbnailSource(node);
+  const { src, failed, onLoad, onError } = usePreview(source?.item, element);
+  return (
+    <span
+      ref={element}
+      className={`vevavi-thumbnail ${className}`}
+      data-kind={source?.kind ?? node.data.contentKind ?? node.kind}
+    >
+      {(!source || failed) && <Icon name={thumbnailIcon(node)} />}
+      {src && source?.kind === 'image' && (
+        <img src={src} alt={source.name} draggable={false} onLoad={onLoad} onError={onError} />
+      )}
+      {src && source?.kind === 'video' && (
+        <>
+          <video src={src} muted playsInline preload="metadata" onLoadedMetadata={onLoad} onError={onError} />
+          <span className="play-mark" />
+        </>
+      )}
+    </span>
+  );
+}
