@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { closeSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
@@ -55,6 +55,7 @@ describe('the file of an artifact', () => {
     expect(() => inspectRuntimeAssetFile('film.mp4')).toThrow('Asset Runtime locator is invalid');
     expect(() => inspectRuntimeAssetFile(folder)).toThrow('Asset is not a readable regular file');
     expect(() => inspectRuntimeAssetFile(link)).toThrow('ELOOP');
+    closeSync(openRuntimeFileNoFollow(localPath, 'Asset', 'win32'));
     expect(() => openRuntimeFileNoFollow(link, 'Asset', 'win32')).toThrow(
       'Asset Runtime locator is not a regular file',
     );

@@ -155,6 +155,13 @@ describe('the checkpoint of a project', () => {
     for (const secret of [projectRoot, 'ambrel://', 'other session']) expect(bytes).not.toContain(secret);
   });
 
+  it('can be read back when a transcript is not in the folder', () => {
+    const { save, read, projectRoot } = setUp();
+    rmSync(join(projectRoot, transcriptOf('session')));
+    save();
+    expect(read().transcripts).toMatchObject([{ relative_locator: transcriptOf('session'), content_hash: null }]);
+  });
+
   it('is replaced whole or not at all', () => {
     const { save, database, checkpointPath, projectRoot } = setUp();
     save();

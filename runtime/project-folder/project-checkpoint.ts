@@ -1,4 +1,5 @@
-import { writeFileSync } from 'node:fs';
+import { existsSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { projectPackageVersion } from '../../shared/compatibility/data-format-versions.js';
 import type { SessionScope } from '../../shared/contracts/workspace.js';
 import {
@@ -40,7 +41,7 @@ export function writeProjectCheckpoint(input: {
     try {
       counts = withImmediateTransaction(target, () => {
         writeStamp(target, input);
-        return copyTables(input.source, target, input.projectId);
+        return copyTables(target, input);
       });
       assertSound(target);
     } finally {
@@ -76,10 +77,17 @@ function writeStamp(
     );
 }
 
-function copyTables(source: SQLiteConnection, target: SQLiteConnection, projectId: string): Record<string, number> {
+interface ProjectSource {
+  source: SQLiteConnection;
+  projectId: string;
+  projectRoot: string;
+}
+
+function copyTables(target: SQLiteConnection, project: ProjectSource): Record<string, number> {
+  const { source, projectId } = project;
   const changes: Readonly<Record<string, RowChange>> = {
-    session_transcripts: storeTranscriptsInPackage(source, projectId),
-    agent_runs: forgetPassingNodes(source, projectId),
+    session_transcripts: storeTranscriptsInPackage(project),
+    agent_runs: forgetPassingNodes(project),
   };
   const portableJson = createPortableJson();
   const makePortable = (value: unknown, column: string) =>
@@ -115,7 +123,7 @@ interface SessionRow {
 }
 
 /** Wherever a transcript is kept here, the package has it in its own folder. */
-function storeTranscriptsInPackage(source: SQLiteConnection, projectId: string): RowChange {
+function storeTranscriptsInPackage({ source, projectId, projectRoot }: ProjectSource): RowChange {
   const sessions = source
     .prepare<[string], SessionRow>(
       'SELECT id AS sessionId, vevavi_id AS vevaviId, scope, bound_node_id AS boundNodeId FROM sessions WHERE project_id = ?',
@@ -127,18 +135,24 @@ function storeTranscriptsInPackage(source: SQLiteConnection, projectId: string):
       projectSessionTranscriptRelativeLocator({ ...session, boundNodeId: boundNodeId ?? undefined }),
     ]),
   );
-  return (row) => ({
-    ...row,
-    account_key: 'project_package',
-    storage_scope: 'project',
-    layout_version: projectPackageVersion,
-    relative_locator: locators.get(row.session_id),
-    source_relative_locator: null,
-  });
+  return (row) => {
+    const locator = locators.get(row.session_id)!;
+    // A project that got its folder late may have transcripts elsewhere. Readers refuse a recorded file that is missing.
+    const file = existsSync(join(projectRoot, locator)) ? {} : { content_hash: null, byte_size: null };
+    return {
+      ...row,
+      ...file,
+      account_key: 'project_package',
+      storage_scope: 'project',
+      layout_version: projectPackageVersion,
+      relative_locator: locator,
+      source_relative_locator: null,
+    };
+  };
 }
 
 /** A run may hang on the card that shows it at work. Such cards are in no manifest, and a reader would miss them. */
-function forgetPassingNodes(source: SQLiteConnection, projectId: string): RowChange {
+function forgetPassingNodes({ source, projectId }: ProjectSource): RowChange {
   const contentNodes = source
     .prepare(
       `SELECT id FROM vevavi_nodes WHERE ${checkpointTables.vevavi_nodes} AND kind NOT IN ('group', 'operation')`,

@@ -102,7 +102,8 @@ describe('the folder of a canvas', () => {
   it('has an accepted form', () => {
     const accepted = ['Vevavies/Poster', 'Vevavies\\Poster', 'Poster', 'vevavies'];
     const refused = ['', '.ambrel', 'Vevavies', 'Vevavies/a/b', 'other/Poster', '../Poster', 'Vevavies/..', 'Poster/'];
-    expect([...accepted, ...refused].filter(isVevaviDirectory)).toEqual(accepted);
+    expect([...accepted, ...refused].filter((directory) => isVevaviDirectory(directory, 'linux'))).toEqual(accepted);
+    expect(['vevavies', '.Ambrel'].some((directory) => isVevaviDirectory(directory, 'darwin'))).toBe(false);
   });
 
   it('is numbered when the name is taken, on disk or by another canvas', () => {

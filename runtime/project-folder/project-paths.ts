@@ -128,11 +128,14 @@ export function ensureProjectWorkspace(projectRoot: string): void {
 }
 
 /** `Vevavies/<name>`, or the folder of an older build directly in the project. */
-export function isVevaviDirectory(directory: string): boolean {
-  const segments = withForwardSlashes(directory).split('/');
-  if (segments.some((segment) => ['', '.', '..'].includes(segment))) return false;
-  if (segments.length === 1) return segments[0] !== '.ambrel' && segments[0] !== vevaviesFolder;
-  return segments.length === 2 && segments[0] === vevaviesFolder;
+export function isVevaviDirectory(directory: string, platform: NodeJS.Platform = process.platform): boolean {
+  const [first = '', ...others] = withForwardSlashes(directory).split('/');
+  if ([first, ...others].some((segment) => ['', '.', '..'].includes(segment))) return false;
+  if (others.length > 0) return others.length === 1 && first === vevaviesFolder;
+  // Where letter case does not count, "VEVAVIES" would be the folder of all canvases, and deleted with this one.
+  const isCaseSensitive = platform !== 'win32' && platform !== 'darwin';
+  const comparable = (name: string) => (isCaseSensitive ? name : name.toLowerCase());
+  return !['.ambrel', vevaviesFolder].some((reserved) => comparable(reserved) === comparable(first));
 }
 
 /** A free folder for a canvas of this title. It is not created. */
