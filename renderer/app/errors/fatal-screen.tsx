@@ -8,7 +8,7 @@ export function FatalScreen({ message }: { message: string }): ReactNode {
     <main className="start-screen">
       {/* The sparkle of the icon set, which builds on this room and cannot be imported here. */}
       <svg className="icon" viewBox="0 0 24 24" aria-hidden="true">
-        <path d="M12 5v14m6.065-10.504-12.125 7m0-6.992 12.125 7" />
+        <path stroke="currentColor" strokeLinecap="round" d="M12 5v14m6.065-10.504-12.125 7m0-6.992 12.125 7" />
       </svg>
       <h1>Ambrel Vevavi</h1>
       <p role="alert">{message}</p>

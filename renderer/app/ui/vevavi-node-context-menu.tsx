@@ -74,7 +74,6 @@ export function VevaviNodeContextMenu(props: ContextMenuProps): ReactNode {
       onKeyDown={(event) => {
         if (event.key === 'Escape' && props.onDismiss) {
           event.preventDefault();
-          event.nativeEvent.stopPropagation();
           event.stopPropagation();
           props.onDismiss();
         } else moveFocus(event);

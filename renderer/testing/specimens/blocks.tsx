@@ -6,8 +6,12 @@ import { iconPaths } from '../../app/ui/icon-paths.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import { dismissOnBackdrop, useEscapeKey } from '../../app/ui/use-outside-dismiss.js';
 import { VevaviNodeContextMenu } from '../../app/ui/vevavi-node-context-menu.js';
+import { nodeKindLabel } from '../../vevavi/rules/node-kind-label.js';
+import { VevaviNodeThumbnail } from '../../vevavi/rules/vevavi-node-thumbnail.js';
+import { previewSnapshot } from '../preview-workspace.js';
 
 const nothing = () => {};
+const cards = previewSnapshot().activeVevavi?.nodes ?? [];
 
 /** The building blocks of `app/styles` and `app/ui`. */
 export default function Blocks(): ReactNode {
@@ -67,6 +71,13 @@ export default function Blocks(): ReactNode {
         <Icon name="warning" />
         <strong>{t('agentError.network_unavailable.title')}</strong>
         <span>{t('agentError.network_unavailable.message')}</span>
+      </p>
+      <p style={{ display: 'flex', gap: 8 }}>
+        {cards.map((node) => (
+          <span key={node.id} style={{ display: 'grid', width: 80, height: 60 }} title={nodeKindLabel(node.kind)}>
+            <VevaviNodeThumbnail node={node} />
+          </span>
+        ))}
       </p>
       <dl className="facts">
         <DetailRow label={t('material.detail.file')} value="celadon-jar.png" />
