@@ -34,10 +34,7 @@ export const settingsMessages = {
   'settings.general.appUpdate.upToDate': ['当前版本 {{version}} 已是最新版', 'Version {{version}} is up to date'],
   'settings.general.appUpdate.checking': ['正在检查新版本…', 'Looking for a new version…'],
   'settings.general.appUpdate.preparing': ['正在准备{{target}}…', 'Preparing {{target}}…'],
-  'settings.general.appUpdate.ready': [
-    '{{target}}已准备好，重启即可完成更新',
-    '{{target}} is ready. Restart to finish updating',
-  ],
+  'settings.general.appUpdate.ready': ['{{target}}已准备好，重启即可完成更新', 'Ready. Restart to install {{target}}'],
   'settings.general.appUpdate.error.checkFailed': [
     '暂时无法检查更新，请稍后重试。',
     'Updates cannot be checked right now. Please try again later.',

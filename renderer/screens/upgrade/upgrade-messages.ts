@@ -39,7 +39,7 @@ export const upgradeMessages = {
     '自动更新未完成，请手动下载新版本。',
     'The automatic update did not finish. Please download the new version yourself.',
   ],
-  'upgrade.update.newVersion': ['新版本', 'the new version'],
+  'upgrade.update.newVersion': ['新版本', 'update'],
   'upgrade.update.action.check': ['检查更新', 'Check for updates'],
   'upgrade.update.action.checking': ['检查中…', 'Checking…'],
   'upgrade.update.action.preparing': ['准备中…', 'Preparing…'],

@@ -1,22 +1,22 @@
 import type { MessageFamily } from '../../app/locale/message-family.js';
 
 export const appMessages = {
-  'app.update.version.generic': ['新版本', 'the new version'],
-  'app.update.downloading.title': ['正在下载版本 {{version}}', 'Downloading version {{version}}'],
+  'app.update.version.generic': ['新版本', 'update'],
+  'app.update.downloading.title': ['正在下载版本 {{version}}', 'Downloading Ambrel {{version}}'],
   'app.update.downloading.message': [
     '可以继续工作，下载完成后会提醒你重启。',
     'Keep working. We’ll tell you when it is ready.',
   ],
-  'app.update.ready.title': ['版本 {{version}} 已准备好', 'Version {{version}} is ready'],
+  'app.update.ready.title': ['版本 {{version}} 已准备好', 'Ambrel {{version}} is ready'],
   'app.update.ready.message': ['重启 Ambrel 即可完成更新。', 'Restart Ambrel to finish updating.'],
   'app.update.required.title': ['需要更新 Ambrel', 'Ambrel needs an update'],
   'app.update.required.downloading': [
     '必要更新 {{version}} 正在下载，期间可以继续工作。',
-    'The required update {{version}} is downloading. Keep working in the meantime.',
+    'Ambrel {{version}} is required and is downloading. Keep working in the meantime.',
   ],
   'app.update.required.ready': [
     '必要更新 {{version}} 已准备好，请保存当前工作并重启。',
-    'The required update {{version}} is ready. Save your work and restart.',
+    'Ambrel {{version}} is required and ready. Save your work and restart.',
   ],
   'app.update.action.restart': ['重启更新', 'Restart'],
   'app.update.action.restarting': ['正在重启…', 'Restarting…'],
