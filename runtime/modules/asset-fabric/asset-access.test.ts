@@ -1,9 +1,12 @@
 import { describe, expect, test } from 'vitest';
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
-import { addSession, imageInput, openAssetFabric } from './asset-fabric-fixture.js';
+import { createWorkspaceDatabase } from '../../testing/workspace-database.js';
+import { addSession, assetFabricIn, imageInput } from './asset-fabric-fixture.js';
 import { AssetFabricSQLite } from './asset-fabric-sqlite.js';
 import { legacySessionScopeId } from './asset-scopes.js';
 import { insertRow } from './insert-row.js';
+
+const openAssetFabric = (...sessionIds: string[]) => assetFabricIn(createWorkspaceDatabase(), sessionIds);
 
 describe('libraries', () => {
   test('a session owns the personal library and that of its project, and reads all others', () => {

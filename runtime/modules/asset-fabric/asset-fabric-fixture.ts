@@ -1,13 +1,18 @@
 import { onTestFinished } from 'vitest';
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
-import { createWorkspaceDatabase } from '../../testing/workspace-database.js';
 import type { AssetIngestInput } from './asset-fabric.js';
 import { AssetFabricSQLite } from './asset-fabric-sqlite.js';
 import { insertRow } from './insert-row.js';
 
-/** For tests: a workspace whose sessions are named `<project>/<number>`, and a clock that goes on with every look. */
-export function openAssetFabric(...sessionIds: string[]) {
-  const { connection: database, folder, dispose } = createWorkspaceDatabase();
+/**
+ * For tests: the catalog of a new workspace, which goes with the test. Sessions are named `<project>/<number>`; the clock
+ * goes on with every look.
+ */
+export function assetFabricIn(
+  workspace: { connection: SQLiteConnection; folder: string; dispose(): void },
+  sessionIds: readonly string[],
+) {
+  const { connection: database, folder, dispose } = workspace;
   onTestFinished(dispose);
   for (const sessionId of sessionIds) addSession(database, sessionId);
   const now = steppingClock();

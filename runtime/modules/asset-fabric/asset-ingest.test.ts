@@ -1,6 +1,9 @@
 import { describe, expect, test } from 'vitest';
+import { createWorkspaceDatabase } from '../../testing/workspace-database.js';
 import type { AssetIngestInput } from './asset-fabric.js';
-import { imageInput, openAssetFabric } from './asset-fabric-fixture.js';
+import { assetFabricIn, imageInput } from './asset-fabric-fixture.js';
+
+const openAssetFabric = (...sessionIds: string[]) => assetFabricIn(createWorkspaceDatabase(), sessionIds);
 
 const digest = 'a'.repeat(64);
 

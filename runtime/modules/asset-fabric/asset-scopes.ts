@@ -53,7 +53,7 @@ export function ensurePersonalCatalog(context: AssetFabricContext, sessionId: st
   return context.write(() => {
     const scopeId = stableId('scope', localTenant, 'personal', 'local-user');
     ensureScope(context, scopeId, 'personal', () => context.copy('asset.personalLibraryName'));
-    grantNewcomers(context, scopeId, sessionId);
+    grantLibraries(context, { sessionId });
     return scopeId;
   });
 }
@@ -64,7 +64,7 @@ export function ensureSessionProject(context: AssetFabricContext, sessionId: str
     const projectId = projectOfSession(context, sessionId);
     const scopeId = projectScopeId(projectId);
     ensureScope(context, scopeId, 'project', () => `Project ${projectId}`);
-    grantNewcomers(context, scopeId, sessionId);
+    grantLibraries(context, { sessionId });
     makeProjectSessionsOwners(context, scopeId, projectId);
     mergeLegacyScopes(context, scopeId, projectId);
     return scopeId;
@@ -95,36 +95,32 @@ function ensureScope(
   database
     .prepare('INSERT INTO asset_fabric_scopes (id, tenant_id, kind, name, created_at) VALUES (?, ?, ?, ?, ?)')
     .run(scopeId, tenantId, kind, nameForNew(), now());
+  grantLibraries(context, { scopeId });
+}
+
+/** Every session reads every library, and owns the personal one. */
+export function reconcileLocalLibraryReadGrants(context: AssetFabricContext, timestamp?: string): void {
+  grantLibraries(context, { timestamp });
 }
 
 /**
- * Every session reads every library, and owns the personal one. This goes through all pairs of them, which takes a
- * quarter of a second in a large workspace: for the start only.
+ * All pairs of libraries and sessions are many in a large workspace, so they are gone through at the start only. After
+ * that a new library is granted to every session, and every library to a new session.
  */
-export function reconcileLocalLibraryReadGrants(context: AssetFabricContext, timestamp = context.now()): void {
-  grantLibraries(context, timestamp);
-}
-
-/** The same for what can be new: one row and one column of the pairs. */
-function grantNewcomers(context: AssetFabricContext, scopeId: string, sessionId: string): void {
-  const timestamp = context.now();
-  grantLibraries(context, timestamp, { scopeId });
-  grantLibraries(context, timestamp, { sessionId });
-}
-
 function grantLibraries(
-  { database }: AssetFabricContext,
-  timestamp: string,
-  only: { scopeId?: string; sessionId?: string } = {},
+  { database, now }: AssetFabricContext,
+  { timestamp = now(), ...only }: { timestamp?: string; scopeId?: string; sessionId?: string },
 ): void {
   database
     .prepare(`
+      WITH library AS MATERIALIZED (
+        SELECT id, CASE kind WHEN 'personal' THEN 'owner' ELSE 'reader' END AS role FROM asset_fabric_scopes AS scope
+        WHERE tenant_id = '${localTenant}' AND kind <> 'organization' AND NOT (${isMergedLegacyScope})
+          ${only.scopeId ? 'AND id = @scopeId' : ''}
+      )
       INSERT INTO asset_fabric_scope_grants (scope_id, session_id, role, created_at)
-      SELECT scope.id, session.id, CASE scope.kind WHEN 'personal' THEN 'owner' ELSE 'reader' END, @timestamp
-      FROM asset_fabric_scopes AS scope CROSS JOIN sessions AS session
-      WHERE scope.tenant_id = '${localTenant}' AND scope.kind <> 'organization' AND NOT (${isMergedLegacyScope})
-        ${only.scopeId ? 'AND scope.id = @scopeId' : ''}
-        ${only.sessionId ? 'AND session.id = @sessionId' : ''}
+      SELECT library.id, session.id, library.role, @timestamp FROM library CROSS JOIN sessions AS session
+      WHERE ${only.sessionId ? 'session.id = @sessionId' : 'true'}
       ON CONFLICT (scope_id, session_id) DO UPDATE SET role = 'owner'
       WHERE excluded.role = 'owner' AND role <> 'owner'`)
     .run({ timestamp, ...only });
