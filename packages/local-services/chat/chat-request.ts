@@ -1,0 +1,133 @@
+import { isRecord, textMember } from '../http/service-route.js';
+
+export type ChatProtocol = 'anthropic-messages' | 'openai-completions';
+
+export interface ToolCall {
+  id: string;
+  name: string;
+  arguments: Record<string, unknown>;
+}
+
+export type ChatTurn =
+  | { role: 'user'; text: string; pictures: Uint8Array[] }
+  | { role: 'assistant'; text: string; calls: ToolCall[] }
+  | { role: 'tool'; callId: string; text: string };
+
+export interface OfferedTool {
+  name: string;
+  description: string;
+  /** JSON schema of the arguments. */
+  parameters: Record<string, unknown>;
+}
+
+/** What a client asks, whichever protocol it speaks. */
+export interface ChatRequest {
+  model: string;
+  /** Whether the answer is to come piece by piece. */
+  stream: boolean;
+  system: string;
+  turns: ChatTurn[];
+  tools: OfferedTool[];
+  /** The JSON schema that the answer must follow, if one is asked for. */
+  answerSchema?: Record<string, unknown>;
+}
+
+export function readChatRequest(protocol: ChatProtocol, body: unknown): ChatRequest {
+  const { messages: list, tools, system, stream, response_format } = isRecord(body) ? body : {};
+  const messages = records(list);
+  const common = { model: textMember(body, 'model') ?? '', stream: stream === true };
+  if (protocol === 'anthropic-messages') {
+    return {
+      ...common,
+      system: textOf(system),
+      turns: messages.flatMap(anthropicTurns),
+      tools: records(tools).map((tool) => offeredTool(tool, tool.input_schema)),
+    };
+  }
+  const [instructions, turns] = [true, false].map((wanted) =>
+    messages.filter(({ role }) => (role === 'system' || role === 'developer') === wanted),
+  ) as [typeof messages, typeof messages];
+  const format = isRecord(response_format) ? response_format.json_schema : undefined;
+  return {
+    ...common,
+    system: instructions.map(({ content }) => textOf(content)).join('\n'),
+    turns: turns.map(openAITurn),
+    tools: records(tools).map(({ function: tool }) => offeredTool(tool, isRecord(tool) ? tool.parameters : undefined)),
+    ...(isRecord(format) && isRecord(format.schema) ? { answerSchema: format.schema } : {}),
+  };
+}
+
+/** One message of the protocol holds tool results and the user's words side by side. */
+function anthropicTurns({ role, content }: Record<string, unknown>): ChatTurn[] {
+  const blocks = typeof content === 'string' ? [{ type: 'text', text: content }] : records(content);
+  if (role === 'assistant') {
+    const calls = blocks.filter(({ type }) => type === 'tool_use');
+    return [
+      {
+        role,
+        text: textOf(blocks),
+        calls: calls.map((call) => ({
+          id: String(call.id),
+          name: String(call.name),
+          arguments: isRecord(call.input) ? call.input : {},
+        })),
+      },
+    ];
+  }
+  const results = blocks.filter(({ type }) => type === 'tool_result');
+  const pictures = blocks.flatMap(({ source }) => (isRecord(source) ? picture(source.data) : []));
+  const text = textOf(blocks);
+  return [
+    ...results.map(
+      (result): ChatTurn => ({ role: 'tool', callId: String(result.tool_use_id), text: textOf(result.content) }),
+    ),
+    ...(text || pictures.length > 0 ? [{ role: 'user', text, pictures } satisfies ChatTurn] : []),
+  ];
+}
+
+function openAITurn(message: Record<string, unknown>): ChatTurn {
+  const text = textOf(message.content);
+  if (message.role === 'tool') return { role: 'tool', callId: String(message.tool_call_id), text };
+  if (message.role === 'assistant') {
+    const calls = records(message.tool_calls).map((call) => ({
+      id: String(call.id),
+      name: textMember(call.function, 'name') ?? '',
+      arguments: parseRecord(textMember(call.function, 'arguments')) ?? {},
+    }));
+    return { role: 'assistant', text, calls };
+  }
+  const pictures = records(message.content).flatMap(({ image_url }) => {
+    const [, data] = textMember(image_url, 'url')?.split(';base64,') ?? [];
+    return picture(data);
+  });
+  return { role: 'user', text, pictures };
+}
+
+const offeredTool = (tool: unknown, parameters: unknown): OfferedTool => ({
+  name: textMember(tool, 'name') ?? '',
+  description: textMember(tool, 'description') ?? '',
+  parameters: isRecord(parameters) ? parameters : {},
+});
+
+export const records = (value: unknown): Record<string, unknown>[] =>
+  Array.isArray(value) ? value.filter(isRecord) : [];
+
+/** The object in the text, if it holds one. */
+export function parseRecord(text: string | undefined): Record<string, unknown> | undefined {
+  try {
+    const value: unknown = JSON.parse(text ?? '');
+    return isRecord(value) ? value : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** A text, or the texts among the parts. */
+const textOf = (content: unknown): string =>
+  typeof content === 'string'
+    ? content
+    : records(content)
+        .flatMap((part) => (part.type === 'text' ? [textMember(part, 'text') ?? ''] : []))
+        .join('\n');
+
+const picture = (data: unknown): Uint8Array[] => (typeof data === 'string' ? [Buffer.from(data, 'base64')] : []);

@@ -1,0 +1,27 @@
+import { readControlMessage, writeControlMessage } from './control-messages.js';
+import type { LocalServicesControl } from './local-services.js';
+
+/** The control of services that run in another process. */
+export function controlLocalServices(webBaseUrl: string): LocalServicesControl {
+  const call =
+    <Name extends keyof LocalServicesControl>(name: Name) =>
+    async (
+      ...args: Parameters<LocalServicesControl[Name]>
+    ): Promise<Awaited<ReturnType<LocalServicesControl[Name]>>> => {
+      const response = await fetch(`${webBaseUrl}/_control/${name}`, {
+        method: 'POST',
+        headers: { 'content-type': 'application/json' },
+        body: writeControlMessage(args),
+      });
+      const text = await response.text();
+      if (!response.ok) throw new Error(`The local services refused "${name}": ${text}`);
+      return readControlMessage(text) as Awaited<ReturnType<LocalServicesControl[Name]>>;
+    };
+  return {
+    script: call('script'),
+    requests: call('requests'),
+    setAccount: call('setAccount'),
+    signIn: call('signIn'),
+    reset: call('reset'),
+  };
+}
