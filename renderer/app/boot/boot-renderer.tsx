@@ -4,6 +4,7 @@ import '../styles/base.css';
 import type { ReactNode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { AuthGate } from '../../screens/auth/auth-gate.js';
+import { WorkspaceWindow } from '../../vevavi/window/workspace-window.js';
 import { appearanceStore } from '../bridge/appearance-store.js';
 import { installRendererErrorLogging } from '../errors/report-client-error.js';
 import { LocaleProvider } from '../locale/locale-provider.js';
@@ -40,7 +41,7 @@ function windowContent({ kind }: RendererWindow): ReactNode {
     case 'main':
       return (
         <AuthGate>
-          <NotBuiltYet part="workspace" />
+          <WorkspaceWindow />
         </AuthGate>
       );
   }

@@ -1,0 +1,94 @@
+import type { ReactNode } from 'react';
+import type { AgentWorkspaceProps, PanelMessage } from '../../agent/panel/agent-workspace.js';
+import type { AgentCommands, VevaviInitialPrompt } from '../context/agent-commands.js';
+import { type ShownConversation, vevaviSessionsByMembership } from '../context/shown-conversation.js';
+import type { WindowParts } from '../context/window-parts.js';
+import { AgentPanelResizeHandle } from './agent-panel-resize-handle.js';
+import { AgentWorkspace, vevaviNodeReferences, vevaviSelectionReferences } from './stand-ins/agent-workspace.js';
+import type { AgentPanelWidth } from './use-agent-panel-width.js';
+
+/** The agent of the canvas or, while the material library is open, that of the library. */
+export function AgentColumn({
+  parts,
+  conversation,
+  initialPrompt,
+  width,
+  onApprovalRespond,
+}: {
+  parts: WindowParts;
+  conversation: ShownConversation;
+  initialPrompt?: VevaviInitialPrompt;
+  width: AgentPanelWidth;
+  onApprovalRespond: AgentCommands['respondApproval'];
+}): ReactNode {
+  const { state, library, agent, navigation, actions } = parts;
+  const { snapshot, busySessionIds } = state;
+  if (!snapshot) return null;
+  return (
+    <div className="agent-column">
+      <AgentPanelResizeHandle width={width} />
+      <AgentWorkspace
+        session={conversation}
+        sessions={vevaviSessionsByMembership({
+          sessions: snapshot.sessions,
+          vevaviId: conversation.vevaviId,
+          libraryOpen: library.libraryOpen,
+          librarySessionIds: library.agentSessionIds,
+        })}
+        providers={snapshot.providers}
+        busy={busySessionIds.has(conversation.id)}
+        busySessionIds={busySessionIds}
+        unreadSessionIds={state.unreadCompletedSessionIds}
+        {...(library.libraryOpen ? libraryAgent(parts) : canvasAgent(parts, conversation))}
+        powerBalanceAmount={state.authSnapshot.account?.powerBalanceAmount ?? undefined}
+        transientActivity={state.transientAgentFailures.get(conversation.id)}
+        initialPrompt={initialPrompt?.sessionId === conversation.id ? initialPrompt.value : undefined}
+        onSend={(message) => sendMessage(parts, message)}
+        onResume={agent.resumeRun}
+        onCancel={agent.cancelRun}
+        onApprovalRespond={onApprovalRespond}
+        onApprovalModeChange={(mode) => void agent.setSessionApprovalMode(mode)}
+        onModelChange={(model, thinkingLevel) => void agent.setSessionModel(model, thinkingLevel)}
+        onOpenMembership={actions.openMembership}
+        // The conversation is created with its first message.
+        onCreateSession={() => {}}
+        onSelectSession={(sessionId) => void navigation.selectAgentSession(sessionId)}
+      />
+    </div>
+  );
+}
+
+type Surface = Pick<
+  AgentWorkspaceProps,
+  'agentDefinitionId' | 'workspaceContextReady' | 'vevaviReferences' | 'vevaviMentions'
+>;
+
+function canvasAgent({ view }: WindowParts, conversation: ShownConversation): Surface {
+  return {
+    agentDefinitionId: 'vevavi-agent',
+    vevaviReferences: vevaviSelectionReferences(conversation, view.state.selectedNodeIds),
+    vevaviMentions: vevaviNodeReferences(conversation),
+  };
+}
+
+function libraryAgent({ library }: WindowParts): Surface {
+  return {
+    agentDefinitionId: 'material-library-agent',
+    workspaceContextReady: library.workspaceContext !== undefined,
+    vevaviMentions: [],
+  };
+}
+
+/** Answers whether it was sent; if not, the panel keeps the text. */
+async function sendMessage({ agent, library }: WindowParts, message: PanelMessage): Promise<boolean> {
+  const { libraryOpen, workspaceContext } = library;
+  // Without knowing what the user looks at, the library's agent would answer about something else.
+  if (libraryOpen && !workspaceContext) return false;
+  return agent.sendPrompt({
+    prompt: message.text,
+    model: message.model,
+    thinkingLevel: message.thinkingLevel,
+    ...(libraryOpen ? { workspaceContext } : { selectedNodeIds: [...new Set(message.nodeIds)] }),
+    ...(message.newSession && { newSession: libraryOpen ? 'material-library' : 'vevavi' }),
+  });
+}

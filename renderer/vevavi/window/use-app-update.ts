@@ -1,0 +1,76 @@
+import { useEffect, useState } from 'react';
+import type { AppUpdateSnapshot } from '../../../shared/contracts/desktop.js';
+import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
+import { reportClientError } from '../../app/errors/report-client-error.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { trackTelemetry } from '../../app/replica/track-telemetry.js';
+
+export interface AppUpdate {
+  /** Only while there is something to tell. */
+  shown?: AppUpdateSnapshot;
+  installing: boolean;
+  install(): void;
+  dismiss(): void;
+}
+
+/** Follows the application's updates for as long as the window is open. */
+export function useAppUpdate(setError: (message: string | null) => void): AppUpdate {
+  const { t } = useLocale();
+  const snapshot = useAppUpdateSnapshot();
+  const [dismissedKey, setDismissedKey] = useState<string>();
+  const [installing, setInstalling] = useState(false);
+  const key = updateNoticeKey(snapshot);
+
+  const install = async () => {
+    setError(null);
+    setInstalling(true);
+    try {
+      await ambrelDesktop()?.installAppUpdate();
+      trackTelemetry('app.update.install', { result: 'success' });
+    } catch (error) {
+      reportClientError('renderer.app-update.install-failed', error);
+      trackTelemetry('app.update.install', { result: 'failure' });
+      setError(t('settings.error.appUpdateInstall'));
+    } finally {
+      setInstalling(false);
+    }
+  };
+  return {
+    shown: key && (snapshot?.required || key !== dismissedKey) ? snapshot : undefined,
+    installing,
+    install: () => void install(),
+    dismiss: () => setDismissedKey(key),
+  };
+}
+
+/** Names what a notice tells. A notice that was put away comes back when this changes. */
+export function updateNoticeKey(snapshot?: AppUpdateSnapshot): string | undefined {
+  if (snapshot?.state !== 'downloading' && snapshot?.state !== 'ready') return undefined;
+  const { state, availableVersion = 'unknown', required } = snapshot;
+  return [state, availableVersion, required ? 'required' : 'optional'].join(':');
+}
+
+function useAppUpdateSnapshot(): AppUpdateSnapshot | undefined {
+  const [snapshot, setSnapshot] = useState<AppUpdateSnapshot>();
+  useEffect(() => {
+    const desktop = ambrelDesktop();
+    if (!desktop) return;
+    let awaitsFirst = true;
+    const unsubscribe = desktop.subscribeAppUpdate((pushed) => {
+      // What is pushed is newer than what was asked for before.
+      awaitsFirst = false;
+      setSnapshot(pushed);
+    });
+    desktop.getAppUpdateSnapshot().then(
+      (first) => {
+        if (awaitsFirst) setSnapshot(first);
+      },
+      () => {}, // The next push tells.
+    );
+    return () => {
+      awaitsFirst = false;
+      unsubscribe();
+    };
+  }, []);
+  return snapshot;
+}

@@ -1,0 +1,37 @@
+import type { ReactNode } from 'react';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { Icon } from '../../app/ui/icon.js';
+import { PresenceLayer } from '../../app/ui/presence-layer.js';
+import type { AppUpdate } from './use-app-update.js';
+
+/** What the window has to say whatever it shows: an update of the application, and what went wrong last. */
+export function WindowNotices({
+  error,
+  onDismissError,
+}: {
+  update: AppUpdate;
+  error: string | null;
+  onDismissError(): void;
+}): ReactNode {
+  const { t } = useLocale();
+  return (
+    <div className="window-notices">
+      <PresenceLayer value={error}>
+        {(message) => (
+          <div className="notice notice--alert error-toast" role="alert">
+            <Icon name="warning" />
+            <p>{message}</p>
+            <button
+              type="button"
+              className="icon-btn icon-btn--small"
+              aria-label={t('app.error.dismiss')}
+              onClick={onDismissError}
+            >
+              <Icon name="close" />
+            </button>
+          </div>
+        )}
+      </PresenceLayer>
+    </div>
+  );
+}

@@ -1,0 +1,52 @@
+import type { CSSProperties, ReactNode } from 'react';
+import type { VevaviInitialPrompt } from '../context/agent-commands.js';
+import type { ShownConversation } from '../context/shown-conversation.js';
+import type { AppView, WindowParts } from '../context/window-parts.js';
+import { AgentColumn } from './agent-column.js';
+import { useVevaviWorkspace } from './stand-ins/use-vevavi-workspace.js';
+import { useAgentPanelWidth } from './use-agent-panel-width.js';
+import { VevaviStage } from './vevavi-stage.js';
+
+/** A canvas between the list of canvases and the agent. */
+export function WorkspaceView({
+  parts,
+  conversation,
+  initialPrompt,
+  notices,
+  onAppViewChange,
+}: {
+  parts: WindowParts;
+  conversation: ShownConversation;
+  initialPrompt?: VevaviInitialPrompt;
+  notices: ReactNode;
+  onAppViewChange(view: AppView): void;
+}): ReactNode {
+  const width = useAgentPanelWidth();
+  const stage = useVevaviWorkspace(parts, conversation);
+  return (
+    <>
+      <div
+        className={`workspace ${width.agentPanelResizing ? 'is-resizing' : ''}`}
+        style={{ '--agent-panel-width': `${width.agentPanelWidth}px` } as CSSProperties}
+      >
+        <aside className="sidebar">
+          <button type="button" className="btn" onClick={() => onAppViewChange('projects')}>
+            Projects
+          </button>
+        </aside>
+        <main className="workspace__middle">
+          <VevaviStage {...stage} />
+          {notices}
+        </main>
+        <AgentColumn
+          parts={parts}
+          conversation={conversation}
+          initialPrompt={initialPrompt}
+          width={width}
+          onApprovalRespond={stage.context.respondApproval}
+        />
+      </div>
+      {/* Above everything: the artifact viewer, then the dialogs of the canvas. */}
+    </>
+  );
+}
