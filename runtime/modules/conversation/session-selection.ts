@@ -19,6 +19,11 @@ export interface SessionSelection {
   ): { projectId: string; sessionId?: string } | undefined;
 }
 
+/** The keys of the selection. An empty value, as after the last canvas was archived, selects nothing. */
+export const activeProjectKey = 'active_project_id';
+export const activeVevaviKey = 'active_vevavi_id';
+export const activeSessionKey = 'active_session_id';
+
 /** The key under which a canvas remembers the conversation that was active there last. */
 export function activeSessionKeyOf(vevaviId: string): string {
   return `active_session_for_vevavi:${vevaviId}`;

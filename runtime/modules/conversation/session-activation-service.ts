@@ -1,0 +1,40 @@
+import { materialLibraryAgentDefinition } from '../../../shared/agents/agent-definitions.js';
+import type { SessionActivationResult } from './session-records.js';
+import {
+  activeProjectKey,
+  activeSessionKey,
+  activeSessionKeyOf,
+  activeVevaviKey,
+  type SessionSelection,
+} from './session-selection.js';
+
+/** Writes the active selection. It joins the caller's transaction, so that a selection never outlives a failed change. */
+export class SessionActivationService {
+  readonly #selection: SessionSelection;
+
+  constructor(selection: SessionSelection) {
+    this.#selection = selection;
+  }
+
+  activateSession(sessionId: string): SessionActivationResult {
+    const session = this.#selection.getSessionActivation(sessionId);
+    if (!session) throw new Error('Conversation does not exist or its Vevavi is archived');
+    const { vevaviId, projectId } = session;
+    this.#selection.setMetadata(activeSessionKey, sessionId);
+    this.#selection.setMetadata(activeVevaviKey, vevaviId);
+    // The canvas returns to this one after an excursion to a node or to the material library.
+    if (session.isVevaviSession && session.agentDefinitionId !== materialLibraryAgentDefinition.id) {
+      this.#selection.setMetadata(activeSessionKeyOf(vevaviId), sessionId);
+    }
+    this.#selection.setMetadata(activeProjectKey, projectId);
+    return { sessionId, vevaviId, projectId };
+  }
+
+  activateVevavi(vevaviId: string): SessionActivationResult {
+    const rememberedSessionId = this.#selection.getMetadata(activeSessionKeyOf(vevaviId));
+    const vevavi = this.#selection.getVevaviActivation(vevaviId, rememberedSessionId);
+    if (!vevavi) throw new Error('Vevavi does not exist or is archived');
+    if (!vevavi.sessionId) throw new Error('The current Vevavi has no available conversation');
+    return this.activateSession(vevavi.sessionId);
+  }
+}
