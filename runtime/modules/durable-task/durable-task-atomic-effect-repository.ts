@@ -1,0 +1,30 @@
+import type { DurableTaskStatus, DurableTaskStep } from './durable-task-record.js';
+
+/** The task around an item that its effect has completed. Runs inside the effect's transaction. */
+export interface DurableTaskAtomicEffectRepository {
+  /** In the order of the spec. */
+  listAggregateSteps(durableTaskId: string): Pick<DurableTaskStep, 'itemId' | 'status' | 'progress'>[];
+  getSpecJson(durableTaskId: string): string | undefined;
+  /** Nothing unless an agent tool call shows the item and says so itself. */
+  getToolEffectIdentity(durableTaskId: string, itemId: string): ToolEffectIdentity | undefined;
+  /** Like the next one false when the task has ended or is being cancelled. */
+  updateRunAggregate(task: {
+    durableTaskId: string;
+    status: DurableTaskStatus;
+    progress: number;
+    timestamp: number;
+  }): boolean;
+  /** Ends a task whose only item is complete. */
+  completeCanaryRun(durableTaskId: string, timestamp: number): boolean;
+}
+
+export interface ToolEffectIdentity {
+  agentRunId: string;
+  sessionId: string;
+  capability: string;
+  modelToolName: string;
+  /** As the binding has it. */
+  projectedAgentToolCallId: string;
+  /** As the tool call itself has it. */
+  agentToolCallId: string;
+}
