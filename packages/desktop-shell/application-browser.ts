@@ -86,7 +86,7 @@ export class ApplicationBrowser {
     try {
       // The protocol's own way opens an ordinary browser window, which without a display nobody sees.
       const request = browser.options.headless
-        ? browser.session.send('Target.createTarget', { url: address, ...size })
+        ? browser.session.send('Target.createTarget', { url: address, newWindow: true, ...size })
         : openApplicationWindow(browser.options, address);
       await Promise.all([request, arrival]);
     } finally {

@@ -14,6 +14,8 @@ import { pageScript } from './page-side/page-script.js';
 import type { ShellPage, ShellPageEvents } from './shell-page.js';
 
 const CRASH_LOOP_MS = 10_000;
+/** Our policy takes powers away from the page; nobody means to lock it in. */
+const SANDBOX_REMARK = 'An iframe which has both allow-scripts and allow-same-origin';
 let lastId = 0;
 
 export type WindowMessage = Extract<PageMessage, { kind: 'key' | 'resized' | 'hidden' }>;
@@ -116,7 +118,8 @@ export class ApplicationPage implements ShellPage {
   }
 
   allowsNavigation(url: string): boolean {
-    return url === this.#load?.address || this.#navigationTests.every((test) => test(url));
+    const isOwnWish = url === this.#load?.address || url === this.url; // the second is a reload
+    return isOwnWish || this.#navigationTests.every((test) => test(url));
   }
 
   allowsNewWindow(url: string): boolean {
@@ -135,7 +138,9 @@ export class ApplicationPage implements ShellPage {
       largeMessages,
       onMessage: (message, frame, answer) => this.#hear(message, frame, answer),
     });
-    observeConsole(session, (message) => this.#events.emit('console', message));
+    observeConsole(session, (message) => {
+      if (!message.message.startsWith(SANDBOX_REMARK)) this.#events.emit('console', message);
+    });
     session.on('Page.frameNavigated', ({ frame }) => {
       if (this.#load && frame.id === targetId) this.#load.arrived = true;
     });

@@ -75,7 +75,9 @@ class OffscreenBrowserView implements OffscreenView {
     const { width, height, backgroundColor } = this.#options;
     await interceptRequests(browser, (request) => this.#decide(request));
     await browser.send('Browser.grantPermissions', { permissions: [] });
-    this.#targetId = (await browser.send('Target.createTarget', { url: 'about:blank', width, height })).targetId;
+    this.#targetId = (
+      await browser.send('Target.createTarget', { url: 'about:blank', newWindow: true, width, height })
+    ).targetId;
     const { sessionId } = await browser.send('Target.attachToTarget', { targetId: this.#targetId, flatten: true });
     const session = pipe.session(sessionId);
     this.#session = session;

@@ -59,6 +59,9 @@ export class LibsecretStore implements SecretStore {
     const stored = await this.#call(['lookup']);
     if (stored) return checkKey(Buffer.from(stored, 'base64'));
 
+    // A new key in place of a locked one would make every kept secret unreadable.
+    if (await this.#call(['search'])) throw new Error('The key store keeps its key locked');
+
     const key = randomBytes(KEY_BYTES);
     await this.#call(['store', `--label=${this.#application()}`], key.toString('base64'));
     // Some stores accept everything and keep nothing.

@@ -43,6 +43,7 @@ async function createDispatcher(readSystemProxy: () => Promise<string | undefine
     httpProxy: httpProxy || systemProxy || '',
     httpsProxy: httpsProxy || httpProxy || systemProxy || '',
     noProxy,
+    proxyTunnel: false, // plain requests go through the proxy as such; many refuse a tunnel for them
     connect: tls,
     requestTls: tls,
     proxyTls: tls,

@@ -20,10 +20,21 @@ const NEGATIVE = 1;
 const BYTES = 2; // after BYTES_FOLLOW; alone it is text in UTF-16
 const TEXT = 3;
 
-export function encodeMessage(message: object): Buffer {
+/** Bytes from this size on are sent as they are, without another copy. */
+const LARGE_PART = 64 * 1024;
+
+/** The message in pieces that must be written one after the other. */
+export function encodeMessage(message: object): Uint8Array[] {
   const parts: Uint8Array[] = [];
   writeValue(message, parts);
-  return Buffer.concat(parts);
+  const pieces: Uint8Array[] = [];
+  let firstSmall = 0;
+  parts.forEach((part, index) => {
+    if (part.length < LARGE_PART) return;
+    pieces.push(Buffer.concat(parts.slice(firstSmall, index)), part);
+    firstSmall = index + 1;
+  });
+  return [...pieces, Buffer.concat(parts.slice(firstSmall))];
 }
 
 /** The length of the message that begins at `offset`, or `undefined` while its envelope has not arrived whole. */

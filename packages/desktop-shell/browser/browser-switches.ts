@@ -24,7 +24,15 @@ const common = [
   '--disable-search-engine-choice-screen',
   '--password-store=basic', // the profile holds no passwords, and the desktop's key store would ask for its own
   '--disable-pinch',
-  '--disable-features=Translate,MediaRouter,OptimizationHints,OverscrollHistoryNavigation',
+  `--disable-features=${[
+    'Translate',
+    'MediaRouter',
+    'OptimizationHints',
+    'OverscrollHistoryNavigation',
+    // Each headless window would bring two hidden pages for an address bar that nobody sees.
+    'WebUIOmniboxPopup',
+    'WebUIOmniboxAimPopup',
+  ]}`,
   '--autoplay-policy=no-user-gesture-required',
   '--disable-background-timer-throttling',
   '--disable-renderer-backgrounding',

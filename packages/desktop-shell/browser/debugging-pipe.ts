@@ -57,7 +57,7 @@ export class DebuggingPipe {
     return new Promise((resolve, reject) => {
       this.#pending.set(id, { sessionId, resolve, reject });
       if (large) this.#writeLarge(message);
-      else this.#input.write(message);
+      else this.#write(message);
     });
   }
 
@@ -81,10 +81,14 @@ export class DebuggingPipe {
   }
 
   /** One large message at a time, so that a small one waits for the end of one at most and not for all of them. */
-  #writeLarge(message: Buffer): void {
-    this.#largeWrites = this.#largeWrites.then(
-      () => new Promise((resolve) => this.#input.write(message, () => resolve())),
-    );
+  #writeLarge(message: Uint8Array[]): void {
+    this.#largeWrites = this.#largeWrites.then(() => new Promise((resolve) => this.#write(message, resolve)));
+  }
+
+  #write(message: Uint8Array[], onWritten?: () => void): void {
+    this.#input.cork();
+    for (const piece of message) this.#input.write(piece, piece === message.at(-1) ? onWritten : undefined);
+    this.#input.uncork();
   }
 
   /** Joins the chunks only once a message is whole: a large one arrives in hundreds of them. */
@@ -115,10 +119,14 @@ export class DebuggingPipe {
     }
     const command = this.#pending.get(message.id);
     this.#pending.delete(message.id);
-    if (message.error)
-      command?.reject(new Error([message.error.message, message.error.data].filter(Boolean).join(': ')));
+    if (message.error) command?.reject(commandError(message.error));
     else command?.resolve(message.result as never);
   }
+}
+
+function commandError({ message, data }: { message: string; data?: string }): Error {
+  const isGone = message === 'Target crashed' || message.startsWith('Session with given id not found');
+  return isGone ? new BrowserGoneError() : new Error(data ? `${message}: ${data}` : message);
 }
 
 /** One conversation over the pipe: with the browser itself, or with one of its pages. */

@@ -47,9 +47,12 @@ export interface Commands {
   'Runtime.releaseObjectGroup': [{ objectGroup: string }, None];
   'Target.attachToTarget': [{ targetId: string; flatten: true }, { sessionId: string }];
   'Target.closeTarget': [{ targetId: string }, None];
-  'Target.createTarget': [{ url: string; width?: number; height?: number }, { targetId: string }];
+  'Target.createTarget': [{ url: string; newWindow: true; width: number; height: number }, { targetId: string }];
   'Target.openDevTools': [{ targetId: string }, None];
   'Target.setDiscoverTargets': [{ discover: true; filter: { type: string }[] }, None];
+  // For tests, in place of what only a hand or a fault can do.
+  'DOM.setFileInputFiles': [{ files: string[]; objectId: string }, None];
+  'Page.crash': [None, None];
 }
 
 export interface Events {

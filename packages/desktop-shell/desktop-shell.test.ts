@@ -1,0 +1,202 @@
+import { once } from 'node:events';
+import { type AddressInfo, createServer } from 'node:net';
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import type { ApplicationPage } from './application-page.js';
+import type { PageSender } from './page-channels.js';
+import { type ShellFixture, shellFixture } from './testing/shell-fixture.js';
+
+const FILM_SIZE = 5 * 1024 * 1024;
+
+async function closedServerAddress(): Promise<string> {
+  const server = createServer().listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+  await new Promise((resolve) => server.close(resolve));
+  return `http://127.0.0.1:${port}/`;
+}
+
+describe('pages in a real browser', () => {
+  let fixture: ShellFixture;
+
+  beforeAll(async () => {
+    fixture = shellFixture();
+    const { application, schemes } = fixture.shell;
+    schemes.register([
+      { scheme: 'film', origin: 'https://film.invalid', fetchable: true },
+      { scheme: 'print', origin: 'https://print.invalid', fetchable: false },
+    ]);
+    await application.whenReady();
+  });
+
+  afterAll(async () => {
+    const exit = vi.spyOn(process, 'exit').mockReturnValue(undefined as never);
+    fixture.shell.application.quit();
+    await vi.waitFor(() => expect(exit).toHaveBeenCalledWith(0), { timeout: 10_000 });
+  });
+
+  it('lets page and host call each other, and says who calls', async () => {
+    const { channels } = fixture.shell;
+    const senders: PageSender[] = [];
+    channels.handle('add', (sender, ...args) => {
+      senders.push(sender);
+      return { args, count: args.length };
+    });
+    channels.handle('refuse', () => {
+      throw new Error('Not today');
+    });
+    const noted = new Promise((resolve) => channels.receive('note', (_, text) => resolve(text)));
+
+    const { page } = await fixture.open('<p>Hello');
+    expect(await page.run(`shell.call('add', 'ä', undefined, { deep: [1.5, -7, null, true] })`)).toEqual({
+      args: ['ä', null, { deep: [1.5, -7, null, true] }],
+      count: 3,
+    });
+    expect(senders).toEqual([{ page, frame: { main: true, url: page.url } }]);
+    expect(await page.run(`shell.call('refuse').catch((error) => error.message)`)).toBe('Not today');
+    expect(await page.run(`shell.call('nobody').catch((error) => error.message)`)).toContain('nobody');
+    await page.run(`shell.send('note', 'ping')`);
+    expect(await noted).toBe('ping');
+    page.push('news', { fresh: '中文 𝒳 \u2028' });
+    expect(await page.run('shell.heard')).toEqual([{ fresh: '中文 𝒳 \u2028' }]);
+  });
+
+  it('keeps the order of large and small messages', async () => {
+    const { channels } = fixture.shell;
+    channels.handle('read-film', ({ page }) => {
+      // As soon as the answer is on its way.
+      setImmediate(() => page.push('news', 'small'));
+      return 'x'.repeat(FILM_SIZE);
+    });
+    const { page } = await fixture.open('');
+    page.push('news', ['large', 'y'.repeat(FILM_SIZE)]);
+    const heard = await page.run(`
+      shell.call('read-film').then((film) => shell.heard.push('answer of ' + film.length)).then(async () => {
+        while (!shell.heard.includes('small')) await new Promise(requestAnimationFrame);
+        return shell.heard.map((entry) => typeof entry === 'string' ? entry : entry[0]);
+      })`);
+    expect(heard).toEqual(['large', `answer of ${FILM_SIZE}`, 'small']);
+  });
+
+  it('gives frames inside a page no way to the host', async () => {
+    const { page } = await fixture.open('<iframe></iframe><iframe srcdoc="<p>Inside"></iframe>');
+    const names = await page.run(`
+      [...document.querySelectorAll('iframe')].flatMap((frame) => Object.getOwnPropertyNames(frame.contentWindow))`);
+    expect(names).toContain('document');
+    expect((names as string[]).filter((name) => name.startsWith('shell'))).toEqual([]);
+  });
+
+  it('serves a scheme to players, scripts and frames, in ranges', async () => {
+    const { schemes } = fixture.shell;
+    const asked: string[] = [];
+    schemes.handle('film', async (request) => {
+      asked.push(`${request.method} ${request.url} ${request.headers.get('range')}`);
+      const [, first = 0, last = FILM_SIZE - 1] = /^bytes=(\d+)-(\d+)$/.exec(request.headers.get('range') ?? '') ?? [];
+      const bytes = new Uint8Array(Number(last) - Number(first) + 1).fill(7);
+      return new Response(bytes, {
+        status: 206,
+        headers: { 'Content-Range': `bytes ${first}-${last}/${FILM_SIZE}`, 'Content-Type': 'video/mp4' },
+      });
+    });
+    schemes.handle(
+      'print',
+      async () =>
+        new Response('<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20"/>', {
+          headers: { 'Content-Type': 'image/svg+xml' },
+        }),
+    );
+    const { page } = await fixture.open('<img src="https://print.invalid/a">');
+    const size = (range: string) =>
+      page.run(`
+      fetch('https://film.invalid/reel/1?cut=2', { headers: { Range: '${range}' } }).then(async (response) => [
+        response.status, response.headers.get('content-range'), (await response.arrayBuffer()).byteLength])`);
+    expect(await size('bytes=100-')).toEqual([206, `bytes 100-2097251/${FILM_SIZE}`, 2 * 1024 * 1024]);
+    expect(await size('bytes=5-9')).toEqual([206, `bytes 5-9/${FILM_SIZE}`, 5]);
+    expect(asked).toEqual(['GET film://reel/1?cut=2 bytes=100-2097251', 'GET film://reel/1?cut=2 bytes=5-9']);
+    expect(await page.run('document.images[0].naturalWidth')).toBe(30);
+    expect(await page.run(`fetch('https://print.invalid/a').catch((error) => error.name)`)).toBe('TypeError');
+  });
+
+  it('shows nothing but what the application serves', async () => {
+    const window = await fixture.open('<a href="/elsewhere">Link</a><img src="https://example.com/a.png">');
+    const { page } = window;
+    const home = page.url;
+    const wished: string[] = [];
+    page.allowNavigation((url) => wished.push(url) === 0);
+    expect(home).toBe(fixture.shell.windows.fileAddress(`${fixture.folder}/${home.split('/').slice(-2).join('/')}`));
+
+    await page.run(`document.links[0].click()`);
+    await vi.waitFor(() => expect(wished).toEqual(['https://application.invalid/elsewhere']));
+    expect(await page.run('[location.href, open("/x"), document.images[0].naturalWidth]')).toEqual([home, null, 0]);
+    expect(await page.run(`fetch('/etc/passwd').then((response) => response.status)`)).toBe(404);
+
+    const failures: unknown[] = [];
+    page.on('load-failed', (failure) => failures.push(failure));
+    const missing = `${fixture.folder}/missing.html`;
+    await expect(window.loadFile(missing)).rejects.toThrow('ERR_FILE_NOT_FOUND');
+    expect(failures).toEqual([
+      {
+        mainFrame: true,
+        errorCode: -6,
+        errorDescription: 'ERR_FILE_NOT_FOUND',
+        url: `https://application.invalid${missing}`,
+      },
+    ]);
+    await expect(window.loadUrl(await closedServerAddress())).rejects.toThrow('ERR_CONNECTION_REFUSED');
+  });
+
+  it('reads the path of a dropped file, and none for a file that the page made', async () => {
+    const { page } = await fixture.open('<input type="file">');
+    const session = await (page as ApplicationPage).session();
+    const { result } = await session.send('Runtime.evaluate', { expression: 'document.querySelector("input")' });
+    const file = fixture.writePage('');
+    await session.send('DOM.setFileInputFiles', { files: [file], objectId: result.objectId ?? '' });
+    expect(await page.run('shell.filePath(document.querySelector("input").files[0])')).toBe(file);
+    expect(await page.run(`shell.filePath(new File(['text'], 'made.txt'))`)).toBe('');
+    expect(await page.run(`shell.filePath('/etc/passwd')`)).toBe('');
+  });
+
+  it('runs menu accelerators unless the page uses the key', async () => {
+    const clicked: string[] = [];
+    fixture.shell.windows.setMenu([
+      {
+        label: 'File',
+        entries: [{ label: 'Settings', accelerator: 'CommandOrControl+,', click: () => clicked.push('settings') }],
+      },
+    ]);
+    const { page } = await fixture.open('');
+    const press = (key: string) =>
+      page.run<boolean>(`
+      new Promise((resolve) => {
+        const event = new KeyboardEvent('keydown', { key: '${key}', ctrlKey: true, bubbles: true, cancelable: true });
+        document.body.dispatchEvent(event);
+        setTimeout(() => resolve(event.defaultPrevented), 20);
+      })`);
+    expect(await press(',')).toBe(false);
+    await page.run(`addEventListener('keydown', (event) => event.preventDefault())`);
+    expect(await press(',')).toBe(true);
+    expect(clicked).toEqual(['settings']);
+  });
+
+  it('keeps a frozen and a crashed page from disturbing another', async () => {
+    const healthy = await fixture.open('');
+    const frozen = await fixture.open('');
+    const crashed = await fixture.open('');
+    const gone = vi.fn();
+    crashed.page.on('process-gone', gone);
+    const loadedAgain = new Promise<void>((resolve) => crashed.page.on('loaded', resolve));
+
+    const stuck = frozen.page.run('while (true);').catch((error) => error.message);
+    const session = await (crashed.page as ApplicationPage).session();
+    session.send('Page.crash').catch(() => undefined); // it never answers
+    expect(await healthy.page.run('1 + 1')).toBe(2);
+    await loadedAgain;
+    expect(gone).toHaveBeenCalledOnce();
+    expect(await crashed.page.run('document.title')).toMatch(/^Page/);
+    expect(await healthy.page.run('2 + 2')).toBe(4);
+
+    const closed = new Promise<void>((resolve) => frozen.on('closed', resolve));
+    frozen.destroy();
+    await closed;
+    expect(await stuck).toContain('gone');
+  });
+});

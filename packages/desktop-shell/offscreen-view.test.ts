@@ -1,0 +1,60 @@
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { describe, expect, it } from 'vitest';
+import type { OffscreenOptions } from './offscreen-view.js';
+import { shellFixture } from './testing/shell-fixture.js';
+
+const scheme = { scheme: 'proof', origin: 'https://proof.invalid', fetchable: false };
+const document = 'proof://sheet/index.html';
+
+describe('off-screen views', () => {
+  const { shell, folder } = shellFixture();
+
+  function createView(html: string, options: Partial<OffscreenOptions> = {}) {
+    return shell.offscreen.create({
+      partition: 'proof',
+      width: 1440,
+      height: 1200,
+      backgroundColor: '#ffffff',
+      scheme,
+      allowRequest: ({ url }) => url === document,
+      respond: async () => new Response(html, { headers: { 'Content-Type': 'text/html' } }),
+      ...options,
+    });
+  }
+
+  it('shows a document at its exact size and refuses whatever else it asks for', async () => {
+    const refused: string[] = [];
+    const complaints: string[] = [];
+    const view = await createView(
+      '<body style="background: #00f"><img src="logo.png"><iframe src="https://example.com/">',
+      {
+        allowRequest: ({ url }) => url === document || refused.push(url) === 0,
+      },
+    );
+    view.on('console', ({ level, message }) => level === 'error' && complaints.push(message));
+    await view.load(document);
+
+    expect(await view.run('[innerWidth, innerHeight, document.visibilityState]')).toEqual([1440, 1200, 'visible']);
+    expect(await view.run('new Promise((resolve) => requestAnimationFrame(() => resolve(true)))')).toBe(true);
+    expect(refused.sort()).toEqual(['https://example.com/', 'proof://sheet/logo.png']);
+    expect(complaints.length).toBeGreaterThan(0);
+    expect(await view.run(`navigator.permissions.query({ name: 'geolocation' }).then(({ state }) => state)`)).toBe(
+      'denied',
+    );
+
+    const { png, width, height } = await view.capture();
+    expect([...png.subarray(1, 4)]).toEqual([...Buffer.from('PNG')]);
+    expect([width, height]).toEqual([1440, 1200]);
+    await view.clearData();
+    expect(readdirSync(join(folder, 'cache', 'offscreen-views'))).toEqual([]);
+  });
+
+  it('ends at once when it is destroyed while it loads', async () => {
+    const view = await createView('', { respond: () => new Promise(() => undefined) });
+    const load = view.load(document);
+    view.destroy();
+    await expect(load).rejects.toThrow();
+    await view.clearData();
+  });
+});

@@ -1,0 +1,43 @@
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, expect, it, vi } from 'vitest';
+import { QueuedDialogs } from './queued-dialogs.js';
+import { fakeProgram } from './testing/fake-program.js';
+import { ZenityDialogs } from './zenity-dialogs.js';
+
+afterEach(() => vi.unstubAllEnvs());
+
+it('answers headless dialogs from a file, one line each', async () => {
+  const file = join(mkdtempSync(join(tmpdir(), 'dialogs-')), 'answers');
+  const dialogs = new QueuedDialogs(file);
+  expect(await dialogs.open()).toEqual([]);
+  writeFileSync(file, '["/a","/b"]\n[]\n["/c"]\n');
+  expect([await dialogs.open(), await dialogs.save(), await dialogs.save(), await dialogs.save()]).toEqual([
+    ['/a', '/b'],
+    undefined,
+    '/c',
+    undefined,
+  ]);
+  expect(readFileSync(file, 'utf8')).toBe('');
+});
+
+it('asks for files with the desktop dialog', async () => {
+  vi.stubEnv('DISPLAY', '');
+  const folder = fakeProgram(
+    'zenity',
+    'printf "%s\\n" "$@" > "$(dirname "$0")/arguments"; echo "/one file.png///two.png"',
+  );
+  const dialogs = new ZenityDialogs(() => 'test');
+  const filters = [{ name: 'Pictures', extensions: ['png', 'mp4'] }];
+  expect(await dialogs.open({ title: 'Choose', choose: 'files', filters })).toEqual(['/one file.png', '/two.png']);
+  const given = readFileSync(join(folder, 'arguments'), 'utf8').split('\n');
+  expect(given).toContain('--file-filter=Pictures | *.[pP][nN][gG] *.[mM][pP]4');
+  expect(given).toContain('--title=Choose');
+
+  fakeProgram('zenity', 'exit 1');
+  expect(await dialogs.open({ title: 'Choose', choose: 'folder' })).toEqual([]);
+  expect(await dialogs.save({ title: 'Save', defaultPath: '/tmp/a.png' })).toBeUndefined();
+  fakeProgram('zenity', 'echo "no display" >&2; exit 255');
+  await expect(dialogs.open({ title: 'Choose', choose: 'file' })).rejects.toThrow('no display');
+});

@@ -1,0 +1,22 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { forkBackgroundProcess } from '../background-process.js';
+import { shellFixture } from './shell-fixture.js';
+
+process.on('disconnect', () => process.exit()); // the test has ended
+
+const { shell, folder, open } = shellFixture();
+const { application } = shell;
+application.on('all-windows-closed', () => application.quit());
+await application.whenReady();
+await open('<p>Running');
+
+// It says its id, and from then on never returns to where it could notice that we are gone.
+const modulePath = join(folder, 'busy.js');
+writeFileSync(modulePath, 'process.send(process.pid, () => { for (;;); })');
+const busy = forkBackgroundProcess({
+  modulePath,
+  arguments: [],
+  serviceName: 'Busy service',
+});
+busy.on('message', (childId) => process.send?.({ folder, childId }));
