@@ -1,0 +1,164 @@
+import fc from 'fast-check';
+import { describe, expect, it } from 'vitest';
+import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
+import type { PastePlacement } from '../../../../shared/contracts/vevavi.js';
+import { chooseNearestFreeVevaviPosition, chooseVevaviFragmentPasteOrigin } from './vevavi-fragment-placement.js';
+
+const box = (x: number, y: number, width: number, height: number): Rectangle => ({ x, y, width, height });
+const nodeSize = { width: 280, height: 58 };
+
+describe('the nearest free position', () => {
+  it.each<[Point, Rectangle[], number | undefined, Point]>([
+    [{ x: 10.5, y: -2.5 }, [], undefined, { x: 11, y: -2 }],
+    [{ x: 0, y: 0 }, [box(0, 0, 280, 58)], undefined, { x: 0, y: -82 }],
+    [{ x: 0, y: 0 }, [box(0, 0, 280, 58)], 500, { x: 0, y: -298 }],
+    [{ x: 0, y: 0 }, [box(0, 0, 280, 58)], -5, { x: 0, y: -58 }],
+    [{ x: 0, y: 0 }, [box(-50_000, -50_000, 50_010, 100_000)], 0, { x: 10, y: 0 }],
+  ])('from %j with %j and a gap of %s is %j', (preferredPosition, occupiedBounds, gap, expected) => {
+    expect(chooseNearestFreeVevaviPosition({ preferredPosition, nodeSize, occupiedBounds, gap })).toEqual(expected);
+  });
+});
+
+describe('a pasted fragment', () => {
+  const fragmentBounds = box(0, 0, 200, 100);
+  const view = (x: number, y: number, width: number, height: number): PastePlacement => ({
+    type: 'viewport',
+    visibleBounds: box(x, y, width, height),
+  });
+  const far = { x: 9_000, y: 9_000 };
+
+  it.each<[string, PastePlacement, Partial<Parameters<typeof chooseVevaviFragmentPasteOrigin>[0]>, Point]>([
+    [
+      'lies around a point, even on other cards',
+      { type: 'point', point: { x: 500, y: 300 } },
+      { occupiedBounds: [box(0, 0, 999, 999)] },
+      { x: 400, y: 250 },
+    ],
+    ['lies in the middle of the view', view(0, 0, 1_000, 800), {}, { x: 400, y: 350 }],
+    [
+      'lies a little beside its source',
+      view(0, 0, 1_000, 800),
+      { sourceOrigin: { x: 100, y: 100 } },
+      { x: 124, y: 124 },
+    ],
+    [
+      'keeps off the cards it was copied from',
+      view(0, 0, 1_000, 800),
+      { sourceOrigin: { x: 100, y: 100 }, occupiedBounds: [box(100, 100, 200, 100)] },
+      { x: 124, y: 224 },
+    ],
+    [
+      'is centred where it is too wide',
+      view(0, 0, 1_000, 800),
+      { fragmentBounds: box(0, 0, 2_000, 100), sourceOrigin: { x: 0, y: 790 } },
+      { x: -500, y: 668 },
+    ],
+    [
+      'keeps a margin to the edge',
+      view(0, 0, 250, 150),
+      { fragmentBounds: box(5, 5, 20, 20), sourceOrigin: { x: 240, y: 0 } },
+      { x: 210, y: 24 },
+    ],
+  ])('%s', (_, placement, given, expected) => {
+    const input = { fragmentBounds, sourceOrigin: far, occupiedBounds: [], placement, ...given };
+    expect(chooseVevaviFragmentPasteOrigin(input)).toEqual(expected);
+  });
+});
+
+describe('the search through the grid', () => {
+  const coordinate = fc.integer({ min: -1_500, max: 1_500 });
+  const length = fc.integer({ min: 20, max: 900 });
+  const rectangle = fc.record({ x: coordinate, y: coordinate, width: length, height: length });
+  const occupied = fc.array(rectangle, { maxLength: 25 });
+
+  it('finds the free place that comparing everything finds', () => {
+    fc.assert(
+      fc.property(rectangle, occupied, fc.integer({ min: 0, max: 60 }), (card, occupiedBounds, gap) => {
+        const places = [card, ...rings(card, card)];
+        for (const { x, y, width, height } of occupiedBounds) {
+          const [right, left, below, above] = [
+            x + width + gap,
+            x - card.width - gap,
+            y + height + gap,
+            y - card.height - gap,
+          ];
+          places.push(
+            ...[
+              { x: right, y: card.y },
+              { x: left, y: card.y },
+              { x: card.x, y: below },
+              { x: card.x, y: above },
+              { x: right, y },
+              { x, y: below },
+            ],
+          );
+        }
+        const found = chooseNearestFreeVevaviPosition({ preferredPosition: card, nodeSize: card, occupiedBounds, gap });
+        expect(found).toEqual(best(places, card, card, occupiedBounds, gap));
+      }),
+    );
+  });
+
+  it('finds the least covered place in a crowded view', () => {
+    fc.assert(
+      fc.property(rectangle, occupied, rectangle, (fragment, occupiedBounds, visibleBounds) => {
+        const { width, height } = fragment;
+        const view = { ...visibleBounds, width: visibleBounds.width + 200, height: visibleBounds.height + 200 };
+        const sourceOrigin = { x: 10_000, y: 0 };
+        const margin = Math.min(32, view.width / 10, view.height / 10);
+        const into = (at: number, size: number, start: number, span: number) =>
+          span - 2 * margin < size
+            ? start + (span - size) / 2
+            : Math.min(Math.max(at, start + margin), start + span - margin - size);
+        const clamped = ({ x, y }: Point) => ({
+          x: into(x, width, view.x, view.width),
+          y: into(y, height, view.y, view.height),
+        });
+        const preferred = clamped({ x: view.x + (view.width - width) / 2, y: view.y + (view.height - height) / 2 });
+        const beside = occupiedBounds.flatMap((other) => [
+          { x: other.x + other.width + 24, y: preferred.y },
+          { x: other.x - width - 24, y: preferred.y },
+          { x: preferred.x, y: other.y + other.height + 24 },
+          { x: preferred.x, y: other.y - height - 24 },
+        ]);
+        const places = [preferred, ...beside, ...rings(preferred, fragment)].map(clamped);
+        const expected = best(places, preferred, fragment, occupiedBounds, 12);
+        const placement: PastePlacement = { type: 'viewport', visibleBounds: view };
+        const origin = chooseVevaviFragmentPasteOrigin({
+          fragmentBounds: fragment,
+          sourceOrigin,
+          occupiedBounds,
+          placement,
+        });
+        expect({ x: origin.x + fragment.x, y: origin.y + fragment.y }).toEqual(expected);
+      }),
+    );
+  });
+
+  function rings({ x, y }: Point, { width, height }: Rectangle): Point[] {
+    const step = Math.min(180, Math.max(48, Math.max(width, height) / 3));
+    const offsets = Array.from({ length: 49 }, (_, at) => at - 24);
+    return offsets.flatMap((dx) => offsets.map((dy) => ({ x: x + dx * step, y: y + dy * step })));
+  }
+
+  function best(
+    places: Point[],
+    preferred: Point,
+    { width, height }: Rectangle,
+    others: Rectangle[],
+    margin: number,
+  ): Point {
+    const covered = (low: number, size: number, otherLow: number, otherSize: number) =>
+      Math.max(0, Math.min(low + size, otherLow + otherSize + margin) - Math.max(low, otherLow - margin));
+    const rated = places.map((place) => {
+      const [x, y] = [Math.round(place.x) + 0, Math.round(place.y) + 0];
+      const overlap = others.reduce(
+        (sum, other) => sum + covered(x, width, other.x, other.width) * covered(y, height, other.y, other.height),
+        0,
+      );
+      return { x, y, overlap, distance: (x - preferred.x) ** 2 + (y - preferred.y) ** 2 };
+    });
+    rated.sort((a, b) => a.overlap - b.overlap || a.distance - b.distance || a.y - b.y || a.x - b.x);
+    return { x: rated[0]!.x, y: rated[0]!.y };
+  }
+});

@@ -1,0 +1,104 @@
+import type { Point, Rectangle, Size } from '../../../../shared/contracts/foundation.js';
+import type { PastePlacement } from '../../../../shared/contracts/vevavi.js';
+import { wholeCoordinate } from '../domain/vevavi-position.js';
+import { bestPlace, type Offer, offerRings } from './best-place.js';
+import { RectangleGrid } from './rectangle-grid.js';
+import { grownBy, overlapOf } from './rectangles.js';
+
+/** What cards keep between them. */
+export const placementGap = 24;
+
+const widestGap = 240;
+const widestEdgeMargin = 32;
+
+const clamp = (value: number, lowest: number, highest: number) => Math.max(lowest, Math.min(highest, value));
+
+/** A place near the preferred one that keeps the gap to everything that is there already. */
+export function chooseNearestFreeVevaviPosition(input: {
+  preferredPosition: Point;
+  nodeSize: Size;
+  occupiedBounds: readonly Rectangle[];
+  gap?: number;
+}): Point {
+  const gap = clamp(input.gap ?? placementGap, 0, widestGap);
+  const occupied = new RectangleGrid(input.occupiedBounds.map((bounds) => grownBy(gap, bounds)));
+  return nearestFreePosition(input.preferredPosition, input.nodeSize, occupied, gap);
+}
+
+/** The same for callers that place one after the other. `occupied` holds the rectangles with the gap around them. */
+export function nearestFreePosition(preferred: Point, size: Size, occupied: RectangleGrid, gap: number): Point {
+  const centre = { x: wholeCoordinate(preferred.x), y: wholeCoordinate(preferred.y) };
+  const offerPlaces = (offer: Offer) => {
+    offer(centre.x, centre.y);
+    offerRings(centre, size, offer);
+    for (const { x, y, width, height } of occupied.values()) {
+      offer(x + width, centre.y);
+      offer(x - size.width, centre.y);
+      offer(centre.x, y + height);
+      offer(centre.x, y - size.height);
+      offer(x + width, y + gap);
+      offer(x + gap, y + height);
+    }
+  };
+  return bestPlace(offerPlaces, centre, size, occupied);
+}
+
+/** What to add to the positions of a pasted fragment. In view, if it fits, and beside what it was copied from. */
+export function chooseVevaviFragmentPasteOrigin(input: {
+  fragmentBounds: Rectangle;
+  sourceOrigin: Point;
+  occupiedBounds: readonly Rectangle[];
+  placement: PastePlacement;
+}): Point {
+  const { fragmentBounds: fragment, placement } = input;
+  const corner =
+    placement.type === 'point'
+      ? { x: placement.point.x - fragment.width / 2, y: placement.point.y - fragment.height / 2 }
+      : cornerInView(fragment, input.sourceOrigin, input.occupiedBounds, placement.visibleBounds);
+  return { x: wholeCoordinate(corner.x - fragment.x), y: wholeCoordinate(corner.y - fragment.y) };
+}
+
+function cornerInView(
+  fragment: Rectangle,
+  sourceOrigin: Point,
+  occupiedBounds: readonly Rectangle[],
+  view: Rectangle,
+): Point {
+  const { width, height } = fragment;
+  const margin = Math.max(0, Math.min(widestEdgeMargin, view.width / 10, view.height / 10));
+  const xInView = (x: number) => withinSpan(x, width, view.x, view.width, margin);
+  const yInView = (y: number) => withinSpan(y, height, view.y, view.height, margin);
+
+  const source = { x: fragment.x + sourceOrigin.x, y: fragment.y + sourceOrigin.y, width, height };
+  const isSourceInView = overlapOf(source, view) > 0;
+  const centre = { x: view.x + (view.width - width) / 2, y: view.y + (view.height - height) / 2 };
+  const wanted = isSourceInView ? { x: source.x + placementGap, y: source.y + placementGap } : centre;
+  const preferred = { x: xInView(wanted.x), y: yInView(wanted.y) };
+
+  const offerPlaces = (offer: Offer) => {
+    const offerInView = (x: number, y: number) => offer(xInView(x), yInView(y));
+    offerInView(preferred.x, preferred.y);
+    offerInView(centre.x, centre.y);
+    offerRings(preferred, fragment, offerInView);
+    if (isSourceInView) offerBeside(source, fragment, source, offerInView);
+    for (const bounds of occupiedBounds) offerBeside(bounds, fragment, preferred, offerInView);
+  };
+  // Half the gap: where the view is crowded, a fragment may come a little closer than cards do elsewhere.
+  const occupied = new RectangleGrid(occupiedBounds.map((bounds) => grownBy(placementGap / 2, bounds)));
+  return bestPlace(offerPlaces, preferred, fragment, occupied);
+}
+
+/** What does not fit into the span is centred on it. */
+function withinSpan(start: number, length: number, spanStart: number, spanLength: number, margin: number): number {
+  const first = spanStart + margin;
+  const last = spanStart + spanLength - margin - length;
+  return first <= last ? clamp(start, first, last) : spanStart + (spanLength - length) / 2;
+}
+
+/** Right, left, below and above of a rectangle, each level with `at` on the other axis. */
+function offerBeside(bounds: Rectangle, { width, height }: Size, at: Point, offer: Offer): void {
+  offer(bounds.x + bounds.width + placementGap, at.y);
+  offer(bounds.x - width - placementGap, at.y);
+  offer(at.x, bounds.y + bounds.height + placementGap);
+  offer(at.x, bounds.y - height - placementGap);
+}

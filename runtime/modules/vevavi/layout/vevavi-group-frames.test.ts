@@ -1,0 +1,85 @@
+import { describe, expect, it } from 'vitest';
+import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
+import { ejectFromVevaviGroups, fitVevaviGroup } from './vevavi-group-frames.js';
+
+const node = (id: string, x: number, y: number, width = 200, height = 100, groupId?: string): VevaviDocumentNode => ({
+  id,
+  kind: 'source',
+  x,
+  y,
+  ...(groupId && { groupId }),
+  data: { title: id, width, height },
+});
+const group = (id: string, x: number, y: number, data: object = {}): VevaviDocumentNode => ({
+  id,
+  kind: 'group',
+  x,
+  y,
+  data: { title: id, ...data },
+});
+
+describe('the frame of a group', () => {
+  const three = [node('a', 100, 100), node('b', 400, 100), node('c', 100, 300)];
+  const frame = { x: 62, y: 46, data: { title: 'g', width: 576, height: 392, groupMemberCount: 3 } };
+
+  it('is fitted around its members', () => {
+    expect(fitVevaviGroup(group('g', 5_000, 0), three, { preserveFrame: false })).toEqual({
+      nodeId: 'g',
+      kind: 'group',
+      ...frame,
+    });
+    const measuredSizes = new Map(['a', 'b'].map((id) => [id, { width: 100, height: 50 }]));
+    const small = [node('a', 0, 0), node('b', 120, 0)];
+    expect(fitVevaviGroup(group('g', 0, 0), small, { measuredSizes, preserveFrame: false })).toMatchObject({
+      x: -38,
+      y: -54,
+      data: { width: 300, height: 160 },
+    });
+  });
+
+  it('grows with them and never shrinks', () => {
+    const stored = { ...group('g', 62, 46), ...frame };
+    expect(fitVevaviGroup(stored, three)).toBeUndefined();
+    const wider = fitVevaviGroup(stored, [...three, node('d', 900, 0)]);
+    expect(wider).toMatchObject({ x: 62, y: -54, data: { width: 1_076, height: 492, groupMemberCount: 4 } });
+    expect(fitVevaviGroup({ ...stored, ...wider }, three)).toMatchObject({ ...wider, data: { groupMemberCount: 3 } });
+  });
+
+  it('stays when the last member leaves, without the old count', () => {
+    const old = group('g', 1, 2, { width: 520, badge: '2' });
+    expect(fitVevaviGroup(old, [])).toEqual({
+      nodeId: 'g',
+      kind: 'group',
+      x: 1,
+      y: 2,
+      data: { title: 'g', width: 520, groupMemberCount: 0 },
+    });
+    expect(fitVevaviGroup(group('g', 1, 2, { groupMemberCount: 0 }), [])).toBeUndefined();
+  });
+});
+
+describe('what a frame comes to cover', () => {
+  it('is moved to the nearest free place, a group with its members', () => {
+    const nodes = [
+      node('member', 50, 60, 200, 100, 'g'),
+      node('under', 0, 290),
+      node('touching', 300, 0),
+      group('g', 0, 0, { width: 300, height: 300 }),
+      group('other', 280, 200, { width: 300, height: 160 }),
+      node('inner', 300, 260, 200, 100, 'other'),
+      node('apart', 2_000, 0),
+    ];
+    expect(ejectFromVevaviGroups(nodes, ['x', 'under', 'g', 'g'])).toEqual([
+      { nodeId: 'under', x: 0, y: 324 },
+      { nodeId: 'other', x: 324, y: 200 },
+      { nodeId: 'inner', x: 344, y: 260 },
+    ]);
+  });
+
+  it('is less while the group is collapsed', () => {
+    const frame = { width: 500, height: 500 };
+    const nodes = (collapsed: boolean) => [group('g', 0, 0, { ...frame, collapsed }), node('a', 200, 200)];
+    expect(ejectFromVevaviGroups(nodes(true), ['g'])).toEqual([]);
+    expect(ejectFromVevaviGroups(nodes(false), ['g'])).toHaveLength(1);
+  });
+});

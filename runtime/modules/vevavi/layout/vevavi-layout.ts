@@ -1,0 +1,144 @@
+import type { Rectangle } from '../../../../shared/contracts/foundation.js';
+import type { VevaviEdge, VevaviNode, VevaviNodeMove } from '../../../../shared/contracts/vevavi.js';
+import { wholeCoordinate } from '../domain/vevavi-position.js';
+import { boundsOf } from './rectangles.js';
+import {
+  type LayoutAxes,
+  layoutAxes,
+  layoutComponent,
+  snapToGrid,
+  type VevaviCard,
+  vevaviCard,
+} from './vevavi-layout-coordinates.js';
+import { componentDepths, graphComponents } from './vevavi-layout-layers.js';
+import { selectVevaviLayoutNodes, type VevaviLayoutScope } from './vevavi-layout-selection.js';
+import type { VevaviNodeSizes } from './vevavi-node-size.js';
+
+export interface VevaviLayoutOptions extends VevaviLayoutScope {
+  direction?: 'horizontal' | 'vertical';
+  columnGap?: number;
+  rowGap?: number;
+  componentGap?: number;
+}
+
+export interface VevaviLayoutInput {
+  /** In document order. */
+  nodes: readonly VevaviNode[];
+  edges: readonly VevaviEdge[];
+  options?: VevaviLayoutOptions;
+  measuredSizes?: VevaviNodeSizes;
+}
+
+export interface VevaviLayoutResult {
+  positions: VevaviNodeMove[];
+  selectedNodeIds: string[];
+  componentCount: number;
+  bounds: Rectangle;
+}
+
+type Gaps = Required<Pick<VevaviLayoutOptions, 'columnGap' | 'rowGap' | 'componentGap'>>;
+
+const DEFAULT_COLUMN_GAP = 180;
+const DEFAULT_ROW_GAP = 72;
+const DEFAULT_COMPONENT_GAP = 180;
+const COMPACT_COLUMN_GAP = 96;
+const COMPACT_ROW_GAP = 32;
+const COMPACT_COMPONENT_GAP = 128;
+
+/** Layers by dependency: what something was made from comes before it. Parts without a connection stand apart. */
+export function computeVevaviLayout(input: VevaviLayoutInput): VevaviLayoutResult {
+  return layOut(input, {
+    columnGap: DEFAULT_COLUMN_GAP,
+    rowGap: DEFAULT_ROW_GAP,
+    componentGap: DEFAULT_COMPONENT_GAP,
+  });
+}
+
+/** The same, closer together and with its corner on the grid. */
+export function computeCompactVevaviLayout(input: VevaviLayoutInput): VevaviLayoutResult {
+  const layout = layOut(input, {
+    columnGap: COMPACT_COLUMN_GAP,
+    rowGap: COMPACT_ROW_GAP,
+    componentGap: COMPACT_COMPONENT_GAP,
+  });
+  const { bounds } = layout;
+  const [left, top] = [snapToGrid(bounds.x), snapToGrid(bounds.y)];
+  const positions = layout.positions.map(({ nodeId, x, y }) => ({
+    nodeId,
+    x: x - bounds.x + left,
+    y: y - bounds.y + top,
+  }));
+  return { ...layout, positions, bounds: { ...bounds, x: left, y: top } };
+}
+
+function layOut({ nodes, edges, options = {}, measuredSizes }: VevaviLayoutInput, defaults: Gaps): VevaviLayoutResult {
+  const selected = selectVevaviLayoutNodes(nodes, edges, options).map((node) => vevaviCard(node, measuredSizes));
+  const axes = layoutAxes[options.direction === 'vertical' ? 'vertical' : 'horizontal'];
+  const gaps = {
+    column: finiteGap(options.columnGap, defaults.columnGap),
+    row: finiteGap(options.rowGap, defaults.rowGap),
+  };
+  const componentGap = finiteGap(options.componentGap, defaults.componentGap);
+
+  const start = boundsOf(selected);
+  const components = layeredComponents(selected, edges, axes);
+  const placed: VevaviCard[] = [];
+  let offset = 0;
+  for (const layers of components) {
+    const origin = { ...start, [axes.across]: start[axes.across] + offset };
+    const { cards, size } = layoutComponent(layers, origin, axes, gaps);
+    for (const card of cards) placed.push(card);
+    offset += size + componentGap;
+  }
+  const selectedNodeIds = selected.map((card) => card.nodeId);
+  return vevaviLayoutResult(placed, selectedNodeIds, components.length);
+}
+
+function finiteGap(given: unknown, fallback: number): number {
+  return typeof given === 'number' && Number.isFinite(given) ? Math.max(24, Math.min(600, given)) : fallback;
+}
+
+/** For each part of the graph its layers. Parts and the cards of a layer keep the order in which they stand now. */
+function layeredComponents(
+  cards: readonly VevaviCard[],
+  edges: readonly VevaviEdge[],
+  { across }: LayoutAxes,
+): VevaviCard[][][] {
+  const byPlace = (one: VevaviCard, other: VevaviCard) => one[across] - other[across] || compareStableId(one, other);
+  const cardsById = new Map(cards.map((card) => [card.nodeId, card]));
+  const nodeIds = [...cardsById.keys()];
+  const depths = componentDepths(nodeIds, edges);
+  return graphComponents(nodeIds, edges)
+    .map((ids) => ids.map((id) => cardsById.get(id)!).sort(compareStableId))
+    .sort(([first], [otherFirst]) => byPlace(first!, otherFirst!))
+    .map((component) => {
+      const layers: VevaviCard[][] = [];
+      for (const card of component.sort(byPlace)) {
+        const depth = depths.get(card.nodeId)!;
+        const layer = layers[depth];
+        if (layer) layer.push(card);
+        else layers[depth] = [card];
+      }
+      return layers;
+    });
+}
+
+/** By code units, so that the order is the same on every machine. */
+export function compareStableId(one: VevaviCard, other: VevaviCard): number {
+  if (one.nodeId === other.nodeId) return 0;
+  return one.nodeId < other.nodeId ? -1 : 1;
+}
+
+export function vevaviLayoutResult(
+  placed: readonly VevaviCard[],
+  selectedNodeIds: string[],
+  componentCount: number,
+): VevaviLayoutResult {
+  const cards = placed.map((card) => ({ ...card, x: wholeCoordinate(card.x), y: wholeCoordinate(card.y) }));
+  return {
+    positions: cards.map(({ nodeId, x, y }) => ({ nodeId, x, y })),
+    selectedNodeIds,
+    componentCount,
+    bounds: boundsOf(cards),
+  };
+}
