@@ -1,0 +1,122 @@
+import { existsSync } from 'node:fs';
+import { isAbsolute } from 'node:path';
+import type { ArtifactItem, AssetRef } from '../../../shared/contracts/assets.js';
+import { isSupportedLocalAssetSize } from '../../../shared/files/asset-size-policy.js';
+import { artifactAssetId, artifactVersionId } from '../asset-fabric/artifact-identities.js';
+import type { AssetFabricGateway, AssetIntegrity } from '../asset-fabric/asset-fabric.js';
+import { isSha256 } from '../asset-fabric/asset-json.js';
+import { publicProviderIdentifier } from '../asset-fabric/asset-metadata.js';
+import { fittingTitle } from '../asset-fabric/asset-names.js';
+
+export interface ArtifactIngest {
+  sessionId: string;
+  familyId: string;
+  version: number;
+  item: ArtifactItem;
+  metadata: { provider: string; verificationId?: string };
+}
+
+/** What the catalog is told of the file behind an item. */
+interface ArtifactFile {
+  contentDigest?: string;
+  totalBytes: number;
+  localPath?: string;
+  isAvailable: boolean;
+}
+
+type IngestingFabric = Pick<
+  AssetFabricGateway,
+  | 'ensureSessionProject'
+  | 'findOwnedFileVersionByDigest'
+  | 'recordAvailableFileReplica'
+  | 'mergeVersionMetadata'
+  | 'recordIngestAlias'
+  | 'ingestAsset'
+>;
+
+/** Lists artifact versions in the catalog of assets, in the library of the project. Joins the caller's transaction. */
+export class ArtifactAssetIngestService {
+  readonly #assetFabric: IngestingFabric;
+
+  constructor(assetFabric: IngestingFabric) {
+    this.#assetFabric = assetFabric;
+  }
+
+  ingestArtifactVersion(input: ArtifactIngest): AssetRef {
+    const file = fileOf(input.item);
+    const metadata = publicMetadata(input);
+    return this.#reuseImport(input, file, metadata) ?? this.#ingest(input, file, metadata);
+  }
+
+  /** The same file imported twice is one asset with two places. */
+  #reuseImport(
+    { sessionId, item, metadata: { provider } }: ArtifactIngest,
+    { contentDigest, totalBytes, localPath, isAvailable }: ArtifactFile,
+    metadata: Record<string, unknown>,
+  ): AssetRef | undefined {
+    if (provider !== 'local.import' || !contentDigest || !localPath || !isAvailable) return undefined;
+    const scopeId = this.#assetFabric.ensureSessionProject(sessionId);
+    const content = { contentDigest, kind: item.kind, totalBytes };
+    const existing = this.#assetFabric.findOwnedFileVersionByDigest({ sessionId, scopeId, ...content });
+    if (!existing) return undefined;
+    const { versionId } = existing;
+    this.#assetFabric.recordAvailableFileReplica(sessionId, versionId, {
+      connectorId: 'local.import',
+      runtimeLocator: localPath,
+    });
+    this.#assetFabric.mergeVersionMetadata(sessionId, versionId, metadata);
+    return this.#assetFabric.recordIngestAlias(sessionId, ingestKey(item), existing);
+  }
+
+  #ingest(
+    { sessionId, familyId, version, item, metadata: { verificationId } }: ArtifactIngest,
+    { contentDigest, totalBytes, localPath, isAvailable }: ArtifactFile,
+    metadata: Record<string, unknown>,
+  ): AssetRef {
+    const missing: AssetIntegrity = item.localPath && !isAvailable ? 'offline' : 'unverified';
+    return this.#assetFabric.ingestAsset(sessionId, {
+      ingestKey: ingestKey(item),
+      assetId: artifactAssetId(sessionId, familyId),
+      versionId: artifactVersionId(sessionId, item.id),
+      versionNumber: version,
+      // Imported files keep their names, which may be longer than the catalog takes.
+      name: fittingTitle(item.name),
+      kind: item.kind,
+      shape: 'file',
+      totalBytes,
+      integrityStatus: contentDigest && verificationId ? 'verified' : missing,
+      ...(contentDigest && { contentDigest }),
+      ...(localPath && { replica: { runtimeLocator: localPath, state: isAvailable ? 'available' : 'offline' } }),
+      metadata,
+    });
+  }
+}
+
+function ingestKey(item: ArtifactItem): string {
+  return `artifact-version:${item.id}`;
+}
+
+function fileOf({ contentHash, size, localPath }: ArtifactItem): ArtifactFile {
+  const path = localPath && isAbsolute(localPath) ? localPath : undefined;
+  return {
+    ...(isSha256(contentHash) && { contentDigest: contentHash }),
+    totalBytes: size !== undefined && isSupportedLocalAssetSize(size) ? size : 0,
+    ...(path && { localPath: path }),
+    isAvailable: path !== undefined && existsSync(path),
+  };
+}
+
+function publicMetadata({ familyId, item, metadata }: ArtifactIngest): Record<string, unknown> {
+  return {
+    sourceItemId: item.id,
+    sourceFamilyId: familyId,
+    provider: publicProviderIdentifier(metadata.provider),
+    ...(isDimension(item.width) && { width: item.width }),
+    ...(isDimension(item.height) && { height: item.height }),
+    ...(metadata.verificationId && { verificationId: metadata.verificationId }),
+  };
+}
+
+function isDimension(value: number | undefined): boolean {
+  return Number.isSafeInteger(value) && value! > 0;
+}

@@ -1,0 +1,48 @@
+import type { ArtifactItem } from '../../../shared/contracts/assets.js';
+import type { ArtifactVersionMetadata, ArtifactVersionRecord } from './artifact-version.js';
+
+export interface NewArtifactVersion extends ArtifactVersionMetadata {
+  itemId: string;
+  sessionId: string;
+  familyId: string;
+  version: number;
+  vevaviNodeId: string;
+  contentHash?: string;
+  /** Each once. */
+  parentItemIds: readonly string[];
+  itemJson: string;
+  createdAt: string;
+}
+
+/** Every call runs in the transaction of the caller. */
+export interface ArtifactVersionWriteRepository {
+  exists(itemId: string): boolean;
+  vevaviIdForSession(sessionId: string): string | undefined;
+  /** Among the versions of every session of the canvas. */
+  findParentsInSessionVevavi(
+    sessionId: string,
+    parentItemIds: readonly string[],
+  ): { itemId: string; familyId: string; version: number }[];
+  /** Counts the versions of every session of the canvas. */
+  nextFamilyVersion(sessionId: string, familyId: string): number;
+  insert(version: NewArtifactVersion): void;
+  /** False when the session has no version of that item. */
+  updateItemSnapshot(sessionId: string, itemId: string, itemJson: string): boolean;
+}
+
+/** A version as the delivery of a tool call compares it with what it is about to deliver. */
+export interface ArtifactDeliveryProjectionRow {
+  vevaviNodeId: string;
+  item?: ArtifactItem;
+  provider: string;
+  externalExecutionId?: string;
+  verificationId?: string;
+  sourceNodeIdsJson?: string;
+}
+
+export interface ArtifactVersionReadRepository {
+  get(itemId: string): ArtifactVersionRecord | undefined;
+  /** Oldest first. */
+  listByExternalExecution(sessionId: string, externalExecutionId: string): ArtifactVersionRecord[];
+  listDeliveryProjection(sessionId: string, agentToolCallId: string): ArtifactDeliveryProjectionRow[];
+}

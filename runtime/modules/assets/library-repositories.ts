@@ -1,0 +1,51 @@
+import type { ArtifactItem } from '../../../shared/contracts/assets.js';
+
+/** A version as the artifact library lists it. */
+export interface ArtifactVersionRow {
+  itemId: string;
+  familyId: string;
+  versionNumber: number;
+  vevaviNodeId: string;
+  provider: string;
+  createdAt: string;
+  itemJson?: string;
+}
+
+/** Versions are read for the whole canvas of the session: its conversations share one library. */
+export interface ArtifactLibraryReadRepository {
+  sessionExists(sessionId: string): boolean;
+  findFamilyId(sessionId: string, itemId: string): string | undefined;
+  /** Highest version first. */
+  listFamilyVersions(sessionId: string, familyId: string): ArtifactVersionRow[];
+  /** Newest first. */
+  listSessionVersions(sessionId: string): ArtifactVersionRow[];
+  /** In the order in which the parents were given. */
+  listLineage(itemIds: readonly string[]): ArtifactParent[];
+  /** The data of every card that is not in the trash. */
+  listActiveVevaviNodeData(sessionId: string): string[];
+}
+
+export interface ArtifactParent {
+  childItemId: string;
+  parentItemId: string;
+}
+
+export interface MaterialLibraryRepository {
+  /** Every card of the project's canvases that is not in the trash, the canvas that changed last first. */
+  listProjectVevaviUsage(projectId: string): { vevaviId: string; title: string; dataJson: string }[];
+  /** In the order in which the cards were made. */
+  listVevaviNodes(
+    vevaviId: string,
+  ): { vevaviId: string; title: string; nodeId: string; dataJson: string; trashed: boolean }[];
+  getVevaviNodeData(nodeId: string): string | undefined;
+}
+
+export interface RuntimeAssetAccessRepository {
+  /** Among the versions of every session of the canvas. */
+  findLocalAssetVersion(
+    sessionId: string,
+    itemId: string,
+  ): { familyId: string; version: number; provider: string; contentHash?: string; itemJson?: string } | undefined;
+  /** The item as the first card that has it shows it, a card in the trash included. */
+  findVevaviItem(vevaviId: string, itemId: string): ArtifactItem | undefined;
+}

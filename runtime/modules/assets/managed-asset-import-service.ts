@@ -1,0 +1,70 @@
+import { lstatSync, mkdirSync } from 'node:fs';
+import { extname, isAbsolute, join } from 'node:path';
+import type { MediaKind } from '../../../shared/contracts/foundation.js';
+import { isSupportedLocalAssetSize } from '../../../shared/files/asset-size-policy.js';
+import { copyFileAtomic, type FileContentIdentity, fileContentIdentity } from '../../project-folder/atomic-files.js';
+
+export interface ManagedAssetInput {
+  id: string;
+  name: string;
+  kind: MediaKind;
+  localPath: string;
+  size: number;
+  contentHash?: string;
+}
+
+/**
+ * Keeps copies of imported files under the digest of their content, so that the library does not depend on the place
+ * that a file was imported from.
+ */
+export class ManagedAssetImportService {
+  readonly #managedRoot: string;
+
+  constructor(managedRoot: string) {
+    this.#managedRoot = managedRoot;
+  }
+
+  /** Gives the asset with the path, size and digest of its copy. */
+  copy<T extends ManagedAssetInput>(asset: T): T & { contentHash: string } {
+    const identity = inspectSource(asset);
+    const localPath = this.#targetPath(asset.name, identity.contentHash);
+    // A damaged copy under this name is replaced, or the file could never be imported again.
+    if (!holdsContent(localPath, identity)) {
+      copyFileAtomic(asset.localPath, localPath);
+      if (!holdsContent(localPath, identity)) {
+        throw new Error('Managed asset library replica does not match the imported file');
+      }
+    }
+    return { ...asset, localPath, size: identity.byteSize, contentHash: identity.contentHash };
+  }
+
+  #targetPath(name: string, contentHash: string): string {
+    const bucket = join(this.#managedRoot, contentHash.slice(0, 2));
+    for (const directory of [this.#managedRoot, bucket]) {
+      const status = lstatSync(directory, { throwIfNoEntry: false });
+      if (!status) mkdirSync(directory, { recursive: true });
+      else if (!status.isDirectory()) throw new Error('Managed asset library directory is unavailable');
+    }
+    const extension = extname(name).toLowerCase();
+    return join(bucket, `${contentHash}${/^\.[a-z0-9]{1,19}$/.test(extension) ? extension : '.bin'}`);
+  }
+}
+
+function inspectSource({ localPath, size, contentHash }: ManagedAssetInput): FileContentIdentity {
+  if (!isAbsolute(localPath)) throw new Error('Asset library import source path must be absolute');
+  if (!lstatSync(localPath).isFile()) throw new Error('Asset library import source must be a regular file');
+  const identity = fileContentIdentity(localPath);
+  if (!isSupportedLocalAssetSize(identity.byteSize)) throw new Error('Asset library import file size is invalid');
+  if (identity.byteSize !== size) throw new Error('Asset library import file size does not match inspection');
+  if (contentHash !== undefined && identity.contentHash !== contentHash) {
+    throw new Error('Asset library import file content does not match inspection');
+  }
+  return identity;
+}
+
+function holdsContent(path: string, expected: FileContentIdentity): boolean {
+  const status = lstatSync(path, { throwIfNoEntry: false });
+  if (!status) return false;
+  if (!status.isFile()) throw new Error('Managed asset library replica is not a regular file');
+  return status.size === expected.byteSize && fileContentIdentity(path).contentHash === expected.contentHash;
+}

@@ -1,0 +1,23 @@
+import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
+import type { ArtifactParent } from './library-repositories.js';
+
+/** The parents of many versions at once, in the order in which they were recorded. */
+export function readLineage(database: SQLiteConnection, itemIds: readonly string[]): ArtifactParent[] {
+  if (!itemIds.length) return [];
+  return database
+    .prepare<[string], ArtifactParent>(
+      `SELECT child_item_id AS childItemId, parent_item_id AS parentItemId FROM artifact_lineage
+       WHERE child_item_id IN (SELECT value FROM json_each(?)) ORDER BY rowid`,
+    )
+    .all(JSON.stringify(itemIds));
+}
+
+export function parentsByChild(parents: readonly ArtifactParent[]): Map<string, string[]> {
+  const byChild = new Map<string, string[]>();
+  for (const { childItemId, parentItemId } of parents) {
+    const siblings = byChild.get(childItemId);
+    if (siblings) siblings.push(parentItemId);
+    else byChild.set(childItemId, [parentItemId]);
+  }
+  return byChild;
+}

@@ -1,0 +1,160 @@
+import { lstatSync } from 'node:fs';
+import { isAbsolute } from 'node:path';
+import type { ArtifactItem, AssetAccessDescriptor, AssetRef } from '../../../shared/contracts/assets.js';
+import type { MediaKind } from '../../../shared/contracts/foundation.js';
+import { isSupportedLocalAssetSize } from '../../../shared/files/asset-size-policy.js';
+import {
+  type AssetLabel,
+  inspectRuntimeAssetFile,
+  parseArtifactItemSnapshot,
+} from '../../project-folder/asset-file-guards.js';
+import type { AssetFabricGateway, AssetVersionDetail, RuntimeReplica } from '../asset-fabric/asset-fabric.js';
+import { isSha256 } from '../asset-fabric/asset-json.js';
+import type { RuntimeAssetAccessRepository } from './library-repositories.js';
+
+/** The file of an item and what was known of it when it was recorded; the tool finds out whether that still holds. */
+export interface LocalAssetToolGrant {
+  itemId: string;
+  sessionId: string;
+  familyId: string;
+  version: number;
+  provider: string;
+  name: string;
+  kind: MediaKind;
+  localPath: string;
+  indexedSize?: number;
+  indexedContentHash?: string;
+  width?: number;
+  height?: number;
+}
+
+interface AccessDeps {
+  repository: RuntimeAssetAccessRepository;
+  assetFabric: Pick<AssetFabricGateway, 'getVersion' | 'resolveReplicaForRuntime' | 'requireProjectableVersionForUse'>;
+  resolveVevaviId(sessionOrVevaviId: string): string;
+  assetLabel: AssetLabel;
+}
+
+/**
+ * Says which file holds a version, with the size and digest that its bytes must have. A digest that is stored is not
+ * computed again here: whoever reads the file checks it on the way.
+ */
+export class RuntimeAssetAccessService {
+  readonly #deps: AccessDeps;
+
+  constructor(deps: AccessDeps) {
+    this.#deps = deps;
+  }
+
+  /** For an item on the canvas, or one that was recorded there. */
+  resolveArtifactAccess(sessionId: string, itemId: string, assetRef: AssetRef): AssetAccessDescriptor {
+    if (assetRef?.shape !== 'file') {
+      throw new Error('Asset preview and export support only an exact file AssetVersion');
+    }
+    const item = this.#findItem(sessionId, itemId);
+    if (!item?.assetRef || !isSameRef(item.assetRef, assetRef)) {
+      throw new Error('AssetRef does not match the current Session ArtifactVersion');
+    }
+    const replica = this.#deps.assetFabric.resolveReplicaForRuntime(sessionId, assetRef.versionId);
+    if (replica.state !== 'available' || !isSameRef(replica.assetRef, assetRef)) {
+      throw new Error('Asset replica is offline or does not match the ArtifactVersion');
+    }
+    const { size, contentHash } = observeFile(replica);
+    const isIndexedSize = (replica.totalBytes === 0 || replica.totalBytes === size) && (item.size ?? size) === size;
+    if (!isIndexedSize) throw new Error('Asset file size does not match the indexed version');
+    return {
+      sessionId,
+      itemId,
+      ...replicaFields(replica),
+      name: item.name,
+      kind: item.kind,
+      totalBytes: size,
+      contentHash,
+    };
+  }
+
+  resolveHtmlEmbedSource(sessionId: string, versionId: string): AssetAccessDescriptor {
+    const { detail } = this.#deps.assetFabric.requireProjectableVersionForUse(sessionId, versionId);
+    return this.#exactImage(sessionId, detail, 'HTML embed source lacks an exact immutable image replica');
+  }
+
+  /** An image that nobody has verified may be transformed too. */
+  resolveImageTransformSource(sessionId: string, versionId: string): AssetAccessDescriptor {
+    const detail = this.#deps.assetFabric.getVersion(sessionId, versionId);
+    const refusal = 'image.transform source lacks an exact immutable Runtime replica';
+    if (detail.integrityStatus === 'offline') throw new Error(refusal);
+    return this.#exactImage(sessionId, detail, refusal);
+  }
+
+  resolveLocalAssetForTool(sessionId: string, itemId: string): LocalAssetToolGrant {
+    const version = this.#deps.repository.findLocalAssetVersion(sessionId, itemId);
+    const item = parseArtifactItemSnapshot(version?.itemJson);
+    if (!version || item?.id !== itemId || !item.localPath || !isAbsolute(item.localPath)) {
+      throw new Error('Asset does not exist or is unreadable');
+    }
+    const indexedContentHash = version.contentHash ?? item.contentHash;
+    return {
+      itemId,
+      sessionId,
+      familyId: version.familyId,
+      version: version.version,
+      provider: version.provider,
+      name: item.name,
+      kind: item.kind,
+      localPath: item.localPath,
+      ...(typeof item.size === 'number' && { indexedSize: item.size }),
+      ...(typeof indexedContentHash === 'string' && { indexedContentHash }),
+      ...(typeof item.width === 'number' && { width: item.width }),
+      ...(typeof item.height === 'number' && { height: item.height }),
+    };
+  }
+
+  #findItem(sessionId: string, itemId: string): ArtifactItem | undefined {
+    const { repository, resolveVevaviId } = this.#deps;
+    return (
+      repository.findVevaviItem(resolveVevaviId(sessionId), itemId) ??
+      parseArtifactItemSnapshot(repository.findLocalAssetVersion(sessionId, itemId)?.itemJson)
+    );
+  }
+
+  #exactImage(sessionId: string, detail: AssetVersionDetail, refusal: string): AssetAccessDescriptor {
+    if (detail.mediaKind !== 'image') throw new Error(refusal);
+    const replica = this.#deps.assetFabric.resolveReplicaForRuntime(sessionId, detail.versionId);
+    if (detail.shape !== 'file' || replica.state !== 'available' || !isSha256(detail.contentDigest)) {
+      throw new Error(refusal);
+    }
+    return {
+      sessionId,
+      itemId: detail.versionId,
+      ...replicaFields(replica),
+      name: this.#deps.assetLabel(detail.name),
+      kind: detail.mediaKind,
+      // 0 stands for a size that nobody recorded.
+      totalBytes: detail.totalBytes || regularFileSize(replica.runtimeLocator),
+      contentHash: detail.contentDigest,
+    };
+  }
+}
+
+function isSameRef(left: AssetRef, right: AssetRef): boolean {
+  return left.assetId === right.assetId && left.versionId === right.versionId && left.shape === right.shape;
+}
+
+function replicaFields({ assetRef: { assetId, versionId, shape }, ...replica }: RuntimeReplica) {
+  const { replicaId, connectorId, runtimeLocator } = replica;
+  return { assetRef: { assetId, versionId, shape }, replicaId, connectorId, runtimeLocator };
+}
+
+function observeFile({ runtimeLocator, contentDigest }: RuntimeReplica): { size: number; contentHash: string } {
+  return isSha256(contentDigest)
+    ? { size: regularFileSize(runtimeLocator), contentHash: contentDigest }
+    : inspectRuntimeAssetFile(runtimeLocator);
+}
+
+function regularFileSize(path: string): number {
+  const status = lstatSync(path);
+  if (!status.isFile() || !isSupportedLocalAssetSize(status.size)) {
+    throw new Error('Asset is not a readable regular file or has an invalid size');
+  }
+  return status.size;
+}

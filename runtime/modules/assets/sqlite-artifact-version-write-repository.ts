@@ -1,0 +1,83 @@
+import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
+import { canonicalizeProviderInput } from '../../kernel/canonicalize-provider-input.js';
+import { insertRow } from '../asset-fabric/insert-row.js';
+import type { ArtifactVersionWriteRepository, NewArtifactVersion } from './artifact-version-repositories.js';
+import { peerSessions } from './peer-sessions.js';
+
+export class SQLiteArtifactVersionWriteRepository implements ArtifactVersionWriteRepository {
+  readonly #database: SQLiteConnection;
+
+  constructor(database: SQLiteConnection) {
+    this.#database = database;
+  }
+
+  exists(itemId: string): boolean {
+    return this.#database.prepare('SELECT 1 FROM artifact_versions WHERE item_id = ?').get(itemId) !== undefined;
+  }
+
+  vevaviIdForSession(sessionId: string): string | undefined {
+    return this.#database
+      .prepare<[string], string>('SELECT vevavi_id FROM sessions WHERE id = ?')
+      .pluck()
+      .get(sessionId);
+  }
+
+  findParentsInSessionVevavi(
+    sessionId: string,
+    parentItemIds: readonly string[],
+  ): { itemId: string; familyId: string; version: number }[] {
+    if (!parentItemIds.length) return [];
+    return this.#database
+      .prepare<[object], { itemId: string; familyId: string; version: number }>(
+        `SELECT item_id AS itemId, family_id AS familyId, version_number AS version FROM artifact_versions
+         WHERE item_id IN (SELECT value FROM json_each(@itemIds)) AND session_id IN (${peerSessions})`,
+      )
+      .all({ sessionId, itemIds: JSON.stringify(parentItemIds) });
+  }
+
+  nextFamilyVersion(sessionId: string, familyId: string): number {
+    return this.#database
+      .prepare<[object], number>(
+        `SELECT coalesce(max(version_number), 0) + 1 FROM artifact_versions
+         WHERE family_id = @familyId AND session_id IN (${peerSessions})`,
+      )
+      .pluck()
+      .get({ sessionId, familyId })!;
+  }
+
+  insert(version: NewArtifactVersion): void {
+    insertRow(this.#database, 'artifact_versions', {
+      item_id: version.itemId,
+      session_id: version.sessionId,
+      family_id: version.familyId,
+      version_number: version.version,
+      vevavi_node_id: version.vevaviNodeId,
+      agent_tool_call_id: version.agentToolCallId ?? null,
+      agent_run_id: version.agentRunId ?? null,
+      provider: version.provider,
+      parameters_json: JSON.stringify(version.parameters) ?? null,
+      cost_json: JSON.stringify(version.cost) ?? null,
+      external_execution_id: version.externalExecutionId ?? null,
+      content_hash: version.contentHash ?? null,
+      verification_id: version.verificationId ?? null,
+      // Sorted, because deliveries compare the text.
+      source_node_ids_json: version.sourceNodeIds ? canonicalizeProviderInput([...version.sourceNodeIds].sort()) : null,
+      item_json: version.itemJson,
+      created_at: version.createdAt,
+    });
+    for (const parentItemId of version.parentItemIds) {
+      insertRow(this.#database, 'artifact_lineage', {
+        child_item_id: version.itemId,
+        parent_item_id: parentItemId,
+        relation: version.relation ?? 'derived_from',
+      });
+    }
+  }
+
+  updateItemSnapshot(sessionId: string, itemId: string, itemJson: string): boolean {
+    const { changes } = this.#database
+      .prepare('UPDATE artifact_versions SET item_json = ? WHERE item_id = ? AND session_id = ?')
+      .run(itemJson, itemId, sessionId);
+    return changes === 1;
+  }
+}

@@ -1,0 +1,49 @@
+import type { ArtifactItem } from '../../../shared/contracts/assets.js';
+import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
+import { optionalText } from '../../infrastructure/sqlite/optional-text.js';
+import type { RuntimeAssetAccessRepository } from './library-repositories.js';
+import { peerSessions } from './peer-sessions.js';
+import { VevaviItemIndex } from './vevavi-item-index.js';
+
+interface LocalVersionRow {
+  family_id: string;
+  version_number: number;
+  provider: string;
+  content_hash: string | null;
+  item_json: string | null;
+}
+
+export class SQLiteRuntimeAssetAccessRepository implements RuntimeAssetAccessRepository {
+  readonly #database: SQLiteConnection;
+  readonly #vevaviItems: VevaviItemIndex;
+
+  constructor(database: SQLiteConnection) {
+    this.#database = database;
+    this.#vevaviItems = new VevaviItemIndex(database);
+  }
+
+  findLocalAssetVersion(
+    sessionId: string,
+    itemId: string,
+  ): ReturnType<RuntimeAssetAccessRepository['findLocalAssetVersion']> {
+    const row = this.#database
+      .prepare<[object], LocalVersionRow>(
+        `SELECT family_id, version_number, provider, content_hash, item_json FROM artifact_versions
+         WHERE item_id = @itemId AND session_id IN (${peerSessions})`,
+      )
+      .get({ sessionId, itemId });
+    return (
+      row && {
+        familyId: row.family_id,
+        version: row.version_number,
+        provider: row.provider,
+        ...optionalText('contentHash', row.content_hash),
+        ...optionalText('itemJson', row.item_json),
+      }
+    );
+  }
+
+  findVevaviItem(vevaviId: string, itemId: string): ArtifactItem | undefined {
+    return this.#vevaviItems.find(vevaviId, itemId);
+  }
+}

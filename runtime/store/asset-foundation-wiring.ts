@@ -1,0 +1,52 @@
+import { dirname, join } from 'node:path';
+import type { SQLiteConnection } from '../infrastructure/sqlite/connection.js';
+import type { ArtifactVerificationLedger } from '../modules/artifact-verification/artifact-verification-ledger.js';
+import { AssetFabricSQLite } from '../modules/asset-fabric/asset-fabric-sqlite.js';
+import type {
+  ArtifactVersionReadRepository,
+  ArtifactVersionWriteRepository,
+} from '../modules/assets/artifact-version-repositories.js';
+import { ManagedAssetImportService } from '../modules/assets/managed-asset-import-service.js';
+import { SQLiteArtifactVersionReadRepository } from '../modules/assets/sqlite-artifact-version-read-repository.js';
+import { SQLiteArtifactVersionWriteRepository } from '../modules/assets/sqlite-artifact-version-write-repository.js';
+import type { ProviderExecutionJournal } from '../providers/provider-execution-journal.js';
+import { notBuiltYet, type StoreContext } from './store-context.js';
+
+export interface AssetFoundationServices {
+  artifactVersionReads: ArtifactVersionReadRepository;
+  artifactVersionWrites: ArtifactVersionWriteRepository;
+  assetFabric: AssetFabricSQLite;
+  providerExecutions: ProviderExecutionJournal;
+  artifactVerifications: ArtifactVerificationLedger;
+  managedAssetImports: ManagedAssetImportService;
+}
+
+/** Called after the migration, because some of these look at the schema when they are built. */
+export function wireAssetFoundations({ database, now, options, services }: StoreContext): AssetFoundationServices {
+  return {
+    artifactVersionReads: new SQLiteArtifactVersionReadRepository(database),
+    artifactVersionWrites: new SQLiteArtifactVersionWriteRepository(database),
+    assetFabric: new AssetFabricSQLite({ database, copy: services.workspaceCopy, now }),
+    // Without them there is nothing to recover at the start, so that step may run.
+    providerExecutions: standIn<ProviderExecutionJournal>('ProviderExecutionJournal', {
+      recoverInterruptedExecutions: () => ({ submissionUnknownIds: [], releasedLeaseCount: 0 }),
+    }),
+    artifactVerifications: standIn<ArtifactVerificationLedger>('ArtifactVerificationLedger', {
+      recoverInterrupted: () => 0,
+    }),
+    managedAssetImports: new ManagedAssetImportService(options.managedImportsRoot ?? importsBeside(database)),
+  };
+}
+
+/** A service that can be handed on before it is built, and refuses when it is used. */
+function standIn<Service extends object>(name: string, built: Partial<Service>): Service {
+  return new Proxy(built as Service, {
+    get: (target, member) => Reflect.get(target, member) ?? (() => notBuiltYet(`${name}.${String(member)}`)),
+  });
+}
+
+function importsBeside(database: SQLiteConnection): string {
+  return database.memory
+    ? join(process.cwd(), '.ambrel-managed-imports')
+    : join(dirname(database.name), 'managed-imports');
+}
