@@ -72,8 +72,10 @@ function cardOf(node: VevaviDocumentNode, measuredSizes?: VevaviNodeSizes): Rect
 
 /** What moves as one: a group with its members, or a node that has no group. */
 interface Unit {
+  number: number;
   bounds: Rectangle;
-  nodes: VevaviDocumentNode[];
+  /** The first one stands in the corner. */
+  nodes: [VevaviDocumentNode, ...VevaviDocumentNode[]];
 }
 
 /**
@@ -86,45 +88,45 @@ export function ejectFromVevaviGroups(
   measuredSizes?: VevaviNodeSizes,
 ): VevaviNodeMove[] {
   const { units, groups } = unitsOf(nodes, measuredSizes);
-  const moves = new Map<string, VevaviNodeMove>();
   // Made only when something has to move, which is rare.
   let occupied: RectangleGrid | undefined;
   for (const groupId of new Set(groupIds)) {
     const group = groups.get(groupId);
     if (!group) continue;
-    for (const [number, unit] of units.entries()) {
-      const { x, y } = unit.bounds;
-      if (unit === group || overlapOf(unit.bounds, group.bounds) === 0) continue;
+    for (const unit of units.filter((unit) => unit !== group && overlapOf(unit.bounds, group.bounds) > 0)) {
       occupied ??= new RectangleGrid(units.map(({ bounds }) => grownBy(placementGap, bounds)));
-      occupied.delete(number);
-      const corner = nearestFreePosition(unit.bounds, unit.bounds, occupied, placementGap);
-      unit.bounds = { ...unit.bounds, ...corner };
-      occupied.set(number, grownBy(placementGap, unit.bounds));
-      if (corner.x === x && corner.y === y) continue;
-      for (const node of unit.nodes) {
-        const from = moves.get(node.id) ?? node;
-        moves.set(node.id, { nodeId: node.id, x: from.x + corner.x - x, y: from.y + corner.y - y });
-      }
+      occupied.delete(unit.number);
+      unit.bounds = { ...unit.bounds, ...nearestFreePosition(unit.bounds, unit.bounds, occupied, placementGap) };
+      occupied.set(unit.number, grownBy(placementGap, unit.bounds));
     }
   }
-  return [...moves.values()];
+  return occupied ? units.flatMap(movesOf) : [];
 }
 
 function unitsOf(nodes: readonly VevaviDocumentNode[], measuredSizes?: VevaviNodeSizes) {
   const units: Unit[] = [];
   const groups = new Map<string, Unit>();
   for (const node of nodes) {
-    if (node.kind === 'group') {
-      const unit = { bounds: groupBounds(node), nodes: [node] };
-      units.push(unit);
-      groups.set(node.id, unit);
-    } else if (!node.groupId) units.push({ bounds: cardOf(node, measuredSizes), nodes: [node] });
+    if (isMember(node)) continue;
+    const bounds = node.kind === 'group' ? groupBounds(node) : cardOf(node, measuredSizes);
+    const unit: Unit = { number: units.length, bounds, nodes: [node] };
+    units.push(unit);
+    if (node.kind === 'group') groups.set(node.id, unit);
   }
-  for (const node of nodes) if (node.groupId) groups.get(node.groupId)?.nodes.push(node);
+  for (const node of nodes) if (isMember(node)) groups.get(node.groupId)?.nodes.push(node);
   return { units, groups };
+}
+
+function isMember(node: VevaviDocumentNode): node is VevaviDocumentNode & { groupId: string } {
+  return node.kind !== 'group' && Boolean(node.groupId);
 }
 
 function groupBounds(group: VevaviDocumentNode): Rectangle {
   const size = group.data.collapsed ? COLLAPSED_VEVAVI_GROUP_SIZE : estimateVevaviNodeSize(group);
   return { x: group.x, y: group.y, ...size };
+}
+
+function movesOf({ bounds, nodes }: Unit): VevaviNodeMove[] {
+  const [dx, dy] = [bounds.x - nodes[0].x, bounds.y - nodes[0].y];
+  return dx === 0 && dy === 0 ? [] : nodes.map(({ id, x, y }) => ({ nodeId: id, x: x + dx, y: y + dy }));
 }
