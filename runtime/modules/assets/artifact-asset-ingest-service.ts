@@ -73,7 +73,6 @@ export class ArtifactAssetIngestService {
     { contentDigest, totalBytes, localPath, isAvailable }: ArtifactFile,
     metadata: Record<string, unknown>,
   ): AssetRef {
-    const missing: AssetIntegrity = item.localPath && !isAvailable ? 'offline' : 'unverified';
     return this.#assetFabric.ingestAsset(sessionId, {
       ingestKey: ingestKey(item),
       assetId: artifactAssetId(sessionId, familyId),
@@ -84,7 +83,7 @@ export class ArtifactAssetIngestService {
       kind: item.kind,
       shape: 'file',
       totalBytes,
-      integrityStatus: contentDigest && verificationId ? 'verified' : missing,
+      integrityStatus: contentDigest && verificationId ? 'verified' : unverifiedStatus(item, isAvailable),
       ...(contentDigest && { contentDigest }),
       ...(localPath && { replica: { runtimeLocator: localPath, state: isAvailable ? 'available' : 'offline' } }),
       metadata,
@@ -94,6 +93,10 @@ export class ArtifactAssetIngestService {
 
 function ingestKey(item: ArtifactItem): string {
   return `artifact-version:${item.id}`;
+}
+
+function unverifiedStatus({ localPath }: ArtifactItem, isAvailable: boolean): AssetIntegrity {
+  return localPath && !isAvailable ? 'offline' : 'unverified';
 }
 
 function fileOf({ contentHash, size, localPath }: ArtifactItem): ArtifactFile {

@@ -177,8 +177,9 @@ test('versions of a paid generation are found by its id, oldest first', () => {
   for (const id of ['b', 'a']) record('atlas/1', image(id), { externalExecutionId: 'remote' });
   record('atlas/2', image('c'), { externalExecutionId: 'remote' });
   database.exec("UPDATE artifact_versions SET item_json = 'broken' WHERE item_id = 'a'");
-  const found = new SQLiteArtifactVersionReadRepository(database).listByExternalExecution('atlas/1', 'remote');
-  expect(found.map(({ itemId, item }) => [itemId, item?.id])).toEqual([
+  const reads = new SQLiteArtifactVersionReadRepository(database);
+  expect(() => reads.listByExternalExecution('atlas/1', ' ')).toThrow('Provider execution ID cannot be empty');
+  expect(reads.listByExternalExecution('atlas/1', ' remote ').map(({ itemId, item }) => [itemId, item?.id])).toEqual([
     ['b', 'b'],
     ['a', undefined],
   ]);

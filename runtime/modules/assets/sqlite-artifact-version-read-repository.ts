@@ -38,13 +38,15 @@ export class SQLiteArtifactVersionReadRepository implements ArtifactVersionReadR
   }
 
   listByExternalExecution(sessionId: string, externalExecutionId: string): ArtifactVersionRecord[] {
+    const executionId = externalExecutionId.trim();
+    if (!executionId) throw new Error('Provider execution ID cannot be empty');
     return this.#records(
       this.#database
         .prepare<[string, string], VersionRow>(
           `SELECT * FROM artifact_versions WHERE session_id = ? AND external_execution_id = ?
            ORDER BY created_at, rowid`,
         )
-        .all(sessionId, externalExecutionId),
+        .all(sessionId, executionId),
     );
   }
 
