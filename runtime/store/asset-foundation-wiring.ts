@@ -10,7 +10,7 @@ import { ManagedAssetImportService } from '../modules/assets/managed-asset-impor
 import { SQLiteArtifactVersionReadRepository } from '../modules/assets/sqlite-artifact-version-read-repository.js';
 import { SQLiteArtifactVersionWriteRepository } from '../modules/assets/sqlite-artifact-version-write-repository.js';
 import type { ProviderExecutionJournal } from '../providers/provider-execution-journal.js';
-import { notBuiltYet, type StoreContext } from './store-context.js';
+import { type StoreContext, standIn } from './store-context.js';
 
 export interface AssetFoundationServices {
   artifactVersionReads: ArtifactVersionReadRepository;
@@ -36,13 +36,6 @@ export function wireAssetFoundations({ database, now, options, services }: Store
     }),
     managedAssetImports: new ManagedAssetImportService(options.managedImportsRoot ?? importsBeside(database)),
   };
-}
-
-/** A service that can be handed on before it is built, and refuses when it is used. */
-function standIn<Service extends object>(name: string, built: Partial<Service>): Service {
-  return new Proxy(built as Service, {
-    get: (target, member) => Reflect.get(target, member) ?? (() => notBuiltYet(`${name}.${String(member)}`)),
-  });
 }
 
 function importsBeside(database: SQLiteConnection): string {

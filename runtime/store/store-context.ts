@@ -1,0 +1,42 @@
+import type { VevaviDocumentDelta } from '../../shared/contracts/vevavi-document.js';
+import type { SQLiteConnection } from '../infrastructure/sqlite/connection.js';
+import type { Clock } from '../kernel/clock.js';
+import type { StoreServices } from './store-services.js';
+
+export interface WorkspaceStoreOptions {
+  /** The caller has migrated the database already. */
+  schemaReady?: boolean;
+  /** The caller runs the start-up steps itself, through `bootstrap`. */
+  bootstrap?: 'deferred';
+  managedImportsRoot?: string;
+  managedProjectsRoot?: string;
+  sampleVevaviRoot?: string;
+  fileIdentityCachePath?: string;
+  onVevaviDocumentDelta?: (delta: VevaviDocumentDelta) => void;
+  onDomainEventsCommitted?: () => void;
+  onDomainEventProjectionError?: (error: unknown) => void;
+  /** A canvas changed in a way that no delta tells, such as a scan that found new files. */
+  onVevaviChangedWithoutDelta?: (vevaviId: string) => void;
+}
+
+/** What every wiring function takes. */
+export interface StoreContext {
+  readonly database: SQLiteConnection;
+  readonly clock: Clock;
+  readonly now: () => string;
+  readonly createId: () => string;
+  readonly options: WorkspaceStoreOptions;
+  /** Filled call by call: a service of a later call is reached through a function that looks here when it is called. */
+  readonly services: StoreServices;
+}
+
+export function notBuiltYet(operation: string): never {
+  throw new Error(`${operation} is not built yet`);
+}
+
+/** A service that can be handed on before it is built. What it is asked for refuses, except for what `built` answers. */
+export function standIn<Service extends object>(name: string, built: Partial<Service> = {}): Service {
+  return new Proxy(built as Service, {
+    get: (target, member) => Reflect.get(target, member) ?? (() => notBuiltYet(`${name}.${String(member)}`)),
+  });
+}
