@@ -2,10 +2,12 @@ import type { ReactNode } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon } from '../../app/ui/icon.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
+import { AppUpdateNotice } from '../sidebar/app-update-notice.js';
 import type { AppUpdate } from './use-app-update.js';
 
 /** What the window has to say whatever it shows: an update of the application, and what went wrong last. */
 export function WindowNotices({
+  update,
   error,
   onDismissError,
 }: {
@@ -16,6 +18,17 @@ export function WindowNotices({
   const { t } = useLocale();
   return (
     <div className="window-notices">
+      <PresenceLayer value={update.shown}>
+        {(snapshot, phase) => (
+          <AppUpdateNotice
+            snapshot={snapshot}
+            installing={update.installing}
+            phase={phase}
+            onInstall={update.install}
+            onDismiss={update.dismiss}
+          />
+        )}
+      </PresenceLayer>
       <PresenceLayer value={error}>
         {(message) => (
           <div className="notice notice--alert error-toast" role="alert">

@@ -3,6 +3,7 @@ import type { VevaviInitialPrompt } from '../context/agent-commands.js';
 import type { ShownConversation } from '../context/shown-conversation.js';
 import type { AppView, WindowParts } from '../context/window-parts.js';
 import { AgentColumn } from './agent-column.js';
+import { SidebarColumn } from './sidebar-column.js';
 import { useVevaviWorkspace } from './stand-ins/use-vevavi-workspace.js';
 import { useAgentPanelWidth } from './use-agent-panel-width.js';
 import { VevaviStage } from './vevavi-stage.js';
@@ -29,11 +30,11 @@ export function WorkspaceView({
         className={`workspace ${width.agentPanelResizing ? 'is-resizing' : ''}`}
         style={{ '--agent-panel-width': `${width.agentPanelWidth}px` } as CSSProperties}
       >
-        <aside className="sidebar">
-          <button type="button" className="btn" onClick={() => onAppViewChange('projects')}>
-            Projects
-          </button>
-        </aside>
+        <SidebarColumn
+          parts={parts}
+          activeVevaviId={conversation.vevaviId}
+          onBack={() => onAppViewChange('projects')}
+        />
         <main className="workspace__middle">
           <VevaviStage {...stage} />
           {notices}

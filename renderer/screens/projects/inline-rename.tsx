@@ -1,0 +1,65 @@
+import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef } from 'react';
+import { Icon, type IconName } from '../../app/ui/icon.js';
+
+const longestName = 80;
+
+/** Stands in the place of a name while the user writes another one. Leaving the field keeps what was written. */
+export function InlineRename({
+  name,
+  label,
+  icon,
+  className,
+  onRename,
+  onEnd,
+}: {
+  name: string;
+  label: string;
+  icon: IconName;
+  className: string;
+  /** Only with a name that says something new. */
+  onRename(name: string): void;
+  onEnd(): void;
+}): ReactNode {
+  const field = useRef<HTMLInputElement>(null);
+  // Taking the field away also makes it lose the focus.
+  const ended = useRef(false);
+  useLayoutEffect(() => field.current?.focus({ preventScroll: true }), []);
+
+  const end = (commit: boolean) => {
+    if (ended.current) return;
+    ended.current = true;
+    const written = (field.current?.value ?? '').replace(/\s+/g, ' ').trim();
+    onEnd();
+    if (commit && written && written !== name) onRename(written);
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    // Both keys first belong to the input method.
+    if (event.nativeEvent.isComposing) {
+      if (event.key === 'Enter') event.preventDefault();
+    } else if (event.key === 'Escape') {
+      event.stopPropagation();
+      end(false);
+    }
+  };
+  return (
+    <form
+      className={className}
+      onSubmit={(event) => {
+        event.preventDefault();
+        end(true);
+      }}
+    >
+      <Icon name={icon} />
+      <input
+        ref={field}
+        className="input"
+        aria-label={label}
+        defaultValue={name}
+        maxLength={longestName}
+        onFocus={(event) => event.currentTarget.select()}
+        onBlur={() => end(true)}
+        onKeyDown={onKeyDown}
+      />
+    </form>
+  );
+}

@@ -1,0 +1,86 @@
+import { type ReactNode, useId, useLayoutEffect, useRef, useState } from 'react';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { Icon } from '../../app/ui/icon.js';
+import { dismissOnBackdrop, useEscapeKey } from '../../app/ui/use-outside-dismiss.js';
+import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
+
+export interface RemovalTexts {
+  eyebrow: string;
+  heading: string;
+  description: string;
+  alsoFolder: string;
+  /** Which folder that is, or why there is none. */
+  folder: string;
+  /** What happens to the files of the folder. */
+  warning: string;
+  confirm: string;
+  confirmWithFolder: string;
+}
+
+/** Asks before something leaves the application, and whether its files go too. The safe answer has the focus. */
+export function RemovalDialog({
+  texts,
+  hasFolder = true,
+  phase,
+  onCancel,
+  onConfirm,
+}: {
+  texts: RemovalTexts;
+  hasFolder?: boolean;
+  phase: PresencePhase;
+  onCancel(): void;
+  onConfirm(withFolder: boolean): void;
+}): ReactNode {
+  const { t } = useLocale();
+  const headingId = useId();
+  const cancel = useRef<HTMLButtonElement>(null);
+  const [checked, setChecked] = useState(false);
+  const withFolder = hasFolder && checked;
+  useLayoutEffect(() => cancel.current?.focus({ preventScroll: true }), []);
+  useEscapeKey(onCancel, phase !== 'closing');
+
+  return (
+    <div className="veil" onPointerDown={(event) => dismissOnBackdrop(event, onCancel)}>
+      <form
+        className="dialog"
+        role="dialog"
+        aria-modal="true"
+        aria-labelledby={headingId}
+        onSubmit={(event) => {
+          event.preventDefault();
+          onConfirm(withFolder);
+        }}
+      >
+        <header className="dialog__head">
+          <p className="eyebrow">{texts.eyebrow}</p>
+          <h2 id={headingId}>{texts.heading}</h2>
+        </header>
+        <p>{texts.description}</p>
+        <label className={`check ${hasFolder ? '' : 'is-disabled'}`}>
+          <input
+            type="checkbox"
+            checked={withFolder}
+            disabled={!hasFolder}
+            onChange={(event) => setChecked(event.currentTarget.checked)}
+          />
+          <span>{texts.alsoFolder}</span>
+          <span className="note">{texts.folder}</span>
+        </label>
+        {withFolder && (
+          <p className="failure" role="alert">
+            <Icon name="warning" />
+            <span>{texts.warning}</span>
+          </p>
+        )}
+        <footer className="dialog__foot">
+          <button ref={cancel} type="button" className="btn btn--line" onClick={onCancel}>
+            {t('common.cancel')}
+          </button>
+          <button type="submit" className="btn btn--danger">
+            {withFolder ? texts.confirmWithFolder : texts.confirm}
+          </button>
+        </footer>
+      </form>
+    </div>
+  );
+}

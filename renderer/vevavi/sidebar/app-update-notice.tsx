@@ -1,0 +1,82 @@
+import type { ReactNode } from 'react';
+import type { AppUpdateSnapshot } from '../../../shared/contracts/desktop.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import type { MessageKey } from '../../app/locale/message-catalog.js';
+import { Icon } from '../../app/ui/icon.js';
+import { type PresencePhase, presenceClassName } from '../../app/ui/use-presence-transition.js';
+
+/** Tells of an update on its way or ready to install. A required one cannot be put away. */
+export function AppUpdateNotice({
+  snapshot,
+  installing = false,
+  dismissed = false,
+  phase,
+  onInstall,
+  onDismiss,
+}: {
+  snapshot?: AppUpdateSnapshot;
+  installing?: boolean;
+  dismissed?: boolean;
+  phase: PresencePhase;
+  onInstall(): void;
+  onDismiss(): void;
+}): ReactNode {
+  const { t } = useLocale();
+  if (snapshot?.state !== 'downloading' && snapshot?.state !== 'ready') return null;
+  const required = snapshot.required === true;
+  if (dismissed && !required) return null;
+  const ready = snapshot.state === 'ready';
+  const urgent = ready || required;
+  const closing = phase === 'closing';
+  const version = snapshot.availableVersion ?? t('app.update.version.generic');
+  const texts = noticeTexts(ready, required);
+
+  return (
+    <div
+      className={`notice update-notice ${required ? 'is-required' : ''} ${presenceClassName(phase)}`}
+      role={urgent ? 'alert' : 'status'}
+      aria-live={urgent ? 'assertive' : 'polite'}
+      aria-atomic="true"
+      aria-hidden={closing || undefined}
+      inert={closing}
+    >
+      <Icon name={ready ? 'check' : 'download'} />
+      <p>
+        {t(texts.title, { version })}
+        <small>{t(texts.message, { version })}</small>
+      </p>
+      {ready && !required && (
+        <button type="button" className="btn btn--small" onClick={onDismiss}>
+          {t('app.update.action.later')}
+        </button>
+      )}
+      {ready && (
+        <button type="button" className="btn btn--small btn--solid" disabled={installing} onClick={onInstall}>
+          {t(installing ? 'app.update.action.restarting' : 'app.update.action.restart')}
+        </button>
+      )}
+      {!ready && !required && (
+        <button
+          type="button"
+          className="icon-btn icon-btn--small"
+          aria-label={t('app.update.action.dismiss')}
+          onClick={onDismiss}
+        >
+          <Icon name="close" />
+        </button>
+      )}
+    </div>
+  );
+}
+
+function noticeTexts(ready: boolean, required: boolean): { title: MessageKey; message: MessageKey } {
+  if (required) {
+    return {
+      title: 'app.update.required.title',
+      message: ready ? 'app.update.required.ready' : 'app.update.required.downloading',
+    };
+  }
+  return ready
+    ? { title: 'app.update.ready.title', message: 'app.update.ready.message' }
+    : { title: 'app.update.downloading.title', message: 'app.update.downloading.message' };
+}

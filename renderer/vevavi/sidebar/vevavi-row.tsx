@@ -1,0 +1,86 @@
+import type { MouseEvent, ReactNode } from 'react';
+import type { Point } from '../../../shared/contracts/foundation.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { Icon, WorkingMark } from '../../app/ui/icon.js';
+import { vevaviMenuWidth } from './vevavi-menu.js';
+import type { ListedVevavi, VevaviTaskState } from './vevavi-task-state.js';
+
+const stateTexts = {
+  running: 'workspace.sessionWorking',
+  completed: 'workspace.sessionUnread',
+  idle: undefined,
+} as const;
+
+export function VevaviRow({
+  listed: { vevavi, state },
+  active,
+  menuOpen,
+  onSelect,
+  onOpenMenu,
+  onCloseMenu,
+}: {
+  listed: ListedVevavi;
+  active: boolean;
+  menuOpen: boolean;
+  onSelect(): void;
+  onOpenMenu(place: Point): void;
+  onCloseMenu(): void;
+}): ReactNode {
+  const { t } = useLocale();
+  const { title } = vevavi;
+  const stateKey = stateTexts[state];
+  const stateText = stateKey && t(stateKey);
+
+  const toggleMenu = (event: MouseEvent<HTMLElement>) => {
+    event.stopPropagation();
+    const { right, bottom } = event.currentTarget.getBoundingClientRect();
+    if (menuOpen) onCloseMenu();
+    else onOpenMenu({ x: right - vevaviMenuWidth, y: bottom + 4 });
+  };
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the menu is also behind the button.
+    <div
+      className={`vevavi-row ${active ? 'is-active' : ''}`}
+      onContextMenu={(event) => {
+        event.preventDefault();
+        onOpenMenu({ x: event.clientX, y: event.clientY });
+      }}
+    >
+      <button
+        type="button"
+        className="vevavi-row__open"
+        aria-current={active ? 'page' : undefined}
+        aria-label={stateText ? t('workspace.vevaviWithState', { title, state: stateText }) : title}
+        title={stateText}
+        onClick={onSelect}
+      >
+        <StateMark state={state} />
+        <span className="cut">{title}</span>
+      </button>
+      <button
+        type="button"
+        className="icon-btn icon-btn--small"
+        aria-label={t('workspace.manageVevavi', { title })}
+        title={t('workspace.manageVevavi', { title })}
+        aria-haspopup="menu"
+        aria-expanded={menuOpen}
+        // Else the press would close the menu and the click open it again.
+        onPointerDown={(event) => event.stopPropagation()}
+        onClick={toggleMenu}
+      >
+        <Icon name="more" />
+      </button>
+    </div>
+  );
+}
+
+function StateMark({ state }: { state: VevaviTaskState }): ReactNode {
+  switch (state) {
+    case 'running':
+      return <WorkingMark />;
+    case 'completed':
+      return <span className="dot" />;
+    case 'idle':
+      return <Icon name="vevavi" />;
+  }
+}

@@ -1,0 +1,146 @@
+import './sidebar.css';
+import { type KeyboardEvent, type MouseEvent, type ReactNode, useRef, useState } from 'react';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { Icon } from '../../app/ui/icon.js';
+import { useFocusScheduler } from '../../app/ui/use-focus-scheduler.js';
+import { useContainerOutsideDismiss } from '../../app/ui/use-outside-dismiss.js';
+import type { AccountProfile } from '../context/window-parts.js';
+
+export function WorkspaceProfileMenu(props: {
+  profile?: AccountProfile;
+  /** Without it the menu keeps its own state. */
+  open?: boolean;
+  onOpenChange?(open: boolean): void;
+  onOpenTools(): void;
+  onOpenSettings(): void;
+  onSignOut?(): void;
+}): ReactNode {
+  const { profile } = props;
+  const { t } = useLocale();
+  const [ownOpen, setOwnOpen] = useState(false);
+  const open = props.open ?? ownOpen;
+  const container = useRef<HTMLDivElement>(null);
+  const button = useRef<HTMLButtonElement>(null);
+  const firstItem = useRef<HTMLButtonElement>(null);
+  const focusButton = useFocusScheduler(button);
+  const focusFirstItem = useFocusScheduler(firstItem);
+
+  const setOpen = (next: boolean) => {
+    setOwnOpen(next);
+    props.onOpenChange?.(next);
+  };
+  useContainerOutsideDismiss({
+    enabled: open,
+    containerRef: container,
+    onOutsideDismiss: () => setOpen(false),
+    onEscapeDismiss: () => {
+      setOpen(false);
+      focusButton();
+    },
+  });
+  const toggle = (event: MouseEvent) => {
+    setOpen(!open);
+    // No pointer pressed it: the keys that did go on in the menu.
+    if (!open && event.detail === 0) focusFirstItem();
+  };
+  const choosing = (action: (() => void) | undefined) => () => {
+    setOpen(false);
+    action?.();
+  };
+
+  const identity = profile?.identity;
+  const name = identity || t(profile?.signedIn ? 'account.signedIn' : 'account.account');
+  const shownName = identity ? shortAccountIdentity(identity) : name;
+  return (
+    <div ref={container} className="account">
+      <button
+        ref={button}
+        type="button"
+        className="btn"
+        aria-label={t('account.named', { name })}
+        title={identity || t('account.account')}
+        aria-haspopup="menu"
+        aria-expanded={open}
+        onPointerDown={(event) => event.stopPropagation()}
+        onClick={toggle}
+      >
+        <Icon name="user" />
+        <span className="cut" aria-hidden={shownName !== name || undefined}>
+          {shownName}
+        </span>
+        <Icon name="chevron" className="icon--small icon--down" />
+      </button>
+      <div
+        className={`menu account-menu ${open ? 'is-open' : ''}`}
+        role="menu"
+        tabIndex={-1}
+        aria-label={t('account.menu')}
+        aria-hidden={!open || undefined}
+        inert={!open}
+        onPointerDown={(event) => event.stopPropagation()}
+        onKeyDown={moveFocus}
+      >
+        <button
+          ref={firstItem}
+          type="button"
+          role="menuitem"
+          className="menu__item"
+          title={t('account.toolsTitle')}
+          onClick={choosing(props.onOpenTools)}
+        >
+          <span className="cut" title={identity}>
+            {identity || t(profile?.signedIn ? 'account.signedIn' : 'account.signedOut')}
+          </span>
+          <Icon name="chevron" className="icon--small" />
+        </button>
+        <p className="account-menu__usage">
+          <span>{t('account.remainingUsage')}</span>
+          <strong>{formatUsageAmount(profile?.remainingUsage)}</strong>
+        </p>
+        <button
+          type="button"
+          role="menuitem"
+          className="menu__item has-divider"
+          title={t('account.settings')}
+          onClick={choosing(props.onOpenSettings)}
+        >
+          <Icon name="settings" />
+          <span>{t('account.settings')}</span>
+        </button>
+        <button
+          type="button"
+          role="menuitem"
+          className="menu__item is-danger"
+          title={t(props.onSignOut ? 'account.signOut' : 'account.signOutDisabled')}
+          disabled={!props.onSignOut}
+          onClick={choosing(props.onSignOut)}
+        >
+          <Icon name="logout" />
+          <span>{t('account.signOut')}</span>
+        </button>
+      </div>
+    </div>
+  );
+}
+
+function moveFocus(event: KeyboardEvent<HTMLElement>): void {
+  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+  if (!step) return;
+  event.preventDefault();
+  const items = [...event.currentTarget.querySelectorAll('button:enabled')];
+  const next = items.indexOf(document.activeElement as Element) + step;
+  (items.at(next % items.length) as HTMLElement).focus();
+}
+
+/** The same in both languages. */
+export function formatUsageAmount(amount?: number): string {
+  if (amount === undefined || !Number.isFinite(amount)) return '—';
+  return amount.toLocaleString('zh-CN', { maximumFractionDigits: 2 });
+}
+
+/** Long local parts of e-mail addresses are cut; phone numbers never are. */
+export function shortAccountIdentity(identity: string): string {
+  const at = identity.lastIndexOf('@');
+  if (at <= 8 || at === identity.length - 1) return identity;
+  return `${identity.slice(0, 8)}…${identity.slice(at)}`;
+}

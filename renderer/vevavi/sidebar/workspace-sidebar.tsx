@@ -1,0 +1,194 @@
+import './sidebar.css';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
+import type { AppSnapshot } from '../../../shared/contracts/application.js';
+import type { Point } from '../../../shared/contracts/foundation.js';
+import type { SessionSummary } from '../../../shared/contracts/workspace.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { BrandHeader } from '../../app/ui/brand-logo.js';
+import { Icon } from '../../app/ui/icon.js';
+import { PresenceLayer } from '../../app/ui/presence-layer.js';
+import { usePresenceTransition } from '../../app/ui/use-presence-transition.js';
+import { InlineRename } from '../../screens/projects/inline-rename.js';
+import type { AccountProfile, WindowActions } from '../context/window-parts.js';
+import { VevaviDeleteDialog } from './vevavi-delete-dialog.js';
+import { VevaviMenu, vevaviMenuPlace } from './vevavi-menu.js';
+import { VevaviRow } from './vevavi-row.js';
+import { listedVevavies } from './vevavi-task-state.js';
+import { WorkspaceProfileMenu } from './workspace-profile-menu.js';
+
+type Vevavi = AppSnapshot['canvases'][number];
+
+export interface WorkspaceSidebarProps {
+  projectName: string;
+  canvases: Vevavi[];
+  sessions: SessionSummary[];
+  busySessionIds: ReadonlySet<string>;
+  unreadSessionIds: ReadonlySet<string>;
+  activeVevaviId?: string;
+  libraryOpen: boolean;
+  profile: AccountProfile;
+  actions: WindowActions;
+  onBack(): void;
+  onSelectVevavi(vevaviId: string): void;
+  onCreateVevavi(): void;
+  onRenameVevavi(vevaviId: string, title: string): void;
+  onDeleteVevavi(vevaviId: string, deleteFolder: boolean): void;
+  /** Without it there is no library to open. */
+  onOpenLibrary?(): void;
+}
+
+export function WorkspaceSidebar(props: WorkspaceSidebarProps): ReactNode {
+  const { projectName, canvases, actions } = props;
+  const { t } = useLocale();
+  const [profileOpen, setProfileOpen] = useState(false);
+  const [menu, setMenu] = useState<{ vevavi: Vevavi; place: Point }>();
+  const [renamed, setRenamed] = useState<Vevavi>();
+  const [deleted, setDeleted] = useState<Vevavi>();
+  const shownMenu = usePresenceTransition(menu);
+  const list = useActiveRowInView(props.activeVevaviId);
+
+  const closeMenu = () => setMenu(undefined);
+  const openMenu = (vevavi: Vevavi, place: Point) => {
+    setProfileOpen(false);
+    setMenu({ vevavi, place: vevaviMenuPlace(place, { width: window.innerWidth, height: window.innerHeight }) });
+  };
+
+  return (
+    <aside className="sidebar">
+      <BrandHeader />
+      <button
+        type="button"
+        className="sidebar__project"
+        aria-label={t('workspace.backToProjectsFrom', { project: projectName })}
+        title={t('workspace.backToProjects')}
+        onClick={props.onBack}
+      >
+        <Icon name="chevron" className="icon--small icon--back" />
+        <strong className="cut">{projectName}</strong>
+      </button>
+      <header className="sidebar__head">
+        <h2>{t('workspace.canvases')}</h2>
+        <span className="count">{canvases.length}</span>
+        <button
+          type="button"
+          className="icon-btn icon-btn--small"
+          aria-label={t('sidebar.newVevavi')}
+          title={t('sidebar.newVevavi')}
+          onClick={props.onCreateVevavi}
+        >
+          <Icon name="plus" />
+        </button>
+      </header>
+      <nav ref={list} className="sidebar__list" aria-label={t('workspace.canvasesOf', { project: projectName })}>
+        {listedVevavies(props).map((listed) => {
+          const { vevavi } = listed;
+          if (renamed?.id === vevavi.id) {
+            return (
+              <InlineRename
+                key={vevavi.id}
+                className="vevavi-row vevavi-row--rename"
+                icon="vevavi"
+                label={t('sidebar.vevaviName')}
+                name={renamed.title}
+                onRename={(title) => props.onRenameVevavi(vevavi.id, title)}
+                onEnd={() => setRenamed(undefined)}
+              />
+            );
+          }
+          return (
+            <VevaviRow
+              key={vevavi.id}
+              listed={listed}
+              active={!props.libraryOpen && vevavi.id === props.activeVevaviId}
+              menuOpen={menu?.vevavi.id === vevavi.id}
+              onSelect={() => props.onSelectVevavi(vevavi.id)}
+              onOpenMenu={(place) => openMenu(vevavi, place)}
+              onCloseMenu={closeMenu}
+            />
+          );
+        })}
+      </nav>
+      <footer className="sidebar__foot">
+        {props.onOpenLibrary && (
+          <button
+            type="button"
+            className="btn"
+            data-diagnostic-action="open-material-library"
+            aria-pressed={props.libraryOpen}
+            aria-expanded={props.libraryOpen}
+            title={t('sidebar.materialLibrary')}
+            onClick={props.onOpenLibrary}
+          >
+            <Icon name="library" />
+            <span className="cut">{t('sidebar.materialLibrary')}</span>
+          </button>
+        )}
+        <button
+          type="button"
+          className="btn"
+          title={t('account.joinDiscordCommunity')}
+          onClick={() => {
+            setProfileOpen(false);
+            actions.openCommunity();
+          }}
+        >
+          <Icon name="community" />
+          <span className="cut">{t('account.joinDiscordCommunity')}</span>
+        </button>
+        <WorkspaceProfileMenu
+          profile={props.profile}
+          open={profileOpen}
+          onOpenChange={(open) => {
+            setProfileOpen(open);
+            if (open) closeMenu();
+          }}
+          onOpenTools={actions.openTools}
+          onOpenSettings={actions.openSettings}
+          onSignOut={actions.signOut}
+        />
+      </footer>
+
+      {shownMenu.value && (
+        <VevaviMenu
+          // One that moves to another canvas takes the focus anew.
+          key={shownMenu.value.vevavi.id}
+          title={shownMenu.value.vevavi.title}
+          place={shownMenu.value.place}
+          phase={shownMenu.phase}
+          onClose={closeMenu}
+          onRename={() => {
+            closeMenu();
+            setRenamed(menu?.vevavi);
+          }}
+          onDelete={() => {
+            closeMenu();
+            setDeleted(menu?.vevavi);
+          }}
+        />
+      )}
+      <PresenceLayer value={deleted} modal>
+        {(vevavi, phase) => (
+          <VevaviDeleteDialog
+            title={vevavi.title}
+            directory={vevavi.directory}
+            phase={phase}
+            onCancel={() => setDeleted(undefined)}
+            onConfirm={(deleteFolder) => {
+              setDeleted(undefined);
+              props.onDeleteVevavi(vevavi.id, deleteFolder);
+            }}
+          />
+        )}
+      </PresenceLayer>
+    </aside>
+  );
+}
+
+/** A project may have more canvases than the sidebar shows at once. */
+function useActiveRowInView(activeVevaviId: string | undefined) {
+  const list = useRef<HTMLElement>(null);
+  useEffect(() => {
+    if (activeVevaviId) list.current?.querySelector('.is-active')?.scrollIntoView({ block: 'nearest' });
+  }, [activeVevaviId]);
+  return list;
+}
