@@ -1,10 +1,24 @@
 import { answerByRules } from '../rules/chat-rules.js';
+import { condense } from '../rules/condense.js';
+import { describePicture, judgePicture } from '../rules/judge-picture.js';
+import type { ChatPart } from '../service-script.js';
 import { piecesOf } from './answer-pieces.js';
+import type { ChatRequest } from './chat-request.js';
 import { localCatalog } from './model-catalog.js';
 import type { ChatModel } from './model-gateway.js';
 
 /** Answers by simple rules, whichever model is asked. */
 export const ruleModel: ChatModel = {
   catalog: async () => localCatalog,
-  answer: async (request) => piecesOf(answerByRules(request)),
+  answer: async (request) => piecesOf(await answer(request)),
 };
+
+async function answer(request: ChatRequest): Promise<ChatPart[]> {
+  const last = request.turns.at(-1);
+  if (last?.role !== 'user' || request.tools.length > 0) return answerByRules(request);
+  const [picture] = last.pictures;
+  if (picture && request.answerSchema) return [{ text: JSON.stringify(await judgePicture(picture)) }];
+  if (picture) return [{ text: await describePicture(picture) }];
+  const summary = condense(last.text);
+  return summary ? [{ text: summary }] : answerByRules(request);
+}

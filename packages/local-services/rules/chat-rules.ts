@@ -1,6 +1,57 @@
 import type { ChatRequest } from '../chat/chat-request.js';
 import type { ChatPart } from '../service-script.js';
+import { addCards, writeText } from './add-cards.js';
+import { arrangeCanvas } from './arrange-cards.js';
+import { currentGoal, type Goal, topicIn } from './goal.js';
+import { firstWords, ideaBoard } from './idea-board.js';
+import type { Language } from './languages/language.js';
+import { makePicture } from './make-picture.js';
+import { sumUp } from './sum-up.js';
+import { readTask, type Task } from './task.js';
 
-export function answerByRules(_request: ChatRequest): ChatPart[] {
-  return [{ text: 'Hello!' }];
+const pursue: Record<Goal, (task: Task) => ChatPart[]> = {
+  board: ideaBoard,
+  cards: addCards,
+  text: writeText,
+  picture: makePicture,
+  arrange: arrangeCanvas,
+  summary: sumUp,
+};
+
+/** Answers as a model would: with words, or with the next tool call towards what the user wants. */
+export function answerByRules(request: ChatRequest): ChatPart[] {
+  const task = readTask(request);
+  const answer = nextStep(task);
+  const [last] = answer.slice(-1);
+  if (!task.wantsTitle || !last || !('text' in last)) return answer;
+  return [{ text: `${last.text}\n<!--AMBREL_SESSION_TITLE:${titleOf(task)}-->` }];
+}
+
+function nextStep(task: Task): ChatPart[] {
+  const { events, language } = task;
+  const latest = events.at(-1);
+  if (latest && 'call' in latest && !latest.result) {
+    const declined = /declined/i.test(latest.text);
+    return [{ text: declined ? language.say.declined : language.say.failed(latest.text) }];
+  }
+  const words = events.flatMap((event) => ('said' in event ? [event.said] : [])).at(-1) ?? '';
+  if (language.wishes.stop.test(words)) return [{ text: language.say.stopped }];
+  const { goal, task: current } = currentGoal(task);
+  if (goal) return pursue[goal](current);
+  const reply = smallTalk(words, language);
+  if (!reply && task.canvas.target?.wantsPicture) return makePicture(task);
+  return [{ text: reply ?? language.say.chat[task.userTurns % 3] ?? '' }];
+}
+
+function smallTalk(words: string, { wishes, say }: Language): string | undefined {
+  const subjects = ['wellbeing', 'abilities', 'thanks', 'greeting'] as const;
+  const subject = subjects.find((name) => wishes[name].test(words));
+  if (subject) return say[subject];
+  return /[?？]\s*$/.test(words) ? say.noAnswer : undefined;
+}
+
+function titleOf({ events, language }: Task): string {
+  const words = events.flatMap((event) => ('said' in event ? [event.said] : []))[0] ?? '';
+  const topic = topicIn(words, language);
+  return firstWords(topic ? topic.charAt(0).toUpperCase() + topic.slice(1) : words).replace(/[<>]/g, '');
 }

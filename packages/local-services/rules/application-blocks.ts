@@ -1,0 +1,60 @@
+import { parseRecord, records } from '../chat/chat-request.js';
+import { isRecord, textMember } from '../http/service-route.js';
+
+/** A card as the application describes it to the model. */
+export interface CardInput {
+  nodeId: string;
+  title: string;
+  description: string;
+}
+
+export interface CanvasRequest {
+  /** The card whose own conversation this is. */
+  target?: CardInput & { wantsPicture: boolean };
+  selection: CardInput[];
+}
+
+/** What the application adds to the user's words: blocks between a marker and the same marker with a slash. */
+const block = /\[(AMBREL_[A-Z_]+)\]\s*(.*?)\s*\[\/\1\]/gs;
+const steering = /\[USER_STEERING\]\s*(.*?)\s*\[\/USER_STEERING\].*/s;
+const resuming = /^Continue the task left unfinished.*/s;
+const earlierConversation = /^.*<summary>.*<\/summary>/s;
+
+export interface UserWords {
+  words: string;
+  /** They belong to the task that was under way, although an answer stands before them. */
+  continues: boolean;
+  wantsTitle: boolean;
+  canvas?: CanvasRequest;
+}
+
+export function readUserWords(text: string): UserWords {
+  const blocks = new Map([...text.matchAll(block)].map(([, name = '', content = '']) => [name, content]));
+  const plain = text.replace(block, '').replace(earlierConversation, '');
+  const said = steering.exec(plain)?.[1];
+  const canvas = blocks.get('AMBREL_VEVAVI_SELECTION_UPDATE') ?? blocks.get('AMBREL_VEVAVI_REQUEST');
+  return {
+    words: (said ?? plain)
+      .replace(resuming, '')
+      .replace(/\[\^\d+\]/g, '') // marks of selected cards within the text
+      .trim(),
+    continues: said !== undefined || resuming.test(plain),
+    wantsTitle: blocks.has('AMBREL_SESSION_TITLE_REQUEST'),
+    ...(canvas ? { canvas: readCanvasRequest(canvas) } : {}),
+  };
+}
+
+function readCanvasRequest(json: string): CanvasRequest {
+  const { request, target, inputs } = parseRecord(json) ?? {};
+  const wantsPicture = ['image', 'video'].includes(textMember(request, 'requestedKind') ?? '');
+  return {
+    selection: records(inputs).map(cardInput),
+    ...(isRecord(target) ? { target: { ...cardInput(target), wantsPicture } } : {}),
+  };
+}
+
+const cardInput = (card: Record<string, unknown>): CardInput => ({
+  nodeId: textMember(card, 'nodeId') ?? '',
+  title: textMember(card, 'title') ?? '',
+  description: textMember(card, 'description') ?? '',
+});

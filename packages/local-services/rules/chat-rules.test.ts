@@ -1,0 +1,129 @@
+import { describe, expect, it } from 'vitest';
+import { PracticeCanvas } from '../testing/practice-canvas.js';
+
+const selection = (...cards: { title: string; description: string }[]) => {
+  const inputs = cards.map((card, index) => ({ role: 'user_selected', nodeId: `n${index + 1}`, ...card }));
+  const request = { contextVersion: 'ambrel.vevavi-request.v2', request: { scope: 'main' }, inputs };
+  return `\n\n[AMBREL_VEVAVI_REQUEST]\n${JSON.stringify(request)}\n[/AMBREL_VEVAVI_REQUEST]`;
+};
+const titleRequest = '\n\n[AMBREL_SESSION_TITLE_REQUEST]\nrefine=true\n[/AMBREL_SESSION_TITLE_REQUEST]';
+
+describe('a board of ideas', () => {
+  it.each([
+    ['Make a board of 4 ideas for a birthday party', 'Ideas: a birthday party', 'The board is ready'],
+    ['给我的咖啡店想4个点子', '创意：我的咖啡店', '创意板做好了'],
+    ['Sammle 4 Ideen für ein Sommerfest!', 'Ideen: ein Sommerfest', 'Die Tafel steht'],
+    ["Réunis 4 idées pour une fête d'été", "Idées : une fête d'été", 'Le tableau est prêt'],
+    ['Reúne 4 ideas para una fiesta', 'Ideas: una fiesta', 'El tablero está listo'],
+    ['夏のパーティーのアイデアを4つ出して', 'アイデア：夏のパーティー', '4個のアイデア'],
+  ])('answers "%s" in its language', (wish, heading, answer) => {
+    const canvas = new PracticeCanvas();
+    const old = canvas.add({ width: 900 });
+    expect(canvas.say(wish)).toContain(answer);
+    expect(canvas.calls.filter((name) => name === 'request_user_interaction')).toHaveLength(1);
+    const last = canvas.cards.at(-1);
+    expect(last?.title).toBe(heading);
+    expect(canvas.cards).toHaveLength(1 + 4 + 1);
+    expect(canvas.edges.map(({ source }) => source)).toEqual(Array(4).fill(last?.id));
+    expect(canvas.overlaps()).toEqual([]);
+    expect(old).toMatchObject({ x: 0, y: 0 });
+  });
+
+  it('follows the form, and what the user says in between', () => {
+    const canvas = new PracticeCanvas();
+    canvas.answer = { status: 'submitted', values: { 'board.topic': 'Tea', 'board.count': '3' } };
+    canvas.interruptions.set(2, 'Make the rest about coffee').set(3, 'also add the price');
+    canvas.say('Ideas, please');
+    const texts = canvas.cards.map(({ text }) => text);
+    expect(texts[0]).toContain('Tea');
+    expect(texts.slice(3)).toEqual(['also add the price', 'coffee']);
+    expect(canvas.cards).toHaveLength(3 + 1 + 1);
+  });
+
+  it('stops when told to, and turns to another wish', () => {
+    const stopped = new PracticeCanvas();
+    stopped.interruptions.set(3, 'Stop, please');
+    expect(stopped.say('Ideas for a film')).toContain('stopped');
+    expect(stopped.cards).toHaveLength(2);
+
+    const turned = new PracticeCanvas();
+    turned.interruptions.set(3, 'Just tidy up the canvas');
+    expect(turned.say('Ideas for a film')).toContain('2 cards are in order');
+    expect(turned.overlaps()).toEqual([]);
+  });
+
+  it('says so when the user declines or a tool fails', () => {
+    const canvas = new PracticeCanvas();
+    canvas.answer = 'The user declined the operation';
+    expect(canvas.say('Ideas for a film')).toContain('leave everything');
+    canvas.answer = 'The disk is full';
+    expect(canvas.say('Ideas for a film')).toContain('The disk is full');
+    expect(canvas.cards).toEqual([]);
+  });
+
+  it('uses only the tools that are offered', () => {
+    expect(new PracticeCanvas([]).say('Ideas for a film')).toContain('- **The mood**');
+    const canvas = new PracticeCanvas(['vevavi_create_node']);
+    expect(canvas.say('Ideas for a film')).toContain('The board is ready');
+    expect(new Set(canvas.calls)).toEqual(new Set(['vevavi_create_node']));
+  });
+});
+
+describe('other wishes', () => {
+  it.each([
+    ['Add a card: sort the mail', ['sort the mail']],
+    ['Add 3 cards: milk, eggs, bread', ['milk', 'eggs', 'bread']],
+    ['添加卡片：给印刷厂打电话', ['给印刷厂打电话']],
+    ['Create a note about pricing', ['pricing']],
+  ])('%s', (wish, texts) => {
+    const canvas = new PracticeCanvas();
+    canvas.say(wish);
+    expect(canvas.cards.map(({ text }) => text)).toEqual(texts);
+  });
+
+  it('arranges related cards from left to right, over several pages, and leaves an order alone', () => {
+    const canvas = new PracticeCanvas();
+    canvas.pageSize = 4;
+    const [a, b, c] = Array.from({ length: 9 }, () => canvas.add({ x: 50, y: 50 }));
+    canvas.edges.push({ source: 'n2', target: 'n1' }, { source: 'n1', target: 'n3' }, { source: 'n3', target: 'n2' });
+    expect(canvas.say('Tidy up, please')).toContain('9 cards');
+    expect(canvas.overlaps()).toEqual([]);
+    expect(new Set([a?.x, b?.x, c?.x]).size).toBe(3);
+    const before = structuredClone(canvas.cards);
+    canvas.calls.length = 0;
+    canvas.say('Tidy up again');
+    expect(canvas.calls).not.toContain('vevavi_move_nodes');
+    expect(canvas.cards).toEqual(before);
+  });
+
+  it('sums up the selection, on a card too', () => {
+    const canvas = new PracticeCanvas();
+    const cards = selection({ title: 'Tea', description: 'Green. Hot.' }, { title: 'Cake', description: '' });
+    expect(canvas.say(`Sum this up${cards}`)).toBe('Your 2 selected cards in short:\n\n- **Tea**: Green.\n- **Cake**');
+    canvas.say(`Add a card that sums this up${cards}`);
+    expect(canvas.cards.at(-1)?.text).toBe('- **Tea**: Green.\n- **Cake**');
+    expect(canvas.say('Sum up the selection')).toContain('Nothing is selected');
+  });
+
+  it('generates a picture only when the user chose so', () => {
+    const canvas = new PracticeCanvas();
+    expect(canvas.say('Draw a lighthouse')).toContain('Press Generate');
+    expect(canvas.calls).toEqual(['request_user_interaction', 'vevavi_create_node']);
+    canvas.answer = { executionMode: 'automatic', values: { 'picture.aspect-ratio': '16:9' } };
+    expect(canvas.say('Draw a lighthouse')).toContain('on the canvas');
+    expect(canvas.turns.at(-3)).toMatchObject({
+      calls: [{ arguments: { args: ['z-image', '--prompt', 'a lighthouse', '--aspect-ratio', '16:9'] } }],
+    });
+  });
+});
+
+it('talks in the language of the latest words that show one, and gives a title when asked', () => {
+  const canvas = new PracticeCanvas();
+  const talk = ['Hello!', 'Wie geht es dir?', 'OK', 'Merci !', '谢谢'].map((words) => canvas.say(words));
+  expect(talk.map((answer) => answer.slice(0, 9))).toEqual(
+    ['Hello! Wh', 'Sehr gut,', 'Das klin', 'Avec plai', '不客气！接下来想做'].map((start) =>
+      expect.stringContaining(start),
+    ),
+  );
+  expect(canvas.say(`Ideas for a tea house${titleRequest}`)).toMatch(/\n<!--AMBREL_SESSION_TITLE:A tea house-->$/);
+});

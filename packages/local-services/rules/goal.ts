@@ -1,0 +1,50 @@
+import type { Language } from './languages/language.js';
+import type { Task } from './task.js';
+
+/** What a task is to reach on the canvas. */
+export type Goal = 'summary' | 'arrange' | 'picture' | 'cards' | 'board' | 'text';
+
+/** In the order in which they are tried: "a card with ideas" is a card. */
+const goals: readonly Goal[] = ['summary', 'arrange', 'picture', 'cards', 'board', 'text'];
+
+/** What stands behind a colon or between quotation marks is for the cards, word by word. */
+const afterColon = /[:：](?!\/\/)\s*(?<content>\S.*)$/s;
+const quoted = /["“„«「『](?<content>.+?)["”“»」』]/s;
+
+export const contentIn = (words: string): string | undefined =>
+  (quoted.exec(words) ?? afterColon.exec(words))?.groups?.content?.trim();
+
+/** "Add a card: sort the mail" is no wish to sort, so what surrounds the content counts first. */
+export function goalIn(words: string, { wishes }: Language): Goal | undefined {
+  const instruction = words.replace(quoted, '').replace(afterColon, '');
+  const find = (text: string) => goals.find((goal) => wishes[goal].test(text));
+  return find(instruction) ?? find(words);
+}
+
+/**
+ * The goal, and the task from where it was set: another wish in between replaces it. A wish of the same kind only changes
+ * details, and so does a further card for a board.
+ */
+export function currentGoal(task: Task): { goal: Goal | undefined; task: Task } {
+  let goal: Goal | undefined;
+  let start = 0;
+  for (const [index, event] of task.events.entries()) {
+    const next = 'said' in event ? goalIn(event.said, task.language) : undefined;
+    if (!next || next === goal || (goal === 'board' && next === 'cards')) continue;
+    goal = next;
+    start = index;
+  }
+  return { goal, task: { ...task, events: task.events.slice(start) } };
+}
+
+/** What the words are about, without the punctuation around it. */
+export function topicIn(words: string, { topics }: Language): string | undefined {
+  for (const topic of topics) {
+    const found = topic
+      .exec(words)
+      ?.groups?.topic?.split('\n')[0]
+      ?.replace(/^[\s"“„«「]+|[\s.!?。！？"”“»」]+$/g, '');
+    if (found) return found;
+  }
+  return undefined;
+}

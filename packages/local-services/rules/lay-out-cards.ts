@@ -1,0 +1,129 @@
+export interface Frame {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+export interface PlacedCard extends Frame {
+  id: string;
+}
+
+interface Relation {
+  source: string;
+  target: string;
+}
+
+interface Block {
+  width: number;
+  height: number;
+  /** Relative to the block's own corner. */
+  cards: PlacedCard[];
+}
+
+const grid = 24;
+const gap = 2 * grid;
+/** Room for the lines between cards, and between what does not belong together. */
+const wideGap = 4 * grid;
+
+/**
+ * New places for the cards: related ones from left to right as their lines go, single ones below, all where the first card was
+ * or, if something else stands there, beside everything.
+ */
+export function layOutCards(
+  cards: readonly PlacedCard[],
+  relations: readonly Relation[],
+  others: readonly Frame[],
+): PlacedCard[] {
+  if (cards.length === 0) return [];
+  const blocks = families(cards, relations).map((family) => blockOf(family, relations));
+  const whole = stack(blocks, wideGap);
+  const corner = { x: Math.min(...cards.map(({ x }) => x)), y: Math.min(...cards.map(({ y }) => y)) };
+  const area = { ...corner, width: whole.width, height: whole.height };
+  if (others.some((other) => overlap(area, other))) {
+    corner.x = Math.max(...others.map(({ x, width }) => x + width)) + wideGap;
+  }
+  return whole.cards.map((card) => ({ ...card, x: snap(corner.x + card.x), y: snap(corner.y + card.y) }));
+}
+
+/** The cards that lines join, directly or not; those without any line make up the last family. */
+function families(cards: readonly PlacedCard[], relations: readonly Relation[]): PlacedCard[][] {
+  const family = new Map(cards.map((card) => [card.id, card.id]));
+  for (const { source, target } of relations) {
+    const [kept, joined] = [family.get(source), family.get(target)];
+    if (kept === undefined || joined === undefined) continue;
+    for (const [id, name] of family) if (name === joined) family.set(id, kept);
+  }
+  const byName = new Map<string, PlacedCard[]>();
+  for (const card of cards) {
+    const name = family.get(card.id) as string;
+    byName.set(name, [...(byName.get(name) ?? []), card]);
+  }
+  const all = [...byName.values()];
+  const single = all.filter(({ length }) => length === 1).flat();
+  return [...all.filter(({ length }) => length > 1), ...(single.length > 0 ? [single] : [])];
+}
+
+/** One column of cards for each step along the lines. */
+function blockOf(family: readonly PlacedCard[], relations: readonly Relation[]): Block {
+  const steps = new Map<string, number>();
+  const ids = new Set(family.map(({ id }) => id));
+  const stepOf = (id: string): number => {
+    const known = steps.get(id);
+    if (known !== undefined) return known;
+    steps.set(id, 0); // ends the search where lines run in a circle
+    const before = relations.filter(({ source, target }) => target === id && source !== id && ids.has(source));
+    const step = Math.max(-1, ...before.map(({ source }) => stepOf(source))) + 1;
+    steps.set(id, step);
+    return step;
+  };
+  const columns: PlacedCard[][] = [];
+  for (const card of family) {
+    const step = stepOf(card.id);
+    columns[step] = [...(columns[step] ?? []), card];
+  }
+  return row(columns.filter(Boolean).map(gridOf), wideGap);
+}
+
+/** About as many rows as columns, so that long lists stay in view. */
+function gridOf(cards: readonly PlacedCard[]): Block {
+  const rows = Math.ceil(Math.sqrt(cards.length));
+  const columns = Array.from({ length: Math.ceil(cards.length / rows) }, (_, index) =>
+    cards.slice(index * rows, (index + 1) * rows),
+  );
+  const single = (card: PlacedCard): Block => ({ ...card, cards: [{ ...card, x: 0, y: 0 }] });
+  return row(
+    columns.map((column) => stack(column.map(single), gap)),
+    gap,
+  );
+}
+
+function stack(blocks: readonly Block[], space: number): Block {
+  let height = -space;
+  const cards = blocks.flatMap((block) => {
+    const top = height + space;
+    height = top + block.height;
+    return block.cards.map((card) => ({ ...card, y: card.y + top }));
+  });
+  return { width: Math.max(...blocks.map(({ width }) => width)), height, cards };
+}
+
+/** Side by side, each at half the height of the tallest. */
+function row(blocks: readonly Block[], space: number): Block {
+  const height = Math.max(...blocks.map((block) => block.height));
+  let width = -space;
+  const cards = blocks.flatMap((block) => {
+    const left = width + space;
+    width = left + block.width;
+    return block.cards.map((card) => ({ ...card, x: card.x + left, y: card.y + (height - block.height) / 2 }));
+  });
+  return { width, height, cards };
+}
+
+const snap = (value: number): number => Math.round(value / grid) * grid;
+
+const overlap = (one: Frame, other: Frame): boolean =>
+  one.x < other.x + other.width &&
+  other.x < one.x + one.width &&
+  one.y < other.y + other.height &&
+  other.y < one.y + one.height;

@@ -1,0 +1,57 @@
+import { type ChatRequest, type OfferedTool, parseRecord, type ToolCall } from '../chat/chat-request.js';
+import { type CanvasRequest, readUserWords } from './application-blocks.js';
+import type { Language } from './languages/language.js';
+import { languageOf } from './languages/language-of.js';
+
+/** What has happened in the task so far: the user spoke, or a tool was called and answered. */
+export type TaskEvent =
+  | { said: string }
+  | {
+      call: ToolCall;
+      /** What the tool answered; `undefined` when it failed. */
+      result: Record<string, unknown> | undefined;
+      text: string;
+    };
+
+/** Everything from the user's latest question on. The rules keep no memory: they read here how far they are. */
+export interface Task {
+  events: TaskEvent[];
+  language: Language;
+  tools: readonly OfferedTool[];
+  canvas: CanvasRequest;
+  wantsTitle: boolean;
+  /** How often the user has spoken in the whole conversation. */
+  userTurns: number;
+}
+
+export function readTask({ turns, tools }: ChatRequest): Task {
+  const events: TaskEvent[] = [];
+  const calls = new Map<string, ToolCall>();
+  const said: string[] = [];
+  let canvas: CanvasRequest = { selection: [] };
+  let wantsTitle = false;
+  let answered = false;
+  for (const turn of turns) {
+    if (turn.role === 'assistant') {
+      for (const call of turn.calls) calls.set(call.id, call);
+      answered = turn.calls.length === 0;
+    } else if (turn.role === 'tool') {
+      const call = calls.get(turn.callId);
+      if (call) events.push({ call, result: parseRecord(turn.text), text: turn.text });
+    } else {
+      const spoken = readUserWords(turn.text);
+      if (answered && !spoken.continues && spoken.words) {
+        events.length = 0;
+        canvas = { selection: [] };
+        wantsTitle = false;
+      }
+      answered = false;
+      canvas = { ...canvas, ...spoken.canvas };
+      wantsTitle ||= spoken.wantsTitle;
+      if (!spoken.words) continue;
+      events.push({ said: spoken.words });
+      said.unshift(spoken.words);
+    }
+  }
+  return { events, language: languageOf(said), tools, canvas, wantsTitle, userTurns: said.length };
+}

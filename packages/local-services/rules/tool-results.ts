@@ -1,0 +1,33 @@
+import type { Task } from './task.js';
+
+/** The model's names of the tools that the rules know how to use. What they take, each request says anew. */
+export const tools = {
+  ask: 'request_user_interaction',
+  createCard: 'vevavi_create_node',
+  fillCard: 'vevavi_fill_node_text',
+  connect: 'vevavi_connect',
+  inspect: 'vevavi_inspect',
+  move: 'vevavi_move_nodes',
+  generate: 'ambrel_cli',
+} as const;
+
+export interface ToolResult {
+  arguments: Record<string, unknown>;
+  result: Record<string, unknown>;
+}
+
+/** The calls of the tool that worked, in order. */
+export const resultsOf = ({ events }: Pick<Task, 'events'>, tool: string): ToolResult[] =>
+  events.flatMap((event) =>
+    'call' in event && event.call.name === tool && event.result
+      ? [{ arguments: event.call.arguments, result: event.result }]
+      : [],
+  );
+
+/** The task from the last working call of the tool on. */
+export const sinceLast = (task: Task, tool: string): Task => ({
+  ...task,
+  events: task.events.slice(
+    task.events.findLastIndex((event) => 'call' in event && event.call.name === tool && event.result) + 1,
+  ),
+});

@@ -1,0 +1,145 @@
+import type { ChatRequest, ChatTurn, OfferedTool } from '../chat/chat-request.js';
+import { answerByRules } from '../rules/chat-rules.js';
+
+const text = { type: 'string', minLength: 1, maxLength: 160 };
+const list = (items: object) => ({ type: 'array', minItems: 1, maxItems: 100, items });
+const object = (properties: Record<string, object>, required: string[] = []) => ({
+  type: 'object',
+  additionalProperties: false,
+  properties,
+  required,
+});
+const schemas: Record<string, object> = {
+  request_user_interaction: object({ title: text, steps: list({}) }, ['title', 'steps']),
+  vevavi_create_node: object({
+    title: text,
+    text: { type: 'string', maxLength: 12_000 },
+    prompt: text,
+    interactionStepId: text,
+    requestedKind: { anyOf: [{ const: 'image' }, { const: 'video' }] },
+    sourceNodeIds: { type: 'array', items: text },
+  }),
+  vevavi_fill_node_text: object({ targetNodeId: text, title: text, text }, ['text']),
+  vevavi_connect: object({ relations: list(object({ source: text, target: text }, ['source', 'target'])) }),
+  vevavi_inspect: object({ cursor: { type: 'integer', minimum: 0 }, limit: { type: 'integer', maximum: 100 } }),
+  vevavi_move_nodes: object({ positions: list(object({ nodeId: text, x: {}, y: {} })) }),
+  ambrel_cli: object({ mode: { enum: ['inspect', 'execute'] }, args: list(text), targetNodeId: text }, ['args']),
+};
+
+export interface PracticeCard {
+  id: string;
+  title: string;
+  text: string;
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+/** A canvas whose tools do what the rules ask for, without an application. */
+export class PracticeCanvas {
+  readonly cards: PracticeCard[] = [];
+  readonly edges: { source: string; target: string }[] = [];
+  readonly calls: string[] = [];
+  /** What the user answers to the form. */
+  answer: Record<string, unknown> | string = { status: 'submitted', source: 'form', values: {} };
+  /** Said right after the call of this number. */
+  readonly interruptions = new Map<number, string>();
+  pageSize = 100;
+  readonly turns: ChatTurn[] = [];
+  readonly #tools: OfferedTool[];
+
+  constructor(names: readonly string[] = Object.keys(schemas)) {
+    this.#tools = names.map((name) => ({
+      name,
+      description: '',
+      parameters: schemas[name] as OfferedTool['parameters'],
+    }));
+  }
+
+  /** Lets the rules work until they answer in words. */
+  say(words: string): string {
+    this.turns.push({ role: 'user', text: words, pictures: [] });
+    for (let step = 0; step < 60; step += 1) {
+      const request: ChatRequest = { model: 'any', stream: true, system: '', turns: this.turns, tools: this.#tools };
+      const [part] = answerByRules(request);
+      if (!part || !('toolCall' in part)) {
+        const answer = part && 'text' in part ? part.text : '';
+        this.turns.push({ role: 'assistant', text: answer, calls: [] });
+        return answer;
+      }
+      const call = {
+        id: `call-${this.turns.length}`,
+        name: part.toolCall.name,
+        arguments: part.toolCall.arguments as Record<string, never>,
+      };
+      this.turns.push({ role: 'assistant', text: '', calls: [call] });
+      this.calls.push(call.name);
+      this.turns.push({ role: 'tool', callId: call.id, text: this.#run(call.name, call.arguments) });
+      const interruption = this.interruptions.get(this.calls.length);
+      if (interruption) this.turns.push({ role: 'user', text: interruption, pictures: [] });
+    }
+    throw new Error(`The rules never came to an end: ${this.calls.join(', ')}`);
+  }
+
+  add(card: Partial<PracticeCard>): PracticeCard {
+    const added = {
+      id: `n${this.cards.length + 1}`,
+      title: '',
+      text: '',
+      x: 0,
+      y: 0,
+      width: 300,
+      height: 160,
+      ...card,
+    };
+    this.cards.push(added);
+    return added;
+  }
+
+  // biome-ignore lint/suspicious/noExplicitAny: each tool has arguments of its own.
+  #run(name: string, args: any): string {
+    switch (name) {
+      case 'request_user_interaction':
+        return typeof this.answer === 'string' ? this.answer : JSON.stringify(this.answer);
+      case 'vevavi_create_node':
+        return JSON.stringify({ nodeId: this.add({ title: args.title, text: args.text ?? args.prompt }).id });
+      case 'vevavi_connect':
+        this.edges.push(...args.relations);
+        break;
+      case 'vevavi_inspect': {
+        const { cursor = 0 } = args;
+        const page = this.cards.slice(cursor, cursor + this.pageSize);
+        const nextCursor = cursor + page.length < this.cards.length ? { nextCursor: cursor + page.length } : {};
+        const nodes = page.map(({ id, title, ...frame }) => ({ id, title, frame }));
+        return JSON.stringify({ page: nextCursor, groups: [], nodes, edges: this.edges });
+      }
+      case 'vevavi_move_nodes':
+        for (const { nodeId, x, y } of args.positions) Object.assign(this.card(nodeId), { x, y });
+        break;
+    }
+    return JSON.stringify({ status: 'done' });
+  }
+
+  card(id: string): PracticeCard {
+    const card = this.cards.find((known) => known.id === id);
+    if (!card) throw new Error(`No card ${id}`);
+    return card;
+  }
+
+  /** Pairs of cards that cover each other. */
+  overlaps(): string[] {
+    return this.cards.flatMap((one, index) =>
+      this.cards
+        .slice(index + 1)
+        .filter(
+          (other) =>
+            one.x < other.x + other.width &&
+            other.x < one.x + one.width &&
+            one.y < other.y + other.height &&
+            other.y < one.y + one.height,
+        )
+        .map((other) => `${one.id} ${other.id}`),
+    );
+  }
+}
