@@ -1,4 +1,5 @@
 import { existsSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { replaceFile } from '../../project-folder/atomic-files.js';
 import type { SessionRepository } from './session-repository.js';
 import { piSessionStorageLocation, reconcileSessionTranscriptFile, transcriptLocator } from './session-storage.js';
@@ -18,51 +19,47 @@ export interface ProjectTranscriptReconciliation {
 export function reconcileProjectTranscripts(input: ProjectTranscriptReconciliation): void {
   const { transcripts, sessions, agentDataRoot, projectId } = input;
   for (const storage of transcripts.listStorage(projectId)) {
-    if (storage.projectRoot === undefined) return;
+    const { sessionId, projectRoot } = storage;
+    if (projectRoot === undefined) return;
     if (storage.storageScope === 'project') {
-      removeFileBeforeMove(agentDataRoot, storage);
+      removeOriginal(agentDataRoot, storage);
     } else {
       // An agent at work goes on writing where it began. The package after its run takes the transcript along.
-      if (sessions.hasLivePiRun(storage.sessionId)) continue;
-      moveToProject(transcripts, agentDataRoot, storage);
+      if (sessions.hasLivePiRun(sessionId)) continue;
+      copyToProject(agentDataRoot, storage);
+      transcripts.moveToProject(sessionId, transcriptLocator('project', storage));
     }
-    recordIfResized(transcripts, agentDataRoot, storage.sessionId);
+    // Each run records its transcript when it ends; one that a crash ended could not.
+    const file = statSync(join(projectRoot, transcriptLocator('project', storage)), { throwIfNoEntry: false });
+    if (file && file.size !== transcripts.get(sessionId).byteSize) {
+      reconcileSessionTranscriptFile(transcripts, agentDataRoot, sessionId);
+    }
   }
 }
 
-function moveToProject(
-  transcripts: SessionTranscripts,
-  agentDataRoot: string,
-  storage: SessionTranscriptStorage,
-): void {
-  const relativeLocator = transcriptLocator('project', storage);
-  const source = piSessionStorageLocation(agentDataRoot, storage).transcriptPath;
-  const target = piSessionStorageLocation(agentDataRoot, { ...storage, storageScope: 'project', relativeLocator });
-  if (existsSync(source)) {
-    // Flushed, because the original goes soon.
-    replaceFile(target.transcriptPath, (path) =>
-      writeFileSync(path, readFileSync(source), { flag: 'wx', flush: true }),
-    );
-  }
-  transcripts.moveToProject(storage.sessionId, relativeLocator);
+function copyToProject(agentDataRoot: string, storage: SessionTranscriptStorage): void {
+  const original = originalPath(agentDataRoot, storage);
+  if (!existsSync(original)) return;
+  const target = piSessionStorageLocation(agentDataRoot, {
+    ...storage,
+    storageScope: 'project',
+    relativeLocator: undefined,
+  });
+  // Flushed, because the original goes soon.
+  replaceFile(target.transcriptPath, (path) => {
+    writeFileSync(path, readFileSync(original), { flag: 'wx', flush: true });
+  });
 }
 
 /**
- * The original goes with a later package than the one that moved it. The caller may be in a transaction: rolled back,
+ * Done with a later package than the one that copied it. The caller may be in a transaction: when that is rolled back,
  * the record names the old place again.
  */
-function removeFileBeforeMove(
-  agentDataRoot: string,
-  { storageScope, relativeLocator, ...identity }: SessionTranscriptStorage,
-): void {
-  rmSync(piSessionStorageLocation(agentDataRoot, identity).transcriptPath, { force: true });
+function removeOriginal(agentDataRoot: string, storage: SessionTranscriptStorage): void {
+  const original = originalPath(agentDataRoot, storage);
+  if (existsSync(original)) rmSync(original);
 }
 
-/** Each run records its transcript when it ends; one that a crash ended could not. */
-function recordIfResized(transcripts: SessionTranscripts, agentDataRoot: string, sessionId: string): void {
-  const { transcriptPath } = piSessionStorageLocation(agentDataRoot, transcripts.getStorage(sessionId));
-  const byteSize = statSync(transcriptPath, { throwIfNoEntry: false })?.size;
-  if (byteSize !== transcripts.get(sessionId).byteSize) {
-    reconcileSessionTranscriptFile(transcripts, agentDataRoot, sessionId);
-  }
+function originalPath(agentDataRoot: string, storage: SessionTranscriptStorage): string {
+  return join(agentDataRoot, transcriptLocator('runtime', storage));
 }

@@ -192,8 +192,9 @@ export class SQLiteSessionRepository implements SessionRepository {
   listForVevavi(vevaviId: string): SessionSummary[] {
     return this.#all(
       `SELECT *, (SELECT count(*) FROM vevavi_nodes
-         WHERE vevavi_id = ?1 AND trashed_at IS NULL AND kind NOT IN ('group', 'operation')) AS node_count
-       FROM sessions WHERE vevavi_id = ?1 ORDER BY created_at, id`,
+         WHERE vevavi_id = ? AND trashed_at IS NULL AND kind NOT IN ('group', 'operation')) AS node_count
+       FROM sessions WHERE vevavi_id = ? ORDER BY created_at, id`,
+      vevaviId,
       vevaviId,
     ).map(mapSessionSummary);
   }
