@@ -1,0 +1,12 @@
+import { materialLibraryAgentDefinition } from '../../../shared/agents/agent-definitions.js';
+
+/** For rows of `sessions`: about the whole canvas. Those about a node or in the material library are excursions. */
+export const isPlainSession = `(sessions.scope = 'vevavi'
+  AND sessions.agent_definition_id <> '${materialLibraryAgentDefinition.id}')`;
+
+/** For rows of `canvases`: nothing of the canvas may be moved or put away. */
+export const vevaviHasActiveTask = `EXISTS (
+  SELECT 1 FROM sessions WHERE sessions.vevavi_id = canvases.id AND (
+    EXISTS (SELECT 1 FROM agent_runs
+      WHERE session_id = sessions.id AND agent_runs.status IN ('queued', 'running', 'waiting_approval'))
+    OR EXISTS (SELECT 1 FROM shell_runs WHERE session_id = sessions.id AND shell_runs.status = 'running')))`;

@@ -1,0 +1,67 @@
+import type { ProjectFolderInput } from '../../../shared/contracts/workspace.js';
+import type { SessionActivationResult } from '../conversation/session-records.js';
+import type { SessionSelection } from '../conversation/session-selection.js';
+
+export interface ProjectInsert {
+  id: string;
+  name: string;
+  createdAt: string;
+}
+
+export interface ProjectFolderInsert extends ProjectFolderInput {
+  id: string;
+  projectId: string;
+  createdAt: string;
+}
+
+export interface VevaviInsert {
+  id: string;
+  projectId: string;
+  title: string;
+  createdAt: string;
+}
+
+/**
+ * The rows of projects, their folders and their canvases, and the metadata of the workspace. Every operation joins the
+ * caller's transaction; a change that answers a boolean tells whether there was such a row in a state that allows it.
+ */
+export interface WorkspaceCatalogRepository extends SessionSelection {
+  /** Takes the id of a canvas or of one of its sessions. */
+  resolveVevaviId(sessionOrVevaviId: string): string | undefined;
+
+  /** What to open for a folder that a project has already. Names an archived canvas only when no other has a session. */
+  findWorkspaceByFolderPath(path: string): SessionActivationResult | undefined;
+  /** Also finds a project without canvases. */
+  findProjectIdByFolderPath(path: string): string | undefined;
+  /** The oldest first, with the names of the projects. */
+  listProjectFolders(): { projectId: string; path: string; name: string }[];
+  getProjectRoot(projectId: string): string | undefined;
+  projectHasFolder(projectId: string): boolean;
+  /** False, and nothing changes, when the project has a folder or the folder a project. */
+  insertProjectFolder(folder: ProjectFolderInsert): boolean;
+
+  projectExists(projectId: string): boolean;
+  /** Archived canvases count. */
+  projectHasVevavi(projectId: string): boolean;
+  insertProject(project: ProjectInsert): void;
+  renameProject(projectId: string, name: string, timestamp: string): boolean;
+  touchProject(projectId: string, timestamp: string): void;
+
+  vevaviExists(vevaviId: string): boolean;
+  getVevaviLifecycle(vevaviId: string): { projectId: string; archived: boolean } | undefined;
+  /** Of all projects, in the order in which pages list them. */
+  listActiveVevaviIds(): string[];
+  /** The folders that canvases of the project have, also when one is missing on disk. */
+  listVevaviDirectories(projectId: string): string[];
+  vevaviDirectoryExists(projectId: string, directory: string): boolean;
+  insertVevavi(vevavi: VevaviInsert): void;
+  setVevaviDirectory(vevaviId: string, directory: string): void;
+  renameVevavi(vevaviId: string, title: string, timestamp: string): boolean;
+  setVevaviPinned(vevaviId: string, pinnedAt: string | null, timestamp: string): boolean;
+  /** Takes its pin away. `null` brings the canvas back. */
+  setVevaviArchived(vevaviId: string, archivedAt: string | null, timestamp: string): void;
+  touchVevaviAndProject(vevaviId: string, timestamp: string): void;
+  sessionBelongsToVevavi(sessionId: string, vevaviId: string): boolean;
+  /** An agent works in it, waits its turn or waits for the user, or a command runs. */
+  hasActiveVevaviTask(vevaviId: string): boolean;
+}
