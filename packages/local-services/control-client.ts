@@ -22,6 +22,7 @@ export function controlLocalServices(webBaseUrl: string): LocalServicesControl {
     requests: call('requests'),
     setAccount: call('setAccount'),
     signIn: call('signIn'),
+    publishPackage: call('publishPackage'),
     reset: call('reset'),
   };
 }

@@ -1,7 +1,8 @@
 import type { IncomingMessage, RequestListener } from 'node:http';
 import { readControlMessage, writeControlMessage } from './control-messages.js';
 import { controlPath } from './http/service-server.js';
-import type { LocalServicesAddresses, LocalServicesControl } from './local-services.js';
+import type { LocalServicesControl } from './local-services.js';
+import type { LocalServicesAddresses } from './open-servers.js';
 
 export interface ControlTarget {
   control: LocalServicesControl;

@@ -1,27 +1,22 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { Account, type AccountChange, type Market } from './account/account.js';
 import { accountRoutes, webRoutes } from './account/account-service.js';
 import { SignIns, type Tokens } from './account/sign-ins.js';
+import { forwardedModel } from './chat/forwarded-model.js';
 import { modelGatewayRoutes } from './chat/model-gateway.js';
 import { ruleModel } from './chat/rule-model.js';
 import { type ControlTarget, controlListener } from './control-server.js';
 import { bugFeedbackRoute, desktopApiRoutes } from './desktop/desktop-service.js';
-import { createLocalCertificate } from './http/local-certificate.js';
-import { type ServerOptions, ServiceServer } from './http/service-server.js';
+import { musicRoutes } from './downloads/music-package.js';
+import { PackageRegistry, type PublishedPackage } from './downloads/package-registry.js';
+import { updateFeedRoute } from './downloads/update-feed.js';
 import { Traffic } from './http/traffic.js';
+import { generationRoutes } from './media/generation-service.js';
+import { MediaStore } from './media/media-store.js';
+import { skillMediaRoute } from './media/skill-media.js';
+import { type LocalServicesAddresses, openServers } from './open-servers.js';
 import type { LocalServiceName, RecordedRequest, ScriptedAnswer } from './service-script.js';
 
-export interface LocalServicesAddresses {
-  webBaseUrl: string;
-  apiBaseUrl: string;
-  openApiBaseUrl: string;
-  /** For what must come over HTTPS: packages, updates and the media of skills. */
-  secureBaseUrl: string;
-  /** Whoever calls `secureBaseUrl` must trust this certificate. */
-  certificateFile: string;
-}
+export type { LocalServicesAddresses, PublishedPackage };
 
 export interface LocalServicesOptions {
   /** Any free ports, in place of the ones where the application looks by itself. */
@@ -41,7 +36,9 @@ export interface LocalServicesControl {
   setAccount(change: AccountChange): Promise<void>;
   /** The tokens of a new sign-in, without a browser. */
   signIn(): Promise<Tokens>;
-  /** Forgets scripts and requests and restores the account. Whoever is signed in stays so. */
+  /** Makes this the latest version in the registry. */
+  publishPackage(published: PublishedPackage): Promise<void>;
+  /** Forgets scripts, requests and published packages and restores the account. Whoever is signed in stays so. */
   reset(): Promise<void>;
 }
 
@@ -50,70 +47,48 @@ export interface LocalServices extends LocalServicesControl {
   close(): Promise<void>;
 }
 
-const usualPorts = { web: 3000, api: 8080, openApi: 8081 };
-export const usualWebBaseUrl = `http://127.0.0.1:${usualPorts.web}`;
-
 /** Fails with the system's error, which names the port, when another program has one of the usual ports. */
 export async function startLocalServices(options: LocalServicesOptions = {}): Promise<LocalServices> {
   const traffic = new Traffic();
-  const folder = await mkdtemp(join(tmpdir(), 'ambrel-local-services-'));
-  const servers: ServiceServer[] = [];
-  const close = async () => {
-    await Promise.all(servers.map((server) => server.close()));
-    await rm(folder, { recursive: true, force: true });
+  let open: (target: ControlTarget) => void = () => {};
+  const opened = new Promise<ControlTarget>((resolve) => {
+    open = resolve;
+  });
+  const { anyPort = false, market = 'global', forwardChatTo, wordDelayMs = 0 } = options;
+  const { web, api, openApi, secure, addresses, close } = await openServers(traffic, anyPort, controlListener(opened));
+
+  const account = new Account(market);
+  const signIns = new SignIns();
+  const registry = new PackageRegistry(secure.baseUrl);
+  const gateway = forwardChatTo
+    ? { model: forwardedModel(forwardChatTo), wordDelayMs: 0 } // it takes its own time
+    : { model: ruleModel, wordDelayMs };
+  web.serve(webRoutes(signIns));
+  api.serve([...accountRoutes(account, signIns), ...desktopApiRoutes(signIns)]);
+  openApi.serve([
+    ...modelGatewayRoutes({ account, signIns, ...gateway }),
+    ...generationRoutes(account, signIns, new MediaStore()),
+    bugFeedbackRoute(signIns),
+  ]);
+  secure.serve([
+    ...registry.routes(),
+    ...musicRoutes(secure.baseUrl),
+    updateFeedRoute(secure.baseUrl),
+    skillMediaRoute(),
+  ]);
+
+  const control: LocalServicesControl = {
+    script: async (...answers) => traffic.script(answers),
+    requests: async (service) => traffic.requests(service),
+    setAccount: async (change) => account.change(change),
+    signIn: async () => signIns.issue(),
+    publishPackage: async (published) => registry.publish(published),
+    async reset() {
+      traffic.reset();
+      account.reset();
+      registry.reset();
+    },
   };
-  const listen = async (server: ServerOptions) => {
-    const listening = await ServiceServer.listen(traffic, { ...server, port: options.anyPort ? 0 : server.port });
-    servers.push(listening);
-    return listening;
-  };
-
-  try {
-    const identity = createLocalCertificate();
-    const certificateFile = join(folder, 'certificate.pem');
-    await writeFile(certificateFile, identity.cert);
-
-    let open: (target: ControlTarget) => void = () => {};
-    const target = new Promise<ControlTarget>((resolve) => {
-      open = resolve;
-    });
-    const web = await listen({ port: usualPorts.web, control: controlListener(target) });
-    const api = await listen({ port: usualPorts.api, basePath: '/api' });
-    const openApi = await listen({ port: usualPorts.openApi, basePath: '/openapi' });
-    const secure = await listen({ port: 0, identity });
-
-    const account = new Account(options.market ?? 'global');
-    const signIns = new SignIns();
-    const { wordDelayMs = 0 } = options;
-    web.serve(webRoutes(signIns));
-    api.serve([...accountRoutes(account, signIns), ...desktopApiRoutes(signIns)]);
-    openApi.serve([
-      ...modelGatewayRoutes({ account, signIns, model: ruleModel, wordDelayMs }),
-      bugFeedbackRoute(signIns),
-    ]);
-    secure.serve([]);
-
-    const control: LocalServicesControl = {
-      script: async (...answers) => traffic.script(answers),
-      requests: async (service) => traffic.requests(service),
-      setAccount: async (change) => account.change(change),
-      signIn: async () => signIns.issue(),
-      async reset() {
-        traffic.reset();
-        account.reset();
-      },
-    };
-    const addresses: LocalServicesAddresses = {
-      webBaseUrl: web.baseUrl,
-      apiBaseUrl: api.baseUrl,
-      openApiBaseUrl: openApi.baseUrl,
-      secureBaseUrl: secure.baseUrl,
-      certificateFile,
-    };
-    open({ control, addresses });
-    return { ...control, addresses, close };
-  } catch (error) {
-    await close();
-    throw error;
-  }
+  open({ control, addresses });
+  return { ...control, addresses, close };
 }

@@ -1,5 +1,5 @@
 import { controlPath } from './http/service-server.js';
-import { type LocalServicesAddresses, usualWebBaseUrl } from './local-services.js';
+import { type LocalServicesAddresses, usualWebBaseUrl } from './open-servers.js';
 
 /** The addresses of local services that already run at the usual ports. */
 export async function findRunningServices(): Promise<LocalServicesAddresses | undefined> {

@@ -9,7 +9,12 @@ export interface ToolCall {
 }
 
 export type ChatTurn =
-  | { role: 'user'; text: string; pictures: Uint8Array[] }
+  | {
+      role: 'user';
+      text: string;
+      /** `data:` addresses. */
+      pictures: string[];
+    }
   | { role: 'assistant'; text: string; calls: ToolCall[] }
   | { role: 'tool'; callId: string; text: string };
 
@@ -44,14 +49,13 @@ export function readChatRequest(protocol: ChatProtocol, body: unknown): ChatRequ
       tools: records(tools).map((tool) => offeredTool(tool, tool.input_schema)),
     };
   }
-  const [instructions, turns] = [true, false].map((wanted) =>
-    messages.filter(({ role }) => (role === 'system' || role === 'developer') === wanted),
-  ) as [typeof messages, typeof messages];
+  const isInstruction = ({ role }: Record<string, unknown>) => role === 'system' || role === 'developer';
+  const instructions = messages.filter(isInstruction);
   const format = isRecord(response_format) ? response_format.json_schema : undefined;
   return {
     ...common,
     system: instructions.map(({ content }) => textOf(content)).join('\n'),
-    turns: turns.map(openAITurn),
+    turns: messages.filter((message) => !isInstruction(message)).map(openAITurn),
     tools: records(tools).map(({ function: tool }) => offeredTool(tool, isRecord(tool) ? tool.parameters : undefined)),
     ...(isRecord(format) && isRecord(format.schema) ? { answerSchema: format.schema } : {}),
   };
@@ -75,7 +79,9 @@ function anthropicTurns({ role, content }: Record<string, unknown>): ChatTurn[] 
     ];
   }
   const results = blocks.filter(({ type }) => type === 'tool_result');
-  const pictures = blocks.flatMap(({ source }) => (isRecord(source) ? picture(source.data) : []));
+  const pictures = [...blocks, ...results.flatMap(({ content: shown }) => records(shown))].flatMap(({ source }) =>
+    isRecord(source) && source.type === 'base64' ? [`data:${source.media_type};base64,${source.data}`] : [],
+  );
   const text = textOf(blocks);
   return [
     ...results.map(
@@ -96,10 +102,7 @@ function openAITurn(message: Record<string, unknown>): ChatTurn {
     }));
     return { role: 'assistant', text, calls };
   }
-  const pictures = records(message.content).flatMap(({ image_url }) => {
-    const [, data] = textMember(image_url, 'url')?.split(';base64,') ?? [];
-    return picture(data);
-  });
+  const pictures = records(message.content).flatMap(({ image_url }) => textMember(image_url, 'url') ?? []);
   return { role: 'user', text, pictures };
 }
 
@@ -129,5 +132,3 @@ const textOf = (content: unknown): string =>
     : records(content)
         .flatMap((part) => (part.type === 'text' ? [textMember(part, 'text') ?? ''] : []))
         .join('\n');
-
-const picture = (data: unknown): Uint8Array[] => (typeof data === 'string' ? [Buffer.from(data, 'base64')] : []);

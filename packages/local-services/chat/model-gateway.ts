@@ -9,10 +9,12 @@ import { createAnswerWriter } from './answer-writer.js';
 import { type ChatProtocol, type ChatRequest, readChatRequest } from './chat-request.js';
 import type { ModelCatalog } from './model-catalog.js';
 
-/** Whoever thinks up the answers: the simple rules, or a model server of the user's own. */
+/**
+ * Whoever thinks up the answers: the simple rules, or a model server of the user's own. Either operation may fail with a
+ * `ModelRefusal`.
+ */
 export interface ChatModel {
   catalog(): Promise<ModelCatalog>;
-  /** Fails with a `ModelRefusal` when there is no answer. */
   answer(request: ChatRequest, gone: AbortSignal): Promise<Iterable<AnswerPiece> | AsyncIterable<AnswerPiece>>;
 }
 
@@ -57,13 +59,10 @@ export function modelGatewayRoutes({ account, signIns, model, wordDelayMs }: Mod
       }
       const wish = readChatRequest(protocol, request.body);
       if (!wish.model || wish.turns.length === 0) return refusal(400, 'A request needs `model` and `messages`');
-      try {
+      return orRefusal(async () => {
         const pieces = await model.answer(wish, request.gone);
         return reply(protocol, request, wish, pieces, { eventDelayMs: wordDelayMs });
-      } catch (error) {
-        if (error instanceof ModelRefusal) return refusal(error.status, error.message);
-        throw error;
-      }
+      });
     },
   });
 
@@ -97,7 +96,7 @@ export function modelGatewayRoutes({ account, signIns, model, wordDelayMs }: Mod
       service: 'model-catalog',
       method: 'GET',
       path: '/v1/llm/models',
-      answer: async (request) => obstacle(request) ?? { body: await model.catalog() },
+      answer: (request) => obstacle(request) ?? orRefusal(async () => ({ body: await model.catalog() })),
     },
     chat('openai-completions', '/v1/llm/chat/completions'),
     chat('anthropic-messages', '/v1/llm/v1/messages'),
@@ -129,6 +128,15 @@ const eventText = (events: readonly object[]): string =>
   events
     .map((event) => `${'type' in event ? `event: ${event.type}\n` : ''}data: ${JSON.stringify(event)}\n\n`)
     .join('');
+
+async function orRefusal(answer: () => Promise<ServiceAnswer>): Promise<ServiceAnswer> {
+  try {
+    return await answer();
+  } catch (error) {
+    if (error instanceof ModelRefusal) return refusal(error.status, error.message);
+    throw error;
+  }
+}
 
 /** About four characters make a token. */
 const inputTokens = ({ system, turns }: ChatRequest): number =>

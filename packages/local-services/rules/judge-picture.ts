@@ -13,7 +13,7 @@ export interface PictureVerdict {
 const faintestContrast = 2;
 
 /** What can be told without recognising anything: whether there is a picture at all. */
-export async function judgePicture(picture: Uint8Array): Promise<PictureVerdict> {
+export async function judgePicture(picture: string): Promise<PictureVerdict> {
   const { isBlank, description } = await look(picture);
   const check = { criterion: 'The picture is readable and not blank', passed: !isBlank, evidence: description };
   return {
@@ -25,14 +25,14 @@ export async function judgePicture(picture: Uint8Array): Promise<PictureVerdict>
   };
 }
 
-export async function describePicture(picture: Uint8Array): Promise<string> {
+export async function describePicture(picture: string): Promise<string> {
   const { description } = await look(picture);
   return `${description} I follow simple rules and cannot recognise what it shows.`;
 }
 
-async function look(bytes: Uint8Array): Promise<{ isBlank: boolean; description: string }> {
+async function look(dataAddress: string): Promise<{ isBlank: boolean; description: string }> {
   try {
-    const picture = sharp(bytes);
+    const picture = sharp(Buffer.from(dataAddress.split(',')[1] ?? '', 'base64'));
     const [{ width, height }, { channels, dominant }] = await Promise.all([picture.metadata(), picture.stats()]);
     const isBlank = channels.every(({ stdev }) => stdev < faintestContrast);
     const color = `rgb(${dominant.r}, ${dominant.g}, ${dominant.b})`;

@@ -1,0 +1,94 @@
+import { createParser } from 'eventsource-parser';
+import { BrokenConnection } from '../http/broken-connection.js';
+import { isRecord, textMember } from '../http/service-route.js';
+import type { AnswerPiece } from './answer-pieces.js';
+import { parseRecord, records } from './chat-request.js';
+import { localCatalog, type ModelCatalog } from './model-catalog.js';
+import { type ChatModel, ModelRefusal } from './model-gateway.js';
+import { openAIRequest } from './openai-request.js';
+
+/** Passes chat on to an OpenAI-compatible model server, whose own models stand in the catalog then. */
+export function forwardedModel(baseUrl: string): ChatModel {
+  const base = baseUrl.replace(/\/+$/, '');
+  const request = async (path: string, options?: RequestInit) => {
+    try {
+      return await fetch(base + path, options);
+    } catch (error) {
+      const { message, cause } = error as Error;
+      throw new ModelRefusal(503, `The model server at ${base} does not answer: ${cause ?? message}`);
+    }
+  };
+  const listModels = async (): Promise<string[]> => {
+    const response = await request('/models');
+    const list = response.ok ? parseRecord(await response.text()) : undefined;
+    return records(list?.data).flatMap((model) => textMember(model, 'id') ?? []);
+  };
+
+  return {
+    catalog: async () => catalogOf(await listModels()),
+    async answer(chat, gone) {
+      const models = await listModels();
+      const model = models.includes(chat.model) ? chat.model : (models[0] ?? chat.model);
+      const response = await request('/chat/completions', {
+        method: 'POST',
+        headers: { 'content-type': 'application/json' },
+        body: JSON.stringify(openAIRequest({ ...chat, model })),
+        signal: gone,
+      });
+      if (!response.ok || !response.body) throw new ModelRefusal(response.status, await response.text());
+      return readPieces(response.body);
+    },
+  };
+}
+
+/** A server that does not list its models still answers under the usual names. */
+function catalogOf(ids: readonly string[]): ModelCatalog {
+  const [first] = ids;
+  if (!first) return localCatalog;
+  const modalities = { input_modalities: ['text'], output_modalities: ['text'] };
+  return {
+    vision_model: first,
+    data: ids.map((id) => ({
+      id,
+      display_name: id,
+      protocol: 'openai-completions',
+      supported_protocols: ['openai_chat_completions'],
+      ...modalities,
+    })),
+  };
+}
+
+async function* readPieces(body: ReadableStream<Uint8Array>): AsyncGenerator<AnswerPiece> {
+  let whole = false;
+  let call: unknown;
+  for await (const data of readEvents(body)) {
+    const [choice] = records(parseRecord(data)?.choices);
+    whole ||= data === '[DONE]' || Boolean(choice?.finish_reason);
+    const thinking = textMember(choice?.delta, 'reasoning_content') ?? textMember(choice?.delta, 'reasoning');
+    if (thinking) yield { thinking };
+    const text = textMember(choice?.delta, 'content');
+    if (text) yield { text };
+    for (const delta of isRecord(choice?.delta) ? records(choice.delta.tool_calls) : []) {
+      const name = textMember(delta.function, 'name');
+      if (name && delta.index !== call) {
+        call = delta.index;
+        yield { call: { id: textMember(delta, 'id') ?? `call_${crypto.randomUUID()}`, name } };
+      }
+      const argumentText = textMember(delta.function, 'arguments');
+      if (argumentText) yield { argumentText };
+    }
+  }
+  // Half an answer must not look like a whole one.
+  if (!whole) throw new BrokenConnection('The model server broke off');
+}
+
+async function* readEvents(body: ReadableStream<Uint8Array>): AsyncGenerator<string> {
+  let events: string[] = [];
+  const parser = createParser({ onEvent: ({ data }) => events.push(data) });
+  const decoder = new TextDecoder();
+  for await (const chunk of body) {
+    parser.feed(decoder.decode(chunk, { stream: true }));
+    yield* events;
+    events = [];
+  }
+}

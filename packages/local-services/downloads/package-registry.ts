@@ -1,0 +1,76 @@
+import { createHash } from 'node:crypto';
+import type { ServiceRoute } from '../http/service-route.js';
+import { firstPackages } from './first-packages.js';
+import { packTarball } from './pack-tarball.js';
+
+export interface PublishedPackage {
+  name: string;
+  version: string;
+  /** By path; a `package.json` with name and version is added when there is none. */
+  files: Record<string, string | Uint8Array>;
+}
+
+/** The application's own packages, in the form that npm reads too. */
+export class PackageRegistry {
+  readonly #baseUrl: string;
+  #tarballs = new Map<string, Promise<Buffer>>();
+  #latest = new Map<string, PublishedPackage>();
+
+  constructor(baseUrl: string) {
+    this.#baseUrl = baseUrl;
+    this.reset();
+  }
+
+  reset(): void {
+    this.#tarballs.clear();
+    this.#latest.clear();
+    for (const first of firstPackages) this.publish(first);
+  }
+
+  /** Makes this the latest version, whatever its number. */
+  publish(published: PublishedPackage): void {
+    this.#latest.set(published.name, published);
+    this.#tarballs.delete(published.name);
+  }
+
+  routes(): ServiceRoute[] {
+    const route = (path: string, answer: (published: PublishedPackage) => Promise<unknown>): ServiceRoute => ({
+      service: 'registry',
+      method: 'GET',
+      path: `/registry/:package${path}`,
+      answer: async ({ names }) => {
+        const published = this.#latest.get(names.package ?? '');
+        return published ? { body: await answer(published) } : { status: 404, body: { error: 'not_found' } };
+      },
+    });
+    return [
+      route('/latest', (published) => this.#manifest(published)),
+      route('/-/:file', (published) => this.#tarball(published)),
+      route('', async (published) => ({
+        name: published.name,
+        'dist-tags': { latest: published.version },
+        versions: { [published.version]: await this.#manifest(published) },
+      })),
+    ];
+  }
+
+  async #manifest(published: PublishedPackage): Promise<object> {
+    const { name, version } = published;
+    const tarball = await this.#tarball(published);
+    const digest = (algorithm: string) => createHash(algorithm).update(tarball);
+    const dist = {
+      tarball: `${this.#baseUrl}/registry/${name}/-/${name}-${version}.tgz`,
+      integrity: `sha512-${digest('sha512').digest('base64')}`,
+      shasum: digest('sha1').digest('hex'),
+    };
+    return { name, version, dist };
+  }
+
+  #tarball(published: PublishedPackage): Promise<Buffer> {
+    const { name, version, files } = published;
+    const packed =
+      this.#tarballs.get(name) ?? packTarball({ 'package.json': JSON.stringify({ name, version }), ...files });
+    this.#tarballs.set(name, packed);
+    return packed;
+  }
+}

@@ -1,0 +1,64 @@
+import { isRecord, textMember } from '../http/service-route.js';
+import { drawPicture, pictureSize, recolorPicture } from './draw-picture.js';
+import { makeVideo } from './make-video.js';
+import type { MediaStore } from './media-store.js';
+
+export interface GenerationOrder {
+  kind: 'image' | 'video';
+  count: number;
+  prompt: string;
+  aspectRatio: string;
+  format: 'jpeg' | 'png';
+  seconds: number;
+  /** Every address among the options: the files to work on. */
+  sources: string[];
+}
+
+export type GeneratedMedia =
+  | { status: 'success'; image: string }
+  | { status: 'success'; video: string; poster: string }
+  | { status: 'failed'; error: string };
+
+const videoAgents = /video|kling|wan-ai|seedance|sulphur|vidu|veo|happyhorse|minimax|hailuo/i;
+
+const usualSeconds = 5;
+
+/** What the request wants made; `undefined` when it is none. */
+export function readOrder(body: unknown): GenerationOrder | undefined {
+  const { agent, params } = isRecord(body) ? body : {};
+  const name = textMember(agent, 'name');
+  if (!name || !isRecord(params)) return undefined;
+  const number = (value: unknown, otherwise: number) => Number.parseFloat(String(value)) || otherwise;
+  return {
+    kind: videoAgents.test(name) ? 'video' : 'image',
+    count: Math.max(1, Math.floor(number(params.batchCount, 1))),
+    prompt: textMember(params, 'textDescription') ?? name,
+    aspectRatio: textMember(params, 'aspectRatio') ?? '',
+    format: textMember(params, 'output-format') === 'png' ? 'png' : 'jpeg',
+    seconds: number(params.duration, usualSeconds),
+    sources: Object.values(params)
+      .flat()
+      .filter((value): value is string => typeof value === 'string' && value.startsWith('https://')),
+  };
+}
+
+export function generateMedia(order: GenerationOrder, store: MediaStore): Promise<GeneratedMedia[]> {
+  const places = Array.from({ length: order.count }, (_, index) => index);
+  return Promise.all(
+    places.map((index) =>
+      generateOne(order, index, store).catch((error: Error) => ({ status: 'failed' as const, error: error.message })),
+    ),
+  );
+}
+
+async function generateOne(order: GenerationOrder, index: number, store: MediaStore): Promise<GeneratedMedia> {
+  const { kind, prompt, format, sources, seconds, aspectRatio } = order;
+  const words = index === 0 ? prompt : `${prompt} (${index + 1})`;
+  const source = sources.map((url) => store.find(url)).find((file) => file !== undefined);
+  const picture = source
+    ? await recolorPicture(source, words, format)
+    : await drawPicture(words, pictureSize(aspectRatio), format);
+  const image = store.add(picture, format === 'png' ? 'png' : 'jpg');
+  if (kind === 'image') return { status: 'success', image };
+  return { status: 'success', video: store.add(await makeVideo(picture, seconds), 'mp4'), poster: image };
+}

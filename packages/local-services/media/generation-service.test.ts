@@ -1,0 +1,88 @@
+import sharp from 'sharp';
+import { describe, expect, it } from 'vitest';
+import { localMediaNetwork } from '../index.js';
+import { openServices, type SignedInServices } from '../testing/open-services.js';
+import { runFfmpeg } from './run-ffmpeg.js';
+
+async function call({ services, authorization }: SignedInServices, path: string, body?: object) {
+  const response = await fetch(`${services.addresses.openApiBaseUrl}/agent/${path}`, {
+    method: body ? 'POST' : 'GET',
+    headers: { authorization, ...(body instanceof Uint8Array ? {} : { 'content-type': 'application/json' }) },
+    body: body instanceof Uint8Array ? Buffer.from(body) : JSON.stringify(body),
+  });
+  return { status: response.status, ...(await response.json()) };
+}
+
+const order = (name: string, params: object) => ({
+  agent: { name, version: 'v1.0' },
+  input: { taskName: 'T' },
+  params,
+});
+
+/** The finished run, after a first look that finds it at work. */
+async function generate(open: SignedInServices, name: string, params: object) {
+  const { meta } = await call(open, 'runs', order(name, params));
+  const first = await call(open, `runs/${meta.executionId}`);
+  expect(first.data.executions).toEqual([{ status: 'running', result: [] }]);
+  return (await call(open, `runs/${meta.executionId}`)).data;
+}
+
+const networkOf = ({ services }: SignedInServices) => localMediaNetwork(async () => services.addresses.openApiBaseUrl);
+const download = async (open: SignedInServices, url: string, headers = {}) => {
+  const response = await networkOf(open).fetch(url, { headers });
+  return { response, bytes: Buffer.from(await response.arrayBuffer()) };
+};
+
+describe('generation', () => {
+  it('makes pictures in the wanted shape and charges for them once', async () => {
+    const open = await openServices();
+    const params = { textDescription: 'A <lighthouse> & the sea', aspectRatio: '16:9', batchCount: 2 };
+    const run = await generate(open, 'z-image', params);
+    expect(run).toMatchObject({ executions: [{ status: 'success' }], powerConsumption: 20, powerBalanceAmount: 980 });
+    const [one, two] = await Promise.all(
+      run.executions[0].result.map(({ image }: { image: string }) => download(open, image)),
+    );
+    expect(await sharp(one.bytes).metadata()).toMatchObject({ format: 'jpeg', width: 1024, height: 576 });
+    expect(one.bytes.equals(two.bytes)).toBe(false);
+    expect(await networkOf(open).resolveHost('media.ambrel.example')).toEqual(['203.0.113.10']);
+  });
+
+  it('works on an uploaded picture', async () => {
+    const open = await openServices();
+    const source = sharp({ create: { width: 300, height: 200, channels: 3, background: 'red' } });
+    const { data } = await call(open, 'files', new Uint8Array(await source.png().toBuffer()));
+    const run = await generate(open, 'qwen-image-edit', { textDescription: 'Colder', image: [data.url] });
+    const { bytes } = await download(open, run.executions[0].result[0].image);
+    const { width, height } = await sharp(bytes).metadata();
+    expect(width / height).toBeCloseTo(1.5);
+    const { r, g, b } = (await sharp(bytes).stats()).dominant;
+    expect(g + b).toBeGreaterThan(r);
+  });
+
+  it('makes a video with sound, which can be read in parts', async () => {
+    const open = await openServices();
+    const run = await generate(open, 'kling', { textDescription: 'Waves', aspectRatio: '9:16', duration: '1s' });
+    const [{ video, poster }] = run.executions[0].result;
+    expect((await sharp((await download(open, poster)).bytes).metadata()).height).toBe(1024);
+    const { bytes } = await download(open, video);
+    const sound = await runFfmpeg({ 'video.mp4': bytes }, ['-i', 'video.mp4', '-vn'], 'sound.wav');
+    expect(sound.length).toBeGreaterThan(30_000);
+    const part = await download(open, video, { range: 'bytes=4-7' });
+    expect([part.response.status, part.bytes.toString()]).toEqual([206, 'ftyp']);
+    expect((await download(open, video, { range: 'bytes=99999999-' })).response.status).toBe(416);
+  });
+
+  it('refuses what it cannot do with the code that clients know', async () => {
+    const open = await openServices();
+    const codeOf = async (path: string, body?: object) => {
+      const { status, success, error } = await call(open, path, body);
+      return [status, success, error.code];
+    };
+    expect(await codeOf('runs', { agent: {} })).toEqual([400, false, 'INVALID_ARGUMENT']);
+    expect(await codeOf('runs/none')).toEqual([404, false, 'RESOURCE_NOT_FOUND']);
+    await open.services.setAccount({ powerBalanceAmount: 9 });
+    expect(await codeOf('runs', order('z-image', {}))).toEqual([402, false, 'INSUFFICIENT_QUOTA']);
+    open.authorization = 'Bearer made-up';
+    expect(await codeOf('info')).toEqual([401, false, 'UNAUTHORIZED']);
+  });
+});
