@@ -2,11 +2,9 @@ import { expect, it, onTestFinished } from 'vitest';
 import { createWorkspaceDatabase } from '../../testing/workspace-database.js';
 import type { DurableTaskExecutionContext } from './durable-task-executor.js';
 import type { DurableTaskFence } from './durable-task-fence-repository.js';
-import { insertAgentRun, insertToolCall, testBinding, testTask } from './durable-task-fixture.js';
+import { effectRepositories, insertAgentRun, insertToolCall, testBinding, testTask } from './durable-task-fixture.js';
 import { DurableTaskScheduler } from './durable-task-scheduler.js';
 import { DurableTaskSQLitePort } from './durable-task-sqlite-port.js';
-import { SQLiteDurableTaskAtomicEffectRepository } from './sqlite-durable-task-atomic-effect-repository.js';
-import { SQLiteDurableTaskFenceRepository } from './sqlite-durable-task-fence-repository.js';
 
 /** Runs a task whose executor has the repositories at hand, as an effect does. */
 async function runTask(
@@ -15,8 +13,7 @@ async function runTask(
   const { connection: database, dispose } = createWorkspaceDatabase();
   onTestFinished(dispose);
   const port = new DurableTaskSQLitePort(database);
-  const fences = new SQLiteDurableTaskFenceRepository(database);
-  const effects = new SQLiteDurableTaskAtomicEffectRepository(database);
+  const { fences, atomicEffects: effects } = effectRepositories(database);
   const task = testTask('task', {});
   const binding = testBinding(task, 'run');
   insertAgentRun(database, 'run');

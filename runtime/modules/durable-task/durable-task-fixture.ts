@@ -3,6 +3,16 @@ import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js
 import type { DurableTaskBinding } from './durable-task-binding.js';
 import { createDurableTaskRecord, type DurableTaskRecord } from './durable-task-record.js';
 import type { DurableTaskItem } from './durable-task-spec.js';
+import { SQLiteDurableTaskAtomicEffectRepository } from './sqlite-durable-task-atomic-effect-repository.js';
+import { SQLiteDurableTaskFenceRepository } from './sqlite-durable-task-fence-repository.js';
+
+/** What effects get of this module. */
+export function effectRepositories(database: SQLiteConnection) {
+  return {
+    fences: new SQLiteDurableTaskFenceRepository(database),
+    atomicEffects: new SQLiteDurableTaskAtomicEffectRepository(database),
+  };
+}
 
 /** For tests: a task of plain items, each with what `members` says of it. */
 export function testTask(id: string, ...members: Partial<DurableTaskItem>[]): DurableTaskRecord {

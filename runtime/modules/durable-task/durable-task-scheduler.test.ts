@@ -395,6 +395,7 @@ describe('stopping', () => {
     const { scheduler, add } = setUp(
       ({ signal }) => {
         signal.throwIfAborted();
+        if (atLook === 1) return new Promise(() => {});
         throw new Error('database is locked');
       },
       {

@@ -1,0 +1,38 @@
+import { DomainError } from '../kernel/domain-error.js';
+import { sanitizePersistedText, type ToolJsonObject } from '../kernel/tool-json.js';
+import { durableTaskFailureMessage } from '../modules/durable-task/durable-task-errors.js';
+import type { ToolReceipt } from './tool-receipt.js';
+
+/** A call ended midway, and nobody can tell whether it has had its effect. */
+export class ToolInterruptedError extends Error {
+  override readonly name = 'ToolInterruptedError';
+
+  constructor(capability: string) {
+    super(`Tool ${capability} was interrupted and may have taken effect; check that before running it again`);
+  }
+}
+
+/** For failures without a code of their own. */
+const plainCode = 'tool_execution_failed';
+
+/** Well below the limit of a receipt, whatever the characters. */
+const maxMessageLength = 16_000;
+
+/** A failure as a receipt keeps it. */
+export function toolFailureNote(error: unknown, retryable: boolean): ToolJsonObject {
+  const isRefusal = error instanceof DomainError;
+  const message = isRefusal ? error.message : durableTaskFailureMessage(error);
+  return {
+    code: isRefusal ? error.code : plainCode,
+    message: sanitizePersistedText(message).slice(0, maxMessageLength),
+    retryable,
+  };
+}
+
+/** The failure with which the call of a receipt has ended. */
+export function failureOfReceipt({ id, phase, error }: ToolReceipt): Error {
+  const message = typeof error?.message === 'string' ? error.message : `Tool Receipt ${id} has ended as ${phase}`;
+  return typeof error?.code === 'string' && error.code !== plainCode
+    ? new DomainError(error.code, message)
+    : new Error(message);
+}

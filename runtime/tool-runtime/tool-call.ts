@@ -1,0 +1,164 @@
+import type { ToolJson } from '../kernel/tool-json.js';
+import { durableTaskFailureMessage, RetryableDurableTaskError } from '../modules/durable-task/durable-task-errors.js';
+import type { DurableTaskExecutionContext } from '../modules/durable-task/durable-task-executor.js';
+import { isRuntimeStopped } from '../modules/durable-task/runtime-stopped.js';
+import type { ToolCatalog } from './catalog.js';
+import type { ToolEffectBroker } from './effect-broker.js';
+import { sanitizeToolJson } from './persistable-tool-json.js';
+import type { ToolReceiptSQLite, ToolReceiptTransition } from './receipt-sqlite.js';
+import type { ToolAdapter, ToolAdapterContext, ToolInvocation, ToolInvocationControl } from './tool-adapter.js';
+import { failureOfReceipt, ToolInterruptedError, toolFailureNote } from './tool-call-failure.js';
+import type { ToolOutcome } from './tool-effects.js';
+import { isTerminalToolReceiptPhase, type ToolReceipt, type ToolReceiptPhase } from './tool-receipt.js';
+
+export interface ToolCallParts {
+  catalog: ToolCatalog;
+  receipts: ToolReceiptSQLite;
+  effectBroker: ToolEffectBroker;
+  adapter: ToolAdapter;
+  context: ToolAdapterContext;
+  /** The attempt of the durable task. */
+  execution: DurableTaskExecutionContext;
+  receiptId: string;
+  isRetryable: (error: unknown) => boolean;
+}
+
+/**
+ * One attempt at a tool call whose receipt is prepared. The receipt has the last word: once it is complete, the call has
+ * succeeded, whatever fails afterwards.
+ */
+export class ToolCall {
+  readonly #parts: ToolCallParts;
+
+  constructor(parts: ToolCallParts) {
+    this.#parts = parts;
+  }
+
+  async run(): Promise<ToolJson> {
+    const receipt = this.#receipt();
+    if (receipt.phase === 'completed') return recordedOutput(this.#parts.catalog, receipt);
+    if (isTerminalToolReceiptPhase(receipt.phase)) throw failureOfReceipt(receipt);
+    try {
+      return this.#complete(await this.#invoke(receipt));
+    } catch (error) {
+      const current = this.#receipt();
+      if (current.phase === 'completed') return recordedOutput(this.#parts.catalog, current);
+      throw this.#fail(error, current);
+    }
+  }
+
+  async #invoke({ phase, capability, manifest }: ToolReceipt): Promise<ToolOutcome> {
+    const { adapter, context, execution } = this.#parts;
+    const { specVersion: _, ...call } = context;
+    const invocation: ToolInvocation = { ...call, signal: execution.signal };
+    const control = this.#control();
+    if (phase === 'prepared' || phase === 'awaiting_approval') {
+      this.#transition('running');
+      return adapter.invoke(invocation, control);
+    }
+    // An earlier attempt has come this far.
+    if (phase === 'running' && manifest.recovery !== 'manual') return adapter.invoke(invocation, control);
+    if (phase !== 'running' && adapter.reconcile) return adapter.reconcile(invocation, control);
+    throw new ToolInterruptedError(capability);
+  }
+
+  #control(): ToolInvocationControl {
+    const { execution } = this.#parts;
+    return {
+      reportProgress: (percent, text) => execution.reportProgress(percent, text),
+      checkpoint: async (phase, text) => {
+        this.#transition(phase);
+        await execution.reportProgress(0, text); // Progress never goes back, so this is the text alone.
+      },
+      executeEffect: (ordinal, request) => this.#executeEffect(ordinal, request),
+    };
+  }
+
+  async #executeEffect(ordinal: number, request: ToolJson): Promise<ToolOutcome> {
+    const { effectBroker, execution } = this.#parts;
+    const { input: _, ...context } = this.#parts.context;
+    const receipt = this.#receipt();
+    const effect = receipt.manifest.effects.find((planned) => planned.ordinal === ordinal);
+    if (!effect) throw new Error(`Tool ${context.capability} has not planned an effect ${ordinal}`);
+    return effectBroker.execute({
+      ...context,
+      ...this.#fence(),
+      adapterDigest: receipt.adapterDigest,
+      effect,
+      request,
+      inputHash: receipt.inputHash,
+      manifestHash: receipt.manifestHash,
+      effectKey: receipt.effectKey,
+      receiptId: receipt.id,
+      receiptRevision: receipt.revision,
+      signal: execution.signal,
+    });
+  }
+
+  #complete(outcome: ToolOutcome): ToolJson {
+    const { catalog, context } = this.#parts;
+    const receipt = this.#receipt();
+    if (receipt.phase === 'completed') return recordedOutput(catalog, receipt);
+    const value = sanitizeToolJson(outcome.value);
+    const output = catalog.normalizeOutput(context.capability, value, context.specVersion);
+    this.#transition('completed', { result: { value } });
+    return output;
+  }
+
+  /** Notes the failure and gives what to throw. */
+  #fail(error: unknown, { phase, manifest }: ToolReceipt): unknown {
+    const { adapter, execution, isRetryable } = this.#parts;
+    const { attempt, item, signal } = execution;
+    if (isRuntimeStopped(signal.reason)) return error;
+    const mayPass = manifest.recovery !== 'manual' && (isRetryable(error) || adapter.isRetryable?.(error) === true);
+    const goesOn = mayPass && attempt < (item.retry?.maxAttempts ?? 1);
+    try {
+      // Only a running receipt takes a note without ending.
+      if (!goesOn || phase === 'running') {
+        this.#transition(goesOn ? 'running' : endOf(error, signal), { error: toolFailureNote(error, goesOn) });
+      }
+    } catch {
+      // The lease is lost, or the database locked. Whatever stays open is closed when the item has ended, and the
+      // failure that counts is thrown next.
+    }
+    return mayPass ? new RetryableDurableTaskError(durableTaskFailureMessage(error), { cause: error }) : error;
+  }
+
+  #transition(phase: ToolReceiptPhase, options?: ToolReceiptTransition['options']): void {
+    const { id, revision } = this.#receipt();
+    this.#parts.receipts.transition({
+      receiptId: id,
+      expectedRevision: revision,
+      fence: this.#fence(),
+      phase,
+      options,
+    });
+  }
+
+  #fence() {
+    const { runId, item, attempt, lease } = this.#parts.execution;
+    return { durableTaskId: runId, itemId: item.id, attempt, leaseToken: lease.token };
+  }
+
+  /** Read anew each time, because effects write to it too. */
+  #receipt(): ToolReceipt {
+    return this.#parts.receipts.get(this.#parts.receiptId)!;
+  }
+}
+
+function endOf(error: unknown, signal: AbortSignal): ToolReceiptPhase {
+  if (error instanceof ToolInterruptedError) return 'needs_attention';
+  const isAbort = signal.aborted || (error instanceof Error && error.name === 'AbortError');
+  return isAbort ? 'cancelled' : 'failed';
+}
+
+/** The output of a call that has succeeded. */
+export function recordedOutput(catalog: ToolCatalog, { id, capability, specVersion, result }: ToolReceipt): ToolJson {
+  if (!result) throw new Error(`Tool Receipt ${id} has no result`);
+  try {
+    return catalog.normalizeOutput(capability, result.value, specVersion);
+  } catch {
+    // The effect has happened. To call it a failure now would have the model repeat it.
+    return result.value;
+  }
+}
