@@ -1,20 +1,27 @@
 import { parseArgs } from 'node:util';
 import { endWithParent } from './end-with-parent.js';
 import { type LocalServicesOptions, startLocalServices } from './local-services.js';
+import { usualWebBaseUrl } from './open-servers.js';
 import { findRunningServices } from './running-services.js';
 
-/** Fast enough to read along, slow enough to say something in between. */
+/** Slow enough to read along and to say something in between. */
 const wordDelayMs = 20;
 
 endWithParent();
-const { values } = parseArgs({ options: { 'any-port': { type: 'boolean' }, 'forward-chat': { type: 'string' } } });
-const addresses = await addressesOf({
-  anyPort: values['any-port'],
-  forwardChatTo: values['forward-chat'],
-  market: process.env.AMBREL_MARKET === 'cn' ? 'cn' : 'global',
-  wordDelayMs,
-});
-console.log(JSON.stringify(addresses));
+console.log(JSON.stringify(await addressesOf(readOptions())));
+
+function readOptions(): LocalServicesOptions {
+  try {
+    const { values } = parseArgs({ options: { 'any-port': { type: 'boolean' }, 'forward-chat': { type: 'string' } } });
+    const { 'any-port': anyPort, 'forward-chat': forwardChatTo } = values;
+    if (forwardChatTo !== undefined && !URL.canParse(forwardChatTo)) {
+      throw new Error('--forward-chat needs the base address of a model server, such as http://127.0.0.1:11434/v1');
+    }
+    return { anyPort, forwardChatTo, market: process.env.AMBREL_MARKET === 'cn' ? 'cn' : 'global', wordDelayMs };
+  } catch (error) {
+    return fail((error as Error).message);
+  }
+}
 
 /** Those of our own services, or of the ones that an earlier start has running: they serve both. */
 async function addressesOf(options: LocalServicesOptions) {
@@ -27,9 +34,12 @@ async function addressesOf(options: LocalServicesOptions) {
   } catch (error) {
     const { code, port } = error as NodeJS.ErrnoException & { port?: number };
     if (code !== 'EADDRINUSE') throw error;
-    const running = await findRunningServices();
-    if (running) return running;
-    console.error(`Port ${port} is taken by another program. End that program, then start again.`);
-    process.exit(1);
+    const running = await findRunningServices(usualWebBaseUrl);
+    return running ?? fail(`Port ${port} is taken by another program. End that program, then start again.`);
   }
+}
+
+function fail(message: string): never {
+  console.error(message);
+  process.exit(1);
 }

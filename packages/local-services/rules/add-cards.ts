@@ -1,12 +1,13 @@
 import type { ChatPart } from '../service-script.js';
+import { type CardText, firstWords, madeCards } from './card-text.js';
 import { contentIn, topicIn } from './goal.js';
-import { type CardText, firstWords, madeCards } from './idea-board.js';
 import type { Task } from './task.js';
 import { callTool } from './tool-call.js';
 import { resultsOf, tools } from './tool-results.js';
 
 /** "Add three cards: milk, eggs, bread" */
-const severalCards = /[2-9二两三四五六七八九]|\b(?:cards|notes|karten|notizen|cartes|tarjetas|notas)\s*[:：]/i;
+const severalCards =
+  /^[^:：]*(?:[2-9二两三四五]|\b(?:cards|notes|karten|notizen|cartes|tarjetas|notas)\b)[^:：]*[:：]/i;
 
 export function addCards(task: Task): ChatPart[] {
   const wanted = task.events.flatMap((event) => ('said' in event ? cardsIn(event.said, task) : []));

@@ -46,7 +46,7 @@ export function readUserWords(text: string): UserWords {
 
 function readCanvasRequest(json: string): CanvasRequest {
   const { request, target, inputs } = parseRecord(json) ?? {};
-  const wantsPicture = ['image', 'video'].includes(textMember(request, 'requestedKind') ?? '');
+  const wantsPicture = textMember(request, 'requestedKind') === 'image';
   return {
     selection: records(inputs).map(cardInput),
     ...(isRecord(target) ? { target: { ...cardInput(target), wantsPicture } } : {}),

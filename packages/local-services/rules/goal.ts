@@ -21,16 +21,16 @@ export function goalIn(words: string, { wishes }: Language): Goal | undefined {
   return find(instruction) ?? find(words);
 }
 
-/**
- * The goal, and the task from where it was set: another wish in between replaces it. A wish of the same kind only changes
- * details, and so does a further card for a board.
- */
+/** Said in the middle of something else, these ask for one more thing or another wording. */
+const addsOnly: ReadonlySet<Goal> = new Set(['cards', 'text']);
+
+/** The goal, and the task from where it was set: another wish in between replaces it. */
 export function currentGoal(task: Task): { goal: Goal | undefined; task: Task } {
   let goal: Goal | undefined;
   let start = 0;
   for (const [index, event] of task.events.entries()) {
     const next = 'said' in event ? goalIn(event.said, task.language) : undefined;
-    if (!next || next === goal || (goal === 'board' && next === 'cards')) continue;
+    if (!next || next === goal || (goal && addsOnly.has(next))) continue;
     goal = next;
     start = index;
   }

@@ -1,18 +1,16 @@
 import { isRecord, textMember } from '../http/service-route.js';
 import type { ChatPart } from '../service-script.js';
 import { arrangeCards } from './arrange-cards.js';
+import { type CardText, firstWords, madeCards } from './card-text.js';
 import { topicIn } from './goal.js';
 import type { Task } from './task.js';
 import { callTool } from './tool-call.js';
 import { resultsOf, tools } from './tool-results.js';
 
-export interface CardText {
-  title: string;
-  text: string;
-}
-
 const fewestIdeas = 3;
 const usualIdeas = 5;
+/** "4 ideas", but not "3D" or "2030". */
+const loneDigit = /(?<!\d)\d(?![\da-z])/i;
 
 /** Asks once, then makes card after card, so that what the user says in between still counts. */
 export function ideaBoard(task: Task): ChatPart[] {
@@ -31,8 +29,9 @@ export function ideaBoard(task: Task): ChatPart[] {
   // The heading comes last, when the topic can no longer change.
   const known = new Set([...ideas('').map(([title]) => title), ...brief.extras.map(({ title }) => title)]);
   const heading = made.find(({ title }) => !known.has(title));
-  if (!heading)
+  if (!heading) {
     return callTool(task, tools.createCard, { title: say.ideasAbout(brief.topic), text: brief.topic }) ?? done;
+  }
   const ids = made.map(({ nodeId }) => nodeId);
   return connectTo(task, heading.nodeId, ids) ?? arrangeCards(task, ids) ?? done;
 }
@@ -45,11 +44,11 @@ interface Brief {
 }
 
 /** What the user wants by now: later words and answers win over earlier ones. */
-function readBrief({ events, language }: Task): Brief {
-  const brief: Brief = { topic: language.say.anyTopic, count: usualIdeas, extras: [] };
+function readBrief({ events, language, canvas }: Task): Brief {
+  const brief: Brief = { topic: canvas.selection[0]?.title || language.say.anyTopic, count: usualIdeas, extras: [] };
   const hear = (words: string, isWish: boolean) => {
     const topic = topicIn(words, language);
-    const count = /(?<!\d)\d(?!\d)/.exec(words)?.[0];
+    const count = loneDigit.exec(words)?.[0];
     if (count) brief.count = Math.max(fewestIdeas, Number(count));
     if (!isWish && (language.wishes.also.test(words) || !(topic || count))) {
       brief.extras.push({ title: firstWords(topic ?? words), text: words });
@@ -86,14 +85,6 @@ function askForBrief(task: Task, { topic, count }: Brief): ChatPart[] | undefine
   return callTool(task, tools.ask, { title, steps: [{ id: 'board', title, cost: 'free', fields }] });
 }
 
-/** The cards that this task has made. */
-export const madeCards = (task: Task) =>
-  resultsOf(task, tools.createCard).map(({ arguments: card, result }) => ({
-    title: textMember(card, 'title') ?? '',
-    text: textMember(card, 'text') ?? '',
-    nodeId: textMember(result, 'nodeId') ?? '',
-  }));
-
 function connectTo(task: Task, heading: string, ids: readonly string[]): ChatPart[] | undefined {
   const connected = new Set(
     resultsOf(task, tools.connect).flatMap(({ arguments: { relations } }) =>
@@ -112,8 +103,3 @@ function listCards(topic: string, cards: readonly CardText[], { language }: Task
 }
 
 const asCard = ([title, text]: readonly [string, string]): CardText => ({ title, text });
-
-export const firstWords = (text: string): string => {
-  const [line = ''] = text.trim().split('\n');
-  return line.length <= 40 ? line : `${line.slice(0, 40).replace(/\s+\S*$/, '')} …`;
-};

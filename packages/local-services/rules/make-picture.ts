@@ -1,7 +1,7 @@
-import { isRecord, textMember } from '../http/service-route.js';
+import { isRecord } from '../http/service-route.js';
 import type { ChatPart } from '../service-script.js';
+import { firstWords, madeCards } from './card-text.js';
 import { goalIn, topicIn } from './goal.js';
-import { firstWords, madeCards } from './idea-board.js';
 import type { Task } from './task.js';
 import { callTool } from './tool-call.js';
 import { resultsOf, tools } from './tool-results.js';
@@ -29,11 +29,16 @@ export function makePicture(task: Task): ChatPart[] {
   if (!target) return callTool(task, tools.createCard, draft) ?? ready;
   if (answer.result.executionMode !== 'automatic') return ready;
   if (resultsOf(task, tools.generate).length > 0) return [{ text: say.pictureDone }];
-  const { values } = answer.result;
-  const shape = (isRecord(values) && textMember(values, `${stepId}.aspect-ratio`)) || shapes[0];
-  const args = [model, '--prompt', prompt, '--aspect-ratio', shape];
+  const args = [model, '--prompt', prompt, ...chosenOptions(answer.result.values)];
   return callTool(task, tools.generate, { mode: 'execute', args, targetNodeId: target }) ?? ready;
 }
+
+/** The application may have added fields of its own, so every one counts. */
+const chosenOptions = (values: unknown): string[] =>
+  Object.entries(isRecord(values) ? values : {}).flatMap(([key, value]) => {
+    const option = key.slice(stepId.length + 1);
+    return option === 'model' ? [] : [`--${option}`, String(value)];
+  });
 
 function ask(task: Task, prompt: string): ChatPart[] | undefined {
   const { say } = task.language;

@@ -1,6 +1,6 @@
 import type { ChatPart } from '../service-script.js';
 import type { CardInput } from './application-blocks.js';
-import { firstWords, madeCards } from './idea-board.js';
+import { firstWords, madeCards } from './card-text.js';
 import type { Task } from './task.js';
 import { callTool } from './tool-call.js';
 import { tools } from './tool-results.js';

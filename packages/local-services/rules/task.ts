@@ -27,7 +27,9 @@ export interface Task {
 export function readTask({ turns, tools }: ChatRequest): Task {
   const events: TaskEvent[] = [];
   const calls = new Map<string, ToolCall>();
+  /** Newest task first, and within it in order: a task keeps the language in which it began. */
   const said: string[] = [];
+  let taskWords = 0;
   let canvas: CanvasRequest = { selection: [] };
   let wantsTitle = false;
   let answered = false;
@@ -42,6 +44,7 @@ export function readTask({ turns, tools }: ChatRequest): Task {
       const spoken = readUserWords(turn.text);
       if (answered && !spoken.continues && spoken.words) {
         events.length = 0;
+        taskWords = 0;
         canvas = { selection: [] };
         wantsTitle = false;
       }
@@ -50,7 +53,8 @@ export function readTask({ turns, tools }: ChatRequest): Task {
       wantsTitle ||= spoken.wantsTitle;
       if (!spoken.words) continue;
       events.push({ said: spoken.words });
-      said.unshift(spoken.words);
+      said.splice(taskWords, 0, spoken.words);
+      taskWords += 1;
     }
   }
   return { events, language: languageOf(said), tools, canvas, wantsTitle, userTurns: said.length };

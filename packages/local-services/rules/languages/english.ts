@@ -4,12 +4,12 @@ export const english: Language = {
   marks:
     /\b(?:the|an?|is|are|and|for|with|of|my|your|you|what|how|please|make|add|draw|hi|hello|hey|thanks?|ideas?|up|cards?|stop)\b/gi,
   wishes: {
-    board: /\b(?:ideas?|brainstorm\w*|mood ?board|mind ?map)\b/i,
+    board: /\b(?:ideas|idea board|brainstorm\w*|mood ?board|mind ?map)\b/i,
     cards: /\b(?:add|create|make|put|write|new)\b.*\b(?:cards?|notes?)\b/i,
     picture:
       /\b(?:draw|paint|sketch)\b|\b(?:make|create|generate)\b.*\b(?:pictures?|images?|photos?|illustrations?)\b/i,
     text: /\b(?:write|compose|fill in)\b/i,
-    arrange: /\b(?:arrange|tidy|organi[sz]e|align|clean up|sort)\b/i,
+    arrange: /\b(?:arrange|tidy|organi[sz]e|align|clean up|sort (?:the|my|these|all))\b/i,
     summary: /\b(?:sums? (?:\w+ )?up|summar\w+|recap)\b/i,
     also: /\b(?:add|also|plus|too)\b/i,
     stop: /^\W*(?:please )?(?:stop|cancel|enough|halt|never mind)\b/i,

@@ -4,7 +4,7 @@ export const french: Language = {
   marks:
     /(?<!\p{L})(?:le|la|les|des|du|une?|et|est|je|tu|vous|pour|avec|sur|mon|ma|mes|moi|que|qui|quoi|comment|fais|crée|ajoute|dessine|bonjour|salut|merci|idées|cartes?|arrête)(?!\p{L})/giu,
   wishes: {
-    board: /idées?|remue-méninges|brainstorm|moodboard|carte mentale/i,
+    board: /idées|remue-méninges|brainstorm|moodboard|carte mentale/i,
     cards: /(?:ajoute|crée|fais|mets|écris|nouvelle).*(?:cartes?|notes?)(?! mentale)/i,
     picture: /dessine|peins|(?:fais|crée|génère).*(?:image|photo|illustration)/i,
     text: /écris|rédige|remplis/i,

@@ -4,7 +4,7 @@ export const spanish: Language = {
   marks:
     /(?<!\p{L})(?:el|los|las|del|una?|unas|y|es|yo|tú|para|con|sobre|mi|mis|que|qué|quién|cómo|haz|crea|añade|dibuja|hola|buenos|buenas|gracias|ideas|tarjetas?|para)(?!\p{L})|[¿¡]/giu,
   wishes: {
-    board: /ideas?|lluvia de ideas|moodboard|mapa mental/i,
+    board: /ideas|lluvia de ideas|moodboard|mapa mental/i,
     cards: /(?:añad|agrega|crea|haz|pon|escrib|nueva).*(?:tarjetas?|notas?)/i,
     picture: /dibuja|pinta|(?:haz|crea|genera).*(?:imagen|foto|ilustración)/i,
     text: /escrib|redacta|rellena/i,

@@ -1,0 +1,21 @@
+import { textMember } from '../http/service-route.js';
+import type { Task } from './task.js';
+import { resultsOf, tools } from './tool-results.js';
+
+export interface CardText {
+  title: string;
+  text: string;
+}
+
+export const firstWords = (text: string): string => {
+  const [line = ''] = text.trim().split('\n');
+  return line.length <= 40 ? line : `${line.slice(0, 40).replace(/\s+\S*$/, '')} …`;
+};
+
+/** The cards that this task has made. */
+export const madeCards = (task: Task) =>
+  resultsOf(task, tools.createCard).map(({ arguments: card, result }) => ({
+    title: textMember(card, 'title') ?? '',
+    text: textMember(card, 'text') ?? '',
+    nodeId: textMember(result, 'nodeId') ?? '',
+  }));
