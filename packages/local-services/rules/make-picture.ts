@@ -25,8 +25,8 @@ export function makePicture(task: Task): ChatPart[] {
 
   const target = canvas.target?.nodeId ?? madeCards(task)[0]?.nodeId;
   const draft = { title: firstWords(prompt), prompt, requestedKind: 'image', interactionStepId: stepId };
+  if (!target) return callTool(task, tools.createCard, draft) ?? [{ text: say.noAnswer }];
   const ready = [{ text: say.pictureReady }];
-  if (!target) return callTool(task, tools.createCard, draft) ?? ready;
   if (answer.result.executionMode !== 'automatic') return ready;
   if (resultsOf(task, tools.generate).length > 0) return [{ text: say.pictureDone }];
   const args = [model, '--prompt', prompt, ...chosenOptions(answer.result.values)];
