@@ -1,9 +1,8 @@
-import { type ReactNode, useRef } from 'react';
+import type { ReactNode } from 'react';
 import type { Point } from '../../../shared/contracts/foundation.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import { useContainerOutsideDismiss } from '../../app/ui/use-outside-dismiss.js';
 import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
-import { VevaviNodeContextMenu } from '../../app/ui/vevavi-node-context-menu.js';
+import { OpenedMenu } from '../../screens/projects/opened-menu.js';
 
 /** The size of a tight menu with two entries, as the style sheet makes it. */
 export const vevaviMenuWidth = 148;
@@ -16,14 +15,7 @@ export function vevaviMenuPlace({ x, y }: Point, area: { width: number; height: 
   return { x: within(x, area.width, vevaviMenuWidth), y: within(y, area.height, menuHeight) };
 }
 
-export function VevaviMenu({
-  title,
-  place,
-  phase,
-  onRename,
-  onDelete,
-  onClose,
-}: {
+export function VevaviMenu(props: {
   title: string;
   place: Point;
   phase: PresencePhase;
@@ -31,25 +23,21 @@ export function VevaviMenu({
   onDelete(): void;
   onClose(): void;
 }): ReactNode {
+  const { title, place } = props;
   const { t } = useLocale();
-  const container = useRef<HTMLDivElement>(null);
-  useContainerOutsideDismiss({ enabled: phase !== 'closing', containerRef: container, onOutsideDismiss: onClose });
   return (
-    <div ref={container} onPointerDown={(event) => event.stopPropagation()}>
-      <VevaviNodeContextMenu
-        title={title}
-        label={t('workspace.manageVevavi', { title })}
-        className="menu--tight"
-        x={place.x}
-        y={place.y}
-        phase={phase}
-        autoFocus
-        onDismiss={onClose}
-        actions={[
-          { id: 'rename', icon: 'edit', label: t('common.rename'), onSelect: onRename },
-          { id: 'delete', icon: 'trash', label: t('common.delete'), intent: 'danger', onSelect: onDelete },
-        ]}
-      />
-    </div>
+    <OpenedMenu
+      title={title}
+      label={t('workspace.manageVevavi', { title })}
+      className="menu--tight"
+      x={place.x}
+      y={place.y}
+      phase={props.phase}
+      actions={[
+        { id: 'rename', icon: 'edit', label: t('common.rename'), onSelect: props.onRename },
+        { id: 'delete', icon: 'trash', label: t('common.delete'), intent: 'danger', onSelect: props.onDelete },
+      ]}
+      onClose={props.onClose}
+    />
   );
 }

@@ -32,7 +32,6 @@ export function VevaviRow({
   const stateText = stateKey && t(stateKey);
 
   const toggleMenu = (event: MouseEvent<HTMLElement>) => {
-    event.stopPropagation();
     const { right, bottom } = event.currentTarget.getBoundingClientRect();
     if (menuOpen) onCloseMenu();
     else onOpenMenu({ x: right - vevaviMenuWidth, y: bottom + 4 });
@@ -64,8 +63,6 @@ export function VevaviRow({
         title={t('workspace.manageVevavi', { title })}
         aria-haspopup="menu"
         aria-expanded={menuOpen}
-        // Else the press would close the menu and the click open it again.
-        onPointerDown={(event) => event.stopPropagation()}
         onClick={toggleMenu}
       >
         <Icon name="more" />

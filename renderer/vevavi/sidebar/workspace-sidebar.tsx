@@ -156,14 +156,8 @@ export function WorkspaceSidebar(props: WorkspaceSidebarProps): ReactNode {
           place={shownMenu.value.place}
           phase={shownMenu.phase}
           onClose={closeMenu}
-          onRename={() => {
-            closeMenu();
-            setRenamed(menu?.vevavi);
-          }}
-          onDelete={() => {
-            closeMenu();
-            setDeleted(menu?.vevavi);
-          }}
+          onRename={() => setRenamed(menu?.vevavi)}
+          onDelete={() => setDeleted(menu?.vevavi)}
         />
       )}
       <PresenceLayer value={deleted} modal>

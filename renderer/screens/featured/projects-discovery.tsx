@@ -1,0 +1,85 @@
+import './featured.css';
+import { type ReactNode, useId } from 'react';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { Icon } from '../../app/ui/icon.js';
+import { type SampleWorkflow, sampleWorkflows } from './sample-workflows.js';
+import { workflowPictures } from './workflow-pictures.js';
+
+/** Workflows to try. One of them is drawn from the deck and shows what it does. */
+export function ProjectsDiscovery({
+  drawnIndex,
+  sampleProjectId,
+  onSelect,
+  onOpen,
+}: {
+  drawnIndex: number;
+  sampleProjectId?: string;
+  onSelect(index: number): void;
+  onOpen(projectId: string, title: string): void;
+}): ReactNode {
+  const { t } = useLocale();
+  const headingId = useId();
+  const drawn = sampleWorkflows[drawnIndex];
+  return (
+    <section className="home__section" aria-labelledby={headingId}>
+      <header className="home__head">
+        <p className="eyebrow">{t('projects.discovery.eyebrow')}</p>
+        <h2 id={headingId}>{t('projects.discovery.heading')}</h2>
+        <div className="deck__tabs" role="tablist" aria-label={t('projects.discovery.tablist')}>
+          {sampleWorkflows.map(({ id, icon, title }, index) => (
+            <button
+              key={id}
+              type="button"
+              role="tab"
+              aria-selected={index === drawnIndex}
+              aria-label={t('projects.discovery.draw', { title: t(title) })}
+              className={index === drawnIndex ? 'is-selected' : ''}
+              onClick={() => onSelect(index)}
+            >
+              <Icon name={icon} />
+              <span className="cut">{t(title)}</span>
+            </button>
+          ))}
+        </div>
+      </header>
+      {drawn && (
+        <DrawnWorkflow
+          // Built anew, so that it comes out of the deck again.
+          key={drawn.id}
+          workflow={drawn}
+          onOpen={sampleProjectId === undefined ? undefined : () => onOpen(sampleProjectId, drawn.vevaviTitle)}
+        />
+      )}
+    </section>
+  );
+}
+
+function DrawnWorkflow({ workflow, onOpen }: { workflow: SampleWorkflow; onOpen?(): void }): ReactNode {
+  const { t } = useLocale();
+  const pictures = workflowPictures[workflow.id];
+  return (
+    <article className="deck">
+      <div className="deck__text">
+        <p className="eyebrow">{t('projects.discovery.drawn')}</p>
+        <h3>
+          <Icon name={workflow.icon} />
+          {t(workflow.title)}
+        </h3>
+        <p>{t(workflow.detail)}</p>
+        <button type="button" className="btn btn--line" disabled={!onOpen} onClick={onOpen}>
+          {t('projects.discovery.openVevavi')}
+          <Icon name="chevron" className="icon--small" />
+        </button>
+      </div>
+      <ol className="deck__steps">
+        {workflow.steps.map((step, index) => (
+          <li key={step}>
+            <figure>{pictures[index]}</figure>
+            <span>{t(step)}</span>
+            {index < workflow.steps.length - 1 && <Icon name="chevron" className="icon--small deck__next" />}
+          </li>
+        ))}
+      </ol>
+    </article>
+  );
+}

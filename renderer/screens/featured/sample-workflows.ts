@@ -1,0 +1,35 @@
+import type { MessageKey } from '../../app/locale/message-catalog.js';
+import type { IconName } from '../../app/ui/icon.js';
+
+export interface SampleWorkflow {
+  id: 'product' | 'casting' | 'ad';
+  icon: IconName;
+  /** The title of its canvas in the sample project, the same in every language. */
+  vevaviTitle: string;
+  title: MessageKey;
+  detail: MessageKey;
+  steps: readonly [MessageKey, MessageKey, MessageKey];
+}
+
+export const sampleWorkflows: readonly SampleWorkflow[] = [
+  workflow('product', 'image', 'Product Scenes'),
+  workflow('casting', 'agent', 'Casting'),
+  workflow('ad', 'image', 'Product Ad Video'),
+];
+
+function workflow(id: SampleWorkflow['id'], icon: IconName, vevaviTitle: string): SampleWorkflow {
+  const key = `projects.workflow.${id}` as const;
+  return {
+    id,
+    icon,
+    vevaviTitle,
+    title: `${key}.title`,
+    detail: `${key}.detail`,
+    steps: [`${key}.step1`, `${key}.step2`, `${key}.step3`],
+  };
+}
+
+/** The runtime keeps a project of this name with the canvases of the workflows. */
+export function isSampleProjectName(name: string): boolean {
+  return name.trim() === 'Sample Workflows';
+}

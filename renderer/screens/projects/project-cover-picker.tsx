@@ -1,0 +1,204 @@
+import { type ReactNode, useEffect, useId, useRef, useState } from 'react';
+import type { MaterialLibraryItem } from '../../../shared/contracts/assets.js';
+import type { ProjectCover } from '../../../shared/contracts/desktop.js';
+import type { VevaviSummary } from '../../../shared/contracts/vevavi.js';
+import type { ProjectSummary, SessionSummary } from '../../../shared/contracts/workspace.js';
+import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
+import { usePreview } from '../../app/bridge/use-preview.js';
+import { reportClientError } from '../../app/errors/report-client-error.js';
+import { useErrorMessage } from '../../app/errors/use-error-message.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { Icon, WorkingMark } from '../../app/ui/icon.js';
+import { dismissOnBackdrop, useEscapeKey } from '../../app/ui/use-outside-dismiss.js';
+import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
+import { candidateVevavies, collectCoverCandidates } from './project-cover-candidates.js';
+
+export interface ProjectCoverPickerProps {
+  project: ProjectSummary;
+  canvases: VevaviSummary[];
+  sessions: SessionSummary[];
+  currentVersionId?: string;
+  phase: PresencePhase;
+  onSave(cover: ProjectCover): Promise<void>;
+  onClose(): void;
+}
+
+export function ProjectCoverPicker(props: ProjectCoverPickerProps): ReactNode {
+  const { project, currentVersionId, onClose } = props;
+  const { t } = useLocale();
+  const headingId = useId();
+  const { candidates, error, setError } = useCoverCandidates(props);
+  const [settingVersionId, setSettingVersionId] = useState<string>();
+  useEscapeKey(onClose, props.phase !== 'closing');
+
+  const setCover = async ({ versionId, previewUrl }: MaterialLibraryItem) => {
+    const desktop = ambrelDesktop();
+    if (!desktop || !previewUrl) return;
+    setSettingVersionId(versionId);
+    setError(undefined);
+    try {
+      const dataUrl = await desktop.createProjectCoverDataUrl(previewUrl);
+      await props.onSave({ projectId: project.id, versionId, dataUrl, updatedAt: new Date().toISOString() });
+      onClose();
+    } catch (failure) {
+      reportClientError('renderer.project-covers.save-failed', failure);
+      setError(t('projects.cover.saveFailed'));
+    } finally {
+      setSettingVersionId(undefined);
+    }
+  };
+
+  return (
+    <div className="veil" onPointerDown={(event) => dismissOnBackdrop(event, onClose)}>
+      <section className="dialog cover-picker" role="dialog" aria-modal="true" aria-labelledby={headingId}>
+        <header className="dialog__head">
+          <p className="eyebrow">{t('projects.cover.eyebrow')}</p>
+          <h2 id={headingId}>{t('projects.cover.dialogTitle', { project: project.name })}</h2>
+          <button type="button" className="icon-btn" aria-label={t('projects.cover.close')} onClick={onClose}>
+            <Icon name="close" />
+          </button>
+        </header>
+        {error && (
+          <p className="failure" role="alert">
+            <Icon name="warning" />
+            <span>{error}</span>
+          </p>
+        )}
+        {!candidates && !error && (
+          <p className="cover-picker__status" role="status">
+            <WorkingMark />
+            {t('projects.cover.loading')}
+          </p>
+        )}
+        {candidates?.length === 0 && !error && (
+          <p className="cover-picker__status">{t('projects.cover.emptyImages')}</p>
+        )}
+        {candidates && candidates.length > 0 && (
+          <CandidateGrid
+            candidates={candidates}
+            currentVersionId={currentVersionId}
+            settingVersionId={settingVersionId}
+            onChoose={setCover}
+          />
+        )}
+      </section>
+    </div>
+  );
+}
+
+function CandidateGrid({
+  candidates,
+  currentVersionId,
+  settingVersionId,
+  onChoose,
+}: {
+  candidates: MaterialLibraryItem[];
+  currentVersionId?: string;
+  settingVersionId?: string;
+  onChoose(candidate: MaterialLibraryItem): void;
+}): ReactNode {
+  const { t } = useLocale();
+  const [vevaviId, setVevaviId] = useState(() => {
+    const shownFirst = candidates.find(({ versionId }) => versionId === currentVersionId) ?? candidates[0];
+    return shownFirst?.usedByVevavies[0]?.vevaviId;
+  });
+  return (
+    <>
+      <nav className="tabs" aria-label={t('projects.cover.filterLabel')}>
+        {candidateVevavies(candidates).map(({ id, title }) => (
+          <button
+            key={id}
+            type="button"
+            className={id === vevaviId ? 'is-active' : ''}
+            aria-current={id === vevaviId || undefined}
+            onClick={() => setVevaviId(id)}
+          >
+            <Icon name="vevavi" className="icon--small" />
+            {title}
+          </button>
+        ))}
+      </nav>
+      <div className="covers">
+        {candidates
+          .filter(({ usedByVevavies }) => usedByVevavies.some((use) => use.vevaviId === vevaviId))
+          .map((candidate) => (
+            <Candidate
+              key={candidate.versionId}
+              candidate={candidate}
+              selected={candidate.versionId === currentVersionId}
+              setting={candidate.versionId === settingVersionId}
+              disabled={settingVersionId !== undefined}
+              onChoose={() => onChoose(candidate)}
+            />
+          ))}
+      </div>
+    </>
+  );
+}
+
+function Candidate({
+  candidate,
+  selected,
+  setting,
+  disabled,
+  onChoose,
+}: {
+  candidate: MaterialLibraryItem;
+  selected: boolean;
+  setting: boolean;
+  disabled: boolean;
+  onChoose(): void;
+}): ReactNode {
+  const { t } = useLocale();
+  const picture = useRef<HTMLSpanElement>(null);
+  const preview = usePreview({ id: candidate.versionId, previewUrl: candidate.previewUrl }, picture);
+  return (
+    <button
+      type="button"
+      className={selected ? 'is-selected' : ''}
+      aria-pressed={selected}
+      disabled={disabled}
+      onClick={onChoose}
+    >
+      <span ref={picture} className="covers__picture">
+        {preview.src && (
+          <img src={preview.src} alt="" draggable={false} onLoad={preview.onLoad} onError={preview.onError} />
+        )}
+        {preview.failed && <Icon name="image" />}
+      </span>
+      <span className="cut">{setting ? t('projects.cover.setting') : candidate.name}</span>
+    </button>
+  );
+}
+
+/** Asked once, when the picker opens. What arrives after it closed is dropped. */
+function useCoverCandidates({ project, canvases, sessions }: ProjectCoverPickerProps) {
+  const { t } = useLocale();
+  const errorMessage = useErrorMessage();
+  const [candidates, setCandidates] = useState<MaterialLibraryItem[]>();
+  // The catalog lists the newest conversation first.
+  const sessionId = sessions.find(({ projectId }) => projectId === project.id)?.id;
+  const [error, setError] = useState(sessionId ? undefined : t('projects.cover.noAssets'));
+
+  const [load] = useState(() => async (signal: AbortSignal) => {
+    const desktop = ambrelDesktop();
+    if (!desktop || !sessionId) return;
+    try {
+      const found = await collectCoverCandidates({
+        sessionId,
+        vevaviIds: new Set(canvases.filter(({ projectId }) => projectId === project.id).map(({ id }) => id)),
+        list: desktop.listProjectCoverCandidates,
+        signal,
+      });
+      setCandidates(found);
+    } catch (failure) {
+      if (!signal.aborted) setError(errorMessage(failure, 'projects.cover.readFailed'));
+    }
+  });
+  useEffect(() => {
+    const closed = new AbortController();
+    void load(closed.signal);
+    return () => closed.abort();
+  }, [load]);
+  return { candidates, error, setError };
+}

@@ -1,0 +1,39 @@
+import type { ReactNode } from 'react';
+import type { ProjectSummary } from '../../../shared/contracts/workspace.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
+import { hasProjectFolder } from './listed-projects.js';
+import { RemovalDialog } from './removal-dialog.js';
+
+export function ProjectDeleteDialog({
+  project,
+  phase,
+  onCancel,
+  onConfirm,
+}: {
+  project: ProjectSummary;
+  phase: PresencePhase;
+  onCancel(): void;
+  onConfirm(deleteFolder: boolean): void;
+}): ReactNode {
+  const { t } = useLocale();
+  const hasFolder = hasProjectFolder(project);
+  return (
+    <RemovalDialog
+      texts={{
+        eyebrow: t('projectDelete.eyebrow'),
+        heading: t('projectDelete.heading', { name: project.name }),
+        description: t('projectDelete.description'),
+        alsoFolder: t('projectDelete.alsoTrashFolder'),
+        folder: hasFolder ? t('projectDelete.folder', { path: project.folder?.path }) : t('projectDelete.noFolder'),
+        warning: t('projectDelete.warning'),
+        confirm: t('projectDelete.confirm'),
+        confirmWithFolder: t('projectDelete.confirmWithFolder'),
+      }}
+      hasFolder={hasFolder}
+      phase={phase}
+      onCancel={onCancel}
+      onConfirm={onConfirm}
+    />
+  );
+}

@@ -1,0 +1,91 @@
+import { type ReactNode, useEffect, useRef } from 'react';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { Icon } from '../../app/ui/icon.js';
+import { usePresenceTransition } from '../../app/ui/use-presence-transition.js';
+import type { MenuAction } from '../../app/ui/vevavi-node-context-menu.js';
+import { OpenedMenu } from './opened-menu.js';
+
+export interface ProjectMenuActions {
+  open(): void;
+  rename(): void;
+  /** Only for a project with a folder. */
+  revealFolder?(): void;
+  chooseCover(): void;
+  /** Only for a project with a cover. */
+  removeCover?(): void;
+  delete(): void;
+}
+
+/** The button on a tile and the menu behind it. */
+export function ProjectMenu({
+  projectName,
+  open,
+  actions,
+  onOpenChange,
+}: {
+  projectName: string;
+  open: boolean;
+  actions: ProjectMenuActions;
+  onOpenChange(open: boolean): void;
+}): ReactNode {
+  const { t } = useLocale();
+  const { value: shown, phase } = usePresenceTransition(open || undefined);
+  const place = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    // The menu of a tile in the last row may reach below the window.
+    if (open) place.current?.lastElementChild?.scrollIntoView({ block: 'nearest' });
+  }, [open]);
+
+  const { revealFolder, removeCover } = actions;
+  const items: MenuAction[] = [
+    { id: 'open', icon: 'expand', label: t('common.open'), onSelect: actions.open },
+    { id: 'rename', icon: 'edit', label: t('common.rename'), onSelect: actions.rename },
+    ...(revealFolder
+      ? [{ id: 'reveal', icon: 'file', label: t('projects.menu.revealFolder'), onSelect: revealFolder } as const]
+      : []),
+    {
+      id: 'cover',
+      icon: 'image',
+      label: t(removeCover ? 'projects.menu.changeCover' : 'projects.menu.setCover'),
+      onSelect: actions.chooseCover,
+    },
+    ...(removeCover
+      ? [{ id: 'remove-cover', icon: 'close', label: t('projects.menu.removeCover'), onSelect: removeCover } as const]
+      : []),
+    {
+      id: 'delete',
+      icon: 'trash',
+      label: t('projects.menu.delete'),
+      intent: 'danger',
+      dividerBefore: true,
+      onSelect: actions.delete,
+    },
+  ];
+  const label = t('sidebar.projectMenuFor', { project: projectName });
+  return (
+    <div ref={place} className="project__menu-place">
+      <button
+        type="button"
+        className="icon-btn icon-btn--small project__more"
+        aria-label={label}
+        aria-haspopup="menu"
+        aria-expanded={open}
+        onClick={() => onOpenChange(!open)}
+      >
+        <Icon name="more" />
+      </button>
+      {shown && (
+        <OpenedMenu
+          title={projectName}
+          label={label}
+          containerClassName="project__menu"
+          x={0}
+          y={0}
+          phase={phase}
+          actions={items}
+          onClose={() => onOpenChange(false)}
+        />
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,93 @@
+import type { ReactNode } from 'react';
+import type { ProjectSummary } from '../../../shared/contracts/workspace.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { formatRelativeTime } from '../../app/ui/format-relative-time.js';
+import { Icon } from '../../app/ui/icon.js';
+import { InlineRename } from './inline-rename.js';
+import { ProjectMenu, type ProjectMenuActions } from './project-menu.js';
+
+export interface ProjectTileProps {
+  project: ProjectSummary;
+  vevaviCount: number;
+  /** The project that shows what can be made here. */
+  sample: boolean;
+  /** A data address. */
+  cover?: string;
+  renaming: boolean;
+  menuOpen: boolean;
+  actions: ProjectMenuActions;
+  onRename(name: string): void;
+  onRenameEnd(): void;
+  onMenuOpenChange(open: boolean): void;
+}
+
+export function ProjectTile(props: ProjectTileProps): ReactNode {
+  const { project, cover } = props;
+  const { t } = useLocale();
+  const state = [props.sample && 'project--sample', cover && 'is-covered', props.menuOpen && 'has-menu'];
+  if (props.renaming) {
+    return (
+      <article className="project">
+        <ProjectCover source={cover} />
+        <InlineRename
+          className="project__rename"
+          icon="collection"
+          label={t('project.create.nameLabel')}
+          name={project.name}
+          onRename={props.onRename}
+          onEnd={props.onRenameEnd}
+        />
+      </article>
+    );
+  }
+  return (
+    <article className={`project ${state.filter(Boolean).join(' ')}`}>
+      <button type="button" className="project__open" onClick={props.actions.open}>
+        <ProjectCover source={cover} />
+        <ProjectFacts {...props} />
+      </button>
+      <ProjectMenu
+        projectName={project.name}
+        open={props.menuOpen}
+        actions={props.actions}
+        onOpenChange={props.onMenuOpenChange}
+      />
+    </article>
+  );
+}
+
+function ProjectCover({ source }: { source?: string }): ReactNode {
+  if (!source) {
+    return (
+      <span className="project__cover picture-box">
+        <Icon name="collection" />
+      </span>
+    );
+  }
+  return (
+    <span className="project__cover">
+      <img src={source} alt="" aria-hidden="true" draggable={false} decoding="async" />
+    </span>
+  );
+}
+
+function ProjectFacts({ project, vevaviCount, sample }: ProjectTileProps): ReactNode {
+  const { t, locale, formatDate } = useLocale();
+  const place = sample ? t('projects.sampleHint') : project.folder?.path || t('projects.unboundFolder');
+  const count = t(vevaviCount === 1 ? 'projects.vevaviCountOne' : 'projects.vevaviCount', { count: vevaviCount });
+  const time = t('projects.updatedAt', { time: formatRelativeTime(project.updatedAt, locale) });
+  return (
+    <>
+      <strong className="project__name">
+        <Icon name="collection" />
+        <span className="cut">{project.name}</span>
+      </strong>
+      <span className={`project__place ${sample ? '' : 'cut'}`} title={place}>
+        {place}
+      </span>
+      <span className="note" title={formatDate(project.updatedAt)}>
+        {count} · {time}
+      </span>
+    </>
+  );
+}

@@ -1,0 +1,117 @@
+import './projects.css';
+import { type ReactNode, useState } from 'react';
+import type { FeaturedSkill } from '../../../shared/contracts/skills.js';
+import type { VevaviSummary } from '../../../shared/contracts/vevavi.js';
+import type { ProjectSummary, SessionSummary } from '../../../shared/contracts/workspace.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { BrandHeader } from '../../app/ui/brand-logo.js';
+import { Icon } from '../../app/ui/icon.js';
+import { PresenceLayer } from '../../app/ui/presence-layer.js';
+import { ProjectsDiscovery } from '../featured/projects-discovery.js';
+import { isSampleProjectName } from '../featured/sample-workflows.js';
+import { hasProjectFolder } from './listed-projects.js';
+import { ProjectCoverPicker } from './project-cover-picker.js';
+import { ProjectDeleteDialog } from './project-delete-dialog.js';
+import { RecentProjects } from './recent-projects.js';
+import { useProjectCovers } from './use-project-covers.js';
+
+export { hasProjectFolder };
+
+/** What the home asks of the window. */
+export interface ProjectsHomeActions {
+  openCommunity(): void;
+  openProject(projectId: string): void;
+  revealProjectFolder(projectId: string): void;
+  renameProject(projectId: string, name: string): void;
+  openSampleVevavi(projectId: string, title: string): void;
+  startSampleSkill(projectId: string, title: string, skillName: string): void;
+  createProject(): void;
+  deleteProject(projectId: string, deleteFolder: boolean): void;
+  /** The picker has made the host look at another conversation than the open one. */
+  coverPickerClosed(): void;
+}
+
+export interface ProjectsHomeProps {
+  projects: ProjectSummary[];
+  canvases: VevaviSummary[];
+  sessions: SessionSummary[];
+  featuredSkills: FeaturedSkill[];
+  accountProfile?: ReactNode;
+  actions: ProjectsHomeActions;
+}
+
+export function ProjectsHome({ projects, canvases, sessions, accountProfile, actions }: ProjectsHomeProps): ReactNode {
+  const { t } = useLocale();
+  const covers = useProjectCovers();
+  const [drawnWorkflow, setDrawnWorkflow] = useState(0);
+  const [covered, setCovered] = useState<ProjectSummary>();
+  const [deleted, setDeleted] = useState<ProjectSummary>();
+  const sampleProjectId = projects.find(({ name }) => isSampleProjectName(name))?.id;
+
+  return (
+    <main className="home">
+      <header className="home__header">
+        <BrandHeader />
+        <div className="home__account">
+          <button
+            type="button"
+            className="btn"
+            title={t('account.joinDiscordCommunity')}
+            onClick={actions.openCommunity}
+          >
+            <Icon name="community" />
+            {t('account.joinDiscordCommunity')}
+          </button>
+          {accountProfile}
+        </div>
+      </header>
+      <ProjectsDiscovery
+        drawnIndex={drawnWorkflow}
+        sampleProjectId={sampleProjectId}
+        onSelect={setDrawnWorkflow}
+        onOpen={actions.openSampleVevavi}
+      />
+      <RecentProjects
+        projects={projects}
+        canvases={canvases}
+        covers={covers.covers}
+        sampleProjectId={sampleProjectId}
+        actions={actions}
+        onChooseCover={setCovered}
+        onRemoveCover={covers.remove}
+        onDelete={setDeleted}
+      />
+
+      <PresenceLayer value={covered} modal>
+        {(project, phase) => (
+          <ProjectCoverPicker
+            key={project.id}
+            project={project}
+            canvases={canvases}
+            sessions={sessions}
+            currentVersionId={covers.covers[project.id]?.versionId}
+            phase={phase}
+            onSave={covers.save}
+            onClose={() => {
+              setCovered(undefined);
+              actions.coverPickerClosed();
+            }}
+          />
+        )}
+      </PresenceLayer>
+      <PresenceLayer value={deleted} modal>
+        {(project, phase) => (
+          <ProjectDeleteDialog
+            project={project}
+            phase={phase}
+            onCancel={() => setDeleted(undefined)}
+            onConfirm={(deleteFolder) => {
+              setDeleted(undefined);
+              actions.deleteProject(project.id, deleteFolder);
+            }}
+          />
+        )}
+      </PresenceLayer>
+    </main>
+  );
+}

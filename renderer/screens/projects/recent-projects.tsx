@@ -1,0 +1,106 @@
+import { type ReactNode, useId, useMemo, useState } from 'react';
+import type { VevaviSummary } from '../../../shared/contracts/vevavi.js';
+import type { ProjectSummary } from '../../../shared/contracts/workspace.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { Icon } from '../../app/ui/icon.js';
+import { hasProjectFolder, listedProjects, type ProjectOrder } from './listed-projects.js';
+import type { ProjectCovers } from './local-project-cover-store.js';
+import { ProjectTile } from './project-tile.js';
+import type { ProjectsHomeActions } from './projects-home.js';
+import { SortMenu } from './sort-menu.js';
+
+export function RecentProjects(props: {
+  projects: ProjectSummary[];
+  canvases: VevaviSummary[];
+  covers: ProjectCovers;
+  sampleProjectId?: string;
+  actions: ProjectsHomeActions;
+  onChooseCover(project: ProjectSummary): void;
+  onRemoveCover(projectId: string): void;
+  onDelete(project: ProjectSummary): void;
+}): ReactNode {
+  const { projects, canvases, covers, actions } = props;
+  const { t, locale } = useLocale();
+  const headingId = useId();
+  const [search, setSearch] = useState('');
+  const [order, setOrder] = useState<ProjectOrder>('updated');
+  const [menuProjectId, setMenuProjectId] = useState<string>();
+  const [renamedId, setRenamedId] = useState<string>();
+  const vevaviCounts = useMemo(() => countByProject(canvases), [canvases]);
+  const listed = listedProjects(projects, { search, order, locale });
+
+  return (
+    <section className="home__section" aria-labelledby={headingId}>
+      <header className="home__head">
+        <p className="eyebrow">{t('projects.recent.eyebrow')}</p>
+        <h2 id={headingId}>{t('projects.recent.heading')}</h2>
+        <label className="search">
+          <Icon name="search" />
+          <input
+            className="input"
+            value={search}
+            placeholder={t('projects.search.placeholder')}
+            aria-label={t('projects.search.label')}
+            onChange={(event) => setSearch(event.currentTarget.value)}
+          />
+        </label>
+        <SortMenu order={order} onChange={setOrder} />
+      </header>
+      <div className="projects">
+        <button type="button" className="project project--new" onClick={actions.createProject}>
+          <span className="project__cover picture-box">
+            <Icon name="plus" />
+          </span>
+          <strong className="project__name">{t('sidebar.newProject')}</strong>
+          <span className="project__place">{t('projects.newHint')}</span>
+        </button>
+        {projects.length === 0 && (
+          <section className="empty">
+            <h3>{t('projects.empty.heading')}</h3>
+            <button type="button" className="btn btn--solid" onClick={actions.createProject}>
+              <Icon name="plus" />
+              {t('sidebar.newProject')}
+            </button>
+          </section>
+        )}
+        {listed.map((project) => {
+          const { id } = project;
+          const cover = covers[id];
+          return (
+            <ProjectTile
+              key={id}
+              project={project}
+              vevaviCount={vevaviCounts.get(id) ?? 0}
+              sample={id === props.sampleProjectId}
+              cover={cover?.dataUrl}
+              renaming={id === renamedId}
+              menuOpen={id === menuProjectId}
+              actions={{
+                open: () => actions.openProject(id),
+                rename: () => setRenamedId(id),
+                ...(hasProjectFolder(project) && { revealFolder: () => actions.revealProjectFolder(id) }),
+                chooseCover: () => props.onChooseCover(project),
+                ...(cover && { removeCover: () => props.onRemoveCover(id) }),
+                delete: () => props.onDelete(project),
+              }}
+              onRename={(name) => actions.renameProject(id, name)}
+              onRenameEnd={() => setRenamedId(undefined)}
+              onMenuOpenChange={(open) => setMenuProjectId(open ? id : undefined)}
+            />
+          );
+        })}
+        {projects.length > 0 && listed.length === 0 && (
+          <p className="count" role="status">
+            {t('projects.noResults')}
+          </p>
+        )}
+      </div>
+    </section>
+  );
+}
+
+function countByProject(canvases: VevaviSummary[]): ReadonlyMap<string, number> {
+  const counts = new Map<string, number>();
+  for (const { projectId } of canvases) counts.set(projectId, (counts.get(projectId) ?? 0) + 1);
+  return counts;
+}
