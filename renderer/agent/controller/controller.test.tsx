@@ -1,0 +1,315 @@
+// @vitest-environment happy-dom
+import type { ReactNode } from 'react';
+import { afterEach, expect, test } from 'vitest';
+import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
+import type { AppSnapshot } from '../../../shared/contracts/application.js';
+import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
+import { runtimeCommandCompleted } from '../../../shared/contracts/runtime-messages.js';
+import type { InvokeCommand } from '../../app/replica/workspace-state.js';
+import { sampleAuth } from '../../testing/fake-ambrel-desktop.js';
+import { renderPage } from '../../testing/render-page.js';
+import { sampleSnapshot } from '../../testing/sample-snapshot.js';
+import type { AgentCommands, AgentPrompt, WorkspaceNavigation } from '../../vevavi/context/agent-commands.js';
+import type { ReferenceGeneration } from '../../vevavi/context/dialog-requests.js';
+import { shownConversation } from '../../vevavi/context/shown-conversation.js';
+import { maskEditPrompt, referenceGenerationPrompt } from './agent-prompts.js';
+import { type AgentCommandsInput, useAgentCommands } from './use-agent-commands.js';
+import { useWorkspaceNavigation, type WorkspaceNavigationInput } from './use-workspace-navigation.js';
+
+function Controllers({
+  made,
+  navigationInput,
+  agentInput,
+}: {
+  made: { agent: AgentCommands; navigation: WorkspaceNavigation };
+  navigationInput: WorkspaceNavigationInput;
+  agentInput: Omit<AgentCommandsInput, 'createAgentSession'>;
+}): ReactNode {
+  const navigation = useWorkspaceNavigation(navigationInput);
+  const agent = useAgentCommands({ ...agentInput, createAgentSession: navigation.createAgentSession });
+  Object.assign(made, { navigation, agent });
+  return null;
+}
+
+/** Stands in for the window: owns what the controllers change, and answers commands. */
+function startWindow(change: { snapshot?: AppSnapshot; balance?: number; fails?: RuntimeCommand['type'][] } = {}) {
+  const snapshot = change.snapshot ?? sampleSnapshot();
+  const sent: Record<string, unknown>[] = [];
+  const seen = {
+    error: null as string | null,
+    view: 'projects',
+    busy: [] as string[][],
+    unread: new Set(['session-1', 'session-2']) as ReadonlySet<string>,
+    initialPrompt: undefined as unknown,
+    librarySessions: [] as string[][],
+    selection: ['node-1'],
+  };
+  const dialogs: Pick<AgentCommandsInput, 'referenceGeneration' | 'vevaviMask'> = {
+    referenceGeneration: null,
+    vevaviMask: null,
+  };
+  let busy: ReadonlySet<string> = new Set();
+  const invoke = (async (command: RuntimeCommand, options?: { failureTarget?: { sessionId: string } }) => {
+    sent.push({ ...command, ...(options?.failureTarget && { shownIn: options.failureTarget.sessionId }) });
+    if (change.fails?.includes(command.type)) return undefined;
+    const created = {
+      'session.create': 'session-new',
+      'vevavi.create': 'session-new',
+      'vevavi.setActive': 'session-2',
+    };
+    return runtimeCommandCompleted(command.type, {
+      sessionId: 'sessionId' in command ? command.sessionId : created[command.type as keyof typeof created],
+    });
+  }) as InvokeCommand;
+
+  const made = {} as { agent: AgentCommands; navigation: WorkspaceNavigation };
+  const window = () => (
+    <Controllers
+      made={made}
+      navigationInput={{
+        snapshot,
+        invoke,
+        setAppView: (view) => {
+          seen.view = view;
+        },
+        setVevaviInitialPrompt: (prompt) => {
+          seen.initialPrompt = prompt;
+        },
+        setUnreadCompletedSessionIds: (next) => {
+          seen.unread = typeof next === 'function' ? next(seen.unread) : next;
+        },
+        rememberLibraryAgentSession: (...ids) => seen.librarySessions.push(ids),
+      }}
+      agentInput={{
+        ...dialogs,
+        snapshot,
+        authSnapshot: {
+          ...sampleAuth,
+          account: { ...sampleAuth.account!, powerBalanceAmount: change.balance ?? null },
+        },
+        session: shownConversation(snapshot),
+        selectedNodeIds: seen.selection,
+        setSelectedNodeIds: (ids) => {
+          seen.selection = ids;
+        },
+        setBusySessionIds: (next) => {
+          busy = typeof next === 'function' ? next(busy) : next;
+          seen.busy.push([...busy]);
+        },
+        setError: (message) => {
+          seen.error = message;
+        },
+        invoke,
+        setReferenceGeneration: (value) => show({ referenceGeneration: value }),
+        setVevaviMask: (value) => show({ vevaviMask: value }),
+      }}
+    />
+  );
+  const page = renderPage(window());
+  const show = (next: Partial<typeof dialogs>) => {
+    Object.assign(dialogs, next);
+    page.rerender(window());
+  };
+  close = page.unmount;
+  return { ...made, sent, seen, dialogs, show, bridge: page.bridge };
+}
+
+let close = () => {};
+afterEach(() => close());
+
+const run = (change: Partial<AgentRun>): AgentRun => ({
+  id: 'run-1',
+  sessionId: 'session-1',
+  kernel: 'pi',
+  title: 'Make it rain',
+  status: 'running',
+  progress: 0,
+  createdAt: '',
+  updatedAt: '',
+  steps: [],
+  ...change,
+});
+const forCard: Partial<AgentPrompt> = { nodeWork: { targetNodeId: 'node-1', action: 'revise', references: [] } };
+
+test.each<{ case: string; prompt?: Partial<AgentPrompt>; runs?: AgentRun[]; sent: object[] }>([
+  {
+    case: 'starts a run with the selection and the configured model',
+    sent: [
+      { type: 'agent.run', prompt: 'Hello', model: 'studio-4', selectedNodeIds: ['node-1'], shownIn: 'session-1' },
+    ],
+  },
+  {
+    case: 'goes to the run that is at work',
+    runs: [run({ status: 'completed', id: 'old' }), run({ status: 'waiting_approval' })],
+    sent: [{ type: 'agent.input', runId: 'run-1', content: 'Hello', selectedNodeIds: ['node-1'] }],
+  },
+  {
+    case: 'wakes a queued run',
+    runs: [run({ status: 'queued' })],
+    sent: [{ type: 'agent.input' }, { type: 'agent.resume', runId: 'run-1' }],
+  },
+  {
+    case: 'passes by runs of cards, direct generations and tools',
+    runs: [
+      run({ vevaviNodeId: 'node-1' }),
+      run({ steps: [{ toolCallId: 'direct-image-1' } as AgentRun['steps'][0]] }),
+      run({ kernel: 'tool_runtime' }),
+    ],
+    sent: [{ type: 'agent.run' }],
+  },
+  {
+    case: 'about a card goes to the run of that card, without a selection',
+    prompt: forCard,
+    runs: [run({ id: 'canvas' }), run({ id: 'other', vevaviNodeId: 'node-2' }), run({ vevaviNodeId: 'node-1' })],
+    sent: [{ type: 'agent.input', runId: 'run-1', selectedNodeIds: undefined }],
+  },
+  {
+    case: 'that is a slash command is never added to a run',
+    prompt: { prompt: '/clear and begin with rain' },
+    runs: [run({})],
+    sent: [{ type: 'agent.command', command: '/clear and begin with rain', selectedNodeIds: ['node-1'] }],
+  },
+  {
+    case: 'that names a skill is an ordinary message',
+    prompt: { prompt: '/skill:poster for spring' },
+    sent: [{ type: 'agent.run', prompt: '/skill:poster for spring' }],
+  },
+  {
+    case: 'for a new conversation creates it and starts there',
+    prompt: { newSession: 'vevavi' },
+    runs: [run({})],
+    sent: [
+      { type: 'session.create', agentDefinitionId: 'vevavi-agent', model: 'studio-4' },
+      { type: 'agent.run', sessionId: 'session-new', shownIn: 'session-new' },
+    ],
+  },
+  {
+    case: 'of the library carries what the user looks at instead of a selection',
+    prompt: { workspaceContext: { kind: 'material-library' } as never },
+    sent: [{ type: 'agent.run', selectedNodeIds: undefined, workspaceContext: { kind: 'material-library' } }],
+  },
+])('a message $case', async ({ prompt, runs = [], sent: expected }) => {
+  const { agent, sent } = startWindow({ snapshot: sampleSnapshot({ session: { runs } }) });
+  expect(await agent.sendPrompt({ prompt: 'Hello', ...prompt })).toBe(true);
+  expect(sent).toMatchObject(expected);
+  expect(sent).toHaveLength(expected.length);
+});
+
+test('a failed message answers so and marks the conversation busy only while it is on its way', async () => {
+  const { agent, seen } = startWindow({ fails: ['agent.run'] });
+  const sending = agent.sendPrompt({ prompt: 'Hello' });
+  expect(seen.busy).toEqual([['session-1']]);
+  expect(await sending).toBe(false);
+  expect(seen.busy).toEqual([['session-1'], []]);
+});
+
+test.each([
+  [0, false],
+  [undefined, true],
+])('with a balance of %s a message is sent: %s', async (balance, isSent) => {
+  const { agent, sent, seen } = startWindow({ balance });
+  expect(await agent.sendPrompt({ prompt: 'Hello' })).toBe(isSent);
+  expect(sent).toHaveLength(isSent ? 1 : 0);
+  expect(seen.error !== null).toBe(!isSent);
+});
+
+const request = {
+  prompt: ' A red jar ',
+  aspectRatio: '3:2',
+  imageSize: '2K',
+  quality: 'high',
+  background: 'auto',
+  branchCount: 2,
+} as const;
+
+test('generation from references selects them, and a failure brings the dialog back with its text', async () => {
+  const sourceNodeIds = Array.from({ length: 40 }, (_, index) => `node-${index}`);
+  const { agent, sent, seen, show, dialogs } = startWindow({ fails: ['agent.run'] });
+  show({ referenceGeneration: { sourceNodeIds: [...sourceNodeIds, 'one-too-many'] } });
+  expect(await agent.runReferenceGeneration(request)).toBe(false);
+  expect(seen.error).toContain('40');
+  expect(sent).toEqual([]);
+  expect(dialogs.referenceGeneration).not.toBeNull();
+
+  show({ referenceGeneration: { sourceNodeIds } });
+  expect(await agent.runReferenceGeneration(request)).toBe(false);
+  expect(sent).toMatchObject([
+    { prompt: 'A red jar\nSettings: 3:2, 2K, high, auto, 2 result(s).', selectedNodeIds: sourceNodeIds },
+  ]);
+  expect(seen.selection).toEqual(sourceNodeIds);
+  expect(dialogs.referenceGeneration).toEqual({ sourceNodeIds, initialPrompt: request.prompt });
+});
+
+test('a painted mask becomes a card beside its picture, and the next dialog uses both', async () => {
+  const { agent, seen, show, dialogs, bridge } = startWindow();
+  const mask = { sourceNodeId: 'jar', title: 'shot.final.png', previewUrl: '', width: 1, height: 1 };
+  show({ vevaviMask: mask });
+  await agent.runMaskEdit({ prompt: 'A cup', maskDataUrl: 'data:' });
+  // The fake host cancels: there is no new card, and the strokes must not be lost.
+  expect(seen.error).toBe('Importing the mask asset failed');
+  expect(dialogs.vevaviMask).toBe(mask);
+
+  bridge.answer('importGeneratedImage', async () => runtimeCommandCompleted('asset.addMany', { nodeIds: ['mask'] }));
+  await agent.runMaskEdit({ prompt: 'A cup', maskDataUrl: 'data:' });
+  expect(bridge.calls.at(-1)?.arguments).toEqual(['session-1', 'shot.final-mask.png', 'data:', ['jar']]);
+  const next: ReferenceGeneration = { sourceNodeIds: ['jar', 'mask'], initialPrompt: maskEditPrompt('A cup') };
+  expect(dialogs).toEqual({ vevaviMask: null, referenceGeneration: next });
+  expect(seen).toMatchObject({ error: null, selection: ['jar', 'mask'] });
+});
+
+test('opening a project opens its pinned or latest canvas once, or creates the first', async () => {
+  const sample = sampleSnapshot();
+  const vevavi = (id: string, change: object) => ({ ...sample.canvases[0]!, id, ...change });
+  const snapshot = {
+    ...sample,
+    canvases: [
+      vevavi('older', { updatedAt: '2030-01-01T00:00:00.000Z' }),
+      vevavi('newer', { updatedAt: '2030-01-02T00:00:00.000Z' }),
+      vevavi('elsewhere', { projectId: 'project-2', pinned: true }),
+    ],
+  };
+  const { navigation, sent, seen } = startWindow({ snapshot });
+  await Promise.all([navigation.openProject('project-1'), navigation.openProject('project-1')]);
+  expect(sent).toEqual([{ type: 'vevavi.setActive', vevaviId: 'newer' }]);
+  expect(seen).toMatchObject({ view: 'workspace', initialPrompt: undefined });
+  expect([...seen.unread]).toEqual(['session-1']);
+
+  await navigation.openProject('project-3');
+  expect(sent.at(-1)).toEqual({ type: 'vevavi.create', projectId: 'project-3', title: 'Untitled canvas' });
+  await navigation.createVevavi('project-3', ' Casting ', '/skill:casting ');
+  expect(sent.at(-1)).toMatchObject({ title: 'Casting' });
+  expect(seen.initialPrompt).toEqual({ sessionId: 'session-new', value: '/skill:casting ' });
+});
+
+test('a canvas that cannot be opened leaves the home where it is', async () => {
+  const { navigation, seen } = startWindow({ fails: ['vevavi.setActive'] });
+  await navigation.selectVevavi('vevavi-1', 'text');
+  expect(seen).toMatchObject({ view: 'projects', initialPrompt: undefined });
+});
+
+test('the panel switches only between conversations of its canvas', async () => {
+  const sample = sampleSnapshot();
+  const session = (id: string, change = {}) => ({ ...sample.sessions[0]!, id, ...change });
+  const sessions = [
+    ...sample.sessions,
+    session('session-2'),
+    session('card', { boundNodeId: 'node-1' }),
+    session('elsewhere', { vevaviId: 'vevavi-2' }),
+  ];
+  const { navigation, sent, seen } = startWindow({ snapshot: { ...sample, sessions } });
+  for (const id of ['session-1', 'card', 'elsewhere', 'gone', 'session-2']) await navigation.selectAgentSession(id);
+  expect(sent).toEqual([{ type: 'session.setActive', sessionId: 'session-2' }]);
+  expect([...seen.unread]).toEqual(['session-1']);
+
+  expect(await navigation.createAgentSession('material-library')).toBe('session-new');
+  expect(sent.at(-1)).toMatchObject({ agentDefinitionId: 'material-library-agent', title: 'Material library Agent' });
+  expect(seen.librarySessions).toEqual([['vevavi-1', 'session-new']]);
+});
+
+test('prompts of the page are English and trimmed', () => {
+  expect(referenceGenerationPrompt({ ...request, branchCount: 1 }).split('\n')).toEqual([
+    'A red jar',
+    'Settings: 3:2, 2K, high, auto, 1 result(s).',
+  ]);
+  expect(maskEditPrompt(' A cup ').split('\n')).toHaveLength(4);
+});
