@@ -1,0 +1,49 @@
+import type { ArtifactItem } from '../../../../shared/contracts/assets.js';
+import type { VevaviNodeData, VevaviNodeDraft } from '../../../../shared/contracts/vevavi.js';
+import type { VevaviDocumentHost } from '../ports/vevavi-document-host.js';
+
+/** A card that waits for work: what it is to become stands in its draft. */
+export function draftNodeData({ title, prompt, ...intent }: VevaviNodeDraft & { title?: string }): VevaviNodeData {
+  const wantedPrompt = prompt?.trim();
+  return {
+    eyebrow: 'DRAFT NODE',
+    title: title?.trim() ?? '',
+    // An empty draft is one too.
+    draft: { ...intent, ...(wantedPrompt && { prompt: wantedPrompt }) },
+    status: 'ready',
+  };
+}
+
+export function importedNodeData(
+  title: string,
+  item: ArtifactItem,
+  host: Pick<VevaviDocumentHost, 'copy' | 'localFileDescription'>,
+): VevaviNodeData {
+  return {
+    eyebrow: 'NODE FILE',
+    title,
+    description: host.localFileDescription(),
+    badge: host.copy('asset.badge.indexed'),
+    items: [item],
+  };
+}
+
+export function restoredVersionData(
+  item: ArtifactItem,
+  version: number,
+  host: Pick<VevaviDocumentHost, 'copy' | 'restoredVersionDescription'>,
+): VevaviNodeData {
+  return {
+    eyebrow: 'NODE FILE',
+    title: `${item.name} · v${version}`,
+    description: host.restoredVersionDescription(),
+    badge: host.copy('asset.badge.historical'),
+    items: [item],
+    referenceArtifactItemId: item.id,
+  };
+}
+
+/** What the file of a text card holds. */
+export function textFileContent({ title, description }: Pick<VevaviNodeData, 'title' | 'description'>): string {
+  return `${title ? `# ${title}\n\n` : ''}${description?.trim() ?? ''}\n`;
+}

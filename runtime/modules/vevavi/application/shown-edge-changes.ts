@@ -1,0 +1,33 @@
+import type { VevaviEdge, VevaviNode } from '../../../../shared/contracts/vevavi.js';
+import type { VevaviChange } from '../../../../shared/contracts/vevavi-document.js';
+import { projectVevaviContentEdges } from '../domain/project-vevavi-content-edges.js';
+
+/** Active nodes, and the stored relations. */
+export interface VevaviGraph {
+  nodes: readonly Pick<VevaviNode, 'id' | 'kind'>[];
+  edges: readonly VevaviEdge[];
+}
+
+/**
+ * How the relations that pages show have changed. Pages connect straight through cards of agent work, so the stored
+ * relations of a node that comes back would tell them nothing. Those that went with one of their nodes are left out.
+ */
+export function shownEdgeChanges(before: VevaviGraph, after: VevaviGraph): VevaviChange[] {
+  const earlier = projectVevaviContentEdges(before.nodes, before.edges);
+  const present = projectVevaviContentEdges(after.nodes, after.edges);
+  const [earlierIds, presentIds, nodeIds] = [earlier, present, after.nodes].map(idsOf) as [IdSet, IdSet, IdSet];
+  const removed = earlier.filter(
+    ({ id, source, target }) => !presentIds.has(id) && nodeIds.has(source) && nodeIds.has(target),
+  );
+  const added = present.filter(({ id }) => !earlierIds.has(id));
+  return [
+    ...(removed.length > 0 ? [{ type: 'edges.removed' as const, edgeIds: removed.map(({ id }) => id) }] : []),
+    ...added.map((edge) => ({ type: 'edge.upsert' as const, edge })),
+  ];
+}
+
+type IdSet = ReadonlySet<string>;
+
+function idsOf(entries: readonly { id: string }[]): IdSet {
+  return new Set(entries.map(({ id }) => id));
+}

@@ -1,0 +1,110 @@
+import { randomUUID } from 'node:crypto';
+import { existsSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import type { ArtifactItem } from '../../../../shared/contracts/assets.js';
+import type { Size } from '../../../../shared/contracts/foundation.js';
+import { openVevavi } from '../../../testing/vevavi-fixture.js';
+import type { VevaviDocumentHost } from '../ports/vevavi-document-host.js';
+import type { VevaviFileJournalEntry } from '../ports/vevavi-file-binding.js';
+import { VevaviNodeContentMutationService } from './vevavi-node-content-mutation-service.js';
+import { VevaviNodeCreationService } from './vevavi-node-creation-service.js';
+import { VevaviNodeSplitService } from './vevavi-node-split-service.js';
+import { VevaviNodeTrashService } from './vevavi-node-trash-service.js';
+import { VevaviTrashRestoreService } from './vevavi-trash-restore-service.js';
+
+/**
+ * For tests: the services that put content on a canvas, over real rows and files. What belongs to later rooms is reduced
+ * to its effect on both: `host` writes the files of cards with a journal, and lists artifacts in `recorded`.
+ */
+export function openVevaviContent(options?: Parameters<typeof openVevavi>[0]) {
+  const canvas = openVevavi(options);
+  const { vevaviId, sessionId, workspace, documents } = canvas;
+  const recorded: ArtifactItem[] = [];
+  const notices: string[] = [];
+
+  function writeFile(nodeId: string, name: string, text: string, journal: VevaviFileJournalEntry[] = []): void {
+    if (!workspace) return;
+    const filePath = documents.findNodeFileState(vevaviId, nodeId)!.filePath ?? name;
+    const target = join(workspace.vevaviRoot, filePath);
+    const backup = existsSync(target) ? `${target}.rollback-${randomUUID()}` : undefined;
+    if (backup) renameSync(target, backup);
+    journal.push({ target, backup });
+    canvas.bindFile(nodeId, filePath, text);
+  }
+
+  function record(nodeId: string, { id, name, kind }: Pick<ArtifactItem, 'id' | 'name' | 'kind'>): ArtifactItem {
+    const item = { id, name, kind, assetRef: { assetId: id, versionId: `${id} v1`, shape: 'file' }, nodeId };
+    recorded.push(item);
+    return item;
+  }
+
+  const host = {
+    ...canvas.host,
+    nextVevaviNodePosition: (_id, sourceNodeIds = []) => ({ x: 1_000, y: sourceNodeIds.length }),
+    measuredVevaviNodeSizes: () => new Map<string, Size>(),
+    clearMeasuredNodeGeometry: () => {},
+    bindTextNodeFile: ({ nodeId, content, fileJournal }) => writeFile(nodeId, `${nodeId}.md`, content, fileJournal),
+    bindInstructionFile: ({ nodeId, content, fileJournal }) => writeFile(nodeId, `${nodeId}.md`, content, fileJournal),
+    bindImportedItemFile: ({ nodeId, item, fileJournal }) => writeFile(nodeId, item.name, item.id, fileJournal),
+    bindArtifactVersionFile: ({ nodeId, item, fileJournal }) => writeFile(nodeId, item.name, item.id, fileJournal),
+    commitVevaviFileJournal: (journal) => {
+      for (const { backup } of journal) if (backup) rmSync(backup);
+    },
+    rollbackVevaviFileJournal: (journal) => {
+      for (const { target, backup } of journal.toReversed()) {
+        rmSync(target, { force: true });
+        if (backup) renameSync(backup, target);
+      }
+    },
+    recordImportedArtifact: ({ nodeId, asset }) => record(nodeId, asset),
+    recordArtifactVersion: ({ vevaviNodeId, item }) => record(vevaviNodeId, item),
+    createProjectFileArtifactCandidate: (_sessionId, { projectRelativePath, name = '', kind = 'file' }) => ({
+      id: projectRelativePath,
+      name,
+      kind,
+    }),
+    getProjectWorkspace: () => ({
+      id: 'project',
+      name: 'project',
+      folder: { id: 'folder', name: 'Project', path: workspace?.projectRoot ?? '', addedAt: '' },
+    }),
+    markVersionUsed: () => '',
+    manageLibraryImport: (asset) => ({ ...asset, localPath: `/managed/${asset.name}` }),
+    ingestImportedAsset: (_sessionId, { localPath }) => ({ assetId: localPath, versionId: '', shape: 'file' }),
+    addSystemEvent: (_sessionId, text) => void notices.push(text),
+    localAssetsCopiedNotice: (count) => `${count} copied`,
+    localFileDescription: () => 'Local file',
+    restoredVersionDescription: () => 'Earlier version',
+    splitDescription: (title) => `From ${title}`,
+  } satisfies Partial<VevaviDocumentHost>;
+
+  const deps = { ...canvas, host, sessions: { findLatestVevaviSessionId: () => sessionId } };
+  return {
+    ...deps,
+    recorded,
+    notices,
+    creations: new VevaviNodeCreationService(deps),
+    content: new VevaviNodeContentMutationService(deps),
+    trash: new VevaviNodeTrashService(deps),
+    trashRestore: new VevaviTrashRestoreService(deps),
+    splits: new VevaviNodeSplitService(deps),
+    node: (nodeId: string) => documents.findNodeRecord(vevaviId, nodeId)!,
+    /** In the canvas folder, with their content. */
+    files: () =>
+      Object.fromEntries(
+        readdirSync(workspace!.vevaviRoot).map((name) => [
+          name,
+          readFileSync(join(workspace!.vevaviRoot, name), 'utf8'),
+        ]),
+      ),
+    /** The labels of what can be undone, the newest first. */
+    undoReasons: () =>
+      canvas.revisions
+        .listHistory(vevaviId)
+        .filter(({ direction }) => direction === 'undo')
+        .map(({ reason }) => reason),
+    /** The changes that the last delta told of, without the list of undo entries. */
+    lastChanges: () =>
+      canvas.deltas.at(-1)!.changes.filter((change) => !('type' in change) || change.type !== 'history.replaced'),
+  };
+}

@@ -1,0 +1,129 @@
+import { describe, expect, it, vi } from 'vitest';
+import { openVevaviContent } from './vevavi-content-fixture.js';
+
+/** With the text card "plan", which has a file. */
+function openWithPlan(options?: Parameters<typeof openVevaviContent>[0]) {
+  const canvas = openVevaviContent(options);
+  const data = { title: 'Plan', description: 'One' };
+  const text = canvas.workspace && '# Plan\n\nOne\n';
+  canvas.addNodes({ id: 'plan', kind: 'instruction', x: 5, y: 6, data, ...(text && { text }) });
+  return {
+    ...canvas,
+    update: (update: { title?: string; description?: string; badge?: string }, nodeId = 'plan') =>
+      canvas.content.update({ sessionOrVevaviId: canvas.vevaviId, updates: [{ nodeId, ...update }] }),
+  };
+}
+
+describe('update', () => {
+  it('writes the text of a card into its file as a new revision', () => {
+    const { update, textOf, node, lastChanges, shown, stored, undoReasons } = openWithPlan();
+    expect(update({ title: ' New  plan ', description: 'One' })).toEqual({ updatedNodeIds: ['plan'] });
+    expect(textOf('plan')).toBe('# New plan\n\nOne\n');
+    expect(node('plan').file!.revisions).toHaveLength(2);
+    expect(lastChanges()[0]).toEqual({ nodeId: 'plan', x: 5, y: 6, dataPatch: { set: { title: 'New plan' } } });
+    expect(shown()).toEqual(stored());
+    expect(undoReasons()).toEqual(['Updated Vevavi Nodes in a batch']);
+  });
+
+  it('leaves files alone without a new description, and those of drafts, media and cards in the trash', () => {
+    const { addNodes, update, trash, vevaviId, node, files, lastChanges } = openWithPlan();
+    addNodes(
+      { id: 'draft', kind: 'instruction', data: { draft: {} } },
+      { id: 'media', kind: 'instruction', data: { items: [{ id: 'item', name: 'sky.png', kind: 'image' }] } },
+      { id: 'gone', kind: 'instruction' },
+    );
+    trash.remove(vevaviId, ['gone']);
+    const before = files();
+    update({ title: 'New title' });
+    for (const id of ['draft', 'media', 'gone']) {
+      update({ description: 'Two' }, id);
+      expect(lastChanges()).toMatchObject([{ nodeId: id, dataPatch: { set: { description: 'Two' } } }]);
+      expect(node(id).data.description).toBe('Two');
+    }
+    expect(files()).toEqual(before);
+  });
+
+  it('costs nothing when nothing changes, and still answers the caller', () => {
+    const { content, vevaviId, filesystemCheckpoint, deltas } = openWithPlan();
+    const run = vi.spyOn(filesystemCheckpoint, 'run');
+    const beforeCommit = vi.fn();
+    const published = deltas.length;
+    content.update({ sessionOrVevaviId: vevaviId, updates: [{ nodeId: 'plan', title: 'Plan' }], beforeCommit });
+    expect(beforeCommit.mock.calls).toEqual([[{ updatedNodeIds: [] }]]);
+    expect(run).not.toHaveBeenCalled();
+    expect(deltas).toHaveLength(published);
+  });
+
+  it('refuses to overwrite what came in between', () => {
+    const { update, addNodes, filesystemCheckpoint, textOf, stored } = openWithPlan();
+    const run = filesystemCheckpoint.run.bind(filesystemCheckpoint);
+    vi.spyOn(filesystemCheckpoint, 'run').mockImplementationOnce((operation) => {
+      addNodes({ id: 'other' });
+      return run(operation);
+    });
+    expect(() => update({ description: 'Two' })).toThrow('Aggregate revision conflict: expected 1, received 2');
+    expect(stored().vevaviHistory.entries).toEqual([]);
+    expect(textOf('plan')).toBe('# Plan\n\nOne\n');
+  });
+
+  it('puts the earlier file back when the change fails', () => {
+    const { content, vevaviId, files, stored } = openWithPlan();
+    const before = [files(), stored()];
+    const beforeCommit = () => {
+      throw new Error('No');
+    };
+    const updates = [{ nodeId: 'plan', description: 'Two' }];
+    expect(() => content.update({ sessionOrVevaviId: vevaviId, updates, beforeCommit })).toThrow('No');
+    expect([files(), stored()]).toEqual(before);
+  });
+});
+
+describe('updateDraftIntent', () => {
+  it('changes the draft once', () => {
+    const { addNodes, content, vevaviId, node, undoReasons, shown, stored } = openVevaviContent();
+    addNodes({ id: 'draft', kind: 'instruction', data: { draft: { apiTool: 'kept' } } }, { id: 'a' });
+    const intent = { nodeId: 'draft', prompt: ' A cloud ', requestedKind: 'image' as const };
+    expect(content.updateDraftIntent(vevaviId, intent)).toEqual({ changed: true });
+    expect(node('draft').data.draft).toEqual({ apiTool: 'kept', prompt: 'A cloud', requestedKind: 'image' });
+    expect(content.updateDraftIntent(vevaviId, intent)).toEqual({ changed: false });
+    expect(undoReasons()).toEqual(['Updated Draft creation intent']);
+    expect(shown()).toEqual(stored());
+    expect(() => content.updateDraftIntent(vevaviId, { ...intent, nodeId: 'a' })).toThrow('not a Draft Node');
+  });
+});
+
+describe('fillText', () => {
+  it('makes a text card with a file of a draft', () => {
+    const { addNodes, content, vevaviId, node, textOf, undoReasons, shown, stored } = openVevaviContent();
+    addNodes({ id: 'draft', kind: 'instruction', data: { title: '', draft: { prompt: 'A plan' } } });
+    const beforeCommit = vi.fn();
+    const filled = content.fillText(vevaviId, { nodeId: 'draft', text: ' # Plan\n\nOne ' }, beforeCommit);
+    expect(filled).toEqual({ nodeId: 'draft', status: 'filled' });
+    expect(beforeCommit).toHaveBeenCalledWith(filled);
+    expect(node('draft').data).toEqual({
+      ...{ eyebrow: 'NODE FILE', title: 'Plan', badge: 'Text', contentKind: 'text' },
+      description: '# Plan\n\nOne',
+    });
+    expect(textOf('draft')).toBe('# Plan\n\nOne\n');
+    expect(undoReasons()).toEqual([]);
+    expect(shown()).toEqual(stored());
+  });
+
+  it('can be undone where no file keeps the earlier text', () => {
+    const { content, revisions, vevaviId, node, undoReasons } = openWithPlan({ hasFolder: false });
+    content.fillText(vevaviId, { nodeId: 'plan', text: 'Two' });
+    expect(undoReasons()).toEqual(['Revised a text Node']);
+    revisions.restoreLatest(vevaviId, 'undo');
+    expect(node('plan').data.description).toBe('One');
+  });
+
+  it.each(['fill', 'update'])('keeps a text from before the project had a folder as the first revision: %s', (kind) => {
+    const { addNodes, content, host, vevaviId, node } = openVevaviContent();
+    addNodes({ id: 'old', kind: 'instruction', data: { title: 'Old', description: 'One' } });
+    const bindTextNodeFile = vi.spyOn(host, 'bindTextNodeFile');
+    if (kind === 'fill') content.fillText(vevaviId, { nodeId: 'old', text: 'Two' });
+    else content.update({ sessionOrVevaviId: vevaviId, updates: [{ nodeId: 'old', description: 'Two' }] });
+    expect(bindTextNodeFile.mock.calls[0]![0]).toMatchObject({ content: '# Old\n\nOne\n', origin: 'user' });
+    expect(node('old').file!.revisions).toHaveLength(2);
+  });
+});

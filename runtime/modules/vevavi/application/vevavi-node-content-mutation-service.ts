@@ -1,0 +1,214 @@
+import type { RequestedKind } from '../../../../shared/contracts/foundation.js';
+import type { DraftGeneration } from '../../../../shared/contracts/vevavi.js';
+import type { VevaviChange } from '../../../../shared/contracts/vevavi-document.js';
+import type { FilesystemCheckpoint } from '../../../kernel/filesystem-checkpoint.js';
+import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
+import {
+  VevaviDocument,
+  type VevaviDocumentNode,
+  type VevaviNodeDataChange,
+  type VevaviNodeUpdate,
+} from '../domain/vevavi-document.js';
+import type { VevaviDocumentHost, VevaviMutationHost } from '../ports/vevavi-document-host.js';
+import type { VevaviFileBindingInput, VevaviFileJournalEntry } from '../ports/vevavi-file-binding.js';
+import { textFileContent } from './created-node-data.js';
+import { applyVevaviPlan, runVevaviChange } from './run-vevavi-change.js';
+import { runVevaviFileWrites } from './run-vevavi-file-writes.js';
+import type { VevaviCommitDeps } from './vevavi-document-delta-commit.js';
+import { vevaviNodeUpserts } from './vevavi-node-upserts.js';
+
+/** Who writes, and from what: kept with the revision of the text. */
+export interface VevaviContentRevisionContext {
+  origin?: 'user' | 'agent';
+  sourceNodeIds?: readonly string[];
+  agentRunId?: string;
+}
+
+export interface VevaviContentUpdate {
+  sessionOrVevaviId: string;
+  updates: readonly VevaviNodeUpdate[];
+  revision?: VevaviContentRevisionContext;
+  beforeCommit?: (result: { updatedNodeIds: string[] }) => void;
+}
+
+export interface VevaviDraftIntent {
+  nodeId: string;
+  prompt: string;
+  requestedKind?: RequestedKind;
+  generation?: DraftGeneration;
+}
+
+export interface VevaviNodeTextFill {
+  nodeId: string;
+  text: string;
+  title?: string;
+  prompt?: string;
+  generation?: DraftGeneration;
+  sourceNodeIds?: readonly string[];
+  agentRunId?: string;
+}
+
+export interface VevaviNodeContentMutationServiceDependencies extends VevaviCommitDeps {
+  unitOfWork: UnitOfWork;
+  filesystemCheckpoint: FilesystemCheckpoint;
+  host: VevaviMutationHost &
+    Pick<
+      VevaviDocumentHost,
+      'getVevaviId' | 'vevaviWorkspace' | 'commitVevaviFileJournal' | 'rollbackVevaviFileJournal' | 'bindTextNodeFile'
+    >;
+}
+
+/** Changes what cards say. The text of a card also stands in a file, where the project has a folder. */
+export class VevaviNodeContentMutationService {
+  readonly #deps: VevaviNodeContentMutationServiceDependencies;
+
+  constructor(deps: VevaviNodeContentMutationServiceDependencies) {
+    this.#deps = deps;
+  }
+
+  /** Titles, descriptions and badges. The last update given for a node counts. */
+  update(input: VevaviContentUpdate): { updatedNodeIds: string[] } {
+    const { updates, revision, beforeCommit } = input;
+    const { host } = this.#deps;
+    const vevaviId = host.getVevaviId(input.sessionOrVevaviId);
+    const nodeIds = updates.map(({ nodeId }) => nodeId);
+    const planUpdates = (expectedRevision?: number) =>
+      this.#document(vevaviId, nodeIds).updateNodeMetadata(updates, revision?.origin, expectedRevision);
+
+    // Most often a text field loses the focus with nothing changed. That must not cost a transaction.
+    const { fromRevision, changes } = planUpdates();
+    if (changes.length === 0) {
+      const result = { updatedNodeIds: [] };
+      beforeCommit?.(result);
+      return result;
+    }
+    return runVevaviFileWrites(this.#deps, (events, fileJournal) => {
+      const plan = planUpdates(fromRevision);
+      if (plan.changes.length === 0) {
+        throw new Error('Vevavi Node updates changed concurrently before the transaction began');
+      }
+      const reason = host.copy('vevavi.reason.batchUpdateNodes');
+      const write = () => this.#writeUpdates(vevaviId, plan.changes, input, fileJournal);
+      const delta = applyVevaviPlan(this.#deps, events, { plan, reason, write });
+      const result = { updatedNodeIds: plan.changes.map(({ nodeId }) => nodeId) };
+      beforeCommit?.(result);
+      return { result, delta };
+    });
+  }
+
+  /** What a draft is to become. */
+  updateDraftIntent(sessionOrVevaviId: string, { nodeId, ...intent }: VevaviDraftIntent): { changed: boolean } {
+    const { documents, host } = this.#deps;
+    const vevaviId = host.getVevaviId(sessionOrVevaviId);
+    return runVevaviChange<{ changed: boolean }>(this.#deps, (events) => {
+      const plan = this.#document(vevaviId, [nodeId]).updateDraftIntent(nodeId, intent);
+      const { change } = plan;
+      if (!change) return { result: { changed: false } };
+      const write = () => {
+        documents.updateNodeData(vevaviId, nodeId, change.data);
+        return vevaviNodeUpserts(documents, vevaviId, [nodeId]);
+      };
+      const reason = host.copy('vevavi.reason.updateDraftIntent');
+      return { result: { changed: true }, delta: applyVevaviPlan(this.#deps, events, { plan, reason, write }) };
+    });
+  }
+
+  /** Makes the node a text card. */
+  fillText(
+    sessionOrVevaviId: string,
+    fill: VevaviNodeTextFill,
+    beforeCommit?: (result: { nodeId: string; status: 'filled' }) => void,
+  ): { nodeId: string; status: 'filled' } {
+    const { nodeId, text, title, prompt, generation, sourceNodeIds, agentRunId } = fill;
+    const { documents, host } = this.#deps;
+    const vevaviId = host.getVevaviId(sessionOrVevaviId);
+    return runVevaviFileWrites(this.#deps, (events, fileJournal) => {
+      const badge = host.copy('vevavi.textBadge');
+      const plan = this.#document(vevaviId, [nodeId]).materializeText(nodeId, { text, title, badge, prompt });
+      const node = documents.findDocumentNode(vevaviId, nodeId)!;
+      const isDraft = node.data.draft !== undefined;
+      const write = () => {
+        documents.updateNodeDocument(vevaviId, nodeId, plan.change);
+        this.#writeText(vevaviId, node, `${text.trim()}\n`, {
+          origin: 'agent',
+          recipe: { prompt: prompt ?? '', output: 'text', ...(generation && { generation }) },
+          sourceNodeIds,
+          agentRunId,
+          fileJournal,
+        });
+        return vevaviNodeUpserts(documents, vevaviId, [nodeId]);
+      };
+      const delta = applyVevaviPlan(this.#deps, events, {
+        plan,
+        reason: host.copy(isDraft ? 'vevavi.reason.fillDraft' : 'vevavi.reason.reviseText'),
+        // The earlier text is in the revisions of the file. Without a folder there are none.
+        recordHistory: !isDraft && !host.vevaviWorkspace(vevaviId),
+        write,
+      });
+      const result = { nodeId, status: 'filled' as const };
+      beforeCommit?.(result);
+      return { result, delta };
+    });
+  }
+
+  #document(vevaviId: string, nodeIds: readonly string[]): VevaviDocument {
+    const { documents } = this.#deps;
+    return VevaviDocument.rehydrate({
+      id: vevaviId,
+      revision: documents.getDocumentRevision(vevaviId),
+      nodes: documents.findDocumentNodes(vevaviId, nodeIds),
+    });
+  }
+
+  #writeUpdates(
+    vevaviId: string,
+    changes: readonly VevaviNodeDataChange[],
+    { updates, revision }: VevaviContentUpdate,
+    fileJournal: VevaviFileJournalEntry[],
+  ): VevaviChange[] {
+    const { documents, host } = this.#deps;
+    const isDescribed = new Map(updates.map(({ nodeId, description }) => [nodeId, description !== undefined]));
+    const nodeIds = changes.map(({ nodeId }) => nodeId);
+    const nodes = new Map(documents.findDocumentNodes(vevaviId, nodeIds).map((node) => [node.id, node]));
+    documents.updateNodeDataBatch(vevaviId, changes);
+
+    const rewrittenIds: string[] = [];
+    for (const { nodeId, data } of changes) {
+      const node = nodes.get(nodeId)!;
+      if (!isDescribed.get(nodeId) || !hasTextFile({ ...node, data }) || !host.vevaviWorkspace(vevaviId)) continue;
+      const recipe = data.description ? { prompt: data.description } : undefined;
+      this.#writeText(vevaviId, node, textFileContent(data), { origin: 'user', ...revision, recipe, fileJournal });
+      rewrittenIds.push(nodeId);
+    }
+    return [
+      ...changes.map((change) => dataPatchChange(nodes.get(change.nodeId)!, change)),
+      // Their files have got new revisions.
+      ...vevaviNodeUpserts(documents, vevaviId, rewrittenIds),
+    ];
+  }
+
+  /** `node` is the card before the change. */
+  #writeText(vevaviId: string, node: VevaviDocumentNode, content: string, binding: VevaviFileBindingInput): void {
+    const { host } = this.#deps;
+    const { fileJournal } = binding;
+    const file = { vevaviId, nodeId: node.id, persist: false };
+    // A text from before the project had a folder is in no file yet, and undo leaves the content of files alone.
+    if (!node.filePath && hasTextFile(node) && node.data.description) {
+      host.bindTextNodeFile({ ...file, content: textFileContent(node.data), origin: 'user', fileJournal });
+    }
+    host.bindTextNodeFile({ ...file, ...binding, content });
+  }
+}
+
+/** In the trash a card keeps its file as it is: a new one in the canvas folder would stand in the way of its return. */
+function hasTextFile({ kind, trashedAt, data }: VevaviDocumentNode): boolean {
+  return kind === 'instruction' && !trashedAt && data.draft === undefined && !data.items?.length;
+}
+
+function dataPatchChange(
+  { id, x, y, width, height }: VevaviDocumentNode,
+  { patch }: VevaviNodeDataChange,
+): VevaviChange {
+  const size = width !== undefined && height !== undefined && { width, height };
+  return { nodeId: id, x, y, ...size, dataPatch: { set: patch } };
+}

@@ -1,0 +1,161 @@
+import { describe, expect, it, vi } from 'vitest';
+import type { ArtifactItem } from '../../../../shared/contracts/assets.js';
+import type { ImportedAsset } from '../ports/vevavi-document-host.js';
+import { openVevaviContent } from './vevavi-content-fixture.js';
+
+const image = (id: string): ImportedAsset => ({
+  id,
+  name: `${id}.png`,
+  kind: 'image',
+  localPath: `/downloads/${id}.png`,
+  size: 1,
+});
+
+describe('a new card', () => {
+  it.each([
+    [{}, { title: '', draft: {} }],
+    [{ initial: { title: ' Sky ', prompt: '  ' } }, { title: 'Sky', draft: {} }],
+    [
+      { initial: { prompt: ' A cloud ' }, requestedKind: 'image' as const, generation: { kind: 'image' as const } },
+      { title: '', draft: { prompt: 'A cloud', requestedKind: 'image', generation: { kind: 'image' } } },
+    ],
+  ])('that is a draft keeps what it is to become, and has no file: %o', (input, data) => {
+    const { creations, vevaviId, node, files } = openVevaviContent();
+    const id = creations.addDraft({ sessionOrVevaviId: vevaviId, ...input });
+    expect(node(id)).toMatchObject({ kind: 'instruction', position: { x: 1_000, y: 0 } });
+    expect(node(id).data).toEqual({ eyebrow: 'DRAFT NODE', status: 'ready', ...data });
+    expect(files()).toEqual({});
+  });
+
+  it('with a text has it in a file', () => {
+    const { creations, sessionId, node, files, shown, stored, undoReasons } = openVevaviContent();
+    const data = { title: 'Plan', description: ' One\n\nTwo ' };
+    const id = creations.addNode({
+      sessionOrVevaviId: sessionId,
+      kind: 'instruction',
+      data,
+      position: { x: 1.5, y: 0 },
+    });
+    expect(files()).toEqual({ [`${id}.md`]: '# Plan\n\nOne\n\nTwo\n' });
+    expect(node(id).position).toEqual({ x: 2, y: 0 });
+    expect(shown()).toEqual(stored());
+    expect(undoReasons()).toEqual(['Created a instruction Node']);
+  });
+
+  it('is connected to its sources, members standing in for their group', () => {
+    const canvas = openVevaviContent();
+    const { addNodes, creations, trash, vevaviId, node, lastChanges } = canvas;
+    addNodes({ id: 'group', kind: 'group' }, { id: 'a', groupId: 'group' }, { id: 'b', groupId: 'group' });
+    addNodes({ id: 'gone', groupId: 'group' });
+    trash.remove(vevaviId, ['gone']);
+    const id = creations.addNodeWithSources({
+      ...{ sessionOrVevaviId: vevaviId, kind: 'artifact', data: { title: '' } },
+      sourceNodeIds: ['group'],
+    });
+    expect(node(id).position.y).toBe(2);
+    expect(lastChanges()).toMatchObject([
+      { type: 'node.upsert', node: { id } },
+      { type: 'edge.upsert', edge: { source: 'a', target: id } },
+      { type: 'edge.upsert', edge: { source: 'b', target: id } },
+    ]);
+  });
+
+  it('is connected in pages to what the work had as its source', () => {
+    const { addNodes, creations, vevaviId, shown, stored } = openVevaviContent();
+    addNodes({ id: 'a' });
+    const node = { sessionOrVevaviId: vevaviId, data: { title: '' } };
+    const work = creations.addNodeWithSources({ ...node, kind: 'operation', sourceNodeIds: ['a'] });
+    const result = creations.addNodeWithSources({ ...node, kind: 'artifact', sourceNodeIds: [work] });
+    expect(shown().edges).toMatchObject([{ source: 'a', target: result }]);
+    expect(shown()).toEqual(stored());
+  });
+
+  it('leaves nothing behind when the caller refuses it', () => {
+    const { creations, vevaviId, files, stored } = openVevaviContent();
+    const before = stored();
+    const beforeCommit = () => {
+      throw new Error('No');
+    };
+    const node = { sessionOrVevaviId: vevaviId, data: { title: 'Plan' }, sourceNodeIds: [], beforeCommit };
+    expect(() => creations.addNodeWithSources({ ...node, kind: 'instruction' })).toThrow('No');
+    expect(() => creations.addNodeWithSources({ ...node, kind: 'artifact' })).toThrow('No');
+    expect(stored()).toEqual(before);
+    expect(files()).toEqual({});
+  });
+});
+
+describe('imported files', () => {
+  it('become cards around the place where they were dropped', () => {
+    const { creations, sessionId, recorded, notices, host, node, files, shown, stored } = openVevaviContent();
+    const markVersionUsed = vi.spyOn(host, 'markVersionUsed');
+    const assets = [image('sky'), image('sea')];
+    const { nodeIds } = creations.addImportedAssetsWithResult({ sessionId, assets, position: { x: 0, y: 0 } });
+    const cards = nodeIds.map(node);
+    expect(cards.map(({ data }) => data)).toMatchObject([
+      { eyebrow: 'NODE FILE', title: 'sky.png', description: 'Local file', badge: 'Indexed', items: [recorded[0]] },
+      { title: 'sea.png', items: [recorded[1]] },
+    ]);
+    expect(cards[0]!.position.x).toBeLessThan(0);
+    expect(cards[1]!.position.x).toBeGreaterThan(0);
+    expect(markVersionUsed.mock.calls).toEqual([
+      [sessionId, 'sky v1'],
+      [sessionId, 'sea v1'],
+    ]);
+    expect(files()).toEqual({ 'sky.png': 'sky', 'sea.png': 'sea' });
+    expect(notices).toEqual(['2 copied']);
+    expect(shown()).toEqual(stored());
+  });
+
+  it('stand beside their sources, or else in a grid that counts every node', () => {
+    const { addNodes, creations, trash, vevaviId, sessionId, node } = openVevaviContent();
+    const add = (id: string, sourceNodeIds?: string[]) =>
+      node(creations.addImportedAssets({ sessionId, assets: [image(id)], sourceNodeIds })!).position;
+    expect(add('first')).toEqual({ x: 170, y: 140 });
+    addNodes({ id: 'a' }, { id: 'b' }, { id: 'c' });
+    trash.remove(vevaviId, ['a']);
+    expect(add('fifth')).toEqual({ x: 530, y: 420 });
+    expect(add('beside', ['b'])).toEqual({ x: 1_000, y: 1 });
+  });
+
+  it('are undone together when one of them fails', () => {
+    const { creations, sessionId, host, notices, files, stored } = openVevaviContent();
+    const before = stored();
+    const { bindImportedItemFile } = host;
+    vi.spyOn(host, 'bindImportedItemFile').mockImplementation((input) => {
+      if (input.item.id === 'sea') throw new Error('The disk is full');
+      bindImportedItemFile(input);
+    });
+    const assets = [image('sky'), image('sea')];
+    expect(() => creations.addImportedAssets({ sessionId, assets })).toThrow('The disk is full');
+    expect(stored()).toEqual(before);
+    expect(files()).toEqual({});
+    expect(notices).toEqual([]);
+  });
+
+  it('change nothing when there are none', () => {
+    const { creations, sessionId, deltas, notices } = openVevaviContent();
+    expect(creations.addImportedAssets({ sessionId, assets: [] })).toBeUndefined();
+    expect([...deltas, ...notices]).toEqual([]);
+  });
+
+  it('go into the library as copies, without a card', () => {
+    const { creations, sessionId, deltas } = openVevaviContent();
+    const listed = creations.addImportedAssetsToLibrary(sessionId, [image('sky'), image('sea')]);
+    expect(listed.map(({ assetId }) => assetId)).toEqual(['/managed/sky.png', '/managed/sea.png']);
+    expect(deltas).toEqual([]);
+  });
+});
+
+it('restores an earlier version as a card of its own, right of everything', () => {
+  const { addNodes, creations, sessionId, node, files } = openVevaviContent();
+  const item: ArtifactItem = { id: 'item', name: 'sky.png', kind: 'image' };
+  const first = node(creations.restoreArtifactVersion(sessionId, item, 2));
+  expect(first).toMatchObject({
+    kind: 'artifact',
+    position: { x: 170, y: 140 },
+    data: { title: 'sky.png · v2', badge: 'Historical version', items: [item], referenceArtifactItemId: 'item' },
+  });
+  expect(files()).toEqual({ 'sky.png': 'item' });
+  addNodes({ id: 'a', x: 600, y: 300 }, { id: 'b', x: 0, y: 50 });
+  expect(node(creations.restoreArtifactVersion(sessionId, item, 1)).position).toEqual({ x: 1_020, y: 50 });
+});

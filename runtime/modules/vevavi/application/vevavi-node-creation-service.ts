@@ -1,0 +1,246 @@
+import type { ArtifactItem, AssetRef } from '../../../../shared/contracts/assets.js';
+import type { Point } from '../../../../shared/contracts/foundation.js';
+import type { VevaviNodeData, VevaviNodeDraft, VevaviNodeKind } from '../../../../shared/contracts/vevavi.js';
+import { importedAssetNodePositions } from '../../../../shared/vevavi/vevavi-node-geometry.js';
+import type { DomainEventCollector } from '../../../kernel/domain-event.js';
+import type { FilesystemCheckpoint } from '../../../kernel/filesystem-checkpoint.js';
+import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
+import { type NewVevaviNode, VevaviDocument, type VevaviDocumentNode } from '../domain/vevavi-document.js';
+import type { ImportedAsset, VevaviDocumentHost, VevaviMutationHost } from '../ports/vevavi-document-host.js';
+import type { VevaviFileJournalEntry } from '../ports/vevavi-file-binding.js';
+import { draftNodeData, importedNodeData, restoredVersionData, textFileContent } from './created-node-data.js';
+import { applyVevaviPlan, runVevaviChange } from './run-vevavi-change.js';
+import { runVevaviFileWrites } from './run-vevavi-file-writes.js';
+import { shownEdgeChanges } from './shown-edge-changes.js';
+import type { VevaviCommitDeps } from './vevavi-document-delta-commit.js';
+import { vevaviNodeUpserts } from './vevavi-node-upserts.js';
+
+export interface VevaviDraftInput extends Omit<VevaviNodeDraft, 'prompt'> {
+  sessionOrVevaviId: string;
+  sourceNodeIds?: readonly string[];
+  position?: Point;
+  initial?: { title?: string; prompt?: string };
+}
+
+export interface ImportedAssetsInput {
+  sessionId: string;
+  assets: readonly ImportedAsset[];
+  sourceNodeIds?: readonly string[];
+  position?: Point;
+}
+
+export interface VevaviNodeCreationServiceDependencies extends VevaviCommitDeps {
+  unitOfWork: UnitOfWork;
+  filesystemCheckpoint: FilesystemCheckpoint;
+  createId: () => string;
+  host: VevaviMutationHost &
+    Pick<
+      VevaviDocumentHost,
+      | 'getVevaviId'
+      | 'expandGroupNodeIds'
+      | 'nextVevaviNodePosition'
+      | 'commitVevaviFileJournal'
+      | 'rollbackVevaviFileJournal'
+      | 'addSystemEvent'
+      | 'bindInstructionFile'
+      | 'bindImportedItemFile'
+      | 'bindArtifactVersionFile'
+      | 'recordImportedArtifact'
+      | 'markVersionUsed'
+      | 'manageLibraryImport'
+      | 'ingestImportedAsset'
+      | 'localAssetsCopiedNotice'
+      | 'localFileDescription'
+      | 'restoredVersionDescription'
+    >;
+}
+
+interface VevaviCreation {
+  vevaviId: string;
+  reason: string;
+  /** Called inside the transaction: what it records for the nodes is kept or undone together with them. */
+  nodes: () => readonly NewVevaviNode[];
+  /** Each is connected to every new node. */
+  sourceNodeIds?: readonly string[];
+  /** Given when the nodes have files. */
+  bindFiles?: (fileJournal: VevaviFileJournalEntry[]) => void;
+  beforeCommit?: (result: { nodeIds: string[] }) => void;
+}
+
+/** Puts new cards on a canvas. */
+export class VevaviNodeCreationService {
+  readonly #deps: VevaviNodeCreationServiceDependencies;
+
+  constructor(deps: VevaviNodeCreationServiceDependencies) {
+    this.#deps = deps;
+  }
+
+  /** This and the next two answer the id of the new node. */
+  addNode(node: { sessionOrVevaviId: string; kind: VevaviNodeKind; data: VevaviNodeData; position?: Point }): string {
+    return this.addNodeWithSources({ ...node, sourceNodeIds: [] });
+  }
+
+  addDraft({ sessionOrVevaviId, sourceNodeIds = [], position, initial, ...intent }: VevaviDraftInput): string {
+    const data = draftNodeData({ ...intent, ...initial });
+    return this.addNodeWithSources({ sessionOrVevaviId, kind: 'instruction', data, sourceNodeIds, position });
+  }
+
+  addNodeWithSources(input: {
+    sessionOrVevaviId: string;
+    kind: VevaviNodeKind;
+    data: VevaviNodeData;
+    sourceNodeIds: readonly string[];
+    position?: Point;
+    beforeCommit?: (nodeId: string) => void;
+  }): string {
+    const { kind, data, beforeCommit } = input;
+    const { createId, host } = this.#deps;
+    const vevaviId = host.getVevaviId(input.sessionOrVevaviId);
+    const id = createId();
+    const sourceNodeIds = this.#sources(vevaviId, input.sourceNodeIds);
+    const position = input.position ?? host.nextVevaviNodePosition(vevaviId, sourceNodeIds);
+    const bindFiles = (fileJournal: VevaviFileJournalEntry[]) => {
+      const { description } = data;
+      const content = textFileContent(data);
+      host.bindInstructionFile({ vevaviId, nodeId: id, content, description, sourceNodeIds, fileJournal });
+    };
+    this.#create({
+      vevaviId,
+      reason: host.copy('vevavi.reason.createNode', { kind }),
+      nodes: () => [{ id, kind, ...position, data }],
+      sourceNodeIds,
+      // A draft gets its file once it has content.
+      ...(kind === 'instruction' && data.draft === undefined && { bindFiles }),
+      beforeCommit: () => beforeCommit?.(id),
+    });
+    return id;
+  }
+
+  /** The id of the first new node. */
+  addImportedAssets(input: ImportedAssetsInput): string | undefined {
+    return this.addImportedAssetsWithResult(input).nodeIds[0];
+  }
+
+  addImportedAssetsWithResult({
+    sessionId,
+    assets,
+    sourceNodeIds: givenSourceNodeIds = [],
+    position,
+    beforeCommit,
+  }: ImportedAssetsInput & { beforeCommit?: (result: { nodeIds: string[] }) => void }): { nodeIds: string[] } {
+    if (assets.length === 0) return { nodeIds: [] };
+    const { createId, host } = this.#deps;
+    const vevaviId = host.getVevaviId(sessionId);
+    const sourceNodeIds = this.#sources(vevaviId, givenSourceNodeIds);
+    const anchor = position ?? this.#importAnchor(vevaviId, sourceNodeIds);
+    const positions = importedAssetNodePositions(assets, anchor, position ? 'center' : 'start');
+    const recorded: { nodeId: string; item: ArtifactItem }[] = [];
+    const nodeIds = this.#create({
+      vevaviId,
+      reason: host.copy('vevavi.reason.importLocalAsset'),
+      nodes: () =>
+        assets.map((asset, index) => {
+          const nodeId = createId();
+          const item = host.recordImportedArtifact({ sessionId, nodeId, asset, sourceNodeIds });
+          if (item.assetRef) host.markVersionUsed(sessionId, item.assetRef.versionId);
+          recorded.push({ nodeId, item });
+          return { id: nodeId, kind: 'source', ...positions[index]!, data: importedNodeData(asset.name, item, host) };
+        }),
+      sourceNodeIds,
+      bindFiles: (fileJournal) => {
+        for (const file of recorded) host.bindImportedItemFile({ sessionId, ...file, sourceNodeIds, fileJournal });
+      },
+      beforeCommit,
+    });
+    host.addSystemEvent(sessionId, host.localAssetsCopiedNotice(assets.length));
+    return { nodeIds };
+  }
+
+  /** For later use on any canvas. */
+  addImportedAssetsToLibrary(sessionId: string, assets: readonly ImportedAsset[]): AssetRef[] {
+    const { host } = this.#deps;
+    // Every file is copied before the first is listed.
+    const managed = assets.map((asset) => host.manageLibraryImport(asset));
+    return managed.map((asset) => host.ingestImportedAsset(sessionId, asset));
+  }
+
+  /** A card of its own for an older version. */
+  restoreArtifactVersion(sessionId: string, item: ArtifactItem, version: number): string {
+    const { documents, createId, host } = this.#deps;
+    const vevaviId = host.getVevaviId(sessionId);
+    const nodeId = createId();
+    const position = besideAll(documents.listActiveDocumentNodes(vevaviId));
+    this.#create({
+      vevaviId,
+      reason: host.copy('vevavi.reason.restoreArtifact', { version }),
+      nodes: () => [{ id: nodeId, kind: 'artifact', ...position, data: restoredVersionData(item, version, host) }],
+      bindFiles: (fileJournal) => host.bindArtifactVersionFile({ sessionId, nodeId, item, version, fileJournal }),
+    });
+    return nodeId;
+  }
+
+  /** Answers the ids in the order of the nodes. */
+  #create({ vevaviId, reason, nodes, sourceNodeIds = [], bindFiles, beforeCommit }: VevaviCreation): string[] {
+    const { documents } = this.#deps;
+    const create = (events: DomainEventCollector, fileJournal: VevaviFileJournalEntry[]) => {
+      const active = documents.listActiveDocumentNodes(vevaviId);
+      const revision = documents.getDocumentRevision(vevaviId);
+      const plan = VevaviDocument.rehydrate({ id: vevaviId, revision, nodes: active }).createNodes(nodes());
+      const nodeIds = plan.nodes.map(({ id }) => id);
+      const write = () => {
+        const edges = documents.listDocumentEdges(vevaviId);
+        for (const node of plan.nodes) this.#insert(vevaviId, node, sourceNodeIds);
+        bindFiles?.(fileJournal);
+        return [
+          ...vevaviNodeUpserts(documents, vevaviId, nodeIds),
+          ...shownEdgeChanges(
+            { nodes: active, edges },
+            { nodes: [...active, ...plan.nodes], edges: documents.listDocumentEdges(vevaviId) },
+          ),
+        ];
+      };
+      const delta = applyVevaviPlan(this.#deps, events, { plan, reason, write });
+      beforeCommit?.({ nodeIds });
+      return { result: nodeIds, delta };
+    };
+    return bindFiles
+      ? runVevaviFileWrites(this.#deps, create)
+      : runVevaviChange(this.#deps, (events) => create(events, []));
+  }
+
+  #insert(vevaviId: string, { id, kind, x, y, data }: VevaviDocumentNode, sourceNodeIds: readonly string[]): void {
+    const { documents, createId } = this.#deps;
+    documents.insertNode({ id, vevaviId, kind, x, y, data });
+    for (const source of sourceNodeIds) {
+      documents.insertEdgeIfMissing({ id: createId(), vevaviId, source, target: id });
+    }
+  }
+
+  /** Members stand in for their group, but not those that somebody has thrown away. */
+  #sources(vevaviId: string, nodeIds: readonly string[]): string[] {
+    const { documents, host } = this.#deps;
+    const sources = host.expandGroupNodeIds(vevaviId, nodeIds);
+    const trashed = new Set(
+      documents.findDocumentNodes(vevaviId, sources).flatMap((node) => (node.trashedAt ? node.id : [])),
+    );
+    return sources.filter((id) => !trashed.has(id));
+  }
+
+  /** Beside the sources, or the next place of a simple grid. */
+  #importAnchor(vevaviId: string, sourceNodeIds: readonly string[]): Point {
+    const { documents, host } = this.#deps;
+    if (sourceNodeIds.length > 0) return host.nextVevaviNodePosition(vevaviId, sourceNodeIds);
+    const count = documents.countNodes(vevaviId);
+    return { x: firstPlace.x + (count % 3) * 360, y: firstPlace.y + Math.floor(count / 3) * 280 };
+  }
+}
+
+const firstPlace: Point = { x: 170, y: 140 };
+
+/** Level with the highest node, right of the rightmost one. */
+function besideAll(nodes: readonly Point[]): Point {
+  if (nodes.length === 0) return firstPlace;
+  const right = nodes.reduce((farthest, { x }) => Math.max(farthest, x), -Infinity);
+  const top = nodes.reduce((highest, { y }) => Math.min(highest, y), Infinity);
+  return { x: right + 420, y: top };
+}

@@ -1,0 +1,170 @@
+import { existsSync } from 'node:fs';
+import { posix } from 'node:path';
+import type { VevaviNodeData } from '../../../../shared/contracts/vevavi.js';
+import type { FilesystemCheckpoint } from '../../../kernel/filesystem-checkpoint.js';
+import { vevaviFileKind } from '../../../project-folder/asset-file-guards.js';
+import {
+  projectRelativePath,
+  resolveProjectPath,
+  resolveVevaviPath,
+  withForwardSlashes,
+} from '../../../project-folder/project-paths.js';
+import type { SessionRepository } from '../../conversation/session-repository.js';
+import type { VevaviWorkspace } from '../../workspace/project-workspace.js';
+import { VevaviDocument } from '../domain/vevavi-document.js';
+import type { NodeRevisionRepository } from '../ports/node-revision-repository.js';
+import type { VevaviMutationHost } from '../ports/vevavi-document-host.js';
+import type { VevaviTrashRestoreNode } from '../ports/vevavi-document-repository.js';
+import type { VevaviHost } from '../ports/vevavi-host.js';
+import { publishVevaviChange } from './publish-vevavi-change.js';
+import { refitVevaviGroups } from './refit-vevavi-groups.js';
+import { restoredPositions } from './restored-positions.js';
+import { applyVevaviPlan } from './run-vevavi-change.js';
+import { runVevaviFileChange } from './run-vevavi-file-change.js';
+import { shownEdgeChanges } from './shown-edge-changes.js';
+import type { VevaviCommitDeps } from './vevavi-document-delta-commit.js';
+import type { VevaviFileMove } from './vevavi-file-moves.js';
+import { vevaviNodeUpserts } from './vevavi-node-upserts.js';
+
+export interface VevaviTrashRestoreServiceDependencies extends VevaviCommitDeps {
+  filesystemCheckpoint: FilesystemCheckpoint;
+  nodeRevisions: Pick<NodeRevisionRepository, 'attachArtifactItem' | 'restoreWorkspaceLocator'>;
+  sessions: Pick<SessionRepository, 'findLatestVevaviSessionId'>;
+  host: VevaviMutationHost &
+    Pick<
+      VevaviHost,
+      | 'getVevaviId'
+      | 'vevaviWorkspace'
+      | 'getProjectWorkspace'
+      | 'createProjectFileArtifactCandidate'
+      | 'recordArtifactVersion'
+      | 'measuredVevaviNodeSizes'
+    >;
+}
+
+/** Where the versions of restored media are listed: the latest conversation, and the folder of its project. */
+interface ArtifactOwner {
+  sessionId: string;
+  cwdId: string;
+  projectRoot: string;
+  vevaviRoot: string;
+}
+
+/** Brings cards back from the trash, with their files. */
+export class VevaviTrashRestoreService {
+  readonly #deps: VevaviTrashRestoreServiceDependencies;
+
+  constructor(deps: VevaviTrashRestoreServiceDependencies) {
+    this.#deps = deps;
+  }
+
+  /** All of them or none. A group comes back alone, unless its members are named too. */
+  restore(
+    sessionOrVevaviId: string,
+    nodeIds: readonly string[],
+    beforeCommit?: (result: { restoredNodeIds: string[] }) => void,
+  ): { restoredNodeIds: string[] } {
+    const { documents, host } = this.#deps;
+    const vevaviId = host.getVevaviId(sessionOrVevaviId);
+    const requestedIds = [...new Set(nodeIds)];
+    if (requestedIds.length === 0) {
+      const result = { restoredNodeIds: [] };
+      beforeCommit?.(result);
+      return result;
+    }
+    const trashed = documents.listTrashRestoreNodes(vevaviId, requestedIds);
+    if (trashed.length < requestedIds.length) throw new Error('Some Nodes are not in Trash or do not exist');
+    const workspace = host.vevaviWorkspace(vevaviId);
+    const moves = this.#planMoves(vevaviId, workspace, trashed);
+
+    const { result, delta } = runVevaviFileChange(this.#deps, (events, moveFiles) => {
+      const active = documents.listActiveDocumentNodes(vevaviId);
+      const plan = VevaviDocument.rehydrate({
+        id: vevaviId,
+        revision: documents.getDocumentRevision(vevaviId),
+        nodes: [...active, ...trashed],
+      }).restoreNodes(requestedIds);
+      if (workspace) moveFiles({ ...plan, projectRoot: workspace.projectRoot }, moves);
+      const write = () => {
+        const owner = workspace && this.#artifactOwner(workspace);
+        const positions = restoredPositions(active, trashed);
+        const restored = trashed.map((node) => ({
+          id: node.id,
+          ...positions.get(node.id)!,
+          data: this.#restoredData(node, owner),
+        }));
+        documents.restoreNodes(vevaviId, restored);
+        const groupIds = trashed.flatMap(({ id, kind, groupId }) => (kind === 'group' ? id : (groupId ?? [])));
+        const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, groupIds);
+        const edges = documents.listDocumentEdges(vevaviId);
+        return [
+          ...vevaviNodeUpserts(documents, vevaviId, [...plan.nodeIds, ...changedNodeIds]),
+          ...shownEdgeChanges({ nodes: active, edges }, { nodes: [...active, ...trashed], edges }),
+        ];
+      };
+      const reason = host.copy('vevavi.reason.restoreTrashNodes', { count: plan.nodeIds.length });
+      const delta = applyVevaviPlan(this.#deps, events, { plan, reason, write });
+      const result = { restoredNodeIds: [...plan.nodeIds] };
+      beforeCommit?.(result);
+      return { result, delta };
+    });
+    publishVevaviChange(host, delta);
+    return result;
+  }
+
+  /** Refuses before the first file moves. */
+  #planMoves(
+    vevaviId: string,
+    workspace: VevaviWorkspace | undefined,
+    trashed: readonly VevaviTrashRestoreNode[],
+  ): VevaviFileMove[] {
+    const withFile = trashed.filter(({ filePath }) => filePath);
+    if (withFile.length === 0) return [];
+    if (!workspace) throw new Error('Project working directory is unavailable, so Node files cannot be restored');
+    const { projectRoot, vevaviRoot } = workspace;
+    // A card holds its name also while its file is missing.
+    const taken = new Set(
+      this.#deps.documents.listFileScanNodes(vevaviId).map(({ filePath }) => resolveVevaviPath(vevaviRoot, filePath)),
+    );
+    return withFile.map(({ id, filePath, trashPath }) => {
+      if (!trashPath) throw new Error(`Trashed file for Node ${id} is unavailable`);
+      const source = resolveProjectPath(projectRoot, trashPath);
+      const target = resolveVevaviPath(vevaviRoot, filePath!);
+      if (!existsSync(source)) throw new Error(`Trashed file for Node ${id} does not exist`);
+      if (taken.has(target) || existsSync(target)) {
+        throw new Error(`A file already exists at the restore location: ${filePath}`);
+      }
+      taken.add(target);
+      return { source, target };
+    });
+  }
+
+  #artifactOwner({ vevaviId, projectRoot, vevaviRoot }: VevaviWorkspace): ArtifactOwner | undefined {
+    const { sessions, host } = this.#deps;
+    const sessionId = sessions.findLatestVevaviSessionId(vevaviId);
+    const cwdId = sessionId && host.getProjectWorkspace(sessionId).folder?.id;
+    return sessionId && cwdId ? { sessionId, cwdId, projectRoot, vevaviRoot } : undefined;
+  }
+
+  /** A medium that was never listed as an artifact becomes one: cards show media by their items. */
+  #restoredData(node: VevaviTrashRestoreNode, owner: ArtifactOwner | undefined): VevaviNodeData {
+    const { nodeRevisions, host } = this.#deps;
+    const { id, filePath, currentRevisionId, data } = node;
+    if (!filePath) return data;
+    if (currentRevisionId) nodeRevisions.restoreWorkspaceLocator(currentRevisionId, filePath);
+    const kind = vevaviFileKind(filePath);
+    if (!owner || data.items?.length || kind === 'file') return data;
+
+    const { sessionId, cwdId, projectRoot, vevaviRoot } = owner;
+    const candidate = host.createProjectFileArtifactCandidate(sessionId, {
+      cwdId,
+      projectRelativePath: projectRelativePath(projectRoot, resolveVevaviPath(vevaviRoot, filePath)),
+      kind,
+      name: posix.basename(withForwardSlashes(filePath)),
+    });
+    const metadata = { provider: 'workspace.restore' };
+    const item = host.recordArtifactVersion({ sessionId, vevaviNodeId: id, item: candidate, metadata });
+    if (currentRevisionId) nodeRevisions.attachArtifactItem(currentRevisionId, item.id);
+    return { ...data, title: item.name, items: [item] };
+  }
+}

@@ -1,0 +1,208 @@
+import { existsSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { describe, expect, it, vi } from 'vitest';
+import { openVevaviContent } from './vevavi-content-fixture.js';
+
+function open(options?: Parameters<typeof openVevaviContent>[0]) {
+  const canvas = openVevaviContent(options);
+  const { trash, trashRestore, vevaviId, documents, workspace } = canvas;
+  return {
+    ...canvas,
+    remove: (...nodeIds: string[]) => trash.remove(vevaviId, nodeIds).removedNodeIds,
+    restore: (...nodeIds: string[]) => trashRestore.restore(vevaviId, nodeIds).restoredNodeIds,
+    trashPathOf: (nodeId: string) => {
+      const [node] = documents.listTrashNodes(vevaviId, [nodeId]);
+      return node?.trashPath && join(workspace!.projectRoot, node.trashPath);
+    },
+  };
+}
+
+const refuse = () => {
+  throw new Error('No');
+};
+
+describe('the trash', () => {
+  it('takes a card with its file, and gives both back', () => {
+    const { addNodes, remove, restore, trashPathOf, files, node, undoReasons, shown, stored } = open();
+    addNodes({ id: 'a', text: 'One' }, { id: 'b', x: 500 });
+    const before = node('a');
+    expect(remove('a', 'a')).toEqual(['a']);
+    expect(files()).toEqual({});
+    expect(existsSync(trashPathOf('a')!)).toBe(true);
+    expect(shown()).toEqual(stored());
+    expect(restore('a')).toEqual(['a']);
+    expect(files()).toEqual({ 'a.md': 'One' });
+    expect(node('a')).toEqual(before);
+    expect(shown()).toEqual(stored());
+    expect(undoReasons()).toEqual(['Restored 1 Nodes from the trash', 'Moved 1 Nodes to the trash']);
+  });
+
+  it('takes a group with its members, and fits those that only lost one', () => {
+    const { addNodes, remove, node, lastChanges, shown, stored } = open();
+    addNodes({ id: 'a', groupId: 'group' }, { id: 'group', kind: 'group' }, { id: 'b', groupId: 'group', x: 900 });
+    expect(remove('b')).toEqual(['b']);
+    expect(node('group').data.groupMemberCount).toBe(1);
+    expect(lastChanges()).toMatchObject([{ type: 'nodes.trashed', nodeIds: ['b'] }, { node: { id: 'group' } }]);
+    expect(remove('group')).toEqual(['group', 'a']);
+    expect(shown()).toEqual(stored());
+  });
+
+  it('writes nothing for what lies in it already, apart from the canvas folder', () => {
+    const { addNodes, remove, host, deltas, undoReasons } = open();
+    addNodes({ id: 'a' });
+    remove('a');
+    const [published, undoable] = [deltas.length, undoReasons()];
+    const persist = vi.spyOn(host, 'persistVevaviWorkspace');
+    expect(remove('a')).toEqual(['a']);
+    expect(persist).toHaveBeenCalledOnce();
+    expect([deltas.length, undoReasons()]).toEqual([published, undoable]);
+  });
+
+  it('keeps every file when names repeat', () => {
+    const { addNodes, remove, bindFile, node, trashPathOf, workspace } = open();
+    addNodes({ id: 'a', text: 'One' });
+    remove('a');
+    const first = trashPathOf('a')!;
+    writeFileSync(join(workspace!.projectRoot, '.ambrel/trash/a/b.md'), 'Left from before');
+    addNodes({ id: 'b' });
+    bindFile('b', 'a.md', 'Two');
+    remove('b');
+    expect(node('b').file!.vevaviRelativePath).toBe('a.md');
+    expect(trashPathOf('b')).not.toBe(first);
+    expect(readdirSync(join(workspace!.projectRoot, '.ambrel/trash')).sort()).toEqual(['a', 'b']);
+  });
+
+  it('hides the way through a card of agent work, and shows it again', () => {
+    const { addNodes, creations, vevaviId, remove, restore, shown, stored } = open();
+    addNodes({ id: 'a' });
+    const node = { sessionOrVevaviId: vevaviId, data: { title: '' } };
+    const work = creations.addNodeWithSources({ ...node, kind: 'operation', sourceNodeIds: ['a'] });
+    const result = creations.addNodeWithSources({ ...node, kind: 'artifact', sourceNodeIds: [work] });
+    for (const id of [result, work]) {
+      remove(id);
+      expect(shown().edges).toEqual([]);
+      restore(id);
+      expect(shown().edges).toMatchObject([{ source: 'a', target: result }]);
+      expect(shown()).toEqual(stored());
+    }
+  });
+
+  it.each(['remove', 'restore'] as const)('puts files and rows back when a change fails: %s', (operation) => {
+    const { addNodes, remove, trash, trashRestore, vevaviId, trashPathOf, files, stored } = open();
+    addNodes({ id: 'a', text: 'One' }, { id: 'b', text: 'Two' });
+    if (operation === 'restore') remove('a', 'b');
+    const look = () => [files(), stored(), ['a', 'b'].map((id) => existsSync(trashPathOf(id) ?? ''))];
+    const before = look();
+    const change = () =>
+      operation === 'remove'
+        ? trash.remove(vevaviId, ['a', 'b'], refuse)
+        : trashRestore.restore(vevaviId, ['a', 'b'], refuse);
+    expect(change).toThrow('No');
+    expect(look()).toEqual(before);
+  });
+});
+
+describe('a card from the trash', () => {
+  it('comes back clear of what has taken its place, and of the others that return', () => {
+    const { addNodes, remove, restore, node } = open();
+    addNodes({ id: 'a' }, { id: 'b' });
+    remove('a', 'b');
+    addNodes({ id: 'new' });
+    restore('b', 'a');
+    const positions = ['a', 'b', 'new'].map((id) => JSON.stringify(node(id).position));
+    expect(new Set(positions).size).toBe(3);
+  });
+
+  it('finds its group where it was', () => {
+    const { addNodes, remove, restore, node } = open();
+    const frame = { title: '', width: 500, height: 400 };
+    addNodes({ id: 'a', groupId: 'group', x: 100, y: 100 }, { id: 'group', kind: 'group', data: frame });
+    const removed = remove('group');
+    restore(...removed);
+    expect(node('group')).toMatchObject({ position: { x: 0, y: 0 }, data: { width: 500, height: 400 } });
+    expect(node('a').position).toEqual({ x: 100, y: 100 });
+  });
+
+  it('is listed as an artifact when it is a medium that never was', () => {
+    const { addNodes, bindFile, remove, restore, node, recorded } = open();
+    const items = [{ id: 'known', name: 'Sky', kind: 'image' as const }];
+    addNodes({ id: 'a' }, { id: 'b', data: { items } }, { id: 'c', text: 'One' });
+    bindFile('a', 'sky.PNG', 'picture');
+    bindFile('b', 'sea.png', 'picture');
+    remove('a', 'b', 'c');
+    restore('a', 'b', 'c');
+    expect(recorded).toMatchObject([{ id: 'Vevavies/Canvas/sky.PNG', name: 'sky.PNG', kind: 'image' }]);
+    expect(node('a')).toMatchObject({
+      data: { title: 'sky.PNG', items: recorded },
+      file: { revisions: [{ artifactItemId: 'Vevavies/Canvas/sky.PNG', locator: 'sky.PNG' }] },
+    });
+    expect(node('b').data).toEqual({ title: 'b', items });
+    expect(node('c').data).toEqual({ title: 'c' });
+  });
+
+  const taken = 'A file already exists at the restore location: a.md';
+  /** Prepares the refusal; "a" and "b" are in the trash, "c" is not. Answers what else is asked for. */
+  const refusals: [string, string, (canvas: ReturnType<typeof open>) => string | undefined][] = [
+    ['is no longer there', 'Some Nodes are not in Trash or do not exist', () => 'c'],
+    [
+      'had lost its file',
+      'Trashed file for Node lost is unavailable',
+      ({ addNodes, remove, workspace }) => {
+        addNodes({ id: 'lost', text: '' });
+        rmSync(join(workspace!.vevaviRoot, 'lost.md'));
+        return remove('lost')[0];
+      },
+    ],
+    [
+      'has lost its file since',
+      'Trashed file for Node a does not exist',
+      ({ trashPathOf }) => void rmSync(trashPathOf('a')!),
+    ],
+    [
+      'would replace a file',
+      taken,
+      ({ workspace }) => void writeFileSync(join(workspace!.vevaviRoot, 'a.md'), 'Other'),
+    ],
+    [
+      'would get the name of another, whose file is missing',
+      taken,
+      ({ bindFile, workspace }) => {
+        bindFile('c', 'a.md', '');
+        rmSync(join(workspace!.vevaviRoot, 'a.md'));
+        return undefined;
+      },
+    ],
+    [
+      'has the same name as another',
+      taken,
+      ({ bindFile, remove }) => {
+        bindFile('c', 'a.md', '');
+        return remove('c')[0];
+      },
+    ],
+    [
+      'has a file, but the project no folder',
+      'Project working directory is unavailable, so Node files cannot be restored',
+      ({ host }) => void vi.spyOn(host, 'vevaviWorkspace').mockReturnValue(undefined),
+    ],
+  ];
+  it.each(refusals)('stays there with the others when one %s', (_case, message, prepare) => {
+    const canvas = open();
+    const { addNodes, remove, restore, files, stored } = canvas;
+    addNodes({ id: 'a', text: 'One' }, { id: 'b', text: 'Two' }, { id: 'c' });
+    remove('a', 'b');
+    const further = prepare(canvas) ?? [];
+    const before = [files(), stored()];
+    expect(() => restore(...['b', 'a'].concat(further))).toThrow(message);
+    expect([files(), stored()]).toEqual(before);
+  });
+});
+
+it('answers an empty request without a transaction', () => {
+  const { trash, trashRestore, vevaviId, deltas } = open();
+  const beforeCommit = vi.fn();
+  trash.remove(vevaviId, [], beforeCommit);
+  trashRestore.restore(vevaviId, [], beforeCommit);
+  expect(beforeCommit.mock.calls).toEqual([[{ removedNodeIds: [] }], [{ restoredNodeIds: [] }]]);
+  expect(deltas).toEqual([]);
+});
