@@ -1,3 +1,4 @@
+import { isPlainObject } from '../kernel/plain-object.js';
 import { canonicalToolJson, sanitizePersistedText, type ToolJson } from '../kernel/tool-json.js';
 
 /** Members that hold credentials or places of this machine, whatever their value. */
@@ -36,13 +37,14 @@ function check(label: string, value: ToolJson, path: string): void {
 }
 
 /**
- * The value without what may not be stored. Results pass through this before they are written: a card whose title looks
- * like a path is no reason to refuse the whole canvas.
+ * The value without what may not be stored. Whatever has happened passes through this before it is written down: a card
+ * whose title looks like a path is no reason to refuse the whole canvas.
  */
 export function sanitizeToolJson(value: ToolJson): ToolJson {
   if (typeof value === 'string') return sanitizePersistedText(value);
   if (Array.isArray(value)) return value.map(sanitizeToolJson);
-  if (value === null || typeof value !== 'object') return value;
+  // What is no JSON is left for the check to find.
+  if (value === null || typeof value !== 'object' || !isPlainObject(value)) return value;
   const kept = Object.entries(value).filter(([name]) => !refusedMember.test(name));
   return Object.fromEntries(kept.map(([name, member]) => [name, sanitizeToolJson(member)]));
 }

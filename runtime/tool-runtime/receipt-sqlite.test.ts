@@ -84,6 +84,11 @@ describe('a receipt', () => {
     const { fence, preparation, receipts } = await setUp();
     const twiceA = { ...manifest, resourceKeys: ['a', 'a', 'b'] };
     expect(() => receipts.prepare(preparation(1, {}, twiceA))).toThrow('Tool manifest resourceKeys do not match');
+    const secret = {
+      ...manifest,
+      effects: [{ ordinal: 0, type: 'credential.use', slots: ['/home/me'] }],
+    } as ToolManifest;
+    expect(() => receipts.prepare(preparation(1, {}, secret))).toThrow('cannot be persisted at $.effects[0].slots[0]');
     const { id } = receipts.prepare(preparation());
     const run = (expectedRevision = 0, attempt = 1) =>
       receipts.transition({ receiptId: id, expectedRevision, fence: fence(attempt), phase: 'running' });
@@ -96,7 +101,7 @@ describe('a receipt', () => {
     expect(run().revision).toBe(1);
   });
 
-  it('keeps the result of a completed call, and refuses to keep secrets', async () => {
+  it('keeps the result of a completed call, but none of its secrets', async () => {
     const { fence, preparation, receipts } = await setUp();
     const { id } = receipts.prepare(preparation());
     const move = (phase: ToolReceiptPhase, options?: object) =>
@@ -111,16 +116,21 @@ describe('a receipt', () => {
     move('running');
     move('running', { error: { message: 'not yet' } });
     expect(() => move('staging', { error: {} })).toThrow('Tool error cannot be written');
-    expect(() => move('completed', { result: { value: { a: [{ Headers: 1 }] } } })).toThrow(
-      'Tool result contains a field that cannot be persisted at $.value.a[0].Headers',
-    );
     expect(() => move('completed', { result: { value: 'a'.repeat(2 * 1024 * 1024) } })).toThrow(
       'Tool result exceeds the 2097152-byte limit',
     );
-    const done = move('completed', { result: { value: ['all'] }, eventType: 'test.done', eventPayload: { count: 1 } });
-    expect(done).toMatchObject({ phase: 'completed', result: { value: ['all'] } });
+    const done = move('completed', {
+      result: { value: [{ text: 'in C:\\films', Headers: {} }] },
+      eventType: 'test.done',
+      eventPayload: { path: '/home/me/a', count: 1 },
+    });
+    expect(done).toMatchObject({ phase: 'completed', result: { value: [{ text: 'in [redacted-path]' }] } });
     expect(done).not.toHaveProperty('error');
-    expect(receipts.listEvents(id).at(-1)).toMatchObject({ sequence: 4, type: 'test.done', payload: { count: 1 } });
+    expect(receipts.listEvents(id).at(-1)).toMatchObject({
+      sequence: 4,
+      type: 'test.done',
+      payload: { path: '[redacted-path]', count: 1 },
+    });
     expect(() => move('failed')).toThrow('cannot transition from completed');
   });
 

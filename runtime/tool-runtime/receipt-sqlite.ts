@@ -7,7 +7,7 @@ import { assertToolReceiptSchemaV5 } from '../infrastructure/sqlite/migrations/v
 import { hashToolJson, stableToolId, type ToolJson, type ToolJsonObject } from '../kernel/tool-json.js';
 import type { DurableTaskFence } from '../modules/durable-task/durable-task-fence-repository.js';
 import { endOfOrphanedReceipt, recordedEffectTables } from './orphaned-receipt.js';
-import { persistableToolJson } from './persistable-tool-json.js';
+import { persistableToolJson, sanitizeToolJson } from './persistable-tool-json.js';
 import { readToolEvent, readToolReceipt, storedJson } from './receipt-mapping.js';
 import { prepareReceiptStatements, type ReceiptLease } from './receipt-statements.js';
 import type { ToolManifest, ToolOutcome } from './tool-effects.js';
@@ -137,8 +137,8 @@ export class ToolReceiptSQLite {
     this.#requireOpen();
     const timestamp = Date.now();
     const { result, error, eventType = `receipt.${phase}`, eventPayload } = options;
-    const resultJson = result && persistableToolJson('Tool result', result, maxResultBytes);
-    const errorJson = error && persistableToolJson('Tool error', error, maxNoteBytes);
+    const resultJson = result && factJson('Tool result', result, maxResultBytes);
+    const errorJson = error && factJson('Tool error', error);
     if (result && phase !== 'completed') {
       throw new ToolReceiptConflictError('Tool result may only be written to a completed Receipt');
     }
@@ -191,7 +191,7 @@ export class ToolReceiptSQLite {
       const item = this.#statements.item.get(durableTaskId, itemId);
       const end = item && endOfOrphanedReceipt(receipt.manifest, item, this.#hasEffectRecord(receipt));
       if (!end) return receipt;
-      const errorJson = persistableToolJson('Tool error', end.error, maxNoteBytes);
+      const errorJson = factJson('Tool error', end.error);
       this.#update(receipt, { phase: end.phase, errorJson, timestamp });
       this.#note(receipt.id, `receipt.${end.phase}`, timestamp, { source: 'scheduler_terminal' });
       return this.#require(receipt.id);
@@ -264,7 +264,7 @@ export class ToolReceiptSQLite {
 
   #note(receiptId: string, type: string, timestamp: number, payload?: ToolJson): void {
     if (!type.trim()) throw new Error('Tool event type cannot be empty');
-    const payloadJson = payload === undefined ? null : persistableToolJson('Tool event', payload, maxNoteBytes);
+    const payloadJson = payload === undefined ? null : factJson('Tool event', payload);
     this.#events.append({ receiptId, type, payloadJson, timestamp });
   }
 
@@ -279,6 +279,14 @@ export class ToolReceiptSQLite {
   #requireOpen(): void {
     if (this.#isClosed) throw new Error('ToolReceiptSQLite is closed');
   }
+}
+
+/**
+ * What has happened is cleaned, not refused: the tool cannot take it back, and an unwritten result would have it done
+ * again. A plan with something in it that may not be stored is refused, because nothing has happened yet.
+ */
+function factJson(label: string, fact: ToolJson, maxBytes = maxNoteBytes): string {
+  return persistableToolJson(label, sanitizeToolJson(fact), maxBytes);
 }
 
 function checkManifest({ manifest, manifestHash, capability, specVersion }: ToolReceiptPreparation): void {

@@ -7,8 +7,8 @@ import type { ToolReceipt } from './tool-receipt.js';
 export class ToolInterruptedError extends Error {
   override readonly name = 'ToolInterruptedError';
 
-  constructor(capability: string) {
-    super(`Tool ${capability} was interrupted and may have taken effect; check that before running it again`);
+  constructor(capability: string, options?: ErrorOptions) {
+    super(`Tool ${capability} was interrupted and may have taken effect; check that before running it again`, options);
   }
 }
 

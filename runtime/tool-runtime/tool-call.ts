@@ -29,6 +29,7 @@ export interface ToolCallParts {
  */
 export class ToolCall {
   readonly #parts: ToolCallParts;
+  #hasBegunEffect = false;
 
   constructor(parts: ToolCallParts) {
     this.#parts = parts;
@@ -80,6 +81,7 @@ export class ToolCall {
     const receipt = this.#receipt();
     const effect = receipt.manifest.effects.find((planned) => planned.ordinal === ordinal);
     if (!effect) throw new Error(`Tool ${context.capability} has not planned an effect ${ordinal}`);
+    this.#hasBegunEffect = true;
     return effectBroker.execute({
       ...context,
       ...this.#fence(),
@@ -106,22 +108,29 @@ export class ToolCall {
   }
 
   /** Notes the failure and gives what to throw. */
-  #fail(error: unknown, { phase, manifest }: ToolReceipt): unknown {
-    const { adapter, execution, isRetryable } = this.#parts;
-    const { attempt, item, signal } = execution;
+  #fail(error: unknown, receipt: ToolReceipt): unknown {
+    const { attempt, item, signal } = this.#parts.execution;
     if (isRuntimeStopped(signal.reason)) return error;
-    const mayPass = manifest.recovery !== 'manual' && (isRetryable(error) || adapter.isRetryable?.(error) === true);
-    const goesOn = mayPass && attempt < (item.retry?.maxAttempts ?? 1);
+    const failure = this.#judge(error, receipt);
+    const goesOn = failure instanceof RetryableDurableTaskError && attempt < (item.retry?.maxAttempts ?? 1);
     try {
-      // Only a running receipt takes a note without ending.
-      if (!goesOn || phase === 'running') {
-        this.#transition(goesOn ? 'running' : endOf(error, signal), { error: toolFailureNote(error, goesOn) });
-      }
+      this.#transition(goesOn ? 'running' : endOf(failure, signal), { error: toolFailureNote(failure, goesOn) });
     } catch {
-      // The lease is lost, or the database locked. Whatever stays open is closed when the item has ended, and the
-      // failure that counts is thrown next.
+      // The lease is lost, the database locked, or the receipt past the phase that takes a note. Whatever stays open is
+      // closed when the item has ended, and the failure that counts is thrown next.
     }
-    return mayPass ? new RetryableDurableTaskError(durableTaskFailureMessage(error), { cause: error }) : error;
+    return failure;
+  }
+
+  /** What a failure means for the call. */
+  #judge(error: unknown, { manifest, capability }: ToolReceipt): unknown {
+    const mayPass = this.#parts.isRetryable(error) || this.#parts.adapter.isRetryable?.(error) === true;
+    if (!mayPass) return error;
+    if (manifest.recovery !== 'manual') {
+      return new RetryableDurableTaskError(durableTaskFailureMessage(error), { cause: error });
+    }
+    // A locked database, for instance, says nothing about what the effect has done.
+    return this.#hasBegunEffect ? new ToolInterruptedError(capability, { cause: error }) : error;
   }
 
   #transition(phase: ToolReceiptPhase, options?: ToolReceiptTransition['options']): void {

@@ -2,6 +2,7 @@ import { appendFileSync } from 'node:fs';
 import type { SQLiteConnection } from '../infrastructure/sqlite/connection.js';
 import { SQLiteFilesystemCheckpoint } from '../infrastructure/sqlite/sqlite-filesystem-checkpoint.js';
 import { canonicalToolJson, stableToolId, type ToolJson } from '../kernel/tool-json.js';
+import type { DurableTaskExecutor } from '../modules/durable-task/durable-task-executor.js';
 import {
   effectRepositories,
   insertAgentRun,
@@ -159,7 +160,7 @@ export function openToolRuntime(database: SQLiteConnection, options: ToolRuntime
     effectBroker: registry.createEffectBroker(),
   });
   const isRetryable = (error: unknown) => String(error).includes('database is locked');
-  const executors = new Map(
+  const executors = new Map<TestCapability, DurableTaskExecutor>(
     capabilities.map((capability) => [
       capability,
       { ...runtime.createDurableTaskExecutor(capability, decodeTaskInput, isRetryable), isRetryable },
@@ -170,6 +171,7 @@ export function openToolRuntime(database: SQLiteConnection, options: ToolRuntime
     port,
     receipts,
     runtime,
+    executors,
     scheduler,
     /** Calls a tool, with as many attempts as the item says. */
     async add(id: string, capability: TestCapability, input: ToolJson, members: Partial<DurableTaskItem> = {}) {

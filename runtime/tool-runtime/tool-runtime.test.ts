@@ -56,20 +56,16 @@ describe('a tool call', () => {
     expect(receipt('task').manifest.resourceKeys).toEqual(['a note', 'canvas']);
   });
 
-  it('has succeeded once its effect has happened, though the tool fails afterwards', async () => {
-    const { add, run, notes } = setUp({
-      adapters: {
-        'test.note': {
-          invoke: async ({ input }, { executeEffect }) => {
-            await executeEffect(1, input);
-            throw new Error('Could not say so');
-          },
-        },
+  it('has succeeded once its receipt is complete, though the tool fails afterwards', async () => {
+    const { add, run, executors } = setUp({
+      file: '/dev/null',
+      at: (moment) => {
+        if (moment === 'after the receipt') throw new Error('Could not say so');
       },
     });
-    await add('task', 'test.note', 'a text', twice);
-    expect(await run('task')).toMatchObject({ status: 'completed', attempt: 1, output: { noted: 'a text' } });
-    expect(notes()).toHaveLength(1);
+    executors.get('test.command')!.recordedOutput = undefined; // The call must know by itself.
+    await add('task', 'test.command', 'a line');
+    expect(await run('task')).toMatchObject({ status: 'completed', output: 'wrote a line', receipt: 'completed' });
   });
 
   it('is refused before anything happens when it plans more than it may', async () => {
@@ -153,6 +149,19 @@ describe('an interrupted tool call', () => {
       error: 'Tool test.command was interrupted and may have taken effect; check that before running it again',
       receipt: 'needs_attention',
     });
+  });
+
+  it('is not begun again when its end could not be written down', async () => {
+    const { add, run } = setUp({
+      file: '/dev/null',
+      at: (moment) => {
+        if (moment === 'after the effect') throw new Error('database is locked');
+      },
+    });
+    await add('task', 'test.command', 'a line', twice);
+    const end = await run('task');
+    expect(end).toMatchObject({ status: 'failed', attempt: 1, receipt: 'needs_attention' });
+    expect(end.error).toContain('may have taken effect');
   });
 
   it('goes on where it was when the tool can tell what became of it', async () => {
