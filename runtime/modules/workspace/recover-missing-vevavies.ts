@@ -1,0 +1,65 @@
+import {
+  discoverPortableVevaviManifests,
+  type PortableProjectVevavi,
+  readPortableProjectManifest,
+} from '../../project-folder/portable-manifests.js';
+import type { MaintenanceOptions } from './project-workspace.js';
+import type { WorkspaceCatalogRepository } from './workspace-catalog-repository.js';
+import type { PortableProjects } from './workspace-neighbours.js';
+
+interface RecoveryDependencies {
+  catalog: WorkspaceCatalogRepository;
+  portableProjects: PortableProjects;
+}
+
+/** Restores canvases whose folders the catalog does not know, as after a backup of the database was put back. */
+export function recoverMissingVevavies(
+  { catalog, portableProjects }: RecoveryDependencies,
+  { onFailure }: MaintenanceOptions = {},
+): number {
+  let recovered = 0;
+  for (const { projectId, path, name } of catalog.listProjectFolders()) {
+    try {
+      const canvases = findMissingVevavies(catalog, projectId, path);
+      if (canvases.length === 0) continue;
+      portableProjects.restore({
+        name,
+        folderInput: { path, name },
+        manifest: { schema: 'ambrel.project.v1', id: projectId, name, canvases },
+        options: { existingProjectId: projectId, activate: false },
+      });
+      recovered += canvases.length;
+    } catch (error) {
+      if (!onFailure) throw error;
+      onFailure({ projectId, error });
+    }
+  }
+  return recovered;
+}
+
+function findMissingVevavies(
+  catalog: WorkspaceCatalogRepository,
+  projectId: string,
+  projectRoot: string,
+): PortableProjectVevavi[] {
+  // Such a project takes its whole package, conversations included, when its next canvas is made.
+  if (!catalog.projectHasVevavi(projectId) && listsVevavies(projectRoot)) return [];
+  const found = discoverPortableVevaviManifests(projectRoot, projectId);
+  // Of two folders that claim the same canvas, nobody can tell which is the copy.
+  const isUnique = (id: string) => found.filter(({ manifest }) => manifest.id === id).length === 1;
+  return found
+    .filter(({ directory, manifest }) => {
+      const isKnown = catalog.vevaviExists(manifest.id) || catalog.vevaviDirectoryExists(projectId, directory);
+      return !isKnown && isUnique(manifest.id);
+    })
+    .map(({ directory, manifest: { id, title, updatedAt } }) => ({ id, title, directory, updatedAt }));
+}
+
+function listsVevavies(projectRoot: string): boolean {
+  try {
+    return !!readPortableProjectManifest(projectRoot)?.canvases.length;
+  } catch {
+    // A damaged package cannot be restored whole, but the folders of its canvases can.
+    return false;
+  }
+}

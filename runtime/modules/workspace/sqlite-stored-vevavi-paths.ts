@@ -1,0 +1,128 @@
+import { join, posix } from 'node:path';
+import { canonicalProjectRoot } from '../../project-folder/project-paths.js';
+import {
+  rewriteVevaviAbsolutePath,
+  rewriteVevaviDirectoryJson,
+  rewriteVevaviProjectRelativePath,
+  type WorkspaceVevaviPathRewrite,
+} from '../../project-folder/workspace-path-rewriter.js';
+import type { SQLiteStatements } from './sqlite-statements.js';
+
+interface VevaviFolderMove {
+  projectId: string;
+  projectRoot: string;
+  sourceDirectory: string;
+  targetDirectory: string;
+  timestamp: string;
+}
+
+/** Where stored JSON may hold paths into a canvas folder. Any canvas of the project may point into that of another. */
+const jsonColumns = [
+  {
+    table: 'vevavi_nodes',
+    key: 'id',
+    column: 'data_json',
+    ofProject: 'vevavi_id IN (SELECT id FROM canvases WHERE project_id = ?)',
+  },
+  {
+    table: 'vevavi_revisions',
+    key: 'id',
+    column: 'snapshot_json',
+    ofProject: 'vevavi_id IN (SELECT id FROM canvases WHERE project_id = ?)',
+  },
+  {
+    table: 'artifact_versions',
+    key: 'item_id',
+    column: 'item_json',
+    ofProject: 'session_id IN (SELECT id FROM sessions WHERE project_id = ?)',
+  },
+] as const;
+
+/** Lets every stored path into a folder of the project that has moved follow it. */
+export function rewriteStoredVevaviPaths(sql: SQLiteStatements, move: VevaviFolderMove): void {
+  const { sourceDirectory, targetDirectory } = move;
+  // Stored paths are real ones, also when the project was reached through a link.
+  const projectRoot = canonicalProjectRoot(move.projectRoot);
+  const rewrite: WorkspaceVevaviPathRewrite = {
+    sourceDirectory,
+    targetDirectory,
+    sourceRoot: join(projectRoot, sourceDirectory),
+    targetRoot: join(projectRoot, targetDirectory),
+  };
+  rewriteJson(sql, move, rewrite);
+  rewriteReplicas(sql, move, rewrite);
+  rewriteDeliveries(sql, move, rewrite);
+}
+
+function rewriteJson(
+  sql: SQLiteStatements,
+  { projectId, sourceDirectory }: VevaviFolderMove,
+  rewrite: WorkspaceVevaviPathRewrite,
+) {
+  const mention = searchableName(posix.basename(sourceDirectory));
+  for (const { table, key, column, ofProject } of jsonColumns) {
+    const ids = sql.values(
+      `SELECT ${key} FROM ${table} WHERE ${ofProject} AND instr(${column}, ?) > 0`,
+      projectId,
+      mention,
+    );
+    for (const id of ids) {
+      const stored = sql.value(`SELECT ${column} FROM ${table} WHERE ${key} = ?`, id)!;
+      const json = rewriteVevaviDirectoryJson(stored, rewrite);
+      if (json !== stored) sql.change(`UPDATE ${table} SET ${column} = ? WHERE ${key} = ?`, json, id);
+    }
+  }
+}
+
+/**
+ * Most rows never mention the folder, and an undo entry may have megabytes. Empty, which is in every text, where a path
+ * may spell the name otherwise: in JSON with characters escaped, on Windows in other letter case.
+ */
+function searchableName(folderName: string): string {
+  const isSpelledAlike = process.platform !== 'win32' && JSON.stringify(folderName) === `"${folderName}"`;
+  return isSpelledAlike ? folderName : '';
+}
+
+/** Files in the folder may belong to assets of any project. */
+function rewriteReplicas(sql: SQLiteStatements, { timestamp }: VevaviFolderMove, rewrite: WorkspaceVevaviPathRewrite) {
+  const replicas = sql.rows<{ id: string; locator: string }>(
+    `SELECT id, runtime_locator AS locator FROM asset_fabric_replicas
+     WHERE lower(substr(runtime_locator, 1, length(?))) = lower(?)`,
+    rewrite.sourceRoot,
+    rewrite.sourceRoot,
+  );
+  for (const { id, locator } of replicas) {
+    const next = rewriteVevaviAbsolutePath(locator, rewrite);
+    if (next === locator) continue;
+    // One file is recorded once for a version. Where the new place has been recorded already, the old one is no more.
+    const isMoved = sql.change(
+      'UPDATE OR IGNORE asset_fabric_replicas SET runtime_locator = ?, updated_at = ? WHERE id = ?',
+      next,
+      timestamp,
+      id,
+    );
+    if (!isMoved) sql.change('DELETE FROM asset_fabric_replicas WHERE id = ?', id);
+  }
+}
+
+function rewriteDeliveries(
+  sql: SQLiteStatements,
+  { projectId, timestamp }: VevaviFolderMove,
+  rewrite: WorkspaceVevaviPathRewrite,
+) {
+  const deliveries = sql.rows<{ rowid: number; path: string }>(
+    `SELECT rowid, relative_path AS path FROM project_artifact_deliveries
+     WHERE project_id = ? AND relative_path IS NOT NULL`,
+    projectId,
+  );
+  for (const { rowid, path } of deliveries) {
+    const next = rewriteVevaviProjectRelativePath(path, rewrite);
+    if (next === path) continue;
+    sql.change(
+      'UPDATE project_artifact_deliveries SET relative_path = ?, updated_at = ? WHERE rowid = ?',
+      next,
+      timestamp,
+      rowid,
+    );
+  }
+}

@@ -1,0 +1,181 @@
+import { randomUUID } from 'node:crypto';
+import { isAbsolute } from 'node:path';
+import type { ProjectFolderInput } from '../../../shared/contracts/workspace.js';
+import type { WorkspaceCopy } from '../../../shared/copy/persisted-workspace-copy.js';
+import type { UnitOfWork } from '../../kernel/unit-of-work.js';
+import { readPortableProjectManifest } from '../../project-folder/portable-manifests.js';
+import type { SessionActivationService } from '../conversation/session-activation-service.js';
+import type { SessionCreationService } from '../conversation/session-creation-service.js';
+import type { SessionActivationResult, SessionCreationOptions } from '../conversation/session-records.js';
+import { activeProjectKey } from '../conversation/session-selection.js';
+import { catalogName, requireProjectName } from './catalog-names.js';
+import { requireProjectFolder } from './project-folder-availability.js';
+import type { MaintenanceOptions } from './project-workspace.js';
+import { recoverMissingVevavies } from './recover-missing-vevavies.js';
+import type { WorkspaceCatalogRepository } from './workspace-catalog-repository.js';
+import type { PortableProjects, ProjectPackages, VevaviFolders } from './workspace-neighbours.js';
+import type {
+  ManagedProjectDirectoryAllocator,
+  WorkspaceVevaviPathFilesystem,
+} from './workspace-vevavi-path-operations.js';
+
+export interface WorkspaceCreationDependencies {
+  catalog: WorkspaceCatalogRepository;
+  sessions: SessionCreationService;
+  activation: SessionActivationService;
+  unitOfWork: UnitOfWork;
+  vevaviPaths: Pick<WorkspaceVevaviPathFilesystem, 'allocate'>;
+  portableProjects: PortableProjects;
+  vevaviFolders: VevaviFolders;
+  projectPackages: ProjectPackages;
+  /** Absent when the runtime was started without a place for new projects. */
+  managedProjectDirectories?: ManagedProjectDirectoryAllocator;
+  copy: WorkspaceCopy;
+  now: () => string;
+  createId?: () => string;
+}
+
+export interface VevaviCreationResult {
+  vevaviId: string;
+  sessionId: string;
+  /** Only when the canvas was restored. */
+  projectId?: string;
+}
+
+/** Makes projects and canvases, each canvas with its folder and its first conversation. */
+export class WorkspaceCreationService {
+  readonly #deps: WorkspaceCreationDependencies & { createId: () => string };
+
+  constructor(deps: WorkspaceCreationDependencies) {
+    this.#deps = { ...deps, createId: deps.createId ?? randomUUID };
+  }
+
+  /** This and the next two write rows alone, in the transaction of the caller. */
+  createProject(name: string): string {
+    const { catalog, copy, now, createId } = this.#deps;
+    const id = createId();
+    catalog.insertProject({ id, name: catalogName(name) || copy('workspace.untitledProject'), createdAt: now() });
+    catalog.setMetadata(activeProjectKey, id);
+    return id;
+  }
+
+  /** False when the project has a folder already, or the folder a project. */
+  insertProjectFolder(projectId: string, { path, name }: ProjectFolderInput): boolean {
+    const { catalog, now, createId } = this.#deps;
+    if (!isAbsolute(path) || path.includes('\0')) throw new Error('Project folder path is invalid');
+    const displayName = catalogName(name, 120);
+    if (!displayName) throw new Error('Project folder name is invalid');
+    const createdAt = now();
+    const isInserted = catalog.insertProjectFolder({ id: createId(), projectId, path, name: displayName, createdAt });
+    // The folder itself does not mark the package as outdated; its project does.
+    if (isInserted) catalog.touchProject(projectId, createdAt);
+    return isInserted;
+  }
+
+  /** In the active project unless one is named. A folder on disk stays when the caller rolls back. */
+  createVevaviRecords(
+    title = '',
+    projectId?: string,
+    options?: SessionCreationOptions,
+  ): { vevaviId: string; sessionId: string } {
+    const { catalog, sessions, copy, now, createId } = this.#deps;
+    const owner = this.#requireProject(projectId);
+    const vevaviId = createId();
+    const wantedTitle = catalogName(title) || copy('workspace.untitledVevavi');
+    const folder = this.#allocateFolder(owner, wantedTitle);
+    catalog.insertVevavi({ id: vevaviId, projectId: owner, title: folder?.title ?? wantedTitle, createdAt: now() });
+    if (folder) catalog.setVevaviDirectory(vevaviId, folder.directory);
+    return { vevaviId, sessionId: sessions.createRecords({ projectId: owner, vevaviId, options }) };
+  }
+
+  createVevavi(title?: string, projectId?: string): VevaviCreationResult {
+    const owner = this.#requireProject(projectId);
+    const restored = this.#restoreVevavies(owner);
+    if (restored) return restored;
+    const created = this.#deps.unitOfWork.run(() => this.createVevaviRecords(title, owner));
+    this.#writeFolder(created.vevaviId, owner);
+    return created;
+  }
+
+  /** Opens the project that has the folder, restores the one that lies in it, or else starts a new one there. */
+  createProjectWithFolder(name: string, folder: ProjectFolderInput): SessionActivationResult {
+    const { catalog, activation, portableProjects, unitOfWork } = this.#deps;
+    const projectName = requireProjectName(name);
+    const opened = catalog.findWorkspaceByFolderPath(folder.path);
+    if (opened) return activation.activateSession(opened.sessionId);
+    const emptyProjectId = catalog.findProjectIdByFolderPath(folder.path);
+    if (emptyProjectId !== undefined) {
+      return { projectId: emptyProjectId, ...this.createVevavi(undefined, emptyProjectId) };
+    }
+    const manifest = readPortableProjectManifest(folder.path);
+    if (manifest) return portableProjects.restore({ name: projectName, folderInput: folder, manifest });
+
+    const created = unitOfWork.run(() => {
+      const projectId = this.createProject(projectName);
+      this.insertProjectFolder(projectId, folder);
+      return { projectId, ...this.createVevaviRecords(undefined, projectId) };
+    });
+    this.#writeFolder(created.vevaviId, created.projectId);
+    return created;
+  }
+
+  /** In a new folder of its own. */
+  createManagedProject(name: string): SessionActivationResult {
+    const { catalog, managedProjectDirectories } = this.#deps;
+    const projectName = requireProjectName(name);
+    if (!managedProjectDirectories) throw new Error('Default Project working directory is unavailable');
+    const { folder, rollbackIfEmpty } = managedProjectDirectories.allocate(projectName);
+    try {
+      return this.createProjectWithFolder(projectName, folder);
+    } catch (error) {
+      try {
+        // What failed after the commit leaves a project that keeps its folder.
+        if (catalog.findProjectIdByFolderPath(folder.path) === undefined) rollbackIfEmpty();
+      } catch {
+        // An empty folder may be left. The caller has to hear of what went wrong first.
+      }
+      throw error;
+    }
+  }
+
+  /** Brings back canvases that are there on disk but not in the catalog. Gives their number. */
+  recoverMissingVevavies(options?: MaintenanceOptions): number {
+    return recoverMissingVevavies(this.#deps, options);
+  }
+
+  #requireProject(projectId: string | undefined): string {
+    const { catalog } = this.#deps;
+    const owner = projectId ?? catalog.getMetadata(activeProjectKey);
+    if (owner === undefined || !catalog.projectExists(owner)) throw new Error('Project does not exist');
+    return owner;
+  }
+
+  #allocateFolder(projectId: string, title: string) {
+    const { catalog, vevaviPaths } = this.#deps;
+    const projectRoot = catalog.getProjectRoot(projectId);
+    if (projectRoot === undefined) return undefined;
+    const reservedDirectories = catalog.listVevaviDirectories(projectId);
+    if (reservedDirectories.length > 0) requireProjectFolder(projectRoot);
+    return vevaviPaths.allocate({ projectRoot, title, reservedDirectories });
+  }
+
+  /** A project without canvases takes those that the package in its folder lists. */
+  #restoreVevavies(projectId: string): SessionActivationResult | undefined {
+    const { catalog, portableProjects } = this.#deps;
+    const path = catalog.projectHasVevavi(projectId) ? undefined : catalog.getProjectRoot(projectId);
+    const manifest = path === undefined ? undefined : readPortableProjectManifest(path);
+    if (path === undefined || !manifest?.canvases.length) return undefined;
+    const { name } = manifest;
+    return portableProjects.restore({
+      name,
+      folderInput: { path, name },
+      manifest,
+      options: { existingProjectId: projectId },
+    });
+  }
+
+  #writeFolder(vevaviId: string, projectId: string): void {
+    this.#deps.vevaviFolders.persist(vevaviId);
+    this.#deps.projectPackages.flush(projectId);
+  }
+}

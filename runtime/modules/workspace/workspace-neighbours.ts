@@ -1,0 +1,39 @@
+import type { ProjectFolderInput } from '../../../shared/contracts/workspace.js';
+import type { PortableProjectManifest } from '../../project-folder/portable-manifests.js';
+import type { SessionActivationResult } from '../conversation/session-records.js';
+import type { VevaviWorkspace } from './project-workspace.js';
+
+/* What projects and canvases need of the modules that stand on this one. */
+
+export interface VevaviFolders {
+  /** Makes what is missing of the folder. Nothing when the project has none. */
+  get(vevaviId: string): VevaviWorkspace | undefined;
+  /** Brings the manifest in the folder up to date. */
+  persist(vevaviId: string): void;
+}
+
+export interface VevaviMeasurements {
+  /** Forgets how large the cards of the canvas were drawn. */
+  clearVevavi(vevaviId: string): void;
+}
+
+export interface ProjectPackages {
+  /** Writes the package of the project at once, if it has a folder. */
+  flush(projectId?: string): void;
+}
+
+export interface PortableProjectRestoreInput {
+  name: string;
+  folderInput: ProjectFolderInput;
+  manifest: PortableProjectManifest;
+  options?: {
+    /** Restores the canvases into this project. */
+    existingProjectId?: string;
+    /** False leaves the active selection alone. */
+    activate?: boolean;
+  };
+}
+
+export interface PortableProjects {
+  restore(input: PortableProjectRestoreInput): SessionActivationResult;
+}

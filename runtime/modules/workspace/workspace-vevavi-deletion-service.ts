@@ -1,0 +1,52 @@
+import type { UnitOfWork } from '../../kernel/unit-of-work.js';
+import type { SessionActivationService } from '../conversation/session-activation-service.js';
+import type { WorkspaceSessionRetentionCoordinator } from '../session-retention/workspace-session-retention-coordinator.js';
+import { requireProjectFolder } from './project-folder-availability.js';
+import type { WorkspaceDeletionRepository, WorkspaceVevaviDeletionFilesystem } from './workspace-deletion.js';
+import type { ProjectPackages, VevaviFolders, VevaviMeasurements } from './workspace-neighbours.js';
+
+export interface WorkspaceVevaviDeletionDependencies {
+  repository: WorkspaceDeletionRepository;
+  unitOfWork: UnitOfWork;
+  sessionRetention: WorkspaceSessionRetentionCoordinator;
+  activation: SessionActivationService;
+  filesystem: WorkspaceVevaviDeletionFilesystem;
+  vevaviFolders: VevaviFolders;
+  measurements: VevaviMeasurements;
+  projectPackages: ProjectPackages;
+}
+
+export class WorkspaceVevaviDeletionService {
+  readonly #deps: WorkspaceVevaviDeletionDependencies;
+
+  constructor(deps: WorkspaceVevaviDeletionDependencies) {
+    this.#deps = deps;
+  }
+
+  /** Its folder goes to the trash of the project, unless the user wants it deleted or there is nothing in it. */
+  delete(vevaviId: string, { deleteWorkspaceDirectory = false }: { deleteWorkspaceDirectory?: boolean } = {}): void {
+    const { repository, unitOfWork, sessionRetention, activation, filesystem, measurements } = this.#deps;
+    const inspection = repository.inspectVevavi(vevaviId);
+    if (!inspection) throw new Error('Vevavi does not exist');
+    const { projectId, projectRoot, sessionIds } = inspection;
+    if (sessionRetention.hasActiveWork(sessionIds)) throw new Error('Stop the running Vevavi tasks before deletion');
+    // The canvas would return with its folder.
+    if (projectRoot !== undefined) requireProjectFolder(projectRoot);
+    const workspace = this.#deps.vevaviFolders.get(vevaviId);
+    const isFolderWanted = workspace && !deleteWorkspaceDirectory && !filesystem.isEmpty(workspace);
+
+    unitOfWork.run(() => {
+      sessionRetention.prepareForDeletion(sessionIds);
+      const next = repository.deleteVevaviData(vevaviId, inspection);
+      if (next !== undefined) activation.activateVevavi(next);
+    });
+    measurements.clearVevavi(vevaviId);
+    try {
+      this.#deps.projectPackages.flush(projectId);
+    } finally {
+      // Also without a new package: the next start would take a folder that is left for a canvas that got lost.
+      if (isFolderWanted) filesystem.preserve(workspace);
+      else if (workspace) filesystem.delete(workspace);
+    }
+  }
+}
