@@ -17,7 +17,7 @@ import {
   markCancelled,
 } from './durable-task-record.js';
 import type { DurableTaskSchedulerPort } from './durable-task-scheduler-port.js';
-import { type DurableTaskSpec, validateDurableTaskSpec } from './durable-task-spec.js';
+import type { DurableTaskSpec } from './durable-task-spec.js';
 import { isRuntimeStopped } from './runtime-stopped.js';
 
 export interface DurableTaskSchedulerOptions {
@@ -120,7 +120,7 @@ export class DurableTaskScheduler {
 
   async #runToEnd(runId: string, signal: AbortSignal | undefined): Promise<DurableTaskRecord> {
     const { spec } = await this.#requireRecord(runId);
-    const missing = this.#missingCapability(validateDurableTaskSpec(spec));
+    const missing = this.#missingCapability(spec);
     if (missing) throw new Error(`No Executor is registered for ${missing}`);
 
     /** Why the loop must give up although the task has not ended. */
