@@ -4,7 +4,10 @@ import { act } from 'react';
 export function pageUser(page: ParentNode = document) {
   const named = (selector: string, name: string): HTMLElement => {
     const all = [...page.querySelectorAll<HTMLElement>(selector)].filter((element) => !element.closest('[inert]'));
-    const nameOf = (element: HTMLElement) => (element.getAttribute('aria-label') ?? element.textContent).trim();
+    const nameOf = (element: HTMLElement) => {
+      const label = (element as HTMLInputElement).labels?.[0] ?? element;
+      return (element.getAttribute('aria-label') ?? label.textContent).trim();
+    };
     const found = all.find((element) => nameOf(element) === name) ?? all.find((each) => nameOf(each).startsWith(name));
     if (!found) throw new Error(`No ${selector} "${name}". There are: ${all.map(nameOf).join(' | ')}`);
     return found;

@@ -1,0 +1,170 @@
+// @vitest-environment happy-dom
+import { act, type ComponentProps } from 'react';
+import { afterEach, expect, test, vi } from 'vitest';
+import type { AppUpdateSnapshot } from '../../../shared/contracts/desktop.js';
+import { pageUser } from '../../testing/page-user.js';
+import { renderPage } from '../../testing/render-page.js';
+import { sampleSnapshot } from '../../testing/sample-snapshot.js';
+import { AppUpdateNotice } from './app-update-notice.js';
+import { vevaviMenuPlace } from './vevavi-menu.js';
+import { formatUsageAmount, shortAccountIdentity } from './workspace-profile-menu.js';
+import { WorkspaceSidebar } from './workspace-sidebar.js';
+
+const sample = sampleSnapshot();
+const canvases = ['A', 'B', 'C', 'D'].map((title) => ({
+  ...sample.canvases[0]!,
+  id: title,
+  title,
+  currentTaskSessionId: `session-${title}`,
+}));
+const sessions = ['A', 'B', 'C'].map((title) => ({ ...sample.sessions[0]!, id: `session-${title}` }));
+
+let close = () => {};
+afterEach(() => close());
+
+function openSidebar(change: Partial<ComponentProps<typeof WorkspaceSidebar>> = {}) {
+  const handlers = {
+    onBack: vi.fn(),
+    onSelectVevavi: vi.fn(),
+    onCreateVevavi: vi.fn(),
+    onRenameVevavi: vi.fn(),
+    onDeleteVevavi: vi.fn(),
+  };
+  const actions = { openMembership: vi.fn(), openTools: vi.fn(), openCommunity: vi.fn(), openSettings: vi.fn() };
+  const page = renderPage(
+    <WorkspaceSidebar
+      projectName="Spring tea"
+      canvases={canvases}
+      sessions={sessions}
+      busySessionIds={new Set(['session-A', 'session-D'])}
+      unreadSessionIds={new Set(['session-A', 'session-C', 'session-D'])}
+      activeVevaviId="B"
+      libraryOpen={false}
+      profile={{ signedIn: true, identity: 'someone.long@example.com', remainingUsage: 12.345 }}
+      actions={actions}
+      {...handlers}
+      {...change}
+    />,
+  );
+  close = page.unmount;
+  return { ...handlers, actions, container: page.container, user: pageUser() };
+}
+
+test('canvases with news come first, and each says what goes on in it', () => {
+  const { container } = openSidebar();
+  const rows = [...container.querySelectorAll('.vevavi-row__open')];
+  expect(rows.map((row) => row.getAttribute('aria-label'))).toEqual([
+    'C, This conversation has new progress. Open the canvas to review it.',
+    'A, This conversation is working on a task',
+    'B',
+    // Its conversation is not in the catalog.
+    'D',
+  ]);
+  expect(rows.map((row) => row.getAttribute('aria-current'))).toEqual([null, null, 'page', null]);
+});
+
+test('a canvas is renamed from its menu, and deleted only after a question', async () => {
+  const { user, container, onRenameVevavi, onDeleteVevavi } = openSidebar();
+  await user.press('Manage canvas: B');
+  await user.press('Rename');
+  await user.write('Vevavi name', ' Three   places ');
+  await user.submit();
+  expect(onRenameVevavi.mock.calls).toEqual([['B', 'Three places']]);
+
+  await user.press('Manage canvas: D');
+  await user.press('Delete');
+  expect(container.querySelector('[role=dialog]')?.textContent).toContain('The folder of this Vevavi');
+  await act(async () => container.querySelector<HTMLInputElement>('[type=checkbox]')?.click());
+  await user.press('Delete Vevavi and files');
+  expect(onDeleteVevavi.mock.calls).toEqual([['D', true]]);
+});
+
+test('only one of the two menus is open, and Escape gives the focus back', async () => {
+  const { user, container, actions } = openSidebar();
+  const openMenus = () =>
+    [...container.querySelectorAll('[aria-haspopup=menu][aria-expanded=true]')].map((button) =>
+      button.getAttribute('aria-label'),
+    );
+  const account = 'Account: someone.long@example.com';
+  await user.press(account);
+  await user.press('Manage canvas: A');
+  expect(openMenus()).toEqual(['Manage canvas: A']);
+  await user.press('Manage canvas: A');
+  expect(openMenus()).toEqual([]);
+  await user.press('Manage canvas: A');
+  await user.press(account);
+  expect(openMenus()).toEqual([account]);
+  expect(container.querySelector('.account-menu')?.textContent).toContain('12.35');
+  expect((user.button('Sign out') as HTMLButtonElement).disabled).toBe(true);
+
+  await user.key('Escape', window);
+  await vi.waitFor(() => expect(document.activeElement).toBe(user.button(account)));
+  expect(openMenus()).toEqual([]);
+  await user.press(account);
+  await user.press('Settings');
+  expect(actions.openSettings).toHaveBeenCalledOnce();
+  expect(openMenus()).toEqual([]);
+});
+
+test.each([
+  [
+    { x: 1020, y: 760 },
+    { x: 868, y: 680 },
+  ],
+  [
+    { x: 2, y: 2 },
+    { x: 8, y: 8 },
+  ],
+  [
+    { x: 50, y: 60 },
+    { x: 50, y: 60 },
+  ],
+])('a menu wanted at %o stands at %o', (wanted, expected) => {
+  expect(vevaviMenuPlace(wanted, { width: 1024, height: 768 })).toEqual(expected);
+});
+
+test.each([
+  ['lin@example.com', 'lin@example.com'],
+  ['12345678@example.com', '12345678@example.com'],
+  ['123456789@example.com', '12345678…@example.com'],
+  ['+86 138 0000 0000', '+86 138 0000 0000'],
+  ['a.very.long.name@', 'a.very.long.name@'],
+])('the account %s is shown as %s', (identity, shown) => {
+  expect(shortAccountIdentity(identity)).toBe(shown);
+});
+
+test.each([
+  [undefined, '—'],
+  [Number.NaN, '—'],
+  [12, '12'],
+  [12.345, '12.35'],
+  [4218.5, '4,218.5'],
+])('a usage of %s reads %s', (amount, text) => {
+  expect(formatUsageAmount(amount)).toBe(text);
+});
+
+test.each<{ update: Partial<AppUpdateSnapshot>; role?: string; buttons?: string[]; title?: string }>([
+  { update: { state: 'idle' } },
+  { update: { state: 'downloading' }, role: 'status', buttons: ['Close the update notice for now'], title: '1.4.0' },
+  { update: { state: 'ready' }, role: 'alert', buttons: ['Later', 'Restart'], title: '1.4.0 is ready' },
+  { update: { state: 'downloading', required: true }, role: 'alert', buttons: [], title: 'needs an update' },
+  { update: { state: 'ready', required: true }, role: 'alert', buttons: ['Restart'], title: 'needs an update' },
+  { update: { state: 'ready', availableVersion: undefined }, role: 'alert', buttons: ['Later', 'Restart'] },
+])('an update that is $update', ({ update, role, buttons = [], title = '' }) => {
+  const { container, unmount } = renderPage(
+    <AppUpdateNotice
+      snapshot={{ state: 'idle', currentVersion: '1.3.0', availableVersion: '1.4.0', ...update }}
+      phase="open"
+      onInstall={() => {}}
+      onDismiss={() => {}}
+    />,
+  );
+  expect(container.firstElementChild?.getAttribute('role')).toBe(role);
+  expect(container.textContent).toContain(title);
+  expect(container.textContent).not.toContain('undefined');
+  const names = [...container.querySelectorAll('button')].map(
+    (each) => each.getAttribute('aria-label') ?? each.textContent,
+  );
+  expect(names).toEqual(buttons);
+  unmount();
+});

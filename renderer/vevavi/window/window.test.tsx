@@ -1,0 +1,156 @@
+// @vitest-environment happy-dom
+import { act } from 'react';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { AppUpdateSnapshot } from '../../../shared/contracts/desktop.js';
+import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
+import { runtimeCommandCompleted } from '../../../shared/contracts/runtime-messages.js';
+import { FakeAmbrelDesktop } from '../../testing/fake-ambrel-desktop.js';
+import { pageUser } from '../../testing/page-user.js';
+import { renderPage } from '../../testing/render-page.js';
+import { sampleSnapshot } from '../../testing/sample-snapshot.js';
+import { accountProfile } from './account-profile.js';
+import { clampAgentPanelWidth, readAgentPanelWidth } from './use-agent-panel-width.js';
+import { WorkspaceWindow } from './workspace-window.js';
+
+let close = () => {};
+afterEach(() => close());
+beforeEach(() => {
+  localStorage.clear();
+  window.innerWidth = 1400;
+});
+
+async function openWindow(desktop = new FakeAmbrelDesktop()) {
+  desktop.answerCommand('vevavi.setActive', () =>
+    runtimeCommandCompleted('vevavi.setActive', { sessionId: 'session-1' }),
+  );
+  const page = renderPage(<WorkspaceWindow />, { bridge: desktop });
+  close = page.unmount;
+  await act(async () => {});
+  const sent = (type: RuntimeCommand['type']) => desktop.commands.filter((command) => command.type === type);
+  return { ...page, desktop, user: pageUser(), sent, text: () => page.container.textContent };
+}
+
+test('the window opens on the home, goes to a canvas, and comes back when the canvas is gone', async () => {
+  const { user, desktop, container, text } = await openWindow();
+  expect(text()).toContain('Recent projects');
+  await user.press('Spring tea');
+  expect(container.querySelector('.sidebar')?.textContent).toContain('Three places');
+  await user.press('Back to the project list');
+  expect(text()).toContain('Recent projects');
+  await user.press('Spring tea');
+
+  const { activeVevavi: _, ...withoutCanvas } = sampleSnapshot();
+  await act(async () => {
+    desktop.push({ type: 'snapshot.changed', snapshot: withoutCanvas });
+    await new Promise(requestAnimationFrame);
+  });
+  expect(text()).toContain('Recent projects');
+});
+
+test('until the runtime answers the window says that it opens, and why it cannot', async () => {
+  const desktop = new FakeAmbrelDesktop();
+  let fail = (_error: Error) => {};
+  desktop.answer('invoke', () => new Promise((_, reject) => (fail = reject)));
+  const { text } = await openWindow(desktop);
+  expect(text()).toBe('Opening your workspace…');
+  await act(async () => fail(new Error('no answer')));
+  expect(text()).toContain('Reload');
+});
+
+test('a failed action at the host is told and can be put away', async () => {
+  const { user, desktop, container } = await openWindow();
+  desktop.answer('openCommunityPage', async () => {
+    throw new Error('no browser');
+  });
+  await user.press('Join the community');
+  const notice = container.querySelector('.error-toast');
+  expect(notice?.textContent).toBe('The community page cannot be opened');
+  await user.press('Dismiss the error');
+  expect(notice?.closest('[inert]')).toBeTruthy();
+});
+
+test('an update notice that was put away comes back with news', async () => {
+  const { user, desktop, container } = await openWindow();
+  const tell = (change: Partial<AppUpdateSnapshot>) =>
+    act(async () => desktop.pushAppUpdate({ state: 'ready', currentVersion: '1.0.0', ...change }));
+  const shown = () => container.querySelector('.update-notice:not([inert])')?.textContent ?? '';
+  await tell({ state: 'downloading', availableVersion: '1.2.0' });
+  await user.press('Close the update notice for now');
+  expect(shown()).toBe('');
+  await tell({ availableVersion: '1.2.0' });
+  expect(shown()).toContain('1.2.0 is ready');
+  await user.press('Later');
+  await tell({ availableVersion: '1.3.0' });
+  expect(shown()).toContain('1.3.0 is ready');
+
+  desktop.answer('installAppUpdate', async () => {
+    throw new Error('read-only');
+  });
+  await user.press('Restart');
+  expect(container.querySelector('.error-toast')?.textContent).toContain('cannot be installed right now');
+  expect(desktop.calls.at(-1)).toMatchObject({ arguments: ['app.update.install', { result: 'failure' }] });
+});
+
+test.each([
+  [500, 1000, 320],
+  [390, 1400, 390],
+  [700, 1400, 640],
+  [10, 1400, 320],
+  [Number.NaN, 1400, 390],
+  [600, 1300, 580],
+  [500, Number.NaN, 500],
+])('a panel of %s px in a window of %s px is %s px wide', (width, windowWidth, expected) => {
+  expect(clampAgentPanelWidth(width, windowWidth)).toBe(expected);
+});
+
+const widthKey = 'ambrel-agent-panel-width';
+
+test('the panel is dragged and moved by keys, and remembers its width', async () => {
+  localStorage.setItem(widthKey, 'abc');
+  expect(readAgentPanelWidth()).toBe(390);
+  const { user, container } = await openWindow();
+  await user.press('Spring tea');
+  const handle = container.querySelector<HTMLElement>('[role=separator]')!;
+  const width = () => Number(handle.getAttribute('aria-valuenow'));
+  handle.setPointerCapture = () => {};
+  handle.releasePointerCapture = () => handle.dispatchEvent(new Event('lostpointercapture', { bubbles: true }));
+  const point = (type: string, clientX: number) =>
+    act(async () => void handle.dispatchEvent(new PointerEvent(type, { clientX, bubbles: true })));
+
+  await point('pointermove', 800);
+  expect(width()).toBe(390);
+  await point('pointerdown', 1000);
+  await point('pointermove', 900);
+  expect(width()).toBe(500);
+  expect(localStorage.getItem(widthKey)).toBe('abc');
+  await point('pointerup', 900);
+  expect(localStorage.getItem(widthKey)).toBe('500');
+
+  for (const [key, expected] of [
+    ['End', 640],
+    ['ArrowLeft', 640],
+    ['ArrowRight', 624],
+    ['Home', 320],
+  ] as const) {
+    await user.key(key, handle);
+    expect([key, width(), localStorage.getItem(widthKey)]).toEqual([key, expected, String(expected)]);
+  }
+  await user.key('End', handle);
+  window.innerWidth = 1000;
+  await act(async () => void window.dispatchEvent(new Event('resize')));
+  expect([width(), localStorage.getItem(widthKey)]).toEqual([320, '640']);
+});
+
+test.each([
+  [{ market: 'cn', email: 'lin@example.com', phoneNumber: '138' }, '138'],
+  [{ market: 'cn', email: 'lin@example.com' }, 'lin@example.com'],
+  [{ market: 'global', email: 'lin@example.com', phoneNumber: '138' }, 'lin@example.com'],
+  [{ market: 'global' }, undefined],
+] as const)('the account %o is known as %s', (account, identity) => {
+  const known = { id: 'a', powerBalanceAmount: 3, powerTotalAmount: null, ...account };
+  expect(accountProfile({ status: 'signed_in', account: known })).toEqual({
+    identity,
+    signedIn: true,
+    remainingUsage: 3,
+  });
+});
