@@ -1,0 +1,89 @@
+import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
+import { ejectFromVevaviGroups, fitVevaviGroup } from '../layout/vevavi-group-frames.js';
+import type { VevaviNodeSizes } from '../layout/vevavi-node-size.js';
+import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
+import type { VevaviHost } from '../ports/vevavi-host.js';
+
+export interface GroupRefitDeps {
+  documents: VevaviDocumentRepository;
+  host: Pick<VevaviHost, 'measuredVevaviNodeSizes'>;
+}
+
+export interface GroupRefitOptions {
+  /** Of the members, where the caller knows newer ones than those that are kept. */
+  measuredSizes?: VevaviNodeSizes;
+  /** False: the frame may also shrink. */
+  preserveFrame?: boolean;
+}
+
+export interface GroupRefit {
+  /** Groups that were written to, in the order of the request. */
+  resizedGroupIds: string[];
+  /** The same, and whatever they pushed away. */
+  changedNodeIds: string[];
+}
+
+/**
+ * Draws the frames of groups around their members again, and moves away what these frames then cover. Joins the change
+ * that made it necessary, whose delta has to tell of the changed nodes.
+ */
+export function refitVevaviGroups(
+  { documents, host }: GroupRefitDeps,
+  vevaviId: string,
+  groupIds: readonly string[] | 'all',
+  { measuredSizes, preserveFrame }: GroupRefitOptions = {},
+): GroupRefit {
+  if (groupIds.length === 0) return { resizedGroupIds: [], changedNodeIds: [] };
+  // One read for all groups: on a large canvas it takes longer than everything else here.
+  const nodes = documents.listActiveDocumentNodes(vevaviId);
+  const keptSizes = host.measuredVevaviNodeSizes(vevaviId, nodes);
+  const groups = groupIds === 'all' ? nodes.filter(isGroup) : findGroups(documents, vevaviId, nodes, groupIds);
+
+  const members = membersByGroup(nodes);
+  const options = { measuredSizes: measuredSizes ?? keptSizes, preserveFrame };
+  const fits = groups.flatMap((group) => fitVevaviGroup(group, members.get(group.id) ?? [], options) ?? []);
+  for (const { nodeId, ...change } of fits) documents.updateNodeDocument(vevaviId, nodeId, change);
+
+  const fitted = new Map(fits.map(({ nodeId, ...change }) => [nodeId, change]));
+  const fittedNodes = nodes.map((node) => {
+    const change = fitted.get(node.id);
+    return change ? { ...node, ...change } : node;
+  });
+  const moves = ejectFromVevaviGroups(
+    fittedNodes,
+    groups.map(({ id }) => id),
+    keptSizes,
+  );
+  documents.updateNodePositions(vevaviId, moves);
+
+  const resizedGroupIds = [...fitted.keys()];
+  return { resizedGroupIds, changedNodeIds: [...resizedGroupIds, ...moves.map(({ nodeId }) => nodeId)] };
+}
+
+const isGroup = (node: VevaviDocumentNode) => node.kind === 'group';
+
+/** Also groups in the trash, whose members may have stayed on the canvas. */
+function findGroups(
+  documents: VevaviDocumentRepository,
+  vevaviId: string,
+  activeNodes: readonly VevaviDocumentNode[],
+  groupIds: readonly string[],
+): VevaviDocumentNode[] {
+  const wanted = new Set(groupIds);
+  const active = new Map(activeNodes.filter((node) => wanted.has(node.id)).map((node) => [node.id, node]));
+  return [...wanted]
+    .map((groupId) => active.get(groupId) ?? documents.findDocumentNode(vevaviId, groupId))
+    .filter((node) => node !== undefined)
+    .filter(isGroup);
+}
+
+function membersByGroup(nodes: readonly VevaviDocumentNode[]): Map<string, VevaviDocumentNode[]> {
+  const members = new Map<string, VevaviDocumentNode[]>();
+  for (const node of nodes) {
+    if (!node.groupId) continue;
+    const known = members.get(node.groupId);
+    if (known) known.push(node);
+    else members.set(node.groupId, [node]);
+  }
+  return members;
+}

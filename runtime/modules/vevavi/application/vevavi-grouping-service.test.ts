@@ -1,0 +1,148 @@
+import { describe, expect, it } from 'vitest';
+import { openVevaviGeometry } from '../../../testing/vevavi-geometry-fixture.js';
+
+function open() {
+  const canvas = openVevaviGeometry();
+  const { groups, vevaviId } = canvas;
+  return {
+    ...canvas,
+    group: (...nodeIds: string[]) => groups.createGroup(vevaviId, { title: 'Group', nodeIds }).groupId,
+    assign: (nodeId: string, groupId: string | null) => groups.setGroups(vevaviId, [{ nodeId, groupId }]),
+    drop: (nodeId: string, groupId: string | null, x: number, y: number) =>
+      groups.dropNode(vevaviId, { nodeId, groupId, position: { x, y } }),
+    collapse: (groupId: string, collapsed: boolean) => groups.setCollapsed(vevaviId, [{ groupId, collapsed }]),
+  };
+}
+
+describe('a new group', () => {
+  it('is drawn around its members, wherever it was asked to be', () => {
+    const { addCard, groups, vevaviId, node, frameOf, lastChanges, undoReasons, shown, stored } = open();
+    addCard('a', 100, 100);
+    addCard('b', 400, 100);
+    addCard('c', 100, 300);
+    const wanted = { title: ' My\n group ', nodeIds: ['c', 'a', 'b', 'a'], position: { x: 9_000, y: 0 } };
+    const { groupId, memberNodeIds } = groups.createGroup(vevaviId, wanted);
+    expect(memberNodeIds).toEqual(['c', 'a', 'b']);
+    expect(frameOf(groupId)).toEqual([62, 46, 576, 392]);
+    const description = 'Organize and move these Vevavi Nodes as a unit';
+    expect(node(groupId).data).toMatchObject({ title: 'My group', description, groupMemberCount: 3, collapsed: false });
+    expect(lastChanges()).toMatchObject(['a', 'b', 'c', groupId].map((id) => ({ type: 'node.upsert', node: { id } })));
+    expect(undoReasons()).toEqual(['Grouped Vevavi Nodes']);
+    expect(shown()).toEqual(stored());
+  });
+
+  it('may be empty: then it stays where it was put and clears its place', () => {
+    const { addCard, groups, vevaviId, frameOf, placeOf } = open();
+    addCard('a', 150, 150);
+    addCard('touching', 620, 150);
+    const { groupId } = groups.createGroup(vevaviId, { title: 'Group', nodeIds: [], position: { x: 100, y: 100 } });
+    expect(frameOf(groupId)).toEqual([100, 100, 520, 300]);
+    expect(placeOf('a')).not.toEqual([150, 150]);
+    expect(placeOf('touching')).toEqual([620, 150]);
+  });
+
+  it('pushes another group away as a whole', () => {
+    const { addCard, group, frameOf, placeOf } = open();
+    addCard('a', 0, 0);
+    addCard('b', 300, 0);
+    const other = group('a', 'b');
+    const [x, y] = frameOf(other) as [number, number];
+    addCard('c', 100, 150);
+    addCard('d', 400, 150);
+    group('c', 'd');
+    const [newX, newY] = frameOf(other) as [number, number];
+    expect([newX, newY]).not.toEqual([x, y]);
+    expect(placeOf('b')).toEqual([300 + newX - x, newY - y]);
+  });
+});
+
+describe('members', () => {
+  it('widen the frame when they come, and leave it as it is when they go', () => {
+    const { addCard, group, assign, frameOf, node, shown, stored } = open();
+    addCard('a', 0, 0);
+    addCard('b', 300, 0);
+    addCard('c', 1_000, 0);
+    const groupId = group('a', 'b');
+    expect(assign('c', groupId)).toEqual({
+      updatedNodeIds: ['c'],
+      resizedGroupIds: [groupId],
+      removedEmptyGroupIds: [],
+    });
+    const frame = [-38, -54, 1_276, 192];
+    expect(frameOf(groupId)).toEqual(frame);
+    for (const nodeId of ['c', 'b', 'a']) assign(nodeId, null);
+    expect(frameOf(groupId)).toEqual(frame);
+    expect(node(groupId).data.groupMemberCount).toBe(0);
+    expect(shown()).toEqual(stored());
+    expect(assign('a', null)).toEqual({ updatedNodeIds: [], resizedGroupIds: [], removedEmptyGroupIds: [] });
+  });
+
+  it('go where they are dropped, but not under the frame that they leave', () => {
+    const { addCard, group, drop, frameOf, placeOf, node, undoReasons, deltas, shown, stored } = open();
+    addCard('a', 0, 0);
+    addCard('b', 300, 0);
+    const groupId = group('a', 'b');
+    expect(drop('b', null, 310, 10)).toEqual({ nodeId: 'b', groupId: null });
+    const [, y, , height] = frameOf(groupId) as [number, number, number, number];
+    expect(placeOf('b')[1]).toBeGreaterThanOrEqual(y + height);
+    expect(shown()).toEqual(stored());
+    drop('b', groupId, 500, 0);
+    drop('b', groupId, 600, 0);
+    expect(node('b').groupId).toBe(groupId);
+    const published = deltas.length;
+    expect(drop('b', groupId, 600, 0)).toEqual({ nodeId: 'b', groupId });
+    expect(deltas).toHaveLength(published);
+    const dropped = 'Changed Vevavi Group membership by dropping a Node';
+    expect(undoReasons()).toEqual(['Moved a Vevavi Node', dropped, dropped, 'Grouped Vevavi Nodes']);
+  });
+});
+
+it('needs little room while it is closed, and takes its place back when it opens', () => {
+  const { addCard, group, collapse, move, frameOf, placeOf, undoReasons, shown, stored } = open();
+  addCard('a', 0, 0);
+  addCard('b', 800, 0);
+  const groupId = group('a', 'b');
+  const frame = frameOf(groupId);
+  expect(collapse(groupId, true)).toEqual({ updatedGroupIds: [groupId] });
+  expect(collapse(groupId, true)).toEqual({ updatedGroupIds: [] });
+  addCard('c', 3_000, 0);
+  move(['c', 400, 0]);
+  expect(placeOf('c')).toEqual([400, 0]);
+  collapse(groupId, false);
+  expect(frameOf(groupId)).toEqual(frame);
+  expect(placeOf('c')).not.toEqual([400, 0]);
+  expect(undoReasons()[0]).toBe('Changed Vevavi Group collapsed state');
+  expect(shown()).toEqual(stored());
+});
+
+it('can be dissolved, with its relations', () => {
+  const { addCard, group, groups, vevaviId, documents, node, placeOf, lastChanges, shown, stored } = open();
+  addCard('a', 0, 0);
+  addCard('b', 300, 0);
+  const groupId = group('a', 'b');
+  // Older canvases have such relations.
+  documents.insertEdgeIfMissing({ id: 'edge', vevaviId, source: groupId, target: 'a' });
+  expect(groups.ungroup(vevaviId, [groupId, groupId])).toEqual({
+    removedGroupIds: [groupId],
+    memberNodeIds: ['a', 'b'],
+  });
+  expect(documents.listEdges(vevaviId)).toEqual([]);
+  expect([node(groupId), node('b').groupId, placeOf('b')]).toEqual([undefined, undefined, [300, 0]]);
+  expect(lastChanges().at(-1)).toEqual({ type: 'nodes.removed', nodeIds: [groupId] });
+  expect(shown()).toEqual(stored());
+});
+
+it('is fitted for other services, also while it is in the trash', () => {
+  const { addCard, addNodes, groups, vevaviId, documents, node, frameOf, placeOf } = open();
+  addNodes({ id: 'group', kind: 'group', data: { badge: '7' } }, { id: 'trashed', kind: 'group' });
+  addCard('a', 0, 0, { groupId: 'trashed' });
+  documents.markNodesTrashed(vevaviId, [{ id: 'trashed' }], '2030-01-01T00:00:00.000Z');
+  expect(groups.resizeGroupsToMembers(vevaviId, [])).toEqual([]);
+  expect(placeOf('a')).toEqual([0, 0]);
+  expect(groups.resizeGroupsToMembers(vevaviId, ['trashed', 'gone', 'a', 'group', 'group'])).toEqual([
+    'trashed',
+    'group',
+  ]);
+  expect(frameOf('trashed')).toEqual([-38, -54, 300, 192]);
+  expect(node('group').data).toEqual({ title: 'group', groupMemberCount: 0 });
+});

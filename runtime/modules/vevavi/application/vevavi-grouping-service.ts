@@ -1,0 +1,185 @@
+import type { VevaviChange } from '../../../../shared/contracts/vevavi-document.js';
+import type { PersistedWorkspaceCopyKey } from '../../../../shared/copy/persisted-workspace-copy.js';
+import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
+import {
+  VevaviDocument,
+  type VevaviGroupAssignment,
+  type VevaviGroupCreation,
+  type VevaviMutationPlan,
+} from '../domain/vevavi-document.js';
+import type { VevaviGroupCollapse, VevaviGroupDrop } from '../domain/vevavi-group-rules.js';
+import type { VevaviNodeSizes } from '../layout/vevavi-node-size.js';
+import type { VevaviMutationHost } from '../ports/vevavi-document-host.js';
+import type { VevaviHost } from '../ports/vevavi-host.js';
+import { refitVevaviGroups } from './refit-vevavi-groups.js';
+import { applyVevaviPlan, runVevaviChange } from './run-vevavi-change.js';
+import type { VevaviCommitDeps } from './vevavi-document-delta-commit.js';
+import { vevaviNodeUpserts } from './vevavi-node-upserts.js';
+
+export interface VevaviGroupingServiceDependencies extends VevaviCommitDeps {
+  unitOfWork: UnitOfWork;
+  createId: () => string;
+  host: VevaviMutationHost & Pick<VevaviHost, 'getVevaviId' | 'measuredVevaviNodeSizes'>;
+}
+
+interface GroupingSteps<Plan> {
+  plan: (document: VevaviDocument) => Plan;
+  reason: (plan: Plan) => PersistedWorkspaceCopyKey;
+  /** Answers what pages are to hear. */
+  write: (plan: Plan) => VevaviChange[];
+}
+
+/** Which cards belong together, and the frames that are drawn around them. */
+export class VevaviGroupingService {
+  readonly #deps: VevaviGroupingServiceDependencies;
+
+  constructor(deps: VevaviGroupingServiceDependencies) {
+    this.#deps = deps;
+  }
+
+  createGroup(sessionOrVevaviId: string, creation: VevaviGroupCreation): { groupId: string; memberNodeIds: string[] } {
+    const { documents, createId, host } = this.#deps;
+    const groupId = createId();
+    const description = creation.description ?? host.copy('vevavi.groupDescription');
+    const { memberNodeIds } = this.#change(sessionOrVevaviId, {
+      plan: (document) => document.createGroup({ ...creation, description, id: groupId }),
+      reason: () => 'vevavi.reason.createGroup',
+      write: ({ vevaviId, group, memberNodeIds }) => {
+        documents.insertNode({ ...group, vevaviId });
+        documents.updateNodeGroups(
+          vevaviId,
+          memberNodeIds.map((nodeId) => ({ nodeId, groupId })),
+        );
+        // The planned frame says where an empty group goes; around members it is drawn anew.
+        const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, [groupId], { preserveFrame: false });
+        return vevaviNodeUpserts(documents, vevaviId, [groupId, ...memberNodeIds, ...changedNodeIds]);
+      },
+    });
+    return { groupId, memberNodeIds: [...memberNodeIds] };
+  }
+
+  /** Members stay where they are. */
+  ungroup(
+    sessionOrVevaviId: string,
+    groupIds: readonly string[],
+  ): { removedGroupIds: string[]; memberNodeIds: string[] } {
+    const { documents } = this.#deps;
+    const plan = this.#change(sessionOrVevaviId, {
+      plan: (document) => document.ungroupGroups(groupIds),
+      reason: () => 'vevavi.reason.ungroup',
+      write: ({ vevaviId, groupIds, memberNodeIds }) => {
+        documents.updateNodeGroups(
+          vevaviId,
+          memberNodeIds.map((nodeId) => ({ nodeId, groupId: null })),
+        );
+        for (const groupId of groupIds) documents.deleteNodeRelations(vevaviId, groupId);
+        if (documents.deleteNodes(vevaviId, groupIds) !== groupIds.length) {
+          throw new Error('Vevavi Group deletion was not committed completely');
+        }
+        return [
+          ...vevaviNodeUpserts(documents, vevaviId, memberNodeIds),
+          { type: 'nodes.removed', nodeIds: [...groupIds] },
+        ];
+      },
+    });
+    return { removedGroupIds: [...plan.groupIds], memberNodeIds: [...plan.memberNodeIds] };
+  }
+
+  /** `removedEmptyGroupIds` is always empty: a group stays on the canvas when its last member leaves. */
+  setGroups(
+    sessionOrVevaviId: string,
+    assignments: readonly VevaviGroupAssignment[],
+  ): { updatedNodeIds: string[]; resizedGroupIds: string[]; removedEmptyGroupIds: string[] } {
+    const { documents } = this.#deps;
+    let resizedGroupIds: string[] = [];
+    const { changes } = this.#change(sessionOrVevaviId, {
+      plan: (document) => document.assignNodeGroups(assignments),
+      reason: () => 'vevavi.reason.groupMembers',
+      write: ({ vevaviId, changes, affectedGroupIds }) => {
+        documents.updateNodeGroups(vevaviId, changes);
+        const refit = refitVevaviGroups(this.#deps, vevaviId, affectedGroupIds);
+        resizedGroupIds = refit.resizedGroupIds;
+        return vevaviNodeUpserts(documents, vevaviId, [...changes.map(idOfNode), ...refit.changedNodeIds]);
+      },
+    });
+    return { updatedNodeIds: changes.map(idOfNode), resizedGroupIds, removedEmptyGroupIds: [] };
+  }
+
+  /** A node let go of on the canvas. Left where its former group still has its frame, it is pushed out of it. */
+  dropNode(sessionOrVevaviId: string, drop: VevaviGroupDrop): { nodeId: string; groupId: string | null } {
+    const { documents } = this.#deps;
+    const { nodeId, groupId } = this.#change(sessionOrVevaviId, {
+      plan: (document) => document.dropNodeIntoGroup(drop),
+      reason: ({ membershipChanged }) =>
+        membershipChanged ? 'vevavi.reason.dropGroupMembers' : 'vevavi.reason.moveNode',
+      write: ({ vevaviId, nodeId, groupId, x, y, affectedGroupIds }) => {
+        documents.updateNodePositions(vevaviId, [{ nodeId, x, y }]);
+        documents.updateNodeGroups(vevaviId, [{ nodeId, groupId }]);
+        const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, affectedGroupIds);
+        return vevaviNodeUpserts(documents, vevaviId, [nodeId, ...changedNodeIds]);
+      },
+    });
+    return { nodeId, groupId };
+  }
+
+  /** A group that opens again pushes away what has come to stand under its frame. */
+  setCollapsed(sessionOrVevaviId: string, updates: readonly VevaviGroupCollapse[]): { updatedGroupIds: string[] } {
+    const { documents } = this.#deps;
+    const { changes } = this.#change(sessionOrVevaviId, {
+      plan: (document) => document.setGroupsCollapsed(updates),
+      reason: () => 'vevavi.reason.groupCollapsed',
+      write: ({ vevaviId, changes }) => {
+        const groupIds = changes.map(({ groupId }) => groupId);
+        const collapsed = new Map(changes.map((change) => [change.groupId, change.collapsed]));
+        documents.updateNodeDataBatch(
+          vevaviId,
+          documents
+            .findDocumentNodes(vevaviId, groupIds)
+            .map(({ id, data }) => ({ nodeId: id, data: { ...data, collapsed: collapsed.get(id) } })),
+        );
+        const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, groupIds);
+        return vevaviNodeUpserts(documents, vevaviId, [...groupIds, ...changedNodeIds]);
+      },
+    });
+    return { updatedGroupIds: changes.map(({ groupId }) => groupId) };
+  }
+
+  /**
+   * For other services, after they have changed members, places or sizes: joins their change, whose delta has to tell of
+   * everything that moved. Answers the groups that were written to; frames grow, and never shrink.
+   */
+  resizeGroupsToMembers(
+    sessionOrVevaviId: string,
+    groupIds: readonly string[],
+    measuredSizes?: VevaviNodeSizes,
+  ): string[] {
+    const vevaviId = this.#deps.host.getVevaviId(sessionOrVevaviId);
+    return refitVevaviGroups(this.#deps, vevaviId, groupIds, { measuredSizes }).resizedGroupIds;
+  }
+
+  /** Answers the plan; one that changes nothing is not carried out. */
+  #change<Plan extends VevaviMutationPlan>(
+    sessionOrVevaviId: string,
+    { plan: makePlan, reason, write }: GroupingSteps<Plan>,
+  ): Plan {
+    const { documents, host } = this.#deps;
+    const vevaviId = host.getVevaviId(sessionOrVevaviId);
+    return runVevaviChange(this.#deps, (events) => {
+      const document = VevaviDocument.rehydrate({
+        id: vevaviId,
+        revision: documents.getDocumentRevision(vevaviId),
+        nodes: documents.listActiveDocumentNodes(vevaviId),
+      });
+      const plan = makePlan(document);
+      if (plan.toRevision === plan.fromRevision) return { result: plan };
+      const delta = applyVevaviPlan(this.#deps, events, {
+        plan,
+        reason: host.copy(reason(plan)),
+        write: () => write(plan),
+      });
+      return { result: plan, delta };
+    });
+  }
+}
+
+const idOfNode = ({ nodeId }: { nodeId: string }) => nodeId;

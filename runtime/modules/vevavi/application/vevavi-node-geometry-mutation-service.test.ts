@@ -1,0 +1,169 @@
+import { describe, expect, it, vi } from 'vitest';
+import { openVevaviGeometry } from '../../../testing/vevavi-geometry-fixture.js';
+
+describe('moving', () => {
+  it('is one change that can be undone, and tells of places alone', () => {
+    const { addCard, move, vevaviId, documents, revisions, placeOf, lastChanges, undoReasons, shown, stored } =
+      openVevaviGeometry();
+    addCard('a', 0, 0);
+    addCard('b', 500, 0);
+    const revision = documents.getDocumentRevision(vevaviId);
+    const moved = move(['b', 7, 7], ['a', 10.5, -200_000], ['b', 900, 40]);
+    expect(moved).toMatchObject({
+      movedNodeIds: ['b', 'a'],
+      revision: revision + 1,
+      delta: { fromRevision: revision },
+    });
+    expect(lastChanges()).toEqual([
+      { nodeId: 'a', x: 11, y: -100_000, dataSize: { width: 200, height: 100 } },
+      { nodeId: 'b', x: 900, y: 40, dataSize: { width: 200, height: 100 } },
+    ]);
+    expect(undoReasons()).toEqual(['Moved Vevavi Nodes in a batch']);
+    expect(shown()).toEqual(stored());
+    revisions.restoreLatest(vevaviId, 'undo');
+    expect([placeOf('a'), placeOf('b')]).toEqual([
+      [0, 0],
+      [500, 0],
+    ]);
+  });
+
+  it('writes nothing when everything stands there already', () => {
+    const { addCard, move, vevaviId, documents, deltas } = openVevaviGeometry();
+    addCard('a', 10, 20);
+    const published = deltas.length;
+    expect(move(['a', 10.2, 19.9])).toEqual({ movedNodeIds: [], revision: documents.getDocumentRevision(vevaviId) });
+    expect(deltas).toHaveLength(published);
+  });
+
+  it.each([
+    ['a revision that is out of date, even without a need to move', { expectedRevision: 0 }, /expected 0, received 1/],
+    ['a revision that is none', { expectedRevision: -1 }, 'must be a non-negative safe integer'],
+    ['a node that is not there', { nodeId: 'gone' }, 'do not exist or do not belong to the current Session: gone'],
+    ['a node in the trash', { nodeId: 'trashed' }, 'do not exist or do not belong to the current Session: trashed'],
+  ])(
+    'refuses %s',
+    (_case, { nodeId = 'a', expectedRevision }: { nodeId?: string; expectedRevision?: number }, error) => {
+      const { addNodes, geometry, documents, vevaviId, stored } = openVevaviGeometry();
+      addNodes({ id: 'a' }, { id: 'trashed' });
+      documents.markNodesTrashed(vevaviId, [{ id: 'trashed' }], '2030-01-01T00:00:00.000Z');
+      const before = stored();
+      const move = { sessionOrVevaviId: vevaviId, positions: [{ nodeId, x: 0, y: 0 }], expectedRevision };
+      expect(() => geometry.move(move)).toThrow(error);
+      expect(stored()).toEqual(before);
+    },
+  );
+
+  it('takes the members of a group along, apart from those with a place of their own', () => {
+    const { addCard, groups, vevaviId, move, placeOf, frameOf, shown, stored } = openVevaviGeometry();
+    addCard('a', 0, 0);
+    addCard('b', 300, 0);
+    const { groupId } = groups.createGroup(vevaviId, { title: 'Group', nodeIds: ['a', 'b'] });
+    const [x, y] = frameOf(groupId) as [number, number];
+    expect(move([groupId, x + 100, y + 50], ['b', 310, 60]).movedNodeIds).toEqual([groupId, 'b', 'a']);
+    expect([placeOf('a'), placeOf('b')]).toEqual([
+      [100, 50],
+      [310, 60],
+    ]);
+    expect(shown()).toEqual(stored());
+  });
+
+  it('keeps the frames of all groups around their members, and everybody else out of them', () => {
+    const { addCard, addNodes, move, placeOf, frameOf, lastChanges, shown, stored } = openVevaviGeometry();
+    addNodes({ id: 'group', kind: 'group', data: { width: 400, height: 300, groupMemberCount: 1 } });
+    addCard('member', 50, 60, { groupId: 'group' });
+    addCard('stranger', 600, 60);
+    addCard('far', 5_000, 0);
+    const { movedNodeIds } = move(['member', 500, 60]);
+    expect(movedNodeIds).toEqual(['member']);
+    expect(frameOf('group')).toEqual([0, 0, 738, 300]);
+    expect(placeOf('stranger')[0]).toBeGreaterThanOrEqual(738);
+    expect(lastChanges().map((change) => 'nodeId' in change && change.nodeId)).toEqual(['group', 'member', 'stranger']);
+    expect(shown()).toEqual(stored());
+  });
+
+  it('tells pages to put a card back that was dragged to a place that it cannot have', () => {
+    const { addCard, addNodes, move, placeOf, lastChanges } = openVevaviGeometry();
+    addNodes({ id: 'group', kind: 'group', data: { width: 400, height: 300, groupMemberCount: 0 } });
+    addCard('a', 424, 100);
+    expect(move(['a', 390, 100]).movedNodeIds).toEqual(['a']);
+    expect(placeOf('a')).toEqual([424, 100]);
+    expect(lastChanges()).toMatchObject([{ nodeId: 'a', x: 424, y: 100 }]);
+  });
+});
+
+describe('resizing', () => {
+  it('grows the frame of the group, although the card was measured at its old size', () => {
+    const { addCard, groups, measurements, measured, geometry, vevaviId, node, frameOf, shown, stored } =
+      openVevaviGeometry();
+    addCard('a', 0, 0);
+    addCard('b', 300, 0);
+    const { groupId } = groups.createGroup(vevaviId, { title: 'Group', nodeIds: ['a', 'b'] });
+    measurements.report(vevaviId, [measured('b', 200, 100)]);
+    const size = { width: 800, height: 2_000 };
+    expect(geometry.resize({ sessionOrVevaviId: vevaviId, nodeId: 'b', ...size })).toEqual({
+      nodeId: 'b',
+      width: 800,
+      height: 1_200,
+    });
+    expect(node('b')).toMatchObject({ size: { width: 800, height: 1_200 }, data: { width: 800, height: 1_200 } });
+    expect(frameOf(groupId)).toEqual([-38, -54, 1_176, 1_292]);
+    expect(measurements.sizesFor(vevaviId, [node('b')])).toEqual(new Map());
+    expect(shown()).toEqual(stored());
+  });
+
+  it('leaves a group at least as large as its members need', () => {
+    const { addCard, groups, geometry, vevaviId, frameOf, node, documents } = openVevaviGeometry();
+    addCard('a', 0, 0);
+    addCard('b', 300, 0);
+    const { groupId: nodeId } = groups.createGroup(vevaviId, { title: 'Group', nodeIds: ['a', 'b'] });
+    const resize = (width: number, height: number) =>
+      geometry.resize({ sessionOrVevaviId: vevaviId, nodeId, width, height });
+    resize(2_000, 1_000);
+    expect(frameOf(nodeId)).toEqual([-38, -54, 2_000, 1_000]);
+    expect(resize(300, 160)).toEqual({ nodeId, width: 300, height: 160 });
+    expect(frameOf(nodeId)).toEqual([-38, -54, 576, 192]);
+
+    groups.setCollapsed(vevaviId, [{ groupId: nodeId, collapsed: true }]);
+    const revision = documents.getDocumentRevision(vevaviId);
+    expect(resize(900, 900)).toEqual({ nodeId, ...node(nodeId).size });
+    expect(documents.getDocumentRevision(vevaviId)).toBe(revision);
+  });
+
+  it('can be set free from the shape of the picture, and bound to it again', () => {
+    const { addNodes, geometry, vevaviId, deltas, lastChanges, undoReasons, shown, stored } = openVevaviGeometry();
+    addNodes({ id: 'a', x: 5, data: { items: [{ id: 'item', name: 'Sky', kind: 'image' }] } }, { id: 'text' });
+    const published = deltas.length;
+    expect(geometry.setResizeMode(vevaviId, 'a', 'preserve')).toEqual({ nodeId: 'a', mode: 'preserve' });
+    expect(deltas).toHaveLength(published);
+    geometry.setResizeMode(vevaviId, 'a', 'free');
+    expect(lastChanges()).toEqual([{ nodeId: 'a', x: 5, y: 0, dataPatch: { set: { resizeMode: 'free' } } }]);
+    geometry.setResizeMode(vevaviId, 'a', 'preserve');
+    expect(undoReasons()).toEqual(['Locked the media aspect ratio', 'Switched to free-aspect resizing']);
+    expect(shown()).toEqual(stored());
+    expect(() => geometry.setResizeMode(vevaviId, 'text', 'free')).toThrow();
+  });
+});
+
+it('tells folder and pages after the commit, in this order, and nobody when it fails', () => {
+  const { addCard, host, move, unitOfWork, geometry, vevaviId, stored } = openVevaviGeometry();
+  addCard('a', 0, 0);
+  const calls: string[] = [];
+  vi.spyOn(host, 'clearMeasuredNodeGeometry').mockImplementation(() => void calls.push('measurement'));
+  vi.spyOn(host, 'persistVevaviWorkspace').mockImplementation(() => void calls.push('folder'));
+  vi.spyOn(host, 'publishVevaviDocumentDelta').mockImplementation(() => void calls.push('pages'));
+  unitOfWork.run(() => {
+    geometry.resize({ sessionOrVevaviId: vevaviId, nodeId: 'a', width: 500, height: 500 });
+    expect(calls).toEqual([]);
+  });
+  expect(calls).toEqual(['measurement', 'folder', 'pages']);
+
+  const before = stored();
+  expect(() =>
+    unitOfWork.run(() => {
+      move(['a', 100, 100]);
+      throw new Error('No');
+    }),
+  ).toThrow('No');
+  expect(calls).toHaveLength(3);
+  expect(stored()).toEqual(before);
+});

@@ -1,0 +1,167 @@
+import type { Size } from '../../../../shared/contracts/foundation.js';
+import type { VevaviNodeMove } from '../../../../shared/contracts/vevavi.js';
+import type { VevaviDocumentDelta, VevaviNodeGeometryChange } from '../../../../shared/contracts/vevavi-document.js';
+import { aggregateRevision } from '../../../kernel/aggregate-revision.js';
+import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
+import { VevaviDocument, type VevaviDocumentNode } from '../domain/vevavi-document.js';
+import type { VevaviMutationHost } from '../ports/vevavi-document-host.js';
+import type { VevaviHost } from '../ports/vevavi-host.js';
+import { type GroupRefitDeps, refitVevaviGroups } from './refit-vevavi-groups.js';
+import { applyVevaviPlan, runVevaviChange } from './run-vevavi-change.js';
+import type { VevaviCommitDeps } from './vevavi-document-delta-commit.js';
+
+export interface VevaviNodeGeometryMutationServiceDependencies extends VevaviCommitDeps {
+  unitOfWork: UnitOfWork;
+  host: VevaviMutationHost & Pick<VevaviHost, 'getVevaviId' | 'clearMeasuredNodeGeometry' | 'measuredVevaviNodeSizes'>;
+}
+
+export interface VevaviMoveInput {
+  sessionOrVevaviId: string;
+  positions: readonly VevaviNodeMove[];
+  /** What the list of changes shows for it. */
+  reason?: string;
+  /** The revision that the caller saw; the move is refused when the canvas has changed since. */
+  expectedRevision?: number;
+}
+
+/** Where nodes stand, and how large they are. */
+export class VevaviNodeGeometryMutationService {
+  readonly #deps: VevaviNodeGeometryMutationServiceDependencies;
+
+  constructor(deps: VevaviNodeGeometryMutationServiceDependencies) {
+    this.#deps = deps;
+  }
+
+  /** `movedNodeIds` has the members that went along with their group, but not what was pushed out of the way. */
+  move({ sessionOrVevaviId, positions, reason, expectedRevision }: VevaviMoveInput): {
+    movedNodeIds: string[];
+    revision: number;
+    delta?: VevaviDocumentDelta;
+  } {
+    const { documents, host } = this.#deps;
+    const vevaviId = host.getVevaviId(sessionOrVevaviId);
+    if (expectedRevision !== undefined) aggregateRevision(expectedRevision);
+    return runVevaviChange(this.#deps, (events) => {
+      const nodes = this.#readMoving(vevaviId, positions);
+      const plan = this.#documentOf(vevaviId, nodes).moveNodes(positions, expectedRevision);
+      const movedNodeIds = plan.changes.map(({ nodeId }) => nodeId);
+      const result = { movedNodeIds, revision: plan.toRevision };
+      if (plan.changes.length === 0) return { result };
+      const delta = applyVevaviPlan(this.#deps, events, {
+        plan,
+        reason: reason ?? host.copy('vevavi.reason.moveNodes'),
+        write: () => {
+          documents.updateNodePositions(vevaviId, plan.changes);
+          const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, 'all');
+          return this.#geometryChanges(vevaviId, [...movedNodeIds, ...changedNodeIds]);
+        },
+      });
+      return { result: { ...result, delta }, delta };
+    });
+  }
+
+  /** Answers the size that the node has afterwards; it stays within the bounds for its kind. */
+  resize({ sessionOrVevaviId, nodeId, ...size }: { sessionOrVevaviId: string; nodeId: string } & Size): {
+    nodeId: string;
+  } & Partial<Size> {
+    const { documents, unitOfWork, host } = this.#deps;
+    const vevaviId = host.getVevaviId(sessionOrVevaviId);
+    return runVevaviChange(this.#deps, (events) => {
+      const node = documents.findActiveDocumentNode(vevaviId, nodeId);
+      const plan = this.#documentOf(vevaviId, node ? [node] : []).resizeNode({ nodeId, ...size });
+      const [change] = plan.changes;
+      if (!node || !change) return { result: { nodeId, ...storedSize(node) } };
+      const { width, height } = change;
+      const delta = applyVevaviPlan(this.#deps, events, {
+        plan,
+        reason: host.copy('vevavi.reason.resizeNode'),
+        write: () => {
+          documents.updateNodeSize({ vevaviId, ...change, data: { ...node.data, width, height } });
+          const groupId = node.kind === 'group' ? nodeId : node.groupId;
+          const { changedNodeIds } = refitVevaviGroups(this.#withoutSizeOf(nodeId), vevaviId, groupId ? [groupId] : []);
+          return this.#geometryChanges(vevaviId, [nodeId, ...changedNodeIds]);
+        },
+      });
+      // Before anybody hears of the change: what was measured is the old card.
+      unitOfWork.afterCommit(
+        () => host.clearMeasuredNodeGeometry(vevaviId, [nodeId]),
+        (error) => console.error(`The measured size of Vevavi node ${nodeId} is out of date`, error),
+      );
+      return { result: { nodeId, width, height }, delta };
+    });
+  }
+
+  /** Whether a card keeps the shape of its picture while it is resized. */
+  setResizeMode(
+    sessionOrVevaviId: string,
+    nodeId: string,
+    mode: 'preserve' | 'free',
+  ): { nodeId: string; mode: 'preserve' | 'free' } {
+    const { documents, host } = this.#deps;
+    const vevaviId = host.getVevaviId(sessionOrVevaviId);
+    return runVevaviChange(this.#deps, (events) => {
+      const nodes = documents.findDocumentNodes(vevaviId, [nodeId]);
+      const plan = this.#documentOf(vevaviId, nodes).setNodeResizeMode(nodeId, mode);
+      const result = { nodeId, mode };
+      if (plan.changes.length === 0) return { result };
+      const delta = applyVevaviPlan(this.#deps, events, {
+        plan,
+        reason: host.copy(mode === 'free' ? 'vevavi.reason.freeAspect' : 'vevavi.reason.lockAspect'),
+        write: () => {
+          documents.updateNodeDataBatch(vevaviId, plan.changes);
+          return nodes.map((node) => ({ ...placeOf(node), dataPatch: { set: { resizeMode: mode } } }));
+        },
+      });
+      return { result, delta };
+    });
+  }
+
+  /** Until pages have drawn the resized card, its measured size is that of the old one. */
+  #withoutSizeOf(nodeId: string): GroupRefitDeps {
+    const { documents, host } = this.#deps;
+    return {
+      documents,
+      host: {
+        measuredVevaviNodeSizes: (vevaviId, nodes) =>
+          host.measuredVevaviNodeSizes(
+            vevaviId,
+            nodes.filter(({ id }) => id !== nodeId),
+          ),
+      },
+    };
+  }
+
+  #documentOf(vevaviId: string, nodes: readonly VevaviDocumentNode[]): VevaviDocument {
+    return VevaviDocument.rehydrate({
+      id: vevaviId,
+      revision: this.#deps.documents.getDocumentRevision(vevaviId),
+      nodes,
+    });
+  }
+
+  /** What the positions are for, and the members that groups among them take along. */
+  #readMoving(vevaviId: string, positions: readonly VevaviNodeMove[]): VevaviDocumentNode[] {
+    const { documents } = this.#deps;
+    const nodeIds = positions.map(({ nodeId }) => nodeId);
+    const members = documents.listActiveGroupMembers(vevaviId, nodeIds).map(({ id }) => id);
+    return documents.findDocumentNodes(vevaviId, [...nodeIds, ...members]).filter((node) => !node.trashedAt);
+  }
+
+  /** In the order of the canvas. */
+  #geometryChanges(vevaviId: string, nodeIds: readonly string[]): VevaviNodeGeometryChange[] {
+    return this.#deps.documents.findDocumentNodes(vevaviId, nodeIds).map((node) => {
+      const { width, height } = node.data;
+      const hasDataSize = typeof width === 'number' && typeof height === 'number';
+      return { ...placeOf(node), ...(hasDataSize && { dataSize: { width, height } }) };
+    });
+  }
+}
+
+function placeOf(node: VevaviDocumentNode): { nodeId: string; x: number; y: number } & Partial<Size> {
+  return { nodeId: node.id, x: node.x, y: node.y, ...storedSize(node) };
+}
+
+function storedSize(node: VevaviDocumentNode | undefined): Partial<Size> {
+  const { width, height } = node ?? {};
+  return width === undefined || height === undefined ? {} : { width, height };
+}

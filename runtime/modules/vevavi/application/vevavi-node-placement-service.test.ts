@@ -1,0 +1,40 @@
+import { expect, it } from 'vitest';
+import type { FixtureNode } from '../../../testing/vevavi-fixture.js';
+import { openVevaviGeometry } from '../../../testing/vevavi-geometry-fixture.js';
+import { VevaviNodePlacementService } from './vevavi-node-placement-service.js';
+
+const card = (id: string, x: number, y: number, height = 100): FixtureNode => ({
+  id,
+  x,
+  y,
+  data: { width: 300, height },
+});
+const [a, b] = [card('a', 0, 100), card('b', 0, 201)];
+
+it.each<[string, FixtureNode[], string[], string | string[] | undefined, [x: number, y: number]]>([
+  ['on an empty canvas', [], [], ['gone'], [170, 140]],
+  ['right of everything', [card('a', 0, 0), card('b', -500, 700)], [], undefined, [396, 0]],
+  ['right of its source', [a, card('far', 900, 0)], [], 'a', [396, 100]],
+  ['level with the middle of its sources', [a, b], [], ['a', 'b', 'a'], [396, 151]],
+  ['below what has the same source', [a, card('c', 500, 40, 200)], ['a→c'], ['a'], [500, 312]],
+  ['beside what has a further source', [a, b, card('c', 500, 0)], ['a→c', 'b→c'], ['a'], [396, 100]],
+  ['beside what has fewer sources', [a, b, card('c', 500, 0)], ['a→c'], ['a', 'b'], [396, 151]],
+  ['right of everything when its source is a group', [a, { id: 'group', kind: 'group' }], [], 'group', [396, 100]],
+  ['right of a group that is alone', [{ id: 'group', kind: 'group', y: 7 }], [], [], [396, 7]],
+])('places a new node %s', (_case, nodes, edges, sourceNodeIds, [x, y]) => {
+  const { addNodes, documents, vevaviId, sessionId, ...canvas } = openVevaviGeometry();
+  if (nodes.length > 0) addNodes(...nodes);
+  for (const id of edges) {
+    const [source = '', target = ''] = id.split('→');
+    documents.insertEdgeIfMissing({ id, vevaviId, source, target });
+  }
+  const placement = new VevaviNodePlacementService({ ...canvas, documents });
+  expect(placement.next(sessionId, sourceNodeIds)).toEqual({ x, y });
+});
+
+it('goes by the measured size of cards', () => {
+  const { addNodes, measurements, measured, vevaviId, ...canvas } = openVevaviGeometry();
+  addNodes(a);
+  measurements.report(vevaviId, [measured('a', 1_000, 50)]);
+  expect(new VevaviNodePlacementService({ ...canvas, measurements }).next(vevaviId)).toEqual({ x: 1_096, y: 100 });
+});

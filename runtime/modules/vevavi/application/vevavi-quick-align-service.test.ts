@@ -1,0 +1,77 @@
+import { expect, it } from 'vitest';
+import { openVevaviGeometry } from '../../../testing/vevavi-geometry-fixture.js';
+import type { VevaviLayoutOptions } from '../layout/vevavi-layout.js';
+import { VevaviQuickAlignService } from './vevavi-quick-align-service.js';
+import { VevaviStateReadService } from './vevavi-state-read-service.js';
+
+function open() {
+  const canvas = openVevaviGeometry();
+  const { geometry, host, vevaviId, documents } = canvas;
+  const states = new VevaviStateReadService({
+    ...canvas,
+    files: { scan: () => false },
+    projectFiles: { projectFilesForVersions: () => new Map() },
+  });
+  const alignment = new VevaviQuickAlignService({
+    ...canvas,
+    states,
+    geometryMutations: geometry,
+    copy: (key, values) => host.copy(key, values),
+  });
+  return {
+    ...canvas,
+    alignment,
+    align: (options?: VevaviLayoutOptions) => alignment.quickAlign(vevaviId, options),
+    connect: (source: string, target: string) =>
+      documents.insertEdgeIfMissing({ id: `${source}→${target}`, vevaviId, source, target }),
+  };
+}
+
+it('lays content out by dependency, once until something else happens', () => {
+  const { addCard, connect, align, placeOf, revisions, vevaviId, undoReasons } = open();
+  addCard('b', 13, 10);
+  addCard('a', 700, 900);
+  connect('a', 'b');
+  const aligned = align();
+  expect(aligned).toEqual({
+    movedNodeIds: ['a', 'b'],
+    selectedNodeIds: ['b', 'a'],
+    componentCount: 1,
+    bounds: { x: 24, y: 0, width: 496, height: 100 },
+    direction: 'horizontal',
+  });
+  expect([placeOf('a'), placeOf('b')]).toEqual([
+    [24, 0],
+    [320, 0],
+  ]);
+  expect(align()).toEqual({ ...aligned, movedNodeIds: [] });
+  expect(undoReasons()).toEqual(['Quick-aligned and compacted the Vevavi']);
+  revisions.restoreLatest(vevaviId, 'undo');
+  expect(align().movedNodeIds).toEqual(['a', 'b']);
+});
+
+it('changes nothing where there is nothing to do', () => {
+  const { addNodes, addCard, align, deltas } = open();
+  addNodes({ id: 'group', kind: 'group' });
+  expect(align({ direction: 'vertical' })).toEqual({
+    movedNodeIds: [],
+    selectedNodeIds: [],
+    componentCount: 0,
+    bounds: { x: 0, y: 0, width: 0, height: 0 },
+    direction: 'vertical',
+  });
+  addCard('a', 1_200.2, 24);
+  const published = deltas.length;
+  expect(align().movedNodeIds).toEqual([]);
+  expect(deltas).toHaveLength(published);
+});
+
+it('names a move as its caller does', () => {
+  const { addCard, alignment, vevaviId, undoReasons } = open();
+  addCard('a', 0, 0);
+  const move = (x: number, reason?: string) =>
+    alignment.move({ sessionOrVevaviId: vevaviId, positions: [{ nodeId: 'a', x, y: 0 }], reason });
+  expect(move(10)).toEqual({ movedNodeIds: ['a'] });
+  move(20, 'Agent moved Vevavi Nodes');
+  expect(undoReasons()).toEqual(['Agent moved Vevavi Nodes', 'Moved Vevavi Nodes in a batch']);
+});
