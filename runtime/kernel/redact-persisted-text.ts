@@ -4,7 +4,8 @@ const secretParameters =
 const persistedTextRedactions: readonly (readonly [RegExp, string])[] = [
   [/\bbearer\s+[a-z0-9._~+/-]{8,}={0,2}/gi, '[redacted-bearer]'],
   [new RegExp(`([?&](?:${secretParameters})=)[^&#\\s]+`, 'gi'), '$1[redacted]'],
-  [/\/(?:Users|home|var\/folders)\/[^\s"']+/g, '[redacted-path]'],
+  // Only from the root: `src/home/index.ts` is a place in a project, which every process may see.
+  [/(?<![\p{L}\p{N}._-])\/(?:Users|home|var\/folders)\/[^\s"']+/gu, '[redacted-path]'],
   [/[a-z]:\\[^\s"']+/gi, '[redacted-path]'],
   [/\\\\[^\\\s"']+\\[^\s"']+/g, '[redacted-path]'],
 ];

@@ -33,6 +33,7 @@ describe('a text to be stored', () => {
     ['Bearer abcdefgh== end', '[redacted-bearer] end'],
     ['Bearer abcdefg', 'Bearer abcdefg'],
     ['https://host/x?X-Amz-Signature=abc&size=1#top', 'https://host/x?X-Amz-Signature=[redacted]&size=1#top'],
+    ['src/home/index.ts', 'src/home/index.ts'],
     ['"/Users/anna/cat.png" and /home/anna', '"[redacted-path]" and [redacted-path]'],
     [String.raw`C:\cat.png or \\server\share\cat.png`, '[redacted-path] or [redacted-path]'],
     ['/tmp/cat.png and 50/50', '/tmp/cat.png and 50/50'],
