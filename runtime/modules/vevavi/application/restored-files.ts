@@ -1,0 +1,77 @@
+import { existsSync } from 'node:fs';
+import { posix } from 'node:path';
+import { cutToBytes, numberedNames } from '../../../project-folder/project-names.js';
+import {
+  nodeTrashTargetPath,
+  projectRelativePath,
+  resolveProjectPath,
+  resolveVevaviPath,
+  withForwardSlashes,
+} from '../../../project-folder/project-paths.js';
+import type { VevaviWorkspace } from '../../workspace/project-workspace.js';
+import type { VevaviHistoryNode } from '../ports/vevavi-history-repository.js';
+import type { VevaviFileMove } from './vevavi-file-moves.js';
+
+type FileState = Pick<VevaviHistoryNode, 'id' | 'filePath' | 'trashedAt' | 'trashPath'>;
+
+export interface RestoredFiles {
+  moves: VevaviFileMove[];
+  /** Where files go that leave the canvas, relative to the project, by node id. */
+  trashPaths: Map<string, string>;
+  /** New names of files that return while another card has taken theirs, relative to the canvas folder, by node id. */
+  newNames: Map<string, string>;
+}
+
+/**
+ * What has to move so that the files are where an earlier state of the canvas has its cards: on the canvas or in the
+ * trash. Looks at the disk, but changes nothing.
+ */
+export function planRestoredFiles(
+  { projectRoot, vevaviRoot }: Pick<VevaviWorkspace, 'projectRoot' | 'vevaviRoot'>,
+  current: readonly FileState[],
+  earlier: readonly FileState[],
+): RestoredFiles {
+  const staying = new Set(earlier.filter(({ trashedAt }) => !trashedAt).map(({ id }) => id));
+  const moves: VevaviFileMove[] = [];
+  const trashPaths = new Map<string, string>();
+  const newNames = new Map<string, string>();
+  const freed = new Set<string>();
+  const taken = new Set<string>();
+
+  // Into the trash first: that frees the names which other files return to.
+  for (const { id, filePath, trashedAt } of current) {
+    if (trashedAt || !filePath) continue;
+    const source = resolveVevaviPath(vevaviRoot, filePath);
+    if (staying.has(id)) taken.add(source);
+    else if (existsSync(source) && !freed.has(source)) {
+      const target = nodeTrashTargetPath(projectRoot, id, source);
+      moves.push({ source, target });
+      trashPaths.set(id, projectRelativePath(projectRoot, target));
+      freed.add(source);
+    }
+  }
+
+  const earlierPaths = new Map(earlier.map(({ id, filePath }) => [id, filePath]));
+  for (const { id, filePath = earlierPaths.get(id), trashedAt, trashPath } of current) {
+    if (!trashedAt || !staying.has(id) || !filePath) continue;
+    const source = trashPath ? resolveProjectPath(projectRoot, trashPath) : undefined;
+    const hasFile = source !== undefined && existsSync(source);
+    const isTaken = (path: string) => taken.has(path) || (hasFile && existsSync(path) && !freed.has(path));
+    const name = freeName(filePath, (candidate) => !isTaken(resolveVevaviPath(vevaviRoot, candidate)));
+    const target = resolveVevaviPath(vevaviRoot, name);
+    taken.add(target);
+    if (name !== filePath) newNames.set(id, name);
+    if (hasFile) moves.push({ source, target });
+  }
+  return { moves, trashPaths, newNames };
+}
+
+function freeName(filePath: string, isFree: (candidate: string) => boolean): string {
+  if (isFree(filePath)) return filePath;
+  const { dir, name, ext } = posix.parse(withForwardSlashes(filePath));
+  // A name may have 255 bytes, and this one gets a number.
+  for (const candidate of numberedNames(posix.join(dir, cutToBytes(name, 200)), ext)) {
+    if (isFree(candidate)) return candidate;
+  }
+  throw new Error('Could not allocate a unique filename for the Node');
+}

@@ -1,0 +1,117 @@
+import type { VevaviNode } from '../../../../shared/contracts/vevavi.js';
+import type { VevaviChange, VevaviDocumentDelta } from '../../../../shared/contracts/vevavi-document.js';
+import {
+  type AggregateRevision,
+  aggregateRevision,
+  OptimisticConcurrencyError,
+} from '../../../kernel/aggregate-revision.js';
+import type { Clock } from '../../../kernel/clock.js';
+import type { DomainEventCollector } from '../../../kernel/domain-event.js';
+import type { TransactionalDomainEventService } from '../../../kernel/transactional-domain-event-service.js';
+import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
+import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
+
+/** What a service is built with that commits changes of a canvas. */
+export interface VevaviCommitDeps {
+  documents: VevaviDocumentRepository;
+  domainEvents: TransactionalDomainEventService;
+  clock: Clock;
+  createEventId: () => string;
+}
+
+export interface VevaviDeltaCommit {
+  vevaviDocuments: Pick<
+    VevaviDocumentRepository,
+    'compareAndSetDocumentRevision' | 'getDocumentRevision' | 'readHistory'
+  >;
+  events: DomainEventCollector;
+  clock: Clock;
+  eventId: () => string;
+  vevaviId: string;
+  fromRevision: AggregateRevision;
+  toRevision: AggregateRevision;
+  changes: readonly VevaviChange[];
+  /** False when the change wrote no undo entry; otherwise pages also get the new list of changes. */
+  withHistory?: boolean;
+}
+
+/**
+ * Makes what a service has just written the next revision of the canvas. Runs in the service's transaction, so that rows,
+ * revision and event are committed together; the delta goes to the pages after the commit.
+ */
+export function commitVevaviDocumentDelta(commit: VevaviDeltaCommit): VevaviDocumentDelta {
+  const { vevaviDocuments, vevaviId, fromRevision, toRevision, changes } = commit;
+  checkEnvelope(commit);
+  // A plan that was made at an older revision must not overwrite what came in between.
+  if (!vevaviDocuments.compareAndSetDocumentRevision(vevaviId, fromRevision, toRevision)) {
+    throw new OptimisticConcurrencyError(fromRevision, vevaviDocuments.getDocumentRevision(vevaviId));
+  }
+  const delta = { vevaviId, fromRevision, toRevision, changes: [...changes, ...historyChange(commit)] };
+  const [eventId, now] = [commit.eventId(), commit.clock.now()];
+  commit.events.collect({
+    eventId,
+    aggregateType: 'VevaviDocument',
+    aggregateId: vevaviId,
+    aggregateRevision: toRevision,
+    eventType: 'VevaviDocumentChanged',
+    schemaVersion: 1,
+    payload: delta,
+    correlationId: eventId,
+    occurredAt: now,
+    availableAt: now,
+  });
+  return delta;
+}
+
+function checkEnvelope({ vevaviId, fromRevision, toRevision, changes }: VevaviDeltaCommit): void {
+  if (!vevaviId.trim()) throw new Error('Revisioned Delta streamId cannot be empty');
+  if (aggregateRevision(toRevision) <= aggregateRevision(fromRevision)) {
+    throw new Error('Revisioned Delta must advance the revision');
+  }
+  if (changes.length === 0) throw new Error('Revisioned Delta changes cannot be empty');
+}
+
+/** Without it, the undo and redo buttons of open pages would show the state before the change. */
+function historyChange({ vevaviDocuments, vevaviId, changes, withHistory = true }: VevaviDeltaCommit): VevaviChange[] {
+  const isIncluded = changes.some(
+    (change) => 'type' in change && (change.type === 'history.replaced' || change.type === 'document.replaced'),
+  );
+  if (!withHistory || isIncluded) return [];
+  return [{ type: 'history.replaced', vevaviHistory: vevaviDocuments.readHistory(vevaviId) }];
+}
+
+/** The node as it may leave the runtime: without the places of files on this machine. */
+export function vevaviNodeProjection(node: VevaviNode): VevaviNode {
+  return withoutLocalPaths(node) as VevaviNode;
+}
+
+function withoutLocalPaths(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(withoutLocalPaths);
+  if (typeof value !== 'object' || value === null) return value;
+  return Object.fromEntries(
+    Object.entries(value)
+      .filter(([name, member]) => name !== 'localPath' && member !== undefined)
+      .map(([name, member]) => [name, withoutLocalPaths(member)]),
+  );
+}
+
+export function vevaviNodeUpsertChange(node: VevaviNode): VevaviChange {
+  return { type: 'node.upsert', node: vevaviNodeProjection(node) };
+}
+
+/** Of the nodes that changed or appeared since `before` was listed. Trashed and deleted ones are the caller's to tell. */
+export function changedVevaviNodeUpserts(
+  documents: Pick<VevaviDocumentRepository, 'listActiveDocumentNodes' | 'findNodeRecord'>,
+  vevaviId: string,
+  before: readonly VevaviDocumentNode[],
+): VevaviChange[] {
+  const known = new Map(before.map((node) => [node.id, node]));
+  return documents
+    .listActiveDocumentNodes(vevaviId)
+    .filter((node) => JSON.stringify(node) !== JSON.stringify(known.get(node.id)))
+    .map(({ id }) => {
+      const node = documents.findNodeRecord(vevaviId, id);
+      if (!node) throw new Error(`Vevavi Node ${id} is unreadable after update`);
+      return vevaviNodeUpsertChange(node);
+    });
+}

@@ -1,0 +1,42 @@
+import type { VevaviNode } from '../../../../shared/contracts/vevavi.js';
+import type { VevaviChange } from '../../../../shared/contracts/vevavi-document.js';
+import { projectVevaviContentEdges } from '../domain/project-vevavi-content-edges.js';
+import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
+import type { VevaviStateReadRepository } from '../ports/vevavi-state-read-repository.js';
+import { vevaviNodeProjection } from './vevavi-document-delta-commit.js';
+
+export type VevaviDocumentReplacement = Extract<VevaviChange, { type: 'document.replaced' }>;
+
+/** The whole canvas as pages have it: groups first, and without the cards of agent work. */
+export function vevaviDocumentReplacement(
+  deps: {
+    documents: Pick<VevaviDocumentRepository, 'listNodeRevisions' | 'readView' | 'readHistory'>;
+    stateReads: Pick<VevaviStateReadRepository, 'getVevavi'>;
+  },
+  vevaviId: string,
+): VevaviDocumentReplacement {
+  const state = deps.stateReads.getVevavi(vevaviId, true);
+  if (!state) throw new Error('Vevavi document cannot be read after History restore');
+  const groups = state.nodes.filter(({ kind }) => kind === 'group');
+  const content = state.nodes.filter(isContent);
+  const trash = state.trash.filter(isContent);
+  const fileNodeIds = [...content, ...trash].filter(({ file }) => file).map(({ id }) => id);
+  const revisions = deps.documents.listNodeRevisions(fileNodeIds);
+  const project = (node: VevaviNode) =>
+    vevaviNodeProjection(
+      node.file ? { ...node, file: { ...node.file, revisions: revisions.get(node.id) ?? [] } } : node,
+    );
+  return {
+    type: 'document.replaced',
+    nodes: [...groups, ...content].map(project),
+    trash: trash.map(project),
+    edges: projectVevaviContentEdges(state.allNodes, state.edges),
+    nodeCount: content.length,
+    vevaviView: deps.documents.readView(vevaviId),
+    vevaviHistory: deps.documents.readHistory(vevaviId),
+  };
+}
+
+function isContent({ kind }: VevaviNode): boolean {
+  return kind !== 'group' && kind !== 'operation';
+}

@@ -1,0 +1,173 @@
+import { randomUUID } from 'node:crypto';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import type { AggregateRevision } from '../../../kernel/aggregate-revision.js';
+import { writeJsonAtomic } from '../../../project-folder/atomic-files.js';
+import { isRecord, isText } from '../../../project-folder/outside-values.js';
+import { projectRelativePath, resolveProjectPath } from '../../../project-folder/project-paths.js';
+
+/** Absolute paths. */
+export interface VevaviFileMove {
+  source: string;
+  target: string;
+}
+
+export interface VevaviFileMovePlan {
+  projectRoot: string;
+  vevaviId: string;
+  /** The revision that the canvas reaches when the change is committed. */
+  toRevision: AggregateRevision;
+}
+
+/**
+ * Files that move together with a change of rows. A journal in the project folder names them before the first one moves,
+ * so that they find back when the process ends before the database has committed.
+ */
+export class VevaviFileMoves {
+  readonly #plan: VevaviFileMovePlan;
+  readonly #journals: { path: string; moves: readonly VevaviFileMove[] }[] = [];
+
+  constructor(plan: VevaviFileMovePlan) {
+    this.#plan = plan;
+  }
+
+  apply(moves: readonly VevaviFileMove[]): void {
+    if (moves.length === 0) return;
+    const { projectRoot, vevaviId, toRevision } = this.#plan;
+    const path = resolveProjectPath(projectRoot, `${journalFolder}/${journalPrefix}${randomUUID()}.json`);
+    const journal = JSON.stringify({ vevaviId, toRevision, moves: relativeMoves(projectRoot, moves) });
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(path, journal, { flag: 'wx', flush: true });
+    this.#journals.push({ path, moves });
+    for (const move of moves) moveFile(move);
+  }
+
+  /** After the commit of the database. */
+  commit(): void {
+    for (const { path } of this.#journals) removeJournal(path);
+  }
+
+  /** For the way out of a failure, which is the one that the caller must hear of: this one never throws. */
+  rollback(): void {
+    const { projectRoot, vevaviId } = this.#plan;
+    for (const { path, moves } of this.#journals.toReversed()) moveBack({ projectRoot, path, vevaviId, moves });
+  }
+}
+
+/** Once at the start, before any canvas is read: a card whose file is elsewhere would count as having lost it. */
+export function recoverInterruptedFileMoves(input: {
+  projectRoots: readonly string[];
+  documentRevision: (vevaviId: string) => number | undefined;
+}): void {
+  for (const projectRoot of input.projectRoots) {
+    for (const path of journalsIn(projectRoot)) {
+      const journal = readJournal(projectRoot, path);
+      if (!journal || isCommitted(journal, input.documentRevision)) removeJournal(path);
+      else moveBack({ ...journal, projectRoot, path });
+    }
+  }
+}
+
+const journalFolder = '.ambrel';
+const journalPrefix = 'file-moves-';
+
+interface FileMoveJournal {
+  vevaviId: string;
+  /** Absent once the change has failed: then the files go back, whatever the canvas has become since. */
+  toRevision?: number;
+  moves: readonly VevaviFileMove[];
+}
+
+function isCommitted(
+  { vevaviId, toRevision }: FileMoveJournal,
+  documentRevision: (vevaviId: string) => number | undefined,
+): boolean {
+  return toRevision !== undefined && (documentRevision(vevaviId) ?? -1) >= toRevision;
+}
+
+function moveFile({ source, target }: VevaviFileMove): void {
+  // A rename would replace the file without a word.
+  if (existsSync(target)) throw new Error(`A file already exists where "${basename(target)}" belongs`);
+  mkdirSync(dirname(target), { recursive: true });
+  renameSync(source, target);
+}
+
+function moveBack(journal: FileMoveJournal & { projectRoot: string; path: string }): void {
+  const { projectRoot, path, vevaviId, moves } = journal;
+  const displaced = moveFilesBack(moves);
+  if (displaced.length === 0) {
+    removeJournal(path);
+    return;
+  }
+  try {
+    writeJsonAtomic(path, { vevaviId, moves: relativeMoves(projectRoot, displaced) });
+  } catch (error) {
+    console.error(`Could not note which files of Vevavi ${vevaviId} are still to be moved back`, error);
+  }
+}
+
+/** Tries every move; answers those whose files cannot go back now, for the next start. */
+function moveFilesBack(moves: readonly VevaviFileMove[]): VevaviFileMove[] {
+  const displaced: VevaviFileMove[] = [];
+  // The newest first, since a file may have taken the place of another.
+  for (const move of moves.toReversed()) {
+    const { source, target } = move;
+    if (!existsSync(target)) continue;
+    if (existsSync(source)) {
+      // Another file is there. It may be one that should have gone back before; otherwise this one never moved.
+      if (displaced.some((other) => other.target === source)) displaced.unshift(move);
+      continue;
+    }
+    try {
+      moveFile({ source: target, target: source });
+    } catch (error) {
+      console.error(`Could not move "${basename(source)}" back to its place; the next start tries again`, error);
+      displaced.unshift(move);
+    }
+  }
+  return displaced;
+}
+
+function journalsIn(projectRoot: string): string[] {
+  const folder = join(projectRoot, journalFolder);
+  try {
+    return readdirSync(folder)
+      .filter((name) => name.startsWith(journalPrefix) && name.endsWith('.json'))
+      .map((name) => join(folder, name));
+  } catch {
+    // The project may be on a drive that is not connected. Whoever opens it will hear of that.
+    return [];
+  }
+}
+
+/** Undefined when the process ended while it wrote the journal, which was before the first move. */
+function readJournal(projectRoot: string, path: string): FileMoveJournal | undefined {
+  try {
+    const journal: unknown = JSON.parse(readFileSync(path, 'utf8'));
+    if (!isRecord(journal) || !isText(journal.vevaviId) || !Array.isArray(journal.moves)) return undefined;
+    const { vevaviId, toRevision } = journal;
+    const moves = journal.moves.map(({ source, target }) => ({
+      source: resolveProjectPath(projectRoot, String(source)),
+      target: resolveProjectPath(projectRoot, String(target)),
+    }));
+    return { vevaviId, ...(typeof toRevision === 'number' && { toRevision }), moves };
+  } catch {
+    return undefined;
+  }
+}
+
+/** Relative, because the project folder may have moved; and what it holds may come from somebody else. */
+function relativeMoves(projectRoot: string, moves: readonly VevaviFileMove[]): VevaviFileMove[] {
+  return moves.map(({ source, target }) => ({
+    source: projectRelativePath(projectRoot, source),
+    target: projectRelativePath(projectRoot, target),
+  }));
+}
+
+function removeJournal(path: string): void {
+  try {
+    rmSync(path, { force: true });
+  } catch {
+    // The next start finds out by the revision, or by the files themselves, that nothing is left to do.
+  }
+}

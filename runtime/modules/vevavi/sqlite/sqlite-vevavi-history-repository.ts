@@ -1,0 +1,193 @@
+import type { SQLiteConnection } from '../../../infrastructure/sqlite/connection.js';
+import { optionalText } from '../../../infrastructure/sqlite/optional-text.js';
+import { mapVevaviEdge, type SQLiteRow } from '../../../infrastructure/sqlite/record-mappers.js';
+import { insertRow } from '../../asset-fabric/insert-row.js';
+import type {
+  StoredVevaviHistoryEntry,
+  VevaviHistoryDirection,
+  VevaviHistoryNode,
+  VevaviHistoryRepository,
+  VevaviHistorySnapshot,
+} from '../ports/vevavi-history-repository.js';
+import { completeOperationData } from './complete-operation-data.js';
+import { restoredNodes, type VevaviRestore } from './restored-nodes.js';
+import { nodeKind, optionalNumber } from './vevavi-node-rows.js';
+
+const entryColumns = 'rowid, id, direction, reason, snapshot_json';
+const ofStack = 'vevavi_id = ? AND direction = ?';
+
+export class SQLiteVevaviHistoryRepository implements VevaviHistoryRepository {
+  readonly #database: SQLiteConnection;
+
+  constructor(database: SQLiteConnection) {
+    this.#database = database;
+  }
+
+  captureSnapshot(vevaviId: string): Omit<VevaviHistorySnapshot, 'view'> {
+    return {
+      nodes: completeOperationData(this.#database, vevaviId, this.listRestoreNodeStates(vevaviId)),
+      edges: this.#edges(vevaviId),
+    };
+  }
+
+  listRestoreNodeStates(vevaviId: string): VevaviHistoryNode[] {
+    return this.#read('SELECT * FROM vevavi_nodes WHERE vevavi_id = ? ORDER BY rowid', vevaviId).map(mapHistoryNode);
+  }
+
+  restoreDocument({
+    vevaviId,
+    snapshot,
+    ...restore
+  }: { vevaviId: string; snapshot: VevaviHistorySnapshot } & VevaviRestore): void {
+    const current = this.listRestoreNodeStates(vevaviId);
+    this.#writeNodes(vevaviId, current, restoredNodes(current, snapshot.nodes, restore));
+    this.#writeEdges(vevaviId, snapshot.edges);
+  }
+
+  clearRedo(vevaviId: string): void {
+    this.#database.prepare(`DELETE FROM vevavi_revisions WHERE ${ofStack}`).run(vevaviId, 'redo');
+  }
+
+  insert({
+    id,
+    vevaviId,
+    direction,
+    reason,
+    snapshotJson,
+    nodeCount,
+    edgeCount,
+    createdAt,
+  }: Parameters<VevaviHistoryRepository['insert']>[0]): void {
+    const [newest] = this.#read(
+      `SELECT MAX(created_at) AS time FROM vevavi_revisions WHERE ${ofStack}`,
+      vevaviId,
+      direction,
+    );
+    insertRow(this.#database, 'vevavi_revisions', {
+      id,
+      vevavi_id: vevaviId,
+      direction,
+      reason,
+      snapshot_json: snapshotJson,
+      node_count: nodeCount,
+      edge_count: edgeCount,
+      // The time orders the stack. After the clock was set back, a new entry would otherwise be the oldest.
+      created_at: typeof newest?.time === 'string' && newest.time > createdAt ? newest.time : createdAt,
+    });
+  }
+
+  prune(vevaviId: string, direction: VevaviHistoryDirection, retain: number): number {
+    return this.#database
+      .prepare(
+        `DELETE FROM vevavi_revisions WHERE rowid IN (
+           SELECT rowid FROM vevavi_revisions WHERE ${ofStack}
+           ORDER BY created_at DESC, rowid DESC LIMIT -1 OFFSET ?)`,
+      )
+      .run(vevaviId, direction, Math.min(Math.max(Math.floor(retain), 1), 1_000)).changes;
+  }
+
+  findLatest(vevaviId: string, direction: VevaviHistoryDirection): StoredVevaviHistoryEntry | undefined {
+    return this.#entries(`${ofStack} ORDER BY created_at DESC, rowid DESC LIMIT 1`, vevaviId, direction)[0];
+  }
+
+  findById(vevaviId: string, direction: VevaviHistoryDirection, entryId: string): StoredVevaviHistoryEntry | undefined {
+    return this.#entries(`${ofStack} AND id = ?`, vevaviId, direction, entryId)[0];
+  }
+
+  /** In the order in which the changes were made: the last one undone is the first to redo. */
+  listFromRow(vevaviId: string, direction: VevaviHistoryDirection, lowestRow: number): StoredVevaviHistoryEntry[] {
+    const order = direction === 'undo' ? 'ASC' : 'DESC';
+    return this.#entries(`${ofStack} AND rowid >= ? ORDER BY rowid ${order}`, vevaviId, direction, lowestRow);
+  }
+
+  deleteById(entryId: string): boolean {
+    return this.#database.prepare('DELETE FROM vevavi_revisions WHERE id = ?').run(entryId).changes === 1;
+  }
+
+  deleteFromRow(vevaviId: string, direction: VevaviHistoryDirection, lowestRow: number): number {
+    return this.#database
+      .prepare(`DELETE FROM vevavi_revisions WHERE ${ofStack} AND rowid >= ?`)
+      .run(vevaviId, direction, lowestRow).changes;
+  }
+
+  /** Leaves rows alone that stay as they are: most do, and each write marks the project's package as out of date. */
+  #writeNodes(vevaviId: string, current: readonly VevaviHistoryNode[], restored: readonly VevaviHistoryNode[]): void {
+    const stored = new Map(current.map((node) => [node.id, nodeColumns(node)]));
+    const update = this.#database.prepare(
+      `UPDATE vevavi_nodes SET group_id = @group_id, kind = @kind, x = @x, y = @y, width = @width, height = @height,
+         file_path = @file_path, current_revision_id = @current_revision_id, trashed_at = @trashed_at,
+         trash_path = @trash_path, data_json = @data_json WHERE id = @id`,
+    );
+    for (const node of restored) {
+      const columns = nodeColumns(node);
+      const present = stored.get(node.id);
+      if (!present) insertRow(this.#database, 'vevavi_nodes', { ...columns, vevavi_id: vevaviId });
+      else if (!haveSameValues(columns, present)) update.run(columns);
+    }
+  }
+
+  #writeEdges(vevaviId: string, edges: VevaviHistorySnapshot['edges']): void {
+    if (JSON.stringify(edges) === JSON.stringify(this.#edges(vevaviId))) return;
+    this.#database.prepare('DELETE FROM vevavi_edges WHERE vevavi_id = ?').run(vevaviId);
+    const insert = this.#database.prepare(
+      'INSERT INTO vevavi_edges (id, vevavi_id, source, target) VALUES (?, ?, ?, ?)',
+    );
+    for (const { id, source, target } of edges) insert.run(id, vevaviId, source, target);
+  }
+
+  #edges(vevaviId: string): VevaviHistorySnapshot['edges'] {
+    return this.#read('SELECT * FROM vevavi_edges WHERE vevavi_id = ? ORDER BY rowid', vevaviId).map(mapVevaviEdge);
+  }
+
+  #entries(condition: string, ...parameters: unknown[]): StoredVevaviHistoryEntry[] {
+    return this.#read(`SELECT ${entryColumns} FROM vevavi_revisions WHERE ${condition}`, ...parameters).map((row) => ({
+      rowNumber: Number(row.rowid),
+      id: String(row.id),
+      direction: row.direction === 'redo' ? 'redo' : 'undo',
+      reason: String(row.reason),
+      snapshotJson: String(row.snapshot_json),
+    }));
+  }
+
+  #read(sql: string, ...parameters: unknown[]): SQLiteRow[] {
+    return this.#database.prepare<unknown[], SQLiteRow>(sql).all(...parameters);
+  }
+}
+
+function mapHistoryNode(row: SQLiteRow): VevaviHistoryNode {
+  return {
+    id: String(row.id),
+    kind: nodeKind(row),
+    ...optionalText('groupId', row.group_id),
+    x: Number(row.x),
+    y: Number(row.y),
+    ...optionalNumber('width', row.width),
+    ...optionalNumber('height', row.height),
+    ...optionalText('filePath', row.file_path),
+    ...optionalText('currentRevisionId', row.current_revision_id),
+    ...optionalText('trashedAt', row.trashed_at),
+    ...optionalText('trashPath', row.trash_path),
+    dataJson: String(row.data_json),
+  };
+}
+
+function nodeColumns(node: VevaviHistoryNode) {
+  return {
+    id: node.id,
+    group_id: node.groupId ?? null,
+    kind: node.kind,
+    x: node.x,
+    y: node.y,
+    width: node.width ?? null,
+    height: node.height ?? null,
+    file_path: node.filePath ?? null,
+    current_revision_id: node.currentRevisionId ?? null,
+    trashed_at: node.trashedAt ?? null,
+    trash_path: node.trashPath ?? null,
+    data_json: node.dataJson,
+  };
+}
+
+function haveSameValues<Columns extends object>(left: Columns, right: Columns): boolean {
+  return (Object.keys(left) as (keyof Columns)[]).every((column) => left[column] === right[column]);
+}

@@ -1,0 +1,272 @@
+import { randomUUID } from 'node:crypto';
+import { mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { onTestFinished } from 'vitest';
+import type { ActiveVevavi, VevaviNodeData, VevaviNodeKind } from '../../shared/contracts/vevavi.js';
+import type { VevaviChange, VevaviDocumentDelta } from '../../shared/contracts/vevavi-document.js';
+import { type PersistedWorkspaceCopyKey, persistedWorkspaceCopy } from '../../shared/copy/persisted-workspace-copy.js';
+import { applyVevaviDocumentDelta } from '../../shared/replica/vevavi-document-delta.js';
+import type { SQLiteConnection } from '../infrastructure/sqlite/connection.js';
+import { SQLiteDomainEventOutboxRepository } from '../infrastructure/sqlite/sqlite-domain-event-outbox-repository.js';
+import { SQLiteFilesystemCheckpoint } from '../infrastructure/sqlite/sqlite-filesystem-checkpoint.js';
+import { SQLiteUnitOfWork } from '../infrastructure/sqlite/sqlite-unit-of-work.js';
+import { TransactionalDomainEventService } from '../kernel/transactional-domain-event-service.js';
+import { addSession } from '../modules/asset-fabric/asset-fabric-fixture.js';
+import { insertRow } from '../modules/asset-fabric/insert-row.js';
+import { publishVevaviChangeAfterCommit } from '../modules/vevavi/application/publish-vevavi-change.js';
+import {
+  commitVevaviDocumentDelta,
+  vevaviNodeUpsertChange,
+} from '../modules/vevavi/application/vevavi-document-delta-commit.js';
+import { VevaviDocumentIdentityService } from '../modules/vevavi/application/vevavi-document-identity-service.js';
+import { vevaviDocumentReplacement } from '../modules/vevavi/application/vevavi-document-replacement.js';
+import { VevaviMutationCoordinator } from '../modules/vevavi/application/vevavi-mutation-coordinator.js';
+import { VevaviRevisionService } from '../modules/vevavi/application/vevavi-revision-service.js';
+import type { VevaviHost } from '../modules/vevavi/ports/vevavi-host.js';
+import { SQLiteNodeRevisionRepository } from '../modules/vevavi/sqlite/sqlite-node-revision-repository.js';
+import { SQLiteVevaviDocumentRepository } from '../modules/vevavi/sqlite/sqlite-vevavi-document-repository.js';
+import { SQLiteVevaviHistoryReadRepository } from '../modules/vevavi/sqlite/sqlite-vevavi-history-read-repository.js';
+import { SQLiteVevaviHistoryRepository } from '../modules/vevavi/sqlite/sqlite-vevavi-history-repository.js';
+import { SQLiteVevaviStateReadRepository } from '../modules/vevavi/sqlite/sqlite-vevavi-state-read-repository.js';
+import type { VevaviWorkspace } from '../modules/workspace/project-workspace.js';
+import { ensureProjectWorkspace } from '../project-folder/project-paths.js';
+import { createWorkspaceDatabase } from './workspace-database.js';
+
+/** What a card of a test is made of; the rest is filled in. */
+export interface FixtureNode {
+  id: string;
+  kind?: VevaviNodeKind;
+  x?: number;
+  y?: number;
+  groupId?: string;
+  data?: Partial<VevaviNodeData>;
+  /** Given: the card has a file `<id>.md` with this content. */
+  text?: string;
+}
+
+/** The members of a canvas that deltas keep up to date in pages. */
+export type VevaviContent = Pick<
+  ActiveVevavi,
+  'documentRevision' | 'nodeCount' | 'nodes' | 'trash' | 'edges' | 'vevaviView' | 'vevaviHistory'
+>;
+
+/**
+ * A project with a folder, a canvas and a conversation, on a real database and disk. It holds what canvas services are
+ * built with, under the names that they ask for: `new VevaviRelationService(openVevavi())`. Replace a member of `host`
+ * with `vi.spyOn`, or add those of later rooms: `{ ...canvas, host: { ...canvas.host, resizeGroupsToMembers } }`.
+ */
+export function openVevavi({ hasFolder = true } = {}) {
+  const { connection: database, folder, dispose } = createWorkspaceDatabase();
+  onTestFinished(dispose);
+  const sessionId = 'project/1';
+  const vevaviId = 'project/canvas';
+  addSession(database, sessionId);
+  const workspace = hasFolder ? bindFolder(database, vevaviId, join(folder, 'Project')) : undefined;
+
+  const documents = new SQLiteVevaviDocumentRepository(database);
+  const stateReads = new SQLiteVevaviStateReadRepository(database);
+  const unitOfWork = new SQLiteUnitOfWork(database);
+  const clock = steppingClock();
+  const catalog = workspaceCatalog(database);
+  const identity = new VevaviDocumentIdentityService({ catalog, documents, createId: randomUUID });
+  const deltas: VevaviDocumentDelta[] = [];
+
+  const host = {
+    getVevaviId: (id) => identity.resolveVevaviId(id),
+    validateNodeIds: (id, nodeIds) => identity.validateNodeIds(id, nodeIds),
+    expandGroupNodeIds: (id, nodeIds) => identity.expandGroupNodeIds(id, nodeIds),
+    resolveSemanticSourceNodeIds: (id, nodeIds) => identity.resolveSemanticSourceNodeIds(id, nodeIds),
+    insertNode: (node) => identity.insertNode(node),
+    insertEdge: (id, source, target) => identity.insertEdge(id, source, target),
+    mutateVevaviDatabase: (mutation) => mutations.mutateDatabase(mutation),
+    mutateVevavi: (mutation) => mutations.mutate(mutation),
+    recordVevaviRevision: (id, reason) => revisions.record(id, reason),
+    vevaviWorkspace: () => workspace,
+    publishVevaviDocumentDelta: (delta) => void deltas.push(delta),
+    copy: (key, values) => persistedWorkspaceCopy('en-US', key as PersistedWorkspaceCopyKey, values),
+    // Belong to later rooms.
+    persistVevaviWorkspace: (_vevaviId: string) => {},
+    reconcileRestoredVevaviOperations: (_vevaviId: string) => {},
+  } satisfies Partial<VevaviHost>;
+
+  const services = {
+    documents,
+    stateReads,
+    history: new SQLiteVevaviHistoryRepository(database),
+    historyReads: new SQLiteVevaviHistoryReadRepository(database),
+    nodeRevisions: new SQLiteNodeRevisionRepository(database),
+    unitOfWork,
+    filesystemCheckpoint: new SQLiteFilesystemCheckpoint(database),
+    domainEvents: new TransactionalDomainEventService({
+      unitOfWork,
+      outbox: new SQLiteDomainEventOutboxRepository(database),
+    }),
+    clock,
+    now: () => clock.now().toISOString(),
+    createId: randomUUID as () => string,
+    createEventId: randomUUID as () => string,
+    identity,
+    host,
+  };
+  const revisions = new VevaviRevisionService(services);
+  const mutations = new VevaviMutationCoordinator({
+    ...services,
+    catalog,
+    revisions,
+    vevaviFolders: { persist: (id) => host.persistVevaviWorkspace(id) },
+  });
+
+  /** One committed change: `write` writes rows and answers what pages are to hear. */
+  function change(write: () => VevaviChange[], { reason = 'Change', recordHistory = true } = {}): void {
+    services.domainEvents.run((events) => {
+      const fromRevision = documents.getDocumentRevision(vevaviId);
+      const delta = mutations.mutateDatabase({
+        vevaviId,
+        reason,
+        recordHistory,
+        mutation: () =>
+          commitVevaviDocumentDelta({
+            vevaviDocuments: documents,
+            events,
+            clock,
+            eventId: randomUUID,
+            vevaviId,
+            fromRevision,
+            toRevision: fromRevision + 1,
+            changes: write(),
+            withHistory: recordHistory,
+          }),
+      });
+      publishVevaviChangeAfterCommit(unitOfWork, host, delta);
+    });
+  }
+
+  /** Cards that are there from the start: no undo entry. */
+  function addNodes(...nodes: FixtureNode[]): void {
+    change(() => nodes.map((node) => vevaviNodeUpsertChange(insertNode(node))), { recordHistory: false });
+  }
+
+  function insertNode({ id, kind = 'artifact', x = 0, y = 0, groupId, data, text }: FixtureNode) {
+    documents.insertNode({ id, vevaviId, kind, x, y, data: { title: id, ...data } });
+    if (groupId) documents.setNodeGroup(vevaviId, id, groupId);
+    if (text !== undefined) bindFile(id, `${id}.md`, text);
+    return documents.findNodeRecord(vevaviId, id)!;
+  }
+
+  function bindFile(nodeId: string, filePath: string, text: string): void {
+    const path = join(workspace!.vevaviRoot, filePath);
+    writeFileSync(path, text);
+    documents.updateNodeFileBinding({ vevaviId, nodeId, filePath, fileMtimeMs: statSync(path).mtimeMs });
+    services.nodeRevisions.record(vevaviId, nodeId, {
+      origin: 'user',
+      availability: 'workspace',
+      contentKind: 'text',
+      locator: filePath,
+    });
+  }
+
+  /** What a read of the tables gives. */
+  function stored(): VevaviContent {
+    const { type, ...content } = vevaviDocumentReplacement(services, vevaviId);
+    return comparable({ documentRevision: documents.getDocumentRevision(vevaviId), ...content });
+  }
+
+  const opened = { ...stateReads.getVevavi(vevaviId)!.summary, ...stored() } satisfies ActiveVevavi;
+
+  return {
+    ...services,
+    database,
+    folder,
+    projectId: 'project',
+    vevaviId,
+    sessionId,
+    workspace,
+    revisions,
+    mutations,
+    /** Published so far. */
+    deltas,
+    change,
+    addNodes,
+    insertNode,
+    bindFile,
+    stored,
+    /** What a page shows that was open all along and has heard of every delta. */
+    shown: (): VevaviContent =>
+      comparable(deltas.reduce((page, delta) => applyVevaviDocumentDelta(page, delta)!, opened)),
+    /** The content of a card's file, found where its row says. */
+    textOf: (nodeId: string) =>
+      readFileSync(join(workspace!.vevaviRoot, documents.findNodeFileState(vevaviId, nodeId)!.filePath!), 'utf8'),
+  };
+}
+
+export type VevaviFixture = ReturnType<typeof openVevavi>;
+
+function bindFolder(database: SQLiteConnection, vevaviId: string, projectRoot: string): VevaviWorkspace {
+  const directory = 'Vevavies/Canvas';
+  ensureProjectWorkspace(projectRoot);
+  mkdirSync(join(projectRoot, directory));
+  const projectId = 'project';
+  const noon = '2030-01-01T12:00:00.000Z';
+  insertRow(database, 'project_folder_bindings', {
+    id: 'folder',
+    project_id: projectId,
+    canonical_path: projectRoot,
+    display_name: 'Project',
+    created_at: noon,
+    verified_at: noon,
+  });
+  database.prepare('UPDATE canvases SET directory_path = ? WHERE id = ?').run(directory, vevaviId);
+  return {
+    vevaviId,
+    projectId,
+    projectName: projectId,
+    projectRoot,
+    vevaviTitle: vevaviId,
+    directory,
+    vevaviRoot: join(projectRoot, directory),
+  };
+}
+
+/** One second later at each look. Set `time` to move it. */
+function steppingClock() {
+  return {
+    time: Date.UTC(2030, 0, 1),
+    now() {
+      this.time += 1_000;
+      return new Date(this.time);
+    },
+  };
+}
+
+function workspaceCatalog(database: SQLiteConnection) {
+  return {
+    resolveVevaviId: (id: string) =>
+      database
+        .prepare<[string, string], string>(
+          `SELECT vevavi_id FROM sessions WHERE id = ? UNION ALL SELECT id FROM canvases WHERE id = ?`,
+        )
+        .pluck()
+        .get(id, id),
+    touchVevaviAndProject(vevaviId: string, timestamp: string): void {
+      database.prepare('UPDATE canvases SET updated_at = ? WHERE id = ?').run(timestamp, vevaviId);
+      database
+        .prepare('UPDATE projects SET updated_at = ? WHERE id = (SELECT project_id FROM canvases WHERE id = ?)')
+        .run(timestamp, vevaviId);
+    },
+  };
+}
+
+/** By id: pages add what is new at the end, while a read lists groups first and the trash by time. */
+function comparable({ documentRevision, nodeCount, nodes, trash, edges, ...rest }: VevaviContent): VevaviContent {
+  const { vevaviView, vevaviHistory } = rest;
+  const byId = (left: { id: string }, right: { id: string }) => (left.id < right.id ? -1 : 1);
+  return {
+    documentRevision,
+    nodeCount,
+    nodes: nodes.toSorted(byId),
+    trash: trash.toSorted(byId),
+    edges: edges.toSorted(byId),
+    vevaviView,
+    vevaviHistory,
+  };
+}
