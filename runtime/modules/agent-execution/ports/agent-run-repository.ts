@@ -1,0 +1,132 @@
+import type { AgentRun, AgentRunStatus } from '../../../../shared/contracts/agent-execution.js';
+import type { SessionTitleState } from '../../conversation/session-records.js';
+
+export interface AgentRunInsert {
+  id: string;
+  sessionId: string;
+  kernel: AgentRun['kernel'];
+  /** Makes it a run for this node. */
+  vevaviNodeId?: string;
+  title: string;
+  createdAt: string;
+}
+
+/** Only members that are present are written; null empties a column. */
+export interface AgentRunRowPatch {
+  status?: AgentRunStatus;
+  progress?: number;
+  toolName?: string | null;
+  detail?: string | null;
+  approvalJson?: string | null;
+  contextJson?: string | null;
+}
+
+/**
+ * The rows of runs. Everything joins the caller's transaction. Each write has its condition in its statement, so that
+ * somebody else who was faster is never overwritten; a boolean tells whether the row changed. Every write of the context
+ * raises its revision, and some compare the revision that their caller has read.
+ */
+export interface AgentRunRepository {
+  /** Nodes in the trash do not count. */
+  vevaviNodeExists(vevaviId: string, nodeId: string): boolean;
+  hasActiveRunForNode(nodeId: string): boolean;
+  /** Begins it as running. Fails when its session or canvas is gone. */
+  insert(run: AgentRunInsert): void;
+
+  /** Only while the run is running. */
+  updateRunningContext(runId: string, contextJson: string, timestamp: string): boolean;
+  /** Whatever the status. */
+  replaceContext(runId: string, contextJson: string, timestamp: string): boolean;
+  /** Only an active run. */
+  pauseForApproval(pause: {
+    runId: string;
+    progress: number;
+    toolName: string;
+    detail: string;
+    approvalJson: string;
+    contextJson: string;
+    timestamp: string;
+  }): boolean;
+  /** Only while the run waits for exactly this approval and has this context. */
+  resumeFromApproval(resumption: {
+    runId: string;
+    progress: number;
+    detail: string;
+    contextJson: string;
+    timestamp: string;
+    expectedApprovalJson: string;
+    expectedContextRevision: number;
+  }): boolean;
+  /** Only a queued or running run. */
+  queueAfterInterruptedApproval(settlement: {
+    runId: string;
+    detail: string;
+    contextJson: string;
+    timestamp: string;
+  }): boolean;
+  /** Only an active run. Its context goes. */
+  completeActive(runId: string, detail: string, timestamp: string): boolean;
+  /** Only an active run, and with a revision only while its context has this one. */
+  updateActive(update: {
+    runId: string;
+    patch: AgentRunRowPatch;
+    expectedContextRevision?: number;
+    timestamp: string;
+  }): boolean;
+  /** Whatever the status. */
+  persistCleanupFailure(runId: string, failure: { status: AgentRunStatus; detail: string; timestamp: string }): boolean;
+  /** Turns a failed run into a completed one. */
+  recoverFailedRun(runId: string, recovery: { detail: string; timestamp: string }): boolean;
+  /** Its active tool calls fail with it. */
+  failActiveAgentToolCalls(runId: string, reason: string, timestamp: string): void;
+
+  // Each of these gives what one service must know, and nothing for a run that does not exist.
+  getStatus(runId: string): AgentRunStatus | undefined;
+  getContext(runId: string): string | null;
+  getContextState(runId: string): { revision: number; contextJson: string | null } | undefined;
+  getExecutionState(runId: string): { status: AgentRunStatus; contextJson: string | null } | undefined;
+  getInputState(runId: string): AgentRunInputState | undefined;
+  getCompletionState(runId: string): AgentRunCompletionState | undefined;
+  getApprovalState(runId: string): AgentRunApprovalState | undefined;
+  getCleanupState(runId: string): AgentRunCleanupState | undefined;
+}
+
+export interface AgentRunInputState {
+  sessionId: string;
+  kernel: AgentRun['kernel'];
+  status: AgentRunStatus;
+  contextJson: string | null;
+}
+
+export interface AgentRunCompletionState {
+  sessionId: string;
+  vevaviNodeId?: string;
+  status: AgentRunStatus;
+  detail?: string;
+  contextJson: string | null;
+  sessionTitle: string;
+  sessionTitleState: SessionTitleState;
+}
+
+export interface AgentRunApprovalState {
+  sessionId: string;
+  vevaviNodeId?: string;
+  status: AgentRunStatus;
+  contextJson: string | null;
+  approvalJson: string | null;
+  contextRevision: number;
+}
+
+export interface AgentRunCleanupState {
+  sessionId: string;
+  kernel: AgentRun['kernel'];
+  status: AgentRunStatus;
+  detail?: string;
+}
+
+/** A run as pages and agents see it, with the approval as it is stored and without its tool calls. */
+export type AgentRunRecord = Omit<AgentRun, 'approval' | 'steps'> & { approvalJson?: string };
+
+export interface AgentRunReadRepository {
+  get(runId: string): AgentRunRecord | undefined;
+}
