@@ -7,8 +7,11 @@ import { useLocale } from '../../app/locale/locale-provider.js';
 import { BrandHeader } from '../../app/ui/brand-logo.js';
 import { Icon } from '../../app/ui/icon.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
+import { FeaturedSkillDialog } from '../featured/featured-skill-dialog.js';
+import { FeaturedSkills } from '../featured/featured-skills.js';
 import { ProjectsDiscovery } from '../featured/projects-discovery.js';
 import { isSampleProjectName } from '../featured/sample-workflows.js';
+import { useFeaturedSkills } from '../featured/use-featured-skills.js';
 import { hasProjectFolder } from './listed-projects.js';
 import { ProjectCoverPicker } from './project-cover-picker.js';
 import { ProjectDeleteDialog } from './project-delete-dialog.js';
@@ -40,9 +43,11 @@ export interface ProjectsHomeProps {
   actions: ProjectsHomeActions;
 }
 
-export function ProjectsHome({ projects, canvases, sessions, accountProfile, actions }: ProjectsHomeProps): ReactNode {
-  const { t } = useLocale();
+export function ProjectsHome(props: ProjectsHomeProps): ReactNode {
+  const { projects, canvases, sessions, actions } = props;
+  const { t, locale } = useLocale();
   const covers = useProjectCovers();
+  const { openSkill, closeSkill, ...featured } = useFeaturedSkills(props.featuredSkills);
   const [drawnWorkflow, setDrawnWorkflow] = useState(0);
   const [covered, setCovered] = useState<ProjectSummary>();
   const [deleted, setDeleted] = useState<ProjectSummary>();
@@ -62,7 +67,7 @@ export function ProjectsHome({ projects, canvases, sessions, accountProfile, act
             <Icon name="community" />
             {t('account.joinDiscordCommunity')}
           </button>
-          {accountProfile}
+          {props.accountProfile}
         </div>
       </header>
       <ProjectsDiscovery
@@ -71,6 +76,7 @@ export function ProjectsHome({ projects, canvases, sessions, accountProfile, act
         onSelect={setDrawnWorkflow}
         onOpen={actions.openSampleVevavi}
       />
+      <FeaturedSkills {...featured} />
       <RecentProjects
         projects={projects}
         canvases={canvases}
@@ -82,6 +88,18 @@ export function ProjectsHome({ projects, canvases, sessions, accountProfile, act
         onDelete={setDeleted}
       />
 
+      <PresenceLayer value={openSkill} modal>
+        {(skill, phase) => (
+          <FeaturedSkillDialog
+            skill={skill}
+            locale={locale}
+            sampleProjectId={sampleProjectId}
+            phase={phase}
+            onClose={closeSkill}
+            onStartSampleSkill={actions.startSampleSkill}
+          />
+        )}
+      </PresenceLayer>
       <PresenceLayer value={covered} modal>
         {(project, phase) => (
           <ProjectCoverPicker
