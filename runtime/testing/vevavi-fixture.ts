@@ -256,14 +256,17 @@ function workspaceCatalog(database: SQLiteConnection) {
   };
 }
 
-/** By id: pages add what is new at the end, while a read lists groups first and the trash by time. */
+/**
+ * By id: pages add what is new at the end, while a read lists groups first and the trash by time. Groups without a size:
+ * pages draw them by the frame in their data, so nobody tells them of the other.
+ */
 function comparable({ documentRevision, nodeCount, nodes, trash, edges, ...rest }: VevaviContent): VevaviContent {
   const { vevaviView, vevaviHistory } = rest;
   const byId = (left: { id: string }, right: { id: string }) => (left.id < right.id ? -1 : 1);
   return {
     documentRevision,
     nodeCount,
-    nodes: nodes.toSorted(byId),
+    nodes: nodes.map((node) => (node.kind === 'group' ? { ...node, size: undefined } : node)).toSorted(byId),
     trash: trash.toSorted(byId),
     edges: edges.toSorted(byId),
     vevaviView,

@@ -4,7 +4,7 @@ import { VevaviGeometryMeasurementService } from '../modules/vevavi/application/
 import { VevaviGroupingService } from '../modules/vevavi/application/vevavi-grouping-service.js';
 import { VevaviNodeGeometryMutationService } from '../modules/vevavi/application/vevavi-node-geometry-mutation-service.js';
 import type { VevaviHost } from '../modules/vevavi/ports/vevavi-host.js';
-import { openVevavi, type VevaviContent } from './vevavi-fixture.js';
+import { openVevavi } from './vevavi-fixture.js';
 
 /** For tests: a canvas with the services that place, size and group its nodes. */
 export function openVevaviGeometry() {
@@ -51,13 +51,6 @@ export function openVevaviGeometry() {
     /** The changes that the last delta told of, without the list of undo entries. */
     lastChanges: () =>
       deltas.at(-1)!.changes.filter((change) => !('type' in change) || change.type !== 'history.replaced'),
-    /** Pages draw a group by the frame in its data, so its size does not count. */
-    shown: () => withoutGroupSizes(canvas.shown()),
-    stored: () => withoutGroupSizes(canvas.stored()),
     undoReasons: () => documents.readHistory(vevaviId).entries.map(({ reason }) => reason),
   };
-}
-
-function withoutGroupSizes({ nodes, ...content }: VevaviContent): VevaviContent {
-  return { ...content, nodes: nodes.map((node) => (node.kind === 'group' ? { ...node, size: undefined } : node)) };
 }
