@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest';
-import { openVevaviContent } from './vevavi-content-fixture.js';
+import { openVevaviContent } from '../../../testing/vevavi-content-fixture.js';
 
 afterEach(() => void vi.restoreAllMocks());
 

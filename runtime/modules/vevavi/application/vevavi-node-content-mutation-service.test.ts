@@ -1,5 +1,5 @@
 import { describe, expect, it, vi } from 'vitest';
-import { openVevaviContent } from './vevavi-content-fixture.js';
+import { openVevaviContent } from '../../../testing/vevavi-content-fixture.js';
 
 /** With the text card "plan", which has a file. */
 function openWithPlan(options?: Parameters<typeof openVevaviContent>[0]) {
@@ -117,9 +117,13 @@ describe('fillText', () => {
     expect(node('plan').data.description).toBe('One');
   });
 
-  it.each(['fill', 'update'])('keeps a text from before the project had a folder as the first revision: %s', (kind) => {
+  it.each([
+    ['fill', {}],
+    ['fill', { draft: {} }],
+    ['update', {}],
+  ])('keeps a text that is in no file yet as the first revision: %s %o', (kind, data) => {
     const { addNodes, content, host, vevaviId, node } = openVevaviContent();
-    addNodes({ id: 'old', kind: 'instruction', data: { title: 'Old', description: 'One' } });
+    addNodes({ id: 'old', kind: 'instruction', data: { title: 'Old', description: 'One', ...data } });
     const bindTextNodeFile = vi.spyOn(host, 'bindTextNodeFile');
     if (kind === 'fill') content.fillText(vevaviId, { nodeId: 'old', text: 'Two' });
     else content.update({ sessionOrVevaviId: vevaviId, updates: [{ nodeId: 'old', description: 'Two' }] });

@@ -141,8 +141,8 @@ export class VevaviNodeContentMutationService {
       const delta = applyVevaviPlan(this.#deps, events, {
         plan,
         reason: host.copy(isDraft ? 'vevavi.reason.fillDraft' : 'vevavi.reason.reviseText'),
-        // The earlier text is in the revisions of the file. Without a folder there are none.
-        recordHistory: !isDraft && !host.vevaviWorkspace(vevaviId),
+        // The file keeps earlier texts as revisions. Without a folder there is none, and only undo can bring them back.
+        recordHistory: (!isDraft || hasText(node)) && !host.vevaviWorkspace(vevaviId),
         write,
       });
       const result = { nodeId, status: 'filled' as const };
@@ -192,8 +192,8 @@ export class VevaviNodeContentMutationService {
     const { host } = this.#deps;
     const { fileJournal } = binding;
     const file = { vevaviId, nodeId: node.id, persist: false };
-    // A text from before the project had a folder is in no file yet, and undo leaves the content of files alone.
-    if (!node.filePath && hasTextFile(node) && node.data.description) {
+    // One from before the project had a folder is in no file yet, and undo leaves the content of files alone.
+    if (!node.filePath && hasText(node)) {
       host.bindTextNodeFile({ ...file, content: textFileContent(node.data), origin: 'user', fileJournal });
     }
     host.bindTextNodeFile({ ...file, ...binding, content });
@@ -203,6 +203,11 @@ export class VevaviNodeContentMutationService {
 /** In the trash a card keeps its file as it is: a new one in the canvas folder would stand in the way of its return. */
 function hasTextFile({ kind, trashedAt, data }: VevaviDocumentNode): boolean {
   return kind === 'instruction' && !trashedAt && data.draft === undefined && !data.items?.length;
+}
+
+/** With assets, the description only says where they are from. */
+function hasText({ data }: VevaviDocumentNode): boolean {
+  return Boolean(data.description) && !data.items?.length;
 }
 
 function dataPatchChange(

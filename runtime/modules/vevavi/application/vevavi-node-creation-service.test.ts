@@ -1,7 +1,7 @@
 import { describe, expect, it, vi } from 'vitest';
 import type { ArtifactItem } from '../../../../shared/contracts/assets.js';
+import { openVevaviContent } from '../../../testing/vevavi-content-fixture.js';
 import type { ImportedAsset } from '../ports/vevavi-document-host.js';
-import { openVevaviContent } from './vevavi-content-fixture.js';
 
 const image = (id: string): ImportedAsset => ({
   id,

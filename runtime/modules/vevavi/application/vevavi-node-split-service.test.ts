@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest';
 import type { ArtifactItem } from '../../../../shared/contracts/assets.js';
 import type { VevaviNodeData } from '../../../../shared/contracts/vevavi.js';
-import { openVevaviContent } from './vevavi-content-fixture.js';
+import { openVevaviContent } from '../../../testing/vevavi-content-fixture.js';
 
 const images = (count: number): ArtifactItem[] =>
   Array.from({ length: count }, (_, index) => ({ id: `item ${index}`, name: `${index}.png`, kind: 'image' }));

@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
-import { openVevaviContent } from './vevavi-content-fixture.js';
+import { openVevaviContent } from '../../../testing/vevavi-content-fixture.js';
 
 function open(options?: Parameters<typeof openVevaviContent>[0]) {
   const canvas = openVevaviContent(options);

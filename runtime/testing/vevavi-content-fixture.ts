@@ -1,16 +1,16 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import type { ArtifactItem } from '../../../../shared/contracts/assets.js';
-import type { Size } from '../../../../shared/contracts/foundation.js';
-import { openVevavi } from '../../../testing/vevavi-fixture.js';
-import type { VevaviDocumentHost } from '../ports/vevavi-document-host.js';
-import type { VevaviFileJournalEntry } from '../ports/vevavi-file-binding.js';
-import { VevaviNodeContentMutationService } from './vevavi-node-content-mutation-service.js';
-import { VevaviNodeCreationService } from './vevavi-node-creation-service.js';
-import { VevaviNodeSplitService } from './vevavi-node-split-service.js';
-import { VevaviNodeTrashService } from './vevavi-node-trash-service.js';
-import { VevaviTrashRestoreService } from './vevavi-trash-restore-service.js';
+import type { ArtifactItem } from '../../shared/contracts/assets.js';
+import type { Size } from '../../shared/contracts/foundation.js';
+import { VevaviNodeContentMutationService } from '../modules/vevavi/application/vevavi-node-content-mutation-service.js';
+import { VevaviNodeCreationService } from '../modules/vevavi/application/vevavi-node-creation-service.js';
+import { VevaviNodeSplitService } from '../modules/vevavi/application/vevavi-node-split-service.js';
+import { VevaviNodeTrashService } from '../modules/vevavi/application/vevavi-node-trash-service.js';
+import { VevaviTrashRestoreService } from '../modules/vevavi/application/vevavi-trash-restore-service.js';
+import type { VevaviDocumentHost } from '../modules/vevavi/ports/vevavi-document-host.js';
+import type { VevaviFileJournalEntry } from '../modules/vevavi/ports/vevavi-file-binding.js';
+import { openVevavi } from './vevavi-fixture.js';
 
 /**
  * For tests: the services that put content on a canvas, over real rows and files. What belongs to later rooms is reduced

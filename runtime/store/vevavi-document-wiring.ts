@@ -1,0 +1,176 @@
+import type { ArtifactItem } from '../../shared/contracts/assets.js';
+import { VevaviDocumentIdentityService } from '../modules/vevavi/application/vevavi-document-identity-service.js';
+import { VevaviGeometryMeasurementService } from '../modules/vevavi/application/vevavi-geometry-measurement-service.js';
+import { VevaviGroupingService } from '../modules/vevavi/application/vevavi-grouping-service.js';
+import { VevaviMutationCoordinator } from '../modules/vevavi/application/vevavi-mutation-coordinator.js';
+import { VevaviNodeContentMutationService } from '../modules/vevavi/application/vevavi-node-content-mutation-service.js';
+import { VevaviNodeCreationService } from '../modules/vevavi/application/vevavi-node-creation-service.js';
+import { VevaviNodeGeometryMutationService } from '../modules/vevavi/application/vevavi-node-geometry-mutation-service.js';
+import { VevaviNodePlacementService } from '../modules/vevavi/application/vevavi-node-placement-service.js';
+import { VevaviNodeSplitService } from '../modules/vevavi/application/vevavi-node-split-service.js';
+import { VevaviNodeTrashService } from '../modules/vevavi/application/vevavi-node-trash-service.js';
+import { VevaviQuickAlignService } from '../modules/vevavi/application/vevavi-quick-align-service.js';
+import { VevaviRelationService } from '../modules/vevavi/application/vevavi-relation-service.js';
+import { VevaviRevisionService } from '../modules/vevavi/application/vevavi-revision-service.js';
+import { VevaviStateReadService } from '../modules/vevavi/application/vevavi-state-read-service.js';
+import { VevaviTrashRestoreService } from '../modules/vevavi/application/vevavi-trash-restore-service.js';
+import type { ImportedAsset, VevaviDocumentHost } from '../modules/vevavi/ports/vevavi-document-host.js';
+import type { VevaviDocumentRepository } from '../modules/vevavi/ports/vevavi-document-repository.js';
+import type { VevaviFileChanges } from '../modules/vevavi/ports/vevavi-neighbours.js';
+import { SQLiteNodeRevisionRepository } from '../modules/vevavi/sqlite/sqlite-node-revision-repository.js';
+import { SQLiteVevaviDocumentRepository } from '../modules/vevavi/sqlite/sqlite-vevavi-document-repository.js';
+import { SQLiteVevaviHistoryReadRepository } from '../modules/vevavi/sqlite/sqlite-vevavi-history-read-repository.js';
+import { SQLiteVevaviHistoryRepository } from '../modules/vevavi/sqlite/sqlite-vevavi-history-repository.js';
+import { SQLiteVevaviStateReadRepository } from '../modules/vevavi/sqlite/sqlite-vevavi-state-read-repository.js';
+import type { StoreContext } from './store-context.js';
+import { createVevaviHost } from './vevavi-host.js';
+
+export interface VevaviDocumentServices {
+  vevaviDocuments: VevaviDocumentRepository;
+  vevaviDocumentIdentity: VevaviDocumentIdentityService;
+  vevaviRevisions: VevaviRevisionService;
+  vevaviMutations: VevaviMutationCoordinator;
+  vevaviStateReads: VevaviStateReadService;
+  vevaviNodeCreations: VevaviNodeCreationService;
+  vevaviNodeContentMutations: VevaviNodeContentMutationService;
+  vevaviNodeSplits: VevaviNodeSplitService;
+  vevaviNodeTrash: VevaviNodeTrashService;
+  vevaviTrashRestore: VevaviTrashRestoreService;
+  vevaviRelations: VevaviRelationService;
+  vevaviGrouping: VevaviGroupingService;
+  vevaviGeometryMeasurements: VevaviGeometryMeasurementService;
+  vevaviNodePlacement: VevaviNodePlacementService;
+  vevaviNodeGeometryMutations: VevaviNodeGeometryMutationService;
+  vevaviQuickAlign: VevaviQuickAlignService;
+}
+
+export function wireVevaviDocuments(context: StoreContext): VevaviDocumentServices {
+  const { database, clock, now, createId, services } = context;
+  const { workspaceCatalog: catalog, unitOfWork, domainEvents, filesystemCheckpoint, sessions } = services;
+  const documents = new SQLiteVevaviDocumentRepository(database);
+  const identity = new VevaviDocumentIdentityService({ catalog, documents, createId });
+  const host = createDocumentHost(context);
+  // Every service takes from it what it names.
+  const deps = {
+    documents,
+    identity,
+    host,
+    ...{ unitOfWork, domainEvents, filesystemCheckpoint, sessions, clock, now, createId, createEventId: createId },
+    stateReads: new SQLiteVevaviStateReadRepository(database),
+    history: new SQLiteVevaviHistoryRepository(database),
+    historyReads: new SQLiteVevaviHistoryReadRepository(database),
+    nodeRevisions: new SQLiteNodeRevisionRepository(database),
+  };
+  const revisions = new VevaviRevisionService(deps);
+  const vevaviFolders = { persist: host.persistVevaviWorkspace };
+  const measurements = new VevaviGeometryMeasurementService(deps);
+  const geometryMutations = new VevaviNodeGeometryMutationService(deps);
+  const states = new VevaviStateReadService({
+    ...deps,
+    files: fileChanges(context),
+    projectFiles: {
+      projectFilesForVersions: (sessionId, versionIds) =>
+        services.projectArtifactDeliveryService.projectFilesForVersions(sessionId, versionIds),
+    },
+  });
+  return {
+    vevaviDocuments: documents,
+    vevaviDocumentIdentity: identity,
+    vevaviRevisions: revisions,
+    vevaviMutations: new VevaviMutationCoordinator({ catalog, unitOfWork, revisions, vevaviFolders, now }),
+    vevaviStateReads: states,
+    vevaviNodeCreations: new VevaviNodeCreationService(deps),
+    vevaviNodeContentMutations: new VevaviNodeContentMutationService(deps),
+    vevaviNodeSplits: new VevaviNodeSplitService(deps),
+    vevaviNodeTrash: new VevaviNodeTrashService(deps),
+    vevaviTrashRestore: new VevaviTrashRestoreService(deps),
+    vevaviRelations: new VevaviRelationService(deps),
+    vevaviGrouping: new VevaviGroupingService(deps),
+    vevaviGeometryMeasurements: measurements,
+    vevaviNodePlacement: new VevaviNodePlacementService({ identity, documents, measurements }),
+    vevaviNodeGeometryMutations: geometryMutations,
+    vevaviQuickAlign: new VevaviQuickAlignService({
+      ...{ identity, states, measurements, geometryMutations },
+      copy: host.copy,
+    }),
+  };
+}
+
+function createDocumentHost(context: StoreContext): VevaviDocumentHost {
+  const { services } = context;
+  const localImport = { provider: 'local.import' };
+  return {
+    ...createVevaviHost(context),
+    bindTextNodeFile: (input) => void services.vevaviFileBindings.bindText(input),
+    bindInstructionFile: ({ description, ...input }) =>
+      void services.vevaviFileBindings.bindText({
+        ...input,
+        origin: 'user',
+        ...(description && { recipe: { prompt: description } }),
+        persist: false,
+      }),
+    bindImportedItemFile: (input) =>
+      void services.vevaviFileBindings.bind({ ...input, origin: 'import', recipe: localImport, persist: false }),
+    bindArtifactVersionFile: ({ version, ...input }) =>
+      void services.vevaviFileBindings.bind({
+        ...input,
+        origin: 'import',
+        recipe: { restoredArtifactVersion: version },
+        persist: false,
+      }),
+
+    recordImportedArtifact: ({ sessionId, nodeId, asset, sourceNodeIds }) =>
+      services.artifactVersionRecording.record({
+        sessionId,
+        vevaviNodeId: nodeId,
+        item: importedItem(asset),
+        metadata: { ...localImport, sourceNodeIds },
+      }),
+    ingestImportedAsset: (sessionId, asset) =>
+      services.artifactAssetIngest.ingestArtifactVersion({
+        sessionId,
+        familyId: asset.id,
+        version: 1,
+        item: importedItem(asset),
+        metadata: localImport,
+      }),
+    manageLibraryImport: (asset) => services.managedAssetImports.copy(asset),
+    markVersionUsed: (sessionId, versionId) => services.assetFabric.markVersionUsed(sessionId, versionId),
+
+    localAssetsCopiedNotice: (count) => services.conversationCopy('asset.localCopied', { count }),
+    localFileDescription: () => services.workspaceCopy('asset.localFileDescription'),
+    restoredVersionDescription: () => services.workspaceCopy('asset.restoredVersionDescription'),
+    splitDescription: (title) => services.workspaceCopy('asset.splitDescription', { title }),
+  };
+}
+
+/** Callers send more with an asset than its item may keep, and 0 for a side that could not be measured. */
+function importedItem(asset: ImportedAsset): ArtifactItem {
+  const { id, name, kind, localPath, size, width, height, contentHash } = asset;
+  return {
+    ...{ id, name, kind, localPath, size },
+    ...(width && { width }),
+    ...(height && { height }),
+    ...(contentHash && { contentHash }),
+  };
+}
+
+/**
+ * What a scan takes over is told by no delta, so pages need the whole canvas. They get it after the read that scanned,
+ * which may be part of a change that is not committed yet.
+ */
+function fileChanges({ options, services }: StoreContext): VevaviFileChanges {
+  return {
+    scan(vevaviId) {
+      const isChanged = services.vevaviFileScan.scan(vevaviId);
+      if (isChanged) {
+        Promise.resolve()
+          .then(() => options.onVevaviChangedWithoutDelta?.(vevaviId))
+          .catch((error) =>
+            console.error(`Pages do not know what has changed in the folder of Vevavi ${vevaviId}`, error),
+          );
+      }
+      return isChanged;
+    },
+  };
+}

@@ -1,0 +1,49 @@
+import type { VevaviHost } from '../modules/vevavi/ports/vevavi-host.js';
+import type { StoreContext } from './store-context.js';
+
+/**
+ * How the services on the canvas reach one another. One record serves them all, since each names the members that it
+ * calls. The services are looked up at the call, so one may be built after those that need it.
+ */
+export function createVevaviHost({ options, services }: StoreContext): VevaviHost {
+  return {
+    getVevaviId: (id) => services.vevaviDocumentIdentity.resolveVevaviId(id),
+    validateNodeIds: (id, nodeIds) => services.vevaviDocumentIdentity.validateNodeIds(id, nodeIds),
+    expandGroupNodeIds: (id, nodeIds) => services.vevaviDocumentIdentity.expandGroupNodeIds(id, nodeIds),
+    resolveSemanticSourceNodeIds: (id, nodeIds) =>
+      services.vevaviDocumentIdentity.resolveSemanticSourceNodeIds(id, nodeIds),
+    insertNode: (node) => services.vevaviDocumentIdentity.insertNode(node),
+    insertEdge: (id, source, target) => services.vevaviDocumentIdentity.insertEdge(id, source, target),
+
+    mutateVevaviDatabase: (mutation) => services.vevaviMutations.mutateDatabase(mutation),
+    mutateVevavi: (mutation) => services.vevaviMutations.mutate(mutation),
+    vevaviWorkspace: (id) => services.vevaviWorkspacePersistence.get(id),
+    persistVevaviWorkspace: (id) => services.vevaviWorkspacePersistence.persist(id),
+    publishVevaviDocumentDelta: (delta) => options.onVevaviDocumentDelta?.(delta),
+    recordVevaviRevision: (id, reason) => services.vevaviRevisions.record(id, reason),
+
+    resizeGroupsToMembers: (id, groupIds, measuredSizes) =>
+      services.vevaviGrouping.resizeGroupsToMembers(id, groupIds, measuredSizes),
+    measuredVevaviNodeSizes: (id, nodes) => services.vevaviGeometryMeasurements.sizesFor(id, nodes),
+    clearMeasuredNodeGeometry: (id, nodeIds) => services.vevaviGeometryMeasurements.clearMany(id, nodeIds),
+    nextVevaviNodePosition: (id, sourceNodeIds) => services.vevaviNodePlacement.next(id, sourceNodeIds),
+
+    commitVevaviFileJournal: (journal) => services.vevaviFileJournal.commit(journal),
+    rollbackVevaviFileJournal: (journal) => services.vevaviFileJournal.rollback(journal),
+
+    reconcileRestoredVevaviOperations: (id) => services.vevaviOperationRecovery.reconcile(id),
+    updateAgentToolCallVevaviNode: (stepId) =>
+      services.vevaviOperationProjections.updateAgentToolCallVevaviNode(stepId),
+
+    recordArtifactVersion: (recording) => services.artifactVersionRecording.record(recording),
+    createProjectFileArtifactCandidate: (sessionId, file) =>
+      services.projectArtifactDeliveryService.createProjectFileArtifactCandidate(sessionId, file),
+    projectFileForVersion: (sessionId, versionId) =>
+      services.projectArtifactDeliveryService.projectFileForVersion(sessionId, versionId),
+    getProjectWorkspace: (sessionId) => services.projectWorkspaceQueries.get(sessionId),
+
+    touchSession: (sessionId, status) => services.sessionSettings.touch(sessionId, status),
+    addSystemEvent: (sessionId, content) => services.conversationTimeline.addSystemEvent(sessionId, content),
+    copy: (key, values) => services.workspaceCopy(key, values),
+  };
+}
