@@ -1,0 +1,34 @@
+import type { ReactNode } from 'react';
+import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { Icon } from '../../app/ui/icon.js';
+import type { VevaviContext } from '../context/vevavi-context.js';
+
+/** Offers to make a group of the selection, where that is possible. */
+export function GroupButton({
+  context,
+  onCreateGroup,
+}: {
+  context: VevaviContext;
+  onCreateGroup(context: VevaviContext, nodeIds: string[]): Promise<void>;
+}): ReactNode {
+  const { t, view, conversation } = context;
+  const { selectedNodeIds } = view.state;
+  if (!canBeGrouped(selectedNodeIds, conversation?.nodes ?? [])) return null;
+  const create = async () => {
+    await onCreateGroup(context, selectedNodeIds);
+    view.selectNodes([]);
+  };
+  return (
+    <button type="button" className="btn stage__group" data-diagnostic-action="group" onClick={create}>
+      <Icon name="collection" />
+      {t('vevavi.createGroup')}
+      <span className="count">{selectedNodeIds.length}</span>
+    </button>
+  );
+}
+
+/** Groups do not nest, and a card lies in one group at most. */
+export function canBeGrouped(nodeIds: string[], nodes: VevaviNode[]): boolean {
+  const free = new Set(nodes.filter(({ kind, groupId }) => kind !== 'group' && !groupId).map(({ id }) => id));
+  return nodeIds.length > 1 && nodeIds.every((id) => free.has(id));
+}

@@ -1,0 +1,82 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, test, vi } from 'vitest';
+import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { type Translate, translate } from '../../app/locale/translate.js';
+import { pageUser } from '../../testing/page-user.js';
+import { renderPage } from '../../testing/render-page.js';
+import { sampleNode, sampleSnapshot } from '../../testing/sample-snapshot.js';
+import { shownConversation } from '../context/shown-conversation.js';
+import type { VevaviContext } from '../context/vevavi-context.js';
+import type { VevaviViewState } from '../context/vevavi-view.js';
+import { canBeGrouped } from './group-button.js';
+import { VevaviToolBar } from './vevavi-tool-bar.js';
+
+let close = () => {};
+afterEach(() => close());
+
+function openToolBar(input: { view?: Partial<VevaviViewState>; nodes?: VevaviNode[]; undoAvailable?: boolean } = {}) {
+  const snapshot = sampleSnapshot({ nodes: input.nodes });
+  const history = { undoAvailable: input.undoAvailable ?? false, redoAvailable: false, entries: [] };
+  const update = vi.fn();
+  const hideMaterialLibrary = vi.fn();
+  const context = {
+    t: ((key, values) => translate('en-US', key, values)) satisfies Translate,
+    conversation: { ...shownConversation(snapshot)!, trash: [sampleNode()], vevaviHistory: history },
+    view: { state: { interactionMode: 'select', ...input.view }, update },
+    library: { hideMaterialLibrary },
+  } as unknown as VevaviContext;
+  const edits = { importNodes: vi.fn(), quickAlign: vi.fn(), undo: vi.fn(), redo: vi.fn(), toggleTrash: vi.fn() };
+  const page = renderPage(<VevaviToolBar context={context} edits={edits} newNodeMenu={null} trashPanel={null} />);
+  close = page.unmount;
+  const enabled = () =>
+    [...page.container.querySelectorAll('button')]
+      .filter(({ disabled }) => !disabled)
+      .map((button) => button.getAttribute('aria-label'));
+  return { update, hideMaterialLibrary, edits, context, enabled, user: pageUser() };
+}
+
+const always = ['New node', 'Import node', 'Select nodes', 'Trash, 1 items', 'View the canvas shortcuts'];
+
+test('offers what the canvas allows', () => {
+  const group = sampleNode({ id: 'group', kind: 'group' });
+  expect(openToolBar({ nodes: [sampleNode(), group] }).enabled()).toEqual(always);
+  close();
+  const { enabled } = openToolBar({ nodes: [sampleNode(), sampleNode({ id: 'other' })], undoAvailable: true });
+  expect(enabled().filter((name) => !always.includes(name ?? ''))).toEqual(['Quick align', 'Undo (Ctrl+Z)']);
+});
+
+test('undoing shows the canvas first', async () => {
+  const { user, update, hideMaterialLibrary, edits, context } = openToolBar({ undoAvailable: true });
+  await user.press('Undo');
+  expect(update).toHaveBeenCalledWith({ trashOpen: false });
+  expect(hideMaterialLibrary).toHaveBeenCalledOnce();
+  expect(edits.undo).toHaveBeenCalledWith(context);
+});
+
+test.each([
+  [undefined, 'false', {}],
+  [{}, 'true', undefined],
+  // That one was opened on the canvas: it moves here.
+  [{ clientPoint: { x: 1, y: 1 } }, 'false', {}],
+])('with the request %o the menu for a new node is open: %s', async (createNodeRequest, open, next) => {
+  const { user, update } = openToolBar({ view: { createNodeRequest } });
+  expect(user.button('New node').getAttribute('aria-expanded')).toBe(open);
+  await user.press('New node');
+  expect(update).toHaveBeenCalledWith({ createNodeRequest: next, trashOpen: false });
+});
+
+test.each([
+  [['a'], false],
+  [['a', 'b'], true],
+  [['a', 'member'], false],
+  [['a', 'group'], false],
+  [['a', 'gone'], false],
+])('the selection %j can become a group: %s', (nodeIds, possible) => {
+  const nodes = [
+    sampleNode({ id: 'a' }),
+    sampleNode({ id: 'b' }),
+    sampleNode({ id: 'group', kind: 'group' }),
+    sampleNode({ id: 'member', groupId: 'group' }),
+  ];
+  expect(canBeGrouped(nodeIds, nodes)).toBe(possible);
+});

@@ -1,0 +1,150 @@
+import { type ReactNode, useState } from 'react';
+import { Icon, type IconName } from '../../app/ui/icon.js';
+import type { VevaviContext } from '../context/vevavi-context.js';
+
+type Edit = (context: VevaviContext) => Promise<void>;
+
+/** The tools of the canvas, in the middle above it. */
+export function VevaviToolBar({
+  context,
+  edits,
+  newNodeMenu,
+  trashPanel,
+}: {
+  context: VevaviContext;
+  edits: Readonly<Record<'importNodes' | 'quickAlign' | 'undo' | 'redo' | 'toggleTrash', Edit>>;
+  /** These two stand below their buttons while they are open. */
+  newNodeMenu: ReactNode;
+  trashPanel: ReactNode;
+}): ReactNode {
+  const { t, view, library, conversation } = context;
+  const { createNodeRequest, interactionMode, trashOpen, trashLoading } = view.state;
+  const [aligning, setAligning] = useState(false);
+  const { undoAvailable = false, redoAvailable = false } = conversation?.vevaviHistory ?? {};
+  const trashCount = conversation?.trash.length ?? 0;
+  const alignable = conversation?.nodes.filter(({ kind }) => kind !== 'group' && kind !== 'operation') ?? [];
+  // A menu that was opened on the canvas stands at the place where the card is to lie.
+  const newNodeOpen = createNodeRequest !== undefined && !createNodeRequest.clientPoint;
+
+  const onCanvas = (edit: Edit) => async () => {
+    view.update({ trashOpen: false });
+    library.hideMaterialLibrary();
+    await edit(context);
+  };
+  const quickAlign = async () => {
+    setAligning(true);
+    await onCanvas(edits.quickAlign)();
+    setAligning(false);
+  };
+  const toggleNewNode = () => {
+    view.update({ createNodeRequest: newNodeOpen ? undefined : {}, trashOpen: false });
+    library.hideMaterialLibrary();
+  };
+  const switchMode = () =>
+    view.update({ interactionMode: interactionMode === 'select' ? 'pan' : 'select', trashOpen: false });
+
+  return (
+    <div className="stage__tools bar" role="toolbar" aria-label={t('vevavi.tools')}>
+      <span className="stage__tool">
+        <Tool icon="plus" label={t('vevavi.newNode')} menu expanded={newNodeOpen} onPress={toggleNewNode} />
+        {newNodeMenu}
+      </span>
+      <Tool icon="import" label={t('vevavi.importNode')} onPress={() => edits.importNodes(context)} />
+      <Tool
+        icon={interactionMode === 'select' ? 'pointer' : 'hand'}
+        label={t(interactionMode === 'select' ? 'vevavi.selectNode' : 'vevavi.panVevavi')}
+        onPress={switchMode}
+      />
+      <Tool
+        icon="align"
+        label={t('quickAlign.label')}
+        tip={t(aligning ? 'quickAlign.running' : 'quickAlign.label')}
+        busy={aligning}
+        disabled={aligning || alignable.length < 2}
+        onPress={quickAlign}
+      />
+      <span className="bar__rule" />
+      <Tool
+        icon="undo"
+        label={t('vevavi.undoShortcutLabel')}
+        tip={t('vevavi.undoTooltip')}
+        action="undo"
+        disabled={!undoAvailable}
+        onPress={onCanvas(edits.undo)}
+      />
+      <Tool
+        icon="redo"
+        label={t('vevavi.redoShortcutLabel')}
+        tip={t('vevavi.redoTooltip')}
+        action="redo"
+        disabled={!redoAvailable}
+        onPress={onCanvas(edits.redo)}
+      />
+      <span className="stage__tool">
+        <Tool
+          icon="trash"
+          label={trashCount > 0 ? t('vevavi.trashWithCount', { count: trashCount }) : t('vevavi.trash')}
+          tip={t(trashLoading ? 'vevavi.trashLoading' : 'vevavi.trash')}
+          expanded={trashOpen}
+          busy={trashLoading}
+          disabled={trashLoading}
+          onPress={() => edits.toggleTrash(context)}
+        />
+        {trashPanel}
+      </span>
+      <span className="bar__rule" />
+      <Tool
+        icon="help"
+        label={t('vevavi.shortcutsLabel')}
+        tip={t('vevavi.shortcuts')}
+        onPress={() => view.update({ shortcutsOpen: true })}
+      />
+    </div>
+  );
+}
+
+function Tool({
+  icon,
+  label,
+  tip = label,
+  menu = false,
+  expanded,
+  action,
+  busy = false,
+  disabled = false,
+  onPress,
+}: {
+  icon: IconName;
+  label: string;
+  tip?: string;
+  /** Opens a menu, not a panel. */
+  menu?: boolean;
+  /** Only for tools that open something. */
+  expanded?: boolean;
+  /** By this name the host's self-check finds the button. */
+  action?: string;
+  busy?: boolean;
+  disabled?: boolean;
+  onPress(): unknown;
+}): ReactNode {
+  return (
+    <button
+      type="button"
+      className="icon-btn"
+      aria-label={label}
+      title={tip}
+      aria-haspopup={menu ? 'menu' : undefined}
+      aria-expanded={expanded}
+      aria-busy={busy || undefined}
+      data-diagnostic-action={action}
+      disabled={disabled}
+      onClick={(event) => {
+        // The canvas closes its menus on a click outside them.
+        event.stopPropagation();
+        void onPress();
+      }}
+    >
+      <Icon name={icon} />
+    </button>
+  );
+}
