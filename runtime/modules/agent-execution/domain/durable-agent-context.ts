@@ -157,6 +157,17 @@ export function findRewrittenToolMessage(
   return undefined;
 }
 
+/** What a replacement of the stored context must keep. Nothing for a text from before there were checkpoints. */
+export function scanStoredAgentContext(contextJson: string | null): CheckpointToolScan | undefined {
+  let context: DurableAgentContext;
+  try {
+    context = parseDurableAgentContext(contextJson);
+  } catch {
+    return undefined;
+  }
+  return scanCheckpointToolMessages(context.messages);
+}
+
 /** The message that settles a call. */
 export function toolResultMessage(
   { toolCallId, toolName }: Pick<CheckpointToolCall, 'toolCallId' | 'toolName'>,

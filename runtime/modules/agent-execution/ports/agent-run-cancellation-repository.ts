@@ -8,7 +8,9 @@ export interface CancelledBatchOutcome {
 
 /** What ends with a run that a user stops. Everything joins the caller's transaction. */
 export interface AgentRunCancellationRepository {
-  getRun(runId: string): { sessionId: string; status: AgentRunStatus; contextJson: string | null } | undefined;
+  getRun(
+    runId: string,
+  ): { sessionId: string; vevaviNodeId?: string; status: AgentRunStatus; contextJson: string | null } | undefined;
   /** `modelToolName` is the name in the context; the tool call itself has the capability. */
   listCompletedDurableTaskOutcomes(runId: string): { toolCallId: string; outputJson: string; modelToolName: string }[];
   listCompletedToolLoopOutcomes(runId: string): { toolCallId: string; outputJson: string }[];

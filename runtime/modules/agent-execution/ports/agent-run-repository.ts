@@ -119,14 +119,13 @@ export interface AgentRunApprovalState {
 
 export interface AgentRunCleanupState {
   sessionId: string;
+  vevaviNodeId?: string;
   kernel: AgentRun['kernel'];
   status: AgentRunStatus;
   detail?: string;
 }
 
-/** A run as pages and agents see it, with the approval as it is stored and without its tool calls. */
-export type AgentRunRecord = Omit<AgentRun, 'approval' | 'steps'> & { approvalJson?: string };
-
 export interface AgentRunReadRepository {
-  get(runId: string): AgentRunRecord | undefined;
+  /** As pages and agents see it, without its tool calls. */
+  get(runId: string): Omit<AgentRun, 'steps'> | undefined;
 }

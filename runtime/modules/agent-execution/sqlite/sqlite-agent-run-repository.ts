@@ -1,0 +1,228 @@
+import type { AgentRun, AgentRunStatus } from '../../../../shared/contracts/agent-execution.js';
+import type { SQLiteConnection } from '../../../infrastructure/sqlite/connection.js';
+import { optionalText } from '../../../infrastructure/sqlite/optional-text.js';
+import type { SQLiteRow } from '../../../infrastructure/sqlite/record-mappers.js';
+import type { SessionTitleState } from '../../conversation/session-records.js';
+import type {
+  AgentRunApprovalState,
+  AgentRunCleanupState,
+  AgentRunCompletionState,
+  AgentRunInputState,
+  AgentRunInsert,
+  AgentRunRepository,
+  AgentRunRowPatch,
+} from '../ports/agent-run-repository.js';
+import { isActive } from './active-status.js';
+
+type Change<Operation extends keyof AgentRunRepository> = Parameters<AgentRunRepository[Operation]>[0];
+
+export class SQLiteAgentRunRepository implements AgentRunRepository {
+  readonly #database: SQLiteConnection;
+  readonly #statements: ReturnType<typeof prepareStatements>;
+
+  constructor(database: SQLiteConnection) {
+    this.#database = database;
+    this.#statements = prepareStatements(database);
+  }
+
+  vevaviNodeExists(vevaviId: string, nodeId: string): boolean {
+    return this.#statements.vevaviNode.get(vevaviId, nodeId) !== undefined;
+  }
+
+  hasActiveRunForNode(nodeId: string): boolean {
+    return this.#statements.activeRunForNode.get(nodeId) !== undefined;
+  }
+
+  insert(run: AgentRunInsert): void {
+    if (this.#statements.insert.run({ ...run, vevaviNodeId: run.vevaviNodeId || null }).changes !== 1) {
+      throw new Error('Agent Run owner identity does not exist');
+    }
+  }
+
+  updateRunningContext(runId: string, contextJson: string, timestamp: string): boolean {
+    return this.#statements.updateRunningContext.run({ runId, contextJson, timestamp }).changes === 1;
+  }
+
+  replaceContext(runId: string, contextJson: string, timestamp: string): boolean {
+    return this.#statements.replaceContext.run({ runId, contextJson, timestamp }).changes === 1;
+  }
+
+  pauseForApproval(pause: Change<'pauseForApproval'>): boolean {
+    return this.#statements.pauseForApproval.run(pause).changes === 1;
+  }
+
+  resumeFromApproval(resumption: Change<'resumeFromApproval'>): boolean {
+    return this.#statements.resumeFromApproval.run(resumption).changes === 1;
+  }
+
+  queueAfterInterruptedApproval(settlement: Change<'queueAfterInterruptedApproval'>): boolean {
+    return this.#statements.queueAfterInterruptedApproval.run(settlement).changes === 1;
+  }
+
+  completeActive(runId: string, detail: string, timestamp: string): boolean {
+    return this.#statements.completeActive.run({ runId, detail, timestamp }).changes === 1;
+  }
+
+  updateActive({ runId, patch, expectedContextRevision, timestamp }: Change<'updateActive'>): boolean {
+    const assignments = patchColumns
+      .filter(([member]) => patch[member] !== undefined)
+      .map(([member, column]) => `${column} = @${member}`);
+    if (patch.contextJson !== undefined) assignments.push(nextRevision);
+    const update = this.#database.prepare(`
+      UPDATE agent_runs SET ${[...assignments, 'updated_at = @timestamp'].join(', ')}
+      WHERE id = @runId AND ${isActive} AND context_revision = coalesce(@expected, context_revision)`);
+    return update.run({ ...patch, runId, expected: expectedContextRevision ?? null, timestamp }).changes === 1;
+  }
+
+  persistCleanupFailure(
+    runId: string,
+    failure: { status: AgentRunStatus; detail: string; timestamp: string },
+  ): boolean {
+    return this.#statements.persistCleanupFailure.run({ ...failure, runId }).changes === 1;
+  }
+
+  recoverFailedRun(runId: string, recovery: { detail: string; timestamp: string }): boolean {
+    return this.#statements.recoverFailedRun.run({ ...recovery, runId }).changes === 1;
+  }
+
+  failActiveAgentToolCalls(runId: string, reason: string, timestamp: string): void {
+    this.#statements.failActiveAgentToolCalls.run({ runId, reason, timestamp });
+  }
+
+  getStatus(runId: string): AgentRunStatus | undefined {
+    return this.#statements.status.get(runId);
+  }
+
+  getContext(runId: string): string | null {
+    return this.#statements.context.get(runId)?.contextJson ?? null;
+  }
+
+  getContextState(runId: string): { revision: number; contextJson: string | null } | undefined {
+    return this.#statements.context.get(runId);
+  }
+
+  getExecutionState(runId: string): { status: AgentRunStatus; contextJson: string | null } | undefined {
+    return this.#statements.executionState.get(runId);
+  }
+
+  getInputState(runId: string): AgentRunInputState | undefined {
+    return this.#statements.inputState.get(runId);
+  }
+
+  getCompletionState(runId: string): AgentRunCompletionState | undefined {
+    const row = this.#statements.completionState.get(runId);
+    if (!row) return undefined;
+    return {
+      sessionId: String(row.session_id),
+      ...optionalText('vevaviNodeId', row.node_id),
+      status: row.status as AgentRunStatus,
+      ...optionalText('detail', row.detail),
+      contextJson: row.context_json as string | null,
+      sessionTitle: String(row.title),
+      sessionTitleState: row.title_state as SessionTitleState,
+    };
+  }
+
+  getApprovalState(runId: string): AgentRunApprovalState | undefined {
+    const row = this.#statements.approvalState.get(runId);
+    if (!row) return undefined;
+    return {
+      sessionId: String(row.session_id),
+      ...optionalText('vevaviNodeId', row.node_id),
+      status: row.status as AgentRunStatus,
+      contextJson: row.context_json as string | null,
+      approvalJson: row.approval_json as string | null,
+      contextRevision: Number(row.context_revision),
+    };
+  }
+
+  getCleanupState(runId: string): AgentRunCleanupState | undefined {
+    const row = this.#statements.cleanupState.get(runId);
+    if (!row) return undefined;
+    return {
+      sessionId: String(row.session_id),
+      ...optionalText('vevaviNodeId', row.node_id),
+      kernel: row.kernel as AgentRun['kernel'],
+      status: row.status as AgentRunStatus,
+      ...optionalText('detail', row.detail),
+    };
+  }
+}
+
+const patchColumns = Object.entries({
+  status: 'status',
+  progress: 'progress',
+  toolName: 'tool_name',
+  detail: 'detail',
+  approvalJson: 'approval_json',
+  contextJson: 'context_json',
+} satisfies Record<keyof AgentRunRowPatch, string>) as [keyof AgentRunRowPatch, string][];
+
+const nextRevision = 'context_revision = context_revision + 1';
+
+function prepareStatements(database: SQLiteConnection) {
+  const update = (assignments: string, condition: string) =>
+    database.prepare(
+      `UPDATE agent_runs SET ${assignments}, updated_at = @timestamp WHERE id = @runId AND ${condition}`,
+    );
+  return {
+    vevaviNode: database.prepare<[string, string]>(
+      'SELECT 1 FROM vevavi_nodes WHERE vevavi_id = ? AND id = ? AND trashed_at IS NULL',
+    ),
+    activeRunForNode: database.prepare<[string]>(`SELECT 1 FROM agent_runs WHERE node_id = ? AND ${isActive}`),
+    insert: database.prepare(`
+      INSERT INTO agent_runs (id, session_id, owner_project_id, owner_vevavi_id, kernel, node_id, title, status,
+        progress, created_at, updated_at)
+      SELECT @id, sessions.id, canvases.project_id, canvases.id, @kernel, @vevaviNodeId, @title, 'running', 8,
+        @createdAt, @createdAt
+      FROM sessions JOIN canvases ON canvases.id = sessions.vevavi_id WHERE sessions.id = @sessionId`),
+
+    updateRunningContext: update(`context_json = @contextJson, ${nextRevision}`, "status = 'running'"),
+    replaceContext: update(`context_json = @contextJson, ${nextRevision}`, 'true'),
+    pauseForApproval: update(
+      `status = 'waiting_approval', progress = @progress, tool_name = @toolName, detail = @detail,
+       approval_json = @approvalJson, context_json = @contextJson, ${nextRevision}`,
+      isActive,
+    ),
+    resumeFromApproval: update(
+      `status = 'running', progress = @progress, detail = @detail, approval_json = NULL, context_json = @contextJson,
+       ${nextRevision}`,
+      `status = 'waiting_approval' AND approval_json = @expectedApprovalJson
+       AND context_revision = @expectedContextRevision`,
+    ),
+    queueAfterInterruptedApproval: update(
+      `status = 'queued', progress = 8, detail = @detail, approval_json = NULL, context_json = @contextJson,
+       ${nextRevision}`,
+      "status IN ('queued', 'running')",
+    ),
+    completeActive: update(completion, isActive),
+    recoverFailedRun: update(completion, "status = 'failed'"),
+    persistCleanupFailure: update('status = @status, progress = 100, detail = @detail, approval_json = NULL', 'true'),
+    failActiveAgentToolCalls: database.prepare(`
+      UPDATE agent_tool_calls SET status = 'failed', progress = 100, detail = @reason, error = @reason,
+        updated_at = @timestamp
+      WHERE run_id = @runId AND ${isActive}`),
+
+    status: database.prepare<[string], AgentRunStatus>('SELECT status FROM agent_runs WHERE id = ?').pluck(),
+    context: database.prepare<[string], { revision: number; contextJson: string | null }>(
+      'SELECT context_revision AS revision, context_json AS contextJson FROM agent_runs WHERE id = ?',
+    ),
+    executionState: database.prepare<[string], { status: AgentRunStatus; contextJson: string | null }>(
+      'SELECT status, context_json AS contextJson FROM agent_runs WHERE id = ?',
+    ),
+    inputState: database.prepare<[string], AgentRunInputState>(
+      'SELECT session_id AS sessionId, kernel, status, context_json AS contextJson FROM agent_runs WHERE id = ?',
+    ),
+    completionState: database.prepare<[string], SQLiteRow>(`
+      SELECT session_id, node_id, run.status, detail, context_json, session.title, title_state
+      FROM agent_runs run JOIN sessions session ON session.id = session_id WHERE run.id = ?`),
+    approvalState: database.prepare<[string], SQLiteRow>(`
+      SELECT session_id, node_id, status, context_json, approval_json, context_revision FROM agent_runs WHERE id = ?`),
+    cleanupState: database.prepare<[string], SQLiteRow>(
+      'SELECT session_id, node_id, kernel, status, detail FROM agent_runs WHERE id = ?',
+    ),
+  };
+}
+
+const completion = `status = 'completed', progress = 100, detail = @detail, approval_json = NULL, context_json = NULL,
+  ${nextRevision}`;
