@@ -187,7 +187,7 @@ function useCoverCandidates({ project, canvases, sessions }: ProjectCoverPickerP
       const found = await collectCoverCandidates({
         sessionId,
         vevaviIds: new Set(canvases.filter(({ projectId }) => projectId === project.id).map(({ id }) => id)),
-        list: desktop.listProjectCoverCandidates,
+        list: (query) => desktop.listProjectCoverCandidates(query),
         signal,
       });
       setCandidates(found);

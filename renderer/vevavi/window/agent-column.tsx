@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import type { AgentWorkspaceProps, PanelMessage } from '../../agent/panel/agent-workspace.js';
+import { RenderProfileBoundary } from '../../app/ui/render-profile-boundary.js';
 import type { AgentCommands, VevaviInitialPrompt } from '../context/agent-commands.js';
 import { type ShownConversation, vevaviSessionsByMembership } from '../context/shown-conversation.js';
 import type { WindowParts } from '../context/window-parts.js';
@@ -27,33 +28,35 @@ export function AgentColumn({
   return (
     <div className="agent-column">
       <AgentPanelResizeHandle width={width} />
-      <AgentWorkspace
-        session={conversation}
-        sessions={vevaviSessionsByMembership({
-          sessions: snapshot.sessions,
-          vevaviId: conversation.vevaviId,
-          libraryOpen: library.libraryOpen,
-          librarySessionIds: library.agentSessionIds,
-        })}
-        providers={snapshot.providers}
-        busy={busySessionIds.has(conversation.id)}
-        busySessionIds={busySessionIds}
-        unreadSessionIds={state.unreadCompletedSessionIds}
-        {...(library.libraryOpen ? libraryAgent(parts) : canvasAgent(parts, conversation))}
-        powerBalanceAmount={state.authSnapshot.account?.powerBalanceAmount ?? undefined}
-        transientActivity={state.transientAgentFailures.get(conversation.id)}
-        initialPrompt={initialPrompt?.sessionId === conversation.id ? initialPrompt.value : undefined}
-        onSend={(message) => sendMessage(parts, message)}
-        onResume={agent.resumeRun}
-        onCancel={agent.cancelRun}
-        onApprovalRespond={onApprovalRespond}
-        onApprovalModeChange={(mode) => void agent.setSessionApprovalMode(mode)}
-        onModelChange={(model, thinkingLevel) => void agent.setSessionModel(model, thinkingLevel)}
-        onOpenMembership={actions.openMembership}
-        // The conversation is created with its first message.
-        onCreateSession={() => {}}
-        onSelectSession={(sessionId) => void navigation.selectAgentSession(sessionId)}
-      />
+      <RenderProfileBoundary id="AgentWorkspace:main-agent">
+        <AgentWorkspace
+          session={conversation}
+          sessions={vevaviSessionsByMembership({
+            sessions: snapshot.sessions,
+            vevaviId: conversation.vevaviId,
+            libraryOpen: library.libraryOpen,
+            librarySessionIds: library.agentSessionIds,
+          })}
+          providers={snapshot.providers}
+          busy={busySessionIds.has(conversation.id)}
+          busySessionIds={busySessionIds}
+          unreadSessionIds={state.unreadCompletedSessionIds}
+          {...(library.libraryOpen ? libraryAgent(parts) : canvasAgent(parts, conversation))}
+          powerBalanceAmount={state.authSnapshot.account?.powerBalanceAmount ?? undefined}
+          transientActivity={state.transientAgentFailures.get(conversation.id)}
+          initialPrompt={initialPrompt?.sessionId === conversation.id ? initialPrompt.value : undefined}
+          onSend={(message) => sendMessage(parts, message)}
+          onResume={agent.resumeRun}
+          onCancel={agent.cancelRun}
+          onApprovalRespond={onApprovalRespond}
+          onApprovalModeChange={(mode) => void agent.setSessionApprovalMode(mode)}
+          onModelChange={(model, thinkingLevel) => void agent.setSessionModel(model, thinkingLevel)}
+          onOpenMembership={actions.openMembership}
+          // The conversation is created with its first message.
+          onCreateSession={() => {}}
+          onSelectSession={(sessionId) => void navigation.selectAgentSession(sessionId)}
+        />
+      </RenderProfileBoundary>
     </div>
   );
 }

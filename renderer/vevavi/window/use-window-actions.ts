@@ -1,3 +1,4 @@
+import type { AmbrelDesktop } from '../../../shared/contracts/desktop.js';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
 import { useErrorMessage } from '../../app/errors/use-error-message.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
@@ -7,20 +8,19 @@ import type { WindowActions } from '../context/window-parts.js';
 /** What the host opens outside this window. */
 export function useWindowActions({ authSnapshot, setAuthSnapshot, setError }: WorkspaceState): WindowActions {
   const errorMessage = useErrorMessage();
-  const desktop = ambrelDesktop();
-  const opening = (open: (() => Promise<unknown>) | undefined, fallbackKey: MessageKey) => () => {
-    open?.().catch((error) => setError(errorMessage(error, fallbackKey)));
+  const asking = (ask: (desktop: AmbrelDesktop) => Promise<unknown>, fallbackKey: MessageKey) => () => {
+    const desktop = ambrelDesktop();
+    if (desktop) ask(desktop).catch((error) => setError(errorMessage(error, fallbackKey)));
   };
-  const signOut = async () => {
+  const signOut = async (desktop: AmbrelDesktop) => {
     setError(null);
-    const signedOut = await desktop?.signOut();
-    if (signedOut) setAuthSnapshot(signedOut);
+    setAuthSnapshot(await desktop.signOut());
   };
   return {
-    openMembership: opening(desktop?.openMembershipPage, 'app.error.openMembership'),
-    openTools: opening(desktop?.openToolsPage, 'app.error.openTools'),
-    openCommunity: opening(desktop?.openCommunityPage, 'app.error.openCommunity'),
-    openSettings: opening(desktop && (() => desktop.openSettings()), 'app.error.openSettings'),
-    ...(authSnapshot.account && desktop && { signOut: opening(signOut, 'app.error.signOut') }),
+    openMembership: asking((desktop) => desktop.openMembershipPage(), 'app.error.openMembership'),
+    openTools: asking((desktop) => desktop.openToolsPage(), 'app.error.openTools'),
+    openCommunity: asking((desktop) => desktop.openCommunityPage(), 'app.error.openCommunity'),
+    openSettings: asking((desktop) => desktop.openSettings(), 'app.error.openSettings'),
+    ...(authSnapshot.account && { signOut: asking(signOut, 'app.error.signOut') }),
   };
 }
