@@ -1,0 +1,251 @@
+import type { CredentialStore, OAuthConfiguration, OAuthTokens } from '../../packages/agent-loop/index.js';
+import type { RuntimeHostRequest } from '../../shared/contracts/runtime-messages.js';
+import type { RuntimeErrorCode } from '../../shared/failures/agent-error-category.js';
+import { isAmbrelAuthenticationFailure } from './ambrel-authentication-failure.js';
+import { HostQuestions } from './host-questions.js';
+import type { HostAnswerClient, ParentPort } from './parent-port.js';
+
+export { isAmbrelAuthenticationFailure };
+
+/** Told to the host with each request; one credential serves all purposes. */
+export type CredentialPurpose = Extract<RuntimeHostRequest, { kind: 'runtime.host.auth-token' }>['purpose'];
+
+export interface RuntimeCredential {
+  accessToken: string;
+  /** Epoch milliseconds. */
+  expiresAt: number;
+  apiBaseUrl: string;
+  openApiBaseUrl: string;
+}
+
+export interface CredentialRequestOptions {
+  forceRefresh?: boolean;
+  signal?: AbortSignal;
+}
+
+/** Under which the agent loop knows the model gateway. */
+export const AMBREL_LLM_GATEWAY_PROVIDER_ID = 'ambrel';
+
+const defaultTimeoutMs = 30_000;
+const shortestTimeoutMs = 25;
+/** A credential that expires sooner is renewed before it is used. */
+const renewalMs = 120_000;
+/** How long a credential that somebody else has just renewed must still hold. */
+const shortestRemainderMs = 10_000;
+
+/** Stands where the agent loop expects a refresh token: the real one never leaves the host. */
+const refreshMarker = 'pchgyg-vnwo-uprtj';
+
+/**
+ * The user's sign-in as this process sees it: one credential, asked of the host once for all who need it at the same time.
+ * The service ends the previous access token whenever it issues a new one, so a needless refresh would cut off requests
+ * that are under way.
+ */
+export class RuntimeAuthTokenClient implements HostAnswerClient {
+  readonly #timeoutMs: number;
+  readonly #questions: HostQuestions<RuntimeCredential>;
+  #cached: RuntimeCredential | undefined;
+  #underWay: { forced: boolean; credential: Promise<RuntimeCredential> } | undefined;
+  #closed = false;
+
+  constructor({ port, requestTimeoutMs = defaultTimeoutMs }: { port: ParentPort; requestTimeoutMs?: number }) {
+    this.#questions = new HostQuestions(port);
+    this.#timeoutMs = Math.max(shortestTimeoutMs, Math.floor(requestTimeoutMs));
+  }
+
+  async getCredential(purpose: CredentialPurpose, options: CredentialRequestOptions = {}): Promise<RuntimeCredential> {
+    const { forceRefresh = false, signal } = options;
+    signal?.throwIfAborted();
+    if (!forceRefresh && this.#cached && holdsFor(this.#cached, renewalMs)) return this.#cached;
+    // Others may wait for the same request and ask anew before us; then theirs serves us too.
+    for (let request = this.#underWay; request; request = this.#underWay) {
+      const credential = await untilAborted(request.credential, signal);
+      if (!forceRefresh || request.forced) return credential;
+    }
+    return untilAborted(this.#request(purpose, forceRefresh), signal);
+  }
+
+  getAmbrelCliCredential(options?: CredentialRequestOptions): Promise<RuntimeCredential> {
+    return this.getCredential('ambrel-cli', options);
+  }
+
+  getLLMGatewayCredential(options?: CredentialRequestOptions): Promise<RuntimeCredential> {
+    return this.getCredential('llm-gateway', options);
+  }
+
+  getAmbrelApiCredential(options?: CredentialRequestOptions): Promise<RuntimeCredential> {
+    return this.getCredential('ambrel-api', options);
+  }
+
+  /** Another credential than the one that a service has just refused. Who asks first renews it for all. */
+  async getCredentialAfterRejection(
+    purpose: CredentialPurpose,
+    rejectedAccessToken: string,
+    { signal }: { signal?: AbortSignal } = {},
+  ): Promise<RuntimeCredential> {
+    signal?.throwIfAborted();
+    const isOther = ({ accessToken }: RuntimeCredential) => accessToken !== rejectedAccessToken;
+    if (this.#underWay) {
+      const renewed = await untilAborted(this.#underWay.credential, signal).catch((error: unknown) => {
+        if (signal?.aborted || this.#closed) throw error;
+        return undefined; // the failure of somebody else's request; our own may succeed
+      });
+      if (renewed && isOther(renewed)) return renewed;
+    }
+    if (this.#cached && isOther(this.#cached) && holdsFor(this.#cached, shortestRemainderMs)) return this.#cached;
+    this.invalidate(rejectedAccessToken);
+    return this.getCredential(purpose, { forceRefresh: true, signal });
+  }
+
+  /** Runs the operation a second time, with another credential, when a service refuses the first. */
+  async runWithCredential<T>(
+    purpose: CredentialPurpose,
+    operation: (credential: RuntimeCredential) => Promise<T>,
+    options: { signal?: AbortSignal; isAuthenticationFailure?: (value: unknown) => boolean } = {},
+  ): Promise<T> {
+    const { signal, isAuthenticationFailure = isAmbrelAuthenticationFailure } = options;
+    const credential = await this.getCredential(purpose, { signal });
+    try {
+      const result = await operation(credential);
+      if (!isAuthenticationFailure(result)) return result;
+      // Nobody reads this response, and its connection would stay open. One that was read or broke needs nothing.
+      if (result instanceof Response) result.body?.cancel().catch(() => {});
+    } catch (error) {
+      if (!isAuthenticationFailure(error)) throw error;
+    }
+    return operation(await this.getCredentialAfterRejection(purpose, credential.accessToken, { signal }));
+  }
+
+  /** Forgets the credential, or only the one with this token. */
+  invalidate(accessToken?: string): void {
+    if (accessToken === undefined || this.#cached?.accessToken === accessToken) this.#cached = undefined;
+  }
+
+  /** What the agent loop takes for its own store is this client's credential, which the host renews. */
+  createPiOAuthCredentialStore(storeProviderId = AMBREL_LLM_GATEWAY_PROVIDER_ID): CredentialStore {
+    const read: CredentialStore['read'] = async (providerId, { signal } = {}) => {
+      signal?.throwIfAborted();
+      if (providerId !== storeProviderId) return undefined;
+      return { type: 'oauth', ...loopTokens(await this.getLLMGatewayCredential({ signal })) };
+    };
+    let lastUpdate: Promise<unknown> = Promise.resolve();
+    return {
+      read,
+      list: async ({ signal } = {}) => {
+        signal?.throwIfAborted();
+        return [{ providerId: storeProviderId, type: 'oauth' }];
+      },
+      modify: async (providerId, update, options) => {
+        if (providerId !== storeProviderId) return undefined;
+        const updated = lastUpdate.then(async () => {
+          const current = await read(providerId, options);
+          return (await update(current)) ?? current;
+        });
+        lastUpdate = updated.catch(() => {}); // reported to the one who asked for it
+        return updated;
+      },
+      delete: async (providerId, { signal } = {}) => {
+        signal?.throwIfAborted();
+        if (providerId === storeProviderId) this.invalidate();
+      },
+    };
+  }
+
+  piOAuthConfig(): OAuthConfiguration {
+    return {
+      name: 'Ambrel Desktop OAuth',
+      login: async () => loopTokens(await this.getLLMGatewayCredential({ forceRefresh: true })),
+      refreshToken: async ({ access }, signal) =>
+        loopTokens(await this.getCredentialAfterRejection('llm-gateway', access, { signal })),
+      getApiKey: ({ access }) => access,
+    };
+  }
+
+  accept(message: unknown): boolean {
+    if (!isCredentialAnswer(message)) return false;
+    const caller = this.#questions.take(message.requestId);
+    if (!caller) return true;
+    const credential = readCredential(message);
+    if (credential) {
+      this.#cached = credential;
+      caller.resolve(credential);
+    } else {
+      caller.reject(credentialError(typeof message.error === 'string' ? message.error : ''));
+    }
+    return true;
+  }
+
+  close(): void {
+    this.#closed = true;
+    this.#cached = undefined;
+    this.#underWay = undefined;
+    this.#questions.failAll('Agent Runtime closed the Ambrel credential request');
+  }
+
+  #request(purpose: CredentialPurpose, forced: boolean): Promise<RuntimeCredential> {
+    const { requestId, answer } = this.#questions.ask({
+      kind: 'runtime.host.auth-token',
+      purpose,
+      ...(forced ? { forceRefresh: true } : {}),
+    });
+    const timer = setTimeout(() => {
+      const message = `Ambrel credential request did not respond within ${this.#timeoutMs}ms`;
+      this.#questions.take(requestId)?.reject(new Error(message));
+    }, this.#timeoutMs).unref();
+    const request = {
+      forced,
+      credential: answer.finally(() => {
+        clearTimeout(timer);
+        if (this.#underWay === request) this.#underWay = undefined;
+      }),
+    };
+    this.#underWay = request;
+    return request.credential;
+  }
+}
+
+const holdsFor = ({ expiresAt }: RuntimeCredential, remainderMs: number): boolean =>
+  Date.now() + remainderMs < expiresAt;
+
+const loopTokens = ({ accessToken, expiresAt }: RuntimeCredential): OAuthTokens => ({
+  access: accessToken,
+  refresh: refreshMarker,
+  expires: expiresAt,
+});
+
+const isCredentialAnswer = (message: unknown): message is Record<string, unknown> =>
+  typeof message === 'object' &&
+  message !== null &&
+  'kind' in message &&
+  message.kind === 'runtime.host.auth-token.result';
+
+function readCredential(answer: Record<string, unknown>): RuntimeCredential | undefined {
+  const { ok, accessToken, expiresAt, apiBaseUrl, openApiBaseUrl } = answer;
+  const isText = (value: unknown): value is string => typeof value === 'string' && value !== '';
+  return ok === true &&
+    isText(accessToken) &&
+    Number.isFinite(expiresAt) &&
+    isText(apiBaseUrl) &&
+    isText(openApiBaseUrl)
+    ? { accessToken, expiresAt: expiresAt as number, apiBaseUrl, openApiBaseUrl }
+    : undefined;
+}
+
+/** With the code by which pages ask the user to sign in, where that is what helps. */
+function credentialError(reason: string): Error {
+  const error = new Error(reason || 'Ambrel authentication is required');
+  const needsSignIn = /(?:sign-in|authentication) (?:is required|has expired)/.test(error.message);
+  return needsSignIn ? Object.assign(error, { code: 'ambrel_auth_required' satisfies RuntimeErrorCode }) : error;
+}
+
+/** Whoever stops waiting leaves the request to the others. */
+function untilAborted<T>(result: Promise<T>, signal?: AbortSignal): Promise<T> {
+  if (!signal) return result;
+  return new Promise<T>((resolve, reject) => {
+    const abort = () => reject(signal.reason);
+    if (signal.aborted) abort();
+    signal.addEventListener('abort', abort);
+    const release = () => signal.removeEventListener('abort', abort);
+    result.finally(release).then(resolve, reject);
+  });
+}

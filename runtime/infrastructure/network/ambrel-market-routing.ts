@@ -1,0 +1,34 @@
+import type { Market } from '../../../shared/contracts/foundation.js';
+
+/** Reserved names that reach nobody: the owner of the services sets the real ones here. */
+const openApiHosts: Readonly<Record<Market, string>> = {
+  global: 'openapi.ambrel.invalid',
+  cn: 'openapi.ambrel-cn.invalid',
+};
+
+/**
+ * Where the application's own packages come from. A reserved name until their owner sets it: on the public registry
+ * anybody could publish under these names, and the packages run with the user's access token.
+ */
+export const packageRegistryEndpoints: Readonly<Record<Market, string>> = Object.freeze({
+  global: 'https://packages.ambrel.invalid',
+  cn: 'https://packages.ambrel-cn.invalid',
+});
+
+/** Where the locked dependencies of skills and components come from. */
+export const publicNpmRegistry = 'https://registry.npmjs.org';
+export const publicPythonIndex = 'https://pypi.org/simple';
+
+/** Names the model gateway in approvals and verification records. Stored ones are compared with it. */
+export const tovinGatewayDestination = 'gateway.tovin.invalid';
+
+/** The rules for data that leave this machine, as approvals record them. */
+export const externalDataUsePolicyVersion = 'ambrel.external-data-use.v1';
+
+/** Read at each call: the runtime sets the variable when it starts. */
+export const currentAmbrelMarket = (): Market => (process.env.AMBREL_MARKET === 'cn' ? 'cn' : 'global');
+
+/** The host name of the open API, which approvals name as the destination of generations. */
+export const ambrelOpenApiDestination = (market: Market = currentAmbrelMarket()): string => openApiHosts[market];
+
+export const ambrelOpenApiRoot = (market?: Market): string => `https://${ambrelOpenApiDestination(market)}`;
