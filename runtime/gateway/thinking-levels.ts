@@ -1,0 +1,7 @@
+import type { ThinkingLevel } from '../../shared/contracts/foundation.js';
+
+/** From none to the most. */
+export const thinkingLevels: readonly ThinkingLevel[] = ['off', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max'];
+
+export const isThinkingLevel = (value: unknown): value is ThinkingLevel =>
+  (thinkingLevels as readonly unknown[]).includes(value);
