@@ -19,6 +19,7 @@ export function ProjectsDiscovery({
 }): ReactNode {
   const { t } = useLocale();
   const headingId = useId();
+  const drawnId = useId();
   const drawn = sampleWorkflows[drawnIndex];
   return (
     <section className="home__section" aria-labelledby={headingId}>
@@ -32,6 +33,7 @@ export function ProjectsDiscovery({
               type="button"
               role="tab"
               aria-selected={index === drawnIndex}
+              aria-controls={drawnId}
               aria-label={t('projects.discovery.draw', { title: t(title) })}
               className={index === drawnIndex ? 'is-selected' : ''}
               onClick={() => onSelect(index)}
@@ -46,6 +48,7 @@ export function ProjectsDiscovery({
         <DrawnWorkflow
           // Built anew, so that it comes out of the deck again.
           key={drawn.id}
+          id={drawnId}
           workflow={drawn}
           onOpen={sampleProjectId === undefined ? undefined : () => onOpen(sampleProjectId, drawn.vevaviTitle)}
         />
@@ -54,11 +57,11 @@ export function ProjectsDiscovery({
   );
 }
 
-function DrawnWorkflow({ workflow, onOpen }: { workflow: SampleWorkflow; onOpen?(): void }): ReactNode {
+function DrawnWorkflow({ id, workflow, onOpen }: { id: string; workflow: SampleWorkflow; onOpen?(): void }): ReactNode {
   const { t } = useLocale();
   const pictures = workflowPictures[workflow.id];
   return (
-    <article className="deck">
+    <div id={id} className="deck" role="tabpanel" aria-label={t(workflow.title)}>
       <div className="deck__text">
         <p className="eyebrow">{t('projects.discovery.drawn')}</p>
         <h3>
@@ -80,6 +83,6 @@ function DrawnWorkflow({ workflow, onOpen }: { workflow: SampleWorkflow; onOpen?
           </li>
         ))}
       </ol>
-    </article>
+    </div>
   );
 }

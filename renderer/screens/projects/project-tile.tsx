@@ -72,7 +72,7 @@ function ProjectCover({ source }: { source?: string }): ReactNode {
 }
 
 function ProjectFacts({ project, vevaviCount, sample }: ProjectTileProps): ReactNode {
-  const { t, locale, formatDate } = useLocale();
+  const { t, locale } = useLocale();
   const place = sample ? t('projects.sampleHint') : project.folder?.path || t('projects.unboundFolder');
   const count = t(vevaviCount === 1 ? 'projects.vevaviCountOne' : 'projects.vevaviCount', { count: vevaviCount });
   const time = t('projects.updatedAt', { time: formatRelativeTime(project.updatedAt, locale) });
@@ -85,7 +85,7 @@ function ProjectFacts({ project, vevaviCount, sample }: ProjectTileProps): React
       <span className={`project__place ${sample ? '' : 'cut'}`} title={place}>
         {place}
       </span>
-      <span className="note" title={formatDate(project.updatedAt)}>
+      <span className="note">
         {count} · {time}
       </span>
     </>

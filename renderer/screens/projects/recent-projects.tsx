@@ -1,4 +1,4 @@
-import { type ReactNode, useId, useMemo, useState } from 'react';
+import { type ReactNode, useDeferredValue, useId, useMemo, useState } from 'react';
 import type { VevaviSummary } from '../../../shared/contracts/vevavi.js';
 import type { ProjectSummary } from '../../../shared/contracts/workspace.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
@@ -27,7 +27,9 @@ export function RecentProjects(props: {
   const [menuProjectId, setMenuProjectId] = useState<string>();
   const [renamedId, setRenamedId] = useState<string>();
   const vevaviCounts = useMemo(() => countByProject(canvases), [canvases]);
-  const listed = listedProjects(projects, { search, order, locale });
+  // Hundreds of tiles must not hold up the typing.
+  const shownSearch = useDeferredValue(search);
+  const listed = listedProjects(projects, { search: shownSearch, order, locale });
 
   return (
     <section className="home__section" aria-labelledby={headingId}>
