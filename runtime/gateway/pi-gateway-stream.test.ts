@@ -36,11 +36,18 @@ async function openCalls(options: Partial<GatewayStreamOptions> = {}) {
     onBilling: (billing) => billings.push(billing),
     ...options,
   });
-  const ask = async (api: string = 'openai-completions', callOptions: StreamOptions = {}) => {
+  const ask = async (
+    api: string = 'openai-completions',
+    callOptions: StreamOptions = {},
+    onEvent = (_: AssistantStreamEvent) => {},
+  ) => {
     const baseUrl = `${gateway.services.addresses.openApiBaseUrl}/v1/llm`;
     const model: Model = { ...createTovinModelDefinition('hy3'), api, provider: 'ambrel', baseUrl };
     const events: AssistantStreamEvent[] = [];
-    for await (const event of stream(model, context, callOptions)) events.push(event);
+    for await (const event of stream(model, context, callOptions)) {
+      events.push(event);
+      onEvent(event);
+    }
     const last = events.at(-1);
     return { events, last, message: last?.message as GatewayAssistantMessage };
   };
@@ -138,10 +145,13 @@ describe('a passing failure', () => {
 
 it('ends an aborted answer as the agent loop does', async () => {
   const stop = new AbortController();
-  const { services, ask, transitions } = await openCalls({ onBilling: () => {} });
-  await services.script({ ...words, delayMs: 60_000 });
-  setTimeout(() => stop.abort(), 50);
-  expect((await ask('openai-completions', { signal: stop.signal })).last).toMatchObject({ reason: 'aborted' });
+  const { services, ask, transitions } = await openCalls();
+  await services.script({ service: 'chat', chat: { parts: [{ text: 'one two' }], hangAfterEvents: 1 } });
+  const { last, message } = await ask('openai-completions', { signal: stop.signal }, (event) => {
+    if (event.type === 'text_delta') stop.abort();
+  });
+  expect(last).toMatchObject({ type: 'error', reason: 'aborted' });
+  expect(message.content).toEqual([{ type: 'text', text: 'one' }]);
   expect(transitions).toEqual([]);
 });
 
