@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { posix } from 'node:path';
 import type { VevaviNodeData } from '../../../../shared/contracts/vevavi.js';
+import type { VevaviChange } from '../../../../shared/contracts/vevavi-document.js';
 import type { FilesystemCheckpoint } from '../../../kernel/filesystem-checkpoint.js';
 import { vevaviFileKind } from '../../../project-folder/asset-file-guards.js';
 import {
@@ -11,7 +12,7 @@ import {
 } from '../../../project-folder/project-paths.js';
 import type { SessionRepository } from '../../conversation/session-repository.js';
 import type { VevaviWorkspace } from '../../workspace/project-workspace.js';
-import { VevaviDocument } from '../domain/vevavi-document.js';
+import { VevaviDocument, type VevaviDocumentNode } from '../domain/vevavi-document.js';
 import type { NodeRevisionRepository } from '../ports/node-revision-repository.js';
 import type { VevaviMutationHost } from '../ports/vevavi-document-host.js';
 import type { VevaviTrashRestoreNode } from '../ports/vevavi-document-repository.js';
@@ -84,24 +85,8 @@ export class VevaviTrashRestoreService {
         revision: documents.getDocumentRevision(vevaviId),
         nodes: [...active, ...trashed],
       }).restoreNodes(requestedIds);
-      if (workspace) moveFiles({ ...plan, projectRoot: workspace.projectRoot }, moves);
-      const write = () => {
-        const owner = workspace && this.#artifactOwner(workspace);
-        const positions = restoredPositions(active, trashed);
-        const restored = trashed.map((node) => ({
-          id: node.id,
-          ...positions.get(node.id)!,
-          data: this.#restoredData(node, owner),
-        }));
-        documents.restoreNodes(vevaviId, restored);
-        const groupIds = trashed.flatMap(({ id, kind, groupId }) => (kind === 'group' ? id : (groupId ?? [])));
-        const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, groupIds);
-        const edges = documents.listDocumentEdges(vevaviId);
-        return [
-          ...vevaviNodeUpserts(documents, vevaviId, [...plan.nodeIds, ...changedNodeIds]),
-          ...shownEdgeChanges({ nodes: active, edges }, { nodes: [...active, ...trashed], edges }),
-        ];
-      };
+      if (workspace) moveFiles({ projectRoot: workspace.projectRoot, vevaviId, toRevision: plan.toRevision }, moves);
+      const write = () => this.#write(vevaviId, workspace, active, trashed);
       const reason = host.copy('vevavi.reason.restoreTrashNodes', { count: plan.nodeIds.length });
       const delta = applyVevaviPlan(this.#deps, events, { plan, reason, write });
       const result = { restoredNodeIds: [...plan.nodeIds] };
@@ -123,20 +108,42 @@ export class VevaviTrashRestoreService {
     if (!workspace) throw new Error('Project working directory is unavailable, so Node files cannot be restored');
     const { projectRoot, vevaviRoot } = workspace;
     // A card holds its name also while its file is missing.
-    const taken = new Set(
-      this.#deps.documents.listFileScanNodes(vevaviId).map(({ filePath }) => resolveVevaviPath(vevaviRoot, filePath)),
-    );
-    return withFile.map(({ id, filePath, trashPath }) => {
+    const active = this.#deps.documents.listFileScanNodes(vevaviId);
+    const taken = new Set(active.map(({ filePath }) => withForwardSlashes(filePath)));
+    return withFile.map(({ id, filePath = '', trashPath }) => {
       if (!trashPath) throw new Error(`Trashed file for Node ${id} is unavailable`);
       const source = resolveProjectPath(projectRoot, trashPath);
-      const target = resolveVevaviPath(vevaviRoot, filePath!);
+      const target = resolveVevaviPath(vevaviRoot, filePath);
+      const name = withForwardSlashes(filePath);
       if (!existsSync(source)) throw new Error(`Trashed file for Node ${id} does not exist`);
-      if (taken.has(target) || existsSync(target)) {
+      if (taken.has(name) || existsSync(target)) {
         throw new Error(`A file already exists at the restore location: ${filePath}`);
       }
-      taken.add(target);
+      taken.add(name);
       return { source, target };
     });
+  }
+
+  #write(
+    vevaviId: string,
+    workspace: VevaviWorkspace | undefined,
+    active: readonly VevaviDocumentNode[],
+    trashed: readonly VevaviTrashRestoreNode[],
+  ): VevaviChange[] {
+    const { documents } = this.#deps;
+    const owner = workspace && this.#artifactOwner(workspace);
+    const positions = restoredPositions(active, trashed);
+    documents.restoreNodes(
+      vevaviId,
+      trashed.map((node) => ({ id: node.id, ...positions.get(node.id)!, data: this.#restoredData(node, owner) })),
+    );
+    const groupIds = trashed.flatMap(({ id, kind, groupId }) => (kind === 'group' ? id : (groupId ?? [])));
+    const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, groupIds);
+    const edges = documents.listDocumentEdges(vevaviId);
+    return [
+      ...vevaviNodeUpserts(documents, vevaviId, [...trashed.map(({ id }) => id), ...changedNodeIds]),
+      ...shownEdgeChanges({ nodes: active, edges }, { nodes: [...active, ...trashed], edges }),
+    ];
   }
 
   #artifactOwner({ vevaviId, projectRoot, vevaviRoot }: VevaviWorkspace): ArtifactOwner | undefined {
