@@ -34,6 +34,6 @@ export interface VevaviWorkspace {
 
 /** For passes over many projects, such as those at the start. */
 export interface MaintenanceOptions {
-  /** Hears of each project that failed while the others go on. Without it the first failure is thrown. */
+  /** Hears of each project that failed, while the others go on. */
   onFailure?: (failure: { projectId?: string; vevaviId?: string; error: unknown }) => void;
 }

@@ -12,7 +12,10 @@ interface RecoveryDependencies {
   portableProjects: PortableProjects;
 }
 
-/** Restores canvases whose folders the catalog does not know, as after a backup of the database was put back. */
+/**
+ * Restores canvases whose folders the catalog does not know, as after a backup of the database was put back. Without
+ * `onFailure` the first failure is thrown.
+ */
 export function recoverMissingVevavies(
   { catalog, portableProjects }: RecoveryDependencies,
   { onFailure }: MaintenanceOptions = {},

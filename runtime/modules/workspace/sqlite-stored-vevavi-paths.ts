@@ -85,23 +85,24 @@ function searchableName(folderName: string): string {
 
 /** Files in the folder may belong to assets of any project. */
 function rewriteReplicas(sql: SQLiteStatements, { timestamp }: VevaviFolderMove, rewrite: WorkspaceVevaviPathRewrite) {
-  const replicas = sql.rows<{ id: string; locator: string }>(
-    `SELECT id, runtime_locator AS locator FROM asset_fabric_replicas
-     WHERE lower(substr(runtime_locator, 1, length(?))) = lower(?)`,
+  // By row number: then SQLite reads the index of the locators alone, not the table.
+  const replicas = sql.rows<{ rowid: number; locator: string }>(
+    `SELECT rowid, runtime_locator AS locator FROM asset_fabric_replicas
+     WHERE substr(runtime_locator, 1, length(?)) = ? COLLATE NOCASE`,
     rewrite.sourceRoot,
     rewrite.sourceRoot,
   );
-  for (const { id, locator } of replicas) {
+  for (const { rowid, locator } of replicas) {
     const next = rewriteVevaviAbsolutePath(locator, rewrite);
     if (next === locator) continue;
     // One file is recorded once for a version. Where the new place has been recorded already, the old one is no more.
     const isMoved = sql.change(
-      'UPDATE OR IGNORE asset_fabric_replicas SET runtime_locator = ?, updated_at = ? WHERE id = ?',
+      'UPDATE OR IGNORE asset_fabric_replicas SET runtime_locator = ?, updated_at = ? WHERE rowid = ?',
       next,
       timestamp,
-      id,
+      rowid,
     );
-    if (!isMoved) sql.change('DELETE FROM asset_fabric_replicas WHERE id = ?', id);
+    if (!isMoved) sql.change('DELETE FROM asset_fabric_replicas WHERE rowid = ?', rowid);
   }
 }
 

@@ -7,6 +7,8 @@ import {
 } from '../conversation/session-selection.js';
 import { isPlainSession } from './sqlite-conditions.js';
 import { SQLiteStatements } from './sqlite-statements.js';
+import { SQLiteWorkspaceCatalogRepository } from './sqlite-workspace-catalog-repository.js';
+import type { WorkspaceCatalogRepository } from './workspace-catalog-repository.js';
 import type {
   WorkspaceDeletionRepository,
   WorkspaceProjectDeletionInspection,
@@ -19,15 +21,17 @@ import type {
  */
 export class SQLiteWorkspaceDeletionRepository implements WorkspaceDeletionRepository {
   readonly #sql: SQLiteStatements;
+  readonly #catalog: WorkspaceCatalogRepository;
 
   constructor(database: SQLiteConnection) {
     this.#sql = new SQLiteStatements(database);
+    this.#catalog = new SQLiteWorkspaceCatalogRepository(database);
   }
 
   inspectProject(projectId: string): (WorkspaceProjectDeletionInspection & { vevaviIds: string[] }) | undefined {
     const projectName = this.#sql.value('SELECT name FROM projects WHERE id = ?', projectId);
     if (projectName === undefined) return undefined;
-    const directory = this.#projectRoot(projectId);
+    const directory = this.#catalog.getProjectRoot(projectId);
     return {
       projectId,
       projectName,
@@ -40,18 +44,15 @@ export class SQLiteWorkspaceDeletionRepository implements WorkspaceDeletionRepos
   inspectVevavi(vevaviId: string): WorkspaceVevaviDeletionInspection | undefined {
     const projectId = this.#sql.value('SELECT project_id FROM canvases WHERE id = ?', vevaviId);
     if (projectId === undefined) return undefined;
-    const projectRoot = this.#projectRoot(projectId);
+    const projectRoot = this.#catalog.getProjectRoot(projectId);
     const sessionIds = this.#sql.values('SELECT id FROM sessions WHERE vevavi_id = ? ORDER BY id', vevaviId);
-    const selected = this.#sql.values(
-      'SELECT value FROM metadata WHERE key IN (?, ?)',
-      activeVevaviKey,
-      activeSessionKey,
-    );
     return {
       projectId,
       ...(projectRoot !== undefined && { projectRoot }),
       sessionIds,
-      deletingActiveVevavi: selected.some((id) => id === vevaviId || sessionIds.includes(id)),
+      deletingActiveVevavi:
+        this.#catalog.getMetadata(activeVevaviKey) === vevaviId ||
+        sessionIds.includes(this.#catalog.getMetadata(activeSessionKey) ?? ''),
     };
   }
 
@@ -76,7 +77,7 @@ export class SQLiteWorkspaceDeletionRepository implements WorkspaceDeletionRepos
     );
     if (next === undefined) {
       this.#clearSelection(activeSessionKey, activeVevaviKey);
-      this.#sql.change('INSERT OR REPLACE INTO metadata (key, value) VALUES (?, ?)', activeProjectKey, projectId);
+      this.#catalog.setMetadata(activeProjectKey, projectId);
     }
     return next;
   }
@@ -95,10 +96,6 @@ export class SQLiteWorkspaceDeletionRepository implements WorkspaceDeletionRepos
     );
     if (next === undefined) this.#clearSelection(activeSessionKey, activeVevaviKey, activeProjectKey);
     return next;
-  }
-
-  #projectRoot(projectId: string): string | undefined {
-    return this.#sql.value('SELECT canonical_path FROM project_folder_bindings WHERE project_id = ?', projectId);
   }
 
   #clearSelection(...keys: string[]): void {

@@ -28,13 +28,6 @@ export class SQLiteWorkspaceVevaviPathOperationRepository implements WorkspaceVe
     return this.#sql.rows<StoredRecord>(`${selectRecords} ORDER BY canvases.created_at, canvases.id`).map(toRecord);
   }
 
-  listProjectDirectories(projectId: string): string[] {
-    return this.#sql.values(
-      'SELECT directory_path FROM canvases WHERE project_id = ? AND directory_path IS NOT NULL',
-      projectId,
-    );
-  }
-
   listRecoverableOperations(): WorkspaceVevaviPathOperation[] {
     return this.#sql
       .rows<WorkspaceVevaviPathOperation & { stagingDirectory: string | null }>(

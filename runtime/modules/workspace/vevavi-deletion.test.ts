@@ -78,7 +78,7 @@ describe('a canvas that is deleted', () => {
     const elsewhere = creation.createVevavi('Elsewhere', 'other');
     lifecycle.archiveVevavi(archived.vevaviId);
     // Without a conversation it cannot be opened, and must not hold up the deletion.
-    const times = { created_at: '2040-01-01', updated_at: '2040-01-01' };
+    const times = { created_at: '2050', updated_at: '2050' };
     insert('canvases', { id: 'mute', project_id: projectId, title: '', ...times });
 
     vevavies.delete(vevaviId);

@@ -11,7 +11,7 @@ import type { WorkspaceVevaviPathOperation } from './workspace-vevavi-path-opera
 function setUp() {
   const workspace = workspaceIn(createWorkspaceDatabase());
   const { database, insert, vevavi } = workspace;
-  const project = workspace.createProject('Campaign');
+  const project = workspace.createProject('Cats 🐈');
   const { vevaviId, projectRoot } = project;
   workspace.lifecycle.renameVevavi(vevaviId, 'Poster');
   const pathIn = (directory: string) => join(projectRoot, 'Vevavies', directory);

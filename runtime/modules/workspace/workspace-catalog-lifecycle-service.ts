@@ -3,7 +3,7 @@ import type { UnitOfWork } from '../../kernel/unit-of-work.js';
 import type { SessionActivationService } from '../conversation/session-activation-service.js';
 import { activeSessionKey, activeVevaviKey } from '../conversation/session-selection.js';
 import { catalogName } from './catalog-names.js';
-import { requireProjectFolder } from './project-folder-availability.js';
+import { requireProjectFolder } from './require-project-folder.js';
 import type { WorkspaceCatalogRepository } from './workspace-catalog-repository.js';
 import type { WorkspaceCreationService } from './workspace-creation-service.js';
 import type { ProjectPackages, VevaviFolders } from './workspace-neighbours.js';

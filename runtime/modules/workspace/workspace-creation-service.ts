@@ -9,9 +9,9 @@ import type { SessionCreationService } from '../conversation/session-creation-se
 import type { SessionActivationResult, SessionCreationOptions } from '../conversation/session-records.js';
 import { activeProjectKey } from '../conversation/session-selection.js';
 import { catalogName, requireProjectName } from './catalog-names.js';
-import { requireProjectFolder } from './project-folder-availability.js';
 import type { MaintenanceOptions } from './project-workspace.js';
 import { recoverMissingVevavies } from './recover-missing-vevavies.js';
+import { requireProjectFolder } from './require-project-folder.js';
 import type { WorkspaceCatalogRepository } from './workspace-catalog-repository.js';
 import type { PortableProjects, ProjectPackages, VevaviFolders } from './workspace-neighbours.js';
 import type {

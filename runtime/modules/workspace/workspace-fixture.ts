@@ -25,7 +25,9 @@ import { WorkspaceVevaviPathOperationService } from './workspace-vevavi-path-ope
 export function workspaceIn(workspace: { connection: SQLiteConnection; folder: string; dispose(): void }) {
   const conversations = conversationsIn(workspace);
   const { database, unitOfWork } = conversations;
-  const now = () => new Date().toISOString();
+  // Later than whatever the conversations do.
+  let seconds = 0;
+  const now = () => new Date(Date.UTC(2040, 0, 1, 0, 0, seconds++)).toISOString();
   const catalog = new SQLiteWorkspaceCatalogRepository(database);
   const activation = new SessionActivationService(catalog);
   const managedProjectsRoot = join(workspace.folder, 'Projects');
@@ -61,6 +63,8 @@ export function workspaceIn(workspace: { connection: SQLiteConnection; folder: s
   return {
     ...conversations,
     ...ports,
+    /** Makes the sessions. */
+    conversations: conversations.creation,
     ...{ ports, pathPorts, managedProjectsRoot, restores, flushedPackages },
     ...{ creation, pathOperations, lifecycle },
     /** A new project with a folder of its own and one canvas. */

@@ -1,7 +1,7 @@
 import type { UnitOfWork } from '../../kernel/unit-of-work.js';
 import type { SessionActivationService } from '../conversation/session-activation-service.js';
 import type { WorkspaceSessionRetentionCoordinator } from '../session-retention/workspace-session-retention-coordinator.js';
-import { requireProjectFolder } from './project-folder-availability.js';
+import { requireProjectFolder } from './require-project-folder.js';
 import type { WorkspaceDeletionRepository, WorkspaceVevaviDeletionFilesystem } from './workspace-deletion.js';
 import type { ProjectPackages, VevaviFolders, VevaviMeasurements } from './workspace-neighbours.js';
 

@@ -2,8 +2,9 @@ import { DomainError } from '../../kernel/domain-error.js';
 import type { UnitOfWork } from '../../kernel/unit-of-work.js';
 import { withForwardSlashes } from '../../project-folder/project-paths.js';
 import { catalogName } from './catalog-names.js';
-import { isProjectFolderAvailable } from './project-folder-availability.js';
 import type { MaintenanceOptions } from './project-workspace.js';
+import { requireProjectFolder } from './require-project-folder.js';
+import type { WorkspaceCatalogRepository } from './workspace-catalog-repository.js';
 import type { ProjectPackages, VevaviFolders } from './workspace-neighbours.js';
 import type {
   WorkspaceVevaviPathFilesystem,
@@ -13,6 +14,7 @@ import type {
 } from './workspace-vevavi-path-operations.js';
 
 export interface WorkspaceVevaviPathOperationDependencies {
+  catalog: Pick<WorkspaceCatalogRepository, 'listVevaviDirectories'>;
   repository: WorkspaceVevaviPathOperationRepository;
   unitOfWork: UnitOfWork;
   filesystem: WorkspaceVevaviPathFilesystem;
@@ -78,7 +80,6 @@ export class WorkspaceVevaviPathOperationService {
     let aligned = 0;
     for (const vevavi of repository.listVevavies()) {
       if (vevavi.hasActiveTask || filesystem.isReadableDirectory(vevavi)) continue;
-      if (!isProjectFolderAvailable(vevavi.projectRoot)) continue;
       try {
         if (this.#renameFolder(vevavi, vevavi.title)) aligned += 1;
       } catch (error) {
@@ -90,6 +91,7 @@ export class WorkspaceVevaviPathOperationService {
 
   #renameFolder(vevavi: WorkspaceVevaviPathRecord, title: string): boolean {
     const { repository, unitOfWork, now } = this.#deps;
+    requireProjectFolder(vevavi.projectRoot);
     const operation = this.#plan(vevavi, title);
     const { sourceTitle, targetTitle, sourceDirectory, targetDirectory } = operation;
     if (sourceTitle === targetTitle && sourceDirectory === targetDirectory) return false;
@@ -104,7 +106,7 @@ export class WorkspaceVevaviPathOperationService {
   }
 
   #plan(vevavi: WorkspaceVevaviPathRecord, title: string): WorkspaceVevaviPathOperation {
-    const { repository, filesystem, createOperationId } = this.#deps;
+    const { catalog, filesystem, createOperationId } = this.#deps;
     const { vevaviId, projectId, projectRoot } = vevavi;
     const id = createOperationId();
     const sourceDirectory = withForwardSlashes(vevavi.directory);
@@ -113,7 +115,7 @@ export class WorkspaceVevaviPathOperationService {
       projectRoot,
       targetTitle: title,
       currentDirectory: sourceDirectory,
-      occupiedDirectories: repository.listProjectDirectories(projectId),
+      occupiedDirectories: catalog.listVevaviDirectories(projectId),
     });
     return { id, vevaviId, projectId, sourceTitle: vevavi.title, sourceDirectory, ...plan, phase: 'planned' };
   }
@@ -153,6 +155,7 @@ export class WorkspaceVevaviPathOperationService {
       filesystem.compensateMove(vevavi.projectRoot, operation);
       return true;
     } catch {
+      // Locked or away, as it was before. The journal says that there is something to finish.
       return false;
     }
   }

@@ -40,7 +40,6 @@ export interface WorkspaceVevaviPathOperationRepository {
   getVevavi(vevaviId: string): WorkspaceVevaviPathRecord | undefined;
   /** The oldest first, archived ones included. */
   listVevavies(): WorkspaceVevaviPathRecord[];
-  listProjectDirectories(projectId: string): string[];
   /** Those that a crash or a failure left unfinished, the oldest first. */
   listRecoverableOperations(): WorkspaceVevaviPathOperation[];
   /** Refused while another operation of the canvas is unfinished. */

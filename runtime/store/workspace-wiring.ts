@@ -1,0 +1,108 @@
+import { SQLiteAgentSessionRetentionParticipant } from '../modules/session-retention/sqlite-agent-session-retention-participant.js';
+import { SQLiteArtifactSessionRetentionParticipant } from '../modules/session-retention/sqlite-artifact-session-retention-participant.js';
+import { SQLiteCapabilitySessionRetentionParticipant } from '../modules/session-retention/sqlite-capability-session-retention-participant.js';
+import { SQLiteDurableTaskSessionRetentionParticipant } from '../modules/session-retention/sqlite-durable-task-session-retention-participant.js';
+import { WorkspaceSessionRetentionCoordinator } from '../modules/session-retention/workspace-session-retention-coordinator.js';
+import { NodeManagedProjectDirectoryAllocator } from '../modules/workspace/node-managed-project-directory-allocator.js';
+import { NodeWorkspaceVevaviDeletionFilesystem } from '../modules/workspace/node-workspace-vevavi-deletion-filesystem.js';
+import { NodeWorkspaceVevaviPathFilesystem } from '../modules/workspace/node-workspace-vevavi-path-filesystem.js';
+import { ProjectDeletionService } from '../modules/workspace/project-deletion-service.js';
+import { ProjectShellRunService } from '../modules/workspace/project-shell-run-service.js';
+import { ProjectWorkspaceQueryService } from '../modules/workspace/project-workspace-query-service.js';
+import { SQLiteProjectShellRunRepository } from '../modules/workspace/sqlite-project-shell-run-repository.js';
+import { SQLiteProjectWorkspaceReadRepository } from '../modules/workspace/sqlite-project-workspace-read-repository.js';
+import { SQLiteWorkspaceDeletionRepository } from '../modules/workspace/sqlite-workspace-deletion-repository.js';
+import { SQLiteWorkspaceVevaviPathOperationRepository } from '../modules/workspace/sqlite-workspace-vevavi-path-operation-repository.js';
+import { WorkspaceCatalogLifecycleService } from '../modules/workspace/workspace-catalog-lifecycle-service.js';
+import { WorkspaceCreationService } from '../modules/workspace/workspace-creation-service.js';
+import type { WorkspaceDeletionRepository } from '../modules/workspace/workspace-deletion.js';
+import type {
+  PortableProjects,
+  ProjectPackages,
+  VevaviFolders,
+  VevaviMeasurements,
+} from '../modules/workspace/workspace-neighbours.js';
+import { WorkspaceVevaviDeletionService } from '../modules/workspace/workspace-vevavi-deletion-service.js';
+import { WorkspaceVevaviPathOperationService } from '../modules/workspace/workspace-vevavi-path-operation-service.js';
+import { notBuiltYet, type StoreContext } from './store-context.js';
+
+export interface WorkspaceServices {
+  sessionRetention: WorkspaceSessionRetentionCoordinator;
+  workspaceDeletion: WorkspaceDeletionRepository;
+  workspaceCreation: WorkspaceCreationService;
+  workspaceCatalogLifecycle: WorkspaceCatalogLifecycleService;
+  workspaceVevaviPathOperations: WorkspaceVevaviPathOperationService;
+  workspaceVevaviDeletion: WorkspaceVevaviDeletionService;
+  projectDeletion: ProjectDeletionService;
+  projectShellRuns: ProjectShellRunService;
+  projectWorkspaceQueries: ProjectWorkspaceQueryService;
+}
+
+export function wireWorkspace(context: StoreContext): WorkspaceServices {
+  const { database, now, createId, options, services } = context;
+  const { managedProjectsRoot } = options;
+  const filesystem = new NodeWorkspaceVevaviPathFilesystem();
+  const sessionRetention = new WorkspaceSessionRetentionCoordinator([
+    new SQLiteAgentSessionRetentionParticipant(database),
+    new SQLiteArtifactSessionRetentionParticipant(),
+    new SQLiteCapabilitySessionRetentionParticipant(database),
+    new SQLiteDurableTaskSessionRetentionParticipant(database),
+  ]);
+  const workspaceDeletion = new SQLiteWorkspaceDeletionRepository(database);
+  // Every service takes from it what it names.
+  const deps = {
+    ...neighbours(context),
+    ...{ catalog: services.workspaceCatalog, unitOfWork: services.unitOfWork, assetFabric: services.assetFabric },
+    ...{ sessions: services.sessionCreation, activation: services.sessionActivation, sessionRetention },
+    ...{ copy: services.workspaceCopy, now, createId },
+  };
+  const creation = new WorkspaceCreationService({
+    ...deps,
+    vevaviPaths: filesystem,
+    ...(managedProjectsRoot !== undefined && {
+      managedProjectDirectories: new NodeManagedProjectDirectoryAllocator(managedProjectsRoot),
+    }),
+  });
+  const pathOperations = new WorkspaceVevaviPathOperationService({
+    ...deps,
+    repository: new SQLiteWorkspaceVevaviPathOperationRepository(database),
+    filesystem,
+    createOperationId: createId,
+  });
+  return {
+    sessionRetention,
+    workspaceDeletion,
+    workspaceCreation: creation,
+    workspaceCatalogLifecycle: new WorkspaceCatalogLifecycleService({ ...deps, creation, pathOperations }),
+    workspaceVevaviPathOperations: pathOperations,
+    workspaceVevaviDeletion: new WorkspaceVevaviDeletionService({
+      ...deps,
+      repository: workspaceDeletion,
+      filesystem: new NodeWorkspaceVevaviDeletionFilesystem(),
+    }),
+    projectDeletion: new ProjectDeletionService({ ...deps, repository: workspaceDeletion }),
+    projectShellRuns: new ProjectShellRunService({ repository: new SQLiteProjectShellRunRepository(database), now }),
+    projectWorkspaceQueries: new ProjectWorkspaceQueryService(new SQLiteProjectWorkspaceReadRepository(database)),
+  };
+}
+
+/** The services of later calls. */
+function neighbours({ services }: StoreContext): {
+  vevaviFolders: VevaviFolders;
+  measurements: VevaviMeasurements;
+  projectPackages: ProjectPackages;
+  portableProjects: PortableProjects;
+} {
+  return {
+    vevaviFolders: {
+      get: (vevaviId) => services.vevaviWorkspacePersistence.get(vevaviId),
+      persist: (vevaviId) => services.vevaviWorkspacePersistence.persist(vevaviId),
+    },
+    measurements: { clearVevavi: (vevaviId) => services.vevaviGeometryMeasurements.clearVevavi(vevaviId) },
+    projectPackages: { flush: (projectId) => services.projectPackageSchedule.flush(projectId) },
+    portableProjects: {
+      restore: (input) =>
+        services.portableProjectRestore?.restore(input) ?? notBuiltYet('Restoring a project from its folder'),
+    },
+  };
+}
