@@ -56,7 +56,7 @@ function homeSnapshot(change: Partial<AppSnapshot> = {}): AppSnapshot {
     .flatMap(({ id: projectId, vevaviCount }) =>
       Array.from({ length: vevaviCount }, (_, index) => ({ ...listed!, id: `${projectId}-${index}`, projectId })),
     );
-  return { ...snapshot, ...change, canvases: [...snapshot.canvases, ...others] };
+  return { ...snapshot, canvases: [...snapshot.canvases, ...others], ...change };
 }
 
 /** Any project opens the canvas of the sample data: `--press .project__open`. */
@@ -91,7 +91,11 @@ function fullHome(): FakeAmbrelDesktop {
     name: `${names[index % names.length]} ${index + 1}`,
     updatedAt: new Date(Date.now() - (index + 1) * 9_000_000).toISOString(),
   }));
-  return home({ projects: [first!, ...others, ...many] });
+  const [vevavi] = previewSnapshot().canvases;
+  const canvases = many
+    .slice(0, 60)
+    .map(({ name }, index) => ({ ...vevavi!, id: `vevavi-${60 - index}`, title: name }));
+  return home({ projects: [first!, ...others, ...many], canvases });
 }
 
 const featuredSkills: FeaturedSkill[] = [

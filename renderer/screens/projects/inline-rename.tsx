@@ -1,9 +1,13 @@
-import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef } from 'react';
+import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { Icon, type IconName } from '../../app/ui/icon.js';
+import { afterFrames } from '../../app/ui/use-focus-scheduler.js';
 
 const longestName = 80;
 
-/** Stands in the place of a name while the user writes another one. Leaving the field keeps what was written. */
+/**
+ * Stands in the place of a name while the user writes another one. Leaving the field keeps what was written. The entry
+ * itself stays in the page, hidden, so that a key can give the focus back to it.
+ */
 export function InlineRename({
   name,
   label,
@@ -21,6 +25,7 @@ export function InlineRename({
   onEnd(): void;
 }): ReactNode {
   const field = useRef<HTMLInputElement>(null);
+  const [opener] = useState(() => document.activeElement);
   // Taking the field away also makes it lose the focus.
   const ended = useRef(false);
   useLayoutEffect(() => field.current?.focus({ preventScroll: true }), []);
@@ -32,13 +37,19 @@ export function InlineRename({
     onEnd();
     if (commit && written && written !== name) onRename(written);
   };
+  const endByKey = (commit: boolean) => {
+    end(commit);
+    afterFrames(1, () => {
+      if (opener instanceof HTMLElement) opener.focus({ preventScroll: true });
+    });
+  };
   const onKeyDown = (event: KeyboardEvent) => {
     // Both keys first belong to the input method.
     if (event.nativeEvent.isComposing) {
       if (event.key === 'Enter') event.preventDefault();
     } else if (event.key === 'Escape') {
       event.stopPropagation();
-      end(false);
+      endByKey(false);
     }
   };
   return (
@@ -46,7 +57,7 @@ export function InlineRename({
       className={className}
       onSubmit={(event) => {
         event.preventDefault();
-        end(true);
+        endByKey(true);
       }}
     >
       <Icon name={icon} />

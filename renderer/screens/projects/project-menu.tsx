@@ -30,10 +30,10 @@ export function ProjectMenu({
 }): ReactNode {
   const { t } = useLocale();
   const { value: shown, phase } = usePresenceTransition(open || undefined);
-  const place = useRef<HTMLDivElement>(null);
+  const button = useRef<HTMLButtonElement>(null);
   useEffect(() => {
     // The menu of a tile in the last row may reach below the window.
-    if (open) place.current?.lastElementChild?.scrollIntoView({ block: 'nearest' });
+    if (open) button.current?.nextElementSibling?.scrollIntoView({ block: 'nearest' });
   }, [open]);
 
   const { revealFolder, removeCover } = actions;
@@ -63,8 +63,9 @@ export function ProjectMenu({
   ];
   const label = t('sidebar.projectMenuFor', { project: projectName });
   return (
-    <div ref={place} className="project__menu-place">
+    <>
       <button
+        ref={button}
         type="button"
         className="icon-btn icon-btn--small project__more"
         aria-label={label}
@@ -86,6 +87,6 @@ export function ProjectMenu({
           onClose={() => onOpenChange(false)}
         />
       )}
-    </div>
+    </>
   );
 }

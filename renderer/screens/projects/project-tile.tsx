@@ -25,33 +25,33 @@ export function ProjectTile(props: ProjectTileProps): ReactNode {
   const { project, cover } = props;
   const { t } = useLocale();
   const state = [props.sample && 'project--sample', cover && 'is-covered', props.menuOpen && 'has-menu'];
-  if (props.renaming) {
-    return (
-      <article className="project">
-        <ProjectCover source={cover} />
-        <InlineRename
-          className="project__rename"
-          icon="collection"
-          label={t('project.create.nameLabel')}
-          name={project.name}
-          onRename={props.onRename}
-          onEnd={props.onRenameEnd}
-        />
-      </article>
-    );
-  }
   return (
     <article className={`project ${state.filter(Boolean).join(' ')}`}>
-      <button type="button" className="project__open" onClick={props.actions.open}>
+      <button type="button" className="project__open" hidden={props.renaming} onClick={props.actions.open}>
         <ProjectCover source={cover} />
         <ProjectFacts {...props} />
       </button>
-      <ProjectMenu
-        projectName={project.name}
-        open={props.menuOpen}
-        actions={props.actions}
-        onOpenChange={props.onMenuOpenChange}
-      />
+      <div className="project__menu-place" hidden={props.renaming}>
+        <ProjectMenu
+          projectName={project.name}
+          open={props.menuOpen}
+          actions={props.actions}
+          onOpenChange={props.onMenuOpenChange}
+        />
+      </div>
+      {props.renaming && (
+        <>
+          <ProjectCover source={cover} />
+          <InlineRename
+            className="project__rename"
+            icon="collection"
+            label={t('project.create.nameLabel')}
+            name={project.name}
+            onRename={props.onRename}
+            onEnd={props.onRenameEnd}
+          />
+        </>
+      )}
     </article>
   );
 }

@@ -14,6 +14,7 @@ const stateTexts = {
 export function VevaviRow({
   listed: { vevavi, state },
   active,
+  hidden,
   menuOpen,
   onSelect,
   onOpenMenu,
@@ -21,6 +22,8 @@ export function VevaviRow({
 }: {
   listed: ListedVevavi;
   active: boolean;
+  /** While the canvas is being renamed. */
+  hidden: boolean;
   menuOpen: boolean;
   onSelect(): void;
   onOpenMenu(place: Point): void;
@@ -40,6 +43,7 @@ export function VevaviRow({
     // biome-ignore lint/a11y/noStaticElementInteractions: the menu is also behind the button.
     <div
       className={`vevavi-row ${active ? 'is-active' : ''}`}
+      hidden={hidden}
       onContextMenu={(event) => {
         event.preventDefault();
         onOpenMenu({ x: event.clientX, y: event.clientY });

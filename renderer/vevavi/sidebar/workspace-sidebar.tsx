@@ -1,5 +1,5 @@
 import './sidebar.css';
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { Fragment, type ReactNode, useEffect, useRef, useState } from 'react';
 import type { AppSnapshot } from '../../../shared/contracts/application.js';
 import type { Point } from '../../../shared/contracts/foundation.js';
 import type { SessionSummary } from '../../../shared/contracts/workspace.js';
@@ -82,29 +82,29 @@ export function WorkspaceSidebar(props: WorkspaceSidebarProps): ReactNode {
       <nav ref={list} className="sidebar__list" aria-label={t('workspace.canvasesOf', { project: projectName })}>
         {listedVevavies(props).map((listed) => {
           const { vevavi } = listed;
-          if (renamed?.id === vevavi.id) {
-            return (
-              <InlineRename
-                key={vevavi.id}
-                className="vevavi-row vevavi-row--rename"
-                icon="vevavi"
-                label={t('sidebar.vevaviName')}
-                name={renamed.title}
-                onRename={(title) => props.onRenameVevavi(vevavi.id, title)}
-                onEnd={() => setRenamed(undefined)}
-              />
-            );
-          }
+          const renaming = renamed?.id === vevavi.id;
           return (
-            <VevaviRow
-              key={vevavi.id}
-              listed={listed}
-              active={!props.libraryOpen && vevavi.id === props.activeVevaviId}
-              menuOpen={menu?.vevavi.id === vevavi.id}
-              onSelect={() => props.onSelectVevavi(vevavi.id)}
-              onOpenMenu={(place) => openMenu(vevavi, place)}
-              onCloseMenu={closeMenu}
-            />
+            <Fragment key={vevavi.id}>
+              <VevaviRow
+                listed={listed}
+                active={!props.libraryOpen && vevavi.id === props.activeVevaviId}
+                hidden={renaming}
+                menuOpen={menu?.vevavi.id === vevavi.id}
+                onSelect={() => props.onSelectVevavi(vevavi.id)}
+                onOpenMenu={(place) => openMenu(vevavi, place)}
+                onCloseMenu={closeMenu}
+              />
+              {renaming && (
+                <InlineRename
+                  className="vevavi-row vevavi-row--rename"
+                  icon="vevavi"
+                  label={t('sidebar.vevaviName')}
+                  name={renamed.title}
+                  onRename={(title) => props.onRenameVevavi(vevavi.id, title)}
+                  onEnd={() => setRenamed(undefined)}
+                />
+              )}
+            </Fragment>
           );
         })}
       </nav>
