@@ -97,7 +97,7 @@ export class VevaviNodeCreationService {
     const { createId, host } = this.#deps;
     const vevaviId = host.getVevaviId(input.sessionOrVevaviId);
     const id = createId();
-    const sourceNodeIds = this.#sources(vevaviId, input.sourceNodeIds);
+    const sourceNodeIds = host.expandGroupNodeIds(vevaviId, input.sourceNodeIds);
     const position = input.position ?? host.nextVevaviNodePosition(vevaviId, sourceNodeIds);
     const bindFiles = (fileJournal: VevaviFileJournalEntry[]) => {
       const { description } = data;
@@ -131,7 +131,7 @@ export class VevaviNodeCreationService {
     if (assets.length === 0) return { nodeIds: [] };
     const { createId, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionId);
-    const sourceNodeIds = this.#sources(vevaviId, givenSourceNodeIds);
+    const sourceNodeIds = host.expandGroupNodeIds(vevaviId, givenSourceNodeIds);
     const anchor = position ?? this.#importAnchor(vevaviId, sourceNodeIds);
     const positions = importedAssetNodePositions(assets, anchor, position ? 'center' : 'start');
     const recorded: { nodeId: string; item: ArtifactItem }[] = [];
@@ -214,16 +214,6 @@ export class VevaviNodeCreationService {
     for (const source of sourceNodeIds) {
       documents.insertEdgeIfMissing({ id: createId(), vevaviId, source, target: id });
     }
-  }
-
-  /** Members stand in for their group, but not those that somebody has thrown away. */
-  #sources(vevaviId: string, nodeIds: readonly string[]): string[] {
-    const { documents, host } = this.#deps;
-    const sources = host.expandGroupNodeIds(vevaviId, nodeIds);
-    const trashed = new Set(
-      documents.findDocumentNodes(vevaviId, sources).flatMap((node) => (node.trashedAt ? node.id : [])),
-    );
-    return sources.filter((id) => !trashed.has(id));
   }
 
   /** Beside the sources, or the next place of a simple grid. */
