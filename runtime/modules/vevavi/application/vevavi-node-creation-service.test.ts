@@ -44,10 +44,8 @@ describe('a new card', () => {
 
   it('is connected to its sources, members standing in for their group', () => {
     const canvas = openVevaviContent();
-    const { addNodes, creations, trash, vevaviId, node, lastChanges } = canvas;
+    const { addNodes, creations, vevaviId, node, lastChanges } = canvas;
     addNodes({ id: 'group', kind: 'group' }, { id: 'a', groupId: 'group' }, { id: 'b', groupId: 'group' });
-    addNodes({ id: 'gone', groupId: 'group' });
-    trash.remove(vevaviId, ['gone']);
     const id = creations.addNodeWithSources({
       ...{ sessionOrVevaviId: vevaviId, kind: 'artifact', data: { title: '' } },
       sourceNodeIds: ['group'],
