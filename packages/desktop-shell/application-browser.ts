@@ -26,7 +26,8 @@ export class ApplicationBrowser {
   readonly #requests: PageRequests;
   readonly #onUnexpectedEnd: (end: BrowserEnd) => void;
   readonly #tabs = new Map<string, Tab>();
-  #browser: Browser | undefined;
+  #starting: Promise<Browser> | undefined;
+  #browser: Browser | undefined; // while it runs
   #openings: Promise<void> = Promise.resolve();
   #awaited: { owner: TabOwner; address: string; arrived(): void } | undefined;
   #closing = false;
@@ -44,8 +45,30 @@ export class ApplicationBrowser {
     return this.#browser !== undefined && !this.#closing;
   }
 
-  async start(options: BrowserOptions): Promise<void> {
-    const browser = await startBrowser(options);
+  /**
+   * Throws when it is plain that no browser can start. Everything else shows with the first window: until then the browser
+   * starts beside whatever the application does.
+   */
+  start(options: BrowserOptions): void {
+    this.#starting = this.#prepare(startBrowser(options));
+    this.#starting.catch(() => undefined); // the first window reports it
+  }
+
+  /** Windows open one after the other: the address alone tells which tab belongs to which. */
+  open(owner: TabOwner, address: string, size: { width: number; height: number }): Promise<void> {
+    const opening = this.#openings.then(() => this.#open(owner, address, size));
+    this.#openings = opening.catch(() => undefined);
+    return opening;
+  }
+
+  async close(): Promise<void> {
+    this.#closing = true;
+    await this.#starting?.catch(() => undefined);
+    await this.#browser?.close();
+  }
+
+  async #prepare(start: Promise<Browser>): Promise<Browser> {
+    const browser = await start;
     const { session } = browser;
     session.on('Target.targetCreated', ({ targetInfo }) => this.#welcome(browser, targetInfo));
     session.on('Target.targetDestroyed', ({ targetId }) => this.#forget(targetId));
@@ -61,23 +84,12 @@ export class ApplicationBrowser {
     ]);
     this.#browser = browser;
     void browser.ended.then((end) => this.#end(end));
-  }
-
-  /** Windows open one after the other: the address alone tells which tab belongs to which. */
-  open(owner: TabOwner, address: string, size: { width: number; height: number }): Promise<void> {
-    const opening = this.#openings.then(() => this.#open(owner, address, size));
-    this.#openings = opening.catch(() => undefined);
-    return opening;
-  }
-
-  async close(): Promise<void> {
-    this.#closing = true;
-    await this.#browser?.close();
+    return browser;
   }
 
   async #open(owner: TabOwner, address: string, size: { width: number; height: number }): Promise<void> {
-    const browser = this.#browser;
-    if (!browser) throw new Error('Windows can open once the application is ready');
+    if (!this.#starting) throw new Error('Windows can open once the application is ready');
+    const browser = await this.#starting;
     let timer: NodeJS.Timeout | undefined;
     const arrival = new Promise<void>((resolve, reject) => {
       this.#awaited = { owner, address: new URL(address).href, arrived: resolve };

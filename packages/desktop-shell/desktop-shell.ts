@@ -5,7 +5,7 @@ import { findBrowser } from './browser/find-browser.js';
 import { DesktopSystem, HeadlessSystem } from './desktop-system.js';
 import { HostApplication } from './host-application.js';
 import { LargeMessages } from './large-messages.js';
-import { OffscreenBrowserViews } from './offscreen-browser-view.js';
+import { OffscreenBrowser } from './offscreen-browser.js';
 import type { OffscreenViews } from './offscreen-view.js';
 import { ChannelRegistry, type PageChannels } from './page-channels.js';
 import { PageRequests } from './page-requests.js';
@@ -57,9 +57,9 @@ export function createDesktopShell(options: DesktopShellOptions): DesktopShell {
   const browser = new ApplicationBrowser(requests, ({ code, signal }) => {
     application.childGone({ reason: signal ?? 'exited', ...(code === null ? {} : { exitCode: code }) });
   });
-  const offscreen = new OffscreenBrowserViews({
+  const offscreen = new OffscreenBrowser({
     executable: () => options.browserExecutable ?? findBrowser(),
-    folder: () => application.folders.cache,
+    cacheFolder: () => application.folders.cache,
     engineVersion: () => browser.engineVersion,
   });
   const application: HostApplication = new HostApplication({

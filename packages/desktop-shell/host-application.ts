@@ -14,7 +14,7 @@ export interface HostApplicationOptions {
   browserExecutable?: string;
   headless: boolean;
   debugPort?: number;
-  startBrowser(options: BrowserOptions): Promise<void>;
+  startBrowser(options: BrowserOptions): void;
   /** Ends everything that this process has started. */
   close(): Promise<void>;
 }
@@ -141,7 +141,7 @@ export class HostApplication implements ShellApplication {
   async #start(): Promise<void> {
     const { profile, cache, logs, crashDumps } = this.folders;
     const { browserExecutable, headless, debugPort, startBrowser } = this.#options;
-    await startBrowser({
+    startBrowser({
       executable: browserExecutable ?? findBrowser(),
       profile,
       headless,

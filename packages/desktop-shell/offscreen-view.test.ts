@@ -1,5 +1,3 @@
-import { readdirSync } from 'node:fs';
-import { join } from 'node:path';
 import { describe, expect, it } from 'vitest';
 import type { OffscreenOptions } from './offscreen-view.js';
 import { shellFixture } from './testing/shell-fixture.js';
@@ -8,7 +6,7 @@ const scheme = { scheme: 'proof', origin: 'https://proof.invalid', fetchable: fa
 const document = 'proof://sheet/index.html';
 
 describe('off-screen views', () => {
-  const { shell, folder } = shellFixture();
+  const { shell } = shellFixture();
 
   function createView(html: string, options: Partial<OffscreenOptions> = {}) {
     return shell.offscreen.create({
@@ -46,15 +44,27 @@ describe('off-screen views', () => {
     const { png, width, height } = await view.capture();
     expect([...png.subarray(1, 4)]).toEqual([...Buffer.from('PNG')]);
     expect([width, height]).toEqual([1440, 1200]);
-    await view.clearData();
-    expect(readdirSync(join(folder, 'cache', 'offscreen-views'))).toEqual([]);
+    view.destroy();
+  });
+
+  it('keeps views apart and leaves no data', async () => {
+    const [first, second] = await Promise.all([createView('<p>One'), createView('<p>Two')]);
+    await Promise.all([first.load(document), second.load(document)]);
+    await first.run(`localStorage.setItem('key', 'value')`);
+    expect(await second.run(`[document.body.textContent, localStorage.getItem('key')]`)).toEqual(['Two', null]);
+    await Promise.all([first.clearData(), second.clearData()]);
+    await expect(first.run('1')).rejects.toThrow('gone');
+
+    const third = await createView('<p>Three');
+    await third.load(document);
+    expect(await third.run(`localStorage.getItem('key')`)).toBe(null);
+    await third.clearData();
   });
 
   it('ends at once when it is destroyed while it loads', async () => {
     const view = await createView('', { respond: () => new Promise(() => undefined) });
     const load = view.load(document);
     view.destroy();
-    await expect(load).rejects.toThrow();
-    await view.clearData();
+    await expect(load).rejects.toThrow('gone');
   });
 });

@@ -36,7 +36,10 @@ export interface ShellApplication {
   acquireSingleInstance(onSecondInstance: () => void): Promise<boolean>;
   /** Of the browser's processes, into the folder for crash dumps; nothing is uploaded. Before `whenReady`. */
   startCrashDumps(options: { productName: string; extra: Record<string, string> }): void;
-  /** Starts the browser. Rejects with words for the user when there is none, or no display, or no writable profile. */
+  /**
+   * Starts the browser. Rejects with words for the user when there is none, or no display, or no writable profile; what shows
+   * later, such as a missing sandbox, is the first window's error.
+   */
   whenReady(): Promise<void>;
   isReady(): boolean;
   userFolder(name: UserFolder): string;

@@ -124,9 +124,12 @@ export class DebuggingPipe {
   }
 }
 
+/** How the browser names what a command came too late for. */
+const goneMessages = /^(Target crashed|No target with given id|Session with given id not found)/;
+
 function commandError({ message, data }: { message: string; data?: string }): Error {
-  const isGone = message === 'Target crashed' || message.startsWith('Session with given id not found');
-  return isGone ? new BrowserGoneError() : new Error(data ? `${message}: ${data}` : message);
+  if (goneMessages.test(message)) return new BrowserGoneError();
+  return new Error(data ? `${message}: ${data}` : message);
 }
 
 /** One conversation over the pipe: with the browser itself, or with one of its pages. */

@@ -3,7 +3,7 @@ export interface Commands {
   'Browser.close': [None, None];
   'Browser.getVersion': [None, { product: string }];
   'Browser.getWindowForTarget': [{ targetId: string }, { windowId: number; bounds: WindowBounds }];
-  'Browser.grantPermissions': [{ origin?: string; permissions: string[] }, None]; // refuses all others
+  'Browser.grantPermissions': [{ permissions: string[]; browserContextId?: string }, None]; // refuses all others
   'Browser.setDownloadBehavior': [{ behavior: 'deny' }, None];
   'Browser.setWindowBounds': [{ windowId: number; bounds: Partial<WindowBounds> }, None];
   'DOM.getFileInfo': [{ objectId: string }, { path: string }];
@@ -47,7 +47,12 @@ export interface Commands {
   'Runtime.releaseObjectGroup': [{ objectGroup: string }, None];
   'Target.attachToTarget': [{ targetId: string; flatten: true }, { sessionId: string }];
   'Target.closeTarget': [{ targetId: string }, None];
-  'Target.createTarget': [{ url: string; newWindow: true; width: number; height: number }, { targetId: string }];
+  'Target.createBrowserContext': [None, { browserContextId: string }];
+  'Target.createTarget': [
+    { url: string; newWindow: true; width: number; height: number; browserContextId?: string },
+    { targetId: string },
+  ];
+  'Target.disposeBrowserContext': [{ browserContextId: string }, None];
   'Target.openDevTools': [{ targetId: string }, None];
   'Target.setDiscoverTargets': [{ discover: true; filter: { type: string }[] }, None];
   // For tests, in place of what only a hand or a fault can do.
@@ -105,6 +110,7 @@ export interface TargetInfo {
   targetId: string;
   type: string;
   url: string;
+  browserContextId: string;
 }
 
 export interface RemoteValue {

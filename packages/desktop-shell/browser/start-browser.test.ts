@@ -22,8 +22,9 @@ describe('a browser that cannot start', () => {
     vi.stubEnv('DISPLAY', '');
     vi.stubEnv('WAYLAND_DISPLAY', '');
     const executable = join(fakeProgram('browser', script), 'browser');
-    const start = startBrowser({ executable, profile: join(folder, 'profile'), headless: true, ...options });
-    await expect(start).rejects.toThrow(words);
+    const start = async () =>
+      startBrowser({ executable, profile: join(folder, 'profile'), headless: true, ...options });
+    await expect(start()).rejects.toThrow(words);
   });
 
   it('says so: not installed', async () => {

@@ -25,16 +25,22 @@ export interface Browser {
   close(): Promise<void>;
 }
 
-export async function startBrowser(options: BrowserOptions): Promise<Browser> {
+/** Throws at once when it is plain that no browser can start; the promise tells of everything else. */
+export function startBrowser(options: BrowserOptions): Promise<Browser> {
   refuseMissingDisplay(options);
   prepareProfile(options.profile);
+  return launchWithFreeProfile(options);
+}
+
+async function launchWithFreeProfile(options: BrowserOptions): Promise<Browser> {
   const giveUp = Date.now() + PROFILE_RELEASE_LIMIT_MS;
   for (;;) {
     const browser = await launch(options);
     if (browser) return browser;
     // The browser of a killed run needs a moment to notice that it is alone.
-    if (Date.now() > giveUp)
+    if (Date.now() > giveUp) {
       throw new Error(`Another browser uses the profile ${options.profile}. Close it and start again`);
+    }
     await delay(100);
   }
 }

@@ -1,0 +1,50 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, expect, it, vi } from 'vitest';
+import { shellFixture } from './testing/shell-fixture.js';
+
+afterEach(() => vi.unstubAllEnvs());
+
+it('lets one instance run for each data folder, and tells it of the others', async () => {
+  const first = shellFixture();
+  const second = shellFixture();
+  const profile = join(first.folder, 'profile');
+  const folders = { profile, session: profile, crashDumps: '', logs: '', cache: '' };
+  const onSecond = vi.fn();
+  expect(await first.shell.application.acquireSingleInstance(onSecond)).toBe(true);
+  expect(await second.shell.application.acquireSingleInstance(vi.fn())).toBe(true); // another folder
+  const late = shellFixture().shell.application;
+  late.setFolders(folders);
+  expect(await late.acquireSingleInstance(vi.fn())).toBe(false);
+  await vi.waitFor(() => expect(onSecond).toHaveBeenCalledOnce());
+});
+
+it('asks every listener before it quits', async () => {
+  const { application } = shellFixture().shell;
+  const exit = vi.spyOn(process, 'exit').mockReturnValue(undefined as never);
+  const drained = vi.fn(() => true);
+  const release = application.onBeforeQuit(() => false);
+  application.onBeforeQuit(drained);
+  application.quit();
+  expect(drained).toHaveBeenCalledOnce();
+  release();
+  application.quit();
+  await vi.waitFor(() => expect(exit.mock.calls).toEqual([[0]]));
+  exit.mockRestore();
+});
+
+it.runIf(process.platform === 'linux')("knows the user's folders and languages", () => {
+  const { shell, folder } = shellFixture();
+  mkdirSync(join(folder, 'config'));
+  writeFileSync(join(folder, 'config', 'user-dirs.dirs'), '# chosen\nXDG_DOCUMENTS_DIR="$HOME/Dokumente"\n');
+  vi.stubEnv('HOME', folder);
+  vi.stubEnv('XDG_CONFIG_HOME', join(folder, 'config'));
+  expect(shell.application.userFolder('documents')).toBe(join(folder, 'Dokumente'));
+  expect(shell.application.userFolder('downloads')).toBe(join(folder, 'Downloads'));
+
+  vi.stubEnv('LANGUAGE', 'fr:zh_TW');
+  vi.stubEnv('LC_ALL', '');
+  vi.stubEnv('LC_MESSAGES', '');
+  vi.stubEnv('LANG', 'de_AT.UTF-8');
+  expect(shell.application.systemLanguages()).toEqual(['fr', 'zh-TW', 'de-AT']);
+});
