@@ -24,17 +24,14 @@ export class RuntimeHtmlArtifactRenderer implements HostAnswerClient {
     signal?: AbortSignal,
   ): Promise<HtmlRenderResult> {
     signal?.throwIfAborted();
-    const question = {
-      kind: 'runtime.host.html-render',
-      verificationId: input.verificationId,
-      contentHash: input.contentHash,
-      html: new Uint8Array(input.html), // a copy: the caller's bytes may change before the message has left
-    } as const;
+    const { verificationId, contentHash, html } = input;
+    const question = { kind: 'runtime.host.html-render', verificationId, contentHash, html } as const;
     // The host answers nothing else, and the caller would wait for ever.
     if (!isRuntimeHostRequest({ ...question, requestId: crypto.randomUUID() })) {
       throw new Error('HTML browser rendering takes 80 bytes to 48 MiB of HTML and two SHA-256 identities');
     }
-    const { requestId, answer } = this.#questions.ask(question);
+    // A copy, because the caller's bytes may change before the message has left.
+    const { requestId, answer } = this.#questions.ask({ ...question, html: new Uint8Array(html) });
     const cancel = () => {
       const caller = this.#questions.take(requestId);
       if (!caller) return;
