@@ -1,6 +1,6 @@
 import { type ChildProcess, fork } from 'node:child_process';
-import { endWithParent } from './end-with-parent.js';
 import { EventHub } from './event-hub.js';
+import { endWithParent } from './system/end-with-parent.js';
 
 export interface BackgroundProcessEvents {
   message: [unknown];

@@ -1,9 +1,9 @@
 import { once } from 'node:events';
 import { type AddressInfo, createServer } from 'node:net';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
-import type { ApplicationPage } from './application-page.js';
 import type { PageSender } from './page-channels.js';
 import { type ShellFixture, shellFixture } from './testing/shell-fixture.js';
+import type { ApplicationPage } from './windows/application-page.js';
 
 const FILM_SIZE = 5 * 1024 * 1024;
 

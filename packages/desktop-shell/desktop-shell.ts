@@ -1,15 +1,8 @@
 import { randomBytes } from 'node:crypto';
-import { ApplicationBrowser } from './application-browser.js';
-import { ApplicationWindows } from './application-windows.js';
 import { findBrowser } from './browser/find-browser.js';
-import { DesktopSystem, HeadlessSystem } from './desktop-system.js';
-import { HostApplication } from './host-application.js';
-import { LargeMessages } from './large-messages.js';
-import { OffscreenBrowser } from './offscreen-browser.js';
+import { OffscreenBrowser } from './offscreen/offscreen-browser.js';
 import type { OffscreenViews } from './offscreen-view.js';
 import { ChannelRegistry, type PageChannels } from './page-channels.js';
-import { PageRequests } from './page-requests.js';
-import { QueuedDialogs } from './queued-dialogs.js';
 import { LibsecretStore, type SecretStore } from './secret-store.js';
 import type { ShellApplication } from './shell-application.js';
 import { PageClipboard, type ShellClipboard } from './shell-clipboard.js';
@@ -18,8 +11,15 @@ import { createShellNetwork, type ShellNetwork, type ShellNetworkOptions } from 
 import { ResourceSchemes, type ShellSchemes } from './shell-schemes.js';
 import type { ShellSystem } from './shell-system.js';
 import type { ShellWindows } from './shell-window.js';
+import { DesktopSystem, HeadlessSystem } from './system/desktop-system.js';
+import { HostApplication } from './system/host-application.js';
+import { QueuedDialogs } from './system/queued-dialogs.js';
+import { ZenityDialogs } from './system/zenity-dialogs.js';
 import type { UpdateMechanism } from './update-mechanism.js';
-import { ZenityDialogs } from './zenity-dialogs.js';
+import { ApplicationBrowser } from './windows/application-browser.js';
+import { ApplicationWindows } from './windows/application-windows.js';
+import { LargeMessages } from './windows/large-messages.js';
+import { PageRequests } from './windows/page-requests.js';
 
 export interface DesktopShellOptions extends ShellNetworkOptions {
   packaged: boolean;
@@ -30,7 +30,7 @@ export interface DesktopShellOptions extends ShellNetworkOptions {
   /** For tests and development; a packaged application ignores the next three. */
   headless?: boolean; // needs no display
   debugPort?: number; // Chromium's debugging port on 127.0.0.1
-  dialogAnswersFile?: string; // see queued-dialogs.ts
+  dialogAnswersFile?: string; // see system/queued-dialogs.ts
 }
 
 export interface DesktopShell {

@@ -1,5 +1,5 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
-import { isInstalled, runProgram } from './run-program.js';
+import { isInstalled, runProgram } from './system/run-program.js';
 
 /** Encrypts with a key from the operating system's key store. Without such a store it is not available. */
 export interface SecretStore {

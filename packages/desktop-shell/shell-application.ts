@@ -1,6 +1,6 @@
-import type { UserFolder } from './user-environment.js';
+import type { UserFolder } from './system/user-environment.js';
 
-export type { UserFolder } from './user-environment.js';
+export type { UserFolder } from './system/user-environment.js';
 
 export interface ProcessGone {
   reason: string;

@@ -2,9 +2,9 @@ import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
-import { QueuedDialogs } from './queued-dialogs.js';
+import { QueuedDialogs } from './system/queued-dialogs.js';
+import { ZenityDialogs } from './system/zenity-dialogs.js';
 import { fakeProgram } from './testing/fake-program.js';
-import { ZenityDialogs } from './zenity-dialogs.js';
 
 afterEach(() => vi.unstubAllEnvs());
 

@@ -1,8 +1,8 @@
 import { lookup } from 'node:dns/promises';
 import { createSecureContext } from 'node:tls';
 import { type Dispatcher, EnvHttpProxyAgent } from 'undici';
-import { readTrustedCertificates } from './system-certificates.js';
-import { readDesktopProxy } from './system-proxy.js';
+import { readTrustedCertificates } from './system/system-certificates.js';
+import { readDesktopProxy } from './system/system-proxy.js';
 
 /** Requests that follow the system's proxy settings and trust what the system trusts. Knows no scheme of the application. */
 export interface ShellNetwork {

@@ -1,9 +1,9 @@
+import type { ConsoleMessage } from './browser/console-messages.js';
 import type { LoadFailure } from './browser/load-failure.js';
-import type { ConsoleMessage } from './console-messages.js';
-import type { PageInput } from './page-input.js';
 import type { ProcessGone } from './shell-application.js';
+import type { PageInput } from './windows/page-input.js';
 
-export type { InputModifier, PageInput } from './page-input.js';
+export type { InputModifier, PageInput } from './windows/page-input.js';
 
 export interface ShellPageEvents {
   loaded: [];

@@ -1,4 +1,4 @@
-import type { Color } from './browser/protocol.js';
+import type { Color } from './protocol.js';
 
 export function parseColor(hex: string): Color {
   const [, red, green, blue] = /^#([\da-f]{2})([\da-f]{2})([\da-f]{2})$/i.exec(hex) ?? [];

@@ -1,17 +1,17 @@
-import { BrowserGoneError, type DebuggingSession } from './browser/debugging-pipe.js';
-import { loadFailure } from './browser/load-failure.js';
-import type { Browser } from './browser/start-browser.js';
-import { parseColor } from './color.js';
-import { observeConsole } from './console-messages.js';
-import { evaluate } from './evaluate.js';
-import { EventHub } from './event-hub.js';
+import { parseColor } from '../browser/color.js';
+import { observeConsole } from '../browser/console-messages.js';
+import { BrowserGoneError, type DebuggingSession } from '../browser/debugging-pipe.js';
+import { evaluate } from '../browser/evaluate.js';
+import { loadFailure } from '../browser/load-failure.js';
+import type { Browser } from '../browser/start-browser.js';
+import { EventHub } from '../event-hub.js';
+import type { ChannelRegistry } from '../page-channels.js';
+import type { PageMessage, PageNames, ShellMessage } from '../page-side/page-messages.js';
+import { pageScript } from '../page-side/page-script.js';
+import type { ShellPage, ShellPageEvents } from '../shell-page.js';
 import type { LargeMessages } from './large-messages.js';
-import type { ChannelRegistry } from './page-channels.js';
 import { type PageInput, sendPageInput } from './page-input.js';
 import { PageLink, type SendingFrame } from './page-link.js';
-import type { PageMessage, PageNames, ShellMessage } from './page-side/page-messages.js';
-import { pageScript } from './page-side/page-script.js';
-import type { ShellPage, ShellPageEvents } from './shell-page.js';
 
 const CRASH_LOOP_MS = 10_000;
 /** Our policy takes powers away from the page; nobody means to lock it in. */

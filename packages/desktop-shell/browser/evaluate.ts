@@ -1,4 +1,4 @@
-import type { DebuggingSession } from './browser/debugging-pipe.js';
+import type { DebuggingSession } from './debugging-pipe.js';
 
 /** Runs a script in the page's main frame, waits for its promise, and gives a copy of the result. */
 export async function evaluate<Result>(session: DebuggingSession, script: string): Promise<Result> {

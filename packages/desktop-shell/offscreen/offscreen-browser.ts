@@ -1,9 +1,9 @@
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { type InterceptedRequest, interceptRequests, type RequestVerdict } from './browser/intercept-requests.js';
-import { type Browser, startBrowser } from './browser/start-browser.js';
+import { type InterceptedRequest, interceptRequests, type RequestVerdict } from '../browser/intercept-requests.js';
+import { type Browser, startBrowser } from '../browser/start-browser.js';
+import type { OffscreenOptions, OffscreenView, OffscreenViews } from '../offscreen-view.js';
 import { OffscreenPage } from './offscreen-page.js';
-import type { OffscreenOptions, OffscreenView, OffscreenViews } from './offscreen-view.js';
 
 /** Views often follow each other, and a browser takes its time to start. */
 const IDLE_MS = 60_000;

@@ -1,6 +1,6 @@
-import { BrowserGoneError, type DebuggingSession } from './browser/debugging-pipe.js';
+import { BrowserGoneError, type DebuggingSession } from '../browser/debugging-pipe.js';
+import type { PageMessage, PageNames, ShellMessage } from '../page-side/page-messages.js';
 import type { LargeMessages } from './large-messages.js';
-import type { PageMessage, PageNames, ShellMessage } from './page-side/page-messages.js';
 
 /** Beyond this size a message is faster, and disturbs others less, as a response that the page fetches. */
 const PIPE_LIMIT = 256 * 1024;

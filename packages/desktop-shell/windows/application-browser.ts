@@ -1,9 +1,9 @@
+import type { BrowserOptions } from '../browser/browser-switches.js';
+import { interceptRequests } from '../browser/intercept-requests.js';
+import { openApplicationWindow } from '../browser/open-application-window.js';
+import type { TargetInfo } from '../browser/protocol.js';
+import { type Browser, type BrowserEnd, startBrowser } from '../browser/start-browser.js';
 import type { ApplicationPage } from './application-page.js';
-import type { BrowserOptions } from './browser/browser-switches.js';
-import { interceptRequests } from './browser/intercept-requests.js';
-import { openApplicationWindow } from './browser/open-application-window.js';
-import type { TargetInfo } from './browser/protocol.js';
-import { type Browser, type BrowserEnd, startBrowser } from './browser/start-browser.js';
 import type { PageRequests } from './page-requests.js';
 
 const OPENING_LIMIT_MS = 20_000;

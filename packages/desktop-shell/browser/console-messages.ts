@@ -1,5 +1,5 @@
-import type { DebuggingSession } from './browser/debugging-pipe.js';
-import type { RemoteValue } from './browser/protocol.js';
+import type { DebuggingSession } from './debugging-pipe.js';
+import type { RemoteValue } from './protocol.js';
 
 export interface ConsoleMessage {
   level: 'debug' | 'info' | 'warn' | 'error';

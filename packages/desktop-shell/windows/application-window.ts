@@ -1,14 +1,14 @@
+import { BrowserGoneError } from '../browser/debugging-pipe.js';
+import type { WindowBounds } from '../browser/protocol.js';
+import type { Browser } from '../browser/start-browser.js';
+import { EventHub } from '../event-hub.js';
+import type { KeyStroke } from '../page-side/page-messages.js';
+import type { ShellWindow, WindowOptions } from '../shell-window.js';
 import type { ApplicationBrowser, TabOwner } from './application-browser.js';
 import type { ApplicationPage, WindowMessage } from './application-page.js';
-import { BrowserGoneError } from './browser/debugging-pipe.js';
-import type { WindowBounds } from './browser/protocol.js';
-import type { Browser } from './browser/start-browser.js';
-import { EventHub } from './event-hub.js';
 import type { WindowAction } from './menu-accelerators.js';
 import { fileAddress } from './page-files.js';
 import type { PageRequests } from './page-requests.js';
-import type { KeyStroke } from './page-side/page-messages.js';
-import type { ShellWindow, WindowOptions } from './shell-window.js';
 
 export interface ApplicationWindowDependencies {
   browser: ApplicationBrowser;

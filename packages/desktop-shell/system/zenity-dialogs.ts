@@ -1,6 +1,6 @@
 import { sep } from 'node:path';
+import type { FileFilter, OpenDialogOptions, SaveDialogOptions, ShellDialogs } from '../shell-dialogs.js';
 import { isInstalled, type ProgramResult, runProgram } from './run-program.js';
-import type { FileFilter, OpenDialogOptions, SaveDialogOptions, ShellDialogs } from './shell-dialogs.js';
 
 const CANCELLED = 1;
 /** The only text that no list of paths can hold elsewhere. */

@@ -1,8 +1,8 @@
 import { access } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import type { ShellSystem } from '../shell-system.js';
 import { isInstalled, type ProgramResult, runProgram } from './run-program.js';
-import type { ShellSystem } from './shell-system.js';
 
 /** What the shell asks of the desktop around it, by the programs that every Linux desktop has. */
 export class DesktopSystem implements ShellSystem {

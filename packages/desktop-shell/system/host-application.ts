@@ -1,8 +1,8 @@
 import { spawn } from 'node:child_process';
-import type { BrowserOptions } from './browser/browser-switches.js';
-import { findBrowser } from './browser/find-browser.js';
-import { EventHub } from './event-hub.js';
-import type { ApplicationEvents, ApplicationFolders, ProcessGone, ShellApplication } from './shell-application.js';
+import type { BrowserOptions } from '../browser/browser-switches.js';
+import { findBrowser } from '../browser/find-browser.js';
+import { EventHub } from '../event-hub.js';
+import type { ApplicationEvents, ApplicationFolders, ProcessGone, ShellApplication } from '../shell-application.js';
 import { acquireSingleInstance } from './single-instance.js';
 import { systemLanguages, type UserFolder, userFolder } from './user-environment.js';
 

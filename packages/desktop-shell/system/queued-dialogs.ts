@@ -1,5 +1,5 @@
 import { readFileSync, writeFileSync } from 'node:fs';
-import type { ShellDialogs } from './shell-dialogs.js';
+import type { ShellDialogs } from '../shell-dialogs.js';
 
 /**
  * Dialogs without a display. Each takes the first line of a file that a test has filled: a JSON list of paths. An empty list, or

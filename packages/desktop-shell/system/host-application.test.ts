@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
-import { shellFixture } from './testing/shell-fixture.js';
+import { shellFixture } from '../testing/shell-fixture.js';
 
 afterEach(() => vi.unstubAllEnvs());
 

@@ -1,8 +1,8 @@
+import type { InterceptedRequest, RequestVerdict } from '../browser/intercept-requests.js';
+import type { ResourceSchemes } from '../shell-schemes.js';
 import type { ApplicationPage } from './application-page.js';
-import type { InterceptedRequest, RequestVerdict } from './browser/intercept-requests.js';
 import type { LargeMessages } from './large-messages.js';
 import { FILE_PAGES_ORIGIN, PageFiles, pageSecurityPolicy } from './page-files.js';
-import type { ResourceSchemes } from './shell-schemes.js';
 
 /** Decides about every request in the application's browser. What the application does not serve itself does not load. */
 export class PageRequests {

@@ -1,15 +1,15 @@
-import type { DebuggingSession } from './browser/debugging-pipe.js';
-import { BrowserGoneError } from './browser/debugging-pipe.js';
-import type { InterceptedRequest, RequestVerdict } from './browser/intercept-requests.js';
-import type { Browser } from './browser/start-browser.js';
-import { parseColor } from './color.js';
-import { observeConsole } from './console-messages.js';
-import { evaluate } from './evaluate.js';
-import { EventHub } from './event-hub.js';
-import type { OffscreenOptions, OffscreenView } from './offscreen-view.js';
-import type { ProcessGone } from './shell-application.js';
-import type { ShellPageEvents } from './shell-page.js';
-import { resourceAddress, resourceRequest, resourceUrl } from './shell-schemes.js';
+import { parseColor } from '../browser/color.js';
+import { observeConsole } from '../browser/console-messages.js';
+import type { DebuggingSession } from '../browser/debugging-pipe.js';
+import { BrowserGoneError } from '../browser/debugging-pipe.js';
+import { evaluate } from '../browser/evaluate.js';
+import type { InterceptedRequest, RequestVerdict } from '../browser/intercept-requests.js';
+import type { Browser } from '../browser/start-browser.js';
+import { EventHub } from '../event-hub.js';
+import type { OffscreenOptions, OffscreenView } from '../offscreen-view.js';
+import type { ProcessGone } from '../shell-application.js';
+import type { ShellPageEvents } from '../shell-page.js';
+import { resourceAddress, resourceRequest, resourceUrl } from '../shell-schemes.js';
 
 export class OffscreenPage implements OffscreenView {
   readonly #browser: Browser;

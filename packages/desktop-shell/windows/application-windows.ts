@@ -1,12 +1,12 @@
 import { readFileSync } from 'node:fs';
+import type { ChannelRegistry } from '../page-channels.js';
+import type { KeyStroke, PageNames } from '../page-side/page-messages.js';
+import type { MenuEntry, ShellWindow, ShellWindows, WindowOptions } from '../shell-window.js';
 import { ApplicationPage } from './application-page.js';
 import { ApplicationWindow, type ApplicationWindowDependencies } from './application-window.js';
 import type { LargeMessages } from './large-messages.js';
 import { findMenuAction } from './menu-accelerators.js';
-import type { ChannelRegistry } from './page-channels.js';
 import { fileAddress } from './page-files.js';
-import type { KeyStroke, PageNames } from './page-side/page-messages.js';
-import type { MenuEntry, ShellWindow, ShellWindows, WindowOptions } from './shell-window.js';
 
 export interface ApplicationWindowsDependencies extends Pick<ApplicationWindowDependencies, 'browser' | 'requests'> {
   names: PageNames;

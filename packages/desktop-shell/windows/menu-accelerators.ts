@@ -1,5 +1,5 @@
-import type { KeyStroke } from './page-side/page-messages.js';
-import type { MenuEntry, MenuRole } from './shell-window.js';
+import type { KeyStroke } from '../page-side/page-messages.js';
+import type { MenuEntry, MenuRole } from '../shell-window.js';
 
 export type WindowAction = 'close' | 'minimize' | 'reload' | 'developer-tools' | 'full-screen';
 export type MenuAction = (() => void) | WindowAction | 'quit';

@@ -1,4 +1,4 @@
-import type { DebuggingSession } from './browser/debugging-pipe.js';
+import type { DebuggingSession } from '../browser/debugging-pipe.js';
 
 export type InputModifier = 'alt' | 'control' | 'meta' | 'shift';
 
