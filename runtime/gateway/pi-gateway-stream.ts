@@ -160,10 +160,9 @@ class GatewayCall {
   async #overcome({ failure, decision }: Obstacle): Promise<void> {
     const { policy, authTokenClient } = this.#gateway;
     const { signal } = this.#options;
-    const call = { provider: this.#model.provider, model: this.#model.id, protocol: this.#model.api };
     if (decision.action === 'refresh_credential') {
       this.#report({ kind: 'credential_refresh', failure }, 'Gateway credential transition');
-      console.warn('[Agent Runtime] LLM Gateway credential rejected before streaming; refreshing once', call);
+      this.#warn('LLM Gateway credential rejected before streaming; refreshing once');
       const renewed = await authTokenClient.getCredentialAfterRejection('llm-gateway', this.#accessToken, { signal });
       this.#accessToken = renewed.accessToken;
       this.#credentialAlreadyRefreshed = true;
@@ -172,13 +171,8 @@ class GatewayCall {
     const { attempt, delayMs } = decision;
     this.#transientRetries = attempt;
     this.#report({ kind: 'retry', failure, attempt, delayMs }, 'Gateway retry transition');
-    const { maxTransientRetries: maxAttempts } = policy;
-    console.warn('[Agent Runtime] LLM Gateway transient failure before streaming; retrying within Host budget', {
-      ...call,
-      attempt,
-      maxAttempts,
-      delayMs,
-    });
+    const details = { attempt, maxAttempts: policy.maxTransientRetries, delayMs };
+    this.#warn('LLM Gateway transient failure before streaming; retrying within Host budget', details);
     await policy.wait(delayMs, signal);
   }
 
@@ -193,6 +187,11 @@ class GatewayCall {
     const failed: GatewayAssistantMessage = message ?? failedAssistantMessage(this.#model, errorMessage);
     Object.assign(failed, { errorMessage, ambrelFailure: { category: failure.category } });
     this.output.push({ type: 'error', reason: 'error', message: failed });
+  }
+
+  #warn(text: string, details: object = {}): void {
+    const { provider, id: model, api: protocol } = this.#model;
+    console.warn(`[Agent Runtime] ${text}`, JSON.stringify({ provider, model, protocol, ...details }));
   }
 
   #report(transition: GatewayStreamTransition, label: string): void {
