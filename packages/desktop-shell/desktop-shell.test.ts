@@ -155,6 +155,17 @@ describe('pages in a real browser', () => {
     expect(await page.run(`shell.filePath('/etc/passwd')`)).toBe('');
   });
 
+  it('reads a picture from the clipboard', async () => {
+    const { page } = await fixture.open('<canvas width="30" height="20">');
+    const { clipboard } = fixture.shell;
+    await page.run(`navigator.clipboard.writeText('words')`);
+    expect(await clipboard.readImage()).toHaveLength(0);
+    expect(Buffer.from(await clipboard.readBytes('text/plain')).toString()).toBe('words');
+    await page.run(`new Promise((resolve) => document.querySelector('canvas').toBlob(resolve))
+      .then((picture) => navigator.clipboard.write([new ClipboardItem({ 'image/png': picture })]))`);
+    expect(Buffer.from(await clipboard.readImage()).readUInt32BE(16)).toBe(30);
+  });
+
   it('runs menu accelerators unless the page uses the key', async () => {
     const clicked: string[] = [];
     fixture.shell.windows.setMenu([
@@ -175,6 +186,19 @@ describe('pages in a real browser', () => {
     await page.run(`addEventListener('keydown', (event) => event.preventDefault())`);
     expect(await press(',')).toBe(true);
     expect(clicked).toEqual(['settings']);
+  });
+
+  it('opens a window again that the user must not close', async () => {
+    const window = await fixture.open('<p>Upgrading', { closable: false });
+    const closed = vi.fn();
+    window.on('closed', closed);
+    const loadedAgain = new Promise<void>((resolve) => window.page.on('loaded', resolve));
+    await window.page.run('setTimeout(close)');
+    await loadedAgain;
+    expect(await window.page.run('document.body.textContent')).toBe('Upgrading');
+    expect(closed).not.toHaveBeenCalled();
+    window.destroy();
+    await vi.waitFor(() => expect(closed).toHaveBeenCalledOnce());
   });
 
   it('keeps a frozen and a crashed page from disturbing another', async () => {

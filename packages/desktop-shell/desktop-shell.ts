@@ -87,7 +87,7 @@ export function createDesktopShell(options: DesktopShellOptions): DesktopShell {
     offscreen,
     dialogs: headless ? new QueuedDialogs(dialogAnswersFile) : new ZenityDialogs(() => application.name),
     system: headless ? new HeadlessSystem() : new DesktopSystem(),
-    clipboard: new PageClipboard(() => windows.list()),
+    clipboard: new PageClipboard(() => windows.focused),
     secrets: new LibsecretStore(() => application.name),
     network: createShellNetwork(options),
   };

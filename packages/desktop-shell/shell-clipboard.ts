@@ -10,14 +10,15 @@ export interface ShellClipboard {
 
 /** Reads through a page, because the browser knows the clipboard of every kind of desktop. */
 export class PageClipboard implements ShellClipboard {
-  readonly #windows: () => readonly ShellWindow[];
+  readonly #focusedWindow: () => ShellWindow | undefined;
 
-  constructor(windows: () => readonly ShellWindow[]) {
-    this.#windows = windows;
+  /** The browser lets only the page that the user works in read the clipboard. */
+  constructor(focusedWindow: () => ShellWindow | undefined) {
+    this.#focusedWindow = focusedWindow;
   }
 
   async readBytes(type: string): Promise<Uint8Array> {
-    const window = await this.#activeWindow();
+    const window = this.#focusedWindow();
     if (!window) return new Uint8Array();
     const base64 = await window.page.run<string>(`(${readInPage})(${JSON.stringify(type)})`);
     return Buffer.from(base64, 'base64');
@@ -25,14 +26,6 @@ export class PageClipboard implements ShellClipboard {
 
   readImage(): Promise<Uint8Array> {
     return this.readBytes('image/png');
-  }
-
-  /** The browser lets only the page that the user works in read the clipboard. */
-  async #activeWindow(): Promise<ShellWindow | undefined> {
-    for (const window of this.#windows()) {
-      if (await window.page.run<boolean>('document.hasFocus()')) return window;
-    }
-    return undefined;
   }
 }
 

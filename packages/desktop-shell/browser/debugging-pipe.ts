@@ -158,7 +158,16 @@ export class DebuggingSession {
   }
 
   emit(event: keyof Events, details: unknown): void {
-    for (const listener of this.#listeners.get(event) ?? []) listener(details as never);
+    for (const listener of this.#listeners.get(event) ?? []) {
+      try {
+        listener(details as never);
+      } catch (error) {
+        // The application's fault, and its to report; the messages that follow must still be read.
+        queueMicrotask(() => {
+          throw error;
+        });
+      }
+    }
   }
 }
 

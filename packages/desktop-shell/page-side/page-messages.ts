@@ -5,6 +5,7 @@ export type PageMessage =
   | { kind: 'file-path'; call: number; file: number }
   | { kind: 'key'; stroke: KeyStroke } // one that the page made no use of
   | { kind: 'resized' }
+  | { kind: 'focused' }
   | { kind: 'hidden'; hidden: boolean };
 
 /** `[]` stands for `undefined`, which JSON does not know. */

@@ -8,5 +8,8 @@ export function reportWindowState(post: (message: PageMessage) => void): void {
     clearTimeout(timer);
     timer = setTimeout(() => post({ kind: 'resized' }), QUIET_MS);
   });
+  const reportFocus = () => document.hasFocus() && post({ kind: 'focused' });
+  addEventListener('focus', reportFocus);
+  reportFocus();
   document.addEventListener('visibilitychange', () => post({ kind: 'hidden', hidden: document.hidden }));
 }

@@ -12,13 +12,14 @@ import type { ShellPage, ShellPageEvents } from '../shell-page.js';
 import type { LargeMessages } from './large-messages.js';
 import { type PageInput, sendPageInput } from './page-input.js';
 import { PageLink, type SendingFrame } from './page-link.js';
+import { PageLoad } from './page-load.js';
 
 const CRASH_LOOP_MS = 10_000;
 /** Our policy takes powers away from the page; nobody means to lock it in. */
 const SANDBOX_REMARK = 'An iframe which has both allow-scripts and allow-same-origin';
 let lastId = 0;
 
-export type WindowMessage = Extract<PageMessage, { kind: 'key' | 'resized' | 'hidden' }>;
+export type WindowMessage = Extract<PageMessage, { kind: 'key' | 'resized' | 'focused' | 'hidden' }>;
 
 export interface ApplicationPageOptions {
   names: PageNames;
@@ -38,6 +39,8 @@ interface Tab {
 /** The page of an application window. It outlives the browser's tab when the window has to be opened again. */
 export class ApplicationPage implements ShellPage {
   readonly id: number;
+  /** The load that the application itself has asked for. */
+  readonly load = new PageLoad();
   readonly #options: ApplicationPageOptions;
   readonly #events = new EventHub<ShellPageEvents>();
   readonly #navigationTests: ((url: string) => boolean)[] = [];
@@ -45,7 +48,6 @@ export class ApplicationPage implements ShellPage {
   #tab: Promise<Tab>;
   #settleTab!: { resolve(tab: Tab): void; reject(error: Error): void };
   #link: PageLink | undefined;
-  #load: { address: string; arrived: boolean; resolve(): void; reject(error: Error): void } | undefined;
   #documentFailed = false;
   #lastCrash = 0;
   #destroyed = false;
@@ -109,17 +111,13 @@ export class ApplicationPage implements ShellPage {
     return (await this.#tab).session;
   }
 
-  /** Settles with the load of this address, which the application itself asks for: no navigation test sees it. */
-  expectLoad(address: string): Promise<void> {
-    this.#load?.reject(new Error(`Another page took the place of ${this.#load.address}`));
-    return new Promise((resolve, reject) => {
-      this.#load = { address, arrived: false, resolve, reject };
-    });
+  /** The application's own wishes need no permission; nor does the user who loads the page again. */
+  isExpected(url: string): boolean {
+    return this.load.isExpected(url) || url === this.url;
   }
 
   allowsNavigation(url: string): boolean {
-    const isOwnWish = url === this.#load?.address || url === this.url; // the second is a reload
-    return isOwnWish || this.#navigationTests.every((test) => test(url));
+    return this.#navigationTests.every((test) => test(url));
   }
 
   allowsNewWindow(url: string): boolean {
@@ -142,9 +140,9 @@ export class ApplicationPage implements ShellPage {
       if (!message.message.startsWith(SANDBOX_REMARK)) this.#events.emit('console', message);
     });
     session.on('Page.frameNavigated', ({ frame }) => {
-      if (this.#load && frame.id === targetId) this.#load.arrived = true;
+      if (frame.id === targetId) this.load.documentArrived();
     });
-    session.on('Page.loadEventFired', () => this.#finishLoad());
+    session.on('Page.loadEventFired', () => this.#completeDocument());
     await Promise.all([
       session.send('Page.enable'),
       session.send('Runtime.enable'),
@@ -169,7 +167,7 @@ export class ApplicationPage implements ShellPage {
     if (this.#destroyed) return;
     this.#destroyed = true;
     this.#settleTab.reject(new BrowserGoneError());
-    this.#load?.reject(new BrowserGoneError());
+    this.load.fail();
     this.#events.emit('destroyed');
   }
 
@@ -177,12 +175,7 @@ export class ApplicationPage implements ShellPage {
     const failure = loadFailure(reason, url);
     this.#documentFailed = true;
     this.#events.emit('load-failed', failure);
-    this.failLoad(new Error(`${failure.errorDescription} (${failure.errorCode}) loading '${url}'`));
-  }
-
-  failLoad(error: Error): void {
-    this.#load?.reject(error);
-    this.#load = undefined;
+    this.load.fail(new Error(`${failure.errorDescription} (${failure.errorCode}) loading '${url}'`));
   }
 
   crash(reason: string, exitCode: number): void {
@@ -201,16 +194,14 @@ export class ApplicationPage implements ShellPage {
     return tab;
   }
 
-  #finishLoad(): void {
+  #completeDocument(): void {
     // The empty page in place of a document that failed has loaded.
     if (this.#documentFailed) {
       this.#documentFailed = false;
       return;
     }
     this.#events.emit('loaded');
-    if (!this.#load?.arrived) return; // it was the page before
-    this.#load.resolve();
-    this.#load = undefined;
+    this.load.documentComplete();
   }
 
   #hear(message: PageMessage, frame: SendingFrame | undefined, answer: (message: ShellMessage) => void): void {

@@ -15,6 +15,7 @@ export interface ApplicationWindowDependencies {
   requests: PageRequests;
   createPage(bridgeScript: string, onWindowMessage: (message: WindowMessage) => void): ApplicationPage;
   onKey(window: ApplicationWindow, stroke: KeyStroke): void;
+  onFocus(window: ApplicationWindow): void;
 }
 
 interface Frame {
@@ -110,35 +111,53 @@ export class ApplicationWindow implements ShellWindow, TabOwner {
       const bounds = await this.#firstBounds(browser);
       await browser.session.send('Browser.setWindowBounds', { windowId, bounds });
     } catch (error) {
-      this.page.failLoad(error as Error);
+      this.page.load.fail(error as Error);
     }
   }
 
   tabClosed(): void {
     this.#frame = undefined;
+    this.#opened = false;
     this.#minimized = false;
-    const { closable = true } = this.#options;
-    if (!closable && !this.#destroyed && this.#dependencies.browser.running) {
-      const { url } = this.page;
-      this.page.detach();
-      this.#opened = false;
-      inBackground(this.#load(url));
-      return;
-    }
+    const mustStay = this.#options.closable === false && !this.#destroyed && this.#dependencies.browser.running;
+    if (mustStay) this.#openAgain();
+    else this.#finish();
+  }
+
+  #openAgain(): void {
+    const { url } = this.page;
+    this.page.detach();
+    this.#load(url).catch((error) => {
+      console.error(`[desktop-shell] A window that must stay did not open again: ${error}`);
+      if (!this.#opened) this.#finish();
+    });
+  }
+
+  #finish(): void {
     this.#destroyed = true;
     this.page.destroy();
     this.#events.emit('closed');
   }
 
   async #load(address: string): Promise<void> {
-    const loaded = this.page.expectLoad(address);
+    const loaded = this.page.load.expect(address);
     if (this.#opened) {
       const session = await this.page.session();
-      await Promise.all([loaded, session.send('Page.navigate', { url: address })]);
+      await session.send('Page.navigate', { url: address });
     } else {
-      this.#opened = true;
-      const { width, height } = this.#options;
-      await Promise.all([loaded, this.#dependencies.browser.open(this, address, { width, height })]);
+      await this.#open(address);
+    }
+    await loaded;
+  }
+
+  async #open(address: string): Promise<void> {
+    const { width, height } = this.#options;
+    this.#opened = true;
+    try {
+      await this.#dependencies.browser.open(this, address, { width, height });
+    } catch (error) {
+      this.#opened = false;
+      throw error;
     }
   }
 
@@ -160,6 +179,7 @@ export class ApplicationWindow implements ShellWindow, TabOwner {
 
   #hear(message: WindowMessage): void {
     if (message.kind === 'key') this.#dependencies.onKey(this, message.stroke);
+    else if (message.kind === 'focused') this.#dependencies.onFocus(this);
     else if (message.kind === 'hidden') this.#minimized = message.hidden;
     else inBackground(this.#keepMinimumSize());
   }

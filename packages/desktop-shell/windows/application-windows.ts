@@ -19,6 +19,7 @@ export interface ApplicationWindowsDependencies extends Pick<ApplicationWindowDe
 export class ApplicationWindows implements ShellWindows {
   readonly #dependencies: ApplicationWindowsDependencies;
   readonly #open = new Set<ApplicationWindow>();
+  #focused: ApplicationWindow | undefined;
   #menu: readonly MenuEntry[] = [];
 
   constructor(dependencies: ApplicationWindowsDependencies) {
@@ -39,10 +40,14 @@ export class ApplicationWindows implements ShellWindows {
           bridgeScript: readFileSync(bridgeScript, 'utf8'),
         }),
       onKey: (sender, stroke) => this.#useKey(sender, stroke),
+      onFocus: (focused) => {
+        this.#focused = focused;
+      },
     });
     this.#open.add(window);
     window.on('closed', () => {
       this.#open.delete(window);
+      if (this.#focused === window) this.#focused = undefined;
       if (!this.#open.size) onAllClosed();
     });
     return window;
@@ -56,8 +61,9 @@ export class ApplicationWindows implements ShellWindows {
     this.#menu = entries;
   }
 
-  list(): ShellWindow[] {
-    return [...this.#open];
+  /** The window in which the user works, or worked last. */
+  get focused(): ShellWindow | undefined {
+    return this.#focused;
   }
 
   #useKey(window: ApplicationWindow, stroke: KeyStroke): void {

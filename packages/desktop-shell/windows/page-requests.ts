@@ -31,9 +31,11 @@ export class PageRequests {
     // The frame that asks is a window's main frame, so this is a navigation.
     await tab.prepared;
     const { page } = tab.owner;
-    if (!page.allowsNavigation(request.url)) return new Response(null, { status: 204 }); // the page stays
+    const isExpected = page.isExpected(request.url);
+    if (!isExpected && !page.allowsNavigation(request.url)) return stay();
     const answer = request.failure ? undefined : await this.#answer(request);
     if (answer && answer !== 'refuse') return answer;
+    if (!isExpected) return stay();
     page.failDocument(request.failure ?? (answer ? 'BlockedByClient' : 'FileNotFound'), request.url);
     return new Response('', { headers: { 'Content-Type': 'text/html' } }); // in place of the browser's error page
   }
@@ -53,4 +55,9 @@ export class PageRequests {
     const isOwn = ['blob:', 'data:', 'devtools:', 'chrome:'].includes(protocol);
     return isOwn || this.#servers.has(origin) ? 'pass' : 'refuse';
   }
+}
+
+/** The status that leaves a page as it is. */
+function stay(): Response {
+  return new Response(null, { status: 204 });
 }
