@@ -97,14 +97,22 @@ describe('pages in a real browser', () => {
         headers: { 'Content-Range': `bytes ${first}-${last}/${FILM_SIZE}`, 'Content-Type': 'video/mp4' },
       });
     });
-    schemes.handle(
-      'print',
-      async () =>
-        new Response('<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20"/>', {
-          headers: { 'Content-Type': 'image/svg+xml' },
-        }),
+    const policy = "default-src 'none'; script-src 'unsafe-inline'; frame-ancestors https://application.invalid";
+    schemes.handle('print', async ({ url }) =>
+      url.endsWith('.svg')
+        ? new Response('<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20"/>', {
+            headers: { 'Content-Type': 'image/svg+xml' },
+          })
+        : new Response('<script>parent.postMessage("framed", "*")</script>', {
+            headers: { 'Content-Type': 'text/html', 'Content-Security-Policy': policy },
+          }),
     );
-    const { page } = await fixture.open('<img src="https://print.invalid/a">');
+    const { page } = await fixture.open('<img src="https://print.invalid/a.svg">');
+    const framed = page.run(`new Promise((resolve) => {
+      addEventListener('message', ({ data }) => resolve(data));
+      document.body.append(Object.assign(document.createElement('iframe'), { src: 'https://print.invalid/a.html' }));
+    })`);
+    expect(await framed).toBe('framed');
     const size = (range: string) =>
       page.run(`
       fetch('https://film.invalid/reel/1?cut=2', { headers: { Range: '${range}' } }).then(async (response) => [
@@ -113,7 +121,7 @@ describe('pages in a real browser', () => {
     expect(await size('bytes=5-9')).toEqual([206, `bytes 5-9/${FILM_SIZE}`, 5]);
     expect(asked).toEqual(['GET film://reel/1?cut=2 bytes=100-2097251', 'GET film://reel/1?cut=2 bytes=5-9']);
     expect(await page.run('document.images[0].naturalWidth')).toBe(30);
-    expect(await page.run(`fetch('https://print.invalid/a').catch((error) => error.name)`)).toBe('TypeError');
+    expect(await page.run(`fetch('https://print.invalid/a.svg').catch((error) => error.name)`)).toBe('TypeError');
   });
 
   it('shows nothing but what the application serves', async () => {

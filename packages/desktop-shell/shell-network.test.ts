@@ -26,7 +26,8 @@ describe('requests of the host', () => {
   });
 
   it('use the system proxy for other machines only', async () => {
-    const network = createShellNetwork({ readSystemProxy: async () => address });
+    const settings = `<dictionary> {\n  HTTPEnable : 1\n  HTTPPort : ${new URL(address).port}\n  HTTPProxy : 127.0.0.1\n}`;
+    const network = createShellNetwork({ readSystemProxy: async () => settings });
     const form = new FormData();
     form.set('note', 'text');
     const direct = await network.fetch(`${address}/direct`, { method: 'POST', body: form });

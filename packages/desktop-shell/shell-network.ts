@@ -2,7 +2,7 @@ import { lookup } from 'node:dns/promises';
 import { createSecureContext } from 'node:tls';
 import { type Dispatcher, EnvHttpProxyAgent } from 'undici';
 import { readTrustedCertificates } from './system/system-certificates.js';
-import { readDesktopProxy } from './system/system-proxy.js';
+import { findSystemProxy } from './system/system-proxy.js';
 
 /** Requests that follow the system's proxy settings and trust what the system trusts. Knows no scheme of the application. */
 export interface ShellNetwork {
@@ -11,14 +11,14 @@ export interface ShellNetwork {
 }
 
 export interface ShellNetworkOptions {
-  /** Where the proxy settings are kept, if not in environment variables or in those of a Linux desktop. */
+  /** On macOS: what `scutil --proxy` prints. */
   readSystemProxy?(): Promise<string | undefined>;
 }
 
 /** Proxies are for other machines, whatever the settings say about it. */
 const OWN_MACHINE = 'localhost,127.0.0.1,::1';
 
-export function createShellNetwork({ readSystemProxy = readDesktopProxy }: ShellNetworkOptions = {}): ShellNetwork {
+export function createShellNetwork({ readSystemProxy }: ShellNetworkOptions = {}): ShellNetwork {
   let dispatcher: Promise<Dispatcher> | undefined;
   return {
     async fetch(url, options) {
@@ -32,16 +32,16 @@ export function createShellNetwork({ readSystemProxy = readDesktopProxy }: Shell
   };
 }
 
-async function createDispatcher(readSystemProxy: () => Promise<string | undefined>): Promise<Dispatcher> {
+async function createDispatcher(readSystemProxy: ShellNetworkOptions['readSystemProxy']): Promise<Dispatcher> {
   const { env } = process;
   const httpProxy = env.http_proxy || env.HTTP_PROXY;
   const httpsProxy = env.https_proxy || env.HTTPS_PROXY;
-  const systemProxy = httpProxy || httpsProxy ? undefined : await readSystemProxy();
+  const systemProxy = httpProxy || httpsProxy ? undefined : await findSystemProxy(readSystemProxy);
   const noProxy = [OWN_MACHINE, env.no_proxy || env.NO_PROXY].filter(Boolean).join();
   const tls = { secureContext: createSecureContext({ ca: readTrustedCertificates() }) };
   return new EnvHttpProxyAgent({
     httpProxy: httpProxy || systemProxy || '',
-    httpsProxy: httpsProxy || httpProxy || systemProxy || '',
+    httpsProxy: httpsProxy || systemProxy || '',
     noProxy,
     proxyTunnel: false, // plain requests go through the proxy as such; many refuse a tunnel for them
     connect: tls,
