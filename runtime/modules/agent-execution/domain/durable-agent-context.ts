@@ -40,14 +40,15 @@ export interface CheckpointToolCall {
   toolCallId: string;
   toolName: string;
   input: unknown;
-  canonicalInput: string;
+  /** The text by which inputs are compared. */
+  readonly canonicalInput: string;
 }
 
 export interface CheckpointToolResult {
   toolCallId: string;
   toolName: string;
   output: object;
-  canonicalOutput: string;
+  readonly canonicalOutput: string;
 }
 
 /** The calls and results of a context by tool call id, in order of appearance. */
@@ -60,10 +61,10 @@ export interface CheckpointToolScan {
 
 /** Checks the messages, not their parts. */
 export function parseDurableAgentContext(contextJson: string | null | undefined): DurableAgentContext {
-  if (typeof contextJson !== 'string') refuse('context is missing');
+  if (typeof contextJson !== 'string') refuseCheckpoint('context is missing');
   const context = parseJson(contextJson);
-  if (!isRecord(context)) refuse('context format is invalid');
-  if (!Array.isArray(context.messages)) refuse('messages are missing');
+  if (!isRecord(context)) refuseCheckpoint('context format is invalid');
+  if (!Array.isArray(context.messages)) refuseCheckpoint('messages are missing');
   for (const message of context.messages) checkMessage(message);
   return context as DurableAgentContext;
 }
@@ -72,7 +73,7 @@ function parseJson(text: string): unknown {
   try {
     return JSON.parse(text);
   } catch {
-    refuse('context JSON is corrupted');
+    refuseCheckpoint('context JSON is corrupted');
   }
 }
 
@@ -85,12 +86,12 @@ const contentForms = new Map<unknown, { text: boolean; parts: boolean }>([
 ] satisfies [DurableAgentMessage['role'], object][]);
 
 function checkMessage(message: unknown): void {
-  if (!isRecord(message)) refuse('message format is invalid');
-  const forms = contentForms.get(message.role) ?? refuse('message role is invalid');
-  if (!Object.hasOwn(message, 'content')) refuse('message content is missing');
+  if (!isRecord(message)) refuseCheckpoint('message format is invalid');
+  const forms = contentForms.get(message.role) ?? refuseCheckpoint('message role is invalid');
+  if (!Object.hasOwn(message, 'content')) refuseCheckpoint('message content is missing');
   const { content } = message;
   const isAllowed = (forms.text && typeof content === 'string') || (forms.parts && Array.isArray(content));
-  if (!isAllowed) refuse('message content format is invalid');
+  if (!isAllowed) refuseCheckpoint('message content format is invalid');
 }
 
 /** Finds the tool calls and their results, and refuses what could lose or confuse one. Other parts pass. */
@@ -102,7 +103,7 @@ export function scanCheckpointToolMessages(messages: readonly DurableAgentMessag
     // A stored list may hold anything.
     for (const part of content as unknown[]) {
       if (!isRecord(part)) continue;
-      if (part.type === 'tool-error') refuse('does not accept raw tool-error parts');
+      if (part.type === 'tool-error') refuseCheckpoint('does not accept raw tool-error parts');
       if (part.type === 'tool-call') addCall(calls, role, part);
       if (part.type === 'tool-result') addResult(results, role, part);
     }
@@ -110,30 +111,45 @@ export function scanCheckpointToolMessages(messages: readonly DurableAgentMessag
   // After all messages, because a result may stand before its call.
   for (const { toolCallId, toolName } of results.values()) {
     const call = calls.get(toolCallId);
-    if (!call) refuse(`contains an orphaned tool-result: ${toolCallId}`);
-    if (call.toolName !== toolName) refuse(`Tool name does not match: ${toolCallId}`);
+    if (!call) refuseCheckpoint(`contains an orphaned tool-result: ${toolCallId}`);
+    if (call.toolName !== toolName) refuseCheckpoint(`Tool name does not match: ${toolCallId}`);
   }
   return { calls, results, unresolved: [...calls.values()].filter(({ toolCallId }) => !results.has(toolCallId)) };
 }
 
 function addCall(calls: CheckpointToolScan['calls'], role: string, part: Record<string, unknown>): void {
-  if (role !== 'assistant') refuse('tool-call message role is invalid');
+  if (role !== 'assistant') refuseCheckpoint('tool-call message role is invalid');
   const { toolCallId, toolName, input } = part;
-  if (!isFilledText(toolCallId) || !isFilledText(toolName)) refuse('tool-call format is invalid');
-  if (calls.has(toolCallId)) refuse(`toolCallId is duplicated: ${toolCallId}`);
-  const canonicalInput = canonical(input, `tool-call input is invalid: ${toolCallId}`);
-  calls.set(toolCallId, { toolCallId, toolName, input, canonicalInput });
+  if (!isFilledText(toolCallId) || !isFilledText(toolName)) refuseCheckpoint('tool-call format is invalid');
+  if (calls.has(toolCallId)) refuseCheckpoint(`toolCallId is duplicated: ${toolCallId}`);
+  const problem = `tool-call input is invalid: ${toolCallId}`;
+  if (input === undefined) refuseCheckpoint(problem);
+  calls.set(toolCallId, {
+    toolCallId,
+    toolName,
+    input,
+    // At the look: for all calls of a long run it would take most of a second, and few are ever compared.
+    get canonicalInput() {
+      return canonicalCheckpointJson(input, problem);
+    },
+  });
 }
 
 function addResult(results: CheckpointToolScan['results'], role: string, part: Record<string, unknown>): void {
-  if (role !== 'tool' && role !== 'assistant') refuse('tool-result message role is invalid');
+  if (role !== 'tool' && role !== 'assistant') refuseCheckpoint('tool-result message role is invalid');
   const { toolCallId, toolName, output } = part;
   if (!isFilledText(toolCallId) || !isFilledText(toolName) || !isRecord(output)) {
-    refuse('tool-result format is invalid');
+    refuseCheckpoint('tool-result format is invalid');
   }
-  if (results.has(toolCallId)) refuse(`tool-result is duplicated: ${toolCallId}`);
-  const canonicalOutput = canonical(output, `tool-result output is invalid: ${toolCallId}`);
-  results.set(toolCallId, { toolCallId, toolName, output, canonicalOutput });
+  if (results.has(toolCallId)) refuseCheckpoint(`tool-result is duplicated: ${toolCallId}`);
+  results.set(toolCallId, {
+    toolCallId,
+    toolName,
+    output,
+    get canonicalOutput() {
+      return canonicalCheckpointJson(output, `tool-result output is invalid: ${toolCallId}`);
+    },
+  });
 }
 
 /**
@@ -144,17 +160,26 @@ export function findRewrittenToolMessage(
   stored: CheckpointToolScan,
   next: CheckpointToolScan,
 ): { kind: 'call' | 'result'; toolCallId: string } | undefined {
-  for (const { toolCallId, toolName, canonicalInput } of stored.calls.values()) {
-    const call = next.calls.get(toolCallId);
-    if (call?.toolName !== toolName || call.canonicalInput !== canonicalInput) return { kind: 'call', toolCallId };
+  for (const [toolCallId, call] of stored.calls) {
+    const kept = next.calls.get(toolCallId);
+    const isKept =
+      kept?.toolName === call.toolName &&
+      (isSameText(kept.input, call.input) || kept.canonicalInput === call.canonicalInput);
+    if (!isKept) return { kind: 'call', toolCallId };
   }
-  for (const { toolCallId, toolName, canonicalOutput } of stored.results.values()) {
-    const result = next.results.get(toolCallId);
-    if (result?.toolName !== toolName || result.canonicalOutput !== canonicalOutput) {
-      return { kind: 'result', toolCallId };
-    }
+  for (const [toolCallId, result] of stored.results) {
+    const kept = next.results.get(toolCallId);
+    const isKept =
+      kept?.toolName === result.toolName &&
+      (isSameText(kept.output, result.output) || kept.canonicalOutput === result.canonicalOutput);
+    if (!isKept) return { kind: 'result', toolCallId };
   }
   return undefined;
+}
+
+/** True for almost all that was kept, and much faster than comparing canonical texts. */
+function isSameText(one: unknown, other: unknown): boolean {
+  return JSON.stringify(one) === JSON.stringify(other);
 }
 
 /** What a replacement of the stored context must keep. Nothing for a text from before there were checkpoints. */
@@ -178,17 +203,17 @@ export function toolResultMessage(
 
 export function assertDurableTaskCheckpointIdentity(toolCallId: string, toolName: string): void {
   const isValidId = toolCallId !== '' && toolCallId === toolCallId.trim() && toolCallId.length <= 256;
-  if (!isValidId || !/^[a-z][a-z0-9._-]{0,127}$/.test(toolName)) refuse('Tool identity is invalid');
+  if (!isValidId || !/^[a-z][a-z0-9._-]{0,127}$/.test(toolName)) refuseCheckpoint('Tool identity is invalid');
 }
 
 /** A copy with just the members of an outcome, its value as canonical JSON would give it back. */
 export function normalizeDurableTaskToolOutcome(output: unknown): DurableTaskToolOutcome {
   const { type, value } = isRecord(output) ? output : {};
   if (type === 'error-text') {
-    return typeof value === 'string' ? { type, value } : refuse('error-text output is invalid');
+    return typeof value === 'string' ? { type, value } : refuseCheckpoint('error-text output is invalid');
   }
-  if (type === 'json') return { type, value: JSON.parse(canonical(value, 'JSON output is invalid')) };
-  refuse('output type is invalid');
+  if (type === 'json') return { type, value: JSON.parse(canonicalCheckpointJson(value, 'JSON output is invalid')) };
+  refuseCheckpoint('output type is invalid');
 }
 
 /** The domain keeps equal texts of different meaning apart. */
@@ -196,11 +221,11 @@ export function agentToolBatchJsonHash(domain: string, canonicalJson: string): s
   return sha256Hex(`${domain}\0${canonicalJson}`);
 }
 
-function canonical(value: unknown, problem: string): string {
+export function canonicalCheckpointJson(value: unknown, problem: string): string {
   try {
     return canonicalizeProviderInput(value);
   } catch {
-    refuse(problem);
+    refuseCheckpoint(problem);
   }
 }
 
@@ -212,6 +237,6 @@ function isFilledText(value: unknown): value is string {
   return typeof value === 'string' && value !== '';
 }
 
-function refuse(problem: string): never {
+export function refuseCheckpoint(problem: string): never {
   throw new Error(`Durable Task Scheduler checkpoint ${problem}`);
 }
