@@ -1,8 +1,8 @@
-import { mkdtempSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
 import { forkBackgroundProcess } from './background-process.js';
+import { temporaryFolder } from './testing/temporary-folder.js';
 
 const echo = `
   console.log('out');
@@ -11,7 +11,7 @@ const echo = `
 `;
 
 it('exchanges messages with a background process until that ends', async () => {
-  const modulePath = join(mkdtempSync(join(tmpdir(), 'background-')), 'echo.js');
+  const modulePath = join(temporaryFolder(), 'echo.js');
   writeFileSync(modulePath, echo);
   const child = forkBackgroundProcess({
     modulePath,

@@ -3,6 +3,7 @@ import { type AddressInfo, createServer } from 'node:net';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import type { PageSender } from './page-channels.js';
 import { type ShellFixture, shellFixture } from './testing/shell-fixture.js';
+import { temporaryFolder } from './testing/temporary-folder.js';
 import type { ApplicationPage } from './windows/application-page.js';
 
 const FILM_SIZE = 5 * 1024 * 1024;
@@ -16,10 +17,11 @@ async function closedServerAddress(): Promise<string> {
 }
 
 describe('pages in a real browser', () => {
+  const folder = temporaryFolder();
   let fixture: ShellFixture;
 
   beforeAll(async () => {
-    fixture = shellFixture();
+    fixture = shellFixture(folder);
     const { application, schemes } = fixture.shell;
     schemes.register([
       { scheme: 'film', origin: 'https://film.invalid', fetchable: true },
@@ -130,7 +132,7 @@ describe('pages in a real browser', () => {
     const home = page.url;
     const wished: string[] = [];
     page.allowNavigation((url) => wished.push(url) === 0);
-    expect(home).toBe(fixture.shell.windows.fileAddress(`${fixture.folder}/${home.split('/').slice(-2).join('/')}`));
+    expect(home).toBe(fixture.shell.windows.fileAddress(`${folder}/${home.split('/').slice(-2).join('/')}`));
 
     await page.run(`document.links[0].click()`);
     await vi.waitFor(() => expect(wished).toEqual(['https://application.invalid/elsewhere']));
@@ -139,7 +141,7 @@ describe('pages in a real browser', () => {
 
     const failures: unknown[] = [];
     page.on('load-failed', (failure) => failures.push(failure));
-    const missing = `${fixture.folder}/missing.html`;
+    const missing = `${folder}/missing.html`;
     await expect(window.loadFile(missing)).rejects.toThrow('ERR_FILE_NOT_FOUND');
     expect(failures).toEqual([
       {

@@ -1,12 +1,13 @@
 import { describe, expect, it } from 'vitest';
 import type { OffscreenOptions } from './offscreen-view.js';
 import { shellFixture } from './testing/shell-fixture.js';
+import { temporaryFolder } from './testing/temporary-folder.js';
 
 const scheme = { scheme: 'proof', origin: 'https://proof.invalid', fetchable: false };
 const document = 'proof://sheet/index.html';
 
 describe('off-screen views', () => {
-  const { shell } = shellFixture();
+  const { shell } = shellFixture(temporaryFolder());
 
   function createView(html: string, options: Partial<OffscreenOptions> = {}) {
     return shell.offscreen.create({

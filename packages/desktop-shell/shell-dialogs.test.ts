@@ -1,15 +1,15 @@
-import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
 import { QueuedDialogs } from './system/queued-dialogs.js';
 import { ZenityDialogs } from './system/zenity-dialogs.js';
 import { fakeProgram } from './testing/fake-program.js';
+import { temporaryFolder } from './testing/temporary-folder.js';
 
 afterEach(() => vi.unstubAllEnvs());
 
 it('answers headless dialogs from a file, one line each', async () => {
-  const file = join(mkdtempSync(join(tmpdir(), 'dialogs-')), 'answers');
+  const file = join(temporaryFolder(), 'answers');
   const dialogs = new QueuedDialogs(file);
   expect(await dialogs.open()).toEqual([]);
   writeFileSync(file, '["/a","/b"]\n[]\n["/c"]\n');

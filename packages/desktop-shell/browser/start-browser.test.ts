@@ -1,13 +1,13 @@
-import { mkdtempSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { fakeProgram } from '../testing/fake-program.js';
+import { temporaryFolder } from '../testing/temporary-folder.js';
 import { findBrowser } from './find-browser.js';
 import { startBrowser } from './start-browser.js';
 
 describe('a browser that cannot start', () => {
-  const folder = mkdtempSync(join(tmpdir(), 'start-browser-'));
+  const folder = temporaryFolder();
   const file = join(folder, 'file');
   writeFileSync(file, '');
   afterEach(() => vi.unstubAllEnvs());

@@ -2,25 +2,24 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
 import { shellFixture } from '../testing/shell-fixture.js';
+import { temporaryFolder } from '../testing/temporary-folder.js';
 
 afterEach(() => vi.unstubAllEnvs());
 
 it('lets one instance run for each data folder, and tells it of the others', async () => {
-  const first = shellFixture();
-  const second = shellFixture();
-  const profile = join(first.folder, 'profile');
-  const folders = { profile, session: profile, crashDumps: '', logs: '', cache: '' };
+  const folder = temporaryFolder();
+  const first = shellFixture(folder);
+  const second = shellFixture(temporaryFolder());
   const onSecond = vi.fn();
   expect(await first.shell.application.acquireSingleInstance(onSecond)).toBe(true);
   expect(await second.shell.application.acquireSingleInstance(vi.fn())).toBe(true); // another folder
-  const late = shellFixture().shell.application;
-  late.setFolders(folders);
+  const late = shellFixture(folder).shell.application;
   expect(await late.acquireSingleInstance(vi.fn())).toBe(false);
   await vi.waitFor(() => expect(onSecond).toHaveBeenCalledOnce());
 });
 
 it('asks every listener before it quits', async () => {
-  const { application } = shellFixture().shell;
+  const { application } = shellFixture(temporaryFolder()).shell;
   const exit = vi.spyOn(process, 'exit').mockReturnValue(undefined as never);
   const drained = vi.fn(() => true);
   const release = application.onBeforeQuit(() => false);
@@ -34,7 +33,8 @@ it('asks every listener before it quits', async () => {
 });
 
 it.runIf(process.platform === 'linux')("knows the user's folders and languages", () => {
-  const { shell, folder } = shellFixture();
+  const folder = temporaryFolder();
+  const { shell } = shellFixture(folder);
   mkdirSync(join(folder, 'config'));
   writeFileSync(join(folder, 'config', 'user-dirs.dirs'), '# chosen\nXDG_DOCUMENTS_DIR="$HOME/Dokumente"\n');
   vi.stubEnv('HOME', folder);

@@ -5,7 +5,8 @@ import { shellFixture } from './shell-fixture.js';
 
 process.on('disconnect', () => process.exit()); // the test has ended
 
-const { shell, folder, open } = shellFixture();
+const folder = process.argv[2] ?? '';
+const { shell, open } = shellFixture(folder);
 const { application } = shell;
 application.on('all-windows-closed', () => application.quit());
 await application.whenReady();
@@ -19,4 +20,4 @@ const busy = forkBackgroundProcess({
   arguments: [],
   serviceName: 'Busy service',
 });
-busy.on('message', (childId) => process.send?.({ folder, childId }));
+busy.on('message', (childId) => process.send?.(childId));

@@ -1,5 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { createDesktopShell, type DesktopShell, type DesktopShellOptions } from '../desktop-shell.js';
 import type { ShellWindow } from '../shell-window.js';
@@ -15,16 +14,13 @@ const bridgeScript = `
 
 export interface ShellFixture {
   shell: DesktopShell;
-  folder: string;
   /** Opens a window that shows this document. */
   open(html: string, options?: Partial<Parameters<DesktopShell['windows']['create']>[0]>): Promise<ShellWindow>;
   writePage(html: string): string;
 }
 
-/** A shell without a display, in a folder of its own. */
-export function shellFixture(options: Partial<DesktopShellOptions> = {}): ShellFixture {
-  const folder = mkdtempSync(join(tmpdir(), 'desktop-shell-'));
-  process.once('exit', () => rmSync(folder, { recursive: true, force: true }));
+/** A shell without a display, with all its data in this folder. */
+export function shellFixture(folder: string, options: Partial<DesktopShellOptions> = {}): ShellFixture {
   const bridge = join(folder, 'bridge.js');
   writeFileSync(bridge, bridgeScript);
 
@@ -49,7 +45,6 @@ export function shellFixture(options: Partial<DesktopShellOptions> = {}): ShellF
   let pages = 0;
   const fixture: ShellFixture = {
     shell,
-    folder,
     writePage(html) {
       pages += 1;
       const page = join(folder, `page-${pages}`, 'index.html');
