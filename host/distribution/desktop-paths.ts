@@ -1,0 +1,92 @@
+import { mkdirSync } from 'node:fs';
+import path, { type PlatformPath } from 'node:path';
+import type { DistributionConfig } from './distribution-config.js';
+
+/** Where the application keeps its files. */
+export interface DesktopPaths {
+  /** Everything that must survive. */
+  readonly applicationDataRoot: string;
+  readonly webViewDataRoot: string;
+  readonly scratchRoot: string;
+  readonly cacheRoot: string;
+  readonly logsRoot: string;
+  /** True when `AMBREL_USER_DATA_PATH` put all of them into one folder. */
+  readonly overridden: boolean;
+}
+
+export interface DesktopPathInputs {
+  platform: NodeJS.Platform;
+  environment: NodeJS.ProcessEnv;
+  /** The user's folder for application data; on Windows the roaming one. */
+  applicationDataFolder: string;
+  homeFolder: string;
+  temporaryFolder: string;
+  development: boolean;
+  distribution: Pick<DistributionConfig, 'storageId'>;
+}
+
+type Roots = Pick<DesktopPaths, 'applicationDataRoot' | 'cacheRoot' | 'logsRoot' | 'scratchRoot'>;
+
+export function resolveDesktopPaths(inputs: DesktopPathInputs): DesktopPaths {
+  const rules = inputs.platform === 'win32' ? path.win32 : path.posix;
+  const chosen = folderSetting(inputs.environment.AMBREL_USER_DATA_PATH, rules);
+  const roots = chosen ? rootsInside(chosen, rules) : platformRoots(inputs, rules);
+  return Object.freeze({
+    ...roots,
+    webViewDataRoot: rules.join(roots.applicationDataRoot, 'state', 'webview'),
+    overridden: chosen !== undefined,
+  });
+}
+
+export function prepareDesktopWebViewDataRoot(paths: Pick<DesktopPaths, 'webViewDataRoot'>): { initialized: true } {
+  mkdirSync(paths.webViewDataRoot, { recursive: true });
+  return { initialized: true };
+}
+
+function rootsInside(folder: string, { join }: PlatformPath): Roots {
+  return {
+    applicationDataRoot: folder,
+    cacheRoot: join(folder, 'cache'),
+    logsRoot: join(folder, 'logs'),
+    scratchRoot: join(folder, 'scratch'),
+  };
+}
+
+function platformRoots(inputs: DesktopPathInputs, rules: PlatformPath): Roots {
+  const { platform, environment, applicationDataFolder, homeFolder, temporaryFolder } = inputs;
+  const { join } = rules;
+  // Named after the product, so that markets never share data; development stays apart from an installed build.
+  const id = inputs.distribution.storageId + (inputs.development ? '.development' : '');
+  const scratchRoot = join(temporaryFolder, id, 'scratch');
+  if (platform === 'win32') {
+    const local = folderSetting(environment.LOCALAPPDATA, rules) ?? join(rules.dirname(applicationDataFolder), 'Local');
+    const applicationDataRoot = join(local, id);
+    return {
+      applicationDataRoot,
+      cacheRoot: join(applicationDataRoot, 'chromium'),
+      logsRoot: join(applicationDataRoot, 'logs'),
+      scratchRoot,
+    };
+  }
+  if (platform === 'darwin') {
+    return {
+      applicationDataRoot: join(applicationDataFolder, id),
+      cacheRoot: join(homeFolder, 'Library', 'Caches', id, 'chromium'),
+      logsRoot: join(homeFolder, 'Library', 'Logs', id),
+      scratchRoot,
+    };
+  }
+  const xdgFolder = (setting: string | undefined, ...usual: string[]) =>
+    folderSetting(setting, rules) ?? join(homeFolder, ...usual);
+  return {
+    applicationDataRoot: join(xdgFolder(environment.XDG_DATA_HOME, '.local', 'share'), id),
+    cacheRoot: join(xdgFolder(environment.XDG_CACHE_HOME, '.cache'), id, 'chromium'),
+    logsRoot: join(xdgFolder(environment.XDG_STATE_HOME, '.local', 'state'), id, 'logs'),
+    scratchRoot,
+  };
+}
+
+function folderSetting(value: string | undefined, { resolve }: PlatformPath): string | undefined {
+  const folder = value?.trim();
+  return folder ? resolve(folder) : undefined;
+}
