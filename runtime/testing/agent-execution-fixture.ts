@@ -1,5 +1,5 @@
 import type { AgentRunStatus, AgentToolCallStatus } from '../../shared/contracts/agent-execution.js';
-import { defaultPersistedConversationCopy } from '../../shared/copy/persisted-conversation-copy.js';
+import { type ConversationCopy, persistedConversationCopy } from '../../shared/copy/persisted-conversation-copy.js';
 import { AgentActivityEventService } from '../modules/agent-execution/application/agent-activity-event-service.js';
 import { AgentInputService } from '../modules/agent-execution/application/agent-input-service.js';
 import { AgentRunCreationService } from '../modules/agent-execution/application/agent-run-creation-service.js';
@@ -18,6 +18,7 @@ import { conversationsIn } from '../modules/conversation/conversation-fixture.js
 import { createWorkspaceDatabase } from './workspace-database.js';
 
 const timestamp = '2030-06-01T00:00:00.000Z';
+const copy: ConversationCopy = (key, values) => persistedConversationCopy('en-US', key, values);
 
 /**
  * For tests: a conversation on the canvas "canvas", which has the node "card", and the services of its runs on a real
@@ -33,12 +34,12 @@ export function openAgentExecution() {
     conversationTimeline: timeline,
     identity: { resolveVevaviId: () => 'canvas' },
     operationNodes: { updateAgentToolCallVevaviNode: (_stepId: string): void => {} },
-    copy: defaultPersistedConversationCopy,
+    copy,
     now: () => timestamp,
     runs: new SQLiteAgentRunRepository(database),
     runReads: new SQLiteAgentRunReadRepository(database),
     toolCallReads: new SQLiteAgentToolCallReadRepository(database),
-    toolCallWrites: new SQLiteAgentToolCallWriteRepository(database, defaultPersistedConversationCopy),
+    toolCallWrites: new SQLiteAgentToolCallWriteRepository(database, copy),
     inputs: new SQLiteAgentInputRepository(database),
     events: new SQLiteAgentActivityEventRepository(database),
   };
