@@ -29,6 +29,7 @@ import { SQLiteVevaviHistoryReadRepository } from '../modules/vevavi/sqlite/sqli
 import { SQLiteVevaviHistoryRepository } from '../modules/vevavi/sqlite/sqlite-vevavi-history-repository.js';
 import { SQLiteVevaviStateReadRepository } from '../modules/vevavi/sqlite/sqlite-vevavi-state-read-repository.js';
 import type { VevaviWorkspace } from '../modules/workspace/project-workspace.js';
+import { SQLiteWorkspaceCatalogRepository } from '../modules/workspace/sqlite-workspace-catalog-repository.js';
 import { ensureProjectWorkspace } from '../project-folder/project-paths.js';
 import { createWorkspaceDatabase } from './workspace-database.js';
 
@@ -67,7 +68,7 @@ export function openVevavi({ hasFolder = true } = {}) {
   const stateReads = new SQLiteVevaviStateReadRepository(database);
   const unitOfWork = new SQLiteUnitOfWork(database);
   const clock = steppingClock();
-  const catalog = workspaceCatalog(database);
+  const catalog = new SQLiteWorkspaceCatalogRepository(database);
   const identity = new VevaviDocumentIdentityService({ catalog, documents, createId: randomUUID });
   const deltas: VevaviDocumentDelta[] = [];
 
@@ -234,24 +235,6 @@ function steppingClock() {
     now() {
       this.time += 1_000;
       return new Date(this.time);
-    },
-  };
-}
-
-function workspaceCatalog(database: SQLiteConnection) {
-  return {
-    resolveVevaviId: (id: string) =>
-      database
-        .prepare<[string, string], string>(
-          `SELECT vevavi_id FROM sessions WHERE id = ? UNION ALL SELECT id FROM canvases WHERE id = ?`,
-        )
-        .pluck()
-        .get(id, id),
-    touchVevaviAndProject(vevaviId: string, timestamp: string): void {
-      database.prepare('UPDATE canvases SET updated_at = ? WHERE id = ?').run(timestamp, vevaviId);
-      database
-        .prepare('UPDATE projects SET updated_at = ? WHERE id = (SELECT project_id FROM canvases WHERE id = ?)')
-        .run(timestamp, vevaviId);
     },
   };
 }

@@ -1,0 +1,235 @@
+import { existsSync, readdirSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { describe, expect, it, vi } from 'vitest';
+import { openVevaviContent } from '../../../testing/vevavi-content-fixture.js';
+import { openVevavi } from '../../../testing/vevavi-fixture.js';
+import { VevaviNodeGeometryMutationService } from './vevavi-node-geometry-mutation-service.js';
+
+/** A card "a" whose place tells how many changes were made: 1, 2 and so on. */
+function openWithChanges(count: number) {
+  const canvas = openVevavi();
+  const { vevaviId, documents, revisions, addNodes, change } = canvas;
+  addNodes({ id: 'a' });
+  const moveTo = (x: number) => {
+    const place = { nodeId: 'a', x, y: 0 };
+    change(
+      () => {
+        documents.updateNodePositions(vevaviId, [place]);
+        return [place];
+      },
+      { reason: `Change ${x}` },
+    );
+  };
+  for (let number = 1; number <= count; number += 1) moveTo(number);
+  /** The newest first. */
+  const entries = (direction: 'undo' | 'redo') =>
+    revisions.listHistory(vevaviId).filter((entry) => entry.direction === direction);
+  return {
+    ...canvas,
+    moveTo,
+    entries,
+    place: () => documents.findDocumentNode(vevaviId, 'a')!.x,
+    reasons: (direction: 'undo' | 'redo') => entries(direction).map(({ reason }) => reason),
+    undo: () => revisions.restoreLatest(vevaviId, 'undo'),
+    redo: () => revisions.restoreLatest(vevaviId, 'redo'),
+  };
+}
+
+describe('the stacks of undo and redo', () => {
+  it('exchange the present state with the newest entry, as one revision and one delta', () => {
+    const { undo, redo, place, reasons, deltas, documents, vevaviId } = openWithChanges(2);
+    const revision = documents.getDocumentRevision(vevaviId);
+    const published = deltas.length;
+    expect(undo()).toEqual({ restored: true, reason: 'Change 2', direction: 'undo' });
+    expect([place(), reasons('undo'), reasons('redo')]).toEqual([1, ['Change 1'], ['Change 2']]);
+    expect(deltas.slice(published)).toMatchObject([
+      { fromRevision: revision, toRevision: revision + 1, changes: [{ type: 'document.replaced' }] },
+    ]);
+    expect(redo()).toEqual({ restored: true, reason: 'Change 2', direction: 'redo' });
+    expect([place(), reasons('undo'), reasons('redo')]).toEqual([2, ['Change 2', 'Change 1'], []]);
+  });
+
+  it('change nothing when they are empty', () => {
+    const { redo, host, deltas, documents, vevaviId } = openWithChanges(1);
+    const persist = vi.spyOn(host, 'persistVevaviWorkspace');
+    const before = [documents.getDocumentRevision(vevaviId), deltas.length];
+    expect(redo()).toEqual({ restored: false });
+    expect([documents.getDocumentRevision(vevaviId), deltas.length]).toEqual(before);
+    expect(persist).not.toHaveBeenCalled();
+  });
+
+  it('lose what could be redone with the next change', () => {
+    const { undo, moveTo, reasons } = openWithChanges(2);
+    undo();
+    moveTo(5);
+    expect([reasons('undo'), reasons('redo')]).toEqual([['Change 5', 'Change 1'], []]);
+  });
+
+  it('go over several changes at once, each of which can then be taken alone', () => {
+    const { revisions, vevaviId, entries, place, reasons, undo, redo } = openWithChanges(4);
+    const [, , second] = entries('undo');
+    expect(revisions.restoreHistoryRevision(vevaviId, second!.id, 'undo')).toEqual({
+      ...{ restored: true, revisionId: second!.id, direction: 'undo', stepCount: 3, reason: 'Change 2' },
+    });
+    expect([place(), reasons('undo')]).toEqual([1, ['Change 1']]);
+    expect(reasons('redo')).toEqual(['Change 2', 'Change 3', 'Change 4']);
+    redo();
+    expect(place()).toBe(2);
+
+    const fourth = entries('redo').at(-1)!;
+    expect(revisions.restoreHistoryRevision(vevaviId, fourth.id, 'redo')).toMatchObject({ stepCount: 2 });
+    expect([place(), reasons('undo')]).toEqual([4, ['Change 4', 'Change 3', 'Change 2', 'Change 1']]);
+    undo();
+    expect(place()).toBe(3);
+  });
+
+  it('refuse an entry of the other stack', () => {
+    const { revisions, vevaviId, entries } = openWithChanges(1);
+    expect(() => revisions.restoreHistoryRevision(vevaviId, entries('undo')[0]!.id, 'redo')).toThrow(
+      'Vevavi History checkpoint does not exist',
+    );
+  });
+
+  it('hold 30 entries, and stay in order when the clock is set back', () => {
+    const { clock, moveTo, entries, reasons, undo, place } = openWithChanges(31);
+    expect(entries('undo')).toHaveLength(30);
+    expect(reasons('undo').at(-1)).toBe('Change 2');
+    clock.time = 0;
+    moveTo(32);
+    expect(reasons('undo').slice(0, 2)).toEqual(['Change 32', 'Change 31']);
+    expect(undo()).toMatchObject({ reason: 'Change 32' });
+    expect(place()).toBe(31);
+  });
+});
+
+/** Undoes all changes after `change` at once, so that files and rows go over several states. */
+function undoTo({ revisions, vevaviId }: ReturnType<typeof openVevaviContent>, steps: number): void {
+  const entries = revisions.listHistory(vevaviId).filter(({ direction }) => direction === 'undo');
+  revisions.restoreHistoryRevision(vevaviId, entries[steps - 1]!.id, 'undo');
+}
+
+describe('undo of a card with a file', () => {
+  it('brings back its size, but leaves its content to the history of the file', () => {
+    const canvas = openVevaviContent();
+    const { addNodes, content, vevaviId, textOf, node } = canvas;
+    const geometry = new VevaviNodeGeometryMutationService(canvas);
+    const items = [{ id: 'item', name: 'Sky', kind: 'image' as const }];
+    addNodes({ id: 'a', text: 'One', data: { items, width: 200, height: 100 } });
+    geometry.resize({ sessionOrVevaviId: vevaviId, nodeId: 'a', width: 400, height: 300 });
+    geometry.setResizeMode(vevaviId, 'a', 'free');
+    content.fillText(vevaviId, { nodeId: 'a', text: 'Two' });
+    const { width, height, resizeMode, ...written } = node('a').data;
+    expect([width, height, resizeMode]).toEqual([400, 300, 'free']);
+    undoTo(canvas, 2);
+    expect(node('a')).toMatchObject({ kind: 'instruction', size: { width: 200, height: 100 } });
+    expect(node('a').data).toEqual({ ...written, width: 200, height: 100 });
+    expect(textOf('a')).toBe('Two\n');
+  });
+
+  it('gives its file another name when it comes back and another card has taken it', () => {
+    const { addNodes, bindFile, trash, vevaviId, revisions, workspace, documents, node, textOf } = openVevaviContent();
+    const { vevaviRoot } = workspace!;
+    const item = {
+      ...{ id: 'item', name: 'Note', kind: 'file' as const, localPath: join(vevaviRoot, 'a.md') },
+      projectFile: { cwdId: 'folder', projectRelativePath: 'Vevavies/Canvas/a.md' },
+    };
+    addNodes({ id: 'a', text: 'One', data: { items: [item] } }, { id: 'b' });
+    trash.remove(vevaviId, ['a']);
+    bindFile('b', 'a.md', 'Two');
+    revisions.restoreLatest(vevaviId, 'undo');
+    expect([textOf('a'), textOf('b')]).toEqual(['One', 'Two']);
+    expect(node('a').file).toMatchObject({ vevaviRelativePath: 'a 2.md', revisions: [{ locator: 'a 2.md' }] });
+    expect(documents.findNodeFileState(vevaviId, 'a')!.data.items).toEqual([
+      {
+        ...item,
+        localPath: join(vevaviRoot, 'a 2.md'),
+        projectFile: { cwdId: 'folder', projectRelativePath: 'Vevavies/Canvas/a 2.md' },
+      },
+    ]);
+  });
+
+  it('does not let it take the file of another card when its own is lost', () => {
+    const { addNodes, bindFile, trash, vevaviId, revisions, workspace, node } = openVevaviContent();
+    addNodes({ id: 'a', text: 'One' }, { id: 'b' });
+    trash.remove(vevaviId, ['a']);
+    rmSync(join(workspace!.projectRoot, '.ambrel/trash/a'), { recursive: true });
+    bindFile('b', 'a.md', 'Two');
+    revisions.restoreLatest(vevaviId, 'undo');
+    expect(node('a').file!.vevaviRelativePath).toBe('a 2.md');
+    expect(readdirSync(workspace!.vevaviRoot)).toEqual(['a.md']);
+  });
+
+  it('first takes away the files whose names others return to', () => {
+    const canvas = openVevaviContent();
+    const { addNodes, creations, host, bindFile, trash, vevaviId, node, textOf, files } = canvas;
+    vi.spyOn(host, 'bindInstructionFile').mockImplementation(({ nodeId }) => bindFile(nodeId, 'a.md', 'Two'));
+    addNodes({ id: 'a', text: 'One' });
+    trash.remove(vevaviId, ['a']);
+    const newer = creations.addNode({ sessionOrVevaviId: vevaviId, kind: 'instruction', data: { title: 'New' } });
+    undoTo(canvas, 2);
+    expect([textOf('a'), node('a').file!.vevaviRelativePath]).toEqual(['One', 'a.md']);
+    expect(node(newer).trashedAt).toBeDefined();
+    expect(Object.keys(files())).toEqual(['a.md']);
+  });
+
+  it('knows where in the trash it was last put', () => {
+    const canvas = openVevaviContent();
+    const { addNodes, trash, trashRestore, bindFile, vevaviId, documents, workspace, node } = canvas;
+    addNodes({ id: 'a', text: 'One' }, { id: 'b' });
+    trash.remove(vevaviId, ['a']);
+    trash.remove(vevaviId, ['b']);
+    trashRestore.restore(vevaviId, ['a']);
+    bindFile('a', 'renamed.md', 'Two');
+    trash.remove(vevaviId, ['a']);
+    undoTo(canvas, 3);
+    expect([node('a').trashedAt, node('b').trashedAt]).toEqual([expect.any(String), undefined]);
+    const [trashed] = documents.listTrashNodes(vevaviId, ['a']);
+    expect(existsSync(join(workspace!.projectRoot, trashed!.trashPath!))).toBe(true);
+  });
+});
+
+describe('undo', () => {
+  it('works on the rows alone when the project has no folder', () => {
+    const { addNodes, trash, vevaviId, revisions, node } = openVevaviContent({ hasFolder: false });
+    addNodes({ id: 'a' });
+    trash.remove(vevaviId, ['a']);
+    revisions.restoreLatest(vevaviId, 'undo');
+    expect(node('a').trashedAt).toBeUndefined();
+  });
+
+  it('brings back the view', () => {
+    const { undo, documents, vevaviId, moveTo, stored } = openWithChanges(0);
+    const view = { background: 'lines' as const, viewport: { x: 1, y: 2, zoom: 0.5 } };
+    documents.writeView(vevaviId, view);
+    moveTo(1);
+    documents.writeView(vevaviId, { background: 'plain' });
+    undo();
+    expect(stored().vevaviView).toEqual(view);
+  });
+
+  it('tells pages also when the canvas folder cannot be written, and says so', () => {
+    const { undo, host, shown, stored, place } = openWithChanges(1);
+    vi.spyOn(host, 'persistVevaviWorkspace').mockImplementation(() => {
+      throw new Error('Disk is full');
+    });
+    expect(undo).toThrow('Disk is full');
+    expect(place()).toBe(0);
+    expect(shown()).toEqual(stored());
+  });
+
+  it('leaves pages with the relations that lead through agent work, and not with its cards', () => {
+    const { undo, addNodes, documents, vevaviId, moveTo, deltas } = openWithChanges(0);
+    addNodes({ id: 'work', kind: 'operation' }, { id: 'group', kind: 'group' }, { id: 'b' });
+    documents.insertEdgeIfMissing({ id: '1', vevaviId, source: 'a', target: 'work' });
+    documents.insertEdgeIfMissing({ id: '2', vevaviId, source: 'work', target: 'b' });
+    moveTo(1);
+    undo();
+    expect(deltas.at(-1)!.changes).toMatchObject([
+      {
+        nodeCount: 2,
+        nodes: [{ id: 'group' }, { id: 'a' }, { id: 'b' }],
+        edges: [{ id: 'projected:a:b', source: 'a', target: 'b' }],
+      },
+    ]);
+  });
+});
