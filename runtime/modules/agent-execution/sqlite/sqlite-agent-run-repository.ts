@@ -1,8 +1,6 @@
-import type { AgentRun, AgentRunStatus } from '../../../../shared/contracts/agent-execution.js';
+import type { AgentRunStatus } from '../../../../shared/contracts/agent-execution.js';
 import type { SQLiteConnection } from '../../../infrastructure/sqlite/connection.js';
 import { optionalText } from '../../../infrastructure/sqlite/optional-text.js';
-import type { SQLiteRow } from '../../../infrastructure/sqlite/record-mappers.js';
-import type { SessionTitleState } from '../../conversation/session-records.js';
 import type {
   AgentRunApprovalState,
   AgentRunCleanupState,
@@ -110,43 +108,25 @@ export class SQLiteAgentRunRepository implements AgentRunRepository {
   }
 
   getCompletionState(runId: string): AgentRunCompletionState | undefined {
-    const row = this.#statements.completionState.get(runId);
-    if (!row) return undefined;
-    return {
-      sessionId: String(row.session_id),
-      ...optionalText('vevaviNodeId', row.node_id),
-      status: row.status as AgentRunStatus,
-      ...optionalText('detail', row.detail),
-      contextJson: row.context_json as string | null,
-      sessionTitle: String(row.title),
-      sessionTitleState: row.title_state as SessionTitleState,
-    };
+    return readState(this.#statements.completionState.get(runId));
   }
 
   getApprovalState(runId: string): AgentRunApprovalState | undefined {
-    const row = this.#statements.approvalState.get(runId);
-    if (!row) return undefined;
-    return {
-      sessionId: String(row.session_id),
-      ...optionalText('vevaviNodeId', row.node_id),
-      status: row.status as AgentRunStatus,
-      contextJson: row.context_json as string | null,
-      approvalJson: row.approval_json as string | null,
-      contextRevision: Number(row.context_revision),
-    };
+    return readState(this.#statements.approvalState.get(runId));
   }
 
   getCleanupState(runId: string): AgentRunCleanupState | undefined {
-    const row = this.#statements.cleanupState.get(runId);
-    if (!row) return undefined;
-    return {
-      sessionId: String(row.session_id),
-      ...optionalText('vevaviNodeId', row.node_id),
-      kernel: row.kernel as AgentRun['kernel'],
-      status: row.status as AgentRunStatus,
-      ...optionalText('detail', row.detail),
-    };
+    return readState(this.#statements.cleanupState.get(runId));
   }
+}
+
+/** SQLite gives null where our types have a member that may be missing. */
+type Stored<State> = Omit<State, 'vevaviNodeId' | 'detail'> & { vevaviNodeId: string | null; detail?: string | null };
+
+function readState<Row extends Stored<object>>(row: Row | undefined) {
+  if (!row) return undefined;
+  const { vevaviNodeId, detail, ...state } = row;
+  return { ...state, ...optionalText('vevaviNodeId', vevaviNodeId), ...optionalText('detail', detail) };
 }
 
 const patchColumns = Object.entries({
@@ -213,14 +193,16 @@ function prepareStatements(database: SQLiteConnection) {
     inputState: database.prepare<[string], AgentRunInputState>(
       'SELECT session_id AS sessionId, kernel, status, context_json AS contextJson FROM agent_runs WHERE id = ?',
     ),
-    completionState: database.prepare<[string], SQLiteRow>(`
-      SELECT session_id, node_id, run.status, detail, context_json, session.title, title_state
-      FROM agent_runs run JOIN sessions session ON session.id = session_id WHERE run.id = ?`),
-    approvalState: database.prepare<[string], SQLiteRow>(`
-      SELECT session_id, node_id, status, context_json, approval_json, context_revision FROM agent_runs WHERE id = ?`),
-    cleanupState: database.prepare<[string], SQLiteRow>(
-      'SELECT session_id, node_id, kernel, status, detail FROM agent_runs WHERE id = ?',
-    ),
+    completionState: database.prepare<[string], Stored<AgentRunCompletionState>>(`
+      SELECT run.session_id AS sessionId, run.node_id AS vevaviNodeId, run.status, run.detail,
+        run.context_json AS contextJson, session.title AS sessionTitle, session.title_state AS sessionTitleState
+      FROM agent_runs run JOIN sessions session ON session.id = run.session_id WHERE run.id = ?`),
+    approvalState: database.prepare<[string], Stored<AgentRunApprovalState>>(`
+      SELECT session_id AS sessionId, node_id AS vevaviNodeId, status, context_json AS contextJson,
+        approval_json AS approvalJson, context_revision AS contextRevision
+      FROM agent_runs WHERE id = ?`),
+    cleanupState: database.prepare<[string], Stored<AgentRunCleanupState>>(`
+      SELECT session_id AS sessionId, node_id AS vevaviNodeId, kernel, status, detail FROM agent_runs WHERE id = ?`),
   };
 }
 
