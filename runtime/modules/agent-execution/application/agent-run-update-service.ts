@@ -4,6 +4,7 @@ import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
 import type { SessionSettingsService } from '../../conversation/session-settings-service.js';
 import { agentRunProjectsToConversation, isActiveAgentStatus } from '../domain/agent-run.js';
 import {
+  type CheckpointToolScan,
   type DurableAgentContext,
   findRewrittenToolMessage,
   parseDurableAgentContext,
@@ -89,7 +90,7 @@ export class AgentRunUpdateService {
   }
 }
 
-function assertContinues(stored: ReturnType<typeof scanCheckpointToolMessages>, contextJson: string | null): void {
+function assertContinues(stored: CheckpointToolScan, contextJson: string | null): void {
   if (contextJson === null) {
     if (stored.unresolved.length === 0) return;
     throw new Error('Agent Run context still contains an unfinished Tool Call and cannot be cleared');
