@@ -1,0 +1,167 @@
+import fs from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
+import { join } from 'node:path';
+import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { openSQLiteConnection, type SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
+import { filesIn, openCanvasFolder, startCanvasServices } from '../../testing/canvas-folder-fixture.js';
+
+afterEach(() => void vi.restoreAllMocks());
+
+type Canvas = ReturnType<typeof openCanvasFolder>;
+
+/** Each prepares a canvas, and answers the change of it. */
+const changes: Record<string, (canvas: Canvas) => () => unknown> = {
+  'a new text': (canvas) => () => canvas.addText('New', 'One'),
+  'another text': (canvas) => {
+    const nodeId = canvas.addText('Plan', 'One');
+    return () => canvas.fillText(nodeId, 'Two');
+  },
+  'a text in place of a picture': (canvas) => {
+    const nodeId = canvas.importFile('sky.png', 'picture');
+    return () => canvas.fillText(nodeId, 'Two');
+  },
+  'another text over an edit from outside': (canvas) => {
+    const nodeId = canvas.addText('Plan', 'One');
+    fs.writeFileSync(canvas.pathOf('Plan.md'), 'By hand');
+    return () => canvas.fillText(nodeId, 'Two');
+  },
+  'an imported picture': (canvas) => () => canvas.importFile('sky.png', 'picture'),
+  'another picture': (canvas) => {
+    const nodeId = canvas.importFile('sky.png', 'blue');
+    return () => canvas.bind(nodeId, 'sky.jpg', 'black');
+  },
+  'a return to an earlier text': (canvas) => {
+    const nodeId = canvas.addText('Plan', 'One');
+    canvas.fillText(nodeId, 'Two');
+    return () => canvas.setCurrent(nodeId, 1);
+  },
+};
+
+const diskSteps = ['appendFileSync', 'copyFileSync', 'mkdirSync', 'renameSync', 'rmSync', 'writeFileSync'] as const;
+
+/** Runs the operation, and `before` ahead of every step of it that changes something on the disk. */
+function watchDisk(operation: () => void, before: () => void): void {
+  const originals = Object.fromEntries(diskSteps.map((step) => [step, fs[step]]));
+  const setSteps = (functions: object) => {
+    Object.assign(fs, functions);
+    syncBuiltinESMExports();
+  };
+  const watched = Object.fromEntries(
+    diskSteps.map((step) => [
+      step,
+      (...given: unknown[]) => {
+        setSteps(originals);
+        try {
+          before();
+          return Reflect.apply(originals[step]!, fs, given);
+        } finally {
+          setSteps(watched);
+        }
+      },
+    ]),
+  );
+  setSteps(watched);
+  try {
+    operation();
+  } finally {
+    setSteps(originals);
+  }
+}
+
+/** What the next process finds, after it has read the canvas. */
+function restart(database: SQLiteConnection, { folder, vevaviId, vevaviRoot }: Canvas) {
+  const { nodes } = startCanvasServices(database, folder).services.vevaviStateReads.getVevavi(vevaviId);
+  return {
+    cards: nodes.map(({ data, file }) => [data.title, data.description, file!.revisions[0]!.contentHash]),
+    files: filesIn(vevaviRoot),
+  };
+}
+
+/** The outcomes of one change that was stopped at every moment, from the first to the last. */
+function expectDoneOrNot(outcomes: object[]): void {
+  const texts = outcomes.map((outcome) => JSON.stringify(outcome));
+  const [before, after, ...others] = new Set(texts);
+  expect(others).toEqual([]);
+  expect(texts.indexOf(after!)).toBeGreaterThan(texts.lastIndexOf(before!));
+}
+
+/**
+ * What a process leaves behind that is killed during the change, at each moment from its beginning to its end; and how the
+ * next one finds it, after whatever happens `meanwhile`.
+ */
+function killedDuring(canvas: Canvas, change: () => void): ((meanwhile?: () => void) => ReturnType<typeof restart>)[] {
+  const { database, folder } = canvas;
+  const moments = `${folder}-moments`;
+  onTestFinished(() => fs.rmSync(moments, { recursive: true, force: true }));
+  let count = 0;
+  const remember = () => fs.cpSync(folder, join(moments, String(count++)), { recursive: true });
+  watchDisk(change, remember);
+  remember();
+  database.close();
+
+  return Array.from({ length: count }, (_, moment) => (meanwhile = () => {}) => {
+    fs.rmSync(folder, { recursive: true });
+    fs.cpSync(join(moments, String(moment)), folder, { recursive: true });
+    // Belongs to the processes that have the database open.
+    fs.rmSync(join(folder, 'workspace.sqlite-shm'), { force: true });
+    meanwhile();
+    const next = openSQLiteConnection(join(folder, 'workspace.sqlite'));
+    try {
+      return restart(next, canvas);
+    } finally {
+      next.close();
+    }
+  });
+}
+
+describe.each(Object.entries(changes))('%s is either there or not', (_name, prepare) => {
+  it('when the process is killed at any moment', () => {
+    const canvas = openCanvasFolder();
+    expectDoneOrNot(killedDuring(canvas, prepare(canvas)).map((restart) => restart()));
+  });
+
+  it.each<[string, (step: number, first: number) => boolean]>([
+    ['when any step fails', (step, first) => step === first],
+    ['when its drive goes away at any moment', (step, first) => step >= first],
+  ])('%s', (_way, fails) => {
+    vi.spyOn(console, 'error').mockImplementation(() => {});
+    const outcomes: object[] = [];
+    for (let hasFailed = true; hasFailed; ) {
+      const canvas = openCanvasFolder();
+      const change = prepare(canvas);
+      let step = 0;
+      hasFailed = false;
+      try {
+        watchDisk(change, () => {
+          if (!fails(step++, outcomes.length)) return;
+          hasFailed = true;
+          throw new Error('The disk is gone');
+        });
+      } catch (error) {
+        expect(error).toEqual(new Error('The disk is gone'));
+      }
+      outcomes.push(restart(canvas.database, canvas));
+    }
+    expectDoneOrNot(outcomes);
+  });
+});
+
+it('keeps what the user writes between a crash and the next start, and what was there before', () => {
+  const canvas = openCanvasFolder();
+  const { projectRoot, pathOf } = canvas;
+  const nodeId = canvas.addText('Plan', 'One');
+  fs.writeFileSync(pathOf('Plan.md'), 'Edited before');
+  for (const restart of killedDuring(canvas, () => canvas.fillText(nodeId, 'Two'))) {
+    let replaced = '';
+    const { cards, files } = restart(() => {
+      if (fs.existsSync(pathOf('Plan.md'))) replaced = fs.readFileSync(pathOf('Plan.md'), 'utf8');
+      fs.writeFileSync(pathOf('Plan.md'), 'Edited after');
+    });
+    expect(files).toEqual({ 'Plan.md': 'Edited after' });
+    expect(cards).toEqual([['Plan.md', 'Edited after', expect.any(String)]]);
+    const kept = fs
+      .readdirSync(join(projectRoot, '.ambrel'), { recursive: true, withFileTypes: true })
+      .flatMap((entry) => (entry.isFile() ? fs.readFileSync(join(entry.parentPath, entry.name), 'utf8') : []));
+    expect([...kept, replaced]).toEqual(expect.arrayContaining(['# Plan\n\nOne\n', 'Edited before']));
+  }
+});

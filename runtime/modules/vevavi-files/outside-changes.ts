@@ -1,0 +1,75 @@
+import { lstatSync, readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { resolveVevaviPath, withForwardSlashes } from '../../project-folder/project-paths.js';
+import type { VevaviFileScanNode } from '../vevavi/ports/vevavi-document-repository.js';
+import { isTransientVevaviFile } from './recover-vevavi-file-backups.js';
+
+/** A file whose content has to be looked at. */
+export interface UnknownFile {
+  /** In the folder of the canvas. */
+  filePath: string;
+  path: string;
+  mtimeMs: number;
+}
+
+export interface OutsideChanges {
+  /** Cards without their file. */
+  missing: VevaviFileScanNode[];
+  /** Their time or size is no longer the one that we saw last. */
+  touched: (UnknownFile & { node: VevaviFileScanNode })[];
+  /** No card has them. */
+  added: UnknownFile[];
+}
+
+/**
+ * Compares the cards of a canvas with its folder, by names, times and sizes alone: most reads of a canvas find thousands
+ * of files as they were. What cannot be the file of a card is reported and left out.
+ */
+export function findOutsideChanges(
+  vevaviRoot: string,
+  nodes: readonly VevaviFileScanNode[],
+  reportUnusable: (filePath: string, reason: unknown) => void,
+): OutsideChanges {
+  const changes: OutsideChanges = { missing: [], touched: [], added: [] };
+  const entries = readdirSync(vevaviRoot, { withFileTypes: true });
+  const names = new Set(entries.map(({ name }) => name));
+  // Some file systems take a name apart into letters and accents.
+  const composedNames = new Map(entries.map(({ name }) => [name.normalize(), name]));
+  const ownNames = new Set<string>();
+  const ownFilesUnderOtherNames = new Set<number>();
+
+  for (const node of nodes) {
+    const stored = withForwardSlashes(node.filePath);
+    const filePath = names.has(stored) ? stored : (composedNames.get(stored.normalize()) ?? stored);
+    ownNames.add(filePath);
+    try {
+      const path = locate(vevaviRoot, filePath);
+      const status = lstatSync(path, { throwIfNoEntry: false });
+      if (!status) changes.missing.push(node);
+      else if (!status.isFile()) reportUnusable(filePath, 'It is not a regular file');
+      else if (status.mtimeMs !== node.fileMtimeMs || status.size !== node.byteSize) {
+        changes.touched.push({ node, filePath, path, mtimeMs: status.mtimeMs });
+      }
+      // Where letter case does not count, a file can be found by a name that the folder does not list.
+      if (status && !names.has(filePath)) ownFilesUnderOtherNames.add(status.ino);
+    } catch (error) {
+      reportUnusable(filePath, error);
+    }
+  }
+
+  for (const entry of entries) {
+    const { name } = entry;
+    if (!entry.isFile() || name.startsWith('.') || isTransientVevaviFile(name) || ownNames.has(name)) continue;
+    const path = join(vevaviRoot, name);
+    const status = lstatSync(path, { throwIfNoEntry: false });
+    if (!status || ownFilesUnderOtherNames.has(status.ino)) continue;
+    changes.added.push({ filePath: name, path, mtimeMs: status.mtimeMs });
+  }
+  return changes;
+}
+
+/** The folder itself has been checked, so a plain name needs no look at every folder above it. */
+function locate(vevaviRoot: string, filePath: string): string {
+  const isPlainName = !filePath.includes('/') && !['', '.', '..'].includes(filePath);
+  return isPlainName ? join(vevaviRoot, filePath) : resolveVevaviPath(vevaviRoot, filePath);
+}

@@ -1,0 +1,104 @@
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import { fileContentIdentity } from '../../project-folder/atomic-files.js';
+import { managedRevisionPath, nodeTrashTargetPath, resolveVevaviPath } from '../../project-folder/project-paths.js';
+import type { NodeRevisionRepository } from '../vevavi/ports/node-revision-repository.js';
+import type { VevaviDocumentRepository, VevaviFileScanNode } from '../vevavi/ports/vevavi-document-repository.js';
+import type { VevaviWorkspace } from '../workspace/project-workspace.js';
+import { type FileWriteNote, isFileWriteNotes, readFileWriteNotes } from './file-write-notes.js';
+
+interface RecoveryDeps {
+  documents: Pick<VevaviDocumentRepository, 'findDocumentNode' | 'listFileScanNodes'>;
+  nodeRevisions: Pick<NodeRevisionRepository, 'find'>;
+}
+
+const transientName = /\.(tmp|rollback)-[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/;
+
+/** A file that stands in the folder only while we write another. */
+export function isTransientVevaviFile(fileName: string): boolean {
+  return transientName.test(fileName);
+}
+
+/**
+ * Finishes or takes back what a process had under way in the folder of a canvas when it ended, so that the files fit the
+ * rows again. Nobody may have written there since the start of this one. Only our own files are deleted: whatever else
+ * has to give way is kept in the trash of the project.
+ */
+export function recoverVevaviFileBackups(deps: RecoveryDeps, workspace: VevaviWorkspace): void {
+  const { vevaviRoot, vevaviId } = workspace;
+  for (const name of readdirSync(vevaviRoot).filter(isFileWriteNotes)) {
+    const notes = join(vevaviRoot, name);
+    // The newest first, since one change may have written a file twice.
+    for (const note of readFileWriteNotes(notes).toReversed()) {
+      if (!isCommitted(deps, vevaviId, note)) takeBack(workspace, note);
+      else if (note.replaced) setAside(workspace, resolveVevaviPath(vevaviRoot, note.replaced.backup));
+    }
+    rmSync(notes);
+  }
+  const leftovers = readdirSync(vevaviRoot).filter(isTransientVevaviFile);
+  if (leftovers.length === 0) return;
+  const cards = new Map(deps.documents.listFileScanNodes(vevaviId).map((card) => [card.filePath, card]));
+  for (const name of leftovers) {
+    const path = name.replace(transientName, '');
+    if (name.startsWith('.tmp-', path.length)) rmSync(join(vevaviRoot, name));
+    else returnBackup(workspace, join(vevaviRoot, name), join(vevaviRoot, path), cards.get(path));
+  }
+}
+
+function isCommitted(
+  { documents, nodeRevisions }: RecoveryDeps,
+  vevaviId: string,
+  { nodeId, revisionId, isNewRevision }: FileWriteNote,
+): boolean {
+  return isNewRevision
+    ? nodeRevisions.find(nodeId, revisionId) !== undefined
+    : documents.findDocumentNode(vevaviId, nodeId)?.currentRevisionId === revisionId;
+}
+
+function takeBack(workspace: VevaviWorkspace, note: FileWriteNote): void {
+  const { projectRoot, vevaviRoot } = workspace;
+  const { nodeId, revisionId, isNewRevision, path, contentHash, replaced } = note;
+  const written = resolveVevaviPath(vevaviRoot, path);
+  // Otherwise somebody has changed it since, and it is theirs.
+  if (hasContent(written, contentHash)) rmSync(written);
+  if (isNewRevision) {
+    const copy = managedRevisionPath({ projectRoot, nodeId, revisionId, fileName: basename(path) });
+    rmSync(copy, { force: true });
+  }
+  if (!replaced) return;
+  const backup = resolveVevaviPath(vevaviRoot, replaced.backup);
+  const original = resolveVevaviPath(vevaviRoot, replaced.path);
+  if (!existsSync(backup)) return;
+  if (existsSync(original)) setAside(workspace, backup);
+  else renameSync(backup, original);
+}
+
+/** For a backup whose notes are lost: what the card should have decides. */
+function returnBackup(
+  workspace: VevaviWorkspace,
+  backup: string,
+  original: string,
+  card: VevaviFileScanNode | undefined,
+): void {
+  const isWanted =
+    card &&
+    (!existsSync(original) || (hasContent(backup, card.contentHash) && !hasContent(original, card.contentHash)));
+  if (!isWanted) {
+    setAside(workspace, backup);
+    return;
+  }
+  setAside(workspace, original);
+  renameSync(backup, original);
+}
+
+function hasContent(path: string, contentHash: string | undefined): boolean {
+  const isFile = statSync(path, { throwIfNoEntry: false })?.isFile();
+  return isFile === true && fileContentIdentity(path).contentHash === contentHash;
+}
+
+function setAside({ projectRoot }: VevaviWorkspace, path: string): void {
+  if (!existsSync(path)) return;
+  const target = nodeTrashTargetPath(projectRoot, 'recovered', path.replace(transientName, ''));
+  mkdirSync(dirname(target), { recursive: true });
+  renameSync(path, target);
+}

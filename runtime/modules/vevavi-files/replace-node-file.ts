@@ -1,0 +1,67 @@
+import { randomUUID } from 'node:crypto';
+import { constants, copyFileSync, existsSync, fsyncSync, openSync, renameSync, statSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import { replaceFile } from '../../project-folder/atomic-files.js';
+import { withOpenFile } from '../../project-folder/identify-file.js';
+import { cutToBytes } from '../../project-folder/project-names.js';
+import { resolveVevaviPath, vevaviRelativePath } from '../../project-folder/project-paths.js';
+import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
+import type { VevaviFileJournalEntry } from '../vevavi/ports/vevavi-file-binding.js';
+import type { VevaviWorkspace } from '../workspace/project-workspace.js';
+import { noteFileWrite } from './file-write-notes.js';
+import type { VevaviContentKeeper } from './vevavi-content-keeper.js';
+
+export interface NodeFileReplacement {
+  workspace: VevaviWorkspace;
+  /** As it was before the change. */
+  node: VevaviDocumentNode;
+  /** In the folder of the canvas: that of the card, or a free one. */
+  filePath: string;
+  /** Where the new content lies. Nobody changes it there. */
+  source: string;
+  contentHash: string;
+  revision: { id: string; isNew: boolean };
+  isText: boolean;
+  journal: VevaviFileJournalEntry[];
+}
+
+/** Puts new content in the place of a card's file. Gives the time that the file has then. */
+export function replaceNodeFile(keeper: VevaviContentKeeper, replacement: NodeFileReplacement): number {
+  const { workspace, node, filePath, source, contentHash, revision, isText, journal } = replacement;
+  const { vevaviRoot } = workspace;
+  const target = resolveVevaviPath(vevaviRoot, filePath);
+  const earlier = node.filePath === undefined ? undefined : resolveVevaviPath(vevaviRoot, node.filePath);
+  const backup = earlier && existsSync(earlier) ? backupOf(earlier) : undefined;
+  noteFileWrite(vevaviRoot, journal, {
+    nodeId: node.id,
+    revisionId: revision.id,
+    isNewRevision: revision.isNew,
+    path: filePath,
+    contentHash,
+    ...(backup && { replaced: { path: node.filePath!, backup: vevaviRelativePath(vevaviRoot, backup) } }),
+  });
+  if (earlier && backup) {
+    renameSync(earlier, backup);
+    journal.push({ target: earlier, backup });
+  }
+  // Only now, when nobody can save into it any more.
+  keeper.keep(workspace, node, backup);
+  placeFile(source, target, isText);
+  if (!backup || target !== earlier) journal.push({ target });
+  return statSync(target).mtimeMs;
+}
+
+function backupOf(path: string): string {
+  // A name may have 255 bytes, and ours adds 46.
+  return join(dirname(path), `${cutToBytes(basename(path), 209)}.rollback-${randomUUID()}`);
+}
+
+function placeFile(source: string, target: string, isText: boolean): void {
+  replaceFile(target, (temporaryPath) => {
+    copyFileSync(source, temporaryPath, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+    // After a power cut the name could stand for an empty file, which would count as an edit. Media are too large for it.
+    if (isText) withOpenFile(openSync(temporaryPath, 'r+'), fsyncSync);
+    // The name was free before, but a large file takes a while.
+    if (existsSync(target)) throw new Error(`A file already exists where "${basename(target)}" belongs`);
+  });
+}

@@ -1,0 +1,74 @@
+import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
+import { optionalText } from '../../infrastructure/sqlite/optional-text.js';
+import { mapVevaviEdge, mapVevaviNode, type SQLiteRow } from '../../infrastructure/sqlite/record-mappers.js';
+import type {
+  StoredVevaviFolder,
+  VevaviFolderSnapshot,
+  VevaviWorkspacePersistenceRepository,
+} from './vevavi-file-hosts.js';
+
+export class SQLiteVevaviWorkspacePersistenceRepository implements VevaviWorkspacePersistenceRepository {
+  readonly #database: SQLiteConnection;
+
+  constructor(database: SQLiteConnection) {
+    this.#database = database;
+  }
+
+  getWorkspace(vevaviId: string): StoredVevaviFolder | undefined {
+    const [row] = this.#read(
+      `SELECT canvases.id, project_id, name, canonical_path, title, directory_path
+       FROM canvases JOIN projects ON projects.id = project_id JOIN project_folder_bindings USING (project_id)
+       WHERE canvases.id = ?`,
+      vevaviId,
+    );
+    return (
+      row && {
+        vevaviId: String(row.id),
+        projectId: String(row.project_id),
+        projectName: String(row.name),
+        projectRoot: String(row.canonical_path),
+        vevaviTitle: String(row.title),
+        ...optionalText('directory', row.directory_path),
+      }
+    );
+  }
+
+  listDirectories(projectId: string): string[] {
+    return this.#read(
+      'SELECT directory_path FROM canvases WHERE project_id = ? AND directory_path IS NOT NULL',
+      projectId,
+    ).map((row) => String(row.directory_path));
+  }
+
+  setDirectory(vevaviId: string, directory: string): void {
+    this.#database.prepare('UPDATE canvases SET directory_path = ? WHERE id = ?').run(directory, vevaviId);
+  }
+
+  getSnapshot(vevaviId: string): VevaviFolderSnapshot {
+    const [vevavi] = this.#read('SELECT updated_at FROM canvases WHERE id = ?', vevaviId);
+    if (!vevavi) throw new Error('Vevavi does not exist');
+    const rows = this.#read('SELECT * FROM vevavi_nodes WHERE vevavi_id = ? ORDER BY rowid', vevaviId);
+    const nodes = rows.map((row) => ({ ...mapVevaviNode(row), ...optionalText('trashPath', row.trash_path) }));
+    return {
+      updatedAt: String(vevavi.updated_at),
+      contentNodes: nodes.filter(({ kind }) => kind !== 'group' && kind !== 'operation'),
+      nodes: nodes.map(({ id, kind }) => ({ id, kind })),
+      edges: this.#read('SELECT * FROM vevavi_edges WHERE vevavi_id = ? ORDER BY rowid', vevaviId).map(mapVevaviEdge),
+    };
+  }
+
+  isFileBound(vevaviId: string, filePath: string): boolean {
+    return (
+      this.#read(
+        `SELECT 1 FROM vevavi_nodes
+         WHERE vevavi_id = ? AND trashed_at IS NULL AND file_path = ? COLLATE NOCASE LIMIT 1`,
+        vevaviId,
+        filePath,
+      ).length > 0
+    );
+  }
+
+  #read(sql: string, ...parameters: string[]): SQLiteRow[] {
+    return this.#database.prepare<string[], SQLiteRow>(sql).all(...parameters);
+  }
+}

@@ -1,0 +1,61 @@
+import type { VevaviEdge, VevaviNode } from '../../../shared/contracts/vevavi.js';
+import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
+import type { VevaviWorkspace } from '../workspace/project-workspace.js';
+
+/** Lists files as artifact versions that somebody else put into the folder of a canvas. */
+export type FoundFileHost = Pick<
+  VevaviHost,
+  'getProjectWorkspace' | 'createProjectFileArtifactCandidate' | 'recordArtifactVersion'
+>;
+
+export type VevaviFileBindingHost = FoundFileHost &
+  Pick<VevaviHost, 'getVevaviId' | 'vevaviWorkspace' | 'projectFileForVersion' | 'persistVevaviWorkspace'>;
+
+export type VevaviFileScanHost = FoundFileHost &
+  Pick<
+    VevaviHost,
+    | 'vevaviWorkspace'
+    | 'nextVevaviNodePosition'
+    | 'insertNode'
+    | 'mutateVevaviDatabase'
+    | 'persistVevaviWorkspace'
+    | 'copy'
+  >;
+
+export type VevaviCurrentRevisionHost = Pick<
+  VevaviHost,
+  | 'getVevaviId'
+  | 'vevaviWorkspace'
+  | 'mutateVevaviDatabase'
+  | 'commitVevaviFileJournal'
+  | 'rollbackVevaviFileJournal'
+  | 'persistVevaviWorkspace'
+  | 'publishVevaviDocumentDelta'
+  | 'copy'
+>;
+
+export interface ProjectPackageRequests {
+  /** Has the package of the project written soon. */
+  request(projectId: string): void;
+}
+
+export type StoredVevaviFolder = Omit<VevaviWorkspace, 'directory' | 'vevaviRoot'> & { directory?: string };
+
+export interface VevaviFolderSnapshot {
+  updatedAt: string;
+  /** Trashed ones too, in the order of insertion. */
+  contentNodes: (VevaviNode & { trashPath?: string })[];
+  nodes: Pick<VevaviNode, 'id' | 'kind'>[];
+  edges: VevaviEdge[];
+}
+
+export interface VevaviWorkspacePersistenceRepository {
+  /** Nothing when the project of the canvas has no folder. */
+  getWorkspace(vevaviId: string): StoredVevaviFolder | undefined;
+  /** Of all canvases of the project, whether they are there on disk or not. */
+  listDirectories(projectId: string): string[];
+  setDirectory(vevaviId: string, directory: string): void;
+  getSnapshot(vevaviId: string): VevaviFolderSnapshot;
+  /** Whether a card on the canvas has this file, which may be missing. Letter case does not count. */
+  isFileBound(vevaviId: string, filePath: string): boolean;
+}

@@ -1,0 +1,164 @@
+import { mkdirSync, renameSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import { openCanvasFolder } from '../../testing/canvas-folder-fixture.js';
+
+afterEach(() => void vi.restoreAllMocks());
+
+const synchronized = 'Synchronized Vevavi directory files';
+
+describe('a card whose file was changed outside', () => {
+  it('shows the new text; what the file held before is history without content', () => {
+    const { addText, read, pathOf, undoReasons, services, vevaviId } = openCanvasFolder();
+    const id = addText('Plan', 'One');
+    writeFileSync(pathOf('Plan.md'), 'Two');
+    read();
+    writeFileSync(pathOf('Plan.md'), 'Three');
+    const [card] = read().nodes;
+    expect(card).toMatchObject({ id, kind: 'instruction', data: { title: 'Plan.md', description: 'Three' } });
+    expect(card!.file!.revisions).toMatchObject([
+      { number: 3, origin: 'external', availability: 'workspace', locator: 'Plan.md', byteSize: 5 },
+      { number: 2, origin: 'external', availability: 'metadata_only', byteSize: 3 },
+      { number: 1, origin: 'user', availability: 'managed' },
+    ]);
+    expect(undoReasons().filter((reason) => reason === synchronized)).toHaveLength(2);
+    expect(services.vevaviFileScan.scan(vevaviId)).toBe(false);
+  });
+
+  it('shows a new medium as the next version of the old one', () => {
+    const { importFile, read, pathOf } = openCanvasFolder();
+    const id = importFile('sky.png', 'blue');
+    const [before] = read().nodes[0]!.data.items!;
+    writeFileSync(pathOf('sky.png'), 'black');
+    const [card] = read().nodes;
+    expect(card).toMatchObject({ id, kind: 'artifact', data: { description: 'Local file' } });
+    expect(card!.data.items).toMatchObject([
+      { name: 'sky.png', version: 2, versionFamilyId: before!.versionFamilyId, parentItemIds: [before!.id], size: 5 },
+    ]);
+  });
+
+  it('stays as it is when only the time is new', () => {
+    const { addText, read, pathOf, services, vevaviId } = openCanvasFolder();
+    addText('Plan', 'One');
+    const before = read();
+    utimesSync(pathOf('Plan.md'), 1, 1);
+    expect(read()).toEqual(before);
+    expect(services.vevaviDocuments.listFileScanNodes(vevaviId)).toMatchObject([{ fileMtimeMs: 1000 }]);
+  });
+
+  it('is marked once as having lost its file, and takes it back', () => {
+    const { addText, read, pathOf, folder, undoReasons, services, vevaviId, fillText } = openCanvasFolder();
+    const id = addText('Plan', 'One');
+    writeFileSync(pathOf('Plan.md'), 'Two');
+    read();
+    renameSync(pathOf('Plan.md'), join(folder, 'Plan.md'));
+    const [revision] = read().nodes[0]!.file!.revisions;
+    expect(revision).toMatchObject({ number: 2, availability: 'metadata_only' });
+    const reasons = undoReasons();
+    expect(services.vevaviFileScan.scan(vevaviId)).toBe(false);
+
+    renameSync(join(folder, 'Plan.md'), pathOf('Plan.md'));
+    expect(read().nodes).toMatchObject([{ id, data: { description: 'Two' } }]);
+    expect(undoReasons()).toEqual(reasons);
+    // The only copy is the file again, so it is kept before another text comes.
+    fillText(id, 'Three');
+    expect(read().nodes[0]!.file!.revisions[1]).toMatchObject({ origin: 'external', availability: 'managed' });
+  });
+});
+
+describe('a file that is new in the folder', () => {
+  it('becomes a card, to the right of all others', () => {
+    const { read, pathOf, files, services, sessionId, undoReasons } = openCanvasFolder();
+    for (const name of ['a.png', 'b.png', 'c.png']) writeFileSync(pathOf(name), name);
+    const { nodes } = read();
+    const [first, second, third] = nodes.map(({ position }) => position);
+    expect(first).toEqual({ x: 170, y: 140 });
+    expect(second!.x - first!.x).toBeGreaterThan(96);
+    expect(third).toEqual({ x: 2 * second!.x - first!.x, y: 140 });
+    expect(nodes[0]).toMatchObject({
+      kind: 'source',
+      file: { vevaviRelativePath: 'a.png', revisions: [{ number: 1, origin: 'external', availability: 'workspace' }] },
+      data: { eyebrow: 'NODE FILE', title: 'a.png', description: 'Workspace file', badge: 'Workspace' },
+    });
+    expect(undoReasons()).toEqual([synchronized]);
+
+    services.vevaviRevisions.restoreLatest(sessionId, 'undo');
+    expect(files()).toEqual({});
+    expect(read().nodes).toEqual([]);
+  });
+
+  it('is shown as text up to one mebibyte', () => {
+    const { read, pathOf } = openCanvasFolder();
+    const text = 'x'.repeat(1024 ** 2);
+    writeFileSync(pathOf('a.TXT'), text);
+    writeFileSync(pathOf('b.txt'), `${text}x`);
+    writeFileSync(pathOf('c.pdf'), 'pdf');
+    expect(read().nodes.map(({ kind, data }) => [kind, data.title, data.description])).toEqual([
+      ['instruction', 'a.TXT', text],
+      ['instruction', 'b.txt', 'Workspace file'],
+      ['instruction', 'c.pdf', 'Workspace file'],
+    ]);
+  });
+
+  it('is the card that has it, however the file system spells its name', () => {
+    const { read, pathOf, services, vevaviId, addText } = openCanvasFolder();
+    const nodeId = addText('Café', 'One');
+    const before = read();
+    // As on a drive from a Mac.
+    renameSync(pathOf('Café.md'), pathOf('Cafe\u0301.md'));
+    expect(read()).toEqual(before);
+    const [row] = services.vevaviDocuments.listFileScanNodes(vevaviId);
+    expect(row).toMatchObject({ id: nodeId, fileMtimeMs: expect.any(Number) });
+  });
+
+  it('is ignored when it is hidden, transient, linked or in a folder', () => {
+    const { read, pathOf, folder } = openCanvasFolder();
+    writeFileSync(join(folder, 'secret.txt'), 'secret');
+    symlinkSync(join(folder, 'secret.txt'), pathOf('link.txt'));
+    mkdirSync(pathOf('folder'));
+    for (const name of ['.notes.md', 'folder/a.md', `a.md.tmp-${crypto.randomUUID()}`]) writeFileSync(pathOf(name), '');
+    expect(read().nodes).toEqual([]);
+  });
+});
+
+describe('a canvas stays readable, and takes over the rest,', () => {
+  it.each<[string, (path: string, folder: string) => void]>([
+    ['a link', (path, folder) => symlinkSync(folder, path)],
+    ['a folder', (path) => mkdirSync(path)],
+    ['a link into nowhere', (path, folder) => symlinkSync(join(folder, 'nowhere'), path)],
+  ])('when %s stands in the place of a file', (_name, replace) => {
+    const { addText, read, pathOf, folder } = openCanvasFolder();
+    const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+    addText('Plan', 'One');
+    rmSync(pathOf('Plan.md'));
+    replace(pathOf('Plan.md'), folder);
+    writeFileSync(pathOf('new.md'), 'Two');
+    expect(read().nodes.map(({ data }) => data.description)).toEqual(['One', 'Two']);
+    read();
+    expect(warn).toHaveBeenCalledOnce();
+  });
+
+  it('when a file cannot be read', () => {
+    const { read, pathOf, services } = openCanvasFolder();
+    const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+    const candidate = vi.spyOn(services.projectArtifactDeliveryService, 'createProjectFileArtifactCandidate');
+    candidate.mockImplementationOnce(() => {
+      throw new Error('EACCES: permission denied');
+    });
+    for (const name of ['a.md', 'b.md']) writeFileSync(pathOf(name), name);
+    expect(read().nodes).toHaveLength(1);
+    expect(warn).toHaveBeenCalledOnce();
+    expect(read().nodes).toHaveLength(2);
+  });
+
+  it('when its folder cannot be written', () => {
+    const { read, pathOf, services } = openCanvasFolder();
+    const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+    vi.spyOn(services.vevaviWorkspacePersistence, 'persist').mockImplementation(() => {
+      throw new Error('EROFS: read-only file system');
+    });
+    writeFileSync(pathOf('a.md'), 'One');
+    expect(read().nodes).toHaveLength(1);
+    expect(log).toHaveBeenCalledOnce();
+  });
+});

@@ -1,0 +1,106 @@
+import { existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, expect, it, vi } from 'vitest';
+import { readPortableVevaviManifest } from '../../project-folder/portable-manifests.js';
+import { openCanvasFolder, startCanvasServices } from '../../testing/canvas-folder-fixture.js';
+
+afterEach(() => void vi.restoreAllMocks());
+
+it('gives each canvas a folder of its own, which it keeps', () => {
+  const { services, database, projectRoot, workspace } = openCanvasFolder();
+  const { vevaviId } = services.workspaceCreation.createVevavi('Moodboard', workspace.projectId);
+  const newVevavi = (title: string, id: string) =>
+    database
+      .prepare(`INSERT INTO canvases (id, project_id, title, created_at, updated_at) VALUES (?, ?, ?, '', '')`)
+      .run(id, workspace.projectId, title);
+  newVevavi('Moodboard', 'second');
+  newVevavi('..', 'third');
+  const folders = services.vevaviWorkspacePersistence;
+  expect(folders.get('second')).toMatchObject({ directory: 'Vevavies/Moodboard 2', vevaviTitle: 'Moodboard' });
+  expect(folders.get('second')).toMatchObject({ directory: 'Vevavies/Moodboard 2' });
+  expect(folders.get('third')).toMatchObject({ directory: 'Vevavies/Vevavi' });
+  rmSync(join(projectRoot, 'Vevavies/Moodboard'), { recursive: true });
+  expect(existsSync(folders.get(vevaviId)!.vevaviRoot)).toBe(true);
+});
+
+it('writes what another machine needs to rebuild the canvas', () => {
+  const { services, addText, importFile, fillText, vevaviId, workspace, node, requestedPackages } = openCanvasFolder();
+  const plan = addText('Plan', 'One');
+  fillText(plan, 'Two');
+  const sky = importFile('sky.png', 'blue');
+  const draft = services.vevaviNodeCreations.addDraft({ sessionOrVevaviId: vevaviId, sourceNodeIds: [plan] });
+  services.vevaviGrouping.createGroup(vevaviId, { title: 'Group', nodeIds: [] });
+  services.vevaviNodeTrash.remove(vevaviId, [sky]);
+  services.vevaviViewPersistence.persistViewport(vevaviId, { x: 1, y: 2, zoom: 0.5 });
+
+  const manifest = readPortableVevaviManifest(workspace.projectRoot, workspace.directory);
+  expect(manifest).toMatchObject({
+    schema: 'ambrel.vevavi.v2',
+    id: vevaviId,
+    title: workspace.vevaviTitle,
+    view: { background: 'dots', viewport: { x: 1, y: 2, zoom: 0.5 } },
+    nodes: [
+      { id: plan, path: 'Plan.md', title: 'Plan', revisions: [{ number: 2 }, { number: 1 }] },
+      { id: sky, path: 'sky.png', trashPath: `.ambrel/trash/${sky}/sky.png`, trashedAt: expect.any(String) },
+      { id: draft, title: '', revisions: [], frame: { width: expect.any(Number) } },
+    ],
+    edges: [{ source: plan, target: draft }],
+  });
+  const [portable] = manifest.nodes;
+  expect(portable!.frame).toMatchObject(node(plan).position);
+  expect(portable!.revisions).toEqual(JSON.parse(JSON.stringify(node(plan).file!.revisions)));
+  expect(Object.keys(portable!)).toEqual(['id', 'path', 'currentRevisionId', 'title', 'frame', 'revisions']);
+  expect(new Set(requestedPackages)).toEqual(new Set([workspace.projectId]));
+});
+
+it('leaves a project alone whose drive is away', () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const { addText, fillText, read, files, services, database, folder, projectRoot, vevaviId } = openCanvasFolder();
+  const nodeId = addText('Plan', 'One');
+  const before = read();
+  renameSync(projectRoot, `${projectRoot} away`);
+  const next = startCanvasServices(database, folder).services;
+  expect(next.vevaviStateReads.getVevavi(vevaviId)).toEqual(before);
+  expect(() => fillText(nodeId, 'Two')).toThrow('Project working directory is unavailable');
+  services.vevaviNodeGeometryMutations.move({ sessionOrVevaviId: vevaviId, positions: [{ nodeId, x: 5, y: 5 }] });
+  expect(existsSync(projectRoot)).toBe(false);
+
+  renameSync(`${projectRoot} away`, projectRoot);
+  expect(read().nodes).toMatchObject([{ position: { x: 5, y: 5 }, file: before.nodes[0]!.file }]);
+  expect(files()).toEqual({ 'Plan.md': '# Plan\n\nOne\n' });
+});
+
+it('does nothing for a project without a folder', () => {
+  const { services, database, vevaviId, projectRoot, addText } = openCanvasFolder();
+  database.exec('DELETE FROM project_folder_bindings');
+  rmSync(projectRoot, { recursive: true });
+  const nodeId = addText('Plan', 'One');
+  expect(services.vevaviWorkspacePersistence.get(vevaviId)).toBeUndefined();
+  expect(services.vevaviWorkspacePersistence.persistVevaviManifest(vevaviId)).toBeUndefined();
+  expect(services.vevaviStateReads.getVevavi(vevaviId).nodes).toMatchObject([{ id: nodeId }]);
+  expect(existsSync(projectRoot)).toBe(false);
+});
+
+/** Without notes of what was under way, as after a power cut. */
+it.each<[string, Record<string, string>, string]>([
+  ['a lost file', { 'Plan.md.rollback': 'One' }, 'One'],
+  ['a file with content that no row has', { 'Plan.md': 'Half', 'Plan.md.rollback': 'One' }, 'One'],
+  ['a file that is right', { 'Plan.md': 'One', 'Plan.md.rollback': 'Older' }, 'One'],
+  ['an edit that nobody has seen', { 'Plan.md': 'Edited', 'Plan.md.rollback': 'Older' }, 'Edited'],
+])('clears up at the next start beside %s', (_name, left, text) => {
+  const { fillText, addText, database, folder, vevaviId, vevaviRoot, pathOf, projectRoot } = openCanvasFolder();
+  const nodeId = addText('Plan', '');
+  fillText(nodeId, 'One');
+  rmSync(pathOf('Plan.md'));
+  const id = '0d7c4a3e-3b1a-4c11-9f57-2f6d1f9b0c55';
+  for (const [name, content] of Object.entries(left)) {
+    writeFileSync(pathOf(name.replace('rollback', `rollback-${id}`)), `${content}\n`);
+  }
+  writeFileSync(pathOf(`sky.png.tmp-${id}`), 'half a picture');
+  const { nodes } = startCanvasServices(database, folder).services.vevaviStateReads.getVevavi(vevaviId);
+  expect(nodes).toMatchObject([{ id: nodeId }]);
+  expect(readFileSync(pathOf('Plan.md'), 'utf8')).toBe(`${text}\n`);
+  expect(readdirSync(vevaviRoot)).toHaveLength(2);
+  const aside = Object.keys(left).length - 1;
+  expect(aside && readdirSync(join(projectRoot, '.ambrel/trash/recovered'))).toEqual(aside && ['Plan.md']);
+});

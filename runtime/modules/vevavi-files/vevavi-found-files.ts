@@ -1,0 +1,90 @@
+import { readFileSync } from 'node:fs';
+import { basename, extname } from 'node:path';
+import type { ArtifactItem } from '../../../shared/contracts/assets.js';
+import { vevaviFileKind } from '../../project-folder/asset-file-guards.js';
+import { type FileContentIdentity, fileContentIdentity } from '../../project-folder/atomic-files.js';
+import { projectRelativePath } from '../../project-folder/project-paths.js';
+import type { ArtifactVersionWriteRepository } from '../assets/artifact-version-repositories.js';
+import type { SessionRepository } from '../conversation/session-repository.js';
+import type { FoundFileHost } from './vevavi-file-hosts.js';
+
+export interface VevaviFoundFilesDependencies {
+  sessions: Pick<SessionRepository, 'findLatestVevaviSessionId'>;
+  versionWrites: Pick<ArtifactVersionWriteRepository, 'findParentsInSessionVevavi'>;
+  host: FoundFileHost;
+}
+
+/** The conversation under which found files are listed, and the folder of its project. */
+export interface FoundFileOwner {
+  sessionId: string;
+  cwdId: string;
+}
+
+export interface FoundFile extends FileContentIdentity {
+  item: ArtifactItem;
+  /** All of it, when a card can show that. */
+  text?: string;
+}
+
+/** How a revision says where it came from when nobody here made it. */
+export const foundFileRecipe = { detectedBy: 'filesystem-scan' };
+
+const maximumTextBytes = 1024 ** 2;
+const textExtensions = new Set(['.md', '.txt', '.json', '.csv']);
+
+export function isNodeText(filePath: string, byteSize: number): boolean {
+  return byteSize <= maximumTextBytes && textExtensions.has(extname(filePath).toLowerCase());
+}
+
+/** Makes artifact versions of files that others have put into the folder of a canvas. */
+export class VevaviFoundFiles {
+  readonly #deps: VevaviFoundFilesDependencies;
+
+  constructor(deps: VevaviFoundFilesDependencies) {
+    this.#deps = deps;
+  }
+
+  /** Nobody while the canvas has no conversation of its own. */
+  findOwner(vevaviId: string): FoundFileOwner | undefined {
+    const sessionId = this.#deps.sessions.findLatestVevaviSessionId(vevaviId);
+    const cwdId = sessionId && this.#deps.host.getProjectWorkspace(sessionId).folder?.id;
+    return sessionId && cwdId ? { sessionId, cwdId } : undefined;
+  }
+
+  /** Reads the file, but records nothing. */
+  examine({ sessionId, cwdId }: FoundFileOwner, projectRoot: string, path: string): FoundFile {
+    const item = this.#deps.host.createProjectFileArtifactCandidate(sessionId, {
+      cwdId,
+      projectRelativePath: projectRelativePath(projectRoot, path),
+      kind: vevaviFileKind(path),
+      name: basename(path),
+    });
+    const { contentHash, size } = item;
+    // Media may be large, so they are not read a second time.
+    const identity = contentHash && size !== undefined ? { contentHash, byteSize: size } : fileContentIdentity(path);
+    return { item, ...identity, ...(isNodeText(path, identity.byteSize) && { text: readFileSync(path, 'utf8') }) };
+  }
+
+  /** Joins the transaction. The version continues the family of what the card had before. */
+  record(
+    { sessionId }: FoundFileOwner,
+    vevaviNodeId: string,
+    item: ArtifactItem,
+    earlierItemId?: string,
+  ): ArtifactItem {
+    const { versionWrites, host } = this.#deps;
+    // Cards may show items that were never recorded on this canvas, and such a parent is refused.
+    const parents = earlierItemId ? versionWrites.findParentsInSessionVevavi(sessionId, [earlierItemId]) : [];
+    return host.recordArtifactVersion({
+      sessionId,
+      vevaviNodeId,
+      item,
+      metadata: {
+        provider: 'workspace.external',
+        parentItemIds: parents.map(({ itemId }) => itemId),
+        relation: 'derived_from',
+        inheritSingleParentVersion: true,
+      },
+    });
+  }
+}

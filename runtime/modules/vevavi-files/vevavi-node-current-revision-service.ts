@@ -1,0 +1,141 @@
+import { readFileSync, statSync } from 'node:fs';
+import type { ArtifactItem } from '../../../shared/contracts/assets.js';
+import type { NodeRevision, VevaviNodeData, VevaviNodeKind } from '../../../shared/contracts/vevavi.js';
+import type { FilesystemCheckpoint } from '../../kernel/filesystem-checkpoint.js';
+import { applyVevaviPlan } from '../vevavi/application/run-vevavi-change.js';
+import { runVevaviFileWrites } from '../vevavi/application/run-vevavi-file-writes.js';
+import type { VevaviCommitDeps } from '../vevavi/application/vevavi-document-delta-commit.js';
+import { vevaviNodeUpserts } from '../vevavi/application/vevavi-node-upserts.js';
+import { VevaviDocument, type VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
+import type { NodeRevisionRepository } from '../vevavi/ports/node-revision-repository.js';
+import type { VevaviFileJournalEntry } from '../vevavi/ports/vevavi-file-binding.js';
+import type { VevaviWorkspace } from '../workspace/project-workspace.js';
+import { isLikelyBinaryDescription } from './is-likely-binary-description.js';
+import { itemFilePath, textFilePath } from './node-file-name.js';
+import { replaceNodeFile } from './replace-node-file.js';
+import type { VevaviContentKeeper } from './vevavi-content-keeper.js';
+import type { VevaviCurrentRevisionHost, VevaviWorkspacePersistenceRepository } from './vevavi-file-hosts.js';
+import { isNodeText } from './vevavi-found-files.js';
+import type { VevaviNodeRevisionMaterializationService } from './vevavi-node-revision-materialization-service.js';
+
+export interface VevaviNodeRevisionSwitchResult {
+  nodeId: string;
+  revisionId: string;
+  revisionNumber: number;
+}
+
+export interface VevaviNodeCurrentRevisionServiceDependencies extends VevaviCommitDeps {
+  nodeRevisions: Pick<NodeRevisionRepository, 'find'>;
+  folders: Pick<VevaviWorkspacePersistenceRepository, 'isFileBound'>;
+  filesystemCheckpoint: FilesystemCheckpoint;
+  keeper: VevaviContentKeeper;
+  materialization: VevaviNodeRevisionMaterializationService;
+  host: VevaviCurrentRevisionHost;
+}
+
+/** Gives a card back what it held before. */
+export class VevaviNodeCurrentRevisionService {
+  readonly #deps: VevaviNodeCurrentRevisionServiceDependencies;
+
+  constructor(deps: VevaviNodeCurrentRevisionServiceDependencies) {
+    this.#deps = deps;
+  }
+
+  /** Nobody can undo this: the revision from before is still there to go back to. */
+  setCurrent(input: {
+    sessionId: string;
+    nodeId: string;
+    revisionId: string;
+    beforeCommit?: (result: VevaviNodeRevisionSwitchResult) => void;
+  }): VevaviNodeRevisionSwitchResult {
+    const { sessionId, nodeId, revisionId, beforeCommit } = input;
+    const { documents, nodeRevisions, materialization, host } = this.#deps;
+    const vevaviId = host.getVevaviId(sessionId);
+    const workspace = host.vevaviWorkspace(vevaviId);
+    if (!workspace) throw new Error('Project working directory is unavailable');
+    const node = documents.findDocumentNode(vevaviId, nodeId);
+    if (!node?.filePath || node.trashedAt) throw new Error('Node has no file content that can switch revisions');
+    const revision = nodeRevisions.find(nodeId, revisionId);
+    if (!revision) throw new Error('Revision does not exist');
+    const plan = VevaviDocument.rehydrate({
+      id: vevaviId,
+      revision: documents.getDocumentRevision(vevaviId),
+      nodes: [node],
+    }).selectNodeRevision(nodeId, revisionId);
+    const result = { nodeId, revisionId, revisionNumber: revision.number };
+    if (!plan.changed) {
+      beforeCommit?.(result);
+      return result;
+    }
+    const item = materialization.vevaviItem(sessionId, revision);
+    if (!item && revision.contentKind && revision.contentKind !== 'text') {
+      throw new Error('Media Revision is missing a restorable Artifact descriptor');
+    }
+    return runVevaviFileWrites(this.#deps, (events, journal) => {
+      const delta = applyVevaviPlan(this.#deps, events, {
+        plan,
+        reason: host.copy('vevavi.reason.switchRevision', { version: revision.number }),
+        recordHistory: false,
+        write: () => {
+          const content = materialization.contentOf(sessionId, workspace, revision);
+          this.#write({ workspace, node, revision, item, content, journal });
+          return vevaviNodeUpserts(documents, vevaviId, [nodeId]);
+        },
+      });
+      beforeCommit?.(result);
+      return { result, delta };
+    });
+  }
+
+  #write({ workspace, node, revision, item, content, journal }: RevisionSwitch): void {
+    const { documents, folders, keeper } = this.#deps;
+    const isText = !item || revision.contentKind === 'text';
+    const filePath = isText ? textFilePath(folders, workspace, node) : itemFilePath(folders, workspace, node, item);
+    const fileMtimeMs = replaceNodeFile(keeper, {
+      ...{ workspace, node, filePath, ...content, isText, journal },
+      revision: { id: revision.id, isNew: false },
+    });
+    documents.switchCurrentRevision(workspace.vevaviId, node.id, {
+      ...{ revisionId: revision.id, filePath, fileMtimeMs },
+      ...shownRevision(node.data, revision, item, content.source),
+    });
+  }
+}
+
+interface RevisionSwitch {
+  workspace: VevaviWorkspace;
+  node: VevaviDocumentNode;
+  revision: NodeRevision;
+  item: ArtifactItem | undefined;
+  content: { source: string; contentHash: string };
+  journal: VevaviFileJournalEntry[];
+}
+
+/** The card as it shows the revision. */
+function shownRevision(
+  data: VevaviNodeData,
+  revision: NodeRevision,
+  item: ArtifactItem | undefined,
+  source: string,
+): { kind: VevaviNodeKind; data: VevaviNodeData } {
+  const { draft, items, previewUrl, localPath, description, ...kept } = data;
+  const contentKind = revision.contentKind as VevaviNodeData['contentKind'];
+  if (!item) {
+    const text = readFileSync(source, 'utf8');
+    return { kind: 'instruction', data: { ...kept, description: text, contentKind: contentKind ?? 'text' } };
+  }
+  // A text from outside has an item too, and its card shows what is in the file.
+  const isText = item.kind === 'file' && isNodeText(item.name, statSync(source).size);
+  const shownText = isText ? readFileSync(source, 'utf8') : description;
+  return {
+    // As the scan has it.
+    kind: item.kind === 'file' ? 'instruction' : 'artifact',
+    data: {
+      ...kept,
+      title: item.name,
+      ...(!isLikelyBinaryDescription(shownText) && { description: shownText }),
+      items: [item],
+      contentKind: contentKind ?? item.kind,
+    },
+  };
+}

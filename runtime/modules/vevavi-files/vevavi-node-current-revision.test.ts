@@ -1,0 +1,80 @@
+import { rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, it, vi } from 'vitest';
+import { openCanvasFolder } from '../../testing/canvas-folder-fixture.js';
+
+it('gives a card back its picture, under a name that suits it', () => {
+  const { importFile, bind, setCurrent, node, files, deltas, undoReasons } = openCanvasFolder();
+  const nodeId = importFile('sky.png', 'blue');
+  bind(nodeId, 'sky.jpg', 'black');
+  expect(files()).toEqual({ 'sky.jpg': 'black' });
+  const reasons = undoReasons();
+  expect(setCurrent(nodeId, 1)).toMatchObject({ nodeId, revisionNumber: 1 });
+  expect(files()).toEqual({ 'sky.png': 'blue' });
+  const card = node(nodeId);
+  expect(card).toMatchObject({ kind: 'artifact', data: { title: 'sky.png', contentKind: 'image' } });
+  expect(card.file!.revisions).toHaveLength(2);
+  expect(deltas.at(-1)!.changes).toMatchObject([{ type: 'node.upsert', node: { id: nodeId, kind: 'artifact' } }]);
+  expect(undoReasons()).toEqual(reasons);
+});
+
+it('gives a text back, also one from outside', () => {
+  const { addText, fillText, setCurrent, read, files, pathOf } = openCanvasFolder();
+  const nodeId = addText('Plan', 'One');
+  writeFileSync(pathOf('Plan.md'), 'By hand');
+  read();
+  fillText(nodeId, 'Three');
+  for (const [number, text] of [
+    [1, '# Plan\n\nOne\n'],
+    [2, 'By hand'],
+    [3, 'Three\n'],
+  ] as const) {
+    setCurrent(nodeId, number);
+    expect(files()).toEqual({ 'Plan.md': text });
+    const [card] = read().nodes;
+    expect(card).toMatchObject({ kind: 'instruction', data: { description: text } });
+    expect(card!.file!.revisions).toHaveLength(3);
+  }
+});
+
+it('leaves the card as it is when the revision is current, gone, damaged or unknown', () => {
+  const { addText, fillText, setCurrent, services, sessionId, read, files, pathOf, projectRoot } = openCanvasFolder();
+  const nodeId = addText('Plan', 'One');
+  writeFileSync(pathOf('Plan.md'), 'Two');
+  read();
+  writeFileSync(pathOf('Plan.md'), 'Three');
+  const before = read();
+  const { revisions } = before.nodes[0]!.file!;
+  const beforeCommit = vi.fn();
+  services.vevaviNodeCurrentRevisions.setCurrent({ sessionId, nodeId, revisionId: revisions[0]!.id, beforeCommit });
+  expect(beforeCommit).toHaveBeenCalledWith({ nodeId, revisionId: revisions[0]!.id, revisionNumber: 3 });
+  expect(() => setCurrent(nodeId, 2)).toThrow('This Revision retains metadata only and cannot restore content');
+  const copies = join(projectRoot, '.ambrel/revisions', nodeId, revisions[2]!.id);
+  writeFileSync(join(copies, 'Plan.md'), 'Changed');
+  expect(() => setCurrent(nodeId, 1)).toThrow('Revision content integrity validation failed');
+  rmSync(join(copies, 'Plan.md'));
+  expect(() => setCurrent(nodeId, 1)).toThrow('Revision content file is unavailable');
+  const other = addText('Other', '');
+  const revisionId = services.vevaviDocuments.listNodeRevisions([other]).get(other)![0]!.id;
+  const switchTo = (input: object) =>
+    services.vevaviNodeCurrentRevisions.setCurrent({ sessionId, nodeId, revisionId, ...input });
+  expect(() => switchTo({})).toThrow('Revision does not exist');
+  services.vevaviNodeTrash.remove(sessionId, [other]);
+  expect(() => switchTo({ nodeId: other })).toThrow('Node has no file content that can switch revisions');
+  expect(read().nodes).toEqual(before.nodes);
+  expect(files()).toEqual({ 'Plan.md': 'Three' });
+  fillText(nodeId, 'Four');
+});
+
+it('shows a picture whose version is no longer listed, and drops a description that was one', () => {
+  const { importFile, bind, setCurrent, node, database, services, vevaviId } = openCanvasFolder();
+  const nodeId = importFile('sky.png', 'blue');
+  bind(nodeId, 'sky.png', 'black');
+  const { data } = node(nodeId);
+  services.vevaviDocuments.updateNodeData(vevaviId, nodeId, { ...data, description: 'RIFF\0\0\0\0WEBP' });
+  database.exec('DELETE FROM artifact_versions');
+  setCurrent(nodeId, 1);
+  const { items, description } = node(nodeId).data;
+  expect(items).toMatchObject([{ name: 'sky.png', kind: 'image', size: 4, assetRef: { shape: 'file' } }]);
+  expect(description).toBeUndefined();
+});

@@ -1,0 +1,84 @@
+import { existsSync } from 'node:fs';
+import type { ArtifactItem } from '../../../shared/contracts/assets.js';
+import type { NodeRevision } from '../../../shared/contracts/vevavi.js';
+import { fileContentIdentity } from '../../project-folder/atomic-files.js';
+import { resolveProjectPath, resolveVevaviPath } from '../../project-folder/project-paths.js';
+import type { AssetFabricGateway, AssetVersionDetail } from '../asset-fabric/asset-fabric.js';
+import type { ArtifactVersionReadRepository } from '../assets/artifact-version-repositories.js';
+import type { VevaviWorkspace } from '../workspace/project-workspace.js';
+
+export interface VevaviNodeRevisionMaterializationDependencies {
+  versionReads: Pick<ArtifactVersionReadRepository, 'get'>;
+  assetFabric: Pick<AssetFabricGateway, 'getVersion' | 'resolveReplicaForRuntime'>;
+}
+
+/** Finds again what a card once held. */
+export class VevaviNodeRevisionMaterializationService {
+  readonly #deps: VevaviNodeRevisionMaterializationDependencies;
+
+  constructor(deps: VevaviNodeRevisionMaterializationDependencies) {
+    this.#deps = deps;
+  }
+
+  /** A file with the content of the revision, and its hash. Fails when the content is lost or no longer the same. */
+  contentOf(
+    sessionId: string,
+    workspace: VevaviWorkspace,
+    revision: NodeRevision,
+  ): { source: string; contentHash: string } {
+    const source = this.#locate(sessionId, workspace, revision);
+    if (!existsSync(source)) throw new Error('Revision content file is unavailable');
+    const { contentHash } = fileContentIdentity(source);
+    if (revision.contentHash && revision.contentHash !== contentHash) {
+      throw new Error('Revision content integrity validation failed');
+    }
+    return { source, contentHash };
+  }
+
+  /** What the card showed for the revision. Nothing for a text. */
+  vevaviItem(sessionId: string, { availability, locator, artifactItemId }: NodeRevision): ArtifactItem | undefined {
+    const recorded = artifactItemId ? this.#deps.versionReads.get(artifactItemId)?.item : undefined;
+    if (recorded || availability !== 'asset' || !locator) return recorded;
+    const version = this.#findVersion(sessionId, locator);
+    return version?.shape === 'file' ? itemOf(version, artifactItemId) : undefined;
+  }
+
+  #locate(sessionId: string, { projectRoot, vevaviRoot }: VevaviWorkspace, { availability, locator }: NodeRevision) {
+    if (availability === 'metadata_only' || !locator) {
+      throw new Error('This Revision retains metadata only and cannot restore content');
+    }
+    if (availability === 'managed') return resolveProjectPath(projectRoot, locator);
+    if (availability === 'workspace') return resolveVevaviPath(vevaviRoot, locator);
+    const { state, runtimeLocator } = this.#deps.assetFabric.resolveReplicaForRuntime(sessionId, locator);
+    if (state !== 'available') throw new Error('The immutable Asset for this Revision is unavailable');
+    return runtimeLocator;
+  }
+
+  #findVersion(sessionId: string, versionId: string): AssetVersionDetail | undefined {
+    try {
+      return this.#deps.assetFabric.getVersion(sessionId, versionId);
+    } catch {
+      // Deleted, or not for this conversation: the caller says that the card cannot show the revision.
+      return undefined;
+    }
+  }
+}
+
+function itemOf(version: AssetVersionDetail, artifactItemId: string | undefined): ArtifactItem {
+  const { assetId, versionId, name, mediaKind, totalBytes, contentDigest, metadata = {} } = version;
+  const { width, height } = metadata;
+  return {
+    id: artifactItemId ?? versionId,
+    name,
+    kind: mediaKind,
+    assetRef: { assetId, versionId, shape: 'file' },
+    size: totalBytes,
+    ...(contentDigest && { contentHash: contentDigest }),
+    ...(isLength(width) && { width }),
+    ...(isLength(height) && { height }),
+  };
+}
+
+function isLength(value: unknown): value is number {
+  return Number.isSafeInteger(value) && Number(value) > 0;
+}

@@ -1,0 +1,119 @@
+import { existsSync, mkdirSync } from 'node:fs';
+import { writeTextAtomic } from '../../project-folder/atomic-files.js';
+import { maximumManifestBytes, vevaviManifestFileName } from '../../project-folder/portable-manifests.js';
+import {
+  ensureProjectWorkspace,
+  resolveProjectPath,
+  stableVevaviDirectory,
+} from '../../project-folder/project-paths.js';
+import type { NodeRevisionRepository } from '../vevavi/ports/node-revision-repository.js';
+import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
+import type { VevaviWorkspace } from '../workspace/project-workspace.js';
+import { requireProjectFolder } from '../workspace/require-project-folder.js';
+import { portableVevaviManifest } from './portable-vevavi-manifest.js';
+import { recoverVevaviFileBackups } from './recover-vevavi-file-backups.js';
+import type {
+  ProjectPackageRequests,
+  StoredVevaviFolder,
+  VevaviWorkspacePersistenceRepository,
+} from './vevavi-file-hosts.js';
+
+export interface VevaviWorkspacePersistenceDependencies {
+  repository: VevaviWorkspacePersistenceRepository;
+  documents: Pick<
+    VevaviDocumentRepository,
+    'listNodeRevisions' | 'readView' | 'findDocumentNode' | 'listFileScanNodes'
+  >;
+  nodeRevisions: Pick<NodeRevisionRepository, 'find'>;
+  projectPackages: ProjectPackageRequests;
+}
+
+/** Looks after the folder that a canvas has in the folder of its project. */
+export class VevaviWorkspacePersistenceService {
+  readonly #deps: VevaviWorkspacePersistenceDependencies;
+  /** Canvases whose folder this process has opened. */
+  readonly #opened = new Set<string>();
+
+  constructor(deps: VevaviWorkspacePersistenceDependencies) {
+    this.#deps = deps;
+  }
+
+  /**
+   * Makes what is missing of the folder. Nothing when the project has none. Fails while the folder of the project is away:
+   * made anew, it would look as if the user had deleted every file.
+   */
+  get(vevaviId: string): VevaviWorkspace | undefined {
+    const stored = this.#deps.repository.getWorkspace(vevaviId);
+    return stored && this.#open(stored);
+  }
+
+  /** Says in the folder what is on the canvas. Gives the id of the project, or nothing when there is no such folder now. */
+  persistVevaviManifest(vevaviId: string): string | undefined {
+    const { repository, documents } = this.#deps;
+    const stored = repository.getWorkspace(vevaviId);
+    // Back on its drive, the folder gets its manifest with the next change, at the latest with the next start.
+    if (!stored || this.#isAway(stored)) return undefined;
+    const workspace = this.#open(stored);
+    const snapshot = repository.getSnapshot(vevaviId);
+    const manifest = portableVevaviManifest({
+      workspace,
+      snapshot,
+      revisions: documents.listNodeRevisions(snapshot.contentNodes.map(({ id }) => id)),
+      view: documents.readView(vevaviId),
+    });
+    const text = `${JSON.stringify(manifest, null, 2)}\n`;
+    if (Buffer.byteLength(text) > maximumManifestBytes) {
+      console.warn(`The manifest of Vevavi ${vevaviId} is too large to be read back on another machine`);
+    }
+    writeTextAtomic(
+      resolveProjectPath(workspace.projectRoot, `${workspace.directory}/${vevaviManifestFileName}`),
+      text,
+    );
+    return workspace.projectId;
+  }
+
+  /** The same, and the package of the project soon after. */
+  persist(vevaviId: string): void {
+    const projectId = this.persistVevaviManifest(vevaviId);
+    if (projectId !== undefined) this.#deps.projectPackages.request(projectId);
+  }
+
+  #open(stored: StoredVevaviFolder): VevaviWorkspace {
+    const { vevaviId, projectRoot } = stored;
+    if (this.#isAway(stored)) requireProjectFolder(projectRoot);
+    const directory = stored.directory ?? this.#allocate(stored);
+    const vevaviRoot = resolveProjectPath(projectRoot, directory);
+    if (!existsSync(vevaviRoot)) {
+      ensureProjectWorkspace(projectRoot);
+      mkdirSync(vevaviRoot, { recursive: true });
+    }
+    const workspace = { ...stored, directory, vevaviRoot };
+    if (!this.#opened.has(vevaviId)) {
+      this.#opened.add(vevaviId);
+      this.#recover(workspace);
+    }
+    return workspace;
+  }
+
+  /** A project that never had a canvas in its folder has nothing to lose there. */
+  #isAway({ projectId, projectRoot }: StoredVevaviFolder): boolean {
+    return !existsSync(projectRoot) && this.#deps.repository.listDirectories(projectId).length > 0;
+  }
+
+  #allocate({ vevaviId, projectId, projectRoot, vevaviTitle: title }: StoredVevaviFolder): string {
+    const { repository } = this.#deps;
+    const reservedDirectories = repository.listDirectories(projectId);
+    const directory = stableVevaviDirectory({ projectRoot, title, reservedDirectories });
+    repository.setDirectory(vevaviId, directory);
+    return directory;
+  }
+
+  #recover(workspace: VevaviWorkspace): void {
+    try {
+      recoverVevaviFileBackups(this.#deps, workspace);
+    } catch (error) {
+      // What is left stays in the folder, where nobody takes it for a file of the user.
+      console.error(`Could not clear up the folder of Vevavi ${workspace.vevaviId}; the next start tries again`, error);
+    }
+  }
+}

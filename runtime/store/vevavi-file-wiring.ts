@@ -1,0 +1,79 @@
+import { VevaviViewPersistenceService } from '../modules/vevavi/application/vevavi-view-persistence-service.js';
+import type { NodeRevisionRepository } from '../modules/vevavi/ports/node-revision-repository.js';
+import { SQLiteNodeRevisionRepository } from '../modules/vevavi/sqlite/sqlite-node-revision-repository.js';
+import type { VevaviAgentContextService } from '../modules/vevavi-agent/vevavi-agent-context-service.js';
+import type { VevaviOperationProjectionService } from '../modules/vevavi-agent/vevavi-operation-projection-service.js';
+import type { VevaviOperationRecoveryService } from '../modules/vevavi-agent/vevavi-operation-recovery-service.js';
+import type { VevaviProvenanceService } from '../modules/vevavi-agent/vevavi-provenance-service.js';
+import { SQLiteVevaviWorkspacePersistenceRepository } from '../modules/vevavi-files/sqlite-vevavi-workspace-persistence-repository.js';
+import { VevaviContentKeeper } from '../modules/vevavi-files/vevavi-content-keeper.js';
+import { VevaviFileBindingService } from '../modules/vevavi-files/vevavi-file-binding-service.js';
+import { VevaviFileJournalService } from '../modules/vevavi-files/vevavi-file-journal-service.js';
+import { VevaviFileScanService } from '../modules/vevavi-files/vevavi-file-scan-service.js';
+import { VevaviFoundFiles } from '../modules/vevavi-files/vevavi-found-files.js';
+import { VevaviNodeCurrentRevisionService } from '../modules/vevavi-files/vevavi-node-current-revision-service.js';
+import { VevaviNodeRevisionMaterializationService } from '../modules/vevavi-files/vevavi-node-revision-materialization-service.js';
+import { VevaviWorkspacePersistenceService } from '../modules/vevavi-files/vevavi-workspace-persistence-service.js';
+import type { VevaviClipboardService } from '../modules/vevavi-transfer/vevavi-clipboard-service.js';
+import type { VevaviFragmentCatalogService } from '../modules/vevavi-transfer/vevavi-fragment-catalog-service.js';
+import type { VevaviTransferService } from '../modules/vevavi-transfer/vevavi-transfer-service.js';
+import { type StoreContext, standIn } from './store-context.js';
+import { createVevaviHost } from './vevavi-host.js';
+
+export interface VevaviFileServices {
+  nodeRevisionRepository: NodeRevisionRepository;
+  vevaviFileJournal: VevaviFileJournalService;
+  vevaviWorkspacePersistence: VevaviWorkspacePersistenceService;
+  vevaviViewPersistence: VevaviViewPersistenceService;
+  vevaviFileBindings: VevaviFileBindingService;
+  vevaviNodeCurrentRevisions: VevaviNodeCurrentRevisionService;
+  vevaviFileScan: VevaviFileScanService;
+  vevaviFragmentCatalog: VevaviFragmentCatalogService;
+  vevaviTransfers: VevaviTransferService;
+  vevaviClipboard: VevaviClipboardService;
+  vevaviOperationRecovery: VevaviOperationRecoveryService;
+  vevaviOperationProjections: VevaviOperationProjectionService;
+  vevaviProvenance: VevaviProvenanceService;
+  vevaviAgentContext: VevaviAgentContextService;
+}
+
+export function wireVevaviFiles(context: StoreContext): VevaviFileServices {
+  const { database, clock, createId, services } = context;
+  const { vevaviDocuments: documents, vevaviDocumentIdentity: identity, sessions } = services;
+  const { unitOfWork, domainEvents, filesystemCheckpoint } = services;
+  const { artifactVersionReads: versionReads, artifactVersionWrites: versionWrites, assetFabric } = services;
+  const host = createVevaviHost(context);
+  const nodeRevisions = new SQLiteNodeRevisionRepository(database);
+  const repository = new SQLiteVevaviWorkspacePersistenceRepository(database);
+  const fileJournals = new VevaviFileJournalService();
+  const foundFiles = new VevaviFoundFiles({ sessions, versionWrites, host });
+  // Every service takes from it what it names.
+  const deps = {
+    ...{ documents, identity, nodeRevisions, repository, folders: repository, fileJournals, foundFiles, host },
+    ...{ unitOfWork, domainEvents, filesystemCheckpoint, clock, createEventId: createId },
+    keeper: new VevaviContentKeeper({ nodeRevisions, versionReads, versionWrites, assetFabric, foundFiles }),
+    materialization: new VevaviNodeRevisionMaterializationService({ versionReads, assetFabric }),
+    projectPackages: { request: (projectId: string) => services.projectPackageSchedule.request(projectId) },
+  };
+  return {
+    nodeRevisionRepository: nodeRevisions,
+    vevaviFileJournal: fileJournals,
+    vevaviWorkspacePersistence: new VevaviWorkspacePersistenceService(deps),
+    vevaviViewPersistence: new VevaviViewPersistenceService(deps),
+    vevaviFileBindings: new VevaviFileBindingService(deps),
+    vevaviNodeCurrentRevisions: new VevaviNodeCurrentRevisionService(deps),
+    vevaviFileScan: new VevaviFileScanService(deps),
+    vevaviFragmentCatalog: standIn<VevaviFragmentCatalogService>('VevaviFragmentCatalogService'),
+    vevaviTransfers: standIn<VevaviTransferService>('VevaviTransferService'),
+    vevaviClipboard: standIn<VevaviClipboardService>('VevaviClipboardService'),
+    // No canvas has a card for agent work yet, so there is none to bring up to date.
+    vevaviOperationRecovery: standIn<VevaviOperationRecoveryService>('VevaviOperationRecoveryService', {
+      reconcile: () => {},
+    }),
+    vevaviOperationProjections: standIn<VevaviOperationProjectionService>('VevaviOperationProjectionService', {
+      updateAgentToolCallVevaviNode: () => {},
+    }),
+    vevaviProvenance: standIn<VevaviProvenanceService>('VevaviProvenanceService'),
+    vevaviAgentContext: standIn<VevaviAgentContextService>('VevaviAgentContextService'),
+  };
+}
