@@ -1,0 +1,16 @@
+import type { RuntimeCommandAnswer } from '../../shared/contracts/desktop.js';
+import type { RuntimeCommand } from '../../shared/contracts/runtime-commands.js';
+import type { RuntimeQuery, RuntimeQueryAnswers } from '../../shared/contracts/runtime-queries.js';
+import type { VevaviViewport } from '../../shared/contracts/vevavi.js';
+
+/** The requests that the host sends to the Agent Runtime. Each rejects with the runtime's own `RuntimeFailure`. */
+export interface RuntimeLink {
+  invoke<Command extends RuntimeCommand>(command: Command): Promise<RuntimeCommandAnswer<Command>>;
+  query<Query extends RuntimeQuery>(query: Query): Promise<RuntimeQueryAnswers[Query['type']]>;
+  /**
+   * For the preparation of snapshots. An ordinary answer waits for the snapshots before it, and so would never reach a
+   * preparation that asks.
+   */
+  queryForSnapshotPreparation<Query extends RuntimeQuery>(query: Query): Promise<RuntimeQueryAnswers[Query['type']]>;
+  persistVevaviViewport(sessionId: string, viewport: VevaviViewport): Promise<void>;
+}
