@@ -13,7 +13,7 @@ import type { OperationNodes } from './agent-tool-call-lifecycle-service.js';
 import { PreservedOutcomes, readJsonOutcome, readStoredOutcome } from './preserved-outcomes.js';
 
 export interface AgentRunCancellationDependencies {
-  repository: AgentRunCancellationRepository;
+  cancellations: AgentRunCancellationRepository;
   unitOfWork: UnitOfWork;
   operationNodes: OperationNodes;
   sessionSettings: Pick<SessionSettingsService, 'touch'>;
@@ -41,21 +41,21 @@ export class AgentRunCancellationService {
 
   /** False when the run had ended already. */
   cancelAgentRun(runId: string, reason = this.#dependencies.copy('durable.agentStopped')): boolean {
-    const { repository, unitOfWork, operationNodes, sessionSettings, now } = this.#dependencies;
+    const { cancellations, unitOfWork, operationNodes, sessionSettings, now } = this.#dependencies;
     return unitOfWork.run(() => {
-      const run = repository.getRun(runId);
+      const run = cancellations.getRun(runId);
       if (!run) throw new Error('Agent Run does not exist');
       if (!isActiveAgentStatus(run.status)) return false;
       const cancellation = { runId, reason, timestamp: now() };
       const outcomes = new PreservedOutcomes(run.contextJson);
       const keptCount = this.#keepFinished(runId, outcomes);
-      const activeStepIds = repository.listActiveStepIds(runId);
-      const batchId = repository.findActiveBatchId(runId);
+      const activeStepIds = cancellations.listActiveStepIds(runId);
+      const batchId = cancellations.findActiveBatchId(runId);
       if (batchId !== undefined) this.#settleFinishedItems(batchId, cancellation.timestamp);
-      repository.cancelActiveSteps(runId, reason, cancellation.timestamp);
+      cancellations.cancelActiveSteps(runId, reason, cancellation.timestamp);
       this.#cancelOpenItems(cancellation);
       if (batchId !== undefined) this.#keepBatchOutcomes(batchId, outcomes);
-      repository.cancelRun({
+      cancellations.cancelRun({
         runId,
         detail: this.#detail(reason, keptCount),
         preservedContextJson: outcomes.contextJson(),
@@ -70,10 +70,10 @@ export class AgentRunCancellationService {
 
   /** Gives how many outcomes the context did not have yet. */
   #keepFinished(runId: string, outcomes: PreservedOutcomes): number {
-    const { repository } = this.#dependencies;
+    const { cancellations } = this.#dependencies;
     const finished: { toolCallId: string; outputJson: string; modelToolName?: string }[] = [
-      ...repository.listCompletedDurableTaskOutcomes(runId),
-      ...repository.listCompletedToolLoopOutcomes(runId),
+      ...cancellations.listCompletedDurableTaskOutcomes(runId),
+      ...cancellations.listCompletedToolLoopOutcomes(runId),
     ];
     return finished.filter(({ toolCallId, outputJson, modelToolName }) =>
       outcomes.add(toolCallId, readJsonOutcome(outputJson), modelToolName),
@@ -82,25 +82,25 @@ export class AgentRunCancellationService {
 
   /** The items of a batch run in order: what stands behind the first unfinished one has not begun. */
   #settleFinishedItems(batchId: string, timestamp: string): void {
-    const { repository } = this.#dependencies;
-    for (const { ordinal, status, stepStatus, stepOutputJson } of repository.listBatchItemsWithSteps(batchId)) {
+    const { cancellations } = this.#dependencies;
+    for (const { ordinal, status, stepStatus, stepOutputJson } of cancellations.listBatchItemsWithSteps(batchId)) {
       if (status !== 'pending' && status !== 'running') continue;
       if (stepStatus !== 'completed' || stepOutputJson === undefined) return;
       const outcome = readJsonOutcome(stepOutputJson);
-      if (outcome) repository.settleBatchItemSucceeded({ batchId, ordinal, ...batchOutcome(outcome), timestamp });
+      if (outcome) cancellations.settleBatchItemSucceeded({ batchId, ordinal, ...batchOutcome(outcome), timestamp });
     }
   }
 
   #cancelOpenItems({ runId, reason, timestamp }: Cancellation): void {
-    const { repository } = this.#dependencies;
+    const { cancellations } = this.#dependencies;
     const error = normalizeAgentToolBatchError(reason);
     const outcome = batchOutcome({ type: 'error-text', value: error });
-    repository.cancelOpenBatchItems({ runId, ...outcome, error, timestamp });
-    repository.settleActiveBatches(runId, timestamp);
+    cancellations.cancelOpenBatchItems({ runId, ...outcome, error, timestamp });
+    cancellations.settleActiveBatches(runId, timestamp);
   }
 
   #keepBatchOutcomes(batchId: string, outcomes: PreservedOutcomes): void {
-    for (const { toolCallId, toolName, outcomeJson } of this.#dependencies.repository.listBatchOutcomes(batchId)) {
+    for (const { toolCallId, toolName, outcomeJson } of this.#dependencies.cancellations.listBatchOutcomes(batchId)) {
       outcomes.add(toolCallId, readStoredOutcome(outcomeJson), toolName);
     }
   }

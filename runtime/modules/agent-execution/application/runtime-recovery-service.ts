@@ -11,7 +11,7 @@ import type { RuntimeRecoveryRepository } from '../ports/runtime-recovery-reposi
 import type { OperationNodes } from './agent-tool-call-lifecycle-service.js';
 
 export interface RuntimeRecoveryDependencies {
-  repository: RuntimeRecoveryRepository;
+  recovery: RuntimeRecoveryRepository;
   unitOfWork: UnitOfWork;
   operationNodes: OperationNodes;
   copy: ConversationCopy;
@@ -30,7 +30,7 @@ export class RuntimeRecoveryService {
   }
 
   recoverInterruptedDurableTasks(): void {
-    const { repository, unitOfWork, operationNodes, copy, now } = this.#dependencies;
+    const { recovery, unitOfWork, operationNodes, copy, now } = this.#dependencies;
     const texts = {
       noCheckpoint: copy('recovery.toolInterruptedNoCheckpoint'),
       waitingAfterRestart: copy('recovery.waitingAfterRestart'),
@@ -41,13 +41,13 @@ export class RuntimeRecoveryService {
     };
     const stepIds = unitOfWork.run(() => {
       const timestamp = now();
-      repository.settleInterruptedToolLoopSteps(texts, timestamp);
-      repository.settleInterruptedRuns(texts, timestamp);
-      repository.queueInterruptedPiRuns(texts, timestamp);
-      repository.failInProcessApprovals(texts, timestamp);
-      repository.readyIdleSessions(timestamp);
+      recovery.settleInterruptedToolLoopSteps(texts, timestamp);
+      recovery.settleInterruptedRuns(texts, timestamp);
+      recovery.queueInterruptedPiRuns(texts, timestamp);
+      recovery.failInProcessApprovals(texts, timestamp);
+      recovery.readyIdleSessions(timestamp);
       const errors = [texts.waitingAfterRestart, texts.maxAttempts, texts.noCheckpoint];
-      return repository.listToolLoopStepIdsWithError(errors);
+      return recovery.listToolLoopStepIdsWithError(errors);
     });
     // Found by their texts rather than remembered, so that a start which ends here is made up for by the next one.
     for (const stepId of stepIds) operationNodes.updateAgentToolCallVevaviNode(stepId);
@@ -55,28 +55,28 @@ export class RuntimeRecoveryService {
 
   /** Answers calls that the last process had noted and not begun, so that the agent does not wait for them. */
   reconcileOrphanedPiDurableTaskCheckpoints(): void {
-    const { repository, copy, now } = this.#dependencies;
-    for (const { runId, contextJson } of repository.listQueuedPiRunsWithContext()) {
+    const { recovery, copy, now } = this.#dependencies;
+    for (const { runId, contextJson } of recovery.listQueuedPiRunsWithContext()) {
       const known = readContext(contextJson);
       const orphans = known ? this.#orphans(runId, known.unresolved) : [];
       if (!known || orphans.length === 0) continue;
       const output = { type: 'error-text', value: copy('recovery.orphanToolCall') };
       known.context.messages.push(...orphans.map((call) => toolResultMessage(call, output)));
-      repository.replaceQueuedContext(runId, JSON.stringify(known.context), now());
+      recovery.replaceQueuedContext(runId, JSON.stringify(known.context), now());
     }
   }
 
   #orphans(runId: string, unresolved: readonly CheckpointToolCall[]): CheckpointToolCall[] {
-    const { repository } = this.#dependencies;
+    const { recovery } = this.#dependencies;
     if (unresolved.length === 0) return [];
-    const steps = repository.listStepIdentities(runId);
+    const steps = recovery.listStepIdentities(runId);
     return unresolved.filter(({ toolCallId, toolName }) => {
       const capability = durableCapabilities.get(toolName);
       return (
         capability !== undefined &&
         steps.some((step) => step.toolName !== capability) &&
         !steps.some((step) => step.toolCallId === toolCallId) &&
-        !repository.hasDurableTaskBinding(runId, toolCallId)
+        !recovery.hasDurableTaskBinding(runId, toolCallId)
       );
     });
   }
