@@ -8,6 +8,8 @@ export interface WorkspaceStoreOptions {
   schemaReady?: boolean;
   /** The caller runs the start-up steps itself, through `bootstrap`. */
   bootstrap?: 'deferred';
+  /** Where the transcripts of projects without a folder are kept. */
+  agentDataRoot?: string;
   managedImportsRoot?: string;
   managedProjectsRoot?: string;
   sampleVevaviRoot?: string;

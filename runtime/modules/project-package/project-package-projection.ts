@@ -1,0 +1,45 @@
+import type { PortableProjectVevavi } from '../../project-folder/portable-manifests.js';
+
+export interface ProjectPackageSource {
+  id: string;
+  name: string;
+  /** The working folder of the project. */
+  projectRoot: string;
+  /** Archived ones too, the oldest first. Without a directory, a canvas has no folder yet. */
+  canvases: (Omit<PortableProjectVevavi, 'directory'> & { directory?: string })[];
+}
+
+export interface ProjectPackageReconciliationCandidate {
+  projectId: string;
+  projectRoot: string;
+  /** The project has changed since its package was written, or the last try to write it did not succeed. */
+  projectionPending: boolean;
+}
+
+/**
+ * How far the package of each project is behind. The database itself marks a package when a row of its project changes;
+ * all changes until the next writing share one revision.
+ */
+export interface ProjectPackageProjectionRepository {
+  /** Nothing when the project has no folder. */
+  getSource(projectId: string): ProjectPackageSource | undefined;
+  /** Gives the revision to write. */
+  begin(projectId: string, timestamp: string): number;
+  /** The files that the manifest of the package names. */
+  writeStateArtifacts(input: { projectId: string; projectRoot: string; revision: number; updatedAt: string }): void;
+  complete(projectId: string, revision: number, timestamp: string): void;
+  fail(projectId: string, error: string, timestamp: string): void;
+  /** Every project with a folder. */
+  listReconciliationCandidates(): ProjectPackageReconciliationCandidate[];
+}
+
+export interface WorkspaceProjectionReconciliationRepository {
+  /** Every project that has a folder and a canvas. Archived canvases count. */
+  listProjectsWithFolders(): { projectId: string; vevaviIds: string[] }[];
+}
+
+/** What looks after the folders of canvases. */
+export interface VevaviManifests {
+  /** Gives the id of the project, or nothing when there is no such folder now. */
+  persistVevaviManifest(vevaviId: string): string | undefined;
+}

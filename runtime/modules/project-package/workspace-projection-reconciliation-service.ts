@@ -1,0 +1,34 @@
+import type { MaintenanceOptions } from '../workspace/project-workspace.js';
+import type { VevaviManifests, WorkspaceProjectionReconciliationRepository } from './project-package-projection.js';
+import type { ProjectPackageProjectionService } from './project-package-projection-service.js';
+
+export interface WorkspaceProjectionReconciliationDependencies {
+  repository: WorkspaceProjectionReconciliationRepository;
+  vevaviFolders: VevaviManifests;
+  projections: Pick<ProjectPackageProjectionService, 'persist' | 'recordFailure'>;
+}
+
+/** Brings the folders of all projects up to date, whatever a crash or another program has done to them. */
+export class WorkspaceProjectionReconciliationService {
+  readonly #deps: WorkspaceProjectionReconciliationDependencies;
+
+  constructor(deps: WorkspaceProjectionReconciliationDependencies) {
+    this.#deps = deps;
+  }
+
+  /** With `onFailure` the other projects go on; without it the first failure is thrown. */
+  run({ onFailure }: MaintenanceOptions = {}): void {
+    const { repository, vevaviFolders, projections } = this.#deps;
+    for (const { projectId, vevaviIds } of repository.listProjectsWithFolders()) {
+      try {
+        const written = vevaviIds.filter((id) => vevaviFolders.persistVevaviManifest(id) !== undefined);
+        // None when the folder is away, as with a drive that is not connected.
+        if (written.length > 0) projections.persist(projectId);
+      } catch (error) {
+        projections.recordFailure(projectId, error);
+        if (!onFailure) throw error;
+        onFailure({ projectId, error });
+      }
+    }
+  }
+}

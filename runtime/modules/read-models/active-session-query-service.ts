@@ -1,0 +1,73 @@
+import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
+import type { ActiveSession, AgentRunDelta } from '../../../shared/contracts/application.js';
+import { inCreationOrder } from '../../../shared/replica/creation-order.js';
+import type { AgentToolCallReadRepository } from '../agent-execution/ports/agent-tool-call-repository.js';
+import type { ActiveSessionReadRepository } from './projection-repositories.js';
+import { RevisionStream } from './revision-stream.js';
+
+export interface ActiveSessionQueryDependencies {
+  repository: ActiveSessionReadRepository;
+  toolCalls: Pick<AgentToolCallReadRepository, 'listByRunIds'>;
+  createStreamId: () => string;
+}
+
+/** A conversation as its page shows it, without the activity of agents, which is published apart. */
+export class ActiveSessionQueryService {
+  readonly #deps: ActiveSessionQueryDependencies;
+  /** Of the runs, by session. They stay: without its stream, the next change of a session would reach no page. */
+  readonly #streams = new Map<string, RevisionStream>();
+
+  constructor(deps: ActiveSessionQueryDependencies) {
+    this.#deps = deps;
+  }
+
+  /** For a page that takes the whole conversation: a change of its runs goes into it, and makes no delta. */
+  get(sessionId: string): ActiveSession {
+    const { runs, ...session } = this.read(sessionId);
+    const stream = this.#streamOf(sessionId);
+    stream.advance(runs);
+    return { ...session, agentRunStreamId: stream.id, agentRunRevision: stream.revision, runs };
+  }
+
+  /** For readers inside the runtime: pages miss no delta because of it. */
+  read(sessionId: string): Omit<ActiveSession, 'agentRunStreamId' | 'agentRunRevision'> {
+    const { summary, timelineRevision } = this.#requireSession(sessionId);
+    return {
+      ...summary,
+      timelineRevision,
+      messages: inCreationOrder(this.#deps.repository.listMessages(sessionId)),
+      agentActivity: [],
+      agentActivityCursor: 0,
+      runs: this.#runs(sessionId),
+    };
+  }
+
+  /** Nothing when no page can have read the conversation before. */
+  refreshRuns(sessionId: string): AgentRunDelta | undefined {
+    this.#requireSession(sessionId);
+    const runs = this.#runs(sessionId);
+    const stream = this.#streamOf(sessionId);
+    if (!stream.advance(runs)) return undefined;
+    const { streamId, ...delta } = stream.delta({ type: 'replace' as const, runs });
+    return { streamId, sessionId, ...delta };
+  }
+
+  #requireSession(sessionId: string) {
+    const session = this.#deps.repository.findSession(sessionId);
+    if (!session) throw new Error('Session does not exist');
+    return session;
+  }
+
+  #runs(sessionId: string): AgentRun[] {
+    const runs = this.#deps.repository.listRuns(sessionId);
+    const steps = this.#deps.toolCalls.listByRunIds(runs.map(({ id }) => id));
+    return runs.map((run) => ({ ...run, steps: steps.get(run.id) ?? [] }));
+  }
+
+  #streamOf(sessionId: string): RevisionStream {
+    const stream =
+      this.#streams.get(sessionId) ?? new RevisionStream(this.#deps.createStreamId(), 'Agent Run streamId');
+    this.#streams.set(sessionId, stream);
+    return stream;
+  }
+}

@@ -1,0 +1,137 @@
+import type { ActiveWorkspaceDelta, ActiveWorkspaceSnapshot } from '../../../shared/contracts/application.js';
+import type { SessionSummary } from '../../../shared/contracts/workspace.js';
+import type { SessionActivationService } from '../conversation/session-activation-service.js';
+import { activeSessionKey, type SessionSelection } from '../conversation/session-selection.js';
+import type { VevaviStateReadService } from '../vevavi/application/vevavi-state-read-service.js';
+import type { ActiveSessionQueryService } from './active-session-query-service.js';
+import { RevisionStream } from './revision-stream.js';
+import { shownVevavi } from './shown-vevavi.js';
+
+/** The cards of a canvas on which agents of this process work, also before any of it is stored. */
+export type LiveAgentNodeIds = (vevaviId: string) => readonly string[];
+
+export interface ActiveWorkspaceQueryDependencies {
+  selection: Pick<SessionSelection, 'getMetadata'>;
+  activation: Pick<SessionActivationService, 'activateSession'>;
+  sessions: Pick<ActiveSessionQueryService, 'get'>;
+  vevavies: Pick<VevaviStateReadService, 'getVevavi' | 'activeAgentNodeIds' | 'filterActiveNodeIds'>;
+  createStreamId: () => string;
+  /** Hears why a snapshot shows no canvas although one is selected. */
+  onUnreadable: (failure: { vevaviId: string; error: unknown }) => void;
+}
+
+/** What pages show. Its revision moves when this changes; the contents of canvas and conversation have their own. */
+interface Selection {
+  sessionId?: string;
+  vevaviId?: string;
+  projectId?: string;
+  agentNodeIds: string[];
+}
+
+type WorkspaceChange = ActiveWorkspaceDelta['changes'][0];
+
+const nothing: Selection = { agentNodeIds: [] };
+
+/** The canvas and the conversation in front of the user. Both operations may store another selection. */
+export class ActiveWorkspaceQueryService {
+  readonly #deps: ActiveWorkspaceQueryDependencies;
+  readonly #stream: RevisionStream;
+  #shown?: Selection;
+  /** The selected conversation, when the last try to read it and its canvas failed. */
+  #unreadableSessionId?: string;
+
+  constructor(deps: ActiveWorkspaceQueryDependencies) {
+    this.#deps = deps;
+    this.#stream = new RevisionStream(deps.createStreamId(), 'Active Workspace stream ID');
+  }
+
+  /** Shows nothing rather than fail: without a snapshot no window opens, and the user could not choose another canvas. */
+  snapshot(sessionCatalog: readonly SessionSummary[], liveAgentNodeIds?: LiveAgentNodeIds): ActiveWorkspaceSnapshot {
+    const selection = this.#select(sessionCatalog, liveAgentNodeIds);
+    try {
+      return this.#show(selection);
+    } catch (error) {
+      this.#unreadableSessionId = selection.sessionId;
+      this.#deps.onUnreadable({ vevaviId: selection.vevaviId!, error });
+      return this.#show(nothing);
+    }
+  }
+
+  refresh(
+    sessionCatalog: readonly SessionSummary[],
+    liveAgentNodeIds?: LiveAgentNodeIds,
+  ): ActiveWorkspaceDelta | undefined {
+    const selection = this.#select(sessionCatalog, liveAgentNodeIds);
+    const { sessionId, vevaviId, agentNodeIds } = selection;
+    const shown = this.#shown ?? selection;
+    if (sessionId !== shown.sessionId) return this.#showAnother(selection);
+    const isChanged = this.#take(selection);
+    if (!isChanged || sessionId === undefined || vevaviId === undefined) return undefined;
+    return this.#stream.delta<WorkspaceChange>({
+      type: 'agent-nodes.replace',
+      activeSessionId: sessionId,
+      activeVevaviId: vevaviId,
+      activeAgentNodeIds: agentNodeIds,
+    });
+  }
+
+  #showAnother(selection: Selection): ActiveWorkspaceDelta | undefined {
+    try {
+      const value = this.#show(selection);
+      return this.#stream.delta<WorkspaceChange>({ type: 'replace', value });
+    } catch (error) {
+      // Whoever selected it has been told. Changes of other things must not fail because of it.
+      if (this.#unreadableSessionId === selection.sessionId) return undefined;
+      this.#unreadableSessionId = selection.sessionId;
+      throw error;
+    }
+  }
+
+  /** The stored selection, or else the conversation that changed last. */
+  #select(sessionCatalog: readonly SessionSummary[], liveAgentNodeIds?: LiveAgentNodeIds): Selection {
+    const { selection, activation } = this.#deps;
+    const activeId = selection.getMetadata(activeSessionKey);
+    const session = sessionCatalog.find(({ id }) => id === activeId) ?? sessionCatalog[0];
+    if (!session) return nothing;
+    const { id: sessionId, vevaviId, projectId } = session;
+    if (sessionId !== activeId) activation.activateSession(sessionId);
+    return { sessionId, vevaviId, projectId, agentNodeIds: this.#agentNodeIds(vevaviId, liveAgentNodeIds) };
+  }
+
+  #agentNodeIds(vevaviId: string, liveAgentNodeIds: LiveAgentNodeIds = () => []): string[] {
+    const { vevavies } = this.#deps;
+    const liveIds = liveAgentNodeIds(vevaviId);
+    const confirmedIds = liveIds.length > 0 ? vevavies.filterActiveNodeIds(vevaviId, liveIds) : [];
+    return [...new Set([...vevavies.activeAgentNodeIds(vevaviId), ...confirmedIds])].sort();
+  }
+
+  #show(selection: Selection): ActiveWorkspaceSnapshot {
+    const content = this.#read(selection);
+    this.#take(selection);
+    return {
+      activeWorkspaceStreamId: this.#stream.id,
+      activeWorkspaceRevision: this.#stream.revision,
+      ...content,
+    };
+  }
+
+  #read({ sessionId, vevaviId, projectId, agentNodeIds }: Selection): Partial<ActiveWorkspaceSnapshot> {
+    if (sessionId === undefined || vevaviId === undefined) return {};
+    const { vevavies, sessions } = this.#deps;
+    const vevavi = vevavies.getVevavi(vevaviId, { accessSessionId: sessionId, includeStructureNodes: true });
+    return {
+      activeSessionId: sessionId,
+      activeVevaviId: vevaviId,
+      activeProjectId: projectId,
+      activeAgentNodeIds: agentNodeIds,
+      activeVevavi: shownVevavi(vevavi),
+      activeSession: sessions.get(sessionId),
+    };
+  }
+
+  #take(selection: Selection): boolean {
+    this.#shown = selection;
+    if (selection.sessionId !== undefined) this.#unreadableSessionId = undefined;
+    return this.#stream.advance(selection);
+  }
+}

@@ -1,0 +1,61 @@
+import type { SQLiteDomainEventOutboxRepository } from '../../infrastructure/sqlite/sqlite-domain-event-outbox-repository.js';
+import type { SQLiteEventConsumerCheckpointRepository } from '../../infrastructure/sqlite/sqlite-event-consumer-checkpoint-repository.js';
+import { type Clock, systemClock } from '../../kernel/clock.js';
+import type { StoredDomainEvent } from '../../kernel/domain-event.js';
+import type { UnitOfWork } from '../../kernel/unit-of-work.js';
+
+export interface CommittedEventBatch {
+  readonly consumerId: string;
+  /** How many events are behind the consumer that were not before, those that mean nothing to it included. */
+  readonly projected: number;
+  readonly lastSequence: number;
+}
+
+export interface CommittedEventProjectorDependencies {
+  consumerId: string;
+  unitOfWork: Pick<UnitOfWork, 'run'>;
+  outbox: Pick<SQLiteDomainEventOutboxRepository, 'listAfter'>;
+  checkpoints: Pick<SQLiteEventConsumerCheckpointRepository, 'get' | 'advance'>;
+  projection: { project(event: StoredDomainEvent): void };
+  clock?: Clock;
+}
+
+const maximumLimit = 1_000;
+
+/**
+ * Hands each committed event to one consumer, in the order of the commits, and goes on after a restart where it was. An
+ * event that fails is not passed over: those after it wait.
+ */
+export class CommittedEventProjector {
+  readonly #deps: CommittedEventProjectorDependencies & { clock: Clock };
+
+  constructor(deps: CommittedEventProjectorDependencies) {
+    const consumerId = deps.consumerId.trim();
+    if (!consumerId) throw new Error('Event consumerId cannot be empty');
+    this.#deps = { ...deps, consumerId, clock: deps.clock ?? systemClock };
+  }
+
+  projectBatch(limit = 100): CommittedEventBatch {
+    if (!Number.isFinite(limit) || limit < 1) throw new Error('Event projector limit must be positive');
+    const { consumerId, outbox, checkpoints, clock } = this.#deps;
+    const events = outbox.listAfter(checkpoints.get(consumerId), Math.min(maximumLimit, Math.trunc(limit)));
+    const now = clock.now();
+    let projected = 0;
+    for (const event of events) {
+      if (Date.parse(event.availableAt) > now.getTime()) break;
+      if (this.#project(event, now)) projected += 1;
+    }
+    return Object.freeze({ consumerId, projected, lastSequence: checkpoints.get(consumerId) });
+  }
+
+  /** False when the event was projected already, as by a change that the projection of an earlier one caused. */
+  #project(event: StoredDomainEvent, now: Date): boolean {
+    const { consumerId, unitOfWork, checkpoints, projection } = this.#deps;
+    return unitOfWork.run(() => {
+      if (event.sequence <= checkpoints.get(consumerId)) return false;
+      projection.project(event);
+      checkpoints.advance(consumerId, event.sequence, now);
+      return true;
+    });
+  }
+}

@@ -1,0 +1,22 @@
+import type { ActiveVevavi, VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { projectVevaviContentEdges } from '../vevavi/domain/project-vevavi-content-edges.js';
+
+/**
+ * The canvas as pages show it, of one that was read with all its nodes: groups first, so that they lie below their
+ * members, and no cards of agent work.
+ */
+export function shownVevavi(vevavi: ActiveVevavi): ActiveVevavi {
+  const { nodes, trash, edges } = vevavi;
+  const content = nodes.filter(isContent);
+  return {
+    ...vevavi,
+    nodeCount: content.length,
+    nodes: [...nodes.filter(({ kind }) => kind === 'group'), ...content],
+    trash: trash.filter(isContent),
+    edges: projectVevaviContentEdges(nodes, edges),
+  };
+}
+
+function isContent({ kind }: VevaviNode): boolean {
+  return kind !== 'group' && kind !== 'operation';
+}

@@ -1,0 +1,53 @@
+import { dirname } from 'node:path';
+import type { PortableProjectRestoreService } from '../modules/project-package/portable-project-restore-service.js';
+import { ProjectPackageProjectionService } from '../modules/project-package/project-package-projection-service.js';
+import { ProjectPackageSchedule } from '../modules/project-package/project-package-schedule.js';
+import { SQLiteProjectPackageProjectionRepository } from '../modules/project-package/sqlite-project-package-projection-repository.js';
+import { SQLiteWorkspaceProjectionReconciliationRepository } from '../modules/project-package/sqlite-workspace-projection-reconciliation-repository.js';
+import { WorkspaceProjectionReconciliationService } from '../modules/project-package/workspace-projection-reconciliation-service.js';
+import type { SampleWorkspaceBootstrapService } from '../modules/sample-project/sample-workspace-bootstrap-service.js';
+import { FileIdentityCache } from '../project-folder/file-identity-cache.js';
+import { type StoreContext, standIn } from './store-context.js';
+
+export interface ProjectPackageServices {
+  projectPackageProjections: ProjectPackageProjectionService;
+  projectPackageSchedule: ProjectPackageSchedule;
+  workspaceProjectionReconciliation: WorkspaceProjectionReconciliationService;
+  portableProjectRestore: PortableProjectRestoreService;
+  sampleWorkspaceBootstrap: SampleWorkspaceBootstrapService;
+}
+
+export function wireProjectPackages({ database, now, options, services }: StoreContext): ProjectPackageServices {
+  const vevaviFolders = services.vevaviWorkspacePersistence;
+  const projections = new ProjectPackageProjectionService({
+    repository: new SQLiteProjectPackageProjectionRepository(
+      database,
+      new FileIdentityCache(options.fileIdentityCachePath),
+    ),
+    vevaviFolders,
+    transcripts: services.sessionTranscripts,
+    sessions: services.sessions,
+    // Whoever starts the store without agents names no folder for them.
+    agentDataRoot: options.agentDataRoot ?? dirname(database.name),
+    now,
+  });
+  return {
+    projectPackageProjections: projections,
+    projectPackageSchedule: new ProjectPackageSchedule({
+      projections,
+      onFailure: ({ projectId, error }) =>
+        console.error(`The package of project ${projectId} is behind; its next change or start tries again`, error),
+    }),
+    workspaceProjectionReconciliation: new WorkspaceProjectionReconciliationService({
+      repository: new SQLiteWorkspaceProjectionReconciliationRepository(database),
+      vevaviFolders,
+      projections,
+    }),
+    portableProjectRestore: standIn<PortableProjectRestoreService>('PortableProjectRestoreService'),
+    // There is no sample project yet, so the steps of the start that look after it have nothing to do.
+    sampleWorkspaceBootstrap: standIn<SampleWorkspaceBootstrapService>('SampleWorkspaceBootstrapService', {
+      run: () => {},
+      repairSampleAssetReplicas: () => 0,
+    }),
+  };
+}

@@ -1,0 +1,62 @@
+import { SQLiteMaterialLibraryRepository } from '../modules/assets/sqlite-material-library-repository.js';
+import { ActiveSessionQueryService } from '../modules/read-models/active-session-query-service.js';
+import { ActiveWorkspaceQueryService } from '../modules/read-models/active-workspace-query-service.js';
+import { ApplicationSnapshotQueryService } from '../modules/read-models/application-snapshot-query-service.js';
+import { ConversationSessionQueryService } from '../modules/read-models/conversation-session-query-service.js';
+import { MaterialLibraryQueryService } from '../modules/read-models/material-library-query-service.js';
+import { SQLiteActiveSessionReadRepository } from '../modules/read-models/sqlite-active-session-read-repository.js';
+import { SQLiteConversationSessionProjectionRepository } from '../modules/read-models/sqlite-conversation-session-projection-repository.js';
+import { SQLiteWorkspaceCatalogProjectionRepository } from '../modules/read-models/sqlite-workspace-catalog-projection-repository.js';
+import { WorkspaceCatalogQueryService } from '../modules/read-models/workspace-catalog-query-service.js';
+import type { StoreContext } from './store-context.js';
+
+export interface ReadModelServices {
+  workspaceCatalogQueries: WorkspaceCatalogQueryService;
+  conversationSessionQueries: ConversationSessionQueryService;
+  activeSessionQueries: ActiveSessionQueryService;
+  activeWorkspaceQueries: ActiveWorkspaceQueryService;
+  applicationSnapshotQueries: ApplicationSnapshotQueryService;
+  materialLibraryQueries: MaterialLibraryQueryService;
+}
+
+/** Called after the migration, because the two catalogs are read when they are built. */
+export function wireReadModels({ database, createId, services }: StoreContext): ReadModelServices {
+  const workspaceCatalog = new WorkspaceCatalogQueryService({
+    repository: new SQLiteWorkspaceCatalogProjectionRepository(database),
+    streamId: createId(),
+  });
+  const conversationCatalog = new ConversationSessionQueryService({
+    repository: new SQLiteConversationSessionProjectionRepository(database),
+    streamId: createId(),
+  });
+  const activeSession = new ActiveSessionQueryService({
+    repository: new SQLiteActiveSessionReadRepository(database),
+    toolCalls: services.agentToolCallReads,
+    createStreamId: createId,
+  });
+  const activeWorkspace = new ActiveWorkspaceQueryService({
+    selection: services.workspaceCatalog,
+    activation: services.sessionActivation,
+    sessions: activeSession,
+    vevavies: services.vevaviStateReads,
+    createStreamId: createId,
+    onUnreadable: ({ vevaviId, error }) => console.error(`Vevavi ${vevaviId} cannot be shown`, error),
+  });
+  return {
+    workspaceCatalogQueries: workspaceCatalog,
+    conversationSessionQueries: conversationCatalog,
+    activeSessionQueries: activeSession,
+    activeWorkspaceQueries: activeWorkspace,
+    applicationSnapshotQueries: new ApplicationSnapshotQueryService({
+      workspaceCatalog,
+      conversationCatalog,
+      activeWorkspace,
+    }),
+    materialLibraryQueries: new MaterialLibraryQueryService({
+      projectWorkspaces: services.projectWorkspaceQueries,
+      assetFabric: services.assetFabric,
+      usage: new SQLiteMaterialLibraryRepository(database),
+      copy: services.workspaceCopy,
+    }),
+  };
+}
