@@ -1,18 +1,18 @@
 import { AgentActivityEventService } from '../modules/agent-execution/application/agent-activity-event-service.js';
-import type { AgentApprovalGates } from '../modules/agent-execution/application/agent-approval-gates.js';
-import type { AgentApprovalService } from '../modules/agent-execution/application/agent-approval-service.js';
+import { AgentApprovalGates } from '../modules/agent-execution/application/agent-approval-gates.js';
+import { AgentApprovalService } from '../modules/agent-execution/application/agent-approval-service.js';
 import { AgentInputService } from '../modules/agent-execution/application/agent-input-service.js';
-import type { AgentRunCancellationService } from '../modules/agent-execution/application/agent-run-cancellation-service.js';
-import type { AgentRunCleanupFailureService } from '../modules/agent-execution/application/agent-run-cleanup-failure-service.js';
-import type { AgentRunCompletionService } from '../modules/agent-execution/application/agent-run-completion-service.js';
+import { AgentRunCancellationService } from '../modules/agent-execution/application/agent-run-cancellation-service.js';
+import { AgentRunCleanupFailureService } from '../modules/agent-execution/application/agent-run-cleanup-failure-service.js';
+import { AgentRunCompletionService } from '../modules/agent-execution/application/agent-run-completion-service.js';
 import { AgentRunCreationService } from '../modules/agent-execution/application/agent-run-creation-service.js';
 import { AgentRunReadService } from '../modules/agent-execution/application/agent-run-read-service.js';
 import { AgentRunUpdateService } from '../modules/agent-execution/application/agent-run-update-service.js';
 import { AgentToolBatchService } from '../modules/agent-execution/application/agent-tool-batch-service.js';
 import { AgentToolCallLifecycleService } from '../modules/agent-execution/application/agent-tool-call-lifecycle-service.js';
-import type { DurableTaskProjectionService } from '../modules/agent-execution/application/durable-task-projection-service.js';
-import type { PiAmbrelExecutionObservationService } from '../modules/agent-execution/application/pi-ambrel-execution-observation-service.js';
-import type { RuntimeRecoveryService } from '../modules/agent-execution/application/runtime-recovery-service.js';
+import { DurableTaskProjectionService } from '../modules/agent-execution/application/durable-task-projection-service.js';
+import { PiAmbrelExecutionObservationService } from '../modules/agent-execution/application/pi-ambrel-execution-observation-service.js';
+import { RuntimeRecoveryService } from '../modules/agent-execution/application/runtime-recovery-service.js';
 import type { AgentApprovalRepository } from '../modules/agent-execution/ports/agent-approval-repository.js';
 import type { AgentRunRepository } from '../modules/agent-execution/ports/agent-run-repository.js';
 import type {
@@ -20,12 +20,19 @@ import type {
   AgentToolCallWriteRepository,
 } from '../modules/agent-execution/ports/agent-tool-call-repository.js';
 import { SQLiteAgentActivityEventRepository } from '../modules/agent-execution/sqlite/sqlite-agent-activity-event-repository.js';
+import { SQLiteAgentApprovalRepository } from '../modules/agent-execution/sqlite/sqlite-agent-approval-repository.js';
 import { SQLiteAgentInputRepository } from '../modules/agent-execution/sqlite/sqlite-agent-input-repository.js';
+import { SQLiteAgentRunCancellationRepository } from '../modules/agent-execution/sqlite/sqlite-agent-run-cancellation-repository.js';
 import { SQLiteAgentRunReadRepository } from '../modules/agent-execution/sqlite/sqlite-agent-run-read-repository.js';
 import { SQLiteAgentRunRepository } from '../modules/agent-execution/sqlite/sqlite-agent-run-repository.js';
+import { SQLiteAgentToolBatchRepository } from '../modules/agent-execution/sqlite/sqlite-agent-tool-batch-repository.js';
 import { SQLiteAgentToolCallReadRepository } from '../modules/agent-execution/sqlite/sqlite-agent-tool-call-read-repository.js';
 import { SQLiteAgentToolCallWriteRepository } from '../modules/agent-execution/sqlite/sqlite-agent-tool-call-write-repository.js';
-import { type StoreContext, standIn } from './store-context.js';
+import { SQLiteDurableTaskProjectionRepository } from '../modules/agent-execution/sqlite/sqlite-durable-task-projection-repository.js';
+import { SQLitePiAmbrelExecutionObservationRepository } from '../modules/agent-execution/sqlite/sqlite-pi-ambrel-execution-observation-repository.js';
+import { SQLiteRuntimeRecoveryRepository } from '../modules/agent-execution/sqlite/sqlite-runtime-recovery-repository.js';
+import { SQLiteDurableTaskFenceRepository } from '../modules/durable-task/sqlite-durable-task-fence-repository.js';
+import type { StoreContext } from './store-context.js';
 import { createVevaviHost } from './vevavi-host.js';
 
 export interface AgentExecutionServices {
@@ -53,10 +60,10 @@ export interface AgentExecutionServices {
 
 export function wireAgentExecution(context: StoreContext): AgentExecutionServices {
   const { database, now, createId, services } = context;
-  const { unitOfWork, conversationCopy: copy, conversationTimeline, sessionSettings } = services;
+  const { unitOfWork, conversationCopy: copy, conversationTimeline, sessionSettings, sessions } = services;
   // Every service takes from it what it names.
   const deps = {
-    ...{ unitOfWork, copy, conversationTimeline, sessionSettings, now, createId },
+    ...{ unitOfWork, copy, conversationTimeline, sessionSettings, sessions, now, createId },
     identity: services.vevaviDocumentIdentity,
     operationNodes: createVevaviHost(context),
     runs: new SQLiteAgentRunRepository(database),
@@ -65,27 +72,34 @@ export function wireAgentExecution(context: StoreContext): AgentExecutionService
     toolCallWrites: new SQLiteAgentToolCallWriteRepository(database, copy),
     inputs: new SQLiteAgentInputRepository(database),
     events: new SQLiteAgentActivityEventRepository(database),
+    toolBatches: new SQLiteAgentToolBatchRepository(database),
+    approvals: new SQLiteAgentApprovalRepository(database),
+    cancellations: new SQLiteAgentRunCancellationRepository(database),
+    recovery: new SQLiteRuntimeRecoveryRepository(database),
+    projections: new SQLiteDurableTaskProjectionRepository(database),
+    bindings: new SQLiteDurableTaskFenceRepository(database),
+    observations: new SQLitePiAmbrelExecutionObservationRepository(database),
   };
   return {
     agentRunCreation: new AgentRunCreationService(deps),
     agentRunReads: new AgentRunReadService(deps),
     agentRunUpdates: new AgentRunUpdateService(deps),
-    agentRunCancellationService: standIn('AgentRunCancellationService'),
-    agentRunCompletionService: standIn('AgentRunCompletionService'),
-    agentRunCleanupFailures: standIn('AgentRunCleanupFailureService'),
+    agentRunCancellationService: new AgentRunCancellationService(deps),
+    agentRunCompletionService: new AgentRunCompletionService(deps),
+    agentRunCleanupFailures: new AgentRunCleanupFailureService(deps),
     agentToolCallLifecycle: new AgentToolCallLifecycleService(deps),
     agentToolBatchService: new AgentToolBatchService(deps),
     agentInputs: new AgentInputService(deps),
     agentActivityEvents: new AgentActivityEventService(deps),
-    agentApprovalService: standIn('AgentApprovalService'),
-    agentApprovalGates: standIn('AgentApprovalGates'),
-    durableTaskProjections: standIn('DurableTaskProjectionService'),
-    runtimeRecovery: standIn('RuntimeRecoveryService'),
-    piAmbrelExecutionObservations: standIn('PiAmbrelExecutionObservationService'),
+    agentApprovalService: new AgentApprovalService(deps),
+    agentApprovalGates: new AgentApprovalGates(deps),
+    durableTaskProjections: new DurableTaskProjectionService(deps),
+    runtimeRecovery: new RuntimeRecoveryService(deps),
+    piAmbrelExecutionObservations: new PiAmbrelExecutionObservationService(deps),
 
     agentRuns: deps.runs,
     agentToolCallReads: deps.toolCallReads,
     agentToolCallWrites: deps.toolCallWrites,
-    agentApprovals: standIn('AgentApprovalRepository'),
+    agentApprovals: deps.approvals,
   };
 }
