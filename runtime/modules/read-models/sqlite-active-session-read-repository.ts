@@ -29,9 +29,7 @@ export class SQLiteActiveSessionReadRepository implements ActiveSessionReadRepos
   }
 
   listMessages(sessionId: string): TimelineMessage[] {
-    return this.#rows('SELECT * FROM messages WHERE session_id = ? ORDER BY created_at, rowid', sessionId).map(
-      mapTimelineMessage,
-    );
+    return this.#rows('SELECT * FROM messages WHERE session_id = ? ORDER BY rowid', sessionId).map(mapTimelineMessage);
   }
 
   listRuns(sessionId: string): Omit<AgentRun, 'steps'>[] {
