@@ -1,0 +1,81 @@
+import type { RuntimeHostRequest, RuntimeHostResponse } from '../../shared/contracts/runtime-messages.js';
+import type { AuthBroker } from '../account/auth-broker.js';
+import type { HtmlRenderBroker } from '../previews/html-render-broker.js';
+
+export interface RuntimeHostServices {
+  /** Nothing until sign-in has started. */
+  getAuthBroker(): Pick<AuthBroker, 'getAccessCredential'> | undefined;
+  htmlRenderBroker: Pick<HtmlRenderBroker, 'render'>;
+  apiBaseUrl: string;
+  openApiBaseUrl: string;
+}
+
+type Answer = (response: RuntimeHostResponse) => void;
+type TokenRequest = Extract<RuntimeHostRequest, { kind: 'runtime.host.auth-token' }>;
+type RenderRequest = Extract<RuntimeHostRequest, { kind: 'runtime.host.html-render' }>;
+
+const maxErrorLength = 300;
+
+/** What the runtime asks of the host: access tokens, and pictures of HTML pages. */
+export class RuntimeHostRequests {
+  readonly #services: RuntimeHostServices;
+  readonly #renders = new Map<string, AbortController>();
+
+  constructor(services: RuntimeHostServices) {
+    this.#services = services;
+  }
+
+  handle(request: RuntimeHostRequest, answer: Answer): void {
+    switch (request.kind) {
+      case 'runtime.host.cancel':
+        this.#renders.get(request.requestId)?.abort();
+        return;
+      case 'runtime.host.auth-token':
+        void this.#answerToken(request, answer);
+        return;
+      case 'runtime.host.html-render':
+        if (!this.#renders.has(request.requestId)) void this.#answerRender(request, answer);
+    }
+  }
+
+  abortAll(): void {
+    for (const render of this.#renders.values()) render.abort();
+  }
+
+  async #answerToken({ requestId, forceRefresh }: TokenRequest, answer: Answer): Promise<void> {
+    const kind = 'runtime.host.auth-token.result';
+    const { getAuthBroker, apiBaseUrl, openApiBaseUrl } = this.#services;
+    try {
+      const broker = getAuthBroker();
+      if (!broker) throw new Error('Ambrel authorization service has not started');
+      const { accessToken, expiresAt } = await broker.getAccessCredential({ forceRefresh: forceRefresh === true });
+      answer({ kind, requestId, ok: true, accessToken, expiresAt, apiBaseUrl, openApiBaseUrl });
+    } catch (error) {
+      const reason = messageOf(error) || 'Ambrel sign-in is required';
+      answer({ kind, requestId, ok: false, error: reason.slice(0, maxErrorLength) });
+    }
+  }
+
+  async #answerRender({ requestId, verificationId, contentHash, html }: RenderRequest, answer: Answer): Promise<void> {
+    const kind = 'runtime.host.html-render.result';
+    const abort = new AbortController();
+    this.#renders.set(requestId, abort);
+    try {
+      const { signal } = abort;
+      const result = await this.#services.htmlRenderBroker.render({ verificationId, contentHash, html, signal });
+      answer({ kind, requestId, ok: true, result });
+    } catch (error) {
+      answer({ kind, requestId, ok: false, error: renderFailure(messageOf(error), abort.signal.aborted) });
+    } finally {
+      this.#renders.delete(requestId);
+    }
+  }
+}
+
+/** The agent reads this text, so only what was written for it may pass; other failures could tell of the host's files. */
+function renderFailure(message: string, aborted: boolean): string {
+  if (message.startsWith('HTML browser')) return message.slice(0, maxErrorLength);
+  return aborted ? 'HTML browser rendering was cancelled' : 'HTML browser rendering verification failed';
+}
+
+const messageOf = (error: unknown): string => (error instanceof Error ? error.message : '');
