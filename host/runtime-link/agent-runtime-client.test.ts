@@ -95,7 +95,10 @@ describe('the process', () => {
   });
 
   test('is refused when it does not fit, and what it says reaches nobody', async () => {
-    const { client, events, fork } = linked({ announcement: { runtimeVersion: '0.1.23' } });
+    const { client, events, fork } = linked({
+      announcement: { runtimeVersion: '0.1.23' },
+      afterwards: { type: 'agent.activity' },
+    });
     const mismatch = 'Agent Runtime protocol mismatch: Host v2, Runtime v2';
     await expect(client.start()).rejects.toThrow(mismatch);
     await expect(client.query(query())).rejects.toThrow(mismatch);

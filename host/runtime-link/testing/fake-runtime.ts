@@ -14,6 +14,8 @@ export type FakeRuntimeStep =
 
 export interface FakeRuntimeManners {
   announcement?: Partial<RuntimeProtocolReady> | 'none';
+  /** Posted right after the announcement. */
+  afterwards?: object;
   /** Ends before it has announced itself. */
   exitAtStart?: number;
   ignoresShutdown?: boolean;
@@ -58,3 +60,4 @@ if (manners.announcement !== 'none') {
     ...manners.announcement,
   });
 }
+if (manners.afterwards) post(manners.afterwards);
