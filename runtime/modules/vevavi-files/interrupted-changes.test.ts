@@ -3,7 +3,8 @@ import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { openSQLiteConnection, type SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
-import { filesIn, openCanvasFolder, startCanvasServices } from '../../testing/canvas-folder-fixture.js';
+import { filesIn, openCanvasFolder } from '../../testing/canvas-folder-fixture.js';
+import { startCanvasServices } from '../../testing/canvas-services.js';
 
 afterEach(() => void vi.restoreAllMocks());
 

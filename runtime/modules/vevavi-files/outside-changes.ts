@@ -1,8 +1,8 @@
 import { lstatSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { resolveVevaviPath, withForwardSlashes } from '../../project-folder/project-paths.js';
-import type { VevaviFileScanNode } from '../vevavi/ports/vevavi-document-repository.js';
 import { isTransientVevaviFile } from './recover-vevavi-file-backups.js';
+import type { VevaviCardFile } from './vevavi-file-hosts.js';
 
 /** A file whose content has to be looked at. */
 export interface UnknownFile {
@@ -14,9 +14,9 @@ export interface UnknownFile {
 
 export interface OutsideChanges {
   /** Cards without their file. */
-  missing: VevaviFileScanNode[];
+  missing: VevaviCardFile[];
   /** Their time or size is no longer the one that we saw last. */
-  touched: (UnknownFile & { node: VevaviFileScanNode })[];
+  touched: (UnknownFile & { card: VevaviCardFile })[];
   /** No card has them. */
   added: UnknownFile[];
 }
@@ -27,7 +27,7 @@ export interface OutsideChanges {
  */
 export function findOutsideChanges(
   vevaviRoot: string,
-  nodes: readonly VevaviFileScanNode[],
+  cards: readonly VevaviCardFile[],
   reportUnusable: (filePath: string, reason: unknown) => void,
 ): OutsideChanges {
   const changes: OutsideChanges = { missing: [], touched: [], added: [] };
@@ -38,17 +38,17 @@ export function findOutsideChanges(
   const ownNames = new Set<string>();
   const ownFilesUnderOtherNames = new Set<number>();
 
-  for (const node of nodes) {
-    const stored = withForwardSlashes(node.filePath);
+  for (const card of cards) {
+    const stored = withForwardSlashes(card.filePath);
     const filePath = names.has(stored) ? stored : (composedNames.get(stored.normalize()) ?? stored);
     ownNames.add(filePath);
     try {
       const path = locate(vevaviRoot, filePath);
       const status = lstatSync(path, { throwIfNoEntry: false });
-      if (!status) changes.missing.push(node);
+      if (!status) changes.missing.push(card);
       else if (!status.isFile()) reportUnusable(filePath, 'It is not a regular file');
-      else if (status.mtimeMs !== node.fileMtimeMs || status.size !== node.byteSize) {
-        changes.touched.push({ node, filePath, path, mtimeMs: status.mtimeMs });
+      else if (status.mtimeMs !== card.fileMtimeMs || status.size !== card.byteSize) {
+        changes.touched.push({ card, filePath, path, mtimeMs: status.mtimeMs });
       }
       // Where letter case does not count, a file can be found by a name that the folder does not list.
       if (status && !names.has(filePath)) ownFilesUnderOtherNames.add(status.ino);

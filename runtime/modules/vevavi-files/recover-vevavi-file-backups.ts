@@ -3,12 +3,14 @@ import { basename, dirname, join } from 'node:path';
 import { fileContentIdentity } from '../../project-folder/atomic-files.js';
 import { managedRevisionPath, nodeTrashTargetPath, resolveVevaviPath } from '../../project-folder/project-paths.js';
 import type { NodeRevisionRepository } from '../vevavi/ports/node-revision-repository.js';
-import type { VevaviDocumentRepository, VevaviFileScanNode } from '../vevavi/ports/vevavi-document-repository.js';
+import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
 import { type FileWriteNote, isFileWriteNotes, readFileWriteNotes } from './file-write-notes.js';
+import type { VevaviCardFile, VevaviWorkspacePersistenceRepository } from './vevavi-file-hosts.js';
 
 interface RecoveryDeps {
-  documents: Pick<VevaviDocumentRepository, 'findDocumentNode' | 'listFileScanNodes'>;
+  repository: Pick<VevaviWorkspacePersistenceRepository, 'listCardFiles'>;
+  documents: Pick<VevaviDocumentRepository, 'findDocumentNode'>;
   nodeRevisions: Pick<NodeRevisionRepository, 'find'>;
 }
 
@@ -37,7 +39,7 @@ export function recoverVevaviFileBackups(deps: RecoveryDeps, workspace: VevaviWo
   }
   const leftovers = readdirSync(vevaviRoot).filter(isTransientVevaviFile);
   if (leftovers.length === 0) return;
-  const cards = new Map(deps.documents.listFileScanNodes(vevaviId).map((card) => [card.filePath, card]));
+  const cards = new Map(deps.repository.listCardFiles(vevaviId).map((card) => [card.filePath, card]));
   for (const name of leftovers) {
     const path = name.replace(transientName, '');
     if (name.startsWith('.tmp-', path.length)) rmSync(join(vevaviRoot, name));
@@ -78,7 +80,7 @@ function returnBackup(
   workspace: VevaviWorkspace,
   backup: string,
   original: string,
-  card: VevaviFileScanNode | undefined,
+  card: VevaviCardFile | undefined,
 ): void {
   const isWanted =
     card &&
@@ -91,7 +93,7 @@ function returnBackup(
   renameSync(backup, original);
 }
 
-function hasContent(path: string, contentHash: string | undefined): boolean {
+function hasContent(path: string, contentHash: string | null): boolean {
   const isFile = statSync(path, { throwIfNoEntry: false })?.isFile();
   return isFile === true && fileContentIdentity(path).contentHash === contentHash;
 }

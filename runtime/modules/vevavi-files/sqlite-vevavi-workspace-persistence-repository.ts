@@ -3,6 +3,7 @@ import { optionalText } from '../../infrastructure/sqlite/optional-text.js';
 import { mapVevaviEdge, mapVevaviNode, type SQLiteRow } from '../../infrastructure/sqlite/record-mappers.js';
 import type {
   StoredVevaviFolder,
+  VevaviCardFile,
   VevaviFolderSnapshot,
   VevaviWorkspacePersistenceRepository,
 } from './vevavi-file-hosts.js';
@@ -55,6 +56,17 @@ export class SQLiteVevaviWorkspacePersistenceRepository implements VevaviWorkspa
       nodes: nodes.map(({ id, kind }) => ({ id, kind })),
       edges: this.#read('SELECT * FROM vevavi_edges WHERE vevavi_id = ? ORDER BY rowid', vevaviId).map(mapVevaviEdge),
     };
+  }
+
+  listCardFiles(vevaviId: string): VevaviCardFile[] {
+    return this.#database
+      .prepare<[string], VevaviCardFile>(
+        `SELECT node.id AS nodeId, file_path AS filePath, file_mtime_ms AS fileMtimeMs, revision.id AS revisionId,
+           availability, content_hash AS contentHash, byte_size AS byteSize
+         FROM vevavi_nodes node LEFT JOIN node_revisions revision ON revision.id = current_revision_id
+         WHERE vevavi_id = ? AND trashed_at IS NULL AND file_path IS NOT NULL`,
+      )
+      .all(vevaviId);
   }
 
   isFileBound(vevaviId: string, filePath: string): boolean {

@@ -1,4 +1,4 @@
-import type { VevaviEdge, VevaviNode } from '../../../shared/contracts/vevavi.js';
+import type { NodeRevision, VevaviEdge, VevaviNode } from '../../../shared/contracts/vevavi.js';
 import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
 
@@ -49,6 +49,18 @@ export interface VevaviFolderSnapshot {
   edges: VevaviEdge[];
 }
 
+/** The file of a card on the canvas, as it was seen last, and what is known of the revision that it holds. */
+export interface VevaviCardFile {
+  nodeId: string;
+  filePath: string;
+  /** Null once the file was found missing. */
+  fileMtimeMs: number | null;
+  revisionId: string | null;
+  availability: NodeRevision['availability'] | null;
+  contentHash: string | null;
+  byteSize: number | null;
+}
+
 export interface VevaviWorkspacePersistenceRepository {
   /** Nothing when the project of the canvas has no folder. */
   getWorkspace(vevaviId: string): StoredVevaviFolder | undefined;
@@ -56,6 +68,8 @@ export interface VevaviWorkspacePersistenceRepository {
   listDirectories(projectId: string): string[];
   setDirectory(vevaviId: string, directory: string): void;
   getSnapshot(vevaviId: string): VevaviFolderSnapshot;
+  /** Without the content of the cards: every read of a canvas asks for them. */
+  listCardFiles(vevaviId: string): VevaviCardFile[];
   /** Whether a card on the canvas has this file, which may be missing. Letter case does not count. */
   isFileBound(vevaviId: string, filePath: string): boolean;
 }

@@ -2,7 +2,8 @@ import { existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSyn
 import { join } from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
 import { readPortableVevaviManifest } from '../../project-folder/portable-manifests.js';
-import { openCanvasFolder, startCanvasServices } from '../../testing/canvas-folder-fixture.js';
+import { openCanvasFolder } from '../../testing/canvas-folder-fixture.js';
+import { startCanvasServices } from '../../testing/canvas-services.js';
 
 afterEach(() => void vi.restoreAllMocks());
 

@@ -1,5 +1,5 @@
-import { existsSync, mkdirSync } from 'node:fs';
-import { writeTextAtomic } from '../../project-folder/atomic-files.js';
+import { existsSync, mkdirSync, statSync } from 'node:fs';
+import { writeJsonAtomic } from '../../project-folder/atomic-files.js';
 import { maximumManifestBytes, vevaviManifestFileName } from '../../project-folder/portable-manifests.js';
 import {
   ensureProjectWorkspace,
@@ -20,10 +20,7 @@ import type {
 
 export interface VevaviWorkspacePersistenceDependencies {
   repository: VevaviWorkspacePersistenceRepository;
-  documents: Pick<
-    VevaviDocumentRepository,
-    'listNodeRevisions' | 'readView' | 'findDocumentNode' | 'listFileScanNodes'
-  >;
+  documents: Pick<VevaviDocumentRepository, 'listNodeRevisions' | 'readView' | 'findDocumentNode'>;
   nodeRevisions: Pick<NodeRevisionRepository, 'find'>;
   projectPackages: ProjectPackageRequests;
 }
@@ -33,6 +30,7 @@ export class VevaviWorkspacePersistenceService {
   readonly #deps: VevaviWorkspacePersistenceDependencies;
   /** Canvases whose folder this process has opened. */
   readonly #opened = new Set<string>();
+  readonly #tooLarge = new Set<string>();
 
   constructor(deps: VevaviWorkspacePersistenceDependencies) {
     this.#deps = deps;
@@ -61,14 +59,9 @@ export class VevaviWorkspacePersistenceService {
       revisions: documents.listNodeRevisions(snapshot.contentNodes.map(({ id }) => id)),
       view: documents.readView(vevaviId),
     });
-    const text = `${JSON.stringify(manifest, null, 2)}\n`;
-    if (Buffer.byteLength(text) > maximumManifestBytes) {
-      console.warn(`The manifest of Vevavi ${vevaviId} is too large to be read back on another machine`);
-    }
-    writeTextAtomic(
-      resolveProjectPath(workspace.projectRoot, `${workspace.directory}/${vevaviManifestFileName}`),
-      text,
-    );
+    const path = resolveProjectPath(workspace.projectRoot, `${workspace.directory}/${vevaviManifestFileName}`);
+    writeJsonAtomic(path, manifest);
+    if (statSync(path).size > maximumManifestBytes) this.#reportSize(vevaviId);
     return workspace.projectId;
   }
 
@@ -106,6 +99,13 @@ export class VevaviWorkspacePersistenceService {
     const directory = stableVevaviDirectory({ projectRoot, title, reservedDirectories });
     repository.setDirectory(vevaviId, directory);
     return directory;
+  }
+
+  /** Once: the manifest is written after every change. */
+  #reportSize(vevaviId: string): void {
+    if (this.#tooLarge.has(vevaviId)) return;
+    this.#tooLarge.add(vevaviId);
+    console.warn(`The manifest of Vevavi ${vevaviId} has become too large for another machine to read it`);
   }
 
   #recover(workspace: VevaviWorkspace): void {

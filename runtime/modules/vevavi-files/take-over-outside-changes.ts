@@ -1,0 +1,108 @@
+import { randomUUID } from 'node:crypto';
+import type { VevaviNodeData } from '../../../shared/contracts/vevavi.js';
+import { wholeCoordinate } from '../vevavi/domain/vevavi-position.js';
+import { resolveVevaviNodeSize } from '../vevavi/layout/vevavi-node-size.js';
+import type { NodeRevisionRepository } from '../vevavi/ports/node-revision-repository.js';
+import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
+import type { UnknownFile } from './outside-changes.js';
+import type { VevaviCardFile, VevaviFileScanHost } from './vevavi-file-hosts.js';
+import { type FoundFile, type FoundFileOwner, foundFileRecipe, type VevaviFoundFiles } from './vevavi-found-files.js';
+
+export interface TakeOverDeps {
+  documents: Pick<
+    VevaviDocumentRepository,
+    'findDocumentNode' | 'updateNodeFileMtime' | 'updateNodeFromExternalFile' | 'updateNodeFileBinding'
+  >;
+  nodeRevisions: Pick<NodeRevisionRepository, 'record' | 'markWorkspaceRevisionMetadataOnly'>;
+  foundFiles: VevaviFoundFiles;
+  host: VevaviFileScanHost;
+}
+
+export type ExaminedFile = UnknownFile & FoundFile;
+
+export type EditedFile = ExaminedFile & { card: VevaviCardFile };
+
+export interface ExaminedChanges {
+  missing: readonly VevaviCardFile[];
+  edited: readonly EditedFile[];
+  added: readonly ExaminedFile[];
+}
+
+/** As one change, which the user can undo. It reads no file: whatever could be wrong with one has been found out before. */
+export function takeOverOutsideChanges(
+  deps: TakeOverDeps,
+  vevaviId: string,
+  owner: FoundFileOwner,
+  { missing, edited, added }: ExaminedChanges,
+): void {
+  const { documents, nodeRevisions, host } = deps;
+  host.mutateVevaviDatabase({
+    vevaviId,
+    reason: host.copy('vevavi.reason.syncDirectory'),
+    mutation: () => {
+      for (const { nodeId, revisionId } of missing) {
+        documents.updateNodeFileMtime(vevaviId, nodeId, null);
+        if (revisionId) nodeRevisions.markWorkspaceRevisionMetadataOnly(revisionId);
+      }
+      for (const file of edited) updateCard(deps, vevaviId, owner, file);
+      if (added.length > 0) addCards(deps, vevaviId, owner, added);
+    },
+  });
+}
+
+function updateCard(deps: TakeOverDeps, vevaviId: string, owner: FoundFileOwner, file: EditedFile): void {
+  const { documents, foundFiles } = deps;
+  const { card, mtimeMs, text } = file;
+  const { data } = documents.findDocumentNode(vevaviId, card.nodeId)!;
+  const item = foundFiles.record(owner, card.nodeId, file.item, data.items?.[0]?.id);
+  documents.updateNodeFromExternalFile(vevaviId, card.nodeId, {
+    kind: item.kind === 'file' ? 'instruction' : 'artifact',
+    data: { ...data, title: item.name, ...(text !== undefined && { description: text }), items: [item] },
+    fileMtimeMs: mtimeMs,
+  });
+  recordRevision(deps, vevaviId, card.nodeId, { ...file, filePath: card.filePath, item });
+}
+
+/** What stands between two cards that follow from nothing. */
+const gap = 96;
+
+/** In a row, to the right of everything else. */
+function addCards(deps: TakeOverDeps, vevaviId: string, owner: FoundFileOwner, files: readonly ExaminedFile[]): void {
+  const { documents, foundFiles, host } = deps;
+  let position = host.nextVevaviNodePosition(vevaviId);
+  for (const file of files) {
+    const id = randomUUID();
+    const item = foundFiles.record(owner, id, file.item);
+    const kind = item.kind === 'file' ? 'instruction' : 'source';
+    const data: VevaviNodeData = {
+      eyebrow: 'NODE FILE',
+      title: item.name,
+      description: file.text ?? host.copy('asset.workspaceFileDescription'),
+      items: [item],
+      badge: host.copy('asset.badge.workspace'),
+    };
+    host.insertNode({ vevaviId, id, kind, ...position, data });
+    documents.updateNodeFileBinding({ vevaviId, nodeId: id, filePath: file.filePath, fileMtimeMs: file.mtimeMs });
+    recordRevision(deps, vevaviId, id, { ...file, item });
+    // To ask for the next place would measure the whole canvas again, for each of what may be thousands of files.
+    const { width } = resolveVevaviNodeSize({ id, kind, data });
+    position = { x: wholeCoordinate(position.x + width + gap), y: position.y };
+  }
+}
+
+function recordRevision(
+  { nodeRevisions }: TakeOverDeps,
+  vevaviId: string,
+  nodeId: string,
+  { filePath, contentHash, byteSize, item }: ExaminedFile,
+): void {
+  nodeRevisions.record(vevaviId, nodeId, {
+    origin: 'external',
+    availability: 'workspace',
+    contentHash,
+    byteSize,
+    locator: filePath,
+    artifactItemId: item.id,
+    recipe: foundFileRecipe,
+  });
+}
