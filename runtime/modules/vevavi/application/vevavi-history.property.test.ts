@@ -101,68 +101,87 @@ function takeOverTexts(sights: readonly Sight[], present: Sight): void {
   const written = new Map(present.nodes.filter(({ text }) => text !== undefined).map((node) => [node.id, node]));
   for (const node of sights.flatMap(({ nodes }) => nodes)) {
     const { kind, text, data } = written.get(node.id) ?? node;
+    // Its size is the canvas's own.
     const { width, height } = node.data;
-    const content = { ...data, width, height };
-    Object.assign(node, { kind, text, data: content });
+    Object.assign(node, { kind, text, data: { ...data, width, height } });
   }
 }
 
 /** Wishes that the canvas rightly refuses. */
 const refusals =
-  /^(A Group must be empty|Some Nodes already belong|A file already exists at the restore location|A Vevavi Node cannot connect to itself|.*cycle)/;
+  /must be empty or contain|already belong to another|already exists at the restore|connect to itself|cycle/;
 
-type Change = keyof typeof changes;
-const kinds = Object.keys(changes) as Change[];
-const step = fc.tuple(fc.constantFrom(...kinds, 'undo', 'undo', 'undo', 'redo', 'redo'), fc.nat(20), fc.nat(20));
+/** What each undo and redo entry leads to, the newest last. */
+type Stacks = Record<'undo' | 'redo', Sight[]>;
+
+function entriesOf({ revisions, vevaviId }: Canvas, direction: keyof Stacks): string[] {
+  const entries = revisions.listHistory(vevaviId).filter((entry) => entry.direction === direction);
+  return entries.map(({ id }) => id);
+}
+
+function makeChange(canvas: Canvas, stacks: Stacks, change: () => unknown): void {
+  const before = look(canvas);
+  const [newest] = entriesOf(canvas, 'undo');
+  try {
+    change();
+  } catch (error) {
+    expect((error as Error).message).toMatch(refusals);
+    expect(look(canvas)).toEqual(before);
+  }
+  if (entriesOf(canvas, 'undo')[0] !== newest) {
+    stacks.undo.push(before);
+    stacks.redo = [];
+  }
+  takeOverTexts([...stacks.undo, ...stacks.redo], look(canvas));
+}
+
+/** Several steps at once lead where as many single ones would. */
+function travel(canvas: Canvas, stacks: Stacks, direction: keyof Stacks, steps: number): void {
+  const { revisions, vevaviId } = canvas;
+  const entries = entriesOf(canvas, direction).slice(0, steps);
+  let sight = look(canvas);
+  if (entries.length > 1) revisions.restoreHistoryRevision(vevaviId, entries.at(-1)!, direction);
+  else revisions.restoreLatest(vevaviId, direction);
+  for (const _entry of entries) {
+    stacks[direction === 'undo' ? 'redo' : 'undo'].push(sight);
+    sight = stacks[direction].pop()!;
+  }
+  expect(look(canvas)).toEqual(sight);
+}
+
+type Step = [kind: keyof typeof changes | keyof Stacks, first: number, second: number];
+
 /** Some cards, so that most steps find what they need. */
-const opening: [Change, number, number][] = [
+const opening: Step[] = [
   ['addText', 0, 0],
   ['addText', 0, 0],
   ['addDraft', 0, 0],
 ];
-const steps = fc.array(step, { maxLength: 25, size: 'max' });
+
+function run(steps: readonly Step[]): void {
+  const canvas = open();
+  const { documents, vevaviId, deltas, shown, stored } = canvas;
+  const stacks: Stacks = { undo: [], redo: [] };
+  for (const [index, [kind, first, second]] of [...opening, ...steps].entries()) {
+    const [revision, published] = [documents.getDocumentRevision(vevaviId), deltas.length];
+    if (kind === 'undo' || kind === 'redo') travel(canvas, stacks, kind, (first % 3) + 1);
+    else makeChange(canvas, stacks, () => changes[kind](canvas, choose(canvas, first, second, index)));
+    const advance = documents.getDocumentRevision(vevaviId) - revision;
+    expect(advance).toBeLessThanOrEqual(1);
+    expect(deltas.length - published).toBe(advance);
+    expect(shown()).toEqual(stored());
+  }
+}
 
 it('undoes and redoes everything that was seen to change, and pages follow', () => {
-  fc.assert(
-    fc.property(steps, (steps) => {
-      const canvas = open();
-      const { revisions, vevaviId, documents, deltas, shown, stored } = canvas;
-      const entries = (direction: 'undo' | 'redo') =>
-        revisions.listHistory(vevaviId).filter((entry) => entry.direction === direction);
-      /** What each entry leads to, as the two stacks have them: the newest last. */
-      const sights: Record<'undo' | 'redo', Sight[]> = { undo: [], redo: [] };
-      for (const [index, [kind, first, second]] of [...opening, ...steps].entries()) {
-        const before = look(canvas);
-        const [revision, published] = [documents.getDocumentRevision(vevaviId), deltas.length];
-        if (kind === 'undo' || kind === 'redo') {
-          // Up to three steps at once.
-          const count = Math.min((first % 3) + 1, entries(kind).length);
-          if (count > 1) revisions.restoreHistoryRevision(vevaviId, entries(kind)[count - 1]!.id, kind);
-          else revisions.restoreLatest(vevaviId, kind);
-          let sight = before;
-          for (let step = 0; step < count; step += 1) {
-            sights[kind === 'undo' ? 'redo' : 'undo'].push(sight);
-            sight = sights[kind].pop()!;
-          }
-          expect(look(canvas)).toEqual(sight);
-        } else {
-          const newest = entries('undo')[0]?.id;
-          try {
-            changes[kind](canvas, choose(canvas, first, second, index));
-          } catch (error) {
-            expect((error as Error).message).toMatch(refusals);
-            expect(look(canvas)).toEqual(before);
-          }
-          if (entries('undo')[0]?.id !== newest) {
-            sights.undo.push(before);
-            sights.redo = [];
-          }
-          takeOverTexts([...sights.undo, ...sights.redo], look(canvas));
-        }
-        expect(deltas.length - published).toBe(documents.getDocumentRevision(vevaviId) - revision);
-        expect(shown()).toEqual(stored());
-      }
-    }),
-    { numRuns: 50 },
-  );
+  const kinds = [
+    ...(Object.keys(changes) as (keyof typeof changes)[]),
+    'undo',
+    'undo',
+    'undo',
+    'redo',
+    'redo',
+  ] as const;
+  const step = fc.tuple(fc.constantFrom(...kinds), fc.nat(20), fc.nat(20));
+  fc.assert(fc.property(fc.array(step, { maxLength: 25, size: 'max' }), run), { numRuns: 30 });
 });

@@ -128,7 +128,8 @@ export class VevaviRevisionService {
       const { fromRevision, toRevision } = VevaviDocument.rehydrate({
         id: vevaviId,
         revision: documents.getDocumentRevision(vevaviId),
-        nodes: documents.listActiveDocumentNodes(vevaviId),
+        // They will all be replaced, whatever they are.
+        nodes: [],
       }).restoreHistory();
       this.#moveToOppositeStack(vevaviId, direction, steps);
       const snapshot = JSON.parse(steps.target.snapshotJson) as VevaviHistorySnapshot;

@@ -23,6 +23,8 @@ import { documentNodeColumns, mapDocumentNode, nodeKind } from './vevavi-node-ro
 
 /** The rows of the canvas tables. It checks no rule of the canvas: the document has planned what is written here. */
 export class SQLiteVevaviDocumentRepository extends VevaviFileStatements implements VevaviDocumentRepository {
+  readonly #history = new SQLiteVevaviHistoryReadRepository(this.database);
+
   getDocumentRevision(vevaviId: string): AggregateRevision {
     const row = this.get('SELECT document_revision FROM canvases WHERE id = ?', vevaviId);
     if (!row) throw new Error('Vevavi does not exist');
@@ -63,7 +65,7 @@ export class SQLiteVevaviDocumentRepository extends VevaviFileStatements impleme
   }
 
   readHistory(vevaviId: string): VevaviHistory {
-    return vevaviHistory(new SQLiteVevaviHistoryReadRepository(this.database).list(vevaviId));
+    return vevaviHistory(this.#history.list(vevaviId));
   }
 
   readView(vevaviId: string): VevaviView {

@@ -11,7 +11,7 @@ import type {
 } from '../ports/vevavi-history-repository.js';
 import { completeOperationData } from './complete-operation-data.js';
 import { restoredNodes, type VevaviRestore } from './restored-nodes.js';
-import { nodeKind, optionalNumber } from './vevavi-node-rows.js';
+import { mapNodeColumns } from './vevavi-node-rows.js';
 
 const entryColumns = 'rowid, id, direction, reason, snapshot_json';
 const ofStack = 'vevavi_id = ? AND direction = ?';
@@ -155,20 +155,7 @@ export class SQLiteVevaviHistoryRepository implements VevaviHistoryRepository {
 }
 
 function mapHistoryNode(row: SQLiteRow): VevaviHistoryNode {
-  return {
-    id: String(row.id),
-    kind: nodeKind(row),
-    ...optionalText('groupId', row.group_id),
-    x: Number(row.x),
-    y: Number(row.y),
-    ...optionalNumber('width', row.width),
-    ...optionalNumber('height', row.height),
-    ...optionalText('filePath', row.file_path),
-    ...optionalText('currentRevisionId', row.current_revision_id),
-    ...optionalText('trashedAt', row.trashed_at),
-    ...optionalText('trashPath', row.trash_path),
-    dataJson: String(row.data_json),
-  };
+  return { ...mapNodeColumns(row), ...optionalText('trashPath', row.trash_path), dataJson: String(row.data_json) };
 }
 
 function nodeColumns(node: VevaviHistoryNode) {

@@ -11,6 +11,11 @@ export const documentNodeColumns = 'id, kind, group_id, x, y, width, height, cur
  * that is how the nodes that a change touched are found.
  */
 export function mapDocumentNode(row: SQLiteRow): VevaviDocumentNode {
+  return { ...mapNodeColumns(row), data: nodeData(row) };
+}
+
+/** Apart from the data, which not everybody has to parse. */
+export function mapNodeColumns(row: SQLiteRow): Omit<VevaviDocumentNode, 'data'> {
   return {
     id: String(row.id),
     kind: nodeKind(row),
@@ -22,7 +27,6 @@ export function mapDocumentNode(row: SQLiteRow): VevaviDocumentNode {
     ...optionalText('filePath', row.file_path),
     ...optionalText('currentRevisionId', row.current_revision_id),
     ...optionalText('trashedAt', row.trashed_at),
-    data: nodeData(row),
   };
 }
 
