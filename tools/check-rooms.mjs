@@ -4,11 +4,14 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { dirname, join, normalize } from 'node:path';
 import { exceptions, foldersAbove, innerFolders, rooms } from './room-rules.mjs';
 
+/** Fixtures may import every room, like the tests that they serve; nothing else may import them. */
+const isFixture = (path) => /-fixture\.[jt]s$|^runtime\/testing\/|\/testing\/fake-/.test(path);
+
 function* sourceFiles(folder) {
   for (const entry of readdirSync(folder, { withFileTypes: true })) {
     const path = `${folder}/${entry.name}`;
     if (entry.isDirectory()) yield* sourceFiles(path);
-    else if (/\.tsx?$/.test(entry.name) && !/\.test\.tsx?$/.test(entry.name)) yield path;
+    else if (/\.tsx?$/.test(entry.name) && !/\.test\.tsx?$/.test(entry.name) && !isFixture(path)) yield path;
   }
 }
 
@@ -36,6 +39,7 @@ function innerOrder(top, room, path) {
 }
 
 function refusal(from, to) {
+  if (isFixture(to) && !from.startsWith('renderer/testing/')) return `${to} is for tests`;
   const [fromTop] = from.split('/');
   const [toTop] = to.split('/');
   if (fromTop !== toTop) {
@@ -43,7 +47,7 @@ function refusal(from, to) {
   }
   const fromRoom = roomOf(fromTop, from);
   const toRoom = roomOf(toTop, to);
-  // Test fixtures and the entries at the root of a folder may import every room, but no room may import them.
+  // The entries at the root of a folder may import every room, but no room may import them.
   if (!fromRoom) return undefined;
   if (!toRoom) return fromTop === 'platform' ? undefined : `${fromRoom} may not import ${to}, which belongs to no room`;
   if (fromRoom === toRoom) {

@@ -12,6 +12,7 @@ export interface BackgroundProcessEvents {
 export interface BackgroundProcess {
   /** Arrives whole, in order, and with bytes as bytes. Throws when the channel is closed. */
   post(message: unknown): void;
+  /** At once. Whoever wants an orderly end asks for it with a message first. */
   kill(): void;
   on<Name extends keyof BackgroundProcessEvents>(
     event: Name,
@@ -48,7 +49,7 @@ export const forkBackgroundProcess: ForkBackgroundProcess = (options) => {
       if (!child.connected) throw new Error(`${options.serviceName} has ended and takes no more messages`);
       child.send(message as object);
     },
-    kill: () => void child.kill(),
+    kill: () => void child.kill('SIGKILL'),
     on: (event, listener) => events.on(event, listener),
   };
 };
