@@ -1,0 +1,60 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { ProjectPackageSchedule } from './project-package-schedule.js';
+
+const persist = vi.fn<(projectId: string) => void>();
+const reconcile = vi.fn();
+const onFailure = vi.fn();
+let schedule: ProjectPackageSchedule;
+beforeEach(() => {
+  vi.useFakeTimers();
+  schedule = new ProjectPackageSchedule({ projections: { persist, reconcile }, onFailure });
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.resetAllMocks();
+});
+
+/** As while a card is dragged. */
+function change(projectId: string, { everyMs, forMs }: { everyMs: number; forMs: number }) {
+  for (let passed = 0; passed < forMs; passed += everyMs) {
+    schedule.request(projectId);
+    vi.advanceTimersByTime(everyMs);
+  }
+}
+
+it('writes the package of a project once the user pauses', () => {
+  change('cats', { everyMs: 16, forMs: 3_000 });
+  schedule.request('dogs');
+  expect(persist).not.toHaveBeenCalled();
+  vi.advanceTimersByTime(500);
+  expect(persist.mock.calls).toEqual([['cats'], ['dogs']]);
+  vi.runAllTimers();
+  expect(persist).toHaveBeenCalledTimes(2);
+});
+
+it('writes it every five seconds while the user goes on', () => {
+  change('cats', { everyMs: 100, forMs: 16_000 });
+  expect(persist).toHaveBeenCalledTimes(3);
+});
+
+it('writes it at once on demand, and then not again', () => {
+  schedule.request('cats');
+  schedule.request('dogs');
+  schedule.flush('cats');
+  expect(persist.mock.calls).toEqual([['cats']]);
+  schedule.flush();
+  expect(reconcile).toHaveBeenCalledWith({ failOnError: true });
+  vi.runAllTimers();
+  expect(persist).toHaveBeenCalledTimes(1);
+});
+
+it('tells whoever waits of a failure, and otherwise the log', () => {
+  const error = new Error('Disk full');
+  persist.mockImplementation(() => {
+    throw error;
+  });
+  expect(() => schedule.flush('cats')).toThrow(error);
+  schedule.request('cats');
+  vi.runAllTimers();
+  expect(onFailure.mock.calls).toEqual([[{ projectId: 'cats', error }]]);
+});

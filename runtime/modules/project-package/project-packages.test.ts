@@ -1,0 +1,178 @@
+import { existsSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { readPortableProjectManifest } from '../../project-folder/portable-manifests.js';
+import { readPortableProjectState } from '../../project-folder/project-state-reader.js';
+import { openWiredServices } from '../../store/wired-services-fixture.js';
+
+let store: ReturnType<typeof openWiredServices>;
+let projectId: string;
+let projectRoot: string;
+beforeEach(() => {
+  store = openWiredServices();
+  ({ projectId, projectRoot } = addProject('Cats'));
+});
+
+function addProject(name: string) {
+  const { projectId, vevaviId } = store.services.workspaceCreation.createManagedProject(name);
+  return { projectId, vevaviId, projectRoot: store.services.workspaceCatalog.getProjectRoot(projectId)! };
+}
+
+const packages = () => store.services.projectPackageProjections;
+const rename = (name: string) =>
+  store.database.prepare('UPDATE projects SET name = ? WHERE id = ?').run(name, projectId);
+const entry = (id = projectId) =>
+  store.database
+    .prepare<[string], { status: string; pending: number; projected: number; attempts: number; error: string | null }>(
+      `SELECT status, pending_revision AS pending, projected_revision AS projected, attempts, error
+       FROM project_package_outbox WHERE project_id = ?`,
+    )
+    .get(id)!;
+
+function readPackage() {
+  const manifest = readPortableProjectManifest(projectRoot);
+  if (manifest?.schema !== 'ambrel.project.v2') throw new Error('The folder has no package');
+  return { ...manifest, state: readPortableProjectState(projectRoot, manifest) };
+}
+
+/** Fails after the checkpoint was written: no path may leave the project. */
+function addBadDelivery() {
+  const { database, services } = store;
+  const [session] = services.conversationSessionQueries.snapshot().sessions;
+  const { versionId } = services.assetFabric.ingestAsset(session!.id, {
+    ...{ ingestKey: 'cat', name: 'Cat', kind: 'image', shape: 'file', totalBytes: 1, integrityStatus: 'verified' },
+  });
+  database
+    .prepare(
+      `INSERT INTO project_artifact_deliveries (version_id, project_id, folder_id, relative_path, content_hash,
+         total_bytes, status, created_at, updated_at)
+       SELECT ?, project_id, id, '../cat.png', ?, 1, 'completed', '', '' FROM project_folder_bindings`,
+    )
+    .run(versionId, '0'.repeat(64));
+}
+
+describe('the package of a project', () => {
+  it('gives all changes since the last one the same revision', () => {
+    const { projected } = entry();
+    packages().persist(projectId);
+    expect(entry()).toMatchObject({ status: 'completed', projected });
+    for (const name of ['A', 'B', 'C']) rename(name);
+    packages().persist(projectId);
+    expect(entry()).toMatchObject({ status: 'completed', projected: projected + 1, pending: projected + 1 });
+    expect(readPackage()).toMatchObject({ name: 'C', package: { checkpointRevision: projected + 1 } });
+  });
+
+  it('stays whole when a new one fails, which has the same revision once it succeeds', () => {
+    const { projected } = entry();
+    const before = readPackage();
+    addBadDelivery();
+    rename('Dogs');
+    expect(() => packages().persist(projectId)).toThrow('Project relative path is invalid');
+    expect(entry()).toMatchObject({ status: 'failed', error: 'Project relative path is invalid', projected });
+    expect(readPackage()).toEqual(before);
+
+    store.database.exec('DELETE FROM project_artifact_deliveries');
+    packages().persist(projectId);
+    expect(entry()).toMatchObject({ status: 'completed', error: null, projected: projected + 1 });
+    expect(readPackage().name).toBe('Dogs');
+  });
+
+  it('lists every canvas with its folder, also one that had none', () => {
+    const { database } = store;
+    database
+      .prepare(
+        `INSERT INTO canvases (id, project_id, title, archived_at, created_at, updated_at)
+         VALUES ('old', ?, 'Old', '2030-01-01', '', '')`,
+      )
+      .run(projectId);
+    rmSync(join(projectRoot, 'Vevavies/Untitled Vevavi/.ambrel-vevavi.json'));
+    packages().persist(projectId);
+    expect(readPackage().canvases).toMatchObject([
+      { id: 'old', title: 'Old', directory: 'Vevavies/Old', archivedAt: '2030-01-01' },
+      { title: 'Untitled Vevavi', directory: 'Vevavies/Untitled Vevavi' },
+    ]);
+  });
+
+  it('is nothing for a project without folder, and is not made in place of one that is away', () => {
+    const { workspaceCreation } = store.services;
+    const plainId = workspaceCreation.createProject('Plain');
+    packages().persist(plainId);
+    expect(entry(plainId)).toMatchObject({ status: 'pending', attempts: 0 });
+
+    renameSync(projectRoot, `${projectRoot} away`);
+    expect(() => packages().persist(projectId)).toThrow('Project working directory is unavailable');
+    packages().reconcile({ failOnError: true });
+    expect(existsSync(projectRoot)).toBe(false);
+  });
+});
+
+describe('reconciling', () => {
+  const change = (file: string, content: string) => writeFileSync(join(projectRoot, '.ambrel', file), content);
+
+  it.each<[string, () => void]>([
+    ['is behind', () => rename('Dogs')],
+    ['failed', () => packages().recordFailure(projectId, new Error('Disk full'))],
+    ['lacks its asset manifest', () => rmSync(join(projectRoot, '.ambrel/assets/manifest.json'))],
+    ['has that of an older build', () => change('assets/manifest.json', '{"schema":"ambrel.project-assets.v1"}')],
+    ['lacks its manifest', () => rmSync(join(projectRoot, '.ambrel/project.json'))],
+    ['has a damaged one', () => change('project.json', '{')],
+    [
+      'has one of an older build',
+      () => change('project.json', JSON.stringify({ schema: 'ambrel.project.v1', id: 'a', name: 'a', canvases: [] })),
+    ],
+  ])('writes a package that %s', (_, damage) => {
+    const { attempts } = entry();
+    damage();
+    packages().reconcile();
+    expect(entry()).toMatchObject({ status: 'completed', attempts: attempts + 1 });
+    expect(readPackage().id).toBe(projectId);
+    packages().reconcile();
+    expect(entry()).toMatchObject({ attempts: attempts + 1 });
+  });
+
+  it('goes on after a failure, and tells of it as it is asked to', () => {
+    const [second, third] = [addProject('Second'), addProject('Third')];
+    for (const root of [projectRoot, second.projectRoot]) {
+      rmSync(join(root, '.ambrel/sessions'), { recursive: true });
+      symlinkSync('/', join(root, '.ambrel/sessions'));
+    }
+    store.database.exec("UPDATE projects SET name = 'Changed'");
+    packages().reconcile();
+    expect([projectId, second.projectId, third.projectId].map((id) => entry(id).status)).toEqual([
+      ...['failed', 'failed', 'completed'],
+    ]);
+    const onFailure = vi.fn();
+    expect(() => packages().reconcile({ onFailure, failOnError: true })).toThrow(
+      `Project Package projection migration failed: ${projectId}, ${second.projectId}`,
+    );
+    expect(onFailure.mock.calls.map(([failure]) => failure.projectId)).toEqual([projectId, second.projectId]);
+  });
+
+  it('keeps long reasons short', () => {
+    packages().recordFailure(projectId, new Error('x'.repeat(5_000)));
+    expect(entry().error).toHaveLength(2_000);
+  });
+});
+
+describe('the start', () => {
+  const run = (onFailure?: () => void) => store.services.workspaceProjectionReconciliation.run({ onFailure });
+
+  it('writes the folders of all projects again, and goes on when one is bad', () => {
+    const good = addProject('Good');
+    const manifestPath = join(good.projectRoot, 'Vevavies/Untitled Vevavi/.ambrel-vevavi.json');
+    const manifest = readFileSync(manifestPath, 'utf8');
+    writeFileSync(manifestPath, 'damaged');
+    rmSync(join(projectRoot, 'Vevavies'), { recursive: true });
+    symlinkSync('/', join(projectRoot, 'Vevavies'));
+    const away = addProject('Away');
+    renameSync(away.projectRoot, `${away.projectRoot} now`);
+
+    const onFailure = vi.fn();
+    run(onFailure);
+    expect(onFailure.mock.calls).toEqual([[{ projectId, error: expect.any(Error) }]]);
+    expect(entry()).toMatchObject({ status: 'failed', error: 'Project path must not traverse a symbolic link' });
+    expect(readFileSync(manifestPath, 'utf8')).toBe(manifest);
+    expect(existsSync(away.projectRoot)).toBe(false);
+    expect(() => run()).toThrow('Project path must not traverse a symbolic link');
+  });
+});
