@@ -1,0 +1,53 @@
+import type { AssetAccessDescriptor, AssetRef } from '../../shared/contracts/assets.js';
+import type { AssetAccessClaim } from './asset-access-grant-registry.js';
+import type { AssetGrantSession } from './asset-grant-session.js';
+import type { RuntimeLink } from './runtime-link.js';
+
+/** Asks the runtime which file holds a version. It has the last word about who may use the file, at every use. */
+export class AssetDescriptorResolver {
+  readonly #dependencies: { getRuntime(): RuntimeLink | undefined; grants: AssetGrantSession };
+
+  constructor(dependencies: { getRuntime(): RuntimeLink | undefined; grants: AssetGrantSession }) {
+    this.#dependencies = dependencies;
+  }
+
+  async resolveAssetDescriptor(sessionId: string, itemId: string, assetRef: AssetRef): Promise<AssetAccessDescriptor> {
+    const runtime = this.#dependencies.getRuntime();
+    if (!runtime) throw new Error('Agent Runtime has not started');
+    const { versionId } = assetRef;
+    const check = (descriptor: AssetAccessDescriptor) =>
+      assertExactAssetDescriptor(descriptor, { sessionId, itemId, assetRef });
+    const query = { type: 'artifact.access.resolve', sessionId, itemId, assetRef } as const;
+    try {
+      return check(await runtime.queryForSnapshotPreparation(query));
+    } catch (error) {
+      // The library names its files by their version.
+      if (itemId !== versionId) throw error;
+      const libraryQuery = { type: 'material.library.access.resolve', sessionId, versionId } as const;
+      return check(await runtime.queryForSnapshotPreparation(libraryQuery));
+    }
+  }
+
+  /** The file that a grant stands for, in the session that is in front now. */
+  resolveClaimDescriptor({ target }: AssetAccessClaim): Promise<AssetAccessDescriptor> {
+    const { itemId, assetId, versionId } = target;
+    const { sessionId } = this.#dependencies.grants.activeGrantAudience();
+    return this.resolveAssetDescriptor(sessionId, itemId, { assetId, versionId, shape: 'file' });
+  }
+}
+
+function assertExactAssetDescriptor(
+  descriptor: AssetAccessDescriptor,
+  { sessionId, itemId, assetRef }: Pick<AssetAccessDescriptor, 'sessionId' | 'itemId' | 'assetRef'>,
+): AssetAccessDescriptor {
+  const { assetId, versionId, shape } = descriptor.assetRef;
+  const isExact =
+    descriptor.sessionId === sessionId &&
+    descriptor.itemId === itemId &&
+    assetId === assetRef.assetId &&
+    versionId === assetRef.versionId &&
+    shape === assetRef.shape &&
+    shape === 'file';
+  if (!isExact) throw new Error('Asset access descriptor does not match the request identity');
+  return descriptor;
+}

@@ -1,0 +1,84 @@
+import type { ArtifactItem, AssetAccessDescriptor, AssetRef } from '../../shared/contracts/assets.js';
+import type { VevaviNode } from '../../shared/contracts/vevavi.js';
+import { canIssueAssetPreview } from '../../shared/files/asset-size-policy.js';
+import { assetAccessTarget, assetTargetKey } from './asset-access-grant.js';
+import { stripAssetCapabilityFields, stripVevaviNodeCapabilityFields } from './asset-capability-fields.js';
+import type { AssetDescriptorResolver } from './asset-descriptor-resolver.js';
+import type { AssetGrantSession } from './asset-grant-session.js';
+import { assetUrl } from './asset-preview-address.js';
+import { CodeExcerpts } from './code-excerpts.js';
+import { forEachAtOnce } from './for-each-at-once.js';
+
+export interface AssetPreparationRun {
+  sessionId: string;
+  generation: number;
+  /** One file can lie on several cards, in the trash and among earlier versions. */
+  cache: Map<string, Promise<AssetAccessDescriptor>>;
+  /** For what lies in the trash: it can be seen, but not saved. */
+  previewOnly: boolean;
+}
+
+export type GrantedAssetFields = Pick<ArtifactItem, 'exportToken' | 'downloadable' | 'previewUrl'>;
+
+/** Turns the runtime's items into the page's: no paths, but tokens to see and save what may be seen and saved. */
+export class AssetItemPreparation {
+  readonly #descriptors: AssetDescriptorResolver;
+  readonly #grants: AssetGrantSession;
+  readonly #excerpts = new CodeExcerpts();
+
+  constructor(dependencies: { descriptors: AssetDescriptorResolver; grants: AssetGrantSession }) {
+    this.#descriptors = dependencies.descriptors;
+    this.#grants = dependencies.grants;
+  }
+
+  async prepareItemForRenderer(item: ArtifactItem, run: AssetPreparationRun): Promise<void> {
+    stripAssetCapabilityFields(item);
+    if (item.assetRef?.shape !== 'file') return;
+    try {
+      const descriptor = await this.#resolveOnce(item.id, item.assetRef, run);
+      if (!this.#isCurrent(run)) return;
+      // A file that cannot be read now may still be one that can be saved later.
+      const previewText = await this.#excerpts.read(descriptor).catch(() => undefined);
+      if (!this.#isCurrent(run)) return;
+      if (previewText !== undefined) item.previewText = previewText;
+      Object.assign(item, this.grantedFields(descriptor, run));
+    } catch {
+      // Offline, changed, or not ours any more: the card stays, without a preview.
+    }
+  }
+
+  async prepareVevaviNodesForRenderer(nodes: readonly VevaviNode[], run: AssetPreparationRun): Promise<void> {
+    for (const node of nodes) stripVevaviNodeCapabilityFields(node);
+    const items = nodes.flatMap(({ data }) => data.items ?? []);
+    const earlier = run.previewOnly ? [] : items.flatMap(({ versionHistory = [] }) => versionHistory);
+    await forEachAtOnce([...items, ...earlier.flatMap(({ item }) => item ?? [])], (item) =>
+      this.prepareItemForRenderer(item, run),
+    );
+  }
+
+  grantedFields(
+    descriptor: AssetAccessDescriptor,
+    { generation, previewOnly }: Pick<AssetPreparationRun, 'generation' | 'previewOnly'>,
+  ): GrantedAssetFields {
+    const issue = (purpose: 'preview' | 'export') => this.#grants.issueAssetGrant(descriptor, purpose, generation);
+    const exported = previewOnly ? undefined : issue('export');
+    const preview = canIssueAssetPreview(descriptor.kind, descriptor.totalBytes) ? issue('preview') : undefined;
+    return {
+      ...(exported && { exportToken: exported.token, downloadable: true }),
+      ...(preview && { previewUrl: assetUrl(preview.token) }),
+    };
+  }
+
+  #resolveOnce(itemId: string, assetRef: AssetRef, { sessionId, cache }: AssetPreparationRun) {
+    const key = assetTargetKey(assetAccessTarget(itemId, assetRef));
+    const known = cache.get(key);
+    if (known) return known;
+    const descriptor = this.#descriptors.resolveAssetDescriptor(sessionId, itemId, assetRef);
+    cache.set(key, descriptor);
+    return descriptor;
+  }
+
+  #isCurrent({ sessionId, generation }: AssetPreparationRun): boolean {
+    return this.#grants.isCurrent(sessionId, generation);
+  }
+}

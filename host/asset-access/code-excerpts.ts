@@ -1,0 +1,29 @@
+import { readVerifiedAssetHeader } from '../../platform/asset-file-broker.js';
+import type { AssetAccessDescriptor } from '../../shared/contracts/assets.js';
+import { isCodePreviewFile, MAX_CODE_PREVIEW_BYTES } from '../../shared/files/code-preview.js';
+import { ByteBoundedCache } from './byte-bounded-cache.js';
+
+const excerptBytes = 16 * 1024;
+const maxHeldBytes = 32 * 1024 ** 2;
+
+/** What cards of code files show. Checking a file reads all of it, so each content is read once, not at every change. */
+export class CodeExcerpts {
+  readonly #held = new ByteBoundedCache<{ text?: string }>(maxHeldBytes);
+
+  /** Nothing when the file is not code, whatever its name says. */
+  async read(descriptor: AssetAccessDescriptor): Promise<string | undefined> {
+    const { name, kind, totalBytes, contentHash } = descriptor;
+    if (!isCodePreviewFile(name) || (kind !== 'html' && totalBytes > MAX_CODE_PREVIEW_BYTES)) return undefined;
+    const held = this.#held.get(contentHash);
+    if (held) return held.text;
+    const bytes = await readVerifiedAssetHeader(descriptor, excerptBytes);
+    const excerpt = bytes.includes(0) ? {} : { text: decode(bytes) };
+    this.#held.set(contentHash, excerpt, bytes.length);
+    return excerpt.text;
+  }
+}
+
+function decode(bytes: Uint8Array): string {
+  // As part of a stream: a letter that the end of the excerpt cuts in two is left out.
+  return new TextDecoder().decode(bytes, { stream: true }).replace(/\r\n?/g, '\n');
+}
