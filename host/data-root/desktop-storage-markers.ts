@@ -1,0 +1,124 @@
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { writeJsonStateFile } from '../../platform/state-file.js';
+import { isCount, isRecord, isSha256, type JsonRecord } from './state-file-values.js';
+
+/** The layout that this build writes. */
+export const desktopStorageLayoutVersion = 5;
+/** The one upgrade that leads to it. */
+export const storageV4ToV5MigrationId = '2026-08-31.desktop-storage-v4-to-v5';
+
+/** What the upgrade from layout 4 moved and removed. */
+export interface StorageV5MigrationEvidence {
+  id: typeof storageV4ToV5MigrationId;
+  transcriptDigest?: string;
+  transcriptFiles: number;
+  transcriptBytes: number;
+  verifiedTranscriptRecords: number;
+  cleanedLegacyScratchRoots: number;
+}
+
+/** The data belong to a newer build. */
+export class UnsupportedDesktopStorageLayoutError extends Error {
+  override readonly name = 'UnsupportedDesktopStorageLayoutError';
+  readonly foundVersion: number;
+
+  constructor(foundVersion: number) {
+    super(`Storage Layout version is too new: ${foundVersion}`);
+    this.foundVersion = foundVersion;
+  }
+}
+
+/** Each layout leaves its marker behind; the newest one counts. Every marker is read, so that none too new is missed. */
+export function highestStorageLayoutMarker(stateRoot: string): number {
+  if (!existsSync(stateRoot)) return 0;
+  const names = readdirSync(stateRoot).filter((name) => /^storage-layout-v\d+\.json$/.test(name));
+  return Math.max(0, ...names.map((name) => readMarkerVersion(stateRoot, name)));
+}
+
+function readMarkerVersion(stateRoot: string, name: string): number {
+  const version = readJson(join(stateRoot, name))?.version;
+  if (!isCount(version) || version < 1) throw new Error(`Storage Layout marker is invalid: ${name}`);
+  if (version > desktopStorageLayoutVersion) throw new UnsupportedDesktopStorageLayoutError(version);
+  return version;
+}
+
+/** An existing marker stays as it is: it tells since when the data have this layout, and where they came from. */
+export function writeStorageLayoutMarker(stateRoot: string, version: 4 | 5, fields: JsonRecord): void {
+  const path = layoutMarkerPath(stateRoot, version);
+  if (existsSync(path)) {
+    readStorageLayoutMarker(stateRoot, version);
+    return;
+  }
+  const initializedAt = new Date().toISOString();
+  writeJsonStateFile(path, { schema: layoutMarkerSchema(version), version, ...fields, initializedAt });
+}
+
+export function readStorageLayoutMarker(stateRoot: string, version: 4 | 5): JsonRecord {
+  const marker = readJson(layoutMarkerPath(stateRoot, version));
+  if (marker?.schema !== layoutMarkerSchema(version) || marker.version !== version) {
+    throw new Error(`Storage Layout V${version} marker is invalid`);
+  }
+  return marker;
+}
+
+export function assertStorageV5Marker(stateRoot: string): void {
+  const marker = readStorageLayoutMarker(stateRoot, 5);
+  const ownsItsRoots =
+    marker.webViewDataRoot === 'state/webview' &&
+    marker.agentDataRoot === 'agent-data' &&
+    marker.extensionsRoot === 'extensions' &&
+    (marker.scratchRoot === 'scratch' || marker.scratchRoot === 'external');
+  if (!ownsItsRoots) throw new Error('Storage Layout V5 root ownership marker is invalid');
+  if (marker.migration !== undefined && !isMigrationEvidence(marker.migration)) {
+    throw new Error('Storage Layout V5 migration evidence is invalid');
+  }
+}
+
+export function hasStorageV5Marker(stateRoot: string): boolean {
+  return existsSync(layoutMarkerPath(stateRoot, 5));
+}
+
+/** Records that `state/webview` is the profile of the web view. */
+export function activateWebViewDataMarker(stateRoot: string): void {
+  const path = webViewMarkerPath(stateRoot);
+  if (existsSync(path)) {
+    readWebViewDataMarker(stateRoot);
+    return;
+  }
+  writeJsonStateFile(path, {
+    schema: webViewMarkerSchema,
+    version: 1,
+    root: 'state/webview',
+    initializedAt: new Date().toISOString(),
+  });
+}
+
+export function assertWebViewDataMarker(stateRoot: string): void {
+  if (readWebViewDataMarker(stateRoot).root !== 'state/webview') throw invalidWebViewMarker();
+}
+
+function readWebViewDataMarker(stateRoot: string): JsonRecord {
+  const marker = readJson(webViewMarkerPath(stateRoot));
+  if (marker?.schema !== webViewMarkerSchema || marker.version !== 1) throw invalidWebViewMarker();
+  return marker;
+}
+
+function isMigrationEvidence(evidence: unknown): boolean {
+  return (
+    isRecord(evidence) &&
+    evidence.id === storageV4ToV5MigrationId &&
+    (evidence.transcriptDigest === undefined || isSha256(evidence.transcriptDigest)) &&
+    isCount(evidence.transcriptFiles) &&
+    isCount(evidence.transcriptBytes) &&
+    isCount(evidence.verifiedTranscriptRecords) &&
+    isCount(evidence.cleanedLegacyScratchRoots)
+  );
+}
+
+const layoutMarkerPath = (stateRoot: string, version: number) => join(stateRoot, `storage-layout-v${version}.json`);
+const layoutMarkerSchema = (version: number) => `ambrel.desktop-storage-layout.v${version}`;
+const webViewMarkerPath = (stateRoot: string) => join(stateRoot, 'webview-data-layout-v1.json');
+const webViewMarkerSchema = 'ambrel.webview-data-layout.v1';
+const invalidWebViewMarker = () => new Error('Web View Data Layout V1 marker is invalid');
+const readJson = (path: string): JsonRecord | null => JSON.parse(readFileSync(path, 'utf8'));

@@ -1,0 +1,189 @@
+import { randomUUID } from 'node:crypto';
+import { sha256Hex } from '../../platform/sha256-hex.js';
+import type { AppCompatibilityManifest } from '../../shared/compatibility/app-compatibility.js';
+import { type DesktopStorageLayout, resolveDesktopStorageLayout } from '../data-root/desktop-storage-layout.js';
+import { desktopStorageLayoutVersion } from '../data-root/desktop-storage-markers.js';
+import {
+  assertSupportedLayout,
+  assertWorkspaceDataReadable,
+  compatibilityManifest,
+  type InstalledBuild,
+} from './data-compatibility.js';
+import { DesktopUpgradeError } from './desktop-upgrade-error.js';
+import {
+  type DesktopUpgradeState,
+  desktopUpgradeStateSchema,
+  type LegacyDesktopUpgradeState,
+  readState,
+  type UpgradeVersionVector,
+} from './desktop-upgrade-state.js';
+import { pendingUpgradeSteps, resumeUpgradeSteps } from './desktop-upgrade-steps.js';
+import { filesystemFreeBytes, workspaceUpgradeRequiredBytes } from './upgrade-disk-space.js';
+import { storagePlanIdentity, upgradePlanHash } from './upgrade-plan-hash.js';
+import { hasWorkspaceData } from './workspace-database.js';
+
+export interface DesktopUpgradeRequest extends InstalledBuild {
+  applicationDataRoot: string;
+  scratchRoot?: string;
+  /** ISO-8601 in UTC; the system's clock unless given. */
+  now?(): string;
+}
+
+export interface DesktopUpgradePlan {
+  layout: DesktopStorageLayout;
+  /** Completed: this build is done with these data, and nothing is left to do. Prepared: not yet written. */
+  state: DesktopUpgradeState;
+  storageVersion: number;
+}
+
+type PreviousState = DesktopUpgradeState | LegacyDesktopUpgradeState | undefined;
+type PlanTarget = Pick<
+  DesktopUpgradeState,
+  'targetAppVersion' | 'targetBuildNumber' | 'compatibilityManifestHash' | 'targetVersions'
+>;
+type SpaceEstimate = DesktopUpgradeState['estimate'];
+
+/** Decides what this start has to do with the data. Writes nothing: what is refused here stays as it was. */
+export function planDesktopUpgrade(request: DesktopUpgradeRequest): DesktopUpgradePlan {
+  const manifest = compatibilityManifest(request);
+  const layout = resolveDesktopStorageLayout(request.applicationDataRoot, request.scratchRoot);
+  // Before the state file: a newer build's may be unreadable, but it is "too new" that tells the user what to do.
+  const observed: UpgradeVersionVector = {
+    storageLayout: assertSupportedLayout(layout, manifest),
+    workspaceSchema: assertWorkspaceDataReadable(layout, manifest),
+  };
+  const previous = readState(layout);
+  const target = planTarget(manifest);
+  const plan = (state: DesktopUpgradeState) => ({ layout, state, storageVersion: observed.storageLayout });
+
+  const own = isStateOf(target, previous) ? previous : undefined;
+  if (own?.status === 'completed' && isCurrent(observed, target.targetVersions)) return plan(own);
+
+  const interrupted = own?.status === 'completed' ? undefined : own;
+  if (interrupted) assertUnchanged(interrupted, observed);
+  const sourceVersions = interrupted?.sourceVersions ?? observed;
+  const planHash = upgradePlanHash({
+    ...target,
+    sourceVersions,
+    storagePlanIdentity: storagePlanIdentity(sourceVersions.storageLayout),
+  });
+  if (interrupted && interrupted.planHash !== planHash) {
+    throw new DesktopUpgradeError('data_unavailable', 'Incomplete Desktop upgrade plan integrity check failed');
+  }
+
+  const estimate = estimateSpace(layout, observed, target.targetVersions);
+  assertNoBackupNeeded(layout, observed, target.targetVersions);
+  if (interrupted) return plan(resume(interrupted, observed, estimate));
+  const startedAt = request.now?.() ?? new Date().toISOString();
+  return plan(begin({ ...target, sourceVersions, planHash, estimate, startedAt }, previous));
+}
+
+function planTarget(manifest: AppCompatibilityManifest): PlanTarget {
+  return {
+    targetAppVersion: manifest.appVersion,
+    targetBuildNumber: manifest.buildNumber,
+    compatibilityManifestHash: sha256Hex(JSON.stringify(manifest)),
+    targetVersions: {
+      workspaceSchema: manifest.workspace.writable,
+      storageLayout: manifest.storageLayout.writable,
+    },
+  };
+}
+
+function isStateOf(target: PlanTarget, state: PreviousState): state is DesktopUpgradeState {
+  return (
+    state?.schema === desktopUpgradeStateSchema &&
+    state.storageLayoutVersion === desktopStorageLayoutVersion &&
+    state.targetAppVersion === target.targetAppVersion &&
+    state.targetBuildNumber === target.targetBuildNumber &&
+    state.compatibilityManifestHash === target.compatibilityManifestHash &&
+    state.targetVersions.workspaceSchema === target.targetVersions.workspaceSchema &&
+    state.targetVersions.storageLayout === target.targetVersions.storageLayout
+  );
+}
+
+/** Somebody may have put an older database back, or deleted it. The runtime makes a new one by itself. */
+function isCurrent(observed: UpgradeVersionVector, target: UpgradeVersionVector): boolean {
+  return (
+    observed.storageLayout === target.storageLayout &&
+    (observed.workspaceSchema === target.workspaceSchema || observed.workspaceSchema === 0)
+  );
+}
+
+function assertUnchanged(
+  { sourceVersions, targetVersions }: DesktopUpgradeState,
+  observed: UpgradeVersionVector,
+): void {
+  const isOnTheWay = (['workspaceSchema', 'storageLayout'] as const).every(
+    (data) => observed[data] >= sourceVersions[data] && observed[data] <= targetVersions[data],
+  );
+  if (isOnTheWay) return;
+  throw new DesktopUpgradeError(
+    'data_unavailable',
+    'Local data versions do not match the incomplete Desktop upgrade plan',
+  );
+}
+
+function estimateSpace(
+  layout: DesktopStorageLayout,
+  source: UpgradeVersionVector,
+  target: UpgradeVersionVector,
+): SpaceEstimate {
+  const requiredFreeBytes = workspaceUpgradeRequiredBytes(layout, source.workspaceSchema, target.workspaceSchema);
+  const availableFreeBytes = filesystemFreeBytes(layout.stateRoot);
+  if (!(availableFreeBytes >= requiredFreeBytes)) {
+    throw new DesktopUpgradeError('backup_failed', 'Insufficient disk space for a safe Desktop data upgrade');
+  }
+  return { requiredFreeBytes, availableFreeBytes };
+}
+
+/** The runtime would change the database in place. */
+function assertNoBackupNeeded(
+  { databasePath }: DesktopStorageLayout,
+  observed: UpgradeVersionVector,
+  target: UpgradeVersionVector,
+): void {
+  if (observed.workspaceSchema >= target.workspaceSchema || !hasWorkspaceData(databasePath)) return;
+  throw new DesktopUpgradeError(
+    'backup_failed',
+    `Upgrading Workspace data from schema ${observed.workspaceSchema} to ${target.workspaceSchema} needs a backup, which is not built yet; they stay as they are`,
+  );
+}
+
+function begin(
+  plan: PlanTarget & Pick<DesktopUpgradeState, 'sourceVersions' | 'planHash' | 'estimate' | 'startedAt'>,
+  previous: PreviousState,
+): DesktopUpgradeState {
+  const { sourceVersions, targetVersions, startedAt } = plan;
+  return {
+    schema: desktopUpgradeStateSchema,
+    runId: randomUUID(),
+    storageLayoutVersion: desktopStorageLayoutVersion,
+    status: 'prepared',
+    ...plan,
+    ...(previous?.status === 'completed' && { previousAppVersion: previous.targetAppVersion }),
+    attempt: previous?.targetAppVersion === plan.targetAppVersion ? previous.attempt + 1 : 1,
+    steps: pendingUpgradeSteps(startedAt, {
+      backupRequired: false,
+      sourceVersions,
+      targetVersions,
+      storageMigrationIds: [],
+    }),
+  };
+}
+
+/** The same plan goes on, under the same id, as the runtime's journal refers to it. */
+function resume(
+  { failureCode: _, completedAt: __, ...plan }: DesktopUpgradeState,
+  observed: UpgradeVersionVector,
+  estimate: SpaceEstimate,
+): DesktopUpgradeState {
+  const storageIsCurrent = observed.storageLayout === plan.targetVersions.storageLayout;
+  return {
+    ...plan,
+    status: 'prepared',
+    estimate,
+    attempt: plan.attempt + 1,
+    steps: resumeUpgradeSteps(plan.steps, storageIsCurrent),
+  };
+}

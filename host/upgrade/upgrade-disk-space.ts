@@ -1,0 +1,24 @@
+import { existsSync, statfsSync, statSync } from 'node:fs';
+import { dirname, resolve } from 'node:path';
+import type { DesktopStorageLayout } from '../data-root/desktop-storage-layout.js';
+
+/** The upgrade of the workspace database needs room for its backup and for as much again while it works. */
+export function workspaceUpgradeRequiredBytes(
+  { databasePath }: DesktopStorageLayout,
+  sourceSchema: number,
+  targetSchema: number,
+): number {
+  if (sourceSchema >= targetSchema || !existsSync(databasePath)) return 0;
+  const bytes = [databasePath, `${databasePath}-wal`].map(
+    (path) => statSync(path, { throwIfNoEntry: false })?.size ?? 0,
+  );
+  return 2 * Math.max(4_096, bytes[0]! + bytes[1]!);
+}
+
+/** What this user may still write on the volume that the path is on, or will be on. */
+export function filesystemFreeBytes(path: string): number {
+  let folder = resolve(path);
+  while (!existsSync(folder) && dirname(folder) !== folder) folder = dirname(folder);
+  const { bavail, bsize } = statfsSync(folder);
+  return Math.min(bavail * bsize, Number.MAX_SAFE_INTEGER);
+}

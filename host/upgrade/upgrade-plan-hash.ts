@@ -1,0 +1,38 @@
+import { sha256Hex } from '../../platform/sha256-hex.js';
+import { desktopStorageLayoutVersion } from '../data-root/desktop-storage-markers.js';
+import { createDesktopStorageMigrationRegistry } from '../data-root/desktop-storage-migration-registry.js';
+import { DesktopUpgradeError } from './desktop-upgrade-error.js';
+import type { DesktopUpgradeState, UpgradeVersionVector } from './desktop-upgrade-state.js';
+import { desktopUpgradeStepIds } from './desktop-upgrade-steps.js';
+
+/** Tells whether an interrupted plan is still the one that this build would make. */
+export function upgradePlanHash(
+  plan: Pick<DesktopUpgradeState, 'compatibilityManifestHash' | 'sourceVersions' | 'targetVersions'> & {
+    storagePlanIdentity: string;
+  },
+): string {
+  const versions = ({ workspaceSchema, storageLayout }: UpgradeVersionVector) => ({ workspaceSchema, storageLayout });
+  // Field by field: the text is hashed, so its order is part of the format.
+  const identity = {
+    schema: 'ambrel.desktop-upgrade-plan.v1',
+    compatibilityManifestHash: plan.compatibilityManifestHash,
+    sourceVersions: versions(plan.sourceVersions),
+    targetVersions: versions(plan.targetVersions),
+    storagePlanIdentity: plan.storagePlanIdentity,
+    steps: desktopUpgradeStepIds,
+  };
+  return sha256Hex(JSON.stringify(identity));
+}
+
+/** A new data root gets the present layout at once, so its plan is as empty as that of a current one. */
+export function storagePlanIdentity(sourceVersion: number): string {
+  const from = sourceVersion || desktopStorageLayoutVersion;
+  if (from < desktopStorageLayoutVersion) {
+    throw new DesktopUpgradeError(
+      'data_too_old',
+      `Upgrading local data from storage layout ${from} is not built yet; they stay as they are`,
+    );
+  }
+  return createDesktopStorageMigrationRegistry().plan('storage-layout', from, desktopStorageLayoutVersion)
+    .canonicalIdentity;
+}

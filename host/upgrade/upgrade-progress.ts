@@ -1,0 +1,76 @@
+import type { DesktopStorageLayout } from '../data-root/desktop-storage-layout.js';
+import { asDesktopUpgradeError } from './desktop-upgrade-error.js';
+import { type DesktopUpgradeState, writeState } from './desktop-upgrade-state.js';
+import {
+  type DesktopUpgradeStep,
+  type DesktopUpgradeStepEvidence,
+  type DesktopUpgradeStepId,
+  type DesktopUpgradeStepStatus,
+  recordUpgradeStepEvidence,
+  updateUpgradeStep,
+} from './desktop-upgrade-steps.js';
+
+/** The upgrade as it stands. Each change is on disk before anybody builds on it. */
+export class UpgradeProgress {
+  readonly #layout: DesktopStorageLayout;
+  readonly now: () => string;
+  #state: DesktopUpgradeState;
+
+  constructor(
+    layout: DesktopStorageLayout,
+    prepared: DesktopUpgradeState,
+    now: () => string = () => new Date().toISOString(),
+  ) {
+    this.#layout = layout;
+    this.now = now;
+    this.#state = writeState(layout, prepared);
+  }
+
+  get state(): DesktopUpgradeState {
+    return this.#state;
+  }
+
+  step(id: DesktopUpgradeStepId): DesktopUpgradeStep {
+    return this.#state.steps.find((step) => step.id === id)!;
+  }
+
+  begin(id: DesktopUpgradeStepId, evidence?: DesktopUpgradeStepEvidence): DesktopUpgradeState {
+    return this.#change(this.#withStep(id, 'running', evidence));
+  }
+
+  record(id: DesktopUpgradeStepId, evidence: DesktopUpgradeStepEvidence): DesktopUpgradeState {
+    return this.#change({ steps: recordUpgradeStepEvidence(this.#state.steps, id, evidence) });
+  }
+
+  complete(id: DesktopUpgradeStepId, evidence: DesktopUpgradeStepEvidence): DesktopUpgradeState {
+    return this.#change(this.#withStep(id, 'completed', evidence));
+  }
+
+  /** With its last step the whole upgrade is done. */
+  finish(lastStep: DesktopUpgradeStepId, evidence: DesktopUpgradeStepEvidence): DesktopUpgradeState {
+    return this.#change({
+      ...this.#withStep(lastStep, 'completed', evidence),
+      status: 'completed',
+      completedAt: this.now(),
+    });
+  }
+
+  fail(id: DesktopUpgradeStepId, reason: unknown, evidence?: DesktopUpgradeStepEvidence): DesktopUpgradeState {
+    return this.#change({
+      ...this.#withStep(id, 'failed', evidence),
+      status: 'failed',
+      completedAt: this.now(),
+      failureCode: asDesktopUpgradeError(reason).code,
+    });
+  }
+
+  #withStep(id: DesktopUpgradeStepId, status: DesktopUpgradeStepStatus, evidence: DesktopUpgradeStepEvidence = {}) {
+    const steps = updateUpgradeStep(this.#state.steps, id, status, this.now());
+    return { steps: recordUpgradeStepEvidence(steps, id, evidence) };
+  }
+
+  #change(change: Partial<DesktopUpgradeState>): DesktopUpgradeState {
+    this.#state = writeState(this.#layout, { ...this.#state, ...change });
+    return this.#state;
+  }
+}
