@@ -1,12 +1,7 @@
 import { existsSync } from 'node:fs';
 import { projectPackageVersion } from '../../../shared/compatibility/data-format-versions.js';
 import { writeJsonAtomic } from '../../project-folder/atomic-files.js';
-import {
-  type PortableProjectManifest,
-  readPortableProjectManifest,
-  vevaviManifestFileName,
-} from '../../project-folder/portable-manifests.js';
-import { projectAssetManifestExists } from '../../project-folder/project-assets.js';
+import { type PortableProjectManifest, vevaviManifestFileName } from '../../project-folder/portable-manifests.js';
 import {
   projectAssetManifestRelativePath,
   projectManifestRelativePath,
@@ -23,9 +18,9 @@ import {
   reconcileProjectTranscripts,
 } from '../conversation/reconcile-project-transcripts.js';
 import type { MaintenanceOptions } from '../workspace/project-workspace.js';
+import { hasPresentPackage, hasWholePackage } from './package-files.js';
 import type {
   ProjectPackageProjectionRepository,
-  ProjectPackageReconciliationCandidate,
   ProjectPackageSource,
   VevaviManifests,
 } from './project-package-projection.js';
@@ -40,6 +35,8 @@ export interface ProjectPackageProjectionDependencies extends Omit<ProjectTransc
 /** Writes into the folder of a project what another installation needs to open it. */
 export class ProjectPackageProjectionService {
   readonly #deps: ProjectPackageProjectionDependencies;
+  /** Projects whose folder may be out of date in any place, because something could not be written there. */
+  readonly #failed = new Set<string>();
 
   constructor(deps: ProjectPackageProjectionDependencies) {
     this.#deps = deps;
@@ -57,10 +54,17 @@ export class ProjectPackageProjectionService {
       // Before the revision is taken, because it writes rows of the package.
       reconcileProjectTranscripts({ ...this.#deps, projectId });
       this.#write(projectId);
+      this.#failed.delete(projectId);
     } catch (error) {
       this.recordFailure(projectId, error);
       throw error;
     }
+  }
+
+  /** For the start: most packages are as they were left, and writing them all would take long. */
+  persistUnlessWhole(projectId: string): void {
+    const [candidate] = this.#deps.repository.listReconciliationCandidates(projectId);
+    if (candidate && (candidate.projectionPending || !hasWholePackage(candidate))) this.persist(projectId);
   }
 
   /**
@@ -71,7 +75,8 @@ export class ProjectPackageProjectionService {
     const failures: { projectId: string; error: unknown }[] = [];
     for (const candidate of this.#deps.repository.listReconciliationCandidates()) {
       const { projectId, projectRoot } = candidate;
-      if (!existsSync(projectRoot) || !isBehind(candidate)) continue;
+      const isAway = !existsSync(projectRoot);
+      if (isAway || (!candidate.projectionPending && hasPresentPackage(projectRoot))) continue;
       try {
         this.persist(projectId);
       } catch (error) {
@@ -89,6 +94,7 @@ export class ProjectPackageProjectionService {
   /** For what fails around the package, too: the next start writes it again. */
   recordFailure(projectId: string, error: unknown): void {
     const { repository, now } = this.#deps;
+    this.#failed.add(projectId);
     try {
       repository.fail(projectId, error instanceof Error ? error.message.slice(0, 2_000) : String(error), now());
     } catch {
@@ -96,36 +102,33 @@ export class ProjectPackageProjectionService {
     }
   }
 
-  /** Readers refuse a package when it lists a canvas that has no manifest. */
-  #completeVevavies({ projectRoot, canvases }: ProjectPackageSource): void {
+  /** Readers refuse a package when a canvas that it lists has no manifest. */
+  #completeVevavies({ id: projectId, projectRoot, canvases }: ProjectPackageSource): void {
+    const hasManifest = (directory: string) =>
+      existsSync(resolveProjectPath(projectRoot, `${directory}/${vevaviManifestFileName}`));
     for (const { id, directory } of canvases) {
-      const isComplete =
-        directory !== undefined &&
-        existsSync(resolveProjectPath(projectRoot, `${directory}/${vevaviManifestFileName}`));
+      const isComplete = !this.#failed.has(projectId) && directory !== undefined && hasManifest(directory);
       if (!isComplete) this.#deps.vevaviFolders.persistVevaviManifest(id);
     }
   }
 
   #write(projectId: string): void {
     const { repository, now } = this.#deps;
-    const { projectRoot, ...project } = repository.getSource(projectId)!;
+    const source = repository.getSource(projectId)!;
+    const { projectRoot } = source;
     const updatedAt = now();
     const revision = repository.begin(projectId, updatedAt);
     const pathOf = (relativePath: string) => resolveProjectPath(projectRoot, relativePath);
     restoreFilesOnFailure([projectStateDatabaseRelativePath, projectAssetManifestRelativePath].map(pathOf), () => {
       repository.writeStateArtifacts({ projectId, projectRoot, revision, updatedAt });
       // Last, because it says which revision the others must have.
-      writeJsonAtomic(pathOf(projectManifestRelativePath), projectManifest(project, revision, updatedAt));
+      writeJsonAtomic(pathOf(projectManifestRelativePath), projectManifest(source, revision, updatedAt));
     });
     repository.complete(projectId, revision, updatedAt);
   }
 }
 
-function projectManifest(
-  { id, name, canvases }: Omit<ProjectPackageSource, 'projectRoot'>,
-  checkpointRevision: number,
-  updatedAt: string,
-) {
+function projectManifest({ id, name, canvases }: ProjectPackageSource, checkpointRevision: number, updatedAt: string) {
   return {
     schema: 'ambrel.project.v2',
     id,
@@ -140,16 +143,4 @@ function projectManifest(
     },
     canvases: canvases as PortableProjectManifest['canvases'],
   } satisfies PortableProjectManifest;
-}
-
-/** Also when its files are of an older build. What cannot be read is written anew. */
-function isBehind({ projectRoot, projectionPending }: ProjectPackageReconciliationCandidate): boolean {
-  if (projectionPending) return true;
-  try {
-    if (!projectAssetManifestExists(projectRoot)) return true;
-    const manifest = readPortableProjectManifest(projectRoot);
-    return manifest?.schema !== 'ambrel.project.v2' || manifest.package.version !== projectPackageVersion;
-  } catch {
-    return true;
-  }
 }

@@ -14,6 +14,8 @@ export interface ProjectPackageReconciliationCandidate {
   projectRoot: string;
   /** The project has changed since its package was written, or the last try to write it did not succeed. */
   projectionPending: boolean;
+  /** Of the last package; 0 before the first. */
+  projectedRevision: number;
 }
 
 /**
@@ -29,8 +31,8 @@ export interface ProjectPackageProjectionRepository {
   writeStateArtifacts(input: { projectId: string; projectRoot: string; revision: number; updatedAt: string }): void;
   complete(projectId: string, revision: number, timestamp: string): void;
   fail(projectId: string, error: string, timestamp: string): void;
-  /** Every project with a folder. */
-  listReconciliationCandidates(): ProjectPackageReconciliationCandidate[];
+  /** Every project with a folder, or the given one. */
+  listReconciliationCandidates(projectId?: string): ProjectPackageReconciliationCandidate[];
 }
 
 export interface WorkspaceProjectionReconciliationRepository {

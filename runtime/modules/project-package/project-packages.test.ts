@@ -1,6 +1,7 @@
-import { existsSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { sha256Hex } from '../../../platform/sha256-hex.js';
 import { readPortableProjectManifest } from '../../project-folder/portable-manifests.js';
 import { readPortableProjectState } from '../../project-folder/project-state-reader.js';
 import { openWiredServices } from '../../store/wired-services-fixture.js';
@@ -35,20 +36,20 @@ function readPackage() {
   return { ...manifest, state: readPortableProjectState(projectRoot, manifest) };
 }
 
-/** Fails after the checkpoint was written: no path may leave the project. */
-function addBadDelivery() {
+/** A file that was put into the folder for an asset. */
+function addDelivery(path: string, content: string) {
   const { database, services } = store;
   const [session] = services.conversationSessionQueries.snapshot().sessions;
   const { versionId } = services.assetFabric.ingestAsset(session!.id, {
-    ...{ ingestKey: 'cat', name: 'Cat', kind: 'image', shape: 'file', totalBytes: 1, integrityStatus: 'verified' },
+    ...{ ingestKey: path, name: 'Cat', kind: 'image', shape: 'file', totalBytes: 1, integrityStatus: 'verified' },
   });
   database
     .prepare(
       `INSERT INTO project_artifact_deliveries (version_id, project_id, folder_id, relative_path, content_hash,
          total_bytes, status, created_at, updated_at)
-       SELECT ?, project_id, id, '../cat.png', ?, 1, 'completed', '', '' FROM project_folder_bindings`,
+       SELECT ?, project_id, id, ?, ?, ?, 'completed', '', '' FROM project_folder_bindings`,
     )
-    .run(versionId, '0'.repeat(64));
+    .run(versionId, path, sha256Hex(content), content.length);
 }
 
 describe('the package of a project', () => {
@@ -65,7 +66,8 @@ describe('the package of a project', () => {
   it('stays whole when a new one fails, which has the same revision once it succeeds', () => {
     const { projected } = entry();
     const before = readPackage();
-    addBadDelivery();
+    // Fails after the checkpoint was written: no path may leave the project.
+    addDelivery('../cat.png', 'cat');
     rename('Dogs');
     expect(() => packages().persist(projectId)).toThrow('Project relative path is invalid');
     expect(entry()).toMatchObject({ status: 'failed', error: 'Project relative path is invalid', projected });
@@ -156,23 +158,51 @@ describe('reconciling', () => {
 
 describe('the start', () => {
   const run = (onFailure?: () => void) => store.services.workspaceProjectionReconciliation.run({ onFailure });
+  const manifestPath = (root = projectRoot) => join(root, 'Vevavies/Untitled Vevavi/.ambrel-vevavi.json');
 
-  it('writes the folders of all projects again, and goes on when one is bad', () => {
+  it('writes the folders of all canvases again, and goes on when one is bad', () => {
     const good = addProject('Good');
-    const manifestPath = join(good.projectRoot, 'Vevavies/Untitled Vevavi/.ambrel-vevavi.json');
-    const manifest = readFileSync(manifestPath, 'utf8');
-    writeFileSync(manifestPath, 'damaged');
-    rmSync(join(projectRoot, 'Vevavies'), { recursive: true });
-    symlinkSync('/', join(projectRoot, 'Vevavies'));
+    const manifest = readFileSync(manifestPath(good.projectRoot), 'utf8');
+    writeFileSync(manifestPath(good.projectRoot), 'damaged');
     const away = addProject('Away');
     renameSync(away.projectRoot, `${away.projectRoot} now`);
+    rmSync(manifestPath());
+    mkdirSync(manifestPath());
 
     const onFailure = vi.fn();
     run(onFailure);
     expect(onFailure.mock.calls).toEqual([[{ projectId, error: expect.any(Error) }]]);
-    expect(entry()).toMatchObject({ status: 'failed', error: 'Project path must not traverse a symbolic link' });
-    expect(readFileSync(manifestPath, 'utf8')).toBe(manifest);
+    expect(readFileSync(manifestPath(good.projectRoot), 'utf8')).toBe(manifest);
     expect(existsSync(away.projectRoot)).toBe(false);
-    expect(() => run()).toThrow('Project path must not traverse a symbolic link');
+    expect(() => run()).toThrow('EISDIR');
+
+    // No package goes out with a canvas that is not up to date.
+    expect(entry().status).toBe('failed');
+    rename('Dogs');
+    expect(() => packages().persist(projectId)).toThrow('EISDIR');
+    rmSync(manifestPath(), { recursive: true });
+    packages().persist(projectId);
+    expect(readPackage().name).toBe('Dogs');
+  });
+
+  it.each<[string, () => void]>([
+    ['lacks its checkpoint', () => rmSync(join(projectRoot, '.ambrel/project-state.sqlite'))],
+    [
+      'was written by another installation',
+      () => store.database.exec('UPDATE project_package_outbox SET projected_revision = 9'),
+    ],
+    ['lost a delivered file', () => rmSync(join(projectRoot, 'outputs/images/cat.png'))],
+  ])('leaves whole packages alone, and writes one that %s', (_, damage) => {
+    mkdirSync(join(projectRoot, 'outputs/images'), { recursive: true });
+    writeFileSync(join(projectRoot, 'outputs/images/cat.png'), 'cat');
+    addDelivery('outputs/images/cat.png', 'cat');
+    packages().persist(projectId);
+    const { attempts } = entry();
+    run();
+    expect(entry()).toMatchObject({ attempts });
+    damage();
+    run();
+    expect(entry()).toMatchObject({ status: 'completed', attempts: attempts + 1 });
+    readPackage();
   });
 });

@@ -26,20 +26,7 @@ export class SQLiteProjectPackageProjectionRepository implements ProjectPackageP
          FROM projects JOIN project_folder_bindings ON project_id = projects.id WHERE projects.id = ?`,
       )
       .get(projectId);
-    if (!project) return undefined;
-    const canvases = this.#database
-      .prepare<[string], Record<'id' | 'title' | 'directory' | 'archivedAt' | 'updatedAt', string>>(
-        `SELECT id, title, directory_path AS directory, archived_at AS archivedAt, updated_at AS updatedAt
-         FROM canvases WHERE project_id = ? ORDER BY created_at, rowid`,
-      )
-      .all(projectId)
-      .map(({ id, title, directory, archivedAt, updatedAt }) => ({
-        ...{ id, title },
-        ...optionalText('directory', directory),
-        ...optionalText('archivedAt', archivedAt),
-        updatedAt,
-      }));
-    return { ...project, canvases };
+    return project && { ...project, canvases: this.#canvases(projectId) };
   }
 
   begin(projectId: string, timestamp: string): number {
@@ -84,16 +71,32 @@ export class SQLiteProjectPackageProjectionRepository implements ProjectPackageP
       .run(error, timestamp, projectId);
   }
 
-  listReconciliationCandidates(): ProjectPackageReconciliationCandidate[] {
+  listReconciliationCandidates(projectId?: string): ProjectPackageReconciliationCandidate[] {
     return this.#database
-      .prepare<[], { projectId: string; projectRoot: string; isPending: number }>(
-        `SELECT projects.id AS projectId, canonical_path AS projectRoot,
-           coalesce(status <> 'completed', 0) AS isPending
-         FROM projects JOIN project_folder_bindings ON project_folder_bindings.project_id = projects.id
-         LEFT JOIN project_package_outbox ON project_package_outbox.project_id = projects.id
-         ORDER BY coalesce(project_package_outbox.updated_at, projects.updated_at), projects.rowid`,
+      .prepare<[string | null], Omit<ProjectPackageReconciliationCandidate, 'projectionPending'> & { pending: number }>(
+        `SELECT projects.id AS projectId, canonical_path AS projectRoot, coalesce(status <> 'completed', 0) AS pending,
+           coalesce(projected_revision, 0) AS projectedRevision
+         FROM projects JOIN project_folder_bindings AS folder ON folder.project_id = projects.id
+         LEFT JOIN project_package_outbox AS package ON package.project_id = projects.id
+         WHERE projects.id = coalesce(?, projects.id)
+         ORDER BY coalesce(package.updated_at, projects.updated_at), projects.rowid`,
       )
-      .all()
-      .map(({ isPending, ...project }) => ({ ...project, projectionPending: isPending === 1 }));
+      .all(projectId ?? null)
+      .map(({ pending, ...project }) => ({ ...project, projectionPending: pending === 1 }));
+  }
+
+  #canvases(projectId: string): ProjectPackageSource['canvases'] {
+    return this.#database
+      .prepare<[string], Record<'id' | 'title' | 'directory' | 'archivedAt' | 'updatedAt', string>>(
+        `SELECT id, title, directory_path AS directory, archived_at AS archivedAt, updated_at AS updatedAt
+         FROM canvases WHERE project_id = ? ORDER BY created_at, rowid`,
+      )
+      .all(projectId)
+      .map(({ id, title, directory, archivedAt, updatedAt }) => ({
+        ...{ id, title },
+        ...optionalText('directory', directory),
+        ...optionalText('archivedAt', archivedAt),
+        updatedAt,
+      }));
   }
 }

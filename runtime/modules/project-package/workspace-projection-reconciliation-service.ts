@@ -5,7 +5,7 @@ import type { ProjectPackageProjectionService } from './project-package-projecti
 export interface WorkspaceProjectionReconciliationDependencies {
   repository: WorkspaceProjectionReconciliationRepository;
   vevaviFolders: VevaviManifests;
-  projections: Pick<ProjectPackageProjectionService, 'persist' | 'recordFailure'>;
+  projections: Pick<ProjectPackageProjectionService, 'persistUnlessWhole' | 'recordFailure'>;
 }
 
 /** Brings the folders of all projects up to date, whatever a crash or another program has done to them. */
@@ -17,18 +17,21 @@ export class WorkspaceProjectionReconciliationService {
   }
 
   /** With `onFailure` the other projects go on; without it the first failure is thrown. */
-  run({ onFailure }: MaintenanceOptions = {}): void {
+  run({ onFailure = rethrow }: MaintenanceOptions = {}): void {
     const { repository, vevaviFolders, projections } = this.#deps;
     for (const { projectId, vevaviIds } of repository.listProjectsWithFolders()) {
       try {
         const written = vevaviIds.filter((id) => vevaviFolders.persistVevaviManifest(id) !== undefined);
         // None when the folder is away, as with a drive that is not connected.
-        if (written.length > 0) projections.persist(projectId);
+        if (written.length > 0) projections.persistUnlessWhole(projectId);
       } catch (error) {
         projections.recordFailure(projectId, error);
-        if (!onFailure) throw error;
         onFailure({ projectId, error });
       }
     }
   }
+}
+
+function rethrow({ error }: { error: unknown }): never {
+  throw error;
 }

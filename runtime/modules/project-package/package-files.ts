@@ -1,0 +1,55 @@
+import { existsSync, readFileSync, statSync } from 'node:fs';
+import { projectPackageVersion } from '../../../shared/compatibility/data-format-versions.js';
+import { readPortableProjectManifest } from '../../project-folder/portable-manifests.js';
+import { type ProjectAssetManifest, projectAssetManifestExists } from '../../project-folder/project-assets.js';
+import {
+  projectAssetManifestRelativePath,
+  projectStateDatabaseRelativePath,
+} from '../../project-folder/project-package.js';
+import { resolveProjectPath } from '../../project-folder/project-paths.js';
+import type { ProjectManifestWithPackage } from '../../project-folder/project-state-reader.js';
+import type { ProjectPackageReconciliationCandidate } from './project-package-projection.js';
+
+/** Whether the folder has a package in the present form. One that cannot be read counts as none, and is written anew. */
+export function hasPresentPackage(projectRoot: string): boolean {
+  return readPresentManifest(projectRoot) !== undefined;
+}
+
+/** Whether it is the one that was written last, with all its files. Sizes are compared, contents are not read. */
+export function hasWholePackage({
+  projectId,
+  projectRoot,
+  projectedRevision,
+}: ProjectPackageReconciliationCandidate): boolean {
+  const manifest = readPresentManifest(projectRoot);
+  return (
+    manifest?.id === projectId &&
+    manifest.package.checkpointRevision === projectedRevision &&
+    existsSync(resolveProjectPath(projectRoot, projectStateDatabaseRelativePath)) &&
+    hasDeliveredFiles(projectRoot)
+  );
+}
+
+function readPresentManifest(projectRoot: string): ProjectManifestWithPackage | undefined {
+  try {
+    const manifest = projectAssetManifestExists(projectRoot) ? readPortableProjectManifest(projectRoot) : undefined;
+    const isPresent = manifest?.schema === 'ambrel.project.v2' && manifest.package.version === projectPackageVersion;
+    return isPresent ? manifest : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+function hasDeliveredFiles(projectRoot: string): boolean {
+  const path = resolveProjectPath(projectRoot, projectAssetManifestRelativePath);
+  try {
+    const { versions } = JSON.parse(readFileSync(path, 'utf8')) as ProjectAssetManifest;
+    return versions.every(
+      ({ replica, totalBytes }) =>
+        statSync(resolveProjectPath(projectRoot, replica.relativeLocator)).size === totalBytes,
+    );
+  } catch {
+    // A file is missing, or the list is damaged.
+    return false;
+  }
+}
