@@ -1,0 +1,112 @@
+import { openVerifiedAssetRange } from '../../platform/asset-file-broker.js';
+import type { AssetAccessDescriptor } from '../../shared/contracts/assets.js';
+import { isStreamedAssetPreviewKind } from '../../shared/files/asset-size-policy.js';
+import type { AssetAccessClaim, AssetAccessGrantRegistry } from '../asset-access/asset-access-grant-registry.js';
+import type { AssetDescriptorResolver } from '../asset-access/asset-descriptor-resolver.js';
+import type { AssetGrantSession } from '../asset-access/asset-grant-session.js';
+import { decodeAssetToken } from '../asset-access/asset-preview-address.js';
+import type { WindowAccess } from '../windows/desktop-window-manager.js';
+import { parseAssetByteRange } from './asset-byte-range.js';
+import type { AssetPreviewBytes } from './asset-preview-bytes.js';
+import {
+  assetPreviewFrameAncestor,
+  createAssetPreviewRangeNotSatisfiableResponse,
+  createAssetPreviewResponse,
+  createAssetPreviewStreamResponse,
+} from './asset-preview-response.js';
+
+export interface AssetPreviewHandlerDependencies {
+  registry: AssetAccessGrantRegistry;
+  grants: AssetGrantSession;
+  descriptors: AssetDescriptorResolver;
+  previewBytes: AssetPreviewBytes;
+  windows: WindowAccess;
+}
+
+interface GrantedRequest {
+  request: Request;
+  token: string;
+  claim: AssetAccessClaim;
+  descriptor: AssetAccessDescriptor;
+}
+
+/** Answers the `ambrel-asset` addresses of the main window's page. */
+export class AssetPreviewHandler {
+  readonly #dependencies: AssetPreviewHandlerDependencies;
+
+  constructor(dependencies: AssetPreviewHandlerDependencies) {
+    this.#dependencies = dependencies;
+  }
+
+  /** Never rejects. */
+  async handleAssetPreviewRequest(request: Request): Promise<Response> {
+    if (!['GET', 'HEAD'].includes(request.method)) {
+      return new Response('Method Not Allowed', { status: 405, headers: { Allow: 'GET, HEAD' } });
+    }
+    try {
+      return await this.#answer(request);
+    } catch {
+      // The reason could tell a page of files that it may not see.
+      const headers = { 'Cache-Control': 'no-store', 'X-Content-Type-Options': 'nosniff' };
+      return new Response('Forbidden', { status: 403, headers });
+    }
+  }
+
+  async #answer(request: Request): Promise<Response> {
+    const { registry, grants, descriptors } = this.#dependencies;
+    const token = decodeAssetToken(request.url);
+    if (!token) throw new Error('Asset capability is missing');
+    const claim = registry.claim({ ...grants.activeGrantAudience(), purpose: 'preview', token });
+    const descriptor = await descriptors.resolveClaimDescriptor(claim);
+    const granted = { request, token, claim, descriptor };
+    return isStreamedAssetPreviewKind(descriptor.kind) ? this.#stream(granted) : this.#sendWhole(granted);
+  }
+
+  async #stream(granted: GrantedRequest): Promise<Response> {
+    const { request, descriptor } = granted;
+    const range = parseAssetByteRange(rangeHeader(request), descriptor.totalBytes);
+    if (!range) return createAssetPreviewRangeNotSatisfiableResponse(descriptor.totalBytes);
+    const { header, body } = await openVerifiedAssetRange(descriptor, { ...range, body: request.method === 'GET' });
+    try {
+      this.#assertStillGranted(granted);
+      this.#trustedPageUrl();
+      return createAssetPreviewStreamResponse({ descriptor, header, range, ...(body && { body }) });
+    } catch (error) {
+      await body?.cancel();
+      throw error;
+    }
+  }
+
+  async #sendWhole(granted: GrantedRequest): Promise<Response> {
+    const { request, claim, descriptor } = granted;
+    const { previewBytes } = this.#dependencies;
+    const { bytes, cacheMiss } = await previewBytes.waitForPreviewBytes(claim, descriptor);
+    this.#assertStillGranted(granted);
+    if (cacheMiss) previewBytes.cachePreviewBytes(claim, descriptor, bytes);
+    const pageUrl = this.#trustedPageUrl();
+    const range = rangeHeader(request);
+    return createAssetPreviewResponse(descriptor, bytes, {
+      method: request.method,
+      ...(range && { range }),
+      ...(descriptor.kind === 'html' && { frameAncestor: assetPreviewFrameAncestor(pageUrl) }),
+    });
+  }
+
+  /** The session may have changed while the file was read. */
+  #assertStillGranted({ token, claim }: GrantedRequest): void {
+    const { registry, grants } = this.#dependencies;
+    const { grantId } = registry.validatePreviewGrant({ ...grants.activeGrantAudience(), purpose: 'preview', token });
+    if (grantId !== claim.grantId) throw new Error('Asset preview capability identity changed');
+  }
+
+  #trustedPageUrl(): string {
+    const { windows } = this.#dependencies;
+    const url = windows.mainWindow?.page.url;
+    if (!url || !windows.isTrustedRendererUrl(url)) throw new Error('Asset preview Renderer source is invalid');
+    return url;
+  }
+}
+
+function rangeHeader(request: Request): string | undefined {
+  return request.headers.get('range') ?? undefined;
+}

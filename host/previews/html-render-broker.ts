@@ -1,0 +1,141 @@
+import { randomUUID } from 'node:crypto';
+import type { OffscreenView, OffscreenViews } from '../../packages/desktop-shell/index.js';
+import { sha256Hex } from '../../platform/sha256-hex.js';
+import {
+  HTML_RENDER_MAX_SCREENSHOT_BYTES,
+  HTML_RENDER_TIMEOUT_MS,
+  HTML_RENDER_VIEWPORT,
+} from '../../shared/contracts/html-render-contract.js';
+import { resourceOrigins } from '../../shared/contracts/resource-origins.js';
+import type { HtmlRenderResult } from '../../shared/contracts/runtime-messages.js';
+import { abortable, abortError } from './abortable.js';
+import { type HtmlTrouble, isCompletePage, measureLayout, parseMetrics, waitUntilPainted } from './html-layout.js';
+import { assertHtmlRenderInput, type HtmlRenderInput } from './html-render-input.js';
+
+export type { HtmlRenderInput } from './html-render-input.js';
+
+export const HTML_RENDER_SCHEME = 'ambrel-html-verify';
+
+const documentPolicy = [
+  "default-src 'none'",
+  'img-src data:',
+  'media-src data: blob:',
+  'font-src data:',
+  "style-src 'unsafe-inline'",
+  "script-src 'none'",
+  "connect-src 'none'",
+  "frame-src 'none'",
+  "object-src 'none'",
+  "form-action 'none'",
+  "base-uri 'none'",
+].join('; ');
+
+/** Shows the agent's pages to a real browser, one at a time, where they can reach nothing but themselves. */
+export class HtmlRenderBroker {
+  readonly #dependencies: { offscreen: OffscreenViews; isReady(): boolean };
+  #last: Promise<unknown> = Promise.resolve();
+
+  constructor(dependencies: { offscreen: OffscreenViews; isReady(): boolean }) {
+    this.#dependencies = dependencies;
+  }
+
+  /** The time limit includes waiting for earlier pages. */
+  async render(input: HtmlRenderInput): Promise<HtmlRenderResult> {
+    // `AbortSignal.any` would be shorter, but Node.js 20 forgets such a signal when it collects garbage.
+    const limit = new AbortController();
+    const cancel = () => limit.abort(input.signal?.reason);
+    const timer = setTimeout(() => {
+      limit.abort(new DOMException(`HTML browser rendering took over ${HTML_RENDER_TIMEOUT_MS} ms`, 'TimeoutError'));
+    }, HTML_RENDER_TIMEOUT_MS).unref();
+    input.signal?.addEventListener('abort', cancel);
+    if (input.signal?.aborted) cancel();
+
+    const rendered = this.#last.then(() => this.#renderAlone(input, limit.signal));
+    // Whoever gives up is told at once, but the next page waits until nothing is left of this one.
+    this.#last = rendered.catch(() => {});
+    try {
+      return await abortable(rendered, limit.signal);
+    } finally {
+      clearTimeout(timer);
+      input.signal?.removeEventListener('abort', cancel);
+    }
+  }
+
+  async #renderAlone(input: HtmlRenderInput, signal: AbortSignal): Promise<HtmlRenderResult> {
+    if (signal.aborted) throw abortError(signal);
+    if (!this.#dependencies.isReady()) throw new Error('HTML browser rendering service is not ready');
+    assertHtmlRenderInput(input);
+
+    const trouble: HtmlTrouble = { blockedRequestCount: 0, consoleErrorCount: 0, rendererCrashed: false };
+    const token = randomUUID();
+    const documentUrl = `${HTML_RENDER_SCHEME}://${token}/index.html`;
+    const view = await this.#dependencies.offscreen.create({
+      partition: `ambrel-html-verifier-${token}`,
+      ...HTML_RENDER_VIEWPORT,
+      backgroundColor: '#ffffff',
+      scheme: { scheme: HTML_RENDER_SCHEME, origin: resourceOrigins[HTML_RENDER_SCHEME], fetchable: false },
+      allowRequest({ method, url }) {
+        const isDocument = method === 'GET' && url === documentUrl;
+        if (!isDocument) trouble.blockedRequestCount += 1;
+        return isDocument;
+      },
+      respond: async () => documentResponse(input.html),
+    });
+    const destroy = () => view.destroy();
+    signal.addEventListener('abort', destroy);
+    try {
+      return await this.#inspect(view, documentUrl, trouble, signal);
+    } finally {
+      signal.removeEventListener('abort', destroy);
+      // Its storage was private and never on disk; a failure here must not hide the result.
+      await view.clearData().catch(() => {});
+    }
+  }
+
+  async #inspect(
+    view: OffscreenView,
+    documentUrl: string,
+    trouble: HtmlTrouble,
+    signal: AbortSignal,
+  ): Promise<HtmlRenderResult> {
+    view.on('console', ({ level }) => {
+      if (level === 'error') trouble.consoleErrorCount += 1;
+    });
+    view.on('process-gone', () => {
+      trouble.rendererCrashed = true;
+    });
+    await abortable(view.load(documentUrl), signal);
+    await abortable(view.run(`(${waitUntilPainted})()`), signal);
+    const layout = parseMetrics(await abortable(view.run(`(${measureLayout})()`), signal));
+    if (!isCompletePage(layout, trouble)) {
+      throw new Error('HTML browser rendering did not produce a complete visible page without external requests');
+    }
+    const { png, width, height } = await abortable(view.capture(), signal);
+    if (png.length === 0 || png.length > HTML_RENDER_MAX_SCREENSHOT_BYTES) {
+      throw new Error('HTML browser screenshot size is invalid');
+    }
+    return {
+      renderer: 'desktop.webengine',
+      engineVersion: this.#dependencies.offscreen.engineVersion ?? 'unknown',
+      viewport: { ...HTML_RENDER_VIEWPORT },
+      screenshot: png,
+      screenshotHash: sha256Hex(png),
+      screenshotWidth: width,
+      screenshotHeight: height,
+      ...layout,
+      ...trouble,
+    };
+  }
+}
+
+function documentResponse(html: Uint8Array): Response {
+  return new Response(html.slice(), {
+    headers: {
+      'Content-Type': 'text/html; charset=utf-8',
+      'Content-Security-Policy': documentPolicy,
+      'Cache-Control': 'private, no-store',
+      'Cross-Origin-Resource-Policy': 'same-origin',
+      'X-Content-Type-Options': 'nosniff',
+    },
+  });
+}
