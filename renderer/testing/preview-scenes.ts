@@ -3,12 +3,14 @@ import { FakeAmbrelDesktop } from './fake-ambrel-desktop.js';
 import { homeScenes } from './home-scenes.js';
 import { previewSnapshot } from './preview-workspace.js';
 import { sampleSnapshot } from './sample-snapshot.js';
+import { vevaviScenes } from './vevavi-scenes.js';
 
 const withAccount = (auth: AuthSnapshot) => () => new FakeAmbrelDesktop({ auth, snapshot: previewSnapshot() });
 
 /** States of the world in which a window can be looked at: `preview.html?scene=<name>`. Add what a screen needs. */
 export const previewScenes: Readonly<Record<string, () => FakeAmbrelDesktop>> = {
   ...homeScenes,
+  ...vevaviScenes,
   'first-start': () =>
     new FakeAmbrelDesktop({
       snapshot: {

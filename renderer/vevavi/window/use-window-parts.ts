@@ -4,8 +4,8 @@ import { useWorkspaceState } from '../../app/replica/use-workspace-state.js';
 import type { VevaviInitialPrompt } from '../context/agent-commands.js';
 import { shownConversation } from '../context/shown-conversation.js';
 import type { AppView, WindowParts } from '../context/window-parts.js';
+import { useVevaviView } from '../workspace/use-vevavi-view.js';
 import { useMaterialLibrary } from './stand-ins/use-material-library.js';
-import { useVevaviView } from './stand-ins/use-vevavi-view.js';
 import { useWindowActions } from './use-window-actions.js';
 
 /** Each part needs only those made before it. */

@@ -2,9 +2,9 @@ import type { CSSProperties, ReactNode } from 'react';
 import type { VevaviInitialPrompt } from '../context/agent-commands.js';
 import type { ShownConversation } from '../context/shown-conversation.js';
 import type { AppView, WindowParts } from '../context/window-parts.js';
+import { useVevaviWorkspace } from '../workspace/use-vevavi-workspace.js';
 import { AgentColumn } from './agent-column.js';
 import { SidebarColumn } from './sidebar-column.js';
-import { useVevaviWorkspace } from './stand-ins/use-vevavi-workspace.js';
 import { useAgentPanelWidth } from './use-agent-panel-width.js';
 import { VevaviStage } from './vevavi-stage.js';
 

@@ -1,0 +1,34 @@
+import { Position } from '@xyflow/react';
+import type { Size } from '../../../shared/contracts/foundation.js';
+import { DRAFT_NODE_CARD_SIZE, vevaviAssetGridGeometry } from '../../../shared/vevavi/vevavi-node-geometry.js';
+import type { ProjectedNode } from '../context/projected-node.js';
+import { vevaviHandleIds } from '../node/node-handles.js';
+
+/** A written card of a few lines, as the style sheet draws it. */
+const writtenCardSize: Size = { width: 220, height: 112 };
+
+/** What a card will measure once it is drawn. Exact for everything but written cards. */
+export function expectedCardSize({ width, height, data }: ProjectedNode): Size {
+  if (width !== undefined && height !== undefined) return { width, height };
+  if (data.draft) return { width: DRAFT_NODE_CARD_SIZE, height: DRAFT_NODE_CARD_SIZE };
+  const isWritten = data.kind === 'instruction' || data.kind === 'operation';
+  const grid = isWritten ? undefined : vevaviAssetGridGeometry(data.items ?? []);
+  return grid ? { width: grid.cardWidth, height: grid.cardHeight } : writtenCardSize;
+}
+
+/**
+ * With the size and the handles that the card will have. The graph view has to draw every card once to measure it, which
+ * takes seconds for thousands; those that bring their measures are drawn when they come into view.
+ */
+export function withExpectedMeasures(node: ProjectedNode): ProjectedNode {
+  const { width, height } = expectedCardSize(node);
+  const handle = { y: 0, width: 1, height };
+  return {
+    ...node,
+    measured: { width, height },
+    handles: [
+      { ...handle, type: 'target', id: vevaviHandleIds.input, position: Position.Left, x: 0 },
+      { ...handle, type: 'source', id: vevaviHandleIds.output, position: Position.Right, x: width - 1 },
+    ],
+  };
+}

@@ -1,0 +1,38 @@
+import type { VevaviNode, VevaviNodeMove } from '../../../shared/contracts/vevavi.js';
+import type { VevaviContext } from '../context/vevavi-context.js';
+import { type GroupDropAssignment, nodeMoveCommands } from '../rules/group-assignment.js';
+import { type GeometryChanges, type GeometryEditing, withGeometryChanges } from './geometry-changes.js';
+
+/** The canvas as it was when a move began: what arrives meanwhile must not shift the ground under the card. */
+export interface MoveStart {
+  vevaviId: string;
+  sessionId: string;
+  nodes: VevaviNode[];
+}
+
+export function moveStart({ conversation }: VevaviContext, { changes }: GeometryEditing): MoveStart | undefined {
+  if (!conversation) return undefined;
+  const { id: sessionId, vevaviId, nodes } = conversation;
+  return { vevaviId, sessionId, nodes: withGeometryChanges(nodes, changes) };
+}
+
+/** A move that ends on another canvas than it began moves nothing. */
+export function isStillOpen({ conversation }: VevaviContext, start: MoveStart): boolean {
+  return conversation?.vevaviId === start.vevaviId && conversation.id === start.sessionId;
+}
+
+export function movedPlaces(positions: VevaviNodeMove[]): GeometryChanges {
+  return new Map(positions.map(({ nodeId, x, y }) => [nodeId, { position: { x, y } }]));
+}
+
+export async function sendMove(
+  geometry: GeometryEditing,
+  start: MoveStart,
+  move: { primaryNodeId: string; positions: VevaviNodeMove[]; assignment?: GroupDropAssignment },
+): Promise<void> {
+  const before = new Map(start.nodes.map(({ id, position }) => [id, position]));
+  const isUnmoved = ({ nodeId, x, y }: VevaviNodeMove) => before.get(nodeId)?.x === x && before.get(nodeId)?.y === y;
+  if (!move.assignment && move.positions.every(isUnmoved)) return;
+  const commands = nodeMoveCommands({ sessionId: start.sessionId, ...move });
+  await geometry.send(commands, movedPlaces(move.positions));
+}

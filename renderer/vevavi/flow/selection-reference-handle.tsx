@@ -1,0 +1,152 @@
+import { type InternalNode, useNodesStore, useReactFlow, useReactFlowStoreApi, ViewportPortal } from '@xyflow/react';
+import { type MouseEvent, type PointerEvent, type ReactNode, useRef, useState } from 'react';
+import type { Point, Rectangle } from '../../../shared/contracts/foundation.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { Icon } from '../../app/ui/icon.js';
+import { nodeIdAtPoint } from './stage-elements.js';
+
+/** How far the outline lies outside the cards, and the start of the line to the right of them. In canvas units. */
+const outlineDistance = 8;
+const anchorDistance = 35;
+/** A card is hit even a little beside it. */
+const targetTolerance = 16;
+/** In window pixels; up to here a press is a click. */
+const clickDistance = 4;
+const menuDistance = 8;
+
+export interface SelectionReferenceHandleProps {
+  selectedNodeIds: string[];
+  onUseSelection(nodeIds: string[], clientPoint: Point): void;
+  onConnectSelection(nodeIds: string[], targetNodeId: string): void;
+  onDragTargetChange(nodeId?: string): void;
+}
+
+/** Several selected cards share one output: pressed it makes a card from all of them, dragged it connects them. */
+export function SelectionReferenceHandle(props: SelectionReferenceHandleProps): ReactNode {
+  const selected = new Set(props.selectedNodeIds);
+  // Draws again when one of them moves.
+  const nodes = useNodesStore(({ nodes }) => nodes).filter(({ id }) => selected.has(id));
+  const { getNodesBounds } = useReactFlow();
+  if (nodes.length < 2) return null;
+  const nodeIds = nodes.map(({ id }) => id);
+  return (
+    <ViewportPortal>
+      <SelectionOutline {...props} nodeIds={nodeIds} bounds={getNodesBounds(nodeIds)} />
+    </ViewportPortal>
+  );
+}
+
+function SelectionOutline({
+  nodeIds,
+  bounds: { x, y, width, height },
+  onUseSelection,
+  onConnectSelection,
+  onDragTargetChange,
+}: SelectionReferenceHandleProps & { nodeIds: string[]; bounds: Rectangle }): ReactNode {
+  const { t } = useLocale();
+  const { screenToFlowPosition } = useReactFlow();
+  const { nodesStore } = useReactFlowStoreApi();
+  const pressedAt = useRef<Point>(undefined);
+  const dragged = useRef(false);
+  const [lineEnd, setLineEnd] = useState<Point>();
+  const label = t('vevavi.selectionReference.use', { count: nodeIds.length });
+
+  const targetAt = (clientPoint: Point): string | undefined => {
+    const { nodeLookup } = nodesStore.getState();
+    const isTarget = (id: string) => nodeLookup.get(id)?.data.kind !== 'group' && !nodeIds.includes(id);
+    const point = screenToFlowPosition(clientPoint);
+    const isBeside = ({ id, measured, internals }: InternalNode) => {
+      const { width = 0, height = 0 } = measured;
+      return isTarget(id) && contains({ ...internals.positionAbsolute, width, height }, point, targetTolerance);
+    };
+    return nodeIdAtPoint(clientPoint, isTarget) ?? [...nodeLookup.values()].find(isBeside)?.id;
+  };
+  const clientPoint = ({ clientX, clientY }: PointerEvent) => ({ x: clientX, y: clientY });
+  const onPointerDown = (event: PointerEvent) => {
+    event.stopPropagation();
+    event.currentTarget.setPointerCapture(event.pointerId);
+    pressedAt.current = clientPoint(event);
+    dragged.current = false;
+  };
+  const onPointerMove = (event: PointerEvent) => {
+    const point = clientPoint(event);
+    const start = pressedAt.current;
+    if (!start) return;
+    dragged.current ||= Math.hypot(point.x - start.x, point.y - start.y) >= clickDistance;
+    if (!dragged.current) return;
+    setLineEnd(screenToFlowPosition(point));
+    onDragTargetChange(targetAt(point));
+  };
+  const end = () => {
+    pressedAt.current = undefined;
+    setLineEnd(undefined);
+    onDragTargetChange(undefined);
+  };
+  const onPointerUp = (event: PointerEvent) => {
+    if (dragged.current) {
+      event.stopPropagation();
+      const point = clientPoint(event);
+      const target = targetAt(point);
+      if (target) onConnectSelection(nodeIds, target);
+      else onUseSelection(nodeIds, point);
+    }
+    end();
+  };
+  const onClick = (event: MouseEvent) => {
+    event.stopPropagation();
+    // The click that follows a drag.
+    if (dragged.current) {
+      dragged.current = false;
+      return;
+    }
+    const button = event.currentTarget.getBoundingClientRect();
+    onUseSelection(nodeIds, { x: button.right + menuDistance, y: button.top + button.height / 2 });
+  };
+
+  return (
+    <>
+      <div
+        className="selection-frame"
+        style={{
+          transform: `translate(${x - outlineDistance}px, ${y - outlineDistance}px)`,
+          width: width + 2 * outlineDistance,
+          height: height + 2 * outlineDistance,
+        }}
+      >
+        <button
+          type="button"
+          className="nodrag nopan"
+          aria-label={label}
+          title={label}
+          onPointerDown={onPointerDown}
+          onPointerMove={onPointerMove}
+          onPointerUp={onPointerUp}
+          onPointerCancel={end}
+          onClick={onClick}
+        >
+          <Icon name="plus" />
+        </button>
+      </div>
+      {lineEnd && (
+        <svg className="selection-line" aria-hidden="true">
+          <path d={curve({ x: x + width + anchorDistance, y: y + height / 2 }, lineEnd)} />
+        </svg>
+      )}
+    </>
+  );
+}
+
+/** Leaves to the right, and arrives from the side of the start. */
+function curve(from: Point, to: Point): string {
+  const reach = Math.hypot(to.x - from.x, to.y - from.y) / 2;
+  return `M${from.x} ${from.y}C${from.x + reach} ${from.y} ${from.x + reach} ${to.y} ${to.x} ${to.y}`;
+}
+
+function contains({ x, y, width, height }: Rectangle, point: Point, tolerance: number): boolean {
+  return (
+    point.x >= x - tolerance &&
+    point.x <= x + width + tolerance &&
+    point.y >= y - tolerance &&
+    point.y <= y + height + tolerance
+  );
+}

@@ -1,0 +1,36 @@
+import type { Point } from '../../../shared/contracts/foundation.js';
+
+const nodeSelector = '.react-flow__node';
+
+/** None while the card is out of view on a large canvas. */
+export function nodeElement(nodeId: string): HTMLElement | undefined {
+  return document.querySelector<HTMLElement>(`${nodeSelector}[data-id="${CSS.escape(nodeId)}"]`) ?? undefined;
+}
+
+/** The topmost card at the point; where something else lies above, the first one whose rectangle holds it. */
+export function nodeIdAtPoint({ x, y }: Point, accepts: (nodeId: string) => boolean = () => true): string | undefined {
+  const accepted = (element: Element | null | undefined) => {
+    const id = (element as HTMLElement | null | undefined)?.dataset.id;
+    return id !== undefined && accepts(id) ? id : undefined;
+  };
+  const top = accepted(document.elementFromPoint(x, y)?.closest(nodeSelector));
+  if (top) return top;
+  for (const element of document.querySelectorAll(nodeSelector)) {
+    const { left, right, top: upper, bottom } = element.getBoundingClientRect();
+    const id = x >= left && x <= right && y >= upper && y <= bottom ? accepted(element) : undefined;
+    if (id) return id;
+  }
+  return undefined;
+}
+
+const edgeDistance = 24;
+
+/** Whether the element lies close to an edge of the stage, or beyond it. */
+export function isNearStageEdge(element: DOMRect, stage: DOMRect): boolean {
+  return (
+    element.left < stage.left + edgeDistance ||
+    element.top < stage.top + edgeDistance ||
+    element.right > stage.right - edgeDistance ||
+    element.bottom > stage.bottom - edgeDistance
+  );
+}

@@ -1,0 +1,76 @@
+import { useCallback, useEffect, useRef } from 'react';
+import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
+import { afterFrames } from '../../app/ui/use-focus-scheduler.js';
+import type { FlowControl, VevaviFlowViewProps } from '../context/projected-node.js';
+import { vevaviPadding } from './fit-paddings.js';
+import { useNewest } from './use-newest.js';
+
+type ViewportProps = Pick<
+  VevaviFlowViewProps,
+  | 'persistedViewport'
+  | 'initialFocusNodeIds'
+  | 'viewportTransitionMs'
+  | 'onViewportApplied'
+  | 'onViewportPersistenceSuppressed'
+  | 'onFlowControl'
+>;
+
+const firstFit = { padding: vevaviPadding, minZoom: 0.5, maxZoom: 0.96 };
+
+/**
+ * Opens the canvas where it was left, or with its newest cards in view, and follows when another window moves the stored
+ * view. Answers what to do once the graph view is ready.
+ */
+export function useAppliedViewport(props: ViewportProps): (control: FlowControl) => void {
+  const newest = useNewest(props);
+  const shown = useRef<FlowControl>(undefined);
+  const cancel = useRef(() => {});
+
+  const apply = useCallback(
+    (control: FlowControl, viewport: VevaviViewport, duration?: number) => {
+      newest.current.onViewportPersistenceSuppressed();
+      void control.setViewport(viewport, duration ? { duration } : undefined);
+      newest.current.onViewportApplied(percent(viewport.zoom));
+    },
+    [newest],
+  );
+
+  const { persistedViewport } = props;
+  useEffect(() => {
+    const control = shown.current;
+    if (!control || !persistedViewport || isNearly(control.getViewport(), persistedViewport)) return;
+    apply(control, persistedViewport, newest.current.viewportTransitionMs);
+  }, [persistedViewport, apply, newest]);
+
+  useEffect(
+    () => () => {
+      cancel.current();
+      newest.current.onFlowControl(undefined);
+    },
+    [newest],
+  );
+
+  return useCallback(
+    (control) => {
+      newest.current.onFlowControl(control);
+      // Until then the cards have their sizes.
+      cancel.current = afterFrames(2, async () => {
+        const { persistedViewport: stored, initialFocusNodeIds, onViewportPersistenceSuppressed } = newest.current;
+        if (stored) apply(control, stored);
+        else {
+          onViewportPersistenceSuppressed();
+          await control.fitView({ ...firstFit, nodes: initialFocusNodeIds?.map((id) => ({ id })) });
+          newest.current.onViewportApplied(percent(control.getZoom()));
+        }
+        shown.current = control;
+      });
+    },
+    [apply, newest],
+  );
+}
+
+const percent = (zoom: number) => Math.round(zoom * 100);
+
+function isNearly(one: VevaviViewport, other: VevaviViewport): boolean {
+  return Math.abs(one.x - other.x) < 0.5 && Math.abs(one.y - other.y) < 0.5 && Math.abs(one.zoom - other.zoom) < 0.001;
+}

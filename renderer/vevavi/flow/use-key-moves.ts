@@ -1,0 +1,70 @@
+import type { NodeChangeset } from '@xyflow/react';
+import { useCallback, useEffect, useRef } from 'react';
+import type { Point } from '../../../shared/contracts/foundation.js';
+import type { ProjectedNode } from '../context/projected-node.js';
+import type { VevaviContext } from '../context/vevavi-context.js';
+import { absoluteNodePositions } from '../rules/group-assignment.js';
+import type { GeometryEditing } from './geometry-changes.js';
+import { isStillOpen, type MoveStart, movedPlaces, moveStart, sendMove } from './node-moves.js';
+import { useNewest } from './use-newest.js';
+
+/** From the press of an arrow key until it is let go. */
+interface KeyMove {
+  start: MoveStart;
+  positions: Map<string, Point>;
+  release(): void;
+}
+
+const ends = ['keyup', 'blur', 'pointerdown'] as const;
+
+/**
+ * The graph view moves selected cards by the arrow keys, thirty times a second while one is held. The runtime hears of it
+ * once, when the key is let go, so that one undo takes it back.
+ */
+export function useKeyMoves(
+  context: VevaviContext,
+  geometry: GeometryEditing,
+): (changes: NodeChangeset<ProjectedNode>) => void {
+  const newest = useNewest(geometry);
+  const move = useRef<KeyMove>(undefined);
+
+  useEffect(() => {
+    const finish = () => {
+      const { current } = move;
+      move.current = undefined;
+      current?.release();
+      if (!current || !isStillOpen(context, current.start)) return;
+      const positions = placesOf(current);
+      void sendMove(newest.current, current.start, { primaryNodeId: positions[0]?.nodeId ?? '', positions });
+    };
+    for (const name of ends) window.addEventListener(name, finish, { capture: true });
+    return () => {
+      for (const name of ends) window.removeEventListener(name, finish, { capture: true });
+      finish();
+    };
+  }, [context, newest]);
+
+  return useCallback(
+    (changes) => {
+      // A drag that ends reports its places in the same way.
+      if (window.event?.type !== 'keydown') return;
+      const moved = changes.getByType('position').filter(({ dragging }) => dragging === false);
+      const start = move.current?.start ?? moveStart(context, newest.current);
+      if (!moved.length || !start) return;
+      const positions = new Map(move.current?.positions);
+      for (const { id, position } of moved) if (position) positions.set(id, position);
+      move.current?.release();
+      const next: KeyMove = { start, positions, release: () => {} };
+      next.release = newest.current.hold(movedPlaces(placesOf(next)));
+      move.current = next;
+    },
+    [context, newest],
+  );
+}
+
+function placesOf({ start, positions }: KeyMove) {
+  return absoluteNodePositions(
+    start.nodes,
+    [...positions].map(([id, position]) => ({ id, position })),
+  );
+}

@@ -1,0 +1,60 @@
+import { useMemo } from 'react';
+import { DRAFT_NODE_CARD_SIZE } from '../../../shared/vevavi/vevavi-node-geometry.js';
+import { hostLimits, inChunks } from '../../app/replica/host-limits.js';
+import type { VevaviFlowViewProps } from '../context/projected-node.js';
+import type { VevaviContext } from '../context/vevavi-context.js';
+import { withGroupMembers } from '../rules/reference-nodes.js';
+import { clientPointOf } from './client-point.js';
+import { nodeIdAtPoint } from './stage-elements.js';
+
+/** Makes all of them sources of the card in one step; groups stand for their members. */
+export async function connectNodes(
+  { conversation, invoke }: VevaviContext,
+  sourceNodeIds: string[],
+  targetNodeId: string,
+): Promise<void> {
+  if (!conversation) return;
+  const sources = withGroupMembers(sourceNodeIds, conversation.nodes).filter((id) => id !== targetNodeId);
+  for (const chunk of inChunks(sources, hostLimits.relations)) {
+    const relations = chunk.map((source) => ({ source, target: targetNodeId }));
+    await invoke({ type: 'vevavi.edge.connect', sessionId: conversation.id, relations });
+  }
+}
+
+type ConnectionHandlers = Required<Pick<VevaviFlowViewProps, 'onConnect' | 'onConnectEnd'>>;
+
+/** Connects cards by a drag from the output of one to another one, or to the empty canvas for a new one. */
+export function useNodeConnections(context: VevaviContext): ConnectionHandlers {
+  return useMemo(
+    () => ({
+      onConnect: ({ source, target }) => void connectNodes(context, [source], target),
+
+      onConnectEnd(event, { isValid, fromNode, fromHandle }) {
+        // The view has made the connection already, or the drag came from an input, which leads nowhere else.
+        if (isValid || !fromNode || fromHandle?.type !== 'source') return;
+        const clientPoint = clientPointOf(event);
+        const isCard = (nodeId: string) =>
+          context.conversation?.nodes.find(({ id }) => id === nodeId)?.kind !== 'group' && nodeId !== fromNode.id;
+        const targetNodeId = nodeIdAtPoint(clientPoint, isCard);
+        if (targetNodeId) void connectNodes(context, [fromNode.id], targetNodeId);
+        else if (!nodeIdAtPoint(clientPoint)) openCreateMenu(context, fromNode.id, clientPoint);
+      },
+    }),
+    [context],
+  );
+}
+
+/** The new card will lie around the point at which the connection was let go. */
+function openCreateMenu(
+  { conversation, flow, view }: VevaviContext,
+  sourceNodeId: string,
+  clientPoint: { x: number; y: number },
+): void {
+  const sourceNodeIds = withGroupMembers([sourceNodeId], conversation?.nodes ?? []);
+  const place = flow?.screenToFlowPosition(clientPoint);
+  if (!sourceNodeIds.length || !place) return;
+  const corner = (coordinate: number) => Math.round(coordinate - DRAFT_NODE_CARD_SIZE / 2);
+  view.update({
+    createNodeRequest: { position: { x: corner(place.x), y: corner(place.y) }, clientPoint, sourceNodeIds },
+  });
+}

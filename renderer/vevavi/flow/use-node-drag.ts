@@ -1,0 +1,91 @@
+import { useEffect, useMemo, useRef } from 'react';
+import type { Point } from '../../../shared/contracts/foundation.js';
+import { afterFrames } from '../../app/ui/use-focus-scheduler.js';
+import type { VevaviFlowViewProps } from '../context/projected-node.js';
+import type { VevaviContext } from '../context/vevavi-context.js';
+import {
+  absoluteNodePositions,
+  type DraggedNode,
+  type GroupAssignmentIndex,
+  type GroupDropPreview,
+  groupAssignmentIndex,
+  groupDropTarget,
+} from '../rules/group-assignment.js';
+import { clientPointOf } from './client-point.js';
+import type { GeometryEditing } from './geometry-changes.js';
+import { isStillOpen, type MoveStart, moveStart, sendMove } from './node-moves.js';
+import { useNewest } from './use-newest.js';
+
+type DragHandlers = Required<Pick<VevaviFlowViewProps, 'onNodeDragStart' | 'onNodeDrag' | 'onNodeDragStop'>>;
+
+interface Drag {
+  start: MoveStart;
+  index: GroupAssignmentIndex;
+  /** What the next frame looks at. */
+  latest?: { node: DraggedNode; clientPoint: Point };
+  cancelFrame?(): void;
+}
+
+/** Drags cards over the canvas, into groups and out of them. */
+export function useNodeDrag(context: VevaviContext, geometry: GeometryEditing): DragHandlers {
+  const newest = useNewest(geometry);
+  const drag = useRef<Drag>(undefined);
+
+  const handlers = useMemo((): DragHandlers => {
+    const assignmentOf = ({ index }: Drag, node: DraggedNode, clientPoint: Point) =>
+      groupDropTarget(index, node, context.flow?.screenToFlowPosition(clientPoint));
+
+    const showPreview = (current: Drag) => {
+      current.cancelFrame = undefined;
+      if (!current.latest) return;
+      const { node, clientPoint } = current.latest;
+      const assignment = assignmentOf(current, node, clientPoint);
+      const groupId = assignment && (assignment.groupId ?? current.index.groupByNodeId.get(node.id));
+      const mode = assignment?.groupId ? 'entering' : 'leaving';
+      setPreview(context, groupId ? { nodeId: node.id, groupId, mode } : undefined);
+    };
+
+    return {
+      onNodeDragStart() {
+        const start = moveStart(context, newest.current);
+        drag.current = start && { start, index: groupAssignmentIndex(start.nodes) };
+      },
+
+      onNodeDrag(event, node) {
+        const { current } = drag;
+        if (!current) return;
+        current.latest = { node, clientPoint: clientPointOf(event) };
+        current.cancelFrame ??= afterFrames(1, () => showPreview(current));
+      },
+
+      onNodeDragStop(event, node, nodes) {
+        const { current } = drag;
+        endDrag(context, drag);
+        if (!current || !isStillOpen(context, current.start)) return;
+        const dragged = nodes.length ? nodes : [node];
+        void sendMove(newest.current, current.start, {
+          primaryNodeId: node.id,
+          positions: absoluteNodePositions(current.start.nodes, dragged),
+          assignment: assignmentOf(current, node, clientPointOf(event)),
+        });
+      },
+    };
+  }, [context, newest]);
+
+  useEffect(() => () => endDrag(context, drag), [context]);
+  return handlers;
+}
+
+function endDrag(context: VevaviContext, drag: { current?: Drag }): void {
+  drag.current?.cancelFrame?.();
+  drag.current = undefined;
+  setPreview(context, undefined);
+}
+
+/** Every change of it draws the window again, so an equal one is left out. */
+function setPreview({ view }: VevaviContext, preview: GroupDropPreview | undefined): void {
+  const shown = view.current().groupDropPreview;
+  const isShown =
+    shown?.nodeId === preview?.nodeId && shown?.groupId === preview?.groupId && shown?.mode === preview?.mode;
+  if (!isShown) view.update({ groupDropPreview: preview });
+}

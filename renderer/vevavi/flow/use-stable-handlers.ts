@@ -1,0 +1,25 @@
+import { useLayoutEffect, useMemo, useRef } from 'react';
+
+type AnyHandler = (...parameters: unknown[]) => unknown;
+
+/**
+ * The same functions for good, each calling the handler of the newest render. The graph view is set up anew whenever one
+ * of its handlers changes. Handlers that are not given stay absent.
+ */
+export function useStableHandlers<Handlers extends object>(handlers: Handlers): Handlers {
+  const newest = useRef(handlers);
+  useLayoutEffect(() => {
+    newest.current = handlers;
+  });
+  const given = Object.entries(handlers)
+    .filter(([, handler]) => typeof handler === 'function')
+    .map(([name]) => name)
+    .join(' ');
+  return useMemo(() => {
+    const forward = (name: string): AnyHandler => {
+      const current = () => newest.current[name as keyof Handlers] as AnyHandler | undefined;
+      return (...parameters) => current()?.(...parameters);
+    };
+    return Object.fromEntries(given.split(' ').map((name) => [name, forward(name)])) as Handlers;
+  }, [given]);
+}

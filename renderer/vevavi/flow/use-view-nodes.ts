@@ -1,0 +1,66 @@
+import type { NodeChangeset } from '@xyflow/react';
+import { useCallback, useState } from 'react';
+import type { ProjectedNode } from '../context/projected-node.js';
+import { withExpectedMeasures } from './expected-card.js';
+import { reconcileNodes } from './reconcile-nodes.js';
+
+/** Up to here every card is drawn and measured at once, and stays drawn. */
+const mostMeasuredCards = 500;
+
+export function isLargeVevavi(nodes: readonly unknown[]): boolean {
+  return nodes.length > mostMeasuredCards;
+}
+
+interface ViewNodes {
+  projectedNodes: ProjectedNode[];
+  nodes: ProjectedNode[];
+  /** A drag or resize has just ended: what it left behind holds only as far as the projection knows of it. */
+  gestureEnded: boolean;
+}
+
+/** The nodes that the graph view draws, and how its changes get into them. */
+export function useViewNodes(projectedNodes: ProjectedNode[]): {
+  nodes: ProjectedNode[];
+  applyChanges(changes: NodeChangeset<ProjectedNode>): void;
+} {
+  const [view, setView] = useState<ViewNodes>(() => shownAnew(projectedNodes, []));
+  const applyChanges = useCallback(
+    (changes: NodeChangeset<ProjectedNode>) =>
+      setView((current) => ({
+        ...current,
+        nodes: withMeasuredHandles(changes.applyTo(current.nodes), changes),
+        gestureEnded: current.gestureEnded || endsGesture(changes),
+      })),
+    [],
+  );
+  if (view.projectedNodes === projectedNodes && !view.gestureEnded) return { nodes: view.nodes, applyChanges };
+  const next = shownAnew(projectedNodes, view.nodes);
+  setView(next);
+  return { nodes: next.nodes, applyChanges };
+}
+
+function shownAnew(projectedNodes: ProjectedNode[], viewNodes: ProjectedNode[]): ViewNodes {
+  const reconciled = reconcileNodes(projectedNodes, viewNodes);
+  const nodes = isLargeVevavi(projectedNodes)
+    ? reconciled.map((node) => (node.measured ? node : withExpectedMeasures(node)))
+    : reconciled;
+  return { projectedNodes, nodes, gestureEnded: false };
+}
+
+/** A card that turned out larger or smaller than expected has its handles elsewhere: those in the page count. */
+function withMeasuredHandles(nodes: ProjectedNode[], changes: NodeChangeset<ProjectedNode>): ProjectedNode[] {
+  const measured = new Set(changes.getByType('dimensions').map(({ id }) => id));
+  if (!measured.size) return nodes;
+  return nodes.map((node) => {
+    if (!node.handles || !measured.has(node.id)) return node;
+    const { handles: _, ...drawn } = node;
+    return drawn;
+  });
+}
+
+function endsGesture(changes: NodeChangeset<ProjectedNode>): boolean {
+  return (
+    changes.getByType('position').some(({ dragging }) => dragging === false) ||
+    changes.getByType('dimensions').some(({ resizing }) => resizing === false)
+  );
+}

@@ -1,0 +1,113 @@
+import '@xyflow/react/dist/base.css';
+import './flow.css';
+import { type NodeChangeset, ReactFlow, SelectionMode } from '@xyflow/react';
+import { type ReactNode, useMemo, useRef } from 'react';
+import type { VevaviEdge, VevaviNode } from '../../../shared/contracts/vevavi.js';
+import type { DrawnEdge, ProjectedNode, VevaviFlowViewProps } from '../context/projected-node.js';
+import { collapsedGroupProxyEdges } from '../rules/collapsed-group-proxy-edges.js';
+import { DotGrid } from './dot-grid.js';
+import { drawnEdges } from './drawn-edges.js';
+import { useAppliedViewport } from './use-applied-viewport.js';
+import { useStableHandlers } from './use-stable-handlers.js';
+import { isLargeVevavi, useViewNodes } from './use-view-nodes.js';
+import { ZoomSteps } from './zoom-steps.js';
+
+/** With one of them held, a drag over cards draws a rubber band instead of moving them. */
+export const primaryModifierKeys = ['Meta', 'Control'];
+/** With one of them held, a click adds to the selection or takes from it. */
+export const selectionModifierKeys = ['Meta', 'Control', 'Shift'];
+
+/** One canvas as a graph. Whoever shows another canvas creates another view. */
+export function VevaviFlowView({
+  vevaviId,
+  projectedNodes,
+  vevaviNodes,
+  vevaviEdges,
+  selectedNodeIds,
+  selectedEdgeIds,
+  persistedViewport,
+  initialFocusNodeIds,
+  viewportTransitionMs,
+  onViewportApplied,
+  onViewportPersistenceSuppressed,
+  onNodesChange,
+  onFlowControl,
+  className = '',
+  children,
+  ...flow
+}: VevaviFlowViewProps): ReactNode {
+  const { nodes, applyChanges } = useViewNodes(projectedNodes);
+  const edges = useDrawnEdges({ vevaviNodes, vevaviEdges, selectedNodeIds, selectedEdgeIds });
+  const onInit = useAppliedViewport({
+    persistedViewport,
+    initialFocusNodeIds,
+    viewportTransitionMs,
+    onViewportApplied,
+    onViewportPersistenceSuppressed,
+    onFlowControl,
+  });
+  const handlers = useStableHandlers({
+    ...handlersOf(flow),
+    onInit,
+    onNodesChange(changes: NodeChangeset<ProjectedNode>) {
+      applyChanges(changes);
+      onNodesChange(changes);
+    },
+  });
+  return (
+    <ReactFlow<ProjectedNode, DrawnEdge>
+      minZoom={0.05}
+      maxZoom={3}
+      panOnScroll
+      zoomOnScroll={false}
+      zoomOnPinch
+      zoomOnDoubleClick={false}
+      selectionMode={SelectionMode.Partial}
+      selectionKeyCode={primaryModifierKeys}
+      multiSelectionKeyCode={selectionModifierKeys}
+      deleteKeyCode={null}
+      edgesReconnectable={false}
+      connectOnClick={false}
+      connectionRadius={32}
+      nodeDragThreshold={2}
+      onlyRenderVisibleElements={isLargeVevavi(projectedNodes)}
+      defaultViewport={persistedViewport}
+      proOptions={{ hideAttribution: true }}
+      {...flow}
+      {...handlers}
+      className={`vevavi-flow ${selectedNodeIds.length ? 'has-selection' : ''} ${className}`}
+      nodes={nodes}
+      edges={edges}
+    >
+      <DotGrid />
+      <ZoomSteps />
+      {children}
+    </ReactFlow>
+  );
+}
+
+function handlersOf(flow: object): object {
+  return Object.fromEntries(Object.entries(flow).filter(([, value]) => typeof value === 'function'));
+}
+
+function useDrawnEdges(input: {
+  vevaviNodes: VevaviNode[];
+  vevaviEdges: VevaviEdge[];
+  selectedNodeIds: string[];
+  selectedEdgeIds: string[];
+}): DrawnEdge[] {
+  const { vevaviNodes, vevaviEdges, selectedNodeIds, selectedEdgeIds } = input;
+  const drawn = useRef<DrawnEdge[]>([]);
+  const displayEdges = useMemo(() => collapsedGroupProxyEdges(vevaviNodes, vevaviEdges), [vevaviNodes, vevaviEdges]);
+  const titles = useMemo(() => new Map(vevaviNodes.map(({ id, data }) => [id, data.title])), [vevaviNodes]);
+  const edges = useMemo(
+    () =>
+      drawnEdges(displayEdges, selectedNodeIds, selectedEdgeIds, {
+        previous: drawn.current,
+        titleOf: (nodeId) => titles.get(nodeId) ?? '',
+      }),
+    [displayEdges, selectedNodeIds, selectedEdgeIds, titles],
+  );
+  drawn.current = edges;
+  return edges;
+}

@@ -1,0 +1,39 @@
+import { useReactFlowStoreApi } from '@xyflow/react';
+import { useEffect } from 'react';
+
+/** Each step is a fifth larger than the one before: small enough not to be seen, and rare enough to cost nothing. */
+const stepFactor = 1.2;
+const mostEnlarged = 5;
+
+/** By how much things on the canvas have to grow to look as large as at 100 %. */
+export function enlargement(zoom: number): number {
+  const steps = Math.round(Math.log(1 / zoom) / Math.log(stepFactor));
+  return Math.min(mostEnlarged, stepFactor ** steps);
+}
+
+/** Below this cards are too small for a title. */
+const leastTitledZoom = 0.35;
+
+/** Keeps titles, handles and outlines as large as the user reads and hits them, at any zoom. */
+export function ZoomSteps(): null {
+  const { optionsStore, viewportStore } = useReactFlowStoreApi();
+  useEffect(() => {
+    let shown = '';
+    const apply = () => {
+      const { domNode } = optionsStore.getState();
+      const [, , zoom] = viewportStore.getState().transform;
+      const isFar = zoom < leastTitledZoom;
+      const state = `${enlargement(zoom)} ${isFar}`;
+      if (!domNode || state === shown) return;
+      shown = state;
+      domNode.style.setProperty('--enlarged', enlargement(zoom).toFixed(3));
+      domNode.classList.toggle('is-far', isFar);
+    };
+    apply();
+    const stops = [viewportStore.subscribe(apply), optionsStore.subscribe(apply)];
+    return () => {
+      for (const stop of stops) stop();
+    };
+  }, [optionsStore, viewportStore]);
+  return null;
+}

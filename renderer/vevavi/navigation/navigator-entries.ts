@@ -1,0 +1,24 @@
+import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import type { AppLocale } from '../../../shared/copy/locale.js';
+import { nodeKindLabel } from '../rules/node-kind-label.js';
+
+/** Everything by which a card can be found. */
+export function navigatorSearchText({ kind, data }: VevaviNode, locale: AppLocale): string {
+  const { title, description, eyebrow, items = [] } = data;
+  const texts = [title, description, eyebrow, nodeKindLabel(kind, eyebrow, locale), ...items.map(({ name }) => name)];
+  return texts.filter(Boolean).join(' ').toLocaleLowerCase(locale);
+}
+
+/** The cards that match, from top to bottom and from left to right. */
+export function navigatorEntries(nodes: VevaviNode[], query: string, locale: AppLocale): VevaviNode[] {
+  const wanted = query.trim().toLocaleLowerCase(locale);
+  const found = wanted ? nodes.filter((node) => navigatorSearchText(node, locale).includes(wanted)) : nodes;
+  return found.toSorted((one, other) => one.position.y - other.position.y || one.position.x - other.position.x);
+}
+
+/** The entry above (-1) or below (1), round the ends. From outside the list the way leads to its first or last. */
+export function cyclicNeighbour(ids: string[], currentId: string | undefined, step: -1 | 1): string | undefined {
+  const current = currentId === undefined ? -1 : ids.indexOf(currentId);
+  if (current < 0) return step > 0 ? ids[0] : ids.at(-1);
+  return ids.at((current + step) % ids.length);
+}

@@ -1,0 +1,138 @@
+import type { Point } from '../../../shared/contracts/foundation.js';
+import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
+import type { DraftGeneration } from '../../../shared/contracts/vevavi.js';
+import { afterFrames } from '../../app/ui/use-focus-scheduler.js';
+import type { VevaviContext } from '../context/vevavi-context.js';
+import { cardPadding, vevaviPadding } from '../flow/fit-paddings.js';
+import { isNearStageEdge, nodeElement } from '../flow/stage-elements.js';
+import type { NodeTypeKind } from './vevavi-node-type-menu.js';
+
+const focusZoom = { least: 0.55, most: 1.2, unknown: 0.8 };
+
+/** Selects the card and brings it to the middle, neither too small nor too large to read. */
+export function focusNode({ view, flow }: VevaviContext, nodeId: string): void {
+  view.selectNodes([nodeId]);
+  const zoom = Math.min(focusZoom.most, Math.max(focusZoom.least, flow?.getZoom() ?? focusZoom.unknown));
+  void flow?.fitView({ nodes: [{ id: nodeId }], padding: cardPadding, minZoom: zoom, maxZoom: zoom, duration: 220 });
+}
+
+export function zoomIn({ flow }: VevaviContext): void {
+  void flow?.zoomIn({ duration: 180 });
+}
+
+export function zoomOut({ flow }: VevaviContext): void {
+  void flow?.zoomOut({ duration: 180 });
+}
+
+export function fitView({ flow }: VevaviContext): void {
+  void flow?.fitView({ padding: vevaviPadding, minZoom: 0.05, maxZoom: 0.96, duration: 260 });
+}
+
+const draftGenerations: Readonly<Partial<Record<NodeTypeKind, DraftGeneration>>> = {
+  image: { kind: 'image', model: 'gpt-image-2' },
+  video: { kind: 'video', model: 'kling-3-0' },
+};
+
+export function draftNodeCreateCommand(input: {
+  sessionId: string;
+  kind: NodeTypeKind;
+  /** None: the runtime finds a free place beside the sources. */
+  position?: Point;
+  sourceNodeIds?: string[];
+}): RuntimeCommand & { type: 'vevavi.node.create' } {
+  const { sessionId, kind, position, sourceNodeIds = [] } = input;
+  const draftGeneration = draftGenerations[kind];
+  return {
+    type: 'vevavi.node.create',
+    sessionId,
+    kind: 'instruction',
+    title: '',
+    draft: true,
+    ...(position && { position }),
+    requestedKind: kind,
+    ...(draftGeneration && { draftGeneration }),
+    ...(sourceNodeIds.length > 0 && { sourceNodeIds }),
+  };
+}
+
+/** Answers the open menu for a new card, and goes on with that card. */
+export async function createNode(context: VevaviContext, kind: NodeTypeKind): Promise<void> {
+  const { conversation, view, invoke } = context;
+  const { position, sourceNodeIds = [] } = view.current().createNodeRequest ?? {};
+  view.update({ createNodeRequest: undefined });
+  if (!conversation) return;
+  const created = await invoke(
+    draftNodeCreateCommand({
+      sessionId: conversation.id,
+      kind,
+      position: position ?? (sourceNodeIds.length ? undefined : middleOfWindow(context)),
+      sourceNodeIds,
+    }),
+  );
+  const nodeId = created?.nodeIds?.[0];
+  if (!nodeId) return;
+  view.selectNodes([nodeId]);
+  goOnWith(context, nodeId);
+}
+
+function middleOfWindow({ flow }: VevaviContext): Point | undefined {
+  return flow?.screenToFlowPosition({ x: window.innerWidth / 2, y: window.innerHeight / 2 });
+}
+
+/** Gives the focus to a card that has just come, and moves the view only if it lies out of sight. */
+function goOnWith({ flow, stage }: VevaviContext, nodeId: string): void {
+  const focus = () => {
+    // Whatever has the focus keeps it from an element that does not scroll into view.
+    (document.activeElement as HTMLElement | null)?.blur();
+    nodeElement(nodeId)?.focus({ preventScroll: true });
+  };
+  // Until then the graph view has drawn the card.
+  afterFrames(2, async () => {
+    const card = nodeElement(nodeId)?.getBoundingClientRect();
+    const stageRect = stage.current?.getBoundingClientRect();
+    if (flow && stageRect && (!card || isNearStageEdge(card, stageRect))) {
+      const zoom = flow.getZoom();
+      await flow.fitView({
+        nodes: [{ id: nodeId }],
+        padding: cardPadding,
+        minZoom: zoom,
+        maxZoom: zoom,
+        duration: 240,
+      });
+    }
+    focus();
+  });
+}
+
+export async function toggleTrash(context: VevaviContext): Promise<void> {
+  const { conversation, view, library, activeSessionId } = context;
+  library.hideMaterialLibrary();
+  if (view.current().trashOpen || !conversation) {
+    view.update({ trashOpen: false });
+    return;
+  }
+  view.update({ trashLoading: true });
+  const snapshot = await context.refreshSnapshot();
+  // The user may have gone to another canvas meanwhile.
+  const isSame = snapshot?.activeSessionId === conversation.id && activeSessionId.current === conversation.id;
+  view.update({ trashLoading: false, ...(isSame && { trashOpen: true }) });
+}
+
+export const restoredNodeHighlightMs = 1200;
+
+export async function restoreNode(context: VevaviContext, nodeId: string): Promise<void> {
+  const { conversation, view, invoke } = context;
+  if (!conversation) return;
+  const restored = await invoke({ type: 'vevavi.node.restore', sessionId: conversation.id, nodeIds: [nodeId] });
+  if (!restored?.nodeIds?.includes(nodeId)) return;
+  view.selectNodes([nodeId]);
+  view.update({ trashOpen: false, recentlyRestoredNodeId: nodeId });
+  setTimeout(
+    () =>
+      view.update(({ recentlyRestoredNodeId }) =>
+        recentlyRestoredNodeId === nodeId ? { recentlyRestoredNodeId: undefined } : {},
+      ),
+    restoredNodeHighlightMs,
+  );
+  goOnWith(context, nodeId);
+}

@@ -1,0 +1,54 @@
+import './navigation.css';
+import type { ReactNode } from 'react';
+import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { useEscapeKey } from '../../app/ui/use-outside-dismiss.js';
+import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
+import { VevaviNodeThumbnail } from '../rules/vevavi-node-thumbnail.js';
+
+/** What was taken off the canvas and can come back. */
+export function VevaviTrashPanel({
+  nodes,
+  phase,
+  onClose,
+  onRestore,
+}: {
+  nodes: VevaviNode[];
+  phase: PresencePhase;
+  onClose(): void;
+  onRestore(nodeId: string): void;
+}): ReactNode {
+  const { t } = useLocale();
+  const closing = phase === 'closing';
+  useEscapeKey(onClose, !closing);
+  return (
+    <section
+      className="trash-panel popover"
+      aria-label={t('trash.label')}
+      aria-hidden={closing || undefined}
+      inert={closing}
+    >
+      <p className="menu__head">{t('vevavi.trash')}</p>
+      {nodes.map((node) => {
+        const title = node.data.title || t('agent.unnamedNode');
+        return (
+          <button
+            key={node.id}
+            type="button"
+            className="menu__item menu__item--two"
+            title={t('trash.restoreNode', { title })}
+            onClick={() => onRestore(node.id)}
+          >
+            <VevaviNodeThumbnail node={node} />
+            <span className="cut">
+              {title}
+              <small>{node.file?.vevaviRelativePath ?? t('trash.blankNode')}</small>
+            </span>
+            <span className="trash-panel__restore">{t('common.restore')}</span>
+          </button>
+        );
+      })}
+      {nodes.length === 0 && <p className="navigator__empty">{t('trash.empty')}</p>}
+    </section>
+  );
+}

@@ -1,0 +1,104 @@
+import { type ReactNode, type SyntheticEvent, useRef } from 'react';
+import type { ArtifactItem } from '../../../shared/contracts/assets.js';
+import type { Size } from '../../../shared/contracts/foundation.js';
+import { codePreviewLanguage } from '../../../shared/files/code-preview.js';
+import { vevaviItemAspectRatio } from '../../../shared/vevavi/vevavi-node-geometry.js';
+import { type Preview, usePreview } from '../../app/bridge/use-preview.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { Icon, type IconName } from '../../app/ui/icon.js';
+import { AudioWaveform } from './audio-waveform.js';
+
+export interface AssetTileProps {
+  item: ArtifactItem;
+  /** None: the tile fills its place. */
+  displaySize?: Size;
+  /** How many further assets the card holds; the last tile counts them. */
+  overflowCount?: number;
+  /** For items that do not know their own size. */
+  onAspectRatio?(itemId: string, ratio: number): void;
+}
+
+/** One asset on a card: its picture, or what can be told of it. */
+export function AssetTile({ item, displaySize, overflowCount = 0, onAspectRatio }: AssetTileProps): ReactNode {
+  const { t } = useLocale();
+  const element = useRef<HTMLDivElement>(null);
+  const preview = usePreview(item, element);
+  const learn = (ratio: number) => {
+    if (ratio > 0 && Number.isFinite(ratio) && !vevaviItemAspectRatio(item)) onAspectRatio?.(item.id, ratio);
+  };
+  const language = item.previewText ? codePreviewLanguage(item.name) : undefined;
+  return (
+    <div
+      ref={element}
+      className="asset-tile asset-preview-surface"
+      data-kind={item.kind}
+      title={t('node.openDetail', { name: item.name })}
+      style={{ backgroundColor: toneOf(item), width: displaySize?.width, height: displaySize?.height }}
+    >
+      {language ? (
+        <section className="code-tile" aria-label={t('node.codePreview', { language, name: item.name })}>
+          <b>{language}</b>
+          <pre>{item.previewText}</pre>
+        </section>
+      ) : (
+        <TileContent item={item} preview={preview} onRatio={learn} />
+      )}
+      {item.kind === 'video' && <span className="play-mark" />}
+      {overflowCount > 0 && <span className="asset-tile__more">+{overflowCount}</span>}
+    </div>
+  );
+}
+
+function TileContent({
+  item: { kind, name, previewUrl },
+  preview: { src, failed, onLoad, onError },
+  onRatio,
+}: {
+  item: ArtifactItem;
+  preview: Preview;
+  onRatio(ratio: number): void;
+}): ReactNode {
+  // A wave says all there is to see, whether the file can be read or not.
+  if (kind === 'audio') return <AudioWaveform label={name} />;
+  const hasPicture = previewUrl !== undefined && !failed && (kind === 'image' || kind === 'video');
+  if (!hasPicture) {
+    return (
+      <>
+        <Icon name={kindIcons[kind] ?? 'file'} />
+        <span className="asset-tile__name">{name}</span>
+      </>
+    );
+  }
+  if (!src) return null;
+  if (kind === 'image') {
+    const onImageLoad = ({ currentTarget }: SyntheticEvent<HTMLImageElement>) => {
+      onLoad();
+      onRatio(currentTarget.naturalWidth / currentTarget.naturalHeight);
+    };
+    return <img src={src} alt={name} draggable={false} decoding="async" onLoad={onImageLoad} onError={onError} />;
+  }
+  const onMetadata = ({ currentTarget }: SyntheticEvent<HTMLVideoElement>) => {
+    onLoad();
+    onRatio(currentTarget.videoWidth / currentTarget.videoHeight);
+  };
+  return (
+    <video
+      src={src}
+      aria-label={name}
+      muted
+      playsInline
+      preload="metadata"
+      draggable={false}
+      onLoadedMetadata={onMetadata}
+      onError={onError}
+    />
+  );
+}
+
+const kindIcons: Readonly<Partial<Record<ArtifactItem['kind'], IconName>>> = { image: 'image', video: 'video' };
+
+/** Older records name a colour that stands for a picture. */
+function toneOf(item: ArtifactItem): string | undefined {
+  const { tone } = item as { tone?: unknown };
+  return typeof tone === 'string' && !item.previewUrl ? tone : undefined;
+}

@@ -1,0 +1,112 @@
+import { NodeResizer, type OnResizeEnd } from '@xyflow/react';
+import { type CSSProperties, type ReactNode, useCallback, useMemo, useState } from 'react';
+import type { ArtifactItem } from '../../../shared/contracts/assets.js';
+import type { Point } from '../../../shared/contracts/foundation.js';
+import {
+  normalizeVevaviNodeResize,
+  VEVAVI_NODE_RESIZE_BOUNDS,
+  vevaviSingleAssetResizeBounds,
+} from '../../../shared/vevavi/vevavi-node-geometry.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import type { CreativeNodeData, NodeResize } from '../context/creative-node-data.js';
+import { AssetGrid, useAssetGridGeometry } from './asset-grid.js';
+import { CardBars } from './card-bars.js';
+import { CreativeNodeBody } from './creative-node-body.js';
+import { draftTitle } from './draft-content.js';
+import { NodeHandles } from './node-handles.js';
+import { nodePresentation } from './node-presentation.js';
+
+/** A card that was made larger to the left or upwards has also moved. In the coordinates of its group, if it has one. */
+export interface CardResize extends NodeResize {
+  position?: Point;
+}
+
+const noItems: ArtifactItem[] = [];
+
+/** Every card but groups. */
+export function ContentCard({
+  id,
+  data,
+  selected,
+}: {
+  id: string;
+  data: CreativeNodeData;
+  selected: boolean;
+}): ReactNode {
+  const { t } = useLocale();
+  const { kind = 'artifact', items = noItems, mergedSelection = false, onResize, geometrySessionId } = data;
+  const [resized, setResized] = useState(false);
+  const { geometry, learnAspectRatio } = useAssetGridGeometry(items);
+  const presentation = nodePresentation(kind, items);
+  const draft = Boolean(data.draft);
+  const assets = presentation === 'assets' && !draft;
+  const keepsShape = assets && items.length === 1 && data.resizeMode !== 'free';
+  const userSized = !draft && (resized || (typeof data.width === 'number' && typeof data.height === 'number'));
+  // The graph view starts a resize anew when its bounds or handlers are other ones than before.
+  const bounds = useMemo(
+    () => (keepsShape && geometry ? vevaviSingleAssetResizeBounds(geometry) : VEVAVI_NODE_RESIZE_BOUNDS),
+    [keepsShape, geometry],
+  );
+
+  const startResize = useCallback(() => setResized(true), []);
+  const finishResize = useCallback<OnResizeEnd>(
+    (_event, { x, y, width, height }) => {
+      const size = normalizeVevaviNodeResize(width, height, bounds);
+      if (!size) return;
+      const resize: CardResize = { nodeId: id, ...size, geometrySessionId, position: { x, y } };
+      onResize?.(resize);
+    },
+    [id, bounds, onResize, geometrySessionId],
+  );
+
+  const classes = [
+    'creative-node',
+    `creative-node--${kind}`,
+    `creative-node--${presentation}`,
+    draft && 'creative-node--draft',
+    assets && items.length === 1 && 'creative-node--single-asset',
+    userSized && 'is-user-sized',
+    data.agentRunning && 'is-agent-running',
+  ];
+  const displayTitle = data.title || (draft ? draftTitle(data, t) : t('node.untitled'));
+  const assetSize: CSSProperties | undefined =
+    assets && !userSized ? { width: geometry?.cardWidth, height: geometry?.cardHeight } : undefined;
+  return (
+    <>
+      <article
+        className={classes.filter(Boolean).join(' ')}
+        style={assetSize}
+        data-drop={t('vevavi.group.moveOutside')}
+      >
+        <CreativeNodeBody
+          data={data}
+          displayTitle={displayTitle}
+          draft={draft}
+          presentation={presentation}
+          assetGrid={
+            assets && (
+              <AssetGrid
+                items={items}
+                geometry={userSized || items.length === 1 ? undefined : geometry}
+                columnCount={geometry?.columnCount ?? 1}
+                onAspectRatio={learnAspectRatio}
+              />
+            )
+          }
+        />
+      </article>
+      {selected && !draft && !mergedSelection && (
+        <NodeResizer {...bounds} keepAspectRatio={keepsShape} onResizeStart={startResize} onResizeEnd={finishResize} />
+      )}
+      <NodeHandles
+        selected={selected}
+        showInput={kind !== 'source'}
+        showOutput
+        inputActive={data.multiSelectionDragTarget}
+        suppressed={mergedSelection}
+        onOutputClick={data.onQuickCreate}
+      />
+      <CardBars data={data} />
+    </>
+  );
+}

@@ -1,0 +1,120 @@
+import { type CSSProperties, type ReactNode, useRef } from 'react';
+import { usePreview } from '../../app/bridge/use-preview.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import type { MessageKey } from '../../app/locale/message-catalog.js';
+import { Icon, WorkingMark } from '../../app/ui/icon.js';
+import type { CreativeNodeData } from '../context/creative-node-data.js';
+import { DraftContent } from './draft-content.js';
+import type { NodePresentation } from './node-presentation.js';
+
+/** The title of a card, which stands above it like a caption, and what it holds. */
+export function CreativeNodeBody({
+  data,
+  displayTitle,
+  draft,
+  presentation,
+  assetGrid,
+}: {
+  data: CreativeNodeData;
+  displayTitle: string;
+  draft: boolean;
+  presentation: NodePresentation;
+  assetGrid?: ReactNode;
+}): ReactNode {
+  const { t } = useLocale();
+  return (
+    <>
+      <div className={`creative-node__title ${data.title ? '' : 'is-empty'}`} title={displayTitle}>
+        <span className="cut">{displayTitle}</span>
+        {data.agentRunning && presentation !== 'operation' && (
+          <span className="creative-node__running" role="status">
+            <WorkingMark />
+            {t('node.status.running')}
+          </span>
+        )}
+      </div>
+      {draft ? (
+        <DraftContent data={data} />
+      ) : (
+        <>
+          {presentation !== 'assets' && data.previewUrl && (
+            <NodePreview address={data.previewUrl} title={displayTitle} />
+          )}
+          {presentation === 'instruction' && <Instruction data={data} />}
+          {presentation === 'assets' && assetGrid}
+          {presentation === 'operation' && <OperationState data={data} />}
+        </>
+      )}
+    </>
+  );
+}
+
+function NodePreview({ address, title }: { address: string; title: string }): ReactNode {
+  const element = useRef<HTMLDivElement>(null);
+  const { src, onLoad, onError } = usePreview({ id: address, previewUrl: address }, element);
+  return (
+    <div ref={element} className="creative-node__preview">
+      {src && <img src={src} alt={title} draggable={false} onLoad={onLoad} onError={onError} />}
+    </div>
+  );
+}
+
+function Instruction({ data }: { data: CreativeNodeData }): ReactNode {
+  const { t } = useLocale();
+  const { description, contentKind } = data;
+  const generation = generationOf(data);
+  return (
+    <>
+      {description && <p className="creative-node__text">{description}</p>}
+      {contentKind && (
+        <p className="creative-node__kind">
+          <Icon name={contentKind === 'text' ? 'edit' : 'file'} className="icon--small" />
+          <span>{contentKind === 'text' ? t('contentKind.text') : contentKind.toUpperCase()}</span>
+          <span className="creative-node__hint">{t('node.doubleClickEdit')}</span>
+        </p>
+      )}
+      {generation && (
+        <p className="creative-node__kind">
+          {generation.aspectRatio} · {t('node.branchCount', { count: generation.branchCount })}
+        </p>
+      )}
+    </>
+  );
+}
+
+function generationOf({ generation }: CreativeNodeData): { aspectRatio: string; branchCount: number } | undefined {
+  if (typeof generation !== 'object' || generation === null) return undefined;
+  const { aspectRatio, branchCount } = generation as { aspectRatio?: unknown; branchCount?: unknown };
+  return { aspectRatio: String(aspectRatio ?? ''), branchCount: Number(branchCount ?? 1) };
+}
+
+type OperationStatus = 'running' | 'waiting_approval' | 'cancelled' | 'failed' | 'completed';
+
+const statusLabels: Readonly<Record<OperationStatus, MessageKey>> = {
+  running: 'node.status.running',
+  waiting_approval: 'node.status.waitingApproval',
+  cancelled: 'node.status.cancelled',
+  failed: 'node.status.failed',
+  completed: 'node.status.completed',
+};
+
+const isOperationStatus = (status: unknown): status is OperationStatus =>
+  typeof status === 'string' && Object.hasOwn(statusLabels, status);
+
+function OperationState({ data }: { data: CreativeNodeData }): ReactNode {
+  const { t } = useLocale();
+  const status = isOperationStatus(data.status) ? data.status : undefined;
+  const progress = typeof data.progress === 'number' ? Math.round(data.progress) : 100;
+  return (
+    <>
+      <p className="operation-status" data-status={status ?? 'ready'}>
+        {status === 'running' ? <WorkingMark /> : <span className="dot" />}
+        <span>{t(statusLabels[status ?? 'completed'])}</span>
+        <span>{progress}%</span>
+      </p>
+      <span className="progress" style={{ '--value': `${progress}%` } as CSSProperties}>
+        <i />
+      </span>
+    </>
+  );
+}

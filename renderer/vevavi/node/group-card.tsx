@@ -1,0 +1,43 @@
+import { NodeResizeControl, type OnResizeEnd } from '@xyflow/react';
+import { type ReactNode, useCallback } from 'react';
+import { normalizeVevaviNodeResize, VEVAVI_GROUP_RESIZE_BOUNDS } from '../../../shared/vevavi/vevavi-node-geometry.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import type { CreativeNodeData } from '../context/creative-node-data.js';
+import { GroupNode } from './group-node.js';
+import { NodeHandles } from './node-handles.js';
+
+export function GroupCard({
+  id,
+  data,
+  selected,
+}: {
+  id: string;
+  data: CreativeNodeData;
+  selected: boolean;
+}): ReactNode {
+  const { t } = useLocale();
+  const { mergedSelection = false, groupReferenceNodeCount: count = 0, onResize, geometrySessionId } = data;
+  const finishResize = useCallback<OnResizeEnd>(
+    (_event, { width, height }) => {
+      const size = normalizeVevaviNodeResize(width, height, VEVAVI_GROUP_RESIZE_BOUNDS);
+      if (size) onResize?.({ nodeId: id, ...size, geometrySessionId });
+    },
+    [id, onResize, geometrySessionId],
+  );
+  return (
+    <>
+      <GroupNode id={id} data={data} />
+      {selected && !data.collapsed && !mergedSelection && (
+        <NodeResizeControl position="bottom-right" {...VEVAVI_GROUP_RESIZE_BOUNDS} onResizeEnd={finishResize} />
+      )}
+      <NodeHandles
+        selected={selected}
+        showInput={false}
+        showOutput
+        suppressed={mergedSelection}
+        outputLabel={data.onUseGroupAsReference && t('vevavi.group.useAsInput', { count })}
+        onOutputClick={data.onUseGroupAsReference}
+      />
+    </>
+  );
+}

@@ -1,0 +1,107 @@
+import { type KeyboardEvent, type ReactNode, useRef } from 'react';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { Icon } from '../../app/ui/icon.js';
+import type { CreativeNodeData } from '../context/creative-node-data.js';
+import { VevaviNodeThumbnail } from '../rules/vevavi-node-thumbnail.js';
+
+/** A tinted part of the canvas with its name, or four small pictures while it is collapsed. */
+export function GroupNode({ id, data }: { id: string; data: CreativeNodeData }): ReactNode {
+  const { t } = useLocale();
+  const { title, groupPreviewNodes = [] } = data;
+  const collapsed = Boolean(data.collapsed);
+  const toggleLabel = t(collapsed ? 'node.expandGroup' : 'node.collapseGroup', { title });
+  return (
+    <section
+      className={`creative-node creative-node--group ${collapsed ? 'is-collapsed' : ''} ${data.agentRunning ? 'is-agent-running' : ''}`}
+      data-drop={t('vevavi.group.dropInside')}
+    >
+      <header className="group-head">
+        {data.renamingGroup ? (
+          // Starts anew when somebody else has renamed the group meanwhile.
+          <GroupTitleField key={title} id={id} data={data} />
+        ) : (
+          // biome-ignore lint/a11y/noStaticElementInteractions: the group's menu renames it by keyboard.
+          <span
+            className="group-head__title cut"
+            title={t('node.doubleClickRename')}
+            onDoubleClick={(event) => {
+              event.stopPropagation();
+              data.onRequestGroupRename?.(id);
+            }}
+          >
+            {title}
+          </span>
+        )}
+        <MemberCount data={data} />
+        <button
+          type="button"
+          className="group-toggle icon-btn icon-btn--small nodrag"
+          aria-label={toggleLabel}
+          aria-expanded={!collapsed}
+          title={toggleLabel}
+          onClick={() => data.onToggleGroup?.(id, !collapsed)}
+        >
+          <Icon name="chevron" className={`icon--small ${collapsed ? '' : 'icon--down'}`} />
+        </button>
+      </header>
+      {!collapsed && isEmptyGroup(data) && (
+        <section className="group-empty" aria-label={t('node.emptyGroupDropzone')}>
+          <Icon name="collection" />
+          <span>{t('node.dropHere')}</span>
+        </section>
+      )}
+      {collapsed && groupPreviewNodes.length > 0 && (
+        <div className="group-thumbs" data-count={groupPreviewNodes.length}>
+          {groupPreviewNodes.map((node) => (
+            <VevaviNodeThumbnail key={node.id} node={node} />
+          ))}
+        </div>
+      )}
+    </section>
+  );
+}
+
+/** How older records say that a group has no members. */
+const emptyGroupBadge = '0 个节点';
+
+export function isEmptyGroup({ groupMemberCount, badge }: CreativeNodeData): boolean {
+  return typeof groupMemberCount === 'number' ? groupMemberCount === 0 : badge === emptyGroupBadge;
+}
+
+function MemberCount({ data: { groupMemberCount: count, badge } }: { data: CreativeNodeData }): ReactNode {
+  const { t } = useLocale();
+  const text = typeof count === 'number' ? t(count === 1 ? 'node.groupCountOne' : 'node.groupCount', { count }) : badge;
+  return text ? <span className="count">{text}</span> : null;
+}
+
+function GroupTitleField({ id, data }: { id: string; data: CreativeNodeData }): ReactNode {
+  const { t } = useLocale();
+  const cancelled = useRef(false);
+  const finish = (value: string) => {
+    data.onFinishGroupRename?.(id);
+    const title = value.replace(/\s+/g, ' ').trim();
+    if (!cancelled.current && title && title !== data.title) data.onRenameGroup?.(id, title);
+  };
+  const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
+    // An input method takes Enter and Escape for itself while it composes.
+    if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
+    event.stopPropagation();
+    cancelled.current = event.key === 'Escape';
+    // The card takes the focus, so that keys go on working on it; losing it ends the renaming.
+    event.currentTarget.closest<HTMLElement>('.react-flow__node')?.focus({ preventScroll: true });
+    event.currentTarget.blur();
+  };
+  return (
+    <input
+      className="input nodrag nopan"
+      aria-label={t('node.groupName')}
+      defaultValue={data.title}
+      // biome-ignore lint/a11y/noAutofocus: the user has just asked to write here.
+      autoFocus
+      onFocus={(event) => event.currentTarget.select()}
+      onKeyDown={onKeyDown}
+      onBlur={(event) => finish(event.currentTarget.value)}
+      onDoubleClick={(event) => event.stopPropagation()}
+    />
+  );
+}

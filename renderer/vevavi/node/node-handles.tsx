@@ -1,0 +1,84 @@
+import { Handle, Position } from '@xyflow/react';
+import type { KeyboardEvent, MouseEvent, ReactNode } from 'react';
+import type { Point } from '../../../shared/contracts/foundation.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { Icon } from '../../app/ui/icon.js';
+
+/** Every connection runs from an output to an input. */
+export const vevaviHandleIds = { input: 'target-left', output: 'source-right' } as const;
+
+/** How far from the handle its menu opens. */
+const menuDistance = 8;
+
+export function NodeHandles({
+  selected,
+  showInput,
+  showOutput,
+  inputActive = false,
+  suppressed = false,
+  outputLabel,
+  outputConnectable = true,
+  onOutputClick,
+}: {
+  selected: boolean;
+  showInput: boolean;
+  showOutput: boolean;
+  /** A dragged selection is about to be connected to this card. */
+  inputActive?: boolean;
+  /** Among several selected cards; they share one handle of their own. */
+  suppressed?: boolean;
+  outputLabel?: string;
+  outputConnectable?: boolean;
+  onOutputClick?(clientPoint: Point): void;
+}): ReactNode {
+  const { t } = useLocale();
+  const hidden = suppressed ? 'is-suppressed' : '';
+  const use = (event: MouseEvent | KeyboardEvent) => {
+    event.stopPropagation();
+    const { right, top, height } = (
+      event.currentTarget.firstElementChild ?? event.currentTarget
+    ).getBoundingClientRect();
+    onOutputClick?.({ x: right + menuDistance, y: top + height / 2 });
+  };
+  // Only the handle of the selected card is a stop for the Tab key: a canvas holds thousands.
+  const pressable = onOutputClick && {
+    role: 'button',
+    tabIndex: selected && !suppressed ? 0 : -1,
+    onClick: use,
+    onKeyDown: (event: KeyboardEvent) => {
+      if (event.key !== 'Enter' && event.key !== ' ') return;
+      event.preventDefault();
+      use(event);
+    },
+  };
+  return (
+    <>
+      {showInput && (
+        <Handle
+          type="target"
+          id={vevaviHandleIds.input}
+          position={Position.Left}
+          className={`card-handle ${hidden} ${inputActive ? 'is-target' : ''}`}
+          isConnectable={!suppressed}
+          aria-label={t('node.handle.input')}
+        >
+          <span className="card-handle__grip" />
+        </Handle>
+      )}
+      {showOutput && (
+        <Handle
+          type="source"
+          id={vevaviHandleIds.output}
+          position={Position.Right}
+          className={`card-handle ${hidden}`}
+          isConnectable={outputConnectable && !suppressed}
+          aria-label={outputLabel ?? t(onOutputClick ? 'nodeType.createFromNode' : 'node.handle.output')}
+          title={onOutputClick && (outputLabel ?? t('nodeType.createFromNode'))}
+          {...pressable}
+        >
+          <span className="card-handle__grip">{onOutputClick && <Icon name="plus" className="icon--small" />}</span>
+        </Handle>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,41 @@
+import type { ReactNode } from 'react';
+import type {
+  AudioGenerationBarInput,
+  DirectGenerationBarInput,
+  ExpandImageBarInput,
+  ImageTransformBarInput,
+  RemoveBackgroundBarInput,
+  TextGenerationBarInput,
+} from '../../context/node-bar-inputs.js';
+
+// These hold the places of the bars under a card until each is built in its own room.
+
+/** `direct-generation/direct-generation-bar.tsx` */
+export function DirectGenerationBar(_props: DirectGenerationBarInput): ReactNode {
+  return null;
+}
+
+/** `node-tools/vevavi-text-generation-bar.tsx` */
+export function VevaviTextGenerationBar(_props: TextGenerationBarInput): ReactNode {
+  return null;
+}
+
+/** `music/vevavi-audio-generation-bar.tsx` */
+export function VevaviAudioGenerationBar(_props: AudioGenerationBarInput): ReactNode {
+  return null;
+}
+
+/** `node-tools/vevavi-image-transform-bar.tsx` */
+export function VevaviImageTransformBar(_props: ImageTransformBarInput): ReactNode {
+  return null;
+}
+
+/** `node-tools/vevavi-remove-background-bar.tsx` */
+export function VevaviRemoveBackgroundBar(_props: RemoveBackgroundBarInput): ReactNode {
+  return null;
+}
+
+/** `node-tools/vevavi-expand-image-bar.tsx` */
+export function VevaviExpandImageBar(_props: ExpandImageBarInput): ReactNode {
+  return null;
+}

@@ -1,0 +1,27 @@
+import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { collapsedGroupProxyMembers } from '../node/collapsed-group-members.js';
+
+/** The groups of a canvas, by id. */
+export interface GroupIndex {
+  groups: ReadonlyMap<string, VevaviNode>;
+  /** The first members of each. */
+  previews: ReadonlyMap<string, VevaviNode[]>;
+  /** How many members can be used as references. */
+  referenceCounts: ReadonlyMap<string, number>;
+}
+
+const known = new WeakMap<readonly VevaviNode[], GroupIndex>();
+
+/** Made once for each state of the canvas: a new selection projects the same cards again. */
+export function groupIndex(nodes: VevaviNode[]): GroupIndex {
+  const made = known.get(nodes);
+  if (made) return made;
+  const groups = new Map(nodes.filter(({ kind }) => kind === 'group').map((group) => [group.id, group]));
+  const referenceCounts = new Map<string, number>();
+  for (const { groupId, kind } of nodes) {
+    if (groupId && kind !== 'group') referenceCounts.set(groupId, (referenceCounts.get(groupId) ?? 0) + 1);
+  }
+  const index = { groups, previews: collapsedGroupProxyMembers(nodes), referenceCounts };
+  known.set(nodes, index);
+  return index;
+}

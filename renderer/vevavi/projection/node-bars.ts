@@ -1,0 +1,197 @@
+import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
+import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import type { CreativeNodeData } from '../context/creative-node-data.js';
+import type { PaidImageInput, ReferenceInput } from '../context/node-bar-inputs.js';
+import type { VevaviContext } from '../context/vevavi-context.js';
+import { type DirectGenerationRunNodes, directGenerationRunForNode } from '../rules/direct-generation-runs.js';
+import { selectionKey } from '../rules/effective-selection.js';
+import {
+  isAudioGenerationNode,
+  isDirectGenerationTargetNode,
+  isTextGenerationNode,
+  upstreamGenerationDrafts,
+} from '../rules/generation-nodes.js';
+import { imageItemOfVersion, nodeDraft, transformableImageItem } from '../rules/node-content.js';
+import { connectableTargetNodes, referenceNodes } from '../rules/reference-nodes.js';
+import type { NodeCallbacks } from './node-callbacks.js';
+import {
+  changeMask,
+  expandImage,
+  generateText,
+  nodeToolsBuilt,
+  removeBackground,
+  runImageTransforms,
+} from './stand-ins/node-tool-commands.js';
+
+export type NodeBars = Pick<
+  CreativeNodeData,
+  | 'capabilityTools'
+  | 'directGeneration'
+  | 'textGeneration'
+  | 'audioGeneration'
+  | 'imageTransformDraft'
+  | 'removeBackgroundDraft'
+  | 'expandImageDraft'
+>;
+
+export interface NodeBarsInput {
+  context: VevaviContext;
+  node: VevaviNode;
+  callbacks: NodeCallbacks;
+  runNodes: DirectGenerationRunNodes;
+}
+
+/** A card selected alone, but not by a rubber band: that selects to move or group, not to work on one card. */
+export function isBarEligible(nodeId: string, selectedNodeIds: string[], rubberBandSelectionKey?: string): boolean {
+  return (
+    selectedNodeIds.length === 1 &&
+    selectedNodeIds[0] === nodeId &&
+    selectionKey(selectedNodeIds) !== rubberBandSelectionKey
+  );
+}
+
+/** The bars of the one selected card. Each shows while its input is there. */
+export function nodeBars(input: NodeBarsInput): NodeBars {
+  const { context, node } = input;
+  const { selectedNodeIds, rubberBandActive, rubberBandSelectionKey, preview, referenceGeneration, ...view } =
+    context.view.state;
+  if (selectedNodeIds.length !== 1 || selectedNodeIds[0] !== node.id || preview || referenceGeneration) return {};
+  const dismissed = view.dismissedBarNodeId === node.id;
+  const eligible = !rubberBandActive && isBarEligible(node.id, selectedNodeIds, rubberBandSelectionKey);
+  return {
+    ...(eligible && nodeToolsBuilt && transformableImageItem(node)
+      ? { capabilityTools: input.callbacks.capabilityTools }
+      : {}),
+    ...(eligible && !dismissed && generationBars(input)),
+    ...(view.dismissedImageToolDraftId !== node.id && imageTransformBar(input)),
+    ...(!dismissed && apiToolBars(input)),
+  };
+}
+
+function generationBars(input: NodeBarsInput): NodeBars {
+  const { context, node, callbacks, runNodes } = input;
+  const { conversation, view } = context;
+  if (!conversation) return {};
+  const { nodes, edges, runs } = conversation;
+  const { onDismiss } = callbacks.directGeneration;
+  if (isDirectGenerationTargetNode(node)) {
+    const references = referenceInput(input);
+    const isReference = (id: string) => references.referenceNodes.some((reference) => reference.id === id);
+    return {
+      directGeneration: {
+        ...references,
+        ...callbacks.directGeneration,
+        initialReferenceNodeIds: (view.state.referenceOrders.get(node.id) ?? []).filter(isReference),
+        generationBlocked: upstreamGenerationDrafts(node.id, nodes, edges).length > 0,
+        generationRun: directGenerationRunForNode(node.id, runs, runNodes),
+      },
+    };
+  }
+  if (isTextGenerationNode(node)) return { textGeneration: textGenerationBar(input) };
+  if (isAudioGenerationNode(node)) {
+    return { audioGeneration: { sessionId: conversation.id, nodeId: node.id, onDismiss } };
+  }
+  return {};
+}
+
+function referenceInput({ context, node, callbacks }: NodeBarsInput): ReferenceInput {
+  const { nodes = [], edges = [] } = context.conversation ?? {};
+  const references = referenceNodes(node.id, nodes, edges);
+  const { onAddReference, onRemoveReference } = callbacks.directGeneration;
+  return {
+    node,
+    referenceNodes: references,
+    referenceCandidates: connectableTargetNodes({ nodeId: node.id, nodes, edges, referenceNodes: references }),
+    onAddReference,
+    onRemoveReference,
+  };
+}
+
+function textGenerationBar(input: NodeBarsInput): NodeBars['textGeneration'] {
+  const { context, node, callbacks } = input;
+  const { snapshot, conversation } = context;
+  const { models = [], model = '' } = snapshot?.providers.tovin ?? {};
+  const latest = latestRun(conversation?.runs, node.id, 'createdAt');
+  return {
+    ...referenceInput(input),
+    models: models.length ? models : [{ id: model, label: model }],
+    defaultModel: conversation?.modelId ?? model,
+    historicalPrompt: latest && withoutGenerationSettings(latest.title),
+    busy: snapshot?.activeAgentNodeIds?.includes(node.id) ?? false,
+    onGenerate: (request) => generateText(context, node.id, request),
+    onDismiss: callbacks.directGeneration.onDismiss,
+  };
+}
+
+/** The page adds the settings to what the user wrote, and the run is titled with both. */
+function withoutGenerationSettings(prompt: string): string {
+  return (prompt.split('\n\nUse these generation settings:')[0] ?? '').trim();
+}
+
+function latestRun(runs: AgentRun[] = [], nodeId: string, by: 'createdAt' | 'updatedAt'): AgentRun | undefined {
+  return runs
+    .filter(({ vevaviNodeId }) => vevaviNodeId === nodeId)
+    .reduce<AgentRun | undefined>((latest, run) => (latest && latest[by] >= run[by] ? latest : run), undefined);
+}
+
+function imageTransformBar({ context, node }: NodeBarsInput): NodeBars {
+  const transform = nodeDraft(node)?.imageTransform;
+  const { nodes = [], edges = [], runs } = context.conversation ?? {};
+  const [sourceNode] = transform ? referenceNodes(node.id, nodes, edges) : [];
+  const sourceItem = sourceNode && transform && imageItemOfVersion(sourceNode, transform.sourceVersionId);
+  if (!transform || !sourceItem) return {};
+  const bar = { node, sourceNode, sourceItem, transform, run: latestRun(runs, node.id, 'updatedAt') };
+  const onDismiss = () => context.view.update({ dismissedImageToolDraftId: node.id });
+  return {
+    imageTransformDraft: {
+      ...bar,
+      onDismiss,
+      onGenerate: (requests) => runImageTransforms(context, { ...bar, onDismiss }, requests),
+    },
+  };
+}
+
+function apiToolBars(input: NodeBarsInput): NodeBars {
+  const { context, node, callbacks, runNodes } = input;
+  const tool = nodeDraft(node)?.apiTool;
+  const { nodes = [], edges = [], runs = [] } = context.conversation ?? {};
+  if (!tool) return {};
+  const sources = referenceNodes(node.id, nodes, edges);
+  const sourceNode = sources.find((source) => imageItemOfVersion(source, tool.sourceVersionId));
+  const sourceItem = sourceNode && imageItemOfVersion(sourceNode, tool.sourceVersionId);
+  if (!sourceItem) return {};
+  const { onDismiss, onOpenMembership, onApprovalRespond } = callbacks.directGeneration;
+  const paid: PaidImageInput = {
+    node,
+    sourceNode,
+    sourceItem,
+    generationBlocked: upstreamGenerationDrafts(node.id, nodes, edges).length > 0,
+    generationRun: directGenerationRunForNode(node.id, runs, runNodes),
+    onDismiss,
+    onOpenMembership,
+    onApprovalRespond,
+  };
+  if (tool.kind === 'expand-image') {
+    return { expandImageDraft: { ...paid, onGenerate: (request) => expandImage(context, node.id, request) } };
+  }
+  const canMask = (candidate: VevaviNode) => candidate !== sourceNode && hasVersionedImage(candidate);
+  return {
+    removeBackgroundDraft: {
+      ...paid,
+      maskNode: sources.find(canMask),
+      maskCandidates: nodes.filter(
+        (candidate) =>
+          candidate.id !== node.id &&
+          candidate.kind !== 'group' &&
+          candidate.kind !== 'operation' &&
+          canMask(candidate),
+      ),
+      onMaskChange: (previousNodeId, nodeId) => void changeMask(context, node.id, { previousNodeId, nodeId }),
+      onGenerate: (request) => removeBackground(context, node.id, request),
+    },
+  };
+}
+
+function hasVersionedImage({ data }: VevaviNode): boolean {
+  return data.items?.some(({ kind, assetRef }) => kind === 'image' && assetRef?.versionId) ?? false;
+}

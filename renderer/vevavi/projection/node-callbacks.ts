@@ -1,0 +1,136 @@
+import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
+import { hostLimits, inChunks } from '../../app/replica/host-limits.js';
+import type { CreativeNodeData } from '../context/creative-node-data.js';
+import type { DirectGenerationBarInput, NodeTool, NodeToolActions } from '../context/node-bar-inputs.js';
+import type { VevaviContext } from '../context/vevavi-context.js';
+import type { GeometryEditing } from '../flow/geometry-changes.js';
+import { movedPlaces, moveStart } from '../flow/node-moves.js';
+import { connectNodes } from '../flow/use-node-connections.js';
+import type { CardResize } from '../node/content-card.js';
+import { absoluteNodePositions, nodeMoveCommands } from '../rules/group-assignment.js';
+import { withGroupMembers } from '../rules/reference-nodes.js';
+import { createNodeToolDraft } from './stand-ins/node-tool-commands.js';
+
+/** What any card calls; each call says which card it is about. */
+export type SharedNodeCallbacks = Required<
+  Pick<
+    CreativeNodeData,
+    'onToggleGroup' | 'onRequestGroupRename' | 'onFinishGroupRename' | 'onRenameGroup' | 'onResize'
+  >
+>;
+
+export interface NodeCallbacks
+  extends Required<Pick<CreativeNodeData, 'onQuickCreate' | 'onUseGroupAsReference' | 'capabilityTools'>> {
+  directGeneration: Pick<
+    DirectGenerationBarInput,
+    | 'onAddReference'
+    | 'onRemoveReference'
+    | 'onReferenceOrderChange'
+    | 'onGenerate'
+    | 'onDismiss'
+    | 'onOpenMembership'
+    | 'onApprovalRespond'
+  >;
+}
+
+// All of them read the context when they are called: the graph view may keep those of an earlier projection.
+
+export function createSharedNodeCallbacks(
+  context: VevaviContext,
+  geometry: () => GeometryEditing,
+): SharedNodeCallbacks {
+  const send = (make: (sessionId: string) => RuntimeCommand) => {
+    const { conversation, invoke } = context;
+    if (conversation) void invoke(make(conversation.id));
+  };
+  return {
+    onToggleGroup: (groupId, collapsed) =>
+      send((sessionId) => ({ type: 'vevavi.group.setCollapsed', sessionId, groupId, collapsed })),
+    onRequestGroupRename: (groupId) => context.view.update({ renamingGroupId: groupId }),
+    onFinishGroupRename: (groupId) =>
+      context.view.update(({ renamingGroupId }) => (renamingGroupId === groupId ? { renamingGroupId: undefined } : {})),
+    onRenameGroup: (nodeId, title) => send((sessionId) => ({ type: 'vevavi.node.update', sessionId, nodeId, title })),
+    onResize: (resize) => resizeNode(context, geometry(), resize),
+  };
+}
+
+/** The runtime keeps sizes and places apart, so a card that grew to the left is also moved. */
+function resizeNode(context: VevaviContext, geometry: GeometryEditing, resize: CardResize): void {
+  const { nodeId, width, height, geometrySessionId, position } = resize;
+  const start = moveStart(context, geometry);
+  const node = start?.nodes.find(({ id }) => id === nodeId);
+  if (!start || !node || context.activeSessionId.current !== geometrySessionId) return;
+  const type = node.kind === 'group' ? 'vevavi.group.resize' : 'vevavi.node.resize';
+  const moves = position
+    ? absoluteNodePositions(start.nodes, [{ id: nodeId, position }]).filter(
+        ({ x, y }) => Math.round(x) !== Math.round(node.position.x) || Math.round(y) !== Math.round(node.position.y),
+      )
+    : [];
+  const { sessionId } = start;
+  void geometry.send(
+    [
+      { type, sessionId, nodeId, width, height },
+      ...nodeMoveCommands({ sessionId, primaryNodeId: nodeId, positions: moves }),
+    ],
+    new Map([[nodeId, { ...movedPlaces(moves).get(nodeId), size: { width, height } }]]),
+  );
+}
+
+/** One record for a card's life on the canvas. */
+export function createNodeCallbacks(context: VevaviContext, nodeId: string): NodeCallbacks {
+  const { view } = context;
+  return {
+    onQuickCreate: (clientPoint) =>
+      view.update({ createNodeRequest: { clientPoint, sourceNodeIds: [nodeId] }, contextMenu: undefined }),
+    onUseGroupAsReference: (clientPoint) => {
+      const sourceNodeIds = withGroupMembers([nodeId], context.conversation?.nodes ?? []);
+      view.update({ createNodeRequest: { clientPoint, sourceNodeIds }, contextMenu: undefined });
+    },
+    // A canvas holds thousands of cards, and only the selected one has bars.
+    get capabilityTools() {
+      return nodeToolActions(context, nodeId);
+    },
+    get directGeneration() {
+      return directGenerationCallbacks(context, nodeId);
+    },
+  };
+}
+
+const nodeTools: readonly NodeTool[] = [
+  'resize',
+  'crop',
+  'split',
+  'upscale',
+  'orient',
+  'remove-background',
+  'expand-image',
+];
+
+function nodeToolActions(context: VevaviContext, nodeId: string): NodeToolActions {
+  return Object.fromEntries(
+    nodeTools.map((tool) => [tool, () => void createNodeToolDraft(context, nodeId, tool)]),
+  ) as Record<NodeTool, () => void>;
+}
+
+function directGenerationCallbacks(context: VevaviContext, nodeId: string): NodeCallbacks['directGeneration'] {
+  const { view } = context;
+  return {
+    onAddReference: (candidateId) => void connectNodes(context, [candidateId], nodeId),
+    onRemoveReference: (referenceId) => void disconnect(context, referenceId, nodeId),
+    onReferenceOrderChange: (order) =>
+      view.update(({ referenceOrders }) => ({ referenceOrders: new Map(referenceOrders).set(nodeId, order) })),
+    onGenerate: (request) => context.agent.runDirectGeneration(nodeId, request.referenceNodeIds, request),
+    onDismiss: () => view.update({ dismissedBarNodeId: nodeId }),
+    onOpenMembership: () => context.openMembership(),
+    onApprovalRespond: (answer) => context.respondApproval(answer),
+  };
+}
+
+async function disconnect({ conversation, invoke }: VevaviContext, source: string, target: string): Promise<void> {
+  const edges = conversation?.edges.filter((edge) => edge.source === source && edge.target === target) ?? [];
+  if (!conversation || !edges.length) return;
+  const relations = edges.map((edge) => ({ source: edge.source, target: edge.target }));
+  for (const chunk of inChunks(relations, hostLimits.relations)) {
+    await invoke({ type: 'vevavi.edge.disconnect', sessionId: conversation.id, relations: chunk });
+  }
+}

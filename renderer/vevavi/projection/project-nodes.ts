@@ -1,0 +1,171 @@
+import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import type { AppLocale } from '../../../shared/copy/locale.js';
+import {
+  COLLAPSED_VEVAVI_GROUP_SIZE,
+  preserveVevaviNodeAspectSize,
+  vevaviAssetGridGeometry,
+  vevaviSingleAssetResizeBounds,
+} from '../../../shared/vevavi/vevavi-node-geometry.js';
+import type { CreativeNodeData } from '../context/creative-node-data.js';
+import type { ProjectedNode } from '../context/projected-node.js';
+import type { VevaviViewState } from '../context/vevavi-view.js';
+import { nodePresentation } from '../node/node-presentation.js';
+import { nodeKindLabel } from '../rules/node-kind-label.js';
+import { type GroupIndex, groupIndex } from './group-index.js';
+import type { NodeBars } from './node-bars.js';
+import type { NodeCallbacks, SharedNodeCallbacks } from './node-callbacks.js';
+
+export interface NodeProjectionInput {
+  nodes: VevaviNode[];
+  sessionId?: string;
+  activeAgentNodeIds: string[];
+  locale: AppLocale;
+  view: Pick<
+    VevaviViewState,
+    'selectedNodeIds' | 'renamingGroupId' | 'groupDropPreview' | 'selectionHandleTargetId' | 'recentlyRestoredNodeId'
+  >;
+  sharedCallbacks: SharedNodeCallbacks;
+  callbacks(nodeId: string): NodeCallbacks;
+  /** Of the one selected card. */
+  bars?: NodeBars;
+}
+
+/** What became of each card the last time. */
+export type KnownProjections = Map<
+  string,
+  { node: VevaviNode; added: Partial<CreativeNodeData>; projected: ProjectedNode }
+>;
+
+/**
+ * The cards as the graph view gets them: groups first, so that their members lie above them. A card that looks as before
+ * keeps its objects and is not drawn again.
+ */
+export function projectNodes(input: NodeProjectionInput, known: KnownProjections = new Map()): ProjectedNode[] {
+  const scene: Scene = {
+    ...input,
+    ...groupIndex(input.nodes),
+    selected: new Set(input.view.selectedNodeIds),
+    agentNodeIds: new Set(input.activeAgentNodeIds),
+  };
+  const isGroup = ({ kind }: VevaviNode) => kind === 'group';
+  const ordered = [...input.nodes.filter(isGroup), ...input.nodes.filter((node) => !isGroup(node))];
+  const before = new Map(known);
+  known.clear();
+  return ordered.map((node) => {
+    const last = before.get(node.id);
+    const added = addedData(node, scene);
+    const hasSameData = last?.node.data === node.data && isSameRecord(last.added, added);
+    const data = hasSameData ? last.projected.data : { ...node.data, ...added };
+    const next = { ...placeOf(node, scene), data };
+    const projected = last && isSameRecord(last.projected, next) ? last.projected : next;
+    known.set(node.id, { node, added, projected });
+    return projected;
+  });
+}
+
+/** What every card asks for, found once. */
+interface Scene extends NodeProjectionInput, GroupIndex {
+  selected: ReadonlySet<string>;
+  agentNodeIds: ReadonlySet<string>;
+}
+
+function placeOf(node: VevaviNode, { groups, selected, view, locale }: Scene): Omit<ProjectedNode, 'data'> {
+  const { id, kind, position, data } = node;
+  const group = node.groupId ? groups.get(node.groupId) : undefined;
+  const isGroup = kind === 'group';
+  const { x, y } = group?.position ?? { x: 0, y: 0 };
+  const { groupDropPreview: drop, recentlyRestoredNodeId } = view;
+  const classes = [
+    isGroup && 'vevavi-group-flow-node',
+    group && 'is-member',
+    drop?.groupId === id && `is-group-drop-${drop.mode}`,
+    drop?.nodeId === id && `is-group-${drop.mode}`,
+    selected.size > 1 && selected.has(id) && 'is-in-multi-selection',
+    recentlyRestoredNodeId === id && 'is-recently-restored',
+  ];
+  return {
+    id,
+    type: 'creative',
+    position: { x: position.x - x, y: position.y - y },
+    parentId: group?.id,
+    hidden: Boolean(group?.data.collapsed),
+    zIndex: isGroup ? 0 : 2,
+    selected: selected.has(id),
+    className: classes.filter(Boolean).join(' '),
+    ariaLabel: `${nodeKindLabel(kind, data.eyebrow, locale)}: ${data.title}`,
+    ...(isGroup ? groupSize(node) : cardSize(node)),
+  };
+}
+
+const newGroupSize = { width: 420, height: 220 };
+
+type ShownSize = Pick<ProjectedNode, 'width' | 'height'>;
+
+function groupSize({ data }: VevaviNode): ShownSize {
+  if (data.collapsed) return COLLAPSED_VEVAVI_GROUP_SIZE;
+  return { width: data.width ?? newGroupSize.width, height: data.height ?? newGroupSize.height };
+}
+
+/** Without a size the card is as large as its content. The keys stay, so that the view forgets an earlier size. */
+function cardSize({ kind, data }: VevaviNode): ShownSize {
+  const { width, height, items = [] } = data;
+  if (data.draft || !Number.isFinite(width) || !Number.isFinite(height)) return { width: undefined, height: undefined };
+  const keepsShape = nodePresentation(kind, items) === 'assets' && items.length === 1 && data.resizeMode !== 'free';
+  const grid = keepsShape ? vevaviAssetGridGeometry(items) : undefined;
+  const shaped =
+    grid &&
+    preserveVevaviNodeAspectSize(width ?? 0, grid.cardWidth / grid.cardHeight, vevaviSingleAssetResizeBounds(grid));
+  return shaped ?? { width, height };
+}
+
+/** What the canvas adds to the stored data of a card. */
+function addedData(node: VevaviNode, scene: Scene): Partial<CreativeNodeData> {
+  const { id, kind } = node;
+  const { view, selected, sharedCallbacks } = scene;
+  const callbacks = scene.callbacks(id);
+  const isSelected = selected.has(id);
+  const common = {
+    kind,
+    geometrySessionId: scene.sessionId,
+    agentRunning: scene.agentNodeIds.has(id),
+    mergedSelection: isSelected && selected.size > 1,
+    onResize: sharedCallbacks.onResize,
+  };
+  if (kind === 'group') {
+    const count = scene.referenceCounts.get(id) ?? 0;
+    return {
+      ...common,
+      ...sharedCallbacks,
+      renamingGroup: view.renamingGroupId === id,
+      groupReferenceNodeCount: count,
+      groupPreviewNodes: node.data.collapsed ? scene.previews.get(id) : undefined,
+      onUseGroupAsReference: count > 0 ? callbacks.onUseGroupAsReference : undefined,
+    };
+  }
+  return {
+    ...common,
+    multiSelectionDragTarget: view.selectionHandleTargetId === id,
+    onQuickCreate: callbacks.onQuickCreate,
+    ...(isSelected && selected.size === 1 && scene.bars),
+  };
+}
+
+/** Field by field; lists and points count as the same when their entries are. */
+function isSameRecord(one: object, other: object): boolean {
+  const keys = Object.keys(other);
+  return (
+    keys.length === Object.keys(one).length && keys.every((key) => isSameValue(field(one, key), field(other, key)))
+  );
+}
+
+const field = (record: object, key: string) => (record as Record<string, unknown>)[key];
+
+function isSameValue(one: unknown, other: unknown): boolean {
+  if (Object.is(one, other)) return true;
+  if (Array.isArray(one) && Array.isArray(other))
+    return one.length === other.length && one.every((entry, index) => entry === other[index]);
+  return isPoint(one) && isPoint(other) && one.x === other.x && one.y === other.y;
+}
+
+const isPoint = (value: unknown): value is { x: number; y: number } =>
+  typeof value === 'object' && value !== null && 'x' in value && 'y' in value;

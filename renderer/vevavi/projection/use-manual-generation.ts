@@ -1,0 +1,85 @@
+import { useCallback, useEffect, useRef } from 'react';
+import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
+import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import type { VevaviContext } from '../context/vevavi-context.js';
+import { selectionKey } from '../rules/effective-selection.js';
+import { upstreamGenerationDrafts } from '../rules/generation-nodes.js';
+import { nodeContentKind, nodeDraft } from '../rules/node-content.js';
+
+/** The user chose to generate by hand: the card that the run creates for it is still to come. */
+interface FollowUp {
+  sessionId: string;
+  runId: string;
+  knownNodeIds: ReadonlySet<string>;
+  selectionKey: string;
+}
+
+/** Answers approvals for the panel and the bars, and selects the card that a manual answer creates, so that its bar opens. */
+export function useManualGeneration(context: VevaviContext): VevaviContext['respondApproval'] {
+  const followUp = useRef<FollowUp>(undefined);
+  const { conversation, view } = context;
+  const { selectedNodeIds } = view.state;
+
+  useEffect(() => {
+    const { current } = followUp;
+    if (!current) return;
+    const run = conversation?.runs.find(({ id }) => id === current.runId);
+    const isVoid = conversation?.id !== current.sessionId || selectionKey(selectedNodeIds) !== current.selectionKey;
+    const node = isVoid || !run ? undefined : createdNode(run, current, conversation);
+    if (isVoid || node || run?.status === 'failed' || run?.status === 'cancelled') followUp.current = undefined;
+    if (!node) return;
+    view.selectNodes([node.id]);
+    view.update({ dismissedBarNodeId: undefined });
+  }, [conversation, selectedNodeIds, view]);
+
+  return useCallback(
+    async (answer) => {
+      const { conversation: open, agent } = context;
+      const isManual = answer.decision === 'allow_once' && answer.interactionResponse?.executionMode === 'manual';
+      if (isManual && open) {
+        followUp.current = {
+          sessionId: open.id,
+          runId: answer.runId,
+          knownNodeIds: new Set(open.nodes.map(({ id }) => id)),
+          selectionKey: selectionKey(context.view.current().selectedNodeIds),
+        };
+      }
+      try {
+        await agent.respondApproval(answer);
+      } catch (error) {
+        if (followUp.current?.runId === answer.runId) followUp.current = undefined;
+        throw error;
+      }
+    },
+    [context],
+  );
+}
+
+function createdNode(
+  run: AgentRun,
+  { knownNodeIds }: FollowUp,
+  { nodes, edges }: Pick<NonNullable<VevaviContext['conversation']>, 'nodes' | 'edges'>,
+): VevaviNode | undefined {
+  for (const { toolName, status, output, vevaviNodeId } of run.steps) {
+    if (toolName !== 'vevavi_create_node' || status !== 'completed') continue;
+    const nodeId = nodeIdIn(output) ?? vevaviNodeId;
+    const node = nodeId && !knownNodeIds.has(nodeId) ? nodes.find(({ id }) => id === nodeId) : undefined;
+    if (node && canBeGenerated(node) && !upstreamGenerationDrafts(node.id, nodes, edges).length) return node;
+  }
+  return undefined;
+}
+
+/** Tools wrap their answers: the id stands at the top, in `details` or in `result`, each built the same way. */
+function nodeIdIn(output: unknown): string | undefined {
+  if (typeof output !== 'object' || output === null) return undefined;
+  const { nodeId, details, result } = output as Record<string, unknown>;
+  return typeof nodeId === 'string' && nodeId ? nodeId : (nodeIdIn(details) ?? nodeIdIn(result));
+}
+
+function canBeGenerated(node: VevaviNode): boolean {
+  if (node.kind === 'source' || node.kind === 'group' || node.kind === 'operation') return false;
+  const draft = nodeDraft(node);
+  if (draft?.imageTransform || draft?.apiTool) return false;
+  const kind = draft?.requestedKind ?? nodeContentKind(node);
+  return kind === 'image' || kind === 'video';
+}

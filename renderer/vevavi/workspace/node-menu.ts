@@ -1,0 +1,321 @@
+import type { ArtifactItem } from '../../../shared/contracts/assets.js';
+import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { type AppLocale, DEFAULT_LOCALE } from '../../../shared/copy/locale.js';
+import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
+import { translate } from '../../app/locale/translate.js';
+import { type ContextMenuProps, contextMenuPosition, type MenuAction } from '../../app/ui/vevavi-node-context-menu.js';
+import type { VevaviContext } from '../context/vevavi-context.js';
+import type { NodeMenuRequest } from '../context/vevavi-view.js';
+import { nodeOpenMode, pickArtifactItem, transformableImageItem } from '../rules/node-content.js';
+import { collectPrompt, reversePrompt } from './node-prompts.js';
+import { saveItems } from './save-items.js';
+import { openNode, unbuiltScreens } from './stand-ins/unbuilt-screens.js';
+import { createGroup, importNodes, pasteNodes, redo, removeNodes, undo } from './vevavi-edits.js';
+
+/** What an open menu is about. */
+export interface NodeMenuTarget {
+  node?: VevaviNode;
+  nodeIds: string[];
+  selectedNodes: VevaviNode[];
+  batch: boolean;
+  downloadableItems: { item: ArtifactItem; title: string }[];
+  /** Those with a file of their own in the project folder. */
+  fileNodes: VevaviNode[];
+  transformImage?: ArtifactItem;
+}
+
+export function nodeMenuTarget(nodes: VevaviNode[], menu?: NodeMenuRequest): NodeMenuTarget {
+  const node = menu?.nodeId === undefined ? undefined : nodes.find(({ id }) => id === menu.nodeId);
+  const nodeIds = menu?.nodeIds ?? (node ? [node.id] : []);
+  const wanted = new Set(nodeIds);
+  const selectedNodes = nodes.filter(({ id }) => wanted.has(id));
+  return {
+    node,
+    nodeIds,
+    selectedNodes,
+    batch: selectedNodes.length > 1,
+    downloadableItems: selectedNodes.flatMap(({ data }) => {
+      const item = pickArtifactItem(data.items);
+      return item?.exportToken ? { item, title: data.title } : [];
+    }),
+    fileNodes: selectedNodes.filter(({ file }) => file?.vevaviRelativePath),
+    transformImage: node && transformableImageItem(node),
+  };
+}
+
+/** By how much `.vevavi-selection-menu` is wider than other menus. */
+const selectionMenuSurplus = 60;
+
+/** The open menu; none while no menu is asked for. */
+export function vevaviContextMenu(context: VevaviContext): ContextMenuProps | undefined {
+  const { conversation, t, view } = context;
+  const { contextMenu } = view.state;
+  const actions = contextMenuActions(context);
+  if (!contextMenu || !actions.length) return undefined;
+  const { node, batch } = nodeMenuTarget(conversation?.nodes ?? [], contextMenu);
+  return {
+    title: node?.data.title || t('vevavi.default'),
+    ...(!node && { label: t('vevavi.menuLabel') }),
+    ...contextMenuPosition({
+      ...contextMenu.clientPoint,
+      // The entries for several cards are longer than the others.
+      windowWidth: window.innerWidth - (batch ? selectionMenuSurplus : 0),
+      windowHeight: window.innerHeight,
+      itemCount: actions.length,
+    }),
+    actions,
+    className: batch ? 'vevavi-selection-menu' : undefined,
+    autoFocus: true,
+    onDismiss: () => view.update({ contextMenu: undefined }),
+  };
+}
+
+/** The entries of the open menu: of one card, of several, or of the empty canvas. Each closes it before it acts. */
+export function contextMenuActions(context: VevaviContext): MenuAction[] {
+  const { conversation, view } = context;
+  const { contextMenu } = view.state;
+  if (!contextMenu || !conversation) return [];
+  const target = nodeMenuTarget(conversation.nodes, contextMenu);
+  const actions = target.batch
+    ? selectionActions(context, target)
+    : target.node
+      ? nodeActions(context, target, target.node)
+      : vevaviActions(context, contextMenu);
+  return actions.map((action) => ({
+    ...action,
+    onSelect() {
+      view.update({ contextMenu: undefined });
+      action.onSelect();
+    },
+  }));
+}
+
+export function multiSelectionMenuActions(input: {
+  canSave: boolean;
+  canReveal: boolean;
+  onSave(): void;
+  onReveal(): void;
+  onRemove(): void;
+  locale?: AppLocale;
+}): MenuAction[] {
+  const text = (key: string) => translate(input.locale ?? DEFAULT_LOCALE, key);
+  return [
+    {
+      id: 'save-many',
+      label: text('vevavi.menu.saveMany'),
+      icon: 'download',
+      disabled: !input.canSave,
+      onSelect: input.onSave,
+    },
+    {
+      id: 'reveal-many',
+      label: text('vevavi.menu.revealMany'),
+      icon: 'library',
+      disabled: !input.canReveal,
+      onSelect: input.onReveal,
+    },
+    {
+      id: 'delete-many',
+      label: text('vevavi.menu.moveManyToTrash'),
+      icon: 'close',
+      intent: 'danger',
+      dividerBefore: true,
+      onSelect: input.onRemove,
+    },
+  ];
+}
+
+function selectionActions(context: VevaviContext, target: NodeMenuTarget): MenuAction[] {
+  const { downloadableItems, fileNodes, selectedNodes } = target;
+  const removedIds = selectedNodes.map(({ id }) => id);
+  return multiSelectionMenuActions({
+    canSave: downloadableItems.length > 0,
+    canReveal: fileNodes.length > 0,
+    onSave: () => void saveItems(context, downloadableItems),
+    onReveal: () => void revealFiles(context, fileNodes),
+    onRemove: () => void removeNodes(context, removedIds),
+    locale: context.locale,
+  });
+}
+
+function nodeActions(context: VevaviContext, target: NodeMenuTarget, node: VevaviNode): MenuAction[] {
+  const { t, view, agent } = context;
+  const { transformImage: image, downloadableItems } = target;
+  const isGroup = node.kind === 'group';
+  const previewUrl = image?.previewUrl;
+  const title = image?.name ?? '';
+  const source = { sourceNodeId: node.id, title, previewUrl: previewUrl ?? '' };
+  const { width = 0, height = 0 } = image ?? {};
+  const canMask = Boolean(previewUrl) && width > 0 && height > 0 && width <= maskLimit && height <= maskLimit;
+  const ask = (prompt: string) => () => void agent.sendPrompt({ prompt, selectedNodeIds: [node.id] });
+  const entries: (MenuAction & { when: boolean })[] = [
+    {
+      id: 'version-history',
+      label: t('artifact.versionHistory'),
+      icon: 'history',
+      when: (node.file?.revisions.length ?? 0) > 1 && !unbuiltScreens.has('viewer'),
+      onSelect: () => openNode(context, node, true),
+    },
+    {
+      id: 'rename',
+      label: t('common.rename'),
+      icon: 'edit',
+      when: isGroup,
+      onSelect: () => view.update({ renamingGroupId: node.id }),
+    },
+    {
+      id: 'inspect',
+      label: t('vevavi.menu.viewEdit'),
+      icon: 'file',
+      when: !isGroup && nodeOpenMode(node) === 'preview' && !unbuiltScreens.has('viewer'),
+      onSelect: () => openNode(context, node),
+    },
+    {
+      id: 'reverse-prompt',
+      label: t('vevavi.menu.reversePrompt'),
+      icon: 'file',
+      when: image !== undefined,
+      onSelect: ask(reversePrompt),
+    },
+    {
+      id: 'camera-angle',
+      label: t('cameraAngle.label'),
+      icon: 'sparkle',
+      when: Boolean(previewUrl) && !unbuiltScreens.has('camera-angle'),
+      onSelect: () => view.update({ cameraAngle: source }),
+    },
+    {
+      id: 'mask',
+      label: t('vevavi.menu.maskEdit'),
+      icon: 'image',
+      when: canMask && !unbuiltScreens.has('mask'),
+      onSelect: () => view.update({ vevaviMask: { ...source, width, height } }),
+    },
+    {
+      id: 'collect',
+      label: t('vevavi.menu.collect'),
+      icon: 'library',
+      dividerBefore: true,
+      when: image !== undefined,
+      onSelect: ask(collectPrompt(image?.assetRef?.versionId ?? '')),
+    },
+    {
+      id: 'save-as',
+      label: t('vevavi.menu.saveAs'),
+      icon: 'download',
+      when: downloadableItems.length > 0,
+      onSelect: () => void saveItems(context, downloadableItems),
+    },
+    {
+      id: 'reveal-file',
+      label: t('vevavi.menu.revealInFolder'),
+      icon: 'library',
+      when: target.fileNodes.length > 0,
+      onSelect: () => void revealFiles(context, [node]),
+    },
+    {
+      id: 'ungroup',
+      label: t('vevavi.menu.ungroup'),
+      icon: 'collection',
+      dividerBefore: true,
+      when: isGroup,
+      onSelect: () => void ungroup(context, node.id),
+    },
+    {
+      id: 'split',
+      label: t('imageTools.tab.split'),
+      icon: 'collection',
+      when: (node.data.items?.length ?? 0) > 1,
+      onSelect: () => void splitItems(context, node.id),
+    },
+    {
+      id: 'delete',
+      label: t('node.info.moveToTrash'),
+      icon: 'close',
+      intent: 'danger',
+      dividerBefore: true,
+      when: true,
+      onSelect: () => void removeNodes(context, [node.id]),
+    },
+  ];
+  return entries.flatMap(({ when, ...action }) => (when ? action : []));
+}
+
+/** Longer sides make the painted mask larger than the runtime takes. */
+const maskLimit = 4_096;
+
+function vevaviActions(context: VevaviContext, { clientPoint, position }: NodeMenuRequest): MenuAction[] {
+  const { t, view, conversation } = context;
+  const { undoAvailable = false, redoAvailable = false } = conversation?.vevaviHistory ?? {};
+  return [
+    {
+      id: 'upload',
+      label: t('vevavi.menu.uploadAssets'),
+      icon: 'import',
+      onSelect: () => void importNodes(context),
+    },
+    {
+      id: 'add-node',
+      label: t('vevavi.newNode'),
+      icon: 'plus',
+      onSelect: () => view.update({ createNodeRequest: { clientPoint, position } }),
+    },
+    {
+      id: 'add-group',
+      label: t('vevavi.menu.createEmptyGroup'),
+      icon: 'collection',
+      onSelect: () => void createGroup(context, [], position),
+    },
+    {
+      id: 'undo',
+      label: t('common.undo'),
+      icon: 'history',
+      shortcut: '⌘ Z',
+      dividerBefore: true,
+      disabled: !undoAvailable,
+      onSelect: () => void undo(context),
+    },
+    {
+      id: 'redo',
+      label: t('vevavi.menu.redo'),
+      icon: 'history',
+      shortcut: '⇧⌘ Z',
+      disabled: !redoAvailable,
+      onSelect: () => void redo(context),
+    },
+    {
+      id: 'paste',
+      label: t('vevavi.menu.paste'),
+      icon: 'file',
+      shortcut: '⌘ / Ctrl + V',
+      dividerBefore: true,
+      onSelect: () => void pasteNodes(context, position),
+    },
+  ];
+}
+
+async function ungroup({ conversation, view, invoke }: VevaviContext, groupId: string): Promise<void> {
+  if (!conversation) return;
+  await invoke({ type: 'vevavi.group.remove', sessionId: conversation.id, groupIds: [groupId] });
+  view.selectNodes([]);
+}
+
+async function splitItems({ conversation, view, invoke }: VevaviContext, nodeId: string): Promise<void> {
+  if (!conversation) return;
+  const split = await invoke({ type: 'vevavi.node.splitItems', sessionId: conversation.id, nodeId });
+  if (split) view.selectNodes(split.nodeIds ?? []);
+}
+
+async function revealFiles(
+  { conversation, setError, errorMessage }: VevaviContext,
+  nodes: VevaviNode[],
+): Promise<void> {
+  const desktop = ambrelDesktop();
+  if (!conversation || !desktop) return;
+  setError(null);
+  try {
+    await Promise.all(nodes.map(({ id }) => desktop.revealVevaviNodeFile(conversation.id, id)));
+  } catch (error) {
+    setError(errorMessage(error, 'app.error.revealNodeFile'));
+  }
+}

@@ -1,0 +1,118 @@
+import { useEffect, useRef } from 'react';
+import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { isModalLayerOpen } from '../../app/ui/presence-layer.js';
+import type { VevaviContext } from '../context/vevavi-context.js';
+import { consumeSpacePreviewIntent, type SpacePreviewIntent, spacePreviewNodeId } from './space-preview-intent.js';
+import { copySelection, deleteSelection, pasteNodes, redo, undo } from './vevavi-edits.js';
+
+type OpenNode = (node: VevaviNode) => void;
+
+/** The keys of the canvas, wherever the focus is. Answers how the start of a view move tells a held space bar. */
+export function useVevaviKeys(context: VevaviContext, openNode: OpenNode): () => void {
+  const intent = useRef<SpacePreviewIntent>(undefined);
+
+  useEffect(() => {
+    let selectedBefore: string[] = [];
+    // The graph view selects a focused card on Enter and Space; the same press must not open it as well.
+    const onKeyDownCapture = () => {
+      selectedBefore = context.view.current().selectedNodeIds;
+    };
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (!isForVevavi(context, event)) return;
+      const selected = selectedNode(context, selectedBefore);
+      if (event.key === ' ') intent.current = pressedSpace(context, event, selected, intent.current);
+      const act =
+        shortcut(context, event) ?? (event.key === 'Enter' && selected ? () => openNode(selected) : undefined);
+      const opensOnRelease = event.key === ' ' && intent.current !== undefined;
+      if (act || opensOnRelease) event.preventDefault();
+      act?.();
+    };
+    const onKeyUp = (event: KeyboardEvent) => {
+      if (event.key !== ' ') return;
+      const { conversation, view } = context;
+      const nodeId = spacePreviewNodeId(intent.current, conversation?.id ?? '', view.current().selectedNodeIds);
+      intent.current = undefined;
+      const node = conversation?.nodes.find(({ id }) => id === nodeId);
+      if (!node || view.current().preview || isModalLayerOpen()) return;
+      event.preventDefault();
+      openNode(node);
+    };
+    const forget = () => {
+      intent.current = undefined;
+    };
+    window.addEventListener('keydown', onKeyDownCapture, { capture: true });
+    window.addEventListener('keydown', onKeyDown);
+    window.addEventListener('keyup', onKeyUp);
+    window.addEventListener('blur', forget);
+    return () => {
+      window.removeEventListener('keydown', onKeyDownCapture, { capture: true });
+      window.removeEventListener('keydown', onKeyDown);
+      window.removeEventListener('keyup', onKeyUp);
+      window.removeEventListener('blur', forget);
+    };
+  }, [context, openNode]);
+
+  return () => {
+    intent.current = consumeSpacePreviewIntent(intent.current);
+  };
+}
+
+/** Keys belong to the canvas while it shows and nobody writes, presses a button or copies a marked text. */
+function isForVevavi({ conversation, library }: VevaviContext, event: KeyboardEvent): boolean {
+  if (!conversation || library.libraryOpen || isModalLayerOpen() || event.defaultPrevented) return false;
+  if (event.target instanceof Element && event.target.closest(keepsKeys)) return false;
+  const copiesText = isKey(event, 'c') && hasPrimary(event) && !event.shiftKey && !getSelection()?.isCollapsed;
+  return !copiesText;
+}
+
+const keepsKeys = 'button, input, select, textarea, [contenteditable="true"], [role="button"], [role="slider"]';
+
+const isKey = (event: KeyboardEvent, key: string) => event.key.toLowerCase() === key;
+const hasPrimary = ({ metaKey, ctrlKey }: KeyboardEvent) => metaKey || ctrlKey;
+
+function selectedNode({ conversation }: VevaviContext, selectedNodeIds: string[]): VevaviNode | undefined {
+  const [nodeId] = selectedNodeIds.length === 1 ? selectedNodeIds : [];
+  return conversation?.nodes.find(({ id }) => id === nodeId);
+}
+
+function pressedSpace(
+  { conversation, view }: VevaviContext,
+  event: KeyboardEvent,
+  node: VevaviNode | undefined,
+  held: SpacePreviewIntent | undefined,
+): SpacePreviewIntent | undefined {
+  const isBare = !event.altKey && !hasPrimary(event) && !event.shiftKey;
+  if (!isBare || !node || !conversation || view.current().preview) return held;
+  const isSame = held?.nodeId === node.id && held.sessionId === conversation.id;
+  const intent = isSame ? held : { sessionId: conversation.id, nodeId: node.id, consumed: false };
+  return event.repeat ? consumeSpacePreviewIntent(intent) : intent;
+}
+
+/** What the key does, if anything. */
+function shortcut(context: VevaviContext, event: KeyboardEvent): (() => void) | undefined {
+  const { view, conversation } = context;
+  const { selectedNodeIds, selectedEdgeIds, preview, interactionMode } = view.current();
+  const { altKey, shiftKey } = event;
+  const primary = hasPrimary(event);
+  if (event.key === 'Escape') {
+    // Others may also close something on Escape, so it is left to them too.
+    view.selectNodes([]);
+    return undefined;
+  }
+  if (event.key === 'Backspace' || event.key === 'Delete') {
+    return selectedNodeIds.length || selectedEdgeIds.length ? () => void deleteSelection(context) : undefined;
+  }
+  if (isKey(event, 'v') && !primary && !altKey && !preview) {
+    return () => view.update({ interactionMode: interactionMode === 'select' ? 'pan' : 'select' });
+  }
+  if (!primary) return undefined;
+  if (isKey(event, 'a')) return () => view.selectNodes(conversation?.nodes.map(({ id }) => id) ?? []);
+  if (altKey) return undefined;
+  if (isKey(event, 'z')) return () => void (shiftKey ? redo(context) : undo(context));
+  if (shiftKey) return undefined;
+  if (isKey(event, 'y')) return () => void redo(context);
+  if (preview) return undefined;
+  if (isKey(event, 'c') && selectedNodeIds.length) return () => void copySelection(context);
+  if (isKey(event, 'v')) return () => void pasteNodes(context);
+  return undefined;
+}

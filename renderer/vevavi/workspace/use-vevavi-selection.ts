@@ -1,0 +1,121 @@
+import type { EdgeChangeset, NodeChangeset } from '@xyflow/react';
+import { useMemo } from 'react';
+import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import type { DrawnEdge, ProjectedNode, VevaviFlowViewProps } from '../context/projected-node.js';
+import type { VevaviContext } from '../context/vevavi-context.js';
+import { effectiveSelection, selectionKey } from '../rules/effective-selection.js';
+
+type SelectionHandlers = Required<
+  Pick<
+    VevaviFlowViewProps,
+    | 'onNodesChange'
+    | 'onEdgesChange'
+    | 'onNodeClick'
+    | 'onNodeDoubleClick'
+    | 'onPaneClick'
+    | 'onSelectionStart'
+    | 'onSelectionEnd'
+    | 'onNodeContextMenu'
+    | 'onSelectionContextMenu'
+    | 'onPaneContextMenu'
+  >
+>;
+
+/** What is selected, and which menu opens for it. */
+export function useVevaviSelection(context: VevaviContext, openNode: (node: VevaviNode) => void): SelectionHandlers {
+  return useMemo(() => {
+    const { view } = context;
+    const openMenu = (event: MenuEvent, nodeIds: string[] = [], nodeId = nodeIds[0]) => {
+      event.preventDefault();
+      event.stopPropagation();
+      const clientPoint = { x: event.clientX, y: event.clientY };
+      const position = context.flow?.screenToFlowPosition(clientPoint);
+      if (!position) return;
+      const nodes = nodeId === undefined ? {} : { nodeId, nodeIds };
+      view.update({ contextMenu: { ...nodes, clientPoint, position }, createNodeRequest: undefined });
+    };
+    return {
+      onNodesChange: (changes: NodeChangeset<ProjectedNode>) =>
+        view.update(({ selectedNodeIds }) => ({ selectedNodeIds: changedSelection(selectedNodeIds, changes) })),
+
+      onEdgesChange: (changes: EdgeChangeset<DrawnEdge>) =>
+        // A rubber band is for cards; the graph view also reports the edges between them.
+        view.update(({ selectedEdgeIds, rubberBandActive }) =>
+          rubberBandActive ? {} : { selectedEdgeIds: changedSelection(selectedEdgeIds, changes) },
+        ),
+
+      onNodeClick(event, { id }) {
+        const { selectedNodeIds } = view.current();
+        const extendsSelection = event.metaKey || event.ctrlKey || event.shiftKey;
+        view.update({
+          selectedEdgeIds: [],
+          rubberBandSelectionKey: undefined,
+          dismissedBarNodeId: undefined,
+          // One of several selected cards was clicked: that one is meant.
+          ...(!extendsSelection && selectedNodeIds.length > 1 && { selectedNodeIds: [id] }),
+        });
+      },
+
+      onNodeDoubleClick(_event, { id }) {
+        const node = context.conversation?.nodes.find((candidate) => candidate.id === id);
+        if (node) openNode(node);
+      },
+
+      onPaneClick: () => view.update({ selectedNodeIds: [], selectedEdgeIds: [], contextMenu: undefined }),
+
+      onSelectionStart: () => view.update({ rubberBandActive: true, selectedEdgeIds: [] }),
+      onSelectionEnd: () =>
+        view.update(({ selectedNodeIds }) => ({
+          rubberBandActive: false,
+          rubberBandSelectionKey: selectionKey(selectedNodeIds),
+        })),
+
+      onNodeContextMenu(event, { id }) {
+        const { selectedNodeIds } = view.current();
+        const nodeIds = effectiveSelection(id, selectedNodeIds);
+        if (selectedNodeIds.includes(id)) view.update({ selectedEdgeIds: [] });
+        else view.selectNodes([id]);
+        openMenu(event, nodeIds, id);
+      },
+
+      onSelectionContextMenu(event, nodes) {
+        view.update({ selectedEdgeIds: [] });
+        if (nodes.length)
+          openMenu(
+            event,
+            nodes.map(({ id }) => id),
+          );
+      },
+
+      onPaneContextMenu(event) {
+        view.selectNodes([]);
+        openMenu(event);
+      },
+    };
+  }, [context, openNode]);
+}
+
+type MenuEvent = Pick<MouseEvent, 'clientX' | 'clientY' | 'preventDefault' | 'stopPropagation'>;
+
+interface SelectChange {
+  id: string;
+  selected: boolean;
+}
+
+/** Ids keep their place, new ones go to the end; the same list when nothing is different. */
+export function changedSelection(
+  selectedIds: string[],
+  changes: { getByType(type: 'select'): SelectChange[] },
+): string[] {
+  const selects = changes.getByType('select');
+  if (!selects.length) return selectedIds;
+  const selected = new Set(selectedIds);
+  for (const { id, selected: isSelected } of selects) {
+    if (isSelected) selected.add(id);
+    else selected.delete(id);
+  }
+  const next = [...selected];
+  return next.length === selectedIds.length && next.every((id, index) => id === selectedIds[index])
+    ? selectedIds
+    : next;
+}

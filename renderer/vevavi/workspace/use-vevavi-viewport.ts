@@ -1,0 +1,88 @@
+import { useMemo, useRef, useState } from 'react';
+import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
+import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
+import type { VevaviFlowViewProps } from '../context/projected-node.js';
+import type { VevaviContext } from '../context/vevavi-context.js';
+
+type ViewportHandlers = Required<
+  Pick<VevaviFlowViewProps, 'onViewportApplied' | 'onViewportPersistenceSuppressed' | 'onMoveStart' | 'onMoveEnd'>
+>;
+
+/** Stores where the user looks, and shows what another window has stored. */
+export function useVevaviViewport(
+  context: VevaviContext,
+): ViewportHandlers & Pick<VevaviFlowViewProps, 'persistedViewport'> {
+  const { conversation } = context;
+  const [stored] = useState(() => new StoredViewports());
+  const suppressed = useRef(false);
+  const persistedViewport = stored.toRestore(conversation?.vevaviId, conversation?.vevaviView.viewport);
+
+  const handlers = useMemo((): ViewportHandlers => {
+    const { view } = context;
+    const showZoom = (zoomPercent: number) => view.update({ zoomPercent });
+    return {
+      onViewportApplied: showZoom,
+      onViewportPersistenceSuppressed() {
+        suppressed.current = true;
+      },
+      onMoveStart() {
+        // Only the user's moves begin with this. One that interrupts a move of the view's own is to be stored.
+        suppressed.current = false;
+        stored.isMoving = true;
+      },
+      onMoveEnd(_event, viewport) {
+        showZoom(Math.round(viewport.zoom * 100));
+        stored.isMoving = false;
+        const isOwnMove = suppressed.current;
+        suppressed.current = false;
+        if (!isOwnMove) void persist(context, stored, viewport);
+      },
+    };
+  }, [context, stored]);
+  return { ...handlers, persistedViewport };
+}
+
+async function persist(
+  { conversation, activeSessionId, setError, errorMessage }: VevaviContext,
+  stored: StoredViewports,
+  { x, y, zoom }: VevaviViewport,
+): Promise<void> {
+  if (!conversation || conversation.id !== activeSessionId.current) return;
+  const viewport = { x, y, zoom };
+  stored.remember(viewport);
+  try {
+    await ambrelDesktop()?.persistVevaviViewport(conversation.id, viewport);
+  } catch (error) {
+    setError(errorMessage(error, 'app.error.vevaviViewport'));
+  }
+}
+
+/**
+ * Every whole snapshot carries the last stored viewport. Going back to one that this window has stored itself would undo
+ * what the user has done since.
+ */
+export class StoredViewports {
+  isMoving = false;
+  private vevaviId?: string;
+  private restored?: VevaviViewport;
+  private readonly own = new Set<string>();
+
+  remember(viewport: VevaviViewport): void {
+    this.own.add(keyOf(viewport));
+  }
+
+  /** The viewport to show: the same object until somebody else has stored another one. */
+  toRestore(vevaviId: string | undefined, viewport: VevaviViewport | undefined): VevaviViewport | undefined {
+    if (vevaviId !== this.vevaviId) {
+      this.vevaviId = vevaviId;
+      this.own.clear();
+      this.restored = viewport;
+    } else if (viewport && !this.isMoving && !this.own.has(keyOf(viewport)) && !isSame(viewport, this.restored)) {
+      this.restored = viewport;
+    }
+    return this.restored;
+  }
+}
+
+const keyOf = ({ x, y, zoom }: VevaviViewport) => `${x} ${y} ${zoom}`;
+const isSame = (one: VevaviViewport, other?: VevaviViewport) => other !== undefined && keyOf(one) === keyOf(other);

@@ -1,0 +1,137 @@
+import type { Point } from '../../../shared/contracts/foundation.js';
+import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
+import type { PastePlacement } from '../../../shared/contracts/vevavi.js';
+import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
+import { hostLimits, inChunks } from '../../app/replica/host-limits.js';
+import type { VevaviContext } from '../context/vevavi-context.js';
+import { collapsedGroupProxyEdges } from '../rules/collapsed-group-proxy-edges.js';
+
+// What the user does to the canvas. `invoke` tells of every failure, so each step goes on only with an answer.
+
+/** After every move that is still on its way: what it does must not overtake them. */
+async function invokeSettled(
+  { conversation, geometryQueue, invoke }: VevaviContext,
+  make: (sessionId: string) => RuntimeCommand,
+): Promise<void> {
+  if (!conversation) return;
+  await geometryQueue.settled();
+  await invoke(make(conversation.id));
+}
+
+export function undo(context: VevaviContext): Promise<void> {
+  return invokeSettled(context, (sessionId) => ({ type: 'vevavi.undo', sessionId }));
+}
+
+export function redo(context: VevaviContext): Promise<void> {
+  return invokeSettled(context, (sessionId) => ({ type: 'vevavi.redo', sessionId }));
+}
+
+export function quickAlign(context: VevaviContext): Promise<void> {
+  return invokeSettled(context, (sessionId) => ({ type: 'vevavi.autoLayout', sessionId }));
+}
+
+export async function copySelection({ conversation, view, invoke }: VevaviContext): Promise<void> {
+  const nodeIds = view.current().selectedNodeIds;
+  if (conversation && nodeIds.length)
+    await invoke({ type: 'vevavi.clipboard.copy', sessionId: conversation.id, nodeIds });
+}
+
+/** At the point, or else into what the user sees. */
+export async function pasteNodes(context: VevaviContext, position?: Point): Promise<void> {
+  const { conversation, view, invoke } = context;
+  const placement: PastePlacement | undefined = position
+    ? { type: 'point', point: position }
+    : viewportPlacement(context);
+  if (!conversation || !placement) return;
+  const pasted = await invoke({ type: 'vevavi.clipboard.paste', sessionId: conversation.id, placement });
+  if (pasted) view.selectNodes(pasted.nodeIds ?? []);
+}
+
+function viewportPlacement({ flow, stage }: VevaviContext): PastePlacement | undefined {
+  const rect = stage.current?.getBoundingClientRect();
+  if (!flow || !rect) return undefined;
+  const from = flow.screenToFlowPosition({ x: rect.left, y: rect.top });
+  const to = flow.screenToFlowPosition({ x: rect.right, y: rect.bottom });
+  const width = Math.abs(to.x - from.x);
+  const height = Math.abs(to.y - from.y);
+  if (!width || !height) return undefined;
+  return { type: 'viewport', visibleBounds: { x: Math.min(from.x, to.x), y: Math.min(from.y, to.y), width, height } };
+}
+
+/** To the trash. Answers whether all of them went. */
+async function trashNodes(context: VevaviContext, nodeIds: string[]): Promise<boolean> {
+  const { conversation, geometryQueue, invoke } = context;
+  if (!conversation) return false;
+  const removed = new Set(nodeIds);
+  const groupOf = new Map(conversation.nodes.map(({ id, groupId }) => [id, groupId]));
+  // A group takes its members along.
+  const named = nodeIds.filter((id) => !removed.has(groupOf.get(id) ?? ''));
+  await geometryQueue.settled();
+  for (const chunk of inChunks(named, hostLimits.nodes)) {
+    if (!(await invoke({ type: 'vevavi.node.remove', sessionId: conversation.id, nodeIds: chunk }))) return false;
+  }
+  return true;
+}
+
+export async function removeNodes(context: VevaviContext, nodeIds: string[]): Promise<void> {
+  if (await trashNodes(context, nodeIds)) context.view.selectNodes([]);
+}
+
+export async function deleteSelection(context: VevaviContext): Promise<void> {
+  const { conversation, view, invoke } = context;
+  const { selectedNodeIds, selectedEdgeIds } = view.current();
+  if (!conversation) return;
+  if (selectedNodeIds.length && !(await trashNodes(context, selectedNodeIds))) return;
+  for (const relations of inChunks(
+    selectedRelations(conversation, selectedNodeIds, selectedEdgeIds),
+    hostLimits.relations,
+  )) {
+    await invoke({ type: 'vevavi.edge.disconnect', sessionId: conversation.id, relations });
+  }
+  view.selectNodes([]);
+}
+
+/** The stored relations behind the selected edges, without those that go with a removed card. */
+function selectedRelations(
+  { nodes, edges }: NonNullable<VevaviContext['conversation']>,
+  removedNodeIds: string[],
+  selectedEdgeIds: string[],
+) {
+  if (!selectedEdgeIds.length) return [];
+  const drawn = collapsedGroupProxyEdges(nodes, edges).filter(({ id }) => selectedEdgeIds.includes(id));
+  const selected = new Set(drawn.flatMap(({ originalEdgeIds }) => originalEdgeIds));
+  const removed = new Set(removedNodeIds);
+  return edges
+    .filter(({ id, source, target }) => selected.has(id) && !removed.has(source) && !removed.has(target))
+    .map(({ source, target }) => ({ source, target }));
+}
+
+/** Around these cards, or an empty one at the point. */
+export async function createGroup(
+  { conversation, invoke, t }: VevaviContext,
+  nodeIds: string[],
+  position?: Point,
+): Promise<void> {
+  if (!conversation) return;
+  const title = t('vevavi.untitledGroup');
+  await invoke({
+    type: 'vevavi.group.create',
+    sessionId: conversation.id,
+    title,
+    nodeIds,
+    ...(position && { position }),
+  });
+}
+
+/** Asks for files and puts them into the middle of the canvas. */
+export async function importNodes({ conversation, stage, flow, setError, errorMessage }: VevaviContext): Promise<void> {
+  if (!conversation) return;
+  setError(null);
+  const rect = stage.current?.getBoundingClientRect();
+  const middle = rect && flow?.screenToFlowPosition({ x: rect.left + rect.width / 2, y: rect.top + rect.height / 2 });
+  try {
+    await ambrelDesktop()?.selectAssets(conversation.id, [], 'vevavi', middle);
+  } catch (error) {
+    setError(errorMessage(error, 'app.error.assetImport'));
+  }
+}

@@ -1,0 +1,52 @@
+import type { VevaviViewState } from '../context/vevavi-view.js';
+import { selectionKey } from '../rules/effective-selection.js';
+
+export const initialViewState: VevaviViewState = {
+  selectedNodeIds: [],
+  selectedEdgeIds: [],
+  interactionMode: 'select',
+  zoomPercent: 100,
+  rubberBandActive: false,
+  referenceOrders: new Map(),
+  trashOpen: false,
+  trashLoading: false,
+  shortcutsOpen: false,
+  referenceGeneration: null,
+  cameraAngle: null,
+  vevaviMask: null,
+};
+
+/** What another canvas starts with. How the user moves over it and the orders of references are kept. */
+export const otherVevaviState: Partial<VevaviViewState> = {
+  selectedNodeIds: [],
+  selectedEdgeIds: [],
+  zoomPercent: 100,
+  rubberBandActive: false,
+  rubberBandSelectionKey: undefined,
+  dismissedImageToolDraftId: undefined,
+  renamingGroupId: undefined,
+  groupDropPreview: undefined,
+  selectionHandleTargetId: undefined,
+  contextMenu: undefined,
+  createNodeRequest: undefined,
+  trashOpen: false,
+  trashLoading: false,
+  preview: undefined,
+  historyOnlyNodeId: undefined,
+  shortcutsOpen: false,
+  referenceGeneration: null,
+  // Their source card is gone.
+  cameraAngle: null,
+  vevaviMask: null,
+};
+
+/** The state after a change; the same object when nothing is different. */
+export function nextViewState(state: VevaviViewState, change: Partial<VevaviViewState>): VevaviViewState {
+  const next = { ...state, ...change };
+  // Both belong to one selection and end with it.
+  const { selectedNodeIds, rubberBandSelectionKey, dismissedBarNodeId } = next;
+  if (rubberBandSelectionKey !== selectionKey(selectedNodeIds)) next.rubberBandSelectionKey = undefined;
+  if (selectedNodeIds.length !== 1 || selectedNodeIds[0] !== dismissedBarNodeId) next.dismissedBarNodeId = undefined;
+  const names = Object.keys(next) as (keyof VevaviViewState)[];
+  return names.every((name) => next[name] === state[name]) ? state : next;
+}
