@@ -1,0 +1,106 @@
+import { randomUUID } from 'node:crypto';
+import { realpath } from 'node:fs/promises';
+import { basename, resolve } from 'node:path';
+import type { ShellSystem, ShellWindow } from '../../packages/desktop-shell/index.js';
+import type { ProjectFolderSelection } from '../../shared/contracts/desktop.js';
+import type { RuntimeCommandCompleted } from '../../shared/contracts/runtime-commands.js';
+import type { NativeActionDependencies } from '../asset-access/native-action.js';
+import type { RuntimeLink } from '../asset-access/runtime-link.js';
+import { desktopHostCopy } from '../windows/desktop-host-copy.js';
+import type { ProjectFolderSelectionRegistry } from './project-folder-selection-registry.js';
+import { regularEntry } from './regular-entry.js';
+import { validateProjectTrashTarget } from './validate-project-trash-target.js';
+
+export interface ProjectActionsDependencies extends Omit<NativeActionDependencies, 'grants'> {
+  selections: ProjectFolderSelectionRegistry;
+  system: ShellSystem;
+  /** Folders that hold more than a project: the user's own, and the application's data. */
+  protectedDirectories: readonly string[];
+}
+
+const maxNameLength = 80;
+const maxIdLength = 128;
+
+/** What a page may do with the folders of projects. Its arguments are checked here. */
+export class ProjectActions {
+  readonly #dependencies: ProjectActionsDependencies;
+
+  constructor(dependencies: ProjectActionsDependencies) {
+    this.#dependencies = dependencies;
+  }
+
+  async selectProjectFolder(owner: ShellWindow, pageId: number): Promise<ProjectFolderSelection | null> {
+    const { dialogs, selections, windows } = this.#dependencies;
+    const [chosen] = await dialogs.open({
+      owner,
+      title: desktopHostCopy(windows.locale, 'dialog.project.folder'),
+      buttonLabel: desktopHostCopy(windows.locale, 'dialog.select'),
+      choose: 'folder',
+      createFolder: true,
+    });
+    if (!chosen) return null;
+    const path = await realpath(resolve(chosen));
+    if (!(await regularEntry(path, 'folder'))) throw new Error('The selected path is not a folder');
+    const name = basename(path) || path;
+    const selectionId = randomUUID();
+    selections.register(selectionId, { pageId, folder: { path, name } });
+    return { selectionId, folder: { name, displayPath: path } };
+  }
+
+  async createProject(name: unknown, selectionId: unknown, pageId: number): Promise<RuntimeCommandCompleted> {
+    const runtime = this.#runtime();
+    const projectName = typeof name === 'string' ? name.replace(/\s+/g, ' ').trim() : '';
+    if (projectName.length < 1 || projectName.length > maxNameLength) {
+      throw new Error(`Project name must contain 1 to ${maxNameLength} characters`);
+    }
+    const command = { type: 'project.create', name: projectName } as const;
+    if (selectionId === undefined || selectionId === null) return runtime.invoke(command);
+    if (typeof selectionId !== 'string' || selectionId.length > maxIdLength) {
+      throw new Error('Project working-folder grant is invalid');
+    }
+    return this.#dependencies.selections.consumeOnSuccess(selectionId, pageId, (folder) =>
+      runtime.invoke({ ...command, folder }),
+    );
+  }
+
+  async revealProjectFolder(projectId: unknown): Promise<true> {
+    const runtime = this.#runtime();
+    assertProjectId(projectId);
+    const { id, folder } = await runtime.query({ type: 'project.folder.resolve', projectId });
+    if (id !== projectId || typeof folder?.path !== 'string') throw new Error('Project has no bound working folder');
+    const path = resolve(folder.path);
+    if (!(await regularEntry(path, 'folder'))) throw new Error('Project working folder is unavailable');
+    const failure = await this.#dependencies.system.openPath(path);
+    if (failure) throw new Error(`Failed to open the Project working folder: ${failure}`);
+    return true;
+  }
+
+  async deleteProject(projectId: unknown, deleteWorkspaceDirectory: unknown): Promise<RuntimeCommandCompleted> {
+    const runtime = this.#runtime();
+    assertProjectId(projectId);
+    if (deleteWorkspaceDirectory !== undefined && typeof deleteWorkspaceDirectory !== 'boolean') {
+      throw new Error('Project deletion option is invalid');
+    }
+    // The folder goes first: without the project, nobody would know any more where it is.
+    if (deleteWorkspaceDirectory) await this.#moveFolderToTrash(runtime, projectId);
+    return runtime.invoke({ type: 'project.delete', projectId });
+  }
+
+  async #moveFolderToTrash(runtime: RuntimeLink, projectId: string): Promise<void> {
+    const { protectedDirectories, system } = this.#dependencies;
+    const { directory } = await runtime.query({ type: 'project.deletion.inspect', projectId });
+    if (!directory) throw new Error('Project has no bound directory to move to Trash');
+    await system.moveToTrash(await validateProjectTrashTarget({ projectId, directory, protectedDirectories }));
+  }
+
+  #runtime(): RuntimeLink {
+    const runtime = this.#dependencies.getRuntime();
+    if (!runtime) throw new Error('Agent Runtime has not started');
+    return runtime;
+  }
+}
+
+function assertProjectId(value: unknown): asserts value is string {
+  const isId = typeof value === 'string' && value.length >= 1 && value.length <= maxIdLength;
+  if (!isId) throw new Error('Project is invalid');
+}
