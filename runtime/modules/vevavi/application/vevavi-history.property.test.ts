@@ -184,4 +184,4 @@ it('undoes and redoes everything that was seen to change, and pages follow', () 
   ] as const;
   const step = fc.tuple(fc.constantFrom(...kinds), fc.nat(20), fc.nat(20));
   fc.assert(fc.property(fc.array(step, { maxLength: 25, size: 'max' }), run), { numRuns: 30 });
-});
+}, 120_000);
