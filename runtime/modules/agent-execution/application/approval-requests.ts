@@ -31,7 +31,7 @@ export type NewApprovalRequest = Omit<ApprovalRequest, 'revision'> & { revision?
 type StoredRequest = Omit<ApprovalRequest, 'capability' | 'executionOwner'> &
   Partial<Pick<ApprovalRequest, 'capability' | 'executionOwner'>>;
 
-/** What an approval covers: whoever acts on it hashes the input that he is about to use. */
+/** What an approval covers: the gates hash the input that is about to be used, and compare. */
 export function approvalInputHash(input: unknown): string {
   return hashToolJson('ambrel.tool-input.v1', input);
 }
