@@ -7,6 +7,7 @@ import { MaterialLibraryQueryService } from '../modules/read-models/material-lib
 import { SQLiteActiveSessionReadRepository } from '../modules/read-models/sqlite-active-session-read-repository.js';
 import { SQLiteConversationSessionProjectionRepository } from '../modules/read-models/sqlite-conversation-session-projection-repository.js';
 import { SQLiteWorkspaceCatalogProjectionRepository } from '../modules/read-models/sqlite-workspace-catalog-projection-repository.js';
+import { VersionUsageIndex } from '../modules/read-models/version-usage-index.js';
 import { WorkspaceCatalogQueryService } from '../modules/read-models/workspace-catalog-query-service.js';
 import type { StoreContext } from './store-context.js';
 
@@ -55,7 +56,7 @@ export function wireReadModels({ database, createId, services }: StoreContext): 
     materialLibraryQueries: new MaterialLibraryQueryService({
       projectWorkspaces: services.projectWorkspaceQueries,
       assetFabric: services.assetFabric,
-      usage: new SQLiteMaterialLibraryRepository(database),
+      usage: new VersionUsageIndex(database, new SQLiteMaterialLibraryRepository(database)),
       copy: services.workspaceCopy,
     }),
   };

@@ -114,6 +114,12 @@ describe('the catalog of the workspace', () => {
     setVevavi('canvas', "title = 'Flyer'");
     expect(catalog.snapshot().workspaceCatalogRevision).toBe(2);
     expect(catalog.refresh()).toBeUndefined();
+
+    workspace.database.exec('BEGIN');
+    setVevavi('canvas', "title = 'Never'");
+    expect(catalog.snapshot().workspaceCatalogRevision).toBe(3);
+    workspace.database.exec('ROLLBACK');
+    expect(catalog.refresh()).toMatchObject({ toRevision: 4 });
   });
 });
 

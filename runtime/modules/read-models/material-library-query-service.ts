@@ -1,23 +1,17 @@
-import type {
-  MaterialLibraryItem,
-  MaterialLibraryOptions,
-  MaterialLibraryPage,
-} from '../../../shared/contracts/assets.js';
+import type { MaterialLibraryOptions, MaterialLibraryPage } from '../../../shared/contracts/assets.js';
 import type { WorkspaceCopy } from '../../../shared/copy/persisted-workspace-copy.js';
 import type { AssetFabricGateway, AssetSummary } from '../asset-fabric/asset-fabric.js';
-import type { MaterialLibraryRepository } from '../assets/library-repositories.js';
-import { nodeItems } from '../assets/node-items.js';
 import type { ProjectWorkspaceQueryService } from '../workspace/project-workspace-query-service.js';
+import type { VersionUsageIndex } from './version-usage-index.js';
 
 export interface MaterialLibraryQueryDependencies {
   projectWorkspaces: Pick<ProjectWorkspaceQueryService, 'get'>;
   assetFabric: Pick<AssetFabricGateway, 'listScopes' | 'canManageScope' | 'searchAssets' | 'listFolders'>;
-  usage: Pick<MaterialLibraryRepository, 'listProjectVevaviUsage'>;
+  usage: Pick<VersionUsageIndex, 'find'>;
   copy: WorkspaceCopy;
 }
 
 type Scope = MaterialLibraryPage['scopes'][number];
-type UsedBy = MaterialLibraryItem['usedByVevavies'];
 
 /** The user's generated and imported media, as one conversation sees them. */
 export class MaterialLibraryQueryService {
@@ -28,7 +22,7 @@ export class MaterialLibraryQueryService {
   }
 
   list(sessionId: string, options: MaterialLibraryOptions = {}): MaterialLibraryPage {
-    const { projectWorkspaces, assetFabric, copy } = this.#deps;
+    const { projectWorkspaces, assetFabric, usage, copy } = this.#deps;
     const project = projectWorkspaces.get(sessionId);
     // Those of other projects may be read too, but are not offered as a place to look in.
     const readableScopes = this.#readableScopes(sessionId, project.name);
@@ -38,7 +32,6 @@ export class MaterialLibraryQueryService {
       throw new Error('Material Library scope does not belong to the current Project');
     }
     const found = assetFabric.searchAssets(sessionId, { ...options, limit: options.limit ?? defaultLimit });
-    const usedBy = this.#vevaviesByVersion(project.id, found.items);
     const manageableIds = new Set(readableScopes.filter(({ manageable }) => manageable).map(({ id }) => id));
     return {
       sessionId,
@@ -52,7 +45,7 @@ export class MaterialLibraryQueryService {
         sourceLabel: copy(
           asset.metadata?.provider === 'local.import' ? 'asset.source.localImport' : 'asset.source.agentGenerated',
         ),
-        usedByVevavies: usedBy.get(asset.versionId) ?? [],
+        usedByVevavies: usage.find(project.id, asset.versionId),
       })),
     };
   }
@@ -71,22 +64,6 @@ export class MaterialLibraryQueryService {
     return this.#deps.assetFabric
       .listFolders(sessionId, scopeId)
       .map(({ id, name, memberCount }) => ({ id, scopeId, name, memberCount, manageable }));
-  }
-
-  /** The canvases on which each version is used, the one that changed last first. */
-  #vevaviesByVersion(projectId: string, assets: readonly AssetSummary[]): Map<string, UsedBy> {
-    const usedBy = new Map<string, UsedBy>(assets.map(({ versionId }) => [versionId, []]));
-    const cards = assets.length > 0 ? this.#deps.usage.listProjectVevaviUsage(projectId) : [];
-    for (const { vevaviId, title, dataJson } of cards) {
-      // Most cards of a large project hold text alone, and need not be parsed.
-      const items = dataJson.includes('"versionId"') ? nodeItems(dataJson) : [];
-      for (const { assetRef } of items) {
-        const canvases = assetRef && usedBy.get(assetRef.versionId);
-        // The cards of one canvas follow one another.
-        if (canvases && canvases.at(-1)?.vevaviId !== vevaviId) canvases.push({ vevaviId, title });
-      }
-    }
-    return usedBy;
   }
 }
 

@@ -7,6 +7,7 @@ import { SQLiteMaterialLibraryRepository } from '../assets/sqlite-material-libra
 import { ProjectWorkspaceQueryService } from '../workspace/project-workspace-query-service.js';
 import { SQLiteProjectWorkspaceReadRepository } from '../workspace/sqlite-project-workspace-read-repository.js';
 import { MaterialLibraryQueryService } from './material-library-query-service.js';
+import { VersionUsageIndex } from './version-usage-index.js';
 
 let assets: ReturnType<typeof assetFabricIn>;
 let library: MaterialLibraryQueryService;
@@ -22,7 +23,7 @@ beforeEach(() => {
   library = new MaterialLibraryQueryService({
     projectWorkspaces: new ProjectWorkspaceQueryService(new SQLiteProjectWorkspaceReadRepository(database)),
     assetFabric: fabric,
-    usage: new SQLiteMaterialLibraryRepository(database),
+    usage: new VersionUsageIndex(database, new SQLiteMaterialLibraryRepository(database)),
     copy: (...copy) => persistedWorkspaceCopy('en-US', ...copy),
   });
 });
@@ -73,9 +74,13 @@ it('names each canvas once that uses a version, the one changed last first', () 
   addCard('cats/canvas', [kitten.versionId], { trashed_at: '' });
   addCard('new', [cat.versionId]);
 
-  const usage = library.list('cats/1').items.map(({ name, usedByVevavies }) => [name, usedByVevavies]);
+  const usage = (sessionId: string) =>
+    Object.fromEntries(library.list(sessionId).items.map(({ name, usedByVevavies }) => [name, usedByVevavies]));
   const old = { vevaviId: 'cats/canvas', title: 'cats/canvas' };
-  expect(Object.fromEntries(usage)).toEqual({ cat: [{ vevaviId: 'new', title: 'New' }, old], kitten: [old] });
+  expect(usage('cats/1')).toEqual({ cat: [{ vevaviId: 'new', title: 'New' }, old], kitten: [old] });
+  expect(usage('dogs/1')).toEqual({ cat: [], kitten: [] });
+  database.exec("DELETE FROM vevavi_nodes WHERE vevavi_id = 'cats/canvas'");
+  expect(usage('cats/1')).toEqual({ cat: [{ vevaviId: 'new', title: 'New' }], kitten: [] });
 });
 
 it('pages and searches as it is asked, in libraries of the project', () => {

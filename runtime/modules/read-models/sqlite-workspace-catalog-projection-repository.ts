@@ -3,23 +3,26 @@ import type { ProjectSummary, SessionStatus } from '../../../shared/contracts/wo
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
 import { mapVevaviSummary, type SQLiteRow } from '../../infrastructure/sqlite/record-mappers.js';
 import { activeSessionKeyOf } from '../conversation/session-selection.js';
+import { LatestReading } from './latest-reading.js';
 import type { WorkspaceCatalog, WorkspaceCatalogProjectionRepository } from './projection-repositories.js';
 import { countedNodes } from './sqlite-counted-nodes.js';
 
 /** Every order ends with something that no two rows share: a list in another order would count as a change. */
 export class SQLiteWorkspaceCatalogProjectionRepository implements WorkspaceCatalogProjectionRepository {
   readonly #database: SQLiteConnection;
+  readonly #catalog: LatestReading<WorkspaceCatalog>;
 
   constructor(database: SQLiteConnection) {
     this.#database = database;
-  }
-
-  load(): WorkspaceCatalog {
-    return {
+    this.#catalog = new LatestReading(database, () => ({
       projects: this.#projects(),
       canvases: this.#activeVevavies(),
       archivedVevavies: this.#archivedVevavies(),
-    };
+    }));
+  }
+
+  load(): WorkspaceCatalog {
+    return this.#catalog.get();
   }
 
   #projects(): ProjectSummary[] {
