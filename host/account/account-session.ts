@@ -1,0 +1,150 @@
+import type { DesktopAccount } from '../../shared/contracts/authentication.js';
+import {
+  type AmbrelAccountRequests,
+  AmbrelAuthenticationError,
+  AmbrelCredentialRejectedError,
+  type OAuthTokenResponse,
+} from './ambrel-account-requests.js';
+import type { AuthCredentialStore, StoredCredentials } from './auth-credential-store.js';
+import { withObservedBalance, withoutRaisedBalance } from './power-balance.js';
+
+export interface AccessCredential {
+  accessToken: string;
+  /** Epoch milliseconds. */
+  expiresAt: number;
+}
+
+export interface AccountSessionDependencies {
+  requests: AmbrelAccountRequests;
+  store: AuthCredentialStore;
+  now(): number;
+  onAccountRead(): void;
+  /** The service has ended the sign-in. */
+  onRejected(): void;
+}
+
+/** A request may take its time, so a token is not used in its last minute. */
+const accessTokenMarginMs = 60_000;
+
+/**
+ * One sign-in, from the browser or the credential file until sign-out. Whatever is still under way when it ends comes to
+ * nothing: it neither reports nor saves, and tokens that arrive late are given back.
+ */
+export class AccountSession {
+  readonly #dependencies: AccountSessionDependencies;
+  #refreshToken: string;
+  #account: DesktopAccount;
+  #access: AccessCredential | undefined;
+  #tokenRefresh: Promise<AccessCredential> | undefined;
+  #accountRefresh: Promise<void> | undefined;
+  #balanceObservations = 0;
+  #ended = false;
+
+  constructor(credentials: StoredCredentials, dependencies: AccountSessionDependencies) {
+    this.#dependencies = dependencies;
+    this.#refreshToken = credentials.refreshToken;
+    this.#account = credentials.account;
+  }
+
+  get account(): DesktopAccount {
+    return this.#account;
+  }
+
+  get refreshToken(): string {
+    return this.#refreshToken;
+  }
+
+  get ended(): boolean {
+    return this.#ended;
+  }
+
+  end(): void {
+    this.#ended = true;
+    this.#access = undefined;
+  }
+
+  acceptTokens({ access_token, expires_in, refresh_token }: OAuthTokenResponse): AccessCredential {
+    this.#refreshToken = refresh_token;
+    this.#access = { accessToken: access_token, expiresAt: this.#dependencies.now() + expires_in * 1_000 };
+    return this.#access;
+  }
+
+  async getCredential({ forceRefresh = false } = {}): Promise<AccessCredential> {
+    if (this.#ended) throw signInExpired();
+    const access = this.#access;
+    const isUsable = access && this.#dependencies.now() < access.expiresAt - accessTokenMarginMs;
+    if (isUsable && !forceRefresh) return access;
+    // One for all who ask: the refresh token works only once.
+    this.#tokenRefresh ??= this.#refreshTokens().finally(() => {
+      this.#tokenRefresh = undefined;
+    });
+    return this.#tokenRefresh;
+  }
+
+  async run<Result>(operation: (accessToken: string) => Promise<Result>): Promise<Result> {
+    const { accessToken } = await this.getCredential();
+    try {
+      return await operation(accessToken);
+    } catch (error) {
+      if (!(error instanceof AmbrelAuthenticationError)) throw error;
+    }
+    // Somebody else who was refused may have got a new one already.
+    if (this.#access?.accessToken === accessToken) this.#access = undefined;
+    return operation((await this.getCredential()).accessToken);
+  }
+
+  refreshAccount(): Promise<void> {
+    const observations = this.#balanceObservations;
+    this.#accountRefresh ??= this.run((accessToken) => this.#readAccount(accessToken, observations)).finally(() => {
+      this.#accountRefresh = undefined;
+    });
+    return this.#accountRefresh;
+  }
+
+  /** False when that was no news. */
+  observeBalance(amount: number): boolean {
+    const account = withObservedBalance(this.#account, amount);
+    if (account === this.#account) return false;
+    this.#account = account;
+    this.#balanceObservations += 1;
+    return true;
+  }
+
+  async #refreshTokens(): Promise<AccessCredential> {
+    const tokens = await this.#requestTokens();
+    if (this.#ended) {
+      await this.#dependencies.requests.revoke(tokens.refresh_token);
+      throw signInExpired();
+    }
+    const access = this.acceptTokens(tokens);
+    // The earlier refresh token is used up. Should anything fail from here on, the next start needs this one.
+    await this.#save();
+    await this.#readAccount(access.accessToken);
+    if (this.#ended) throw signInExpired();
+    return access;
+  }
+
+  async #requestTokens(): Promise<OAuthTokenResponse> {
+    try {
+      return await this.#dependencies.requests.refreshTokens(this.#refreshToken);
+    } catch (error) {
+      if (error instanceof AmbrelCredentialRejectedError && !this.#ended) this.#dependencies.onRejected();
+      throw error;
+    }
+  }
+
+  async #readAccount(accessToken: string, observationsBefore = this.#balanceObservations): Promise<void> {
+    const account = await this.#dependencies.requests.fetchAccount(accessToken);
+    const isOvertaken = this.#balanceObservations !== observationsBefore;
+    this.#account = isOvertaken ? withoutRaisedBalance(account, this.#account) : account;
+    await this.#save();
+    if (!this.#ended) this.#dependencies.onAccountRead();
+  }
+
+  async #save(): Promise<void> {
+    if (this.#ended) return;
+    await this.#dependencies.store.save({ refreshToken: this.#refreshToken, account: this.#account });
+  }
+}
+
+export const signInExpired = () => new Error('Ambrel sign-in has expired');

@@ -1,0 +1,203 @@
+import { isDeepStrictEqual } from 'node:util';
+import type { SecretStore, ShellNetwork } from '../../packages/desktop-shell/index.js';
+import type { AuthSnapshot } from '../../shared/contracts/authentication.js';
+import type { DistributionConfig } from '../distribution/distribution-config.js';
+import { type AccessCredential, AccountSession, signInExpired } from './account-session.js';
+import { AmbrelAccountRequests, AmbrelCredentialRejectedError } from './ambrel-account-requests.js';
+import { AuthCredentialStore, type StoredCredentials } from './auth-credential-store.js';
+import { authorizeInSystemBrowser } from './browser-authorization.js';
+
+export type { AccessCredential } from './account-session.js';
+
+export interface AuthBrokerDependencies {
+  config: Pick<DistributionConfig, 'apiBaseUrl' | 'webBaseUrl' | 'clientId' | 'market'>;
+  credentialPath: string;
+  onChange(snapshot: AuthSnapshot): void;
+  fetchImpl: ShellNetwork['fetch'];
+  secrets: SecretStore;
+  /** In the user's browser. */
+  openUrl(url: string): Promise<void>;
+  now?(): number;
+}
+
+const defaultAccountRefreshIntervalMs = 3_000;
+
+/** Signs the user in and out. Tokens stay in the host: pages see the snapshot, the runtime gets access tokens only. */
+export class AuthBroker {
+  readonly #dependencies: AuthBrokerDependencies;
+  readonly #requests: AmbrelAccountRequests;
+  readonly #store: AuthCredentialStore;
+  #snapshot: AuthSnapshot = { status: 'signed_out' };
+  #session: AccountSession | undefined;
+  /** A sign-in under way. Until it ends, only it and a sign-out may change the snapshot. */
+  #authorization: AbortController | undefined;
+  #accountRefreshTimer: NodeJS.Timeout | undefined;
+
+  constructor(dependencies: AuthBrokerDependencies) {
+    this.#dependencies = dependencies;
+    this.#requests = new AmbrelAccountRequests(dependencies);
+    this.#store = new AuthCredentialStore(dependencies.credentialPath, dependencies.secrets);
+  }
+
+  getSnapshot(): AuthSnapshot {
+    return structuredClone(this.#snapshot);
+  }
+
+  /** Takes up the sign-in of the last start. Never fails; without network the user stays signed in. */
+  async initialize(): Promise<AuthSnapshot> {
+    const stored = await this.#store.read();
+    if (!stored || this.#session) return this.getSnapshot();
+    const session = this.#openSession(stored);
+    this.#publishSession({ status: 'refreshing', account: session.account });
+    try {
+      await session.getCredential();
+    } catch (reason) {
+      const isRejected = reason instanceof AmbrelCredentialRejectedError;
+      if (!isRejected && !session.ended) {
+        this.#publishSession({
+          status: 'signed_in',
+          account: session.account,
+          errorCode: 'network_unavailable',
+        });
+      }
+    }
+    return this.getSnapshot();
+  }
+
+  async signIn(): Promise<AuthSnapshot> {
+    if (this.#authorization) return this.getSnapshot();
+    const authorization = new AbortController();
+    this.#authorization = authorization;
+    this.#publish({ status: 'authorizing' });
+    try {
+      await this.#authorize(authorization.signal);
+      return this.getSnapshot();
+    } catch (reason) {
+      const error = (reason instanceof Error && reason.message) || 'Ambrel authorization failed';
+      if (!authorization.signal.aborted) {
+        this.#authorization = undefined;
+        this.#publish({ status: 'signed_out', error });
+      }
+      throw new Error(error);
+    }
+  }
+
+  async signOut(): Promise<AuthSnapshot> {
+    this.#authorization?.abort(new Error('Ambrel authorization was cancelled'));
+    this.#authorization = undefined;
+    const refreshToken = this.#session?.refreshToken;
+    try {
+      this.#endSession({ status: 'signed_out', signOutReason: 'user_initiated' });
+    } finally {
+      // All the more when the file could not be deleted: this makes it worthless.
+      if (refreshToken) await this.#requests.revoke(refreshToken);
+    }
+    return this.getSnapshot();
+  }
+
+  async refreshAccount(): Promise<AuthSnapshot> {
+    await this.#currentSession().refreshAccount();
+    return this.getSnapshot();
+  }
+
+  async getAccessToken(): Promise<string> {
+    return (await this.getAccessCredential()).accessToken;
+  }
+
+  async getAccessCredential(options: { forceRefresh?: boolean } = {}): Promise<AccessCredential> {
+    return this.#currentSession().getCredential(options);
+  }
+
+  /** Once more with a new token when the operation fails with an `AmbrelAuthenticationError`. */
+  async runWithAccessCredential<Result>(operation: (accessToken: string) => Promise<Result>): Promise<Result> {
+    return this.#currentSession().run(operation);
+  }
+
+  observeUsagePowerBalance(amount: number): AuthSnapshot {
+    if (!Number.isFinite(amount) || amount < 0) throw new Error('Observed power balance is invalid');
+    const session = this.#session;
+    if (this.#snapshot.status === 'signed_in' && session?.observeBalance(amount)) {
+      this.#publish({ ...this.#snapshot, account: session.account });
+    }
+    return this.getSnapshot();
+  }
+
+  startPeriodicAccountRefresh(
+    intervalMs: number = defaultAccountRefreshIntervalMs,
+    onError: (reason: unknown) => void,
+  ): void {
+    if (!Number.isFinite(intervalMs) || intervalMs < 1_000) throw new Error('Account refresh interval is invalid');
+    this.#accountRefreshTimer ??= setInterval(() => {
+      if (this.#snapshot.status === 'signed_in') this.refreshAccount().catch(onError);
+    }, intervalMs).unref();
+  }
+
+  dispose(): void {
+    clearInterval(this.#accountRefreshTimer);
+    this.#accountRefreshTimer = undefined;
+  }
+
+  async #authorize(signal: AbortSignal): Promise<void> {
+    const { config, openUrl } = this.#dependencies;
+    const tokens = await this.#requests.redeemCode(await authorizeInSystemBrowser({ config, openUrl, signal }));
+    try {
+      signal.throwIfAborted();
+      // Nobody gets these tokens before their account is known to be the right kind.
+      const account = await this.#requests.fetchAccount(tokens.access_token);
+      signal.throwIfAborted();
+      // An earlier sign-in ends here, or it could still write its own credentials over the new ones.
+      this.#session?.end();
+      this.#session = undefined;
+      const credentials = { refreshToken: tokens.refresh_token, account };
+      await this.#store.save(credentials);
+      signal.throwIfAborted();
+      this.#authorization = undefined;
+      const session = this.#openSession(credentials);
+      session.acceptTokens(tokens);
+      this.#publishSession({ status: 'signed_in', account });
+    } catch (reason) {
+      if (signal.aborted) await this.#requests.revoke(tokens.refresh_token);
+      throw reason;
+    }
+  }
+
+  #openSession(credentials: StoredCredentials): AccountSession {
+    const session = new AccountSession(credentials, {
+      requests: this.#requests,
+      store: this.#store,
+      now: this.#dependencies.now ?? Date.now,
+      onAccountRead: () => this.#publishSession({ status: 'signed_in', account: session.account }),
+      onRejected: () =>
+        this.#endSession({ status: 'reauth_required', account: session.account, errorCode: 'session_expired' }),
+    });
+    this.#session = session;
+    return session;
+  }
+
+  #currentSession(): AccountSession {
+    if (!this.#session) throw signInExpired();
+    return this.#session;
+  }
+
+  /** Forgets the credentials everywhere. */
+  #endSession(snapshot: AuthSnapshot): void {
+    this.#session?.end();
+    this.#session = undefined;
+    try {
+      this.#store.clear();
+    } finally {
+      this.#publishSession(snapshot);
+    }
+  }
+
+  /** What an earlier sign-in has to tell must not end the wait for the browser. */
+  #publishSession(snapshot: AuthSnapshot): void {
+    if (!this.#authorization) this.#publish(snapshot);
+  }
+
+  #publish(snapshot: AuthSnapshot): void {
+    if (isDeepStrictEqual(snapshot, this.#snapshot)) return;
+    this.#snapshot = snapshot;
+    this.#dependencies.onChange(this.getSnapshot());
+  }
+}
