@@ -61,7 +61,7 @@ export class ProjectPackageProjectionService {
     }
   }
 
-  /** For the start: most packages are as they were left, and writing them all would take long. */
+  /** Leaves a package alone that is as it should be, such as most at the start: writing all would take long. */
   persistUnlessWhole(projectId: string): void {
     const [candidate] = this.#deps.repository.listReconciliationCandidates(projectId);
     if (candidate && (candidate.projectionPending || !hasWholePackage(candidate))) this.persist(projectId);

@@ -2,12 +2,13 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { ProjectPackageSchedule } from './project-package-schedule.js';
 
 const persist = vi.fn<(projectId: string) => void>();
+const persistUnlessWhole = vi.fn<(projectId: string) => void>();
 const reconcile = vi.fn();
 const onFailure = vi.fn();
 let schedule: ProjectPackageSchedule;
 beforeEach(() => {
   vi.useFakeTimers();
-  schedule = new ProjectPackageSchedule({ projections: { persist, reconcile }, onFailure });
+  schedule = new ProjectPackageSchedule({ projections: { persist, persistUnlessWhole, reconcile }, onFailure });
 });
 afterEach(() => {
   vi.useRealTimers();
@@ -25,16 +26,16 @@ function change(projectId: string, { everyMs, forMs }: { everyMs: number; forMs:
 it('writes the package of a project once the user pauses', () => {
   change('cats', { everyMs: 16, forMs: 3_000 });
   schedule.request('dogs');
-  expect(persist).not.toHaveBeenCalled();
+  expect(persistUnlessWhole).not.toHaveBeenCalled();
   vi.advanceTimersByTime(500);
-  expect(persist.mock.calls).toEqual([['cats'], ['dogs']]);
+  expect(persistUnlessWhole.mock.calls).toEqual([['cats'], ['dogs']]);
   vi.runAllTimers();
-  expect(persist).toHaveBeenCalledTimes(2);
+  expect(persistUnlessWhole).toHaveBeenCalledTimes(2);
 });
 
 it('writes it every five seconds while the user goes on', () => {
   change('cats', { everyMs: 100, forMs: 16_000 });
-  expect(persist).toHaveBeenCalledTimes(3);
+  expect(persistUnlessWhole).toHaveBeenCalledTimes(3);
 });
 
 it('writes it at once on demand, and then not again', () => {
@@ -45,14 +46,16 @@ it('writes it at once on demand, and then not again', () => {
   schedule.flush();
   expect(reconcile).toHaveBeenCalledWith({ failOnError: true });
   vi.runAllTimers();
-  expect(persist).toHaveBeenCalledTimes(1);
+  expect(persistUnlessWhole).not.toHaveBeenCalled();
 });
 
 it('tells whoever waits of a failure, and otherwise the log', () => {
   const error = new Error('Disk full');
-  persist.mockImplementation(() => {
-    throw error;
-  });
+  for (const write of [persist, persistUnlessWhole]) {
+    write.mockImplementation(() => {
+      throw error;
+    });
+  }
   expect(() => schedule.flush('cats')).toThrow(error);
   schedule.request('cats');
   vi.runAllTimers();

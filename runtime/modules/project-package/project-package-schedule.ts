@@ -3,7 +3,7 @@ import type { MaintenanceOptions } from '../workspace/project-workspace.js';
 import type { ProjectPackageProjectionService } from './project-package-projection-service.js';
 
 export interface ProjectPackageScheduleDependencies {
-  projections: Pick<ProjectPackageProjectionService, 'persist' | 'reconcile'>;
+  projections: Pick<ProjectPackageProjectionService, 'persist' | 'persistUnlessWhole' | 'reconcile'>;
   /** Hears of packages that could not be written later on, when nobody waits for them any more. */
   onFailure: NonNullable<MaintenanceOptions['onFailure']>;
   /** How long a project has to be left alone before its package is written. */
@@ -45,7 +45,8 @@ export class ProjectPackageSchedule {
   #write(projectId: string): void {
     this.#waiting.delete(projectId);
     try {
-      this.#deps.projections.persist(projectId);
+      // Somebody else may have written it by now.
+      this.#deps.projections.persistUnlessWhole(projectId);
     } catch (error) {
       this.#deps.onFailure({ projectId, error });
     }

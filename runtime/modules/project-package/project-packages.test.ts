@@ -1,10 +1,20 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { sha256Hex } from '../../../platform/sha256-hex.js';
 import { readPortableProjectManifest } from '../../project-folder/portable-manifests.js';
 import { readPortableProjectState } from '../../project-folder/project-state-reader.js';
 import { openWiredServices } from '../../store/wired-services-fixture.js';
+import { reconcileSessionTranscriptFile, resolvePiSessionTranscript } from '../conversation/session-storage.js';
 
 let store: ReturnType<typeof openWiredServices>;
 let projectId: string;
@@ -93,6 +103,29 @@ describe('the package of a project', () => {
       { id: 'old', title: 'Old', directory: 'Vevavies/Old', archivedAt: '2030-01-01' },
       { title: 'Untitled Vevavi', directory: 'Vevavies/Untitled Vevavi' },
     ]);
+  });
+
+  it('has the transcripts as they are, wherever an agent wrote them and however its run ended', () => {
+    const { services, folder } = store;
+    const agentDataRoot = join(folder, 'agent');
+    const lateId = services.workspaceCreation.createProject('Late');
+    const { sessionId } = services.workspaceCreation.createVevavi('First', lateId);
+    const write = (text: string) => {
+      const place = resolvePiSessionTranscript(services.sessionTranscripts, agentDataRoot, sessionId);
+      mkdirSync(place.directory, { recursive: true });
+      appendFileSync(place.transcriptPath, text);
+    };
+    write('one');
+    reconcileSessionTranscriptFile(services.sessionTranscripts, agentDataRoot, sessionId);
+    projectRoot = join(folder, 'Late');
+    mkdirSync(projectRoot);
+    services.workspaceCatalogLifecycle.bindProjectFolder(lateId, { path: projectRoot, name: 'Late' });
+    packages().persist(lateId);
+    expect(readPackage().state.transcripts).toMatchObject([{ byte_size: 3, content_hash: sha256Hex('one') }]);
+    // A crash: nobody records what was written last.
+    write('two');
+    packages().persist(lateId);
+    expect(readPackage().state.transcripts).toMatchObject([{ byte_size: 6, content_hash: sha256Hex('onetwo') }]);
   });
 
   it('is nothing for a project without folder, and is not made in place of one that is away', () => {
