@@ -70,7 +70,7 @@ export function createRuntimeMessageLoop(dependencies: RuntimeMessageLoopDepende
   const receive = (message: unknown): void => {
     if (isRecord(message) && message.kind === 'runtime.control.shutdown') void shutdown();
     else if (authTokenClient.accept(message) || htmlRenderer.accept(message)) return;
-    else if (isRecord(message) && 'requestId' in message) void answer(message as Request);
+    else if (isRecord(message) && 'requestId' in message) void answer(message as unknown as Request);
     else console.error('[Agent Runtime] A message of the host has no requestId, so nobody can be answered');
   };
 

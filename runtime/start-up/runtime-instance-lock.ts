@@ -1,0 +1,153 @@
+import { randomUUID } from 'node:crypto';
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { defaultIsProcessAlive, nativeProcessStartedAt } from '../../platform/native-process-started-at.js';
+
+export interface RuntimeInstanceLock {
+  readonly lockPath: string;
+  /** Leaves alone what another process has taken over. */
+  release(): void;
+}
+
+export interface RuntimeInstanceLockOwner {
+  version: 1;
+  ownerId: string;
+  pid: number;
+  databasePath: string;
+  createdAt: string;
+}
+
+export interface RuntimeInstanceLockOptions {
+  pid?: number;
+  ownerId?: string;
+  isProcessAlive?: (pid: number) => boolean;
+  processStartedAt?: (pid: number) => Date | undefined;
+  now?: () => Date;
+}
+
+const attempts = 8;
+/** Some systems tell the start of a process in whole seconds. */
+const startTimeToleranceMs = 1_000;
+
+/** Makes this process the only one that changes the workspace. The lock is a folder beside the database. */
+export function acquireRuntimeInstanceLock(
+  databasePath: string,
+  options: RuntimeInstanceLockOptions = {},
+): RuntimeInstanceLock {
+  const path = resolve(databasePath);
+  const lockPath = `${path}.agent-runtime.lock`;
+  const { pid = process.pid, ownerId = randomUUID(), now = () => new Date() } = options;
+  const createdAt = now().toISOString();
+  const owner: RuntimeInstanceLockOwner = { version: 1, ownerId, pid, databasePath: path, createdAt };
+  for (let attempt = 0; attempt < attempts; attempt += 1) {
+    if (placeLock(lockPath, owner)) return { lockPath, release: () => releaseLock(lockPath, ownerId) };
+    const holder = readOwner(lockPath);
+    // It was released just now.
+    if (!holder) continue;
+    if (isActive(holder, options)) {
+      throw new Error(`Another Ambrel instance owns the current Workspace Runtime lock (PID ${holder.pid})`);
+    }
+    removeStaleLock(lockPath, holder, `${lockPath}.stale-${ownerId}-${attempt}`);
+  }
+  throw new Error('Agent Runtime could not acquire the Workspace single-instance lock');
+}
+
+/**
+ * False when the lock is taken. It appears with its owner in one step: a folder left without one, as by a crash in
+ * between, would refuse every later start.
+ */
+function placeLock(lockPath: string, owner: RuntimeInstanceLockOwner): boolean {
+  if (existsSync(lockPath)) return false;
+  const prepared = `${lockPath}.new-${owner.ownerId}`;
+  try {
+    mkdirSync(prepared);
+    writeFileSync(join(prepared, ownerFile), `${JSON.stringify(owner)}\n`, { flag: 'wx', flush: true });
+    renameSync(prepared, lockPath);
+    return true;
+  } catch (error) {
+    rmSync(prepared, { recursive: true, force: true });
+    if (existsSync(lockPath)) return false;
+    throw error;
+  }
+}
+
+const ownerFile = 'owner.json';
+
+/** Nothing when there is no lock. A lock that tells nothing of its owner may have a live one. */
+function readOwner(lockPath: string): RuntimeInstanceLockOwner | undefined {
+  let owner: unknown;
+  try {
+    owner = JSON.parse(readFileSync(join(lockPath, ownerFile), 'utf8'));
+  } catch (cause) {
+    if (!existsSync(lockPath)) return undefined;
+    const message = 'Agent Runtime lock could not be read; startup refused to prevent concurrent Workspace mutation';
+    throw new Error(message, { cause });
+  }
+  if (isOwner(owner)) return owner;
+  throw new Error('Agent Runtime lock content is invalid; startup refused to prevent concurrent Workspace mutation');
+}
+
+function isOwner(value: unknown): value is RuntimeInstanceLockOwner {
+  if (typeof value !== 'object' || value === null) return false;
+  const { version, ownerId, pid, databasePath, createdAt } = value as Record<string, unknown>;
+  const hasTexts = [ownerId, databasePath, createdAt].every((text) => typeof text === 'string');
+  return version === 1 && hasTexts && Number.isInteger(pid) && Number(pid) > 0;
+}
+
+function isActive(
+  { pid, createdAt }: RuntimeInstanceLockOwner,
+  { isProcessAlive = isProcessRunning, processStartedAt = nativeProcessStartedAt }: RuntimeInstanceLockOptions,
+): boolean {
+  if (!isProcessAlive(pid)) return false;
+  const startedAt = processStartedAt(pid)?.getTime();
+  const lockedAt = Date.parse(createdAt);
+  // A process that is younger than the lock has only got the same id.
+  return startedAt === undefined || Number.isNaN(lockedAt) || startedAt <= lockedAt + startTimeToleranceMs;
+}
+
+/** In a container, nobody may collect a killed process; its id stays taken, although it has ended. */
+function isProcessRunning(pid: number): boolean {
+  if (!defaultIsProcessAlive(pid)) return false;
+  try {
+    // The state follows the program's name, which stands in brackets and may hold some itself.
+    return readFileSync(`/proc/${pid}/stat`, 'latin1').split(') ').at(-1)?.[0] !== 'Z';
+  } catch {
+    // Other systems have no such file.
+    return true;
+  }
+}
+
+/**
+ * Another process may have judged the same owner and be quicker, so that its fresh lock stands here now. Then that one
+ * stays, or goes back.
+ */
+function removeStaleLock(lockPath: string, { ownerId }: RuntimeInstanceLockOwner, aside: string): void {
+  if (readOwner(lockPath)?.ownerId !== ownerId || !moveAway(lockPath, aside)) return;
+  if (readOwner(aside)?.ownerId === ownerId) rmSync(aside, { recursive: true, force: true });
+  else renameSync(aside, lockPath);
+}
+
+function releaseLock(lockPath: string, ownerId: string): void {
+  const aside = `${lockPath}.released-${ownerId}`;
+  if (holdsLock(lockPath, ownerId) && moveAway(lockPath, aside)) rmSync(aside, { recursive: true, force: true });
+}
+
+function holdsLock(lockPath: string, ownerId: string): boolean {
+  try {
+    return readOwner(lockPath)?.ownerId === ownerId;
+  } catch {
+    // Whatever stands there is not what we have written.
+    return false;
+  }
+}
+
+/** False when there is nothing to move. */
+function moveAway(path: string, target: string): boolean {
+  try {
+    renameSync(path, target);
+    return true;
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return false;
+    throw error;
+  }
+}

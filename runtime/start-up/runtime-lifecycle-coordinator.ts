@@ -1,0 +1,204 @@
+import { setTimeout as delay } from 'node:timers/promises';
+import type { ModelCatalogRefreshScheduler } from '../gateway/model-catalog-refresh-scheduler.js';
+import {
+  type TaskDescriptor,
+  TaskScope,
+  type TaskScopeDrainReport,
+  type TaskScopeReport,
+} from '../kernel/task-scope.js';
+import type { DurableTaskRecoveryReport } from '../tool-tasks/durable-task-recovery.js';
+
+export interface CloseTarget {
+  name: string;
+  close(): void;
+}
+
+export interface RuntimeLifecycleOptions {
+  modelCatalog: Pick<ModelCatalogRefreshScheduler, 'start' | 'trigger' | 'stop'>;
+  /** Gives the way to stop it. */
+  startSkillPackageAutoUpdate(): () => void;
+  startProviderRecovery(): Promise<{ stop(): void }>;
+  recoverDurableTasks(startup: boolean): Promise<DurableTaskRecoveryReport>;
+  onDurableTaskRecoveryChanged(report: DurableTaskRecoveryReport): void;
+  updateCli(signal: AbortSignal): Promise<void>;
+  /** Closed at the end, in this order. */
+  closeTargets: readonly CloseTarget[];
+  taskScope?: TaskScope;
+  durableTaskRecoveryIntervalMs?: number;
+  /** The waits before the passes at the start; there are no more of these than waits. */
+  durableTaskStartupRetryDelaysMs?: readonly number[];
+  wait?: (delayMs: number) => Promise<unknown>;
+}
+
+const minuteMs = 60_000;
+const durableTaskRecovery = { owner: 'runtime.durable-task-recovery', recovery: 'durable' } as const;
+
+/** The work that goes on in the background of this process, and its end in order. */
+export class RuntimeLifecycleCoordinator {
+  readonly #options: Required<RuntimeLifecycleOptions>;
+  /** What is to be stopped, in the order of its start. */
+  readonly #running: (() => void)[] = [];
+  #startupRecovery: Promise<void> | undefined;
+  #isRecovering = false;
+  #isStopped = false;
+  #isClosed = false;
+
+  constructor(options: RuntimeLifecycleOptions) {
+    this.#options = {
+      taskScope: new TaskScope({ owner: 'runtime.lifecycle' }),
+      durableTaskRecoveryIntervalMs: 15_000,
+      durableTaskStartupRetryDelaysMs: [0, 50, 200],
+      wait: (delayMs) => delay(delayMs, undefined, { ref: false }),
+      ...options,
+    };
+  }
+
+  /** Gives what `ready` gives. */
+  start(): Promise<void> {
+    if (this.#startupRecovery) return this.#startupRecovery;
+    const { modelCatalog, startSkillPackageAutoUpdate, updateCli } = this.#options;
+    this.#running.push(() => modelCatalog.stop());
+    // A refresh cannot be broken off, so the end of the process does not wait for it.
+    this.#runInBackground('runtime.model-catalog', 'model-catalog:startup', (signal) =>
+      Promise.race([modelCatalog.start(), aborted(signal)]),
+    );
+    this.#own('runtime.skill-packages', 'timer:skill-package-auto-update', startSkillPackageAutoUpdate());
+    this.#runInBackground('runtime.provider-recovery', 'worker:provider-recovery-startup', () =>
+      this.#startProviderRecovery(),
+    );
+    this.#startPeriodicRecovery();
+    this.#startupRecovery = this.#run({ ...durableTaskRecovery, resourceKey: 'durable-task-recovery:startup' }, () =>
+      this.#recoverAtStart(),
+    );
+    this.#runInBackground('runtime.cli-update', 'package:ambrel-cli', updateCli, 5 * minuteMs);
+    return this.#startupRecovery;
+  }
+
+  /** When the tasks that a crash has left are looked after, as far as that is possible now. Never fails. */
+  async ready(): Promise<void> {
+    await this.#startupRecovery;
+  }
+
+  triggerModelCatalogRefresh(): Promise<boolean> {
+    return this.#options.modelCatalog.trigger();
+  }
+
+  taskScopeSnapshot(): TaskScopeReport {
+    return this.#options.taskScope.snapshot();
+  }
+
+  /** Lets the tasks finish by themselves. */
+  drain(timeoutMs = 5_000): Promise<TaskScopeDrainReport> {
+    return this.#options.taskScope.drain({ timeoutMs });
+  }
+
+  /** For the end of the process, which waits for nothing. */
+  stop(): void {
+    this.#beginStop();
+    this.#closeTargets();
+  }
+
+  /** Work that does not end in time still uses what would be closed. `stop` closes it when the process ends. */
+  async stopAndDrain(timeoutMs = 5_000): Promise<TaskScopeDrainReport> {
+    this.#beginStop();
+    const report = await this.#drainWithin(timeoutMs);
+    if (!report.timedOut && report.unsettledTaskIds.length === 0) this.#closeTargets();
+    return report;
+  }
+
+  /** The scope itself limits the wait for its tasks, but not that for its resources. */
+  #drainWithin(timeoutMs: number): Promise<TaskScopeDrainReport> {
+    const { taskScope } = this.#options;
+    const timeout = delay(timeoutMs, undefined, { ref: false });
+    const unfinished = timeout.then(async () => ({ ...(await taskScope.join(0)), timedOut: true }));
+    return Promise.race([taskScope.drain({ cancel: true }), unfinished]);
+  }
+
+  #beginStop(): void {
+    if (!this.#startupRecovery || this.#isStopped) return;
+    this.#isStopped = true;
+    this.#options.taskScope.cancel(new Error('Runtime lifecycle stopped'));
+    for (const stop of this.#running) attempt(stop);
+  }
+
+  #closeTargets(): void {
+    if (!this.#startupRecovery || this.#isClosed) return;
+    this.#isClosed = true;
+    for (const target of this.#options.closeTargets) attempt(() => target.close());
+  }
+
+  async #startProviderRecovery(): Promise<void> {
+    const worker = await this.#options.startProviderRecovery();
+    if (this.#isStopped) worker.stop();
+    else this.#own('runtime.provider-recovery', 'worker:provider-recovery', () => worker.stop());
+  }
+
+  #startPeriodicRecovery(): void {
+    const recover = () => {
+      const { owner } = durableTaskRecovery;
+      this.#runInBackground(owner, 'durable-task-recovery:periodic', () => this.#recoverDurableTasks(false));
+    };
+    const timer = setInterval(recover, this.#options.durableTaskRecoveryIntervalMs).unref();
+    this.#own(durableTaskRecovery.owner, 'timer:durable-task-recovery', () => clearInterval(timer));
+  }
+
+  async #recoverAtStart(): Promise<void> {
+    const { durableTaskStartupRetryDelaysMs, wait } = this.#options;
+    for (const delayMs of durableTaskStartupRetryDelaysMs) {
+      if (delayMs > 0) await wait(delayMs);
+      if (this.#isStopped) return;
+      // What still fails is left to the periodic passes, so that the application opens.
+      const report = await this.#recoverDurableTasks(true).catch(() => undefined);
+      if (report?.failures.length === 0) return;
+    }
+  }
+
+  /** Nothing while another pass runs. */
+  async #recoverDurableTasks(startup: boolean): Promise<DurableTaskRecoveryReport | undefined> {
+    if (this.#isStopped || this.#isRecovering) return undefined;
+    this.#isRecovering = true;
+    try {
+      const report = await this.#options.recoverDurableTasks(startup);
+      if (report.changedRunIds.length > 0) this.#options.onDurableTaskRecoveryChanged(report);
+      return report;
+    } finally {
+      this.#isRecovering = false;
+    }
+  }
+
+  #runInBackground(
+    owner: string,
+    resourceKey: string,
+    operation: (signal: AbortSignal) => Promise<unknown>,
+    timeoutMs = minuteMs,
+  ): void {
+    const recovery = owner === durableTaskRecovery.owner ? 'durable' : 'retryable';
+    // Each of them is tried again, by its own rhythm or at the next start; the scope keeps the failure in its report.
+    this.#run({ owner, resourceKey, recovery, timeoutMs }, operation).catch(() => {});
+  }
+
+  async #run(descriptor: TaskDescriptor, operation: (signal: AbortSignal) => Promise<unknown>): Promise<void> {
+    await this.#options.taskScope.run({ timeoutMs: minuteMs, ...descriptor }, operation);
+  }
+
+  /** Stopped with the rest, or when somebody drains the scope. */
+  #own(owner: string, resourceKey: string, stop: () => void): void {
+    const release = this.#options.taskScope.ownResource({ owner, resourceKey }, stop);
+    this.#running.push(() => {
+      release();
+      stop();
+    });
+  }
+}
+
+const aborted = (signal: AbortSignal): Promise<unknown> =>
+  new Promise((resolve) => signal.addEventListener('abort', resolve, { once: true }));
+
+/** What fails at the end must not keep the rest from ending. */
+function attempt(operation: () => void): void {
+  try {
+    operation();
+  } catch (error) {
+    console.error('[Agent Runtime] Something did not end in order', error);
+  }
+}

@@ -1,0 +1,77 @@
+import type { ConversationTimelineDelta } from '../../shared/contracts/application.js';
+import type { RuntimeMigrationReport } from '../../shared/contracts/runtime-queries.js';
+import type { SQLiteConnection } from '../infrastructure/sqlite/connection.js';
+import { WorkspaceMigrationService } from '../infrastructure/sqlite/migrations/workspace-migration-service.js';
+import { SQLiteDomainEventOutboxRepository } from '../infrastructure/sqlite/sqlite-domain-event-outbox-repository.js';
+import { SQLiteEventConsumerCheckpointRepository } from '../infrastructure/sqlite/sqlite-event-consumer-checkpoint-repository.js';
+import { SQLiteUnitOfWork } from '../infrastructure/sqlite/sqlite-unit-of-work.js';
+import { type CommittedEventBatch, CommittedEventProjector } from '../modules/read-models/committed-event-projector.js';
+import { ConversationTimelineEventProjection } from '../modules/read-models/conversation-timeline-event-projection.js';
+import { createWorkspaceStore, type WorkspaceStore, type WorkspaceStoreOptions } from '../store/store.js';
+
+export interface WorkspaceRuntimeOptions
+  extends Omit<WorkspaceStoreOptions, 'schemaReady' | 'bootstrap' | 'onDomainEventsCommitted'> {
+  /** The upgrade that the host has announced to the user. */
+  migration?: { runId: string; sourceVersion: number; targetVersion: number };
+  onConversationTimelineDelta?: (delta: ConversationTimelineDelta) => void;
+}
+
+export interface WorkspaceRuntime {
+  readonly store: WorkspaceStore;
+  readonly migrationReport: RuntimeMigrationReport;
+  /** Tells the listener of all messages that it has not heard of, as after a crash. Every commit does the same. */
+  projectConversationTimeline(): CommittedEventBatch;
+}
+
+const timelineConsumerId = 'runtime.conversation-timeline-delta.v1';
+const batchSize = 100;
+
+/** The workspace in this process: brought to the present schema, with its start-up steps still to run. */
+export function createWorkspaceRuntime(
+  database: SQLiteConnection,
+  { migration, onConversationTimelineDelta, ...options }: WorkspaceRuntimeOptions,
+): WorkspaceRuntime {
+  const migrationReport = migrate(database, migration);
+  const projectConversationTimeline = createTimelineProjection(database, onConversationTimelineDelta);
+  const store = createWorkspaceStore(database, {
+    ...options,
+    schemaReady: true,
+    bootstrap: 'deferred',
+    onDomainEventsCommitted: projectConversationTimeline,
+  });
+  return { store, migrationReport, projectConversationTimeline };
+}
+
+function migrate(
+  database: SQLiteConnection,
+  migration: WorkspaceRuntimeOptions['migration'] | undefined,
+): RuntimeMigrationReport {
+  const migrations = new WorkspaceMigrationService({ database, ...migration });
+  migrations.migrate();
+  const report = migrations.lastReport();
+  if (!report) throw new Error('Workspace migration did not produce an execution report');
+  return Object.freeze({ resource: 'workspace-db', ...report });
+}
+
+function createTimelineProjection(
+  database: SQLiteConnection,
+  publish: WorkspaceRuntimeOptions['onConversationTimelineDelta'],
+): () => CommittedEventBatch {
+  if (!publish) return () => Object.freeze({ consumerId: timelineConsumerId, projected: 0, lastSequence: 0 });
+  const projector = new CommittedEventProjector({
+    consumerId: timelineConsumerId,
+    unitOfWork: new SQLiteUnitOfWork(database),
+    outbox: new SQLiteDomainEventOutboxRepository(database),
+    checkpoints: new SQLiteEventConsumerCheckpointRepository(database),
+    projection: new ConversationTimelineEventProjection(publish),
+  });
+  return () => {
+    let projected = 0;
+    let batch: CommittedEventBatch;
+    do {
+      batch = projector.projectBatch(batchSize);
+      projected += batch.projected;
+    } while (batch.projected === batchSize);
+    return Object.freeze({ ...batch, projected });
+  };
+}

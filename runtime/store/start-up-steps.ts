@@ -1,0 +1,54 @@
+import type { MaintenanceOptions } from '../modules/workspace/project-workspace.js';
+import type { StoreServices } from './store-services.js';
+
+export interface StartUpStep {
+  readonly name: string;
+  run(): void;
+}
+
+/**
+ * What every start repairs, in this order. Each step commits its own work and may find it done already. A project that
+ * cannot be repaired, as on a drive that is not connected, keeps neither the others nor the application from starting.
+ */
+export function createStartUpSteps(services: StoreServices): readonly StartUpStep[] {
+  const { providerExecutions, artifactVerifications, runtimeRecovery, sessionNavigation } = services;
+  const { workspaceCreation, workspaceVevaviPathOperations, workspaceProjectionReconciliation } = services;
+  const { projectPackageProjections, projectArtifactDeliveryService, sampleWorkspaceBootstrap } = services;
+  const step = (name: string, run: (options: MaintenanceOptions) => unknown): StartUpStep => ({
+    name,
+    run: () => void run({ onFailure: (failure) => reportProject(services, name, failure) }),
+  });
+  return [
+    step('provider-execution-recovery', () => providerExecutions.recoverInterruptedExecutions()),
+    step('artifact-verification-recovery', () => artifactVerifications.recoverInterrupted()),
+    step('durable-task-recovery', () => runtimeRecovery.recoverInterruptedDurableTasks()),
+    step('scheduler-checkpoint-reconciliation', () => runtimeRecovery.reconcileOrphanedPiDurableTaskCheckpoints()),
+    // Nobody can order a paid generation yet, so there is none whose state a run should take over.
+    step('provider-state-projection', () => {}),
+    step('sample-workspace-seed', () => sampleWorkspaceBootstrap.run()),
+    step('workspace-path-operation-recovery', (options) => workspaceVevaviPathOperations.recover(options)),
+    step('workspace-canvas-directory-alignment', (options) =>
+      workspaceVevaviPathOperations.alignReadableDirectories(options),
+    ),
+    step('workspace-missing-canvas-recovery', (options) => workspaceCreation.recoverMissingVevavies(options)),
+    step('sample-workspace-asset-reconciliation', () => sampleWorkspaceBootstrap.repairSampleAssetReplicas()),
+    step('project-artifact-delivery-reconciliation', () =>
+      projectArtifactDeliveryService.reconcilePendingProjectArtifactDeliveries(),
+    ),
+    step('vevavi-project-file-reconciliation', () => projectArtifactDeliveryService.reconcileVevaviProjectFiles()),
+    step('workspace-projection-reconciliation', (options) => workspaceProjectionReconciliation.run(options)),
+    step('project-package-reconciliation', (options) => projectPackageProjections.reconcile(options)),
+    step('session-restoration', () => sessionNavigation.restoreVevaviSessionAfterRuntimeStart()),
+  ];
+}
+
+function reportProject(
+  { projectPackageProjections }: StoreServices,
+  step: string,
+  { projectId, vevaviId, error }: Parameters<NonNullable<MaintenanceOptions['onFailure']>>[0],
+): void {
+  const place = [projectId && `project ${projectId}`, vevaviId && `Vevavi ${vevaviId}`].filter(Boolean).join(', ');
+  console.warn(`[Agent Runtime] ${step} failed for ${place}; the next start tries again`, error);
+  // Then the next start writes the whole folder anew.
+  if (projectId) projectPackageProjections.recordFailure(projectId, error);
+}

@@ -1,0 +1,143 @@
+import { randomUUID } from 'node:crypto';
+import { resolve } from 'node:path';
+import { DEFAULT_LOCALE, isAppLocale } from '../../shared/copy/locale.js';
+import { persistedConversationCopy } from '../../shared/copy/persisted-conversation-copy.js';
+import { persistedWorkspaceCopy } from '../../shared/copy/persisted-workspace-copy.js';
+import { openSQLiteConnection, type SQLiteConnection } from '../infrastructure/sqlite/connection.js';
+import { WorkspaceMigrationService } from '../infrastructure/sqlite/migrations/workspace-migration-service.js';
+import { SQLiteDomainEventOutboxRepository } from '../infrastructure/sqlite/sqlite-domain-event-outbox-repository.js';
+import { SQLiteFilesystemCheckpoint } from '../infrastructure/sqlite/sqlite-filesystem-checkpoint.js';
+import { SQLiteUnitOfWork } from '../infrastructure/sqlite/sqlite-unit-of-work.js';
+import { systemClock } from '../kernel/clock.js';
+import { TransactionalDomainEventService } from '../kernel/transactional-domain-event-service.js';
+import { recoverInterruptedFileMoves } from '../modules/vevavi/application/vevavi-file-moves.js';
+import { SQLiteWorkspaceCatalogRepository } from '../modules/workspace/sqlite-workspace-catalog-repository.js';
+import { safeAssetVevaviLabel } from '../project-folder/asset-file-guards.js';
+import { wireAgentExecution } from './agent-execution-wiring.js';
+import { wireAssetFoundations } from './asset-foundation-wiring.js';
+import { wireAssets } from './asset-wiring.js';
+import { wireConversation } from './conversation-wiring.js';
+import { wireProjectPackages } from './project-package-wiring.js';
+import { wireReadModels } from './read-model-wiring.js';
+import { RuntimeBootstrap, type RuntimeBootstrapReport } from './runtime-bootstrap.js';
+import { createStartUpSteps } from './start-up-steps.js';
+import type { StoreContext, WorkspaceStoreOptions } from './store-context.js';
+import type { StoreFoundation, StoreServices } from './store-services.js';
+import { wireToolEffects } from './tool-effect-wiring.js';
+import { wireVevaviDocuments } from './vevavi-document-wiring.js';
+import { wireVevaviFiles } from './vevavi-file-wiring.js';
+import { wireWorkspace } from './workspace-wiring.js';
+
+export type { WorkspaceStoreOptions } from './store-context.js';
+
+/** Everything that lives in the workspace database, and the services that work on it. */
+export interface WorkspaceStore {
+  readonly services: StoreServices;
+  /** Repairs what the last process left half done. Once: a later call gives the same report. */
+  bootstrap(): RuntimeBootstrapReport;
+  /** Brings the packages of projects up to date. A connection that was handed in stays open. */
+  close(): void;
+}
+
+/** Each takes what the earlier ones give as it is, and looks up the rest when it is called. */
+const wirings = [
+  wireAssetFoundations,
+  wireConversation,
+  wireWorkspace,
+  wireVevaviDocuments,
+  wireVevaviFiles,
+  wireAssets,
+  wireAgentExecution,
+  wireToolEffects,
+  wireProjectPackages,
+  wireReadModels,
+];
+
+export function createWorkspaceStore(
+  database: string | SQLiteConnection,
+  options: WorkspaceStoreOptions = {},
+): WorkspaceStore {
+  if (typeof database !== 'string') return buildStore(database, options);
+  const connection = openSQLiteConnection(database);
+  try {
+    const store = buildStore(connection, options);
+    return {
+      ...store,
+      close() {
+        store.close();
+        connection.close();
+      },
+    };
+  } catch (error) {
+    connection.close();
+    throw error;
+  }
+}
+
+function buildStore(database: SQLiteConnection, options: WorkspaceStoreOptions): WorkspaceStore {
+  if (!options.schemaReady) new WorkspaceMigrationService({ database }).migrate();
+  const now = () => systemClock.now().toISOString();
+  const services = createFoundation(database, options) as StoreServices;
+  const context: StoreContext = {
+    ...{ database, clock: systemClock, now, createId: randomUUID, services },
+    options: { ...options, ...absoluteFolders(options) },
+  };
+  for (const wire of wirings) Object.assign(services, wire(context));
+  returnMovedFiles(services);
+
+  const startUp = new RuntimeBootstrap({ steps: createStartUpSteps(services), now });
+  if (options.bootstrap !== 'deferred') startUp.run();
+  return { services, bootstrap: () => startUp.run(), close: () => writeProjectPackages(services) };
+}
+
+function createFoundation(database: SQLiteConnection, options: WorkspaceStoreOptions): StoreFoundation {
+  const unitOfWork = new SQLiteUnitOfWork(database);
+  const workspaceCatalog = new SQLiteWorkspaceCatalogRepository(database);
+  const getAppLocale = () => {
+    const locale = workspaceCatalog.getMetadata('app_locale');
+    return isAppLocale(locale) ? locale : DEFAULT_LOCALE;
+  };
+  const workspaceCopy: StoreFoundation['workspaceCopy'] = (key, values) =>
+    persistedWorkspaceCopy(getAppLocale(), key, values);
+  return {
+    unitOfWork,
+    domainEvents: new TransactionalDomainEventService({
+      unitOfWork,
+      outbox: new SQLiteDomainEventOutboxRepository(database),
+      onCommitted: options.onDomainEventsCommitted,
+      onCommittedError: options.onDomainEventProjectionError,
+    }),
+    filesystemCheckpoint: new SQLiteFilesystemCheckpoint(database),
+    workspaceCatalog,
+    getAppLocale,
+    setAppLocale: (locale) => workspaceCatalog.setMetadata('app_locale', locale),
+    workspaceCopy,
+    conversationCopy: (key, values) => persistedConversationCopy(getAppLocale(), key, values),
+    assetLabel: (value) => safeAssetVevaviLabel(value, workspaceCopy('asset.verifiedAssetTitle')),
+  };
+}
+
+/** An empty path names no folder. */
+function absoluteFolders({ managedProjectsRoot, managedImportsRoot }: WorkspaceStoreOptions): WorkspaceStoreOptions {
+  return {
+    managedProjectsRoot: managedProjectsRoot ? resolve(managedProjectsRoot) : undefined,
+    managedImportsRoot: managedImportsRoot ? resolve(managedImportsRoot) : undefined,
+  };
+}
+
+/** Before anybody can read a canvas: a card whose file is elsewhere would count as having lost it. */
+function returnMovedFiles({ workspaceCatalog, vevaviDocuments }: StoreServices): void {
+  recoverInterruptedFileMoves({
+    projectRoots: workspaceCatalog.listProjectFolders().map(({ path }) => path),
+    documentRevision: (vevaviId) =>
+      vevaviDocuments.vevaviExists(vevaviId) ? vevaviDocuments.getDocumentRevision(vevaviId) : undefined,
+  });
+}
+
+function writeProjectPackages({ projectPackageSchedule }: StoreServices): void {
+  try {
+    projectPackageSchedule.flush();
+  } catch (error) {
+    console.error('[Agent Runtime] Some project packages are behind; the next start writes them', error);
+  }
+}
