@@ -5,7 +5,8 @@ import { dirname, join, normalize } from 'node:path';
 import { exceptions, foldersAbove, innerFolders, rooms } from './room-rules.mjs';
 
 /** Fixtures may import every room, like the tests that they serve; nothing else may import them. */
-const isFixture = (path) => /-fixture\.[jt]s$|^runtime\/testing\/|\/testing\/fake-/.test(path);
+const isFixture = (path) =>
+  /-fixture\.[jt]s$|-crash-process\.[jt]s$|^runtime\/testing\/|^packages\/.*\/testing\/|\/testing\/fake-/.test(path);
 
 function* sourceFiles(folder) {
   for (const entry of readdirSync(folder, { withFileTypes: true })) {
