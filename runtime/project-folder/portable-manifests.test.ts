@@ -127,6 +127,11 @@ describe('the manifest of a canvas', () => {
     );
   });
 
+  it('lets a new node have the path that a trashed one left', () => {
+    const trashed = node('a', { path: 'a.md', trashPath: '.ambrel/trash/a.md', trashedAt: '2026-01-01T00:00:00.000Z' });
+    expect(read({ nodes: [trashed, node('b', { path: 'a.md' })] }).nodes).toHaveLength(2);
+  });
+
   it.each<[object, string]>([
     [{ title: 1 }, 'Vevavi manifest format is invalid'],
     [{ nodes: [node('')] }, 'Vevavi manifest contains an invalid Node'],

@@ -18,8 +18,11 @@ export function readPortableNodes(nodes: readonly unknown[], place: ManifestPlac
     const node = { ...stored };
     if (stored.path !== undefined) {
       node.path = readNodePath(stored.path, place);
-      if (paths.has(node.path)) throw new Error('Vevavi manifest contains a duplicated Node file');
-      paths.add(node.path);
+      // The file of a trashed node lies in the trash: a new one may have taken its place.
+      if (stored.trashedAt === undefined && stored.trashPath === undefined) {
+        if (paths.has(node.path)) throw new Error('Vevavi manifest contains a duplicated Node file');
+        paths.add(node.path);
+      }
     }
     if (stored.trashPath !== undefined) checkTrashPath(stored.trashPath, place);
     if (ids.has(stored.id)) throw new Error('Vevavi manifest contains a duplicated Node');
