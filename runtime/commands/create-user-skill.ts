@@ -1,0 +1,37 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+
+export interface UserSkill {
+  name: string;
+  description: string;
+  instructions: string;
+}
+
+/** Writes a skill of the user's own, where the agent finds it. One that exists is left as it is. */
+export function createUserSkill({ artifactRoot, ...skill }: UserSkill & { artifactRoot: string }): void {
+  const name = skillName(skill.name);
+  const [description, instructions] = [skill.description.trim(), skill.instructions.trim()];
+  if (!description || !instructions) throw new Error('Skill purpose and execution instructions are required');
+  const folder = join(artifactRoot, 'pi-agent', 'skills', name);
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, 'SKILL.md'), skillMarkdown({ name, description, instructions }), { flag: 'wx' });
+}
+
+/** It becomes the name of a folder. */
+function skillName(wanted: string): string {
+  const name = wanted
+    .trim()
+    .toLowerCase()
+    .replace(/[^a-z\d-]+/g, '-')
+    .replace(/^-+|-+$/g, '');
+  if (!name || name.length > 64) {
+    throw new Error('Skill name must contain 1-64 lowercase ASCII letters, digits, or hyphens');
+  }
+  return name;
+}
+
+function skillMarkdown({ name, description, instructions }: UserSkill): string {
+  // A JSON string is a YAML string too, whatever the description contains.
+  const quoted = JSON.stringify(description.replaceAll('\n', ' '));
+  return `---\nname: ${name}\ndescription: ${quoted}\n---\n\n# ${name}\n\n${instructions}\n`;
+}

@@ -1,0 +1,45 @@
+import type { RuntimeComponentUpdates } from '../components/runtime-component-updates.js';
+import type { SessionMusicPackage } from '../components/session-music-package.js';
+import type { RuntimeStatePublisher } from '../publication/runtime-state-publisher.js';
+import type { Services } from '../store/store-services.js';
+import { createCommandHandler, publishAfter } from './command-handler.js';
+import { createUserSkill } from './create-user-skill.js';
+import type { InstalledSkills } from './installed-skills.js';
+import type { RuntimeCommandHandler } from './runtime-command-dispatch.js';
+
+export interface ResidualCommandDependencies {
+  services: Services<'sessionActivation'>;
+  artifactRoot: string;
+  publisher: Pick<RuntimeStatePublisher, 'snapshot' | 'notifySnapshot' | 'notifyComponentSnapshot'>;
+  componentUpdates: Pick<RuntimeComponentUpdates, 'check' | 'installMusicPackage'>;
+  skills: Pick<InstalledSkills, 'checkPackage' | 'updatePackage'>;
+  musicPackageForSession(sessionId: string): Pick<SessionMusicPackage, 'use'>;
+  triggerModelCatalogRefresh(): Promise<unknown>;
+}
+
+/** The commands that belong to no area. */
+export function createResidualCommandHandler(dependencies: ResidualCommandDependencies): RuntimeCommandHandler {
+  const { services, artifactRoot, publisher, componentUpdates, skills } = dependencies;
+  const handle = createCommandHandler({
+    ...publishAfter(publisher.notifyComponentSnapshot, {
+      'component.updates.check': () => componentUpdates.check(),
+      'music.package.install': async () => void (await componentUpdates.installMusicPackage()),
+    }),
+    ...publishAfter(publisher.notifySnapshot, {
+      'music.track.use': ({ sessionId, trackId, targetNodeId, sourceNodeIds }) => {
+        services.sessionActivation.activateSession(sessionId);
+        const music = dependencies.musicPackageForSession(sessionId);
+        const { nodeIds } = music.use({ trackId, targetNodeId, sourceNodeIds });
+        return { nodeIds };
+      },
+      'skill.package.check': async () => void (await skills.checkPackage()),
+    }),
+    'skill.package.update': async () => void (await skills.updatePackage()),
+    'skill.create': ({ name, description, instructions }) =>
+      createUserSkill({ artifactRoot, name, description, instructions }),
+    // A refresh that fails is tried again by itself, and reported where that is done.
+    'model.catalog.refresh': async () => void (await dependencies.triggerModelCatalogRefresh()),
+  });
+  return async (command) =>
+    command.type === 'bootstrap' ? { handled: true, value: publisher.snapshot() } : handle(command);
+}

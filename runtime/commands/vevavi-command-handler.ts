@@ -1,0 +1,207 @@
+import type { RuntimeCommandOf } from '../../shared/contracts/runtime-commands.js';
+import type { VevaviNodeData } from '../../shared/contracts/vevavi.js';
+import type { WorkspaceCopy } from '../../shared/copy/persisted-workspace-copy.js';
+import type { ExecutePiRun } from '../agent/engine/execute-pi-run.js';
+import type { Services } from '../store/store-services.js';
+import { type CommandActions, createCommandHandler, publishAfter } from './command-handler.js';
+import { regenerateVevaviNode } from './regenerate-vevavi-node.js';
+import type { RuntimeCommandHandler } from './runtime-command-dispatch.js';
+
+export interface VevaviCommandDependencies {
+  executePiRun: ExecutePiRun;
+  defaultModelId: string;
+  notifyWorkspaceSnapshot(): void;
+  services: Services<
+    | 'vevaviDocumentIdentity'
+    | 'vevaviStateReads'
+    | 'vevaviNodeCreations'
+    | 'vevaviNodeContentMutations'
+    | 'vevaviAgentContext'
+    | 'vevaviNodeTrash'
+    | 'vevaviTrashRestore'
+    | 'vevaviNodeCurrentRevisions'
+    | 'vevaviNodeSplits'
+    | 'vevaviNodeGeometryMutations'
+    | 'vevaviGeometryMeasurements'
+    | 'vevaviQuickAlign'
+    | 'vevaviRelations'
+    | 'vevaviGrouping'
+    | 'vevaviRevisions'
+    | 'vevaviViewPersistence'
+    | 'vevaviTransfers'
+    | 'vevaviClipboard'
+    | 'artifactVersionRestore'
+    | 'workspaceCopy'
+  >;
+}
+
+/** Edits of a canvas. The services tell pages of the document; what they list of canvases is published here. */
+export function createVevaviCommandHandler(dependencies: VevaviCommandDependencies): RuntimeCommandHandler {
+  return createCommandHandler({
+    ...publishAfter(dependencies.notifyWorkspaceSnapshot, countingActions(dependencies)),
+    ...nodeActions(dependencies),
+    ...geometryActions(dependencies),
+    ...groupActions(dependencies),
+  });
+}
+
+/** These change how many cards a canvas has. */
+function countingActions({ services }: VevaviCommandDependencies): CommandActions {
+  const { vevaviRevisions: revisions, vevaviClipboard, vevaviTransfers } = services;
+  return {
+    'vevavi.node.create': (command) => ({ nodeIds: [createNode(services, command)] }),
+    'vevavi.node.fillText': ({ sessionId, nodeId, text, sourceNodeIds }) => {
+      services.vevaviAgentContext.fillText(sessionId, { targetNodeId: nodeId, text, sourceNodeIds });
+      return { nodeIds: [nodeId] };
+    },
+    'vevavi.node.remove': ({ sessionId, nodeIds }) => {
+      services.vevaviNodeTrash.remove(sessionId, nodeIds);
+      return { nodeIds };
+    },
+    'vevavi.node.restore': ({ sessionId, nodeIds }) => ({
+      nodeIds: services.vevaviTrashRestore.restore(sessionId, nodeIds).restoredNodeIds,
+    }),
+    'vevavi.node.splitItems': ({ sessionId, nodeId }) => ({
+      nodeIds: services.vevaviNodeSplits.split(sessionId, nodeId).createdNodeIds,
+    }),
+    'vevavi.undo': ({ sessionId }) => void revisions.restoreLatest(sessionId, 'undo'),
+    'vevavi.redo': ({ sessionId }) => void revisions.restoreLatest(sessionId, 'redo'),
+    'vevavi.history.restore': ({ sessionId, revisionId, direction }) =>
+      void revisions.restoreHistoryRevision(sessionId, revisionId, direction),
+    'vevavi.transfer.import': ({ sessionId, document }) => ({
+      nodeIds: vevaviTransfers.importDocument(sessionId, document).importedNodeIds,
+    }),
+    'vevavi.fragment.paste': ({ sessionId, clipboardId, placement }) => {
+      const { nodeIds, groupIds } = vevaviClipboard.paste(sessionId, clipboardId, placement);
+      return { nodeIds, groupIds };
+    },
+    'artifact.version.restore': ({ sessionId, familyId, version }) => ({
+      nodeIds: [services.artifactVersionRestore.restoreFamilyVersion(sessionId, familyId, version).nodeId],
+    }),
+  };
+}
+
+function nodeActions(dependencies: VevaviCommandDependencies): CommandActions {
+  const { services } = dependencies;
+  return {
+    'vevavi.node.update': ({ sessionId, nodeId, title, description }) => {
+      const updates = [{ nodeId, title, description }];
+      services.vevaviNodeContentMutations.update({ sessionOrVevaviId: sessionId, updates });
+      return { nodeIds: [nodeId] };
+    },
+    'vevavi.node.revision.setCurrent': ({ sessionId, nodeId, revisionId }) => {
+      services.vevaviNodeCurrentRevisions.setCurrent({ sessionId, nodeId, revisionId });
+      return { nodeIds: [nodeId] };
+    },
+    'vevavi.node.regenerate': async ({ sessionId, nodeId, model }) => {
+      await regenerateVevaviNode(dependencies, { sessionId, nodeId, model });
+      return { nodeIds: [nodeId] };
+    },
+    'vevavi.edge.connect': ({ sessionId, relations }) => void services.vevaviRelations.connect(sessionId, relations),
+    'vevavi.edge.disconnect': ({ sessionId, relations }) =>
+      void services.vevaviRelations.disconnect(sessionId, relations),
+    'vevavi.fragment.copy': ({ sessionId, nodeIds, clipboardId }) => {
+      services.vevaviClipboard.copy(sessionId, nodeIds, clipboardId);
+      return { nodeIds };
+    },
+  };
+}
+
+function geometryActions({ services }: VevaviCommandDependencies): CommandActions {
+  const { vevaviQuickAlign, vevaviNodeGeometryMutations: geometry } = services;
+  const resize = (input: { sessionId: string; nodeId: string; width: number; height: number }) => {
+    const { sessionId, nodeId, width, height } = input;
+    geometry.resize({ sessionOrVevaviId: sessionId, nodeId, width, height });
+    return { nodeIds: [nodeId] };
+  };
+  return {
+    'vevavi.nodes.move': ({ sessionId, positions, expectedRevision }) => {
+      vevaviQuickAlign.move({ sessionOrVevaviId: sessionId, positions, expectedRevision });
+      return { nodeIds: positions.map(idOfNode) };
+    },
+    'vevavi.moveNode': ({ sessionId, nodeId, position, expectedRevision }) => {
+      const positions = [{ nodeId, ...position }];
+      vevaviQuickAlign.move({ sessionOrVevaviId: sessionId, positions, expectedRevision });
+      return { nodeIds: [nodeId] };
+    },
+    'vevavi.autoLayout': ({ sessionId }) => void vevaviQuickAlign.quickAlign(sessionId),
+    'vevavi.node.resize': resize,
+    'vevavi.group.resize': resize,
+    'vevavi.node.resizeMode.set': ({ sessionId, nodeId, mode }) => {
+      geometry.setResizeMode(sessionId, nodeId, mode);
+      return { nodeIds: [nodeId] };
+    },
+    'vevavi.nodeGeometry.report': ({ sessionId, measurements }) => {
+      services.vevaviGeometryMeasurements.report(sessionId, measurements);
+      return { nodeIds: measurements.map(idOfNode) };
+    },
+    'vevavi.viewport.persist': ({ sessionId, viewport }) =>
+      void services.vevaviViewPersistence.persistViewport(sessionId, viewport),
+  };
+}
+
+function groupActions({ services: { vevaviGrouping } }: VevaviCommandDependencies): CommandActions {
+  return {
+    'vevavi.group.create': ({ sessionId, title, nodeIds, position }) => {
+      vevaviGrouping.createGroup(sessionId, { title, nodeIds, position });
+      return { nodeIds };
+    },
+    'vevavi.group.updateMembers': ({ sessionId, assignments }) => {
+      vevaviGrouping.setGroups(sessionId, assignments);
+      return { nodeIds: assignments.map(idOfNode) };
+    },
+    'vevavi.group.dropNode': ({ sessionId, nodeId, position, groupId }) => {
+      vevaviGrouping.dropNode(sessionId, { nodeId, position, groupId });
+      return { nodeIds: [nodeId] };
+    },
+    'vevavi.group.remove': ({ sessionId, groupIds }) => {
+      vevaviGrouping.ungroup(sessionId, groupIds);
+      return { groupIds };
+    },
+    'vevavi.group.setCollapsed': ({ sessionId, groupId, collapsed }) => {
+      vevaviGrouping.setCollapsed(sessionId, [{ groupId, collapsed }]);
+      return { groupIds: [groupId] };
+    },
+  };
+}
+
+const idOfNode = ({ nodeId }: { nodeId: string }) => nodeId;
+
+/** Answers the id of the new card. */
+function createNode(
+  { vevaviNodeCreations, workspaceCopy }: Services<'vevaviNodeCreations' | 'workspaceCopy'>,
+  command: RuntimeCommandOf<'vevavi.node.create'>,
+): string {
+  const { sessionId: sessionOrVevaviId, kind, title, sourceNodeIds = [], position } = command;
+  if (command.draft) {
+    const { requestedKind, draftGeneration, draftImageTransform, draftApiTool } = command;
+    return vevaviNodeCreations.addDraft({
+      ...{ sessionOrVevaviId, sourceNodeIds, position, initial: { title } },
+      ...(requestedKind && { requestedKind }),
+      ...(draftGeneration && { generation: draftGeneration }),
+      ...(draftImageTransform && { imageTransform: draftImageTransform }),
+      ...(draftApiTool && { apiTool: draftApiTool }),
+    });
+  }
+  const data = instructionData(command, workspaceCopy);
+  return vevaviNodeCreations.addNodeWithSources({ sessionOrVevaviId, kind, data, sourceNodeIds, position });
+}
+
+function instructionData(
+  { title, description, generation, sourceNodeIds = [] }: RuntimeCommandOf<'vevavi.node.create'>,
+  copy: WorkspaceCopy,
+): VevaviNodeData {
+  return {
+    eyebrow: sourceNodeIds.length > 0 ? 'GENERATION BRIEF' : 'NOTE',
+    title,
+    ...(description !== undefined && { description }),
+    ...(generation && {
+      badge: copy('vevavi.generationBranches', {
+        aspectRatio: generation.aspectRatio,
+        count: generation.branchCount,
+      }),
+      generation,
+    }),
+    status: 'ready',
+  };
+}

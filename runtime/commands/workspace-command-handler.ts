@@ -1,0 +1,147 @@
+import type { EnsureSessionModel } from '../agent/engine/ensure-session-model.js';
+import type { ProjectShellService } from '../project-tools/project-shell.js';
+import type { RuntimeStatePublisher } from '../publication/runtime-state-publisher.js';
+import type { Services } from '../store/store-services.js';
+import { type CommandActions, createCommandHandler, publishAfter, publishAnyway } from './command-handler.js';
+import type { RuntimeCommandHandler } from './runtime-command-dispatch.js';
+
+export interface WorkspaceCommandDependencies {
+  ensureSessionModel: EnsureSessionModel;
+  projectShell: Pick<ProjectShellService, 'run' | 'cancel'>;
+  publisher: Pick<RuntimeStatePublisher, 'notifySnapshot' | 'notifyWorkspaceSnapshot'>;
+  services: Services<
+    | 'workspaceCreation'
+    | 'workspaceCatalogLifecycle'
+    | 'workspaceVevaviDeletion'
+    | 'projectDeletion'
+    | 'sessionActivation'
+    | 'materialLibrary'
+    | 'vevaviNodeCreations'
+  >;
+}
+
+/** Projects and their canvases, the material library, files from outside, and the shell. */
+export function createWorkspaceCommandHandler(dependencies: WorkspaceCommandDependencies): RuntimeCommandHandler {
+  const { projectShell, publisher } = dependencies;
+  return createCommandHandler({
+    // The folders of projects are written after the commit, and that may fail.
+    ...publishAnyway(publisher.notifyWorkspaceSnapshot, {
+      ...projectActions(dependencies),
+      ...vevaviActions(dependencies),
+    }),
+    ...publishAfter(publisher.notifySnapshot, { ...libraryActions(dependencies), ...shellActions(dependencies) }),
+    'shell.cancel': ({ sessionId, runId }) => projectShell.cancel(sessionId, runId),
+  });
+}
+
+function projectActions({ services, ensureSessionModel }: WorkspaceCommandDependencies): CommandActions {
+  const { workspaceCreation, workspaceCatalogLifecycle, projectDeletion } = services;
+  return {
+    'project.create': ({ name, folder }) => {
+      const created = folder
+        ? workspaceCreation.createProjectWithFolder(name, folder)
+        : workspaceCreation.createManagedProject(name);
+      ensureSessionModel(created.sessionId);
+      return created;
+    },
+    'project.rename': ({ projectId, name }) => {
+      workspaceCatalogLifecycle.renameProject(projectId, name);
+      return { projectId };
+    },
+    'project.delete': ({ projectId }) => {
+      projectDeletion.delete(projectId);
+      return { projectId };
+    },
+  };
+}
+
+function vevaviActions({ services, ensureSessionModel }: WorkspaceCommandDependencies): CommandActions {
+  const { workspaceCreation, workspaceCatalogLifecycle: lifecycle } = services;
+  return {
+    'vevavi.create': ({ projectId, title }) => {
+      const { vevaviId, sessionId } = workspaceCreation.createVevavi(title, projectId);
+      ensureSessionModel(sessionId);
+      return { vevaviId, sessionId, ...(projectId !== undefined && { projectId }) };
+    },
+    'vevavi.rename': ({ vevaviId, title }) => {
+      lifecycle.renameVevavi(vevaviId, title);
+      return { vevaviId };
+    },
+    'vevavi.setPinned': ({ vevaviId, pinned }) => {
+      lifecycle.setVevaviPinned(vevaviId, pinned);
+      return { vevaviId };
+    },
+    'vevavi.archive': ({ vevaviId }) => {
+      lifecycle.archiveVevavi(vevaviId);
+      return { vevaviId };
+    },
+    'vevavi.restore': ({ vevaviId }) => {
+      lifecycle.restoreVevavi(vevaviId);
+      return { vevaviId };
+    },
+    'vevavi.delete': ({ vevaviId, deleteWorkspaceDirectory }) => {
+      // Nobody has checked the field, and files that are gone do not come back.
+      const options = { deleteWorkspaceDirectory: deleteWorkspaceDirectory === true };
+      services.workspaceVevaviDeletion.delete(vevaviId, options);
+      return { vevaviId };
+    },
+    'vevavi.setActive': ({ vevaviId }) => services.sessionActivation.activateVevavi(vevaviId),
+  };
+}
+
+function libraryActions({ services }: WorkspaceCommandDependencies): CommandActions {
+  const { sessionActivation, materialLibrary: library, vevaviNodeCreations } = services;
+  const activate = (sessionId: string) => sessionActivation.activateSession(sessionId);
+  return {
+    'material.library.project': ({ sessionId, versionId }) => {
+      activate(sessionId);
+      return { nodeIds: [library.projectVersion(sessionId, versionId).nodeId] };
+    },
+    'material.library.projectMany': ({ sessionId, versionIds, position }) => {
+      activate(sessionId);
+      return { nodeIds: library.projectVersions(sessionId, versionIds, position).map(({ nodeId }) => nodeId) };
+    },
+    'material.library.favorite.set': ({ sessionId, scopeId, assetId, favorite }) => {
+      activate(sessionId);
+      library.setFavorite({ sessionId, scopeId, assetId, favorite });
+    },
+    'material.library.collection.create': ({ sessionId, scopeId, name }) => {
+      activate(sessionId);
+      library.createCollection(sessionId, scopeId, name);
+    },
+    'material.library.collection.members.add': ({ sessionId, collectionId, assetIds }) => {
+      activate(sessionId);
+      library.addCollectionMembers(sessionId, collectionId, assetIds);
+    },
+    'material.library.collection.members.remove': ({ sessionId, collectionId, assetIds }) => {
+      activate(sessionId);
+      library.removeCollectionMembers(sessionId, collectionId, assetIds);
+    },
+    'material.library.delete': ({ sessionId, scopeId, assetId }) => {
+      activate(sessionId);
+      library.deleteItem(sessionId, scopeId, assetId);
+    },
+    'material.library.restore': ({ sessionId, scopeId, assetId }) => {
+      activate(sessionId);
+      library.restoreItem(sessionId, scopeId, assetId);
+    },
+    'asset.addMany': ({ sessionId, assets, destination, sourceNodeIds, position }) => {
+      activate(sessionId);
+      if (destination === 'library') {
+        vevaviNodeCreations.addImportedAssetsToLibrary(sessionId, assets);
+        return;
+      }
+      return vevaviNodeCreations.addImportedAssetsWithResult({ sessionId, assets, sourceNodeIds, position });
+    },
+  };
+}
+
+function shellActions({ services, projectShell }: WorkspaceCommandDependencies): CommandActions {
+  return {
+    /** A command that fails or takes too long is an outcome that its run shows. */
+    'shell.run': async ({ sessionId, command, cwdId, access, timeoutMs }) => {
+      services.sessionActivation.activateSession(sessionId);
+      await projectShell.run({ sessionId, command, cwdId, access, timeoutMs });
+    },
+  };
+}
