@@ -64,6 +64,7 @@ export function createWorkspaceStore(
     return {
       ...store,
       close() {
+        if (!connection.open) return;
         store.close();
         connection.close();
       },

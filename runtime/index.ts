@@ -1,0 +1,85 @@
+import { createHandleCommand, type HandleCommand } from './commands/runtime-command-dispatch.js';
+import { loadCredentials, toProviderStatus } from './gateway/load-credentials.js';
+import { ModelCapabilityRegistry } from './gateway/model-capabilities.js';
+import { ModelCatalogRefreshScheduler } from './gateway/model-catalog-refresh-scheduler.js';
+import { tovinModelOptionsWithThinkingFallback } from './gateway/tovin-models.js';
+import { requireParentPort } from './host-link/parent-port.js';
+import { RuntimeAuthTokenClient } from './host-link/runtime-auth-token-client.js';
+import { RuntimeHtmlArtifactRenderer } from './host-link/runtime-html-artifact-renderer.js';
+import { createRuntimeNotifier } from './host-link/runtime-notifier.js';
+import { TaskScope } from './kernel/task-scope.js';
+import { createModelCatalogPublication } from './publication/model-catalog-publication.js';
+import { composeAgentEngine, type RuntimeParts } from './start-up/compose-agent-engine.js';
+import { composeCommandHandlers, composeQueryHandler } from './start-up/compose-command-handlers.js';
+import { openWorkspace } from './start-up/open-workspace.js';
+import { parseRuntimeLaunchArguments } from './start-up/runtime-launch-arguments.js';
+import { RuntimeLifecycleCoordinator } from './start-up/runtime-lifecycle-coordinator.js';
+import { createRuntimeMessageLoop } from './start-up/runtime-message-loop.js';
+import { servicesToCome } from './start-up/services-to-come.js';
+
+// The Agent Runtime: one process beside the desktop host, which starts it. What fails before the announcement ends it
+// with the reason on its standard error.
+
+const launch = parseRuntimeLaunchArguments(process.argv.slice(2), process.env);
+process.env.AMBREL_DESKTOP_DATABASE_PATH = launch.databasePath;
+
+const port = requireParentPort();
+const credentials = loadCredentials(process.env);
+const providers = toProviderStatus(credentials);
+providers.tovin.models = tovinModelOptionsWithThinkingFallback(providers.tovin.models);
+
+const { componentUpdates, tools } = servicesToCome;
+const { workspace, database, publisher, closeTargets } = openWorkspace({
+  ...{ launch, providers, notifier: createRuntimeNotifier(port) },
+  componentUpdates: () => componentUpdates.snapshot(),
+  featuredSkills: () => [],
+});
+
+const authTokenClient = new RuntimeAuthTokenClient({ port });
+const htmlRenderer = new RuntimeHtmlArtifactRenderer({ port });
+const models = new ModelCapabilityRegistry({ credentials, authTokenClient });
+const taskScope = new TaskScope({ owner: 'runtime.lifecycle' });
+const parts: RuntimeParts = {
+  ...{ launch, credentials, providers, database, workspace, publisher, taskScope, authTokenClient, models },
+  ...servicesToCome,
+};
+const engine = composeAgentEngine(parts, (command) => handleCommand(command));
+
+const lifecycle = new RuntimeLifecycleCoordinator({
+  taskScope,
+  modelCatalog: new ModelCatalogRefreshScheduler({
+    refresh: () => models.refresh(),
+    ...createModelCatalogPublication({ ...publisher, registry: models, providers }),
+  }),
+  // No package of skills and no paid generation is there yet that would have to be looked after.
+  startSkillPackageAutoUpdate: () => () => {},
+  startProviderRecovery: async () => ({ stop: () => {} }),
+  recoverDurableTasks: (startup) =>
+    tools.durableTaskCoordinator.recoverInterruptedAgentRuns(startup ? undefined : engine.runs.activeRunIds()),
+  onDurableTaskRecoveryChanged: () => publisher.notifySnapshot(),
+  updateCli: (signal) => componentUpdates.updateCli(signal),
+  closeTargets: [
+    { name: 'html-artifact-renderer', close: () => htmlRenderer.close() },
+    { name: 'approval-service', close: () => engine.approvals.close() },
+    { name: 'auth-token-client', close: () => authTokenClient.close() },
+    { name: 'runtime-tools', close: () => tools.close() },
+    ...closeTargets,
+  ],
+});
+
+const handleCommand: HandleCommand = createHandleCommand({
+  setAppLocale: workspace.store.services.setAppLocale,
+  handlers: composeCommandHandlers(parts, engine, lifecycle),
+});
+const messageLoop = createRuntimeMessageLoop({
+  ...{ port, launch, lifecycle, authTokenClient, htmlRenderer, handleCommand },
+  handleQuery: composeQueryHandler(parts, engine),
+  exit: (status) => process.exit(status),
+});
+void lifecycle.start();
+messageLoop.start();
+
+process.on('exit', () => lifecycle.stop());
+for (const signal of ['SIGTERM', 'SIGINT'] as const) process.once(signal, () => void messageLoop.shutdown());
+// The host has gone. A runtime without one would keep the workspace from the next.
+process.once('disconnect', () => void messageLoop.shutdown());

@@ -1,0 +1,81 @@
+import { join } from 'node:path';
+import type { ProviderStatus } from '../../shared/contracts/application.js';
+import type { ComponentUpdateSnapshot, FeaturedSkill } from '../../shared/contracts/skills.js';
+import type { RuntimeNotifier } from '../host-link/runtime-notifier.js';
+import { RuntimeSQLiteDatabase } from '../infrastructure/sqlite/runtime-sqlite-database.js';
+import { createRuntimeStatePublisher, type RuntimeStatePublisher } from '../publication/runtime-state-publisher.js';
+import { acquireRuntimeInstanceLock } from './runtime-instance-lock.js';
+import type { RuntimeLaunchArguments } from './runtime-launch-arguments.js';
+import type { CloseTarget } from './runtime-lifecycle-coordinator.js';
+import { createWorkspaceRuntime, type WorkspaceRuntime } from './workspace-runtime.js';
+
+export interface OpenWorkspaceInput {
+  launch: RuntimeLaunchArguments;
+  notifier: RuntimeNotifier;
+  providers: ProviderStatus;
+  componentUpdates(): ComponentUpdateSnapshot;
+  featuredSkills(): FeaturedSkill[];
+}
+
+export interface OpenWorkspace {
+  workspace: WorkspaceRuntime;
+  database: RuntimeSQLiteDatabase['connection'];
+  publisher: RuntimeStatePublisher;
+  /** Closed after everything that works on the workspace. */
+  closeTargets: CloseTarget[];
+}
+
+/**
+ * Makes the workspace this process's own, brings it up to date and repairs it. What fails here ends the process: the next
+ * start begins anew.
+ */
+export function openWorkspace(input: OpenWorkspaceInput): OpenWorkspace {
+  const { launch, notifier } = input;
+  const lock = acquireRuntimeInstanceLock(launch.databasePath);
+  const database = new RuntimeSQLiteDatabase(launch.databasePath);
+  const workspace = createWorkspaceRuntime(database.connection, {
+    migration: {
+      runId: launch.migrationRunId,
+      sourceVersion: launch.migrationSourceWorkspaceVersion,
+      targetVersion: launch.migrationTargetWorkspaceVersion,
+    },
+    agentDataRoot: launch.agentDataRoot,
+    managedProjectsRoot: launch.managedProjectsRoot,
+    managedImportsRoot: join(launch.artifactRoot, 'imports'),
+    fileIdentityCachePath: join(launch.scratchRoot, 'file-identities.json'),
+    onVevaviDocumentDelta: (value) => notifier.notifySnapshotDelta({ domain: 'vevavi.document', value }),
+    onConversationTimelineDelta: (value) =>
+      notifier.notifySnapshotDelta({ domain: 'conversation.timeline.delta', value }),
+    onDomainEventProjectionError: () => publisher.notifySnapshot(),
+    onVevaviChangedWithoutDelta: () => publisher.notifySnapshot(),
+  });
+  const { store } = workspace;
+  const publisher = createRuntimeStatePublisher({
+    ...{ ...input, services: store.services },
+    // The agent does not work yet: it is on no card, and has written no transcript.
+    liveAgentNodeIds: () => [],
+    transcriptActivities: () => [],
+  });
+  store.bootstrap();
+  tellOfUnheardMessages(workspace);
+  store.services.agentActivityEvents.recordStartupRecoveryActivities();
+  return {
+    workspace,
+    database: database.connection,
+    publisher,
+    closeTargets: [
+      { name: 'workspace-store', close: () => store.close() },
+      { name: 'runtime-database', close: () => database.close() },
+      { name: 'runtime-instance-lock', close: () => lock.release() },
+    ],
+  };
+}
+
+function tellOfUnheardMessages(workspace: WorkspaceRuntime): void {
+  try {
+    workspace.projectConversationTimeline();
+  } catch (error) {
+    // Pages begin with all messages anyway. One event that cannot be read must not keep the application from starting.
+    console.error('[Agent Runtime] A message could not be announced', error);
+  }
+}
