@@ -10,7 +10,7 @@ export interface WorkspaceCapabilityDependencies {
   skills: Pick<InstalledSkills, 'list' | 'featured' | 'packageStatus'>;
   models: Pick<ModelCapabilityRegistry, 'snapshot'>;
   /** What the agent of this build can really call. */
-  tools: WorkspaceCapabilities['tools'];
+  tools: readonly WorkspaceCapabilities['tools'][number][];
 }
 
 /** What the agent of a conversation can use, as its settings show it. It grants nothing. */
@@ -30,7 +30,7 @@ export function createWorkspaceCapabilities(
       featuredSkills: skills.featured(),
       skillPackage: skills.packageStatus(),
       models: models.snapshot(),
-      tools,
+      tools: [...tools],
     };
   };
 }

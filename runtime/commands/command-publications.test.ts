@@ -1,0 +1,150 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, it } from 'vitest';
+import { sha256Hex } from '../../platform/sha256-hex.js';
+import type { RuntimeCommand } from '../../shared/contracts/runtime-commands.js';
+import { openProject } from './command-fixture.js';
+
+/** Sends the commands in turn, and gives for each what pages have heard before its answer, and what the answer names. */
+async function outcomes({ send, published }: Awaited<ReturnType<typeof openProject>>, commands: RuntimeCommand[]) {
+  const found = [];
+  for (const command of commands) {
+    published.length = 0;
+    const { status, commandType, ...details } = await send(command);
+    expect({ status, commandType }).toEqual({ status: 'completed', commandType: command.type });
+    found.push([command.type, published.join(' '), details]);
+  }
+  return found;
+}
+
+it('tells pages of changes to projects, canvases and conversations', async () => {
+  const project = await openProject();
+  const { send, projectId, vevaviId, sessionId, published } = project;
+  expect(published).toEqual(['catalog']);
+  const other = { vevaviId: (await send({ type: 'vevavi.create', projectId, title: 'Other' })).vevaviId! };
+  const activated = { projectId, vevaviId, sessionId };
+
+  expect(
+    await outcomes(project, [
+      { type: 'project.rename', projectId, name: 'A longer film' },
+      { type: 'vevavi.rename', vevaviId, title: 'Opening' },
+      { type: 'vevavi.setPinned', vevaviId, pinned: true },
+      { type: 'vevavi.setActive', vevaviId },
+      { type: 'vevavi.archive', ...other },
+      { type: 'vevavi.restore', ...other },
+      { type: 'vevavi.delete', ...other },
+      { type: 'session.create', vevaviId, title: 'Second' },
+      { type: 'session.setActive', sessionId },
+      { type: 'project.delete', projectId },
+    ]),
+  ).toEqual([
+    ['project.rename', 'catalog', { projectId }],
+    ['vevavi.rename', 'catalog', { vevaviId }],
+    ['vevavi.setPinned', 'catalog', { vevaviId }],
+    ['vevavi.setActive', 'catalog', activated],
+    ['vevavi.archive', 'catalog', other],
+    ['vevavi.restore', 'catalog', other],
+    ['vevavi.delete', 'catalog', other],
+    ['session.create', 'catalog', { vevaviId, sessionId: expect.any(String) }],
+    ['session.setActive', 'catalog', activated],
+    ['project.delete', 'catalog', { projectId }],
+  ]);
+});
+
+it('tells pages of changes to a canvas, and of its lists only when cards come or go', async () => {
+  const project = await openProject();
+  const { sessionId, vevaviId, note, send, services } = project;
+  const [a, b, c] = [await note('A'), await note('B'), await note('C')];
+  await send({ type: 'vevavi.group.create', sessionId, title: 'Scene', nodeIds: [b, c] });
+  const { nodes, vevaviHistory } = services.vevaviStateReads.getVevavi(vevaviId, { includeStructureNodes: true });
+  const groupId = nodes.find(({ kind }) => kind === 'group')!.id;
+  const relations = [{ source: a, target: c }];
+
+  expect(
+    await outcomes(project, [
+      { type: 'vevavi.node.create', sessionId, kind: 'instruction', title: '', draft: true, sourceNodeIds: [a] },
+      { type: 'vevavi.undo', sessionId },
+      { type: 'vevavi.redo', sessionId },
+      { type: 'vevavi.node.remove', sessionId, nodeIds: [a] },
+      { type: 'vevavi.node.restore', sessionId, nodeIds: [a] },
+      { type: 'vevavi.node.update', sessionId, nodeId: a, title: 'A2' },
+      { type: 'vevavi.node.update', sessionId, nodeId: a, title: 'A2' },
+      { type: 'vevavi.node.resize', sessionId, nodeId: a, width: 400, height: 300 },
+      { type: 'vevavi.nodes.move', sessionId, positions: [{ nodeId: a, x: 9_000, y: 10 }] },
+      { type: 'vevavi.moveNode', sessionId, nodeId: a, position: { x: 9_000, y: 20 } },
+      { type: 'vevavi.viewport.persist', sessionId, viewport: { x: 1, y: 2, zoom: 1 } },
+      { type: 'vevavi.edge.connect', sessionId, relations },
+      { type: 'vevavi.edge.disconnect', sessionId, relations },
+      { type: 'vevavi.group.updateMembers', sessionId, assignments: [{ nodeId: a, groupId }] },
+      { type: 'vevavi.group.dropNode', sessionId, nodeId: a, position: { x: 9_999, y: 9_999 }, groupId: null },
+      { type: 'vevavi.group.resize', sessionId, nodeId: groupId, width: 3_000, height: 3_000 },
+      { type: 'vevavi.group.setCollapsed', sessionId, groupId, collapsed: true },
+      { type: 'vevavi.group.remove', sessionId, groupIds: [groupId] },
+      { type: 'vevavi.autoLayout', sessionId },
+      { type: 'vevavi.history.restore', sessionId, revisionId: vevaviHistory.entries.at(-1)!.id, direction: 'undo' },
+    ]),
+  ).toEqual([
+    ['vevavi.node.create', 'vevavi.document catalog', { sessionId, nodeIds: [expect.any(String)] }],
+    ['vevavi.undo', 'vevavi.document catalog', { sessionId }],
+    ['vevavi.redo', 'vevavi.document catalog', { sessionId }],
+    ['vevavi.node.remove', 'vevavi.document catalog', { sessionId, nodeIds: [a] }],
+    ['vevavi.node.restore', 'vevavi.document catalog', { sessionId, nodeIds: [a] }],
+    ['vevavi.node.update', 'vevavi.document', { sessionId, nodeIds: [a] }],
+    ['vevavi.node.update', '', { sessionId, nodeIds: [a] }],
+    ['vevavi.node.resize', 'vevavi.document', { sessionId, nodeIds: [a] }],
+    ['vevavi.nodes.move', 'vevavi.document', { sessionId, nodeIds: [a] }],
+    ['vevavi.moveNode', 'vevavi.document', { sessionId, nodeIds: [a] }],
+    ['vevavi.viewport.persist', '', { sessionId }],
+    ['vevavi.edge.connect', 'vevavi.document', { sessionId }],
+    ['vevavi.edge.disconnect', 'vevavi.document', { sessionId }],
+    ['vevavi.group.updateMembers', 'vevavi.document', { sessionId, nodeIds: [a] }],
+    ['vevavi.group.dropNode', 'vevavi.document', { sessionId, nodeIds: [a] }],
+    ['vevavi.group.resize', 'vevavi.document', { sessionId, nodeIds: [groupId] }],
+    ['vevavi.group.setCollapsed', 'vevavi.document', { sessionId, groupIds: [groupId] }],
+    ['vevavi.group.remove', 'vevavi.document', { sessionId, groupIds: [groupId] }],
+    ['vevavi.autoLayout', 'vevavi.document', { sessionId }],
+    ['vevavi.history.restore', 'vevavi.document catalog', { sessionId }],
+  ]);
+});
+
+it('shows pages everything anew after files came in from outside', async () => {
+  const project = await openProject();
+  const { sessionId, folder } = project;
+  const content = 'A lake at dawn';
+  const file = (number: number) => {
+    const localPath = join(folder, `lake-${number}.txt`);
+    writeFileSync(localPath, content);
+    const id = `4d1a51b4-0f4f-4a66-b7e8-1a29a7ac3d0${number}`;
+    return { id, name: 'lake.txt', kind: 'file', localPath, size: 14, contentHash: sha256Hex(content) } as const;
+  };
+
+  expect(
+    await outcomes(project, [
+      { type: 'asset.addMany', sessionId, assets: [file(1), file(2)] },
+      { type: 'asset.addMany', sessionId, assets: [file(3)], destination: 'library' },
+    ]),
+  ).toEqual([
+    [
+      'asset.addMany',
+      'vevavi.document conversation.timeline.delta snapshot',
+      { sessionId, nodeIds: [expect.any(String), expect.any(String)] },
+    ],
+    ['asset.addMany', 'snapshot', { sessionId }],
+  ]);
+});
+
+it('describes a new note by what it is made from', async () => {
+  const { services, send, sessionId, vevaviId, note } = await openProject();
+  const source = await note('Source');
+  await send({ type: 'app.locale.set', locale: 'en-US' });
+  await send({
+    ...{ type: 'vevavi.node.create', sessionId, kind: 'instruction', title: 'Lake', sourceNodeIds: [source] },
+    generation: { kind: 'image', aspectRatio: '16:9', branchCount: 4 },
+  });
+  const { nodes, edges } = services.vevaviStateReads.getVevavi(vevaviId);
+  expect(nodes.map(({ data: { title, eyebrow, badge } }) => ({ title, eyebrow, badge }))).toEqual([
+    { title: 'Source', eyebrow: 'NOTE', badge: undefined },
+    { title: 'Lake', eyebrow: 'GENERATION BRIEF', badge: '16:9 · 4 branches' },
+  ]);
+  expect(edges).toMatchObject([{ source }]);
+});

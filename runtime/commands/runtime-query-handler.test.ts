@@ -1,0 +1,63 @@
+import { expect, it } from 'vitest';
+import type { RuntimeQuery } from '../../shared/contracts/runtime-queries.js';
+import { agentToolDescriptions } from './agent-tool-descriptions.js';
+import { openProject } from './command-fixture.js';
+import { createRuntimeQueryHandler } from './runtime-query-handler.js';
+import { createWorkspaceCapabilities } from './workspace-capabilities.js';
+
+async function openQueries() {
+  const project = await openProject();
+  const { services, migrationReport } = project;
+  const handle = createRuntimeQueryHandler({
+    ...{ services, migrationReport },
+    workspaceCapabilities: createWorkspaceCapabilities({
+      services,
+      projectShell: { snapshot: () => ({ locations: [], runs: [] }) },
+      skills: {
+        list: (workingDirectory) => [{ id: workingDirectory } as never],
+        featured: () => [],
+        packageStatus: () => ({ updating: false }),
+      },
+      models: { snapshot: () => [] },
+      tools: agentToolDescriptions,
+    }),
+  });
+  return { ...project, ask: (query: RuntimeQuery): Promise<unknown> => handle(query) };
+}
+
+it('answers from the workspace', async () => {
+  const { ask, projectId, sessionId, folder } = await openQueries();
+  const path = `${folder}/Projects/Film`;
+  expect(await ask({ type: 'runtime.migration.report' })).toMatchObject({ resource: 'workspace-db' });
+  expect(await ask({ type: 'project.folder.resolve', projectId })).toMatchObject({ name: 'Film', folder: { path } });
+  expect(await ask({ type: 'project.deletion.inspect', projectId })).toEqual({
+    ...{ projectId, projectName: 'Film', directory: path, sessionIds: [sessionId] },
+  });
+  expect(await ask({ type: 'artifact.library.list', sessionId, limit: 5 })).toMatchObject({ families: [], limit: 5 });
+  expect(await ask({ type: 'material.library.list', sessionId, sort: 'name' })).toMatchObject({ sort: 'name' });
+});
+
+it('refuses what it does not know, and fields that are no text where one is needed', async () => {
+  const { ask, sessionId } = await openQueries();
+  await expect(ask({ type: 'secrets.list' } as never)).rejects.toThrow(
+    'Agent Runtime does not support query: secrets.list',
+  );
+  await expect(ask({ type: 'artifact.library.list', sessionId, query: 5 as never })).rejects.toThrow(
+    'The query artifact.library.list has no valid "query"',
+  );
+  await expect(ask({ type: 'artifact.access.resolve', sessionId, itemId: 'item' } as never)).rejects.toThrow(
+    'Asset preview and export support only an exact file AssetVersion',
+  );
+});
+
+it('lists the skills of the project folder, and the tools in their order', async () => {
+  const { ask, projectId, sessionId, folder } = await openQueries();
+  const capabilities = await ask({ type: 'workspace.capabilities.get', sessionId });
+  expect(capabilities).toMatchObject({ sessionId, projectId, skills: [{ id: `${folder}/Projects/Film` }] });
+  expect(agentToolDescriptions).toHaveLength(30);
+  expect(agentToolDescriptions[1]).toMatchObject({ name: 'bash', capability: 'system.shell.exec', approval: 'none' });
+  expect(agentToolDescriptions.find(({ name }) => name === 'shell_exec')).toMatchObject({
+    capability: 'system.shell.exec.elevated',
+    approval: 'conditional',
+  });
+});
