@@ -1,12 +1,14 @@
 import '@xyflow/react/dist/base.css';
 import './flow.css';
 import { type NodeChangeset, ReactFlow, SelectionMode } from '@xyflow/react';
-import { type ReactNode, useMemo, useRef } from 'react';
+import { type ReactNode, useMemo, useRef, useState } from 'react';
 import type { VevaviEdge, VevaviNode } from '../../../shared/contracts/vevavi.js';
 import type { DrawnEdge, ProjectedNode, VevaviFlowViewProps } from '../context/projected-node.js';
 import { collapsedGroupProxyEdges } from '../rules/collapsed-group-proxy-edges.js';
 import { DotGrid } from './dot-grid.js';
 import { drawnEdges } from './drawn-edges.js';
+import { FarCards } from './far/far-cards.js';
+import { withPaintedCards, withPaintedEdges } from './far/far-view.js';
 import { useAppliedViewport } from './use-applied-viewport.js';
 import { useStableHandlers } from './use-stable-handlers.js';
 import { isLargeVevavi, useViewNodes } from './use-view-nodes.js';
@@ -37,6 +39,9 @@ export function VevaviFlowView({
   ...flow
 }: VevaviFlowViewProps): ReactNode {
   const { nodes, applyChanges } = useViewNodes(projectedNodes);
+  const isLarge = isLargeVevavi(projectedNodes);
+  const [isFar, setFar] = useState(false);
+  const [pointedNodeId, setPointedNodeId] = useState<string>();
   const edges = useDrawnEdges({ vevaviNodes, vevaviEdges, selectedNodeIds, selectedEdgeIds });
   const onInit = useAppliedViewport({
     persistedViewport,
@@ -70,17 +75,18 @@ export function VevaviFlowView({
       connectOnClick={false}
       connectionRadius={32}
       nodeDragThreshold={2}
-      onlyRenderVisibleElements={isLargeVevavi(projectedNodes)}
+      onlyRenderVisibleElements={isLarge}
       defaultViewport={persistedViewport}
       proOptions={{ hideAttribution: true }}
       {...flow}
       {...handlers}
       className={`vevavi-flow ${selectedNodeIds.length ? 'has-selection' : ''} ${className}`}
-      nodes={nodes}
-      edges={edges}
+      nodes={isFar ? withPaintedCards(nodes, pointedNodeId) : nodes}
+      edges={isFar ? withPaintedEdges(edges) : edges}
     >
       <DotGrid />
       <ZoomSteps />
+      {isLarge && <FarCards isFar={isFar} edges={edges} onFarChange={setFar} onPointedNodeChange={setPointedNodeId} />}
       {children}
     </ReactFlow>
   );

@@ -32,6 +32,7 @@ export function AssetTile({ item, displaySize, overflowCount = 0, onAspectRatio 
       ref={element}
       className="asset-tile asset-preview-surface"
       data-kind={item.kind}
+      data-item-id={item.id}
       title={t('node.openDetail', { name: item.name })}
       style={{ backgroundColor: toneOf(item), width: displaySize?.width, height: displaySize?.height }}
     >

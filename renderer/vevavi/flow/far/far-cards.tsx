@@ -1,0 +1,140 @@
+import { useReactFlowStoreApi, ViewportPortal } from '@xyflow/react';
+import { type ReactNode, type RefObject, useEffect, useRef } from 'react';
+import type { DrawnEdge, ProjectedNode } from '../../context/projected-node.js';
+import { cardPicture, copyShownPictures, loadCardPictures } from './card-pictures.js';
+import { isFarView, isPainted, withPaintedCards, withPaintedEdges } from './far-view.js';
+import { type CardColors, paintCards } from './paint-cards.js';
+import { paintEdges } from './paint-edges.js';
+import { type FlowStores, isCard, placedIn, vevaviArea } from './placed-cards.js';
+import { useFarSelection } from './use-far-selection.js';
+import { usePointedCard } from './use-pointed-card.js';
+
+/** Paints the cards of a large canvas while too many of them are in view. Stands inside the graph view. */
+export function FarCards({
+  isFar,
+  edges,
+  onFarChange,
+  onPointedNodeChange,
+}: {
+  isFar: boolean;
+  edges: DrawnEdge[];
+  onFarChange(isFar: boolean): void;
+  onPointedNodeChange(nodeId?: string): void;
+}): ReactNode {
+  const stores = useReactFlowStoreApi<ProjectedNode, DrawnEdge>();
+  const canvas = useRef<HTMLCanvasElement>(null);
+  useFarWatch(stores, isFar, onFarChange);
+  usePainting(stores, isFar, edges, canvas);
+  usePointedCard(stores, isFar, onPointedNodeChange);
+  useFarSelection(stores, isFar);
+  if (!isFar) return null;
+  return (
+    <ViewportPortal>
+      <canvas ref={canvas} className="far-cards" />
+    </ViewportPortal>
+  );
+}
+
+function useFarWatch(stores: FlowStores, isFar: boolean, onFarChange: (isFar: boolean) => void): void {
+  useEffect(() => {
+    const watch = () => {
+      const count = placedIn(stores, vevaviArea(stores)).filter(isCard).length;
+      if (isFarView(count, isFar) === isFar) return;
+      if (!isFar) leaveToPainting(stores);
+      onFarChange(!isFar);
+    };
+    watch();
+    return stores.viewportStore.subscribe(watch);
+  }, [stores, isFar, onFarChange]);
+}
+
+/** At once, or the graph view would first make elements of all the cards that have just come into view. */
+function leaveToPainting({ optionsStore, nodesStore, edgesStore }: FlowStores): void {
+  const { domNode, setNodes, setEdges } = optionsStore.getState();
+  if (domNode) void copyShownPictures(domNode);
+  setNodes(withPaintedCards(nodesStore.getState().nodes));
+  setEdges(withPaintedEdges(edgesStore.getState().edges));
+}
+
+/** Smaller ones are blocks of colour: thousands of whole files would be loaded for a few pixels each. */
+const leastPictureWidth = 40;
+const restMs = 250;
+
+function usePainting(
+  stores: FlowStores,
+  isFar: boolean,
+  edges: DrawnEdge[],
+  canvas: RefObject<HTMLCanvasElement | null>,
+): void {
+  useEffect(() => {
+    if (!isFar) return;
+    let frame = 0;
+    let rest: ReturnType<typeof setTimeout>;
+    let stopLoading = () => {};
+
+    const paint = () => {
+      frame = 0;
+      const surface = canvas.current && prepareSurface(canvas.current, stores);
+      if (!surface) return;
+      const { colors, zoom } = surface;
+      paintEdges(surface.surface, edges, stores, colors.edge);
+      const cards = placedIn(stores, vevaviArea(stores)).filter(({ node }) => isPainted(node));
+      paintCards(cards, { ...surface, pictureOf: cardPicture });
+      clearTimeout(rest);
+      rest = setTimeout(() => {
+        stopLoading();
+        const large = cards.filter(({ width }) => width * zoom >= leastPictureWidth);
+        const items = large.flatMap(({ node }) => node.data.items?.slice(0, 6) ?? []);
+        stopLoading = loadCardPictures(items, schedule);
+      }, restMs);
+    };
+    const schedule = () => {
+      frame ||= requestAnimationFrame(paint);
+    };
+    schedule();
+    const stops = [stores.viewportStore.subscribe(schedule), stores.nodesStore.subscribe(schedule)];
+    return () => {
+      for (const stop of stops) stop();
+      cancelAnimationFrame(frame);
+      clearTimeout(rest);
+      stopLoading();
+    };
+  }, [stores, isFar, edges, canvas]);
+}
+
+interface Surface {
+  surface: CanvasRenderingContext2D;
+  colors: CardColors & { edge: string };
+  zoom: number;
+}
+
+/** Empty, as large as the stage, and in canvas coordinates. */
+function prepareSurface(canvas: HTMLCanvasElement, { viewportStore }: FlowStores): Surface | undefined {
+  const { transform, width, height } = viewportStore.getState();
+  const [x, y, zoom] = transform;
+  const surface = canvas.getContext('2d');
+  if (!surface) return undefined;
+  const sharpness = window.devicePixelRatio;
+  if (canvas.width !== Math.round(width * sharpness) || canvas.height !== Math.round(height * sharpness)) {
+    canvas.width = Math.round(width * sharpness);
+    canvas.height = Math.round(height * sharpness);
+  }
+  // It lies among the cards, above the groups, and so moves with the view: this holds it in place.
+  canvas.style.transform = `translate(${-x / zoom}px, ${-y / zoom}px) scale(${1 / zoom / sharpness})`;
+  surface.setTransform(1, 0, 0, 1, 0, 0);
+  surface.clearRect(0, 0, canvas.width, canvas.height);
+  surface.setTransform(zoom * sharpness, 0, 0, zoom * sharpness, x * sharpness, y * sharpness);
+  return { surface, colors: colorsOf(canvas), zoom };
+}
+
+function colorsOf(canvas: HTMLCanvasElement): Surface['colors'] {
+  const styles = getComputedStyle(canvas);
+  const color = (name: string) => styles.getPropertyValue(name);
+  return {
+    surface: color('--vevavi-minimap-instruction'),
+    paper: color('--raised'),
+    line: color('--rule-2'),
+    mark: color('--mark'),
+    edge: color('--vevavi-edge-default'),
+  };
+}

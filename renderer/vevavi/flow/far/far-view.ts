@@ -1,0 +1,46 @@
+import type { DrawnEdge, ProjectedNode } from '../../context/projected-node.js';
+
+// From far away a large canvas shows thousands of cards. As elements they would take the browser seconds to make and
+// many frames to move; so they are painted as one picture, and only the cards that the user is busy with are elements.
+
+/** With more cards in view than the first, they are painted; with fewer than the second they are elements again. */
+const cardsInView = { toPaint: 260, toDraw: 180 };
+
+export function isFarView(count: number, wasFar: boolean): boolean {
+  return count > (wasFar ? cardsInView.toDraw : cardsInView.toPaint);
+}
+
+/** The selection is shown as elements up to here; a larger one is painted like everything else. */
+const mostDrawnSelected = 60;
+
+const paintedCards = new WeakMap<ProjectedNode, ProjectedNode>();
+const allPainted = new WeakSet<ProjectedNode>();
+
+/** Whether the graph view leaves the card out because it is painted. Cards in collapsed groups are hidden as well. */
+export function isPainted(node: ProjectedNode): boolean {
+  return allPainted.has(node);
+}
+
+/** The nodes as the graph view gets them while cards are painted. Groups are few, and name the places of the canvas. */
+export function withPaintedCards(nodes: ProjectedNode[], pointedNodeId?: string): ProjectedNode[] {
+  const selectedCount = nodes.reduce((count, { selected }) => count + (selected ? 1 : 0), 0);
+  return nodes.map((node) => {
+    const { id, data, selected, dragging, hidden } = node;
+    const isBusy = id === pointedNodeId || dragging || (selected && selectedCount <= mostDrawnSelected);
+    return data.kind === 'group' || isBusy || hidden ? node : painted(node);
+  });
+}
+
+function painted(node: ProjectedNode): ProjectedNode {
+  const known = paintedCards.get(node);
+  if (known) return known;
+  const copy = { ...node, hidden: true };
+  paintedCards.set(node, copy);
+  allPainted.add(copy);
+  return copy;
+}
+
+/** The others are painted too. */
+export function withPaintedEdges(edges: DrawnEdge[]): DrawnEdge[] {
+  return edges.filter(({ selected, className }) => selected || className?.includes('vevavi-edge--flowing'));
+}

@@ -1,0 +1,51 @@
+import type { ReactFlowStoreApi } from '@xyflow/react';
+import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
+import type { DrawnEdge, ProjectedNode } from '../../context/projected-node.js';
+import { isPainted } from './far-view.js';
+
+export type FlowStores = ReactFlowStoreApi<ProjectedNode, DrawnEdge>;
+
+/** A card with its place on the canvas. */
+export interface PlacedCard extends Rectangle {
+  node: ProjectedNode;
+}
+
+/** A rectangle of the stage, in canvas coordinates. By default all that the user sees. */
+export function vevaviArea({ viewportStore }: FlowStores, part?: Rectangle): Rectangle {
+  const { transform, width, height } = viewportStore.getState();
+  const [left, top, zoom] = transform;
+  const { x, y, ...size } = part ?? { x: 0, y: 0, width, height };
+  return { x: (x - left) / zoom, y: (y - top) / zoom, width: size.width / zoom, height: size.height / zoom };
+}
+
+/** What lies in an area, without the members of collapsed groups. Groups come first. */
+export function placedIn({ nodesStore }: FlowStores, area: Rectangle): PlacedCard[] {
+  const placed: PlacedCard[] = [];
+  for (const { internals, measured } of nodesStore.getState().nodeLookup.values()) {
+    const node = internals.userNode;
+    const { width = 0, height = 0 } = measured;
+    const card = { node, ...internals.positionAbsolute, width, height };
+    if ((!node.hidden || isPainted(node)) && overlaps(card, area)) placed.push(card);
+  }
+  return placed;
+}
+
+export const isCard = ({ node }: PlacedCard) => node.data.kind !== 'group';
+
+export function isInside({ x, y, width, height }: Rectangle, point: Point, tolerance = 0): boolean {
+  return (
+    point.x >= x - tolerance &&
+    point.x <= x + width + tolerance &&
+    point.y >= y - tolerance &&
+    point.y <= y + height + tolerance
+  );
+}
+
+function overlaps(one: Rectangle, other: Rectangle): boolean {
+  return (
+    one.x < other.x + other.width &&
+    other.x < one.x + one.width &&
+    one.y < other.y + other.height &&
+    other.y < one.y + one.height
+  );
+}

@@ -1,0 +1,38 @@
+import { useEffect } from 'react';
+import { type FlowStores, isCard, isInside, placedIn, vevaviArea } from './placed-cards.js';
+
+/** In window pixels: the handles beside a card belong to it. */
+const reach = 32;
+
+/** The card under the pointer becomes an element, so that it can be taken hold of like any other. */
+export function usePointedCard(
+  stores: FlowStores,
+  isFar: boolean,
+  onPointedNodeChange: (nodeId?: string) => void,
+): void {
+  useEffect(() => {
+    const { domNode } = stores.optionsStore.getState();
+    if (!isFar || !domNode) return;
+    let pointedId: string | undefined;
+    const follow = ({ clientX, clientY }: PointerEvent) => {
+      const { left, top } = domNode.getBoundingClientRect();
+      const { width: tolerance, ...point } = vevaviArea(stores, {
+        x: clientX - left,
+        y: clientY - top,
+        width: reach,
+        height: reach,
+      });
+      const near = { x: point.x - tolerance, y: point.y - tolerance, width: 2 * tolerance, height: 2 * tolerance };
+      const cards = placedIn(stores, near).filter(isCard);
+      const isHeld = cards.some(
+        (card) => card.node.id === pointedId && (card.node.dragging || isInside(card, point, tolerance)),
+      );
+      const pointed = cards.findLast((card) => isInside(card, point))?.node.id;
+      if (pointed === undefined ? isHeld : pointed === pointedId) return;
+      pointedId = pointed;
+      onPointedNodeChange(pointed);
+    };
+    domNode.addEventListener('pointermove', follow);
+    return () => domNode.removeEventListener('pointermove', follow);
+  }, [stores, isFar, onPointedNodeChange]);
+}
