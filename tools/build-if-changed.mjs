@@ -26,7 +26,9 @@ export function buildIfChanged() {
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === digest) return;
   console.log('Building …');
   const vite = join(projectRoot, 'node_modules', 'vite', 'bin', 'vite.js');
-  for (const config of ['tools/programs.config.ts', 'tools/pages.config.ts']) {
+  // The first one empties out/, into which the second one writes.
+  for (const part of ['programs', 'bridge', 'pages']) {
+    const config = `tools/${part}.config.ts`;
     if (run(process.execPath, [vite, 'build', '-c', config, '--logLevel', 'warn'])) fail('The build failed.');
   }
   writeFileSync(stamp, digest);

@@ -1,0 +1,40 @@
+import type { PageChannels, PageSender, ShellWindow } from '../../packages/desktop-shell/index.js';
+import type { AmbrelDesktop } from '../../shared/contracts/desktop.js';
+import { desktopChannels } from './desktop-channels.js';
+
+/** Gives the window of a sender that may speak to the host, and throws for every other. */
+export type AssertTrustedRenderer = (sender: PageSender) => ShellWindow;
+
+export interface PageAccess {
+  channels: PageChannels;
+  assertTrustedRenderer: AssertTrustedRenderer;
+}
+
+type Method = keyof AmbrelDesktop;
+
+/** The only way to answer pages: no handler runs before its sender was found to be one of our windows. */
+export class TrustedChannels {
+  readonly #access: PageAccess;
+
+  constructor({ channels, assertTrustedRenderer }: PageAccess) {
+    this.#access = { channels, assertTrustedRenderer };
+  }
+
+  handle(method: Method, handler: (window: ShellWindow, ...args: unknown[]) => unknown): void {
+    const { channels, assertTrustedRenderer } = this.#access;
+    channels.handle(desktopChannels[method], (sender, ...args) => handler(assertTrustedRenderer(sender), ...args));
+  }
+
+  /** For messages that nobody waits for: what is wrong with them is nobody's to know. */
+  receive(method: Method, listener: (...args: unknown[]) => void): void {
+    const { channels, assertTrustedRenderer } = this.#access;
+    channels.receive(desktopChannels[method], (sender, ...args) => {
+      try {
+        assertTrustedRenderer(sender);
+        listener(...args);
+      } catch {
+        // A stranger must not fill our log, nor a page that floods us.
+      }
+    });
+  }
+}

@@ -1,0 +1,50 @@
+import type { AuthBroker } from '../account/auth-broker.js';
+import type { AgentRuntimeClient } from '../runtime-link/agent-runtime-client.js';
+
+export interface AccountFollowUpDependencies {
+  getAuthBroker(): Pick<AuthBroker, 'refreshAccount'> | undefined;
+  getRuntime(): Pick<AgentRuntimeClient, 'refreshModelCatalog'> | undefined;
+}
+
+/** What is worth looking up again after the account was used or has changed. Nobody waits for it. */
+export class AccountFollowUp {
+  readonly #dependencies: AccountFollowUpDependencies;
+  /** Whose models the runtime has been asked to look up. */
+  #catalogAccount: string | undefined;
+
+  constructor(dependencies: AccountFollowUpDependencies) {
+    this.#dependencies = dependencies;
+  }
+
+  refreshAccountAfterUsage(source: 'Ambrel CLI' | 'Agent'): void {
+    this.#dependencies
+      .getAuthBroker()
+      ?.refreshAccount()
+      .catch((error: Error) => console.error(`[Account] post-${source} refresh failed: ${error.message}`));
+  }
+
+  /** Once for each sign-in; without an account the next one counts as new. */
+  refreshModelCatalogForAccount(accountId: string | undefined): void {
+    if (accountId === undefined) {
+      this.#catalogAccount = undefined;
+      return;
+    }
+    const runtime = this.#dependencies.getRuntime();
+    if (!runtime || accountId === this.#catalogAccount) return;
+    this.#catalogAccount = accountId;
+    runtime.refreshModelCatalog().catch((reason: unknown) => {
+      if (this.#catalogAccount === accountId) this.#catalogAccount = undefined;
+      console.error(`[Model catalog] auth-triggered refresh failed: ${withoutTokens(messageOf(reason))}`);
+    });
+  }
+}
+
+/** The runtime fails with a record of its own, not with an error. */
+function messageOf(reason: unknown): string {
+  const { message, diagnostic } = Object(reason) as { message?: unknown; diagnostic?: unknown };
+  return String(message ?? diagnostic ?? reason);
+}
+
+function withoutTokens(message: string): string {
+  return message.replace(/Bearer\s+\S+/gi, 'Bearer [REDACTED]').slice(0, 300);
+}

@@ -1,0 +1,68 @@
+import type { DesktopLogger } from '../diagnostics/desktop-logger.js';
+import type { AgentRuntimeClient, DrainReason } from '../runtime-link/agent-runtime-client.js';
+
+export interface DesktopHostShutdownDependencies {
+  getRuntime(): Pick<AgentRuntimeClient, 'stopAndWait'> | undefined;
+  log: Pick<DesktopLogger, 'info' | 'error'>;
+  /** Everything but the runtime. */
+  disposeAll(): void;
+  /** Asks for the quit that was held back. */
+  quit(): void;
+}
+
+/** Brings the application to its end: the runtime first, so that what it does is finished and saved. */
+export class DesktopHostShutdown {
+  readonly #dependencies: DesktopHostShutdownDependencies;
+  #quitting = false;
+  #disposed = false;
+  #drained = false;
+  #drain: Promise<void> | undefined;
+
+  constructor(dependencies: DesktopHostShutdownDependencies) {
+    this.#dependencies = dependencies;
+  }
+
+  /** From the first request to quit on. What fails then is no failure of the start. */
+  get quitting(): boolean {
+    return this.#quitting;
+  }
+
+  get drained(): boolean {
+    return this.#drained;
+  }
+
+  disposeDesktopHostResources(): void {
+    if (this.#disposed) return;
+    this.#disposed = true;
+    this.#dependencies.disposeAll();
+  }
+
+  /** One drain for all who ask. Never rejects: whoever waits goes on either way. */
+  drainRuntime(reason: DrainReason): Promise<void> {
+    this.#drain ??= this.#stopRuntime(reason).finally(() => {
+      this.#drain = undefined;
+    });
+    return this.#drain;
+  }
+
+  /** Answers a request to quit. The first one is held back until the runtime has ended. */
+  allowsQuit(): boolean {
+    const { getRuntime, log, quit } = this.#dependencies;
+    log.info('application.before-quit');
+    this.#quitting = true;
+    this.disposeDesktopHostResources();
+    if (this.#drained || !getRuntime()) return true;
+    void this.drainRuntime('application-quit').then(quit);
+    return false;
+  }
+
+  async #stopRuntime(reason: DrainReason): Promise<void> {
+    const { getRuntime, log } = this.#dependencies;
+    try {
+      await getRuntime()?.stopAndWait();
+    } catch (error) {
+      log.error('utility.graceful-shutdown-failed', { reason, message: (error as Error).message });
+    }
+    this.#drained = true;
+  }
+}

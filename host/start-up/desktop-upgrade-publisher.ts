@@ -1,0 +1,39 @@
+import type { ShellWindow } from '../../packages/desktop-shell/index.js';
+import type { DesktopUpgradeSnapshot } from '../../shared/contracts/desktop.js';
+import { pushToWindows } from '../windows/push-to-windows.js';
+
+/** What a failed start of the runtime offers when there is a backup to go back to. */
+export interface UpgradeRecovery {
+  restoreBackup(): Promise<void>;
+  openBackupDirectory(): Promise<void>;
+}
+
+/** How far the start has come, for the upgrade window and nobody else. */
+export class DesktopUpgradePublisher {
+  readonly #getUpgradeWindow: () => ShellWindow | undefined;
+  #snapshot: DesktopUpgradeSnapshot = { phase: 'preparing', canRetry: false };
+  recovery: UpgradeRecovery | undefined;
+
+  constructor(dependencies: { getUpgradeWindow(): ShellWindow | undefined }) {
+    this.#getUpgradeWindow = dependencies.getUpgradeWindow;
+  }
+
+  get snapshot(): DesktopUpgradeSnapshot {
+    return this.#snapshot;
+  }
+
+  publishDesktopUpgradeSnapshot(snapshot: DesktopUpgradeSnapshot): void {
+    this.#snapshot = snapshot;
+    pushToWindows([this.#getUpgradeWindow()], 'desktop:upgrade.changed', snapshot);
+  }
+
+  async restoreBackup(): Promise<void> {
+    if (!this.recovery) throw new Error('No Desktop upgrade backup is available to restore');
+    await this.recovery.restoreBackup();
+  }
+
+  async openBackupDirectory(): Promise<void> {
+    if (!this.recovery) throw new Error('No backup directory is available to open');
+    await this.recovery.openBackupDirectory();
+  }
+}

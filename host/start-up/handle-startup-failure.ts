@@ -1,0 +1,37 @@
+import { asDesktopUpgradeError } from '../upgrade/desktop-upgrade-error.js';
+import { desktopHostCopy, desktopUpgradeFailureCopy } from '../windows/desktop-host-copy.js';
+import type { DesktopHost } from './desktop-host.js';
+
+/** Tells the user why the application did not start: in the upgrade window when there is one, else in an error box. */
+export async function handleStartupFailure(host: DesktopHost, reason: unknown): Promise<void> {
+  const { shell, windows, upgrade, updater, shutdown } = host;
+  if (shutdown.quitting) return; // the user has left, and with that all that was under way has failed
+  const error = asDesktopUpgradeError(reason);
+  console.error('[Desktop Upgrade] startup failed', reason);
+  const canRecover = upgrade.recovery !== undefined;
+  upgrade.publishDesktopUpgradeSnapshot({
+    phase: 'failed',
+    failureCode: error.code,
+    canRetry: error.code !== 'data_too_new',
+    canRestoreBackup: canRecover,
+    canOpenBackupDirectory: canRecover,
+  });
+  // A newer version can read these data.
+  if (error.code === 'data_too_new') void updater?.checkNow();
+
+  const { upgradeWindow, locale } = windows;
+  if (upgradeWindow) {
+    upgradeWindow.show();
+    upgradeWindow.focus();
+    return;
+  }
+  const text = [desktopUpgradeFailureCopy(locale, error.code)];
+  // What nobody has classified may still say what to do, such as which program to install.
+  if (error !== reason && error.code === 'migration_failed' && reason instanceof Error) text.push(reason.message);
+  try {
+    await shell.dialogs.showError(desktopHostCopy(locale, 'error.startup.title'), text.join('\n\n'));
+  } catch (failure) {
+    console.error('[Desktop Upgrade] the error box did not open', failure);
+  }
+  shell.application.quit();
+}

@@ -1,0 +1,53 @@
+import { join } from 'node:path';
+import { prepareDesktopUpgrade } from '../upgrade/prepare-desktop-upgrade.js';
+import { answerSchemes } from './answer-schemes.js';
+import type { DesktopHost } from './desktop-host.js';
+import { hasExistingDesktopData } from './existing-desktop-data.js';
+import { registerReadyChannels } from './register-host-channels.js';
+import { bootstrapRuntime, createRuntimeClient } from './start-agent-runtime.js';
+import { startSignIn } from './start-sign-in.js';
+
+/** From a ready shell to the main window. Each step needs those before it; a failure ends the start. */
+export async function runReadySequence(host: DesktopHost): Promise<void> {
+  const { shell, windows, upgrade, startedAt } = host;
+  const { application } = shell;
+  if (process.platform === 'darwin' && !application.packaged) {
+    application.setDockIcon(join(application.applicationRoot, 'assets', 'ambrel-logo-icon.png'));
+  }
+  answerSchemes(host);
+  await prepareWorkspace(host);
+  registerReadyChannels(host);
+
+  windows.installApplicationMenu();
+  await windows.createMainWindow();
+  host.telemetry?.track('app.ready', { startup_ms: Date.now() - startedAt });
+  upgrade.publishDesktopUpgradeSnapshot({ phase: 'completed', canRetry: false });
+  windows.upgradeWindow?.destroy();
+  host.updater?.startAutomaticChecks();
+  application.on('activate', () => {
+    if (windows.mainWindow) return;
+    windows.createMainWindow().catch((error) => console.error('[Windows] the main window did not open', error));
+  });
+}
+
+/** Brings the user's data up to date and starts the runtime on them. */
+async function prepareWorkspace(host: DesktopHost): Promise<void> {
+  const { shell, paths, distribution, windows, upgrade } = host;
+  const { version } = shell.application;
+  const { applicationDataRoot, scratchRoot } = paths;
+  if (hasExistingDesktopData(applicationDataRoot, version)) await windows.createUpgradeWindow();
+
+  const { buildNumber, compatibilityManifest } = distribution;
+  const prepared = await prepareDesktopUpgrade({
+    ...{ applicationDataRoot, scratchRoot, appVersion: version, buildNumber, compatibilityManifest },
+    onPhase: (phase) => upgrade.publishDesktopUpgradeSnapshot({ phase, canRetry: false }),
+  });
+  host.layout = prepared.layout;
+  host.authBroker = startSignIn(host);
+  host.telemetry?.track('app.launch', { packaged: shell.application.packaged });
+  // Whoever has quit meanwhile must not leave a runtime behind.
+  if (host.shutdown.quitting) throw new Error('The application was quit while it started');
+  host.runtime = createRuntimeClient(host, prepared);
+  upgrade.publishDesktopUpgradeSnapshot({ phase: 'starting', canRetry: false });
+  await bootstrapRuntime(host, host.runtime, prepared);
+}

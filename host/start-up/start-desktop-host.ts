@@ -1,0 +1,122 @@
+import { randomUUID } from 'node:crypto';
+import { join } from 'node:path';
+import type { DesktopShell } from '../../packages/desktop-shell/index.js';
+import { resourceOrigins } from '../../shared/contracts/resource-origins.js';
+import { createDesktopProcessDiagnostics } from '../diagnostics/desktop-process-diagnostics.js';
+import { HtmlRenderBroker } from '../previews/html-render-broker.js';
+import { ProjectFolderSelectionRegistry } from '../projects/project-folder-selection-registry.js';
+import { DesktopWindowManager } from '../windows/desktop-window-manager.js';
+import { AccountFollowUp } from './account-follow-up.js';
+import { createAssetAccess } from './asset-access.js';
+import type { DesktopHost } from './desktop-host.js';
+import { DesktopHostShutdown } from './desktop-host-shutdown.js';
+import { DesktopUpgradePublisher } from './desktop-upgrade-publisher.js';
+import { handleStartupFailure } from './handle-startup-failure.js';
+import { loadDesktopSettings } from './load-desktop-settings.js';
+import { registerLifecycleChannels } from './register-host-channels.js';
+import { runReadySequence } from './run-ready-sequence.js';
+
+export interface DesktopHostOptions {
+  shell: DesktopShell;
+  environment: NodeJS.ProcessEnv;
+  /** Beside it lie the other programs, and the pages are found from it. */
+  compiledHostDirectory: string;
+}
+
+const folderSelectionLifetimeMs = 10 * 60 * 1_000;
+
+/** Starts the application, unless it runs already. What fails before there can be a window is for the caller to show. */
+export async function startDesktopHost(options: DesktopHostOptions): Promise<void> {
+  const { application } = options.shell;
+  const host = loadDesktopHost(options);
+  if (!(await application.acquireSingleInstance(() => host.windows.focusMainWindow()))) {
+    application.quit();
+    return;
+  }
+  registerSchemes(options.shell);
+  registerLifecycleChannels(host);
+  followTheApplicationsEnd(host);
+  await application.whenReady();
+  await runReadySequence(host).catch((reason) => handleStartupFailure(host, reason));
+}
+
+function loadDesktopHost({ shell, environment, compiledHostDirectory }: DesktopHostOptions): DesktopHost {
+  const { application } = shell;
+  const { distribution, paths } = loadDesktopSettings(application, environment);
+  const { productName, market, defaultLocale } = distribution;
+  const { logsRoot } = paths;
+  const applicationSessionId = randomUUID();
+  const startedAt = Date.now();
+  const log = createDesktopProcessDiagnostics(application, { logsRoot, applicationSessionId, market, productName });
+
+  const getRuntime = () => host.runtime;
+  const getAuthBroker = () => host.authBroker;
+  const assets = createAssetAccess({ getRuntime, getMainPageId: () => windows.mainWindow?.page.id });
+  const folderSelections = new ProjectFolderSelectionRegistry(folderSelectionLifetimeMs);
+  const windows = new DesktopWindowManager({
+    shell,
+    compiledHostDirectory,
+    productName,
+    defaultLocale,
+    ...windowIcon(shell),
+    ...developmentPages(environment),
+    resetAssetAccess: () => assets.grants.resetAssetAccess(),
+    revokeAssetWindow: (pageId) => assets.grants.revokeAssetWindow(pageId),
+    onMainWindowDestroyed: (pageId) => folderSelections.revokeWindow(pageId),
+    onRendererDiagnostic: (level, event, details) => log.writeFrom({ source: 'renderer', level, event, details }),
+  });
+  const host: DesktopHost = {
+    ...{ shell, environment, compiledHostDirectory, distribution, paths, applicationSessionId, startedAt, log },
+    ...{ windows, assets, folderSelections },
+    htmlRenderBroker: new HtmlRenderBroker({ offscreen: shell.offscreen, isReady: () => application.isReady() }),
+    upgrade: new DesktopUpgradePublisher({ getUpgradeWindow: () => windows.upgradeWindow }),
+    accounts: new AccountFollowUp({ getAuthBroker, getRuntime }),
+    shutdown: new DesktopHostShutdown({
+      getRuntime,
+      log,
+      disposeAll: () => disposeAll(host),
+      quit: () => application.quit(),
+    }),
+  };
+  return host;
+}
+
+/** Only Windows shows an icon of our choice on its windows. */
+function windowIcon({ application }: DesktopShell): { windowIconPath?: string } {
+  if (process.platform !== 'win32') return {};
+  const { packaged, resourcesRoot, applicationRoot } = application;
+  const folder = packaged ? resourcesRoot : join(applicationRoot, 'assets');
+  return { windowIconPath: join(folder, 'ambrel-desktop.ico') };
+}
+
+function developmentPages({ AMBREL_DEV_SERVER_URL, AMBREL_OPEN_DEVTOOLS }: NodeJS.ProcessEnv) {
+  if (!AMBREL_DEV_SERVER_URL) return {};
+  return { developmentServerUrl: AMBREL_DEV_SERVER_URL, openDeveloperTools: AMBREL_OPEN_DEVTOOLS === '1' };
+}
+
+function registerSchemes({ schemes }: DesktopShell): void {
+  schemes.register([
+    { scheme: 'ambrel-asset', origin: resourceOrigins['ambrel-asset'], fetchable: true },
+    { scheme: 'ambrel-html-verify', origin: resourceOrigins['ambrel-html-verify'], fetchable: false },
+    { scheme: 'ambrel-music', origin: resourceOrigins['ambrel-music'], fetchable: true },
+  ]);
+}
+
+function followTheApplicationsEnd({ shell, shutdown }: DesktopHost): void {
+  const { application } = shell;
+  application.on('all-windows-closed', () => {
+    if (process.platform !== 'darwin') application.quit();
+  });
+  application.onBeforeQuit(() => shutdown.allowsQuit());
+  // The runtime has ended by then: the updater drains it first.
+  application.on('quit-for-update', () => shutdown.disposeDesktopHostResources());
+}
+
+function disposeAll({ assets, folderSelections, updater, telemetry, authBroker, startedAt }: DesktopHost): void {
+  telemetry?.track('app.close', { session_duration_ms: Date.now() - startedAt });
+  assets.grants.resetAssetAccess();
+  folderSelections.clear();
+  updater?.dispose();
+  telemetry?.dispose();
+  authBroker?.dispose();
+}

@@ -1,0 +1,28 @@
+import { AuthBroker } from '../account/auth-broker.js';
+import { resolveAuthCredentialPath } from '../account/auth-credential-store.js';
+import { pushToWindows } from '../windows/push-to-windows.js';
+import type { DesktopHost } from './desktop-host.js';
+
+/** Takes up the sign-in of the last time beside everything else: the application works without an account too. */
+export function startSignIn({ shell, distribution, paths, windows, accounts, log }: DesktopHost): AuthBroker {
+  const broker = new AuthBroker({
+    config: distribution,
+    credentialPath: resolveAuthCredentialPath(paths.applicationDataRoot, distribution),
+    fetchImpl: shell.network.fetch,
+    secrets: shell.secrets,
+    openUrl: (url) => shell.system.openUrl(url),
+    onChange(snapshot) {
+      pushToWindows(windows.rendererWindows(), 'desktop:auth.changed', snapshot);
+      accounts.refreshModelCatalogForAccount(signedInAccount(snapshot));
+    },
+  });
+  broker.startPeriodicAccountRefresh(undefined, (error) => {
+    log.warn('account.periodic-refresh-failed', { message: error instanceof Error ? error.message : String(error) });
+  });
+  void broker.initialize();
+  return broker;
+}
+
+export function signedInAccount({ status, account }: ReturnType<AuthBroker['getSnapshot']>): string | undefined {
+  return status === 'signed_in' ? account?.id : undefined;
+}
