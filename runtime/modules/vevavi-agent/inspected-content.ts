@@ -1,0 +1,66 @@
+import type { ArtifactItem } from '../../../shared/contracts/assets.js';
+import type { Rectangle } from '../../../shared/contracts/foundation.js';
+import type { NodeRevision, VevaviNode, VevaviNodeDraft } from '../../../shared/contracts/vevavi.js';
+import { isRecord } from '../../project-folder/outside-values.js';
+import { compactText } from './compact-text.js';
+import type { VevaviInspectionItem } from './vevavi-inspection-record.js';
+
+// How one card reads to the model.
+
+/** What a card is to others, which its kind alone does not say. */
+export function semanticRole({ kind, data }: VevaviNode): string {
+  if (data.eyebrow?.startsWith('SOURCE')) return 'source_collection';
+  if (data.eyebrow?.startsWith('OUTPUT')) return 'output_collection';
+  return kind;
+}
+
+export function draftOf({ data }: Pick<VevaviNode, 'data'>): VevaviNodeDraft | undefined {
+  return isRecord(data.draft) ? data.draft : undefined;
+}
+
+export function currentRevision({ file }: VevaviNode): NodeRevision | undefined {
+  return file?.revisions.find(({ id }) => id === file.currentRevisionId);
+}
+
+export function semanticPrompt(node: VevaviNode): string | undefined {
+  const recipe = currentRevision(node)?.recipe;
+  const recipePrompt = isRecord(recipe) && typeof recipe.prompt === 'string' ? recipe.prompt : undefined;
+  return compactText(draftOf(node)?.prompt ?? node.data.prompt ?? recipePrompt, 4_000);
+}
+
+export function nodeModality(node: VevaviNode): string {
+  const isMarkdown = node.file?.vevaviRelativePath.toLowerCase().endsWith('.md');
+  return (
+    node.data.items?.[0]?.kind ??
+    node.data.contentKind ??
+    currentRevision(node)?.contentKind ??
+    (isMarkdown ? 'text' : 'empty')
+  );
+}
+
+export function nodeFrame({ position, size, data }: VevaviNode): Rectangle {
+  return {
+    x: Math.round(position.x),
+    y: Math.round(position.y),
+    width: Math.round(size?.width || data.width || 300),
+    height: Math.round(size?.height || data.height || 160),
+  };
+}
+
+/** Without its path and its preview, which mean nothing outside of this machine. */
+export function inspectedItem(item: ArtifactItem): VevaviInspectionItem {
+  const { width, height, assetRef, projectFile } = item;
+  return {
+    id: item.id,
+    name: compactText(item.name, 160),
+    kind: item.kind,
+    version: item.version,
+    dimensions: width || height ? { width, height } : undefined,
+    size: item.size,
+    assetRef: assetRef && { assetId: assetRef.assetId, versionId: assetRef.versionId, shape: assetRef.shape },
+    parentVersionCount: item.parentItemCount,
+    availableLocally: projectFile !== undefined,
+    projectFile,
+    previewable: Boolean(item.previewUrl),
+  };
+}

@@ -1,0 +1,81 @@
+import { lstatSync } from 'node:fs';
+import { isAbsolute } from 'node:path';
+import type { ArtifactItem, ProjectFileLocation } from '../../../shared/contracts/assets.js';
+import { projectRelativePath, resolveVevaviPath } from '../../project-folder/project-paths.js';
+import type { VevaviWorkspacePersistenceService } from '../vevavi-files/vevavi-workspace-persistence-service.js';
+import type { ProjectWorkspaceQueryService } from '../workspace/project-workspace-query-service.js';
+import type { VevaviAgentAsset } from './vevavi-agent-context.js';
+import { vevaviAgentAsset, vevaviAgentAssetLimit } from './vevavi-agent-projection.js';
+
+export interface VevaviAgentAssetSources {
+  vevaviFolders: Pick<VevaviWorkspacePersistenceService, 'get'>;
+  projectWorkspaces: Pick<ProjectWorkspaceQueryService, 'get'>;
+  /** Where a version was copied to in the project folder. */
+  projectFiles: { projectFileForVersion(sessionId: string, versionId: string): ProjectFileLocation | undefined };
+  /** Refuses a version that has no readable copy here. */
+  materialLibrary: { resolveAccess(sessionId: string, versionId: string): { runtimeLocator: string } };
+}
+
+export interface VevaviAgentAssetRequest {
+  sessionId: string;
+  vevaviId: string;
+  items: readonly ArtifactItem[];
+  /** The card's file, in the folder of the canvas. */
+  filePath?: string;
+}
+
+/** Where the model finds the first items of a card. What cannot be found is told as unavailable, and fails nothing. */
+export function resolveVevaviAgentAssets(
+  sources: VevaviAgentAssetSources,
+  request: VevaviAgentAssetRequest,
+): VevaviAgentAsset[] {
+  const { sessionId, items, filePath } = request;
+  const [item, ...others] = items;
+  // The file is the item: when it is gone, an older copy elsewhere must not pass for it.
+  if (filePath && item && others.length === 0) {
+    return [vevaviAgentAsset(item, projectFileOfCard(sources, { ...request, filePath }))];
+  }
+  const paths = new Map<string, string | undefined>();
+  const pathOf = (versionId: string) => {
+    if (!paths.has(versionId)) paths.set(versionId, readablePath(sources, sessionId, versionId));
+    return paths.get(versionId);
+  };
+  return items.slice(0, vevaviAgentAssetLimit).map((item) => {
+    const versionId = item.assetRef?.versionId;
+    if (!versionId) return vevaviAgentAsset(item, item.projectFile);
+    const projectFile = item.projectFile ?? sources.projectFiles.projectFileForVersion(sessionId, versionId);
+    return vevaviAgentAsset(item, projectFile, projectFile ? undefined : pathOf(versionId));
+  });
+}
+
+function projectFileOfCard(
+  { vevaviFolders, projectWorkspaces }: VevaviAgentAssetSources,
+  { sessionId, vevaviId, filePath }: VevaviAgentAssetRequest & { filePath: string },
+): ProjectFileLocation | undefined {
+  const { folder } = projectWorkspaces.get(sessionId);
+  if (!folder) return undefined;
+  try {
+    const workspace = vevaviFolders.get(vevaviId);
+    if (!workspace) return undefined;
+    const path = resolveVevaviPath(workspace.vevaviRoot, filePath);
+    if (!lstatSync(path).isFile()) return undefined;
+    return { cwdId: folder.id, projectRelativePath: projectRelativePath(workspace.projectRoot, path) };
+  } catch {
+    // Gone, a link, or on a drive that is not connected: the model hears that it is unavailable.
+    return undefined;
+  }
+}
+
+function readablePath(
+  { materialLibrary }: VevaviAgentAssetSources,
+  sessionId: string,
+  versionId: string,
+): string | undefined {
+  try {
+    const { runtimeLocator } = materialLibrary.resolveAccess(sessionId, versionId);
+    return isAbsolute(runtimeLocator) ? runtimeLocator : undefined;
+  } catch {
+    // Not for this conversation, or without a copy on this machine.
+    return undefined;
+  }
+}

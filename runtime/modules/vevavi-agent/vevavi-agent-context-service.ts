@@ -1,0 +1,240 @@
+import type { NodeWork } from '../../../shared/contracts/agent-execution.js';
+import type { NodeRevision } from '../../../shared/contracts/vevavi.js';
+import { cloneToolJson } from '../../kernel/tool-json.js';
+import type { SessionRepository } from '../conversation/session-repository.js';
+import type { VevaviDocumentIdentityService } from '../vevavi/application/vevavi-document-identity-service.js';
+import type { VevaviNodeContentMutationService } from '../vevavi/application/vevavi-node-content-mutation-service.js';
+import type { VevaviStateReadService } from '../vevavi/application/vevavi-state-read-service.js';
+import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
+import type { NodeRevisionRepository } from '../vevavi/ports/node-revision-repository.js';
+import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
+import { draftOf } from './inspected-content.js';
+import type { PendingVevaviExecution } from './pending-vevavi-execution.js';
+import { resolveVevaviAgentAssets, type VevaviAgentAssetSources } from './vevavi-agent-assets.js';
+import type {
+  PreparedVevaviNodeWork,
+  VevaviAgentItems,
+  VevaviReferenceContext,
+  VevaviTargetContext,
+  VevaviTextFill,
+} from './vevavi-agent-context.js';
+import { agentTitle, normalizedVevaviGenerationProvenance, vevaviAgentAssetLimit } from './vevavi-agent-projection.js';
+import { validVevaviNodeGenerationSpec, vevaviRequestedKinds } from './vevavi-generation-spec.js';
+import { buildVevaviInspection, type VevaviInspection, type VevaviInspectOptions } from './vevavi-inspection.js';
+
+export interface VevaviAgentContextDependencies extends VevaviAgentAssetSources {
+  identity: Pick<VevaviDocumentIdentityService, 'resolveVevaviId' | 'validateNodeIds' | 'resolveSemanticSourceNodeIds'>;
+  documents: Pick<VevaviDocumentRepository, 'findDocumentNodes' | 'listNodeRelations'>;
+  states: Pick<VevaviStateReadService, 'getVevavi'>;
+  nodeRevisions: Pick<NodeRevisionRepository, 'find'>;
+  sessions: Pick<SessionRepository, 'listForVevavi'>;
+  contentMutations: Pick<VevaviNodeContentMutationService, 'updateDraftIntent' | 'fillText'>;
+  resolvePending(sessionId: string, nodeIds: readonly string[]): PendingVevaviExecution[];
+}
+
+type References = readonly { token: string; nodeId: string }[];
+
+/**
+ * What an agent is told of the canvas when it begins to work, and what it may ask for. It looks at the cards in question
+ * alone, so a run on a large canvas starts as fast as on an empty one. A session id also stands for its canvas; only
+ * where files of the project are named it must be that of a conversation.
+ */
+export class VevaviAgentContextService {
+  readonly #deps: VevaviAgentContextDependencies;
+
+  constructor(deps: VevaviAgentContextDependencies) {
+    this.#deps = deps;
+  }
+
+  inspect(sessionId: string, options: VevaviInspectOptions = {}): VevaviInspection {
+    const { identity, sessions, states } = this.#deps;
+    const vevaviId = identity.resolveVevaviId(sessionId);
+    const nodeIds = options.nodeIds?.length ? identity.validateNodeIds(vevaviId, options.nodeIds) : undefined;
+    const session = sessions.listForVevavi(vevaviId).find(({ id }) => id === sessionId);
+    if (!session) throw new Error('Session does not exist');
+    const { nodes, edges, vevaviHistory, directory } = states.getVevavi(vevaviId, {
+      accessSessionId: sessionId,
+      includeStructureNodes: true,
+    });
+    return buildVevaviInspection({ ...session, nodes, edges, vevaviHistory, directory }, { ...options, nodeIds });
+  }
+
+  /** Refuses what the canvas does not have as the request says. Writes nothing. */
+  validateNodeWork(sessionOrVevaviId: string, request: NodeWork, allowExistingNode = false): NodeWork {
+    const vevaviId = this.#deps.identity.resolveVevaviId(sessionOrVevaviId);
+    const { targetNodeId, action, requestedKind, generation, references } = request;
+    const isDraft = draftOf(this.#requireTarget(vevaviId, targetNodeId)) !== undefined;
+    if (!allowExistingNode && (action === 'fill') !== isDraft) {
+      throw new Error(isDraft ? 'Draft Node has no content to revise' : 'Target node is not a Draft Node');
+    }
+    if (requestedKind && generation && requestedKind !== generation.kind) {
+      throw new Error('Node generation type does not match the quick-generation configuration');
+    }
+    if (requestedKind && !vevaviRequestedKinds.has(requestedKind)) {
+      throw new Error('Expected Node content type is invalid');
+    }
+    if (generation && !validVevaviNodeGenerationSpec(generation)) {
+      throw new Error('Node quick-generation configuration is invalid');
+    }
+    this.#checkReferences(vevaviId, targetNodeId, references);
+    return cloneToolJson<NodeWork>({
+      targetNodeId,
+      action,
+      requestedKind: requestedKind || undefined,
+      generation,
+      displayPrompt: request.displayPrompt?.trim() || undefined,
+      references: references.map(({ token, nodeId }) => ({ token, nodeId })),
+    });
+  }
+
+  /** In the order of the request. */
+  resolveReferences(sessionId: string, references: References): VevaviReferenceContext[] {
+    const { identity } = this.#deps;
+    const vevaviId = identity.resolveVevaviId(sessionId);
+    const nodeIds = identity.validateNodeIds(
+      vevaviId,
+      references.map(({ nodeId }) => nodeId),
+    );
+    const nodes = this.#activeNodes(vevaviId, nodeIds);
+    return references.map(({ token, nodeId }) => {
+      const node = nodes.get(nodeId);
+      if (!node) throw new Error(`Source Node for reference ${token} is unavailable`);
+      return cloneToolJson<VevaviReferenceContext>({
+        token,
+        nodeId,
+        title: agentTitle(node.data.title, 'Untitled Node'),
+        kind: node.kind,
+        contentKind: node.data.contentKind,
+        description: node.data.description?.trim() || undefined,
+        ...this.#items(sessionId, vevaviId, node),
+      });
+    });
+  }
+
+  resolveTarget(sessionId: string, targetNodeId: string): VevaviTargetContext {
+    const vevaviId = this.#deps.identity.resolveVevaviId(sessionId);
+    const node = this.#requireTarget(vevaviId, targetNodeId);
+    const { data, kind } = node;
+    const draft = draftOf(node);
+    const revision = this.#currentRevision(node);
+    return cloneToolJson<VevaviTargetContext>({
+      nodeId: targetNodeId,
+      title: agentTitle(data.title, 'Untitled Node'),
+      kind,
+      state: draft ? 'draft' : 'ready',
+      contentKind: data.contentKind ?? revision?.contentKind,
+      description: data.description?.trim() || undefined,
+      draft: draft && { requestedKind: draft.requestedKind, generation: draft.generation },
+      currentContent: {
+        revisionId: revision?.id,
+        revisionNumber: revision?.number,
+        contentKind: revision?.contentKind,
+        ...this.#items(sessionId, vevaviId, node),
+        previousGeneration: normalizedVevaviGenerationProvenance(revision?.recipe),
+      },
+    });
+  }
+
+  resolvePendingExecutions(sessionId: string, nodeIds: readonly string[]): PendingVevaviExecution[] {
+    return this.#deps.resolvePending(sessionId, nodeIds).map(({ recoverable, requiresAttention, updatedAt, ...rest }) =>
+      // In the order in which the model reads the members.
+      ({ ...rest, recoverable, requiresAttention, updatedAt }),
+    );
+  }
+
+  /** Checks the work, keeps on a draft what it is to become, and gathers what the agent must know for it. */
+  prepareNodeWork(input: {
+    sessionId: string;
+    request: NodeWork;
+    /** Of the run. */
+    prompt: string;
+    /** For making a card anew: drafts and finished cards both pass. */
+    allowExistingNode?: boolean;
+  }): PreparedVevaviNodeWork {
+    const { sessionId, prompt } = input;
+    const work = this.validateNodeWork(sessionId, input.request, input.allowExistingNode);
+    const { targetNodeId, requestedKind, generation, displayPrompt } = work;
+    const referenceAssets = this.resolveReferences(sessionId, work.references);
+    const pendingExecutions = this.resolvePendingExecutions(sessionId, [targetNodeId]);
+    const vevaviId = this.#deps.identity.resolveVevaviId(sessionId);
+    if (draftOf(this.#requireTarget(vevaviId, targetNodeId))) {
+      const intent = { nodeId: targetNodeId, prompt: displayPrompt ?? prompt, requestedKind, generation };
+      this.#deps.contentMutations.updateDraftIntent(vevaviId, intent);
+    }
+    // Read after that write, so that it shows the new intent.
+    return { ...work, targetContext: this.resolveTarget(sessionId, targetNodeId), referenceAssets, pendingExecutions };
+  }
+
+  /** The sources must be connected to the card already. */
+  fillText(
+    sessionId: string,
+    { targetNodeId, text, title, prompt, sourceNodeIds, agentRunId }: VevaviTextFill,
+    beforeCommit?: (result: { nodeId: string; status: 'filled' }) => void,
+  ): { nodeId: string; status: 'filled' } {
+    const vevaviId = this.#deps.identity.resolveVevaviId(sessionId);
+    const draft = draftOf(this.#requireTarget(vevaviId, targetNodeId));
+    const { references } = this.validateNodeWork(vevaviId, {
+      targetNodeId,
+      action: draft ? 'fill' : 'revise',
+      requestedKind: 'text',
+      references: sourceNodeIds.map((nodeId, index) => ({ token: `[^${index + 1}]`, nodeId })),
+    });
+    const fill = {
+      ...{ nodeId: targetNodeId, text, title, agentRunId },
+      prompt: prompt ?? draft?.prompt,
+      generation: draft?.generation,
+      sourceNodeIds: references.map(({ nodeId }) => nodeId),
+    };
+    return this.#deps.contentMutations.fillText(vevaviId, fill, beforeCommit);
+  }
+
+  resolveSemanticSourceNodeIds(sessionOrVevaviId: string, nodeIds: readonly string[]): string[] {
+    return this.#deps.identity.resolveSemanticSourceNodeIds(sessionOrVevaviId, nodeIds);
+  }
+
+  #checkReferences(vevaviId: string, targetNodeId: string, references: References): void {
+    const { documents, identity } = this.#deps;
+    const incoming = new Set(
+      documents.listNodeRelations(vevaviId, targetNodeId).flatMap(({ source, target }) =>
+        // The other relations lead away from it.
+        target === targetNodeId ? source : [],
+      ),
+    );
+    const tokens = new Set<string>();
+    const nodeIds = new Set<string>();
+    for (const { token, nodeId } of references) {
+      if (tokens.has(token) || nodeIds.has(nodeId)) throw new Error('Node references cannot be duplicated');
+      if (!incoming.has(nodeId)) {
+        throw new Error(`Reference ${token} is not an incoming edge of the target Node`);
+      }
+      tokens.add(token);
+      nodeIds.add(nodeId);
+    }
+    // Refuses the cards of earlier agent work, which have no content of their own.
+    identity.resolveSemanticSourceNodeIds(vevaviId, [...nodeIds]);
+  }
+
+  #requireTarget(vevaviId: string, nodeId: string): VevaviDocumentNode {
+    const node = this.#activeNodes(vevaviId, [nodeId]).get(nodeId);
+    if (!node) throw new Error('Target Node does not exist');
+    return node;
+  }
+
+  #activeNodes(vevaviId: string, nodeIds: readonly string[]): Map<string, VevaviDocumentNode> {
+    const nodes = this.#deps.documents.findDocumentNodes(vevaviId, nodeIds);
+    return new Map(nodes.filter(({ trashedAt }) => !trashedAt).map((node) => [node.id, node]));
+  }
+
+  #currentRevision({ id, filePath, currentRevisionId }: VevaviDocumentNode): NodeRevision | undefined {
+    return filePath && currentRevisionId ? this.#deps.nodeRevisions.find(id, currentRevisionId) : undefined;
+  }
+
+  #items(sessionId: string, vevaviId: string, { data, filePath }: VevaviDocumentNode): VevaviAgentItems {
+    const { items = [] } = data;
+    return {
+      itemCount: items.length,
+      omittedAssetCount: Math.max(0, items.length - vevaviAgentAssetLimit),
+      assets: resolveVevaviAgentAssets(this.#deps, { sessionId, vevaviId, items, filePath }),
+    };
+  }
+}

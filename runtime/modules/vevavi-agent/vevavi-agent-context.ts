@@ -1,0 +1,90 @@
+import type { NodeWork } from '../../../shared/contracts/agent-execution.js';
+import type { ProjectFileLocation } from '../../../shared/contracts/assets.js';
+import type { MediaKind, RequestedKind } from '../../../shared/contracts/foundation.js';
+import type { DraftGeneration, VevaviNodeKind } from '../../../shared/contracts/vevavi.js';
+import type { PendingVevaviExecution } from './pending-vevavi-execution.js';
+
+// What the model is told of cards. It reads these records as JSON: members come in this order, and one without a value
+// is absent.
+
+export interface VevaviAgentAsset {
+  name: string;
+  kind: MediaKind;
+  availability: 'asset' | 'project_file' | 'unavailable';
+  assetVersionId?: string;
+  projectFile?: ProjectFileLocation;
+  /** Of a copy that may be read where it lies. */
+  absolutePath?: string;
+  width?: number;
+  height?: number;
+}
+
+/** How the present content was made. */
+export interface VevaviGenerationProvenance {
+  description: string;
+  provider?: string;
+  command?: string;
+  userIntent?: string;
+  effectivePrompt?: string;
+  parameters?: VevaviGenerationParameters;
+}
+
+export interface VevaviGenerationParameters {
+  model?: string;
+  aspectRatio?: string;
+  resolution?: string;
+  durationSeconds?: number;
+  batch?: number;
+  quality?: string;
+  background?: string;
+  audio?: string;
+}
+
+export interface VevaviAgentItems {
+  itemCount: number;
+  /** Items beyond those in `assets`. */
+  omittedAssetCount: number;
+  assets: VevaviAgentAsset[];
+}
+
+/** The card that a run writes to. */
+export interface VevaviTargetContext {
+  nodeId: string;
+  title: string;
+  kind: VevaviNodeKind;
+  state: 'draft' | 'ready';
+  contentKind?: string;
+  description?: string;
+  draft?: { requestedKind?: RequestedKind; generation?: DraftGeneration };
+  currentContent: {
+    revisionId?: string;
+    revisionNumber?: number;
+    contentKind?: string;
+  } & VevaviAgentItems & { previousGeneration?: VevaviGenerationProvenance };
+}
+
+/** A card that a run takes as input. */
+export interface VevaviReferenceContext extends VevaviAgentItems {
+  /** How the user's text names it: `[^1]`. */
+  token: string;
+  nodeId: string;
+  title: string;
+  kind: VevaviNodeKind;
+  contentKind?: string;
+  description?: string;
+}
+
+export interface PreparedVevaviNodeWork extends NodeWork {
+  targetContext: VevaviTargetContext;
+  referenceAssets: VevaviReferenceContext[];
+  pendingExecutions: PendingVevaviExecution[];
+}
+
+export interface VevaviTextFill {
+  targetNodeId: string;
+  text: string;
+  title?: string;
+  prompt?: string;
+  sourceNodeIds: readonly string[];
+  agentRunId?: string;
+}

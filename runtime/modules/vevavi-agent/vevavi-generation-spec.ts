@@ -1,0 +1,41 @@
+import type { AspectRatio, RequestedKind } from '../../../shared/contracts/foundation.js';
+import type { DraftGeneration } from '../../../shared/contracts/vevavi.js';
+import { isRecord } from '../../project-folder/outside-values.js';
+
+/** What a draft can be asked to become. */
+export const vevaviRequestedKinds: ReadonlySet<RequestedKind> = new Set(['text', 'image', 'audio', 'video', 'html']);
+
+const generatedKinds: ReadonlySet<unknown> = new Set<DraftGeneration['kind']>(['text', 'image', 'video']);
+const aspectRatios: ReadonlySet<unknown> = new Set<AspectRatio>([
+  ...(['1:1', '2:3', '3:2', '4:3', '3:4', '16:9', '9:16', '21:9'] as const),
+]);
+const resolutions: ReadonlySet<unknown> = new Set(['1K', '2K', '4K', '720p', '1080p']);
+
+/** Settings of a draft, which also come from agents and from files that were made elsewhere. */
+export function validVevaviNodeGenerationSpec(value: unknown): value is DraftGeneration {
+  if (!isRecord(value)) return false;
+  const { kind, model, aspectRatio, resolution, durationSeconds, parameters } = value;
+  return (
+    generatedKinds.has(kind) &&
+    (model === undefined || (isText(model, 200) && model.trim() !== '')) &&
+    (aspectRatio === undefined || aspectRatios.has(aspectRatio)) &&
+    (resolution === undefined || resolutions.has(resolution)) &&
+    (durationSeconds === undefined || isDuration(durationSeconds)) &&
+    (parameters === undefined || isParameters(parameters))
+  );
+}
+
+function isDuration(value: unknown): boolean {
+  return Number.isInteger(value) && Number(value) >= 1 && Number(value) <= 120;
+}
+
+function isParameters(value: unknown): boolean {
+  return (
+    isRecord(value) &&
+    Object.entries(value).every(([name, text]) => name.length >= 1 && name.length <= 80 && isText(text, 240))
+  );
+}
+
+function isText(value: unknown, length: number): value is string {
+  return typeof value === 'string' && value.length <= length;
+}
