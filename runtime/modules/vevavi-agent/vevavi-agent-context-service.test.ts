@@ -150,12 +150,11 @@ describe('the assets of a card', () => {
     const { agentContext, sessionId, importFile, pathOf, node, resolveAccess } = openAgentContext();
     const nodeId = importFile('sky.png', 'picture');
     const assetVersionId = node(nodeId).data.items![0]!.assetRef!.versionId;
-    const [{ assets }] = agentContext.resolveReferences(sessionId, reference(nodeId)) as [{ assets: unknown[] }];
     const projectFile = {
       cwdId: expect.any(String),
       projectRelativePath: expect.stringMatching(/^Vevavies\/.*\/sky\.png$/),
     };
-    expect(assets).toEqual([
+    expect(agentContext.resolveReferences(sessionId, reference(nodeId))[0]!.assets).toEqual([
       { name: 'sky.png', kind: 'image', availability: 'project_file', assetVersionId, projectFile },
     ]);
 

@@ -25,7 +25,7 @@ function inspect(session: Partial<InspectedSession>, options?: VevaviInspectOpti
     options,
   );
   // Receipts take nothing else, not even a member that is undefined.
-  assertToolJson(inspection);
+  assertToolJson(inspection as unknown);
   return inspection;
 }
 
