@@ -28,11 +28,11 @@ const credentials = loadCredentials(process.env);
 const providers = toProviderStatus(credentials);
 providers.tovin.models = tovinModelOptionsWithThinkingFallback(providers.tovin.models);
 
-const { componentUpdates, tools } = servicesToCome;
+const { componentUpdates, skills, tools } = servicesToCome;
 const { workspace, database, publisher, closeTargets } = openWorkspace({
   ...{ launch, providers, notifier: createRuntimeNotifier(port) },
   componentUpdates: () => componentUpdates.snapshot(),
-  featuredSkills: () => [],
+  featuredSkills: () => skills.featured(),
 });
 
 const authTokenClient = new RuntimeAuthTokenClient({ port });
@@ -73,7 +73,7 @@ const handleCommand: HandleCommand = createHandleCommand({
 });
 const messageLoop = createRuntimeMessageLoop({
   ...{ port, launch, lifecycle, authTokenClient, htmlRenderer, handleCommand },
-  handleQuery: composeQueryHandler(parts, engine),
+  handleQuery: composeQueryHandler(parts),
   exit: (status) => process.exit(status),
 });
 void lifecycle.start();

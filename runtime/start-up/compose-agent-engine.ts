@@ -3,6 +3,7 @@ import type { ProviderStatus } from '../../shared/contracts/application.js';
 import type { PiApprovalService } from '../agent/approvals/pi-approval-service.js';
 import type { EnsureSessionModel } from '../agent/engine/ensure-session-model.js';
 import type { ExecutePiRun } from '../agent/engine/execute-pi-run.js';
+import type { InstalledSkills } from '../commands/installed-skills.js';
 import type { HandleCommand } from '../commands/runtime-command-dispatch.js';
 import type { RuntimeComponentUpdates } from '../components/runtime-component-updates.js';
 import type { SessionMusicPackage } from '../components/session-music-package.js';
@@ -33,6 +34,7 @@ export interface RuntimeParts {
   models: ModelCapabilityRegistry;
   projectShell: ProjectShellService;
   tools: RuntimeToolComposition;
+  skills: InstalledSkills;
   componentUpdates: RuntimeComponentUpdates;
   musicPackageForSession(sessionId: string): SessionMusicPackage;
 }

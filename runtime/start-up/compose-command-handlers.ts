@@ -1,22 +1,40 @@
+import { handleAwaitedCommand } from '../commands/awaited-command-handler.js';
+import { createConversationCommandHandler } from '../commands/conversation-command-handler.js';
+import { createResidualCommandHandler } from '../commands/residual-command-handler.js';
 import type { RuntimeCommandHandler } from '../commands/runtime-command-dispatch.js';
-import type { HandleQuery } from '../commands/runtime-query-handler.js';
+import { createRuntimeQueryHandler, type HandleQuery } from '../commands/runtime-query-handler.js';
+import { createVevaviCommandHandler } from '../commands/vevavi-command-handler.js';
+import { createWorkspaceCapabilities } from '../commands/workspace-capabilities.js';
+import { createWorkspaceCommandHandler } from '../commands/workspace-command-handler.js';
 import type { AgentEngine, RuntimeParts } from './compose-agent-engine.js';
 import type { RuntimeLifecycleCoordinator } from './runtime-lifecycle-coordinator.js';
 
 /** Each command goes to the first of them that knows it. */
 export function composeCommandHandlers(
-  { publisher }: RuntimeParts,
-  _engine: AgentEngine,
-  _lifecycle: Pick<RuntimeLifecycleCoordinator, 'triggerModelCatalogRefresh'>,
+  parts: RuntimeParts,
+  engine: AgentEngine,
+  lifecycle: Pick<RuntimeLifecycleCoordinator, 'triggerModelCatalogRefresh'>,
 ): RuntimeCommandHandler[] {
+  const { launch, credentials, workspace, publisher } = parts;
+  const { services } = workspace.store;
   return [
-    async ({ type }) => (type === 'bootstrap' ? { handled: true, value: publisher.snapshot() } : { handled: false }),
+    createWorkspaceCommandHandler({ ...parts, ...engine, services }),
+    createConversationCommandHandler({ ...publisher, ...engine, services }),
+    createVevaviCommandHandler({ ...publisher, ...engine, services, defaultModelId: credentials.tovinModel }),
+    handleAwaitedCommand,
+    createResidualCommandHandler({
+      ...{ ...parts, services, artifactRoot: launch.artifactRoot },
+      triggerModelCatalogRefresh: () => lifecycle.triggerModelCatalogRefresh(),
+    }),
   ];
 }
 
-export function composeQueryHandler({ workspace }: RuntimeParts, _engine: AgentEngine): HandleQuery {
-  return async ({ type }) => {
-    if (type === 'runtime.migration.report') return workspace.migrationReport;
-    throw new Error(`Agent Runtime does not support query: ${type}`);
-  };
+export function composeQueryHandler(parts: RuntimeParts): HandleQuery {
+  const { migrationReport, store } = parts.workspace;
+  const { services } = store;
+  return createRuntimeQueryHandler({
+    ...{ migrationReport, services },
+    // The agent does not work yet, so there is no tool that it could call.
+    workspaceCapabilities: createWorkspaceCapabilities({ ...parts, services, tools: [] }),
+  });
 }

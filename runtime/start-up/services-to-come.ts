@@ -1,3 +1,4 @@
+import type { InstalledSkills } from '../commands/installed-skills.js';
 import type { RuntimeComponentUpdates } from '../components/runtime-component-updates.js';
 import type { SessionMusicPackage } from '../components/session-music-package.js';
 import type { ProjectShellService } from '../project-tools/project-shell.js';
@@ -13,6 +14,11 @@ export const servicesToCome = {
   componentUpdates: standIn<RuntimeComponentUpdates>('RuntimeComponentUpdates', {
     snapshot: () => ({ checking: false, musicPackage: { installed: false } }),
     updateCli: async () => {},
+  }),
+  skills: standIn<InstalledSkills>('InstalledSkills', {
+    list: () => [],
+    featured: () => [],
+    packageStatus: () => ({ updating: false }),
   }),
   projectShell: standIn<ProjectShellService>('ProjectShellService', {
     snapshot: () => ({ locations: [], runs: [] }),
