@@ -1,0 +1,48 @@
+import { join } from 'node:path';
+import type { Market } from '../../shared/contracts/foundation.js';
+import type { FeaturedSkill } from '../../shared/contracts/skills.js';
+import { recordOf } from './record-of.js';
+import { readSkillText } from './skill-markdown.js';
+
+/** How pages show an official skill. */
+export interface SkillPackageCatalogEntry {
+  id: string;
+  displayName: string;
+  description: string;
+  howToUse: { summary: string; promptExamples?: { prompt: string }[] };
+  category?: string;
+  categoryTags?: string[];
+  featured?: boolean;
+  locales?: FeaturedSkill['locales'];
+  media?: Partial<Record<Market, { cover?: string; coverMotion?: string; sourceImages?: string[] }>>;
+  coverImage?: string;
+  coverMotion?: string;
+  sourceImages?: string[];
+  availability?: { markets?: string[] };
+  similarSkills?: FeaturedSkill['similarSkills'];
+}
+
+/** By the name of the skill. */
+export type SkillPackageCatalog = ReadonlyMap<string, SkillPackageCatalogEntry>;
+
+/** Empty when it is missing or cannot be read: skills work without it. */
+export function readSkillPackageCatalog(packageRoot: string): SkillPackageCatalog {
+  const { schemaVersion, skills } = parseCatalog(readSkillText(join(packageRoot, 'catalog', 'skills.json')));
+  const entries = schemaVersion === '1.0.0' && Array.isArray(skills) ? skills.filter(isEntry) : [];
+  return new Map(entries.map((entry) => [entry.id, entry]));
+}
+
+function parseCatalog(text: string): Record<string, unknown> {
+  try {
+    return recordOf(JSON.parse(text));
+  } catch {
+    return {};
+  }
+}
+
+function isEntry(value: unknown): value is SkillPackageCatalogEntry {
+  const { id, displayName, description, howToUse } = recordOf(value);
+  return [id, displayName, description, recordOf(howToUse).summary].every(
+    (text) => typeof text === 'string' && text !== '',
+  );
+}

@@ -1,0 +1,91 @@
+import { dirname, relative, sep } from 'node:path';
+import { isNativePathInside } from '../../platform/native-path.js';
+import { buildPiSkillRegistrySnapshot, type PiSkillRegistrySnapshot, type SkillRoots } from './pi-skill-registry.js';
+import { canonicalPath, skillSources } from './skill-sources.js';
+
+/**
+ * A short name for a folder of skills: the model writes `PKG:remove-background/SKILL.md`, and the tool that reads files
+ * finds it.
+ */
+export interface SkillPathAliasRoot {
+  alias: string;
+  path: string;
+  canonical: string;
+}
+
+/** All folders in which a skill that the model may choose can lie, whether one lies there or not. */
+export function skillPathAliasRoots(roots: SkillRoots, snapshot: PiSkillRegistrySnapshot): SkillPathAliasRoot[] {
+  const sources = new Map(skillSources(roots).map(({ sourceId, root }) => [sourceId, root]));
+  const folders = {
+    PKG: snapshot.bundledSkillsDir,
+    GUIDE: snapshot.packageRoot,
+    APP: snapshot.appSkillsDir,
+    PROJECT: sources.get('project-agents'),
+    PROJECT_PI: sources.get('project-pi'),
+    CUSTOM: snapshot.globalSkillsDir,
+  };
+  const known = Object.entries(folders).flatMap(([alias, path]) =>
+    path === undefined ? [] : { alias, path, canonical: canonicalPath(path) },
+  );
+  const configured = known.filter(
+    ({ canonical }, index) => known.findIndex((root) => root.canonical === canonical) === index,
+  );
+
+  // Behind a link, a skill may lie anywhere.
+  const elsewhere = invocableSkills(snapshot)
+    .filter(({ filePath }) => !aliasedPath(configured, filePath))
+    .map(({ baseDir }) => dirname(canonicalPath(baseDir)));
+  const extra = [...new Set(elsewhere)].sort().map((path, index) => ({
+    alias: `EXTRA_${index + 1}`,
+    path,
+    canonical: path,
+  }));
+  return [...configured, ...extra];
+}
+
+/** How the model names the file, and the folder that its name begins with. */
+export function aliasedPath(
+  aliasRoots: readonly SkillPathAliasRoot[],
+  filePath: string,
+): { root: SkillPathAliasRoot; path: string } | undefined {
+  const canonical = canonicalPath(filePath);
+  for (const root of aliasRoots) {
+    const isLexical = isNativePathInside(root.path, filePath);
+    if (!isLexical && !isNativePathInside(root.canonical, canonical)) continue;
+    const inside = isLexical ? relative(root.path, filePath) : relative(root.canonical, canonical);
+    return { root, path: `${root.alias}:${inside.replaceAll(sep, '/')}` };
+  }
+  return undefined;
+}
+
+export function invocableSkills({ entries }: PiSkillRegistrySnapshot) {
+  return entries.map(({ skill }) => skill).filter(({ disableModelInvocation }) => !disableModelInvocation);
+}
+
+/** The files of the package that help to choose among skills. */
+export function packageGuides(snapshot: PiSkillRegistrySnapshot): { tag: string; filePath: string }[] {
+  const { routingGuidePath, workflowCatalogPath, workflowGuidePath } = snapshot;
+  const guides = {
+    routing_guide: routingGuidePath,
+    workflow_catalog: workflowCatalogPath,
+    workflow_guide: workflowGuidePath,
+  };
+  return Object.entries(guides).flatMap(([tag, filePath]) => (filePath === undefined ? [] : { tag, filePath }));
+}
+
+/** Of these roots, those that the prompt names. */
+export function usedAliasRoots(
+  aliasRoots: readonly SkillPathAliasRoot[],
+  snapshot: PiSkillRegistrySnapshot,
+): SkillPathAliasRoot[] {
+  const files = [...invocableSkills(snapshot), ...packageGuides(snapshot)].map(({ filePath }) => filePath);
+  const used = new Set(files.map((filePath) => aliasedPath(aliasRoots, filePath)?.root));
+  return aliasRoots.filter((root) => used.has(root));
+}
+
+/** For the tools that read files: the folder of each alias that the model has been told. */
+export function piSkillPathAliases(roots: SkillRoots): Record<string, string> {
+  const snapshot = buildPiSkillRegistrySnapshot(roots);
+  const used = usedAliasRoots(skillPathAliasRoots(roots, snapshot), snapshot);
+  return Object.fromEntries(used.map(({ alias, path }) => [alias, path]));
+}
