@@ -19,10 +19,11 @@ import { vevaviHistory } from '../domain/vevavi-history.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import { SQLiteVevaviHistoryReadRepository } from './sqlite-vevavi-history-read-repository.js';
 import { listed, VevaviFileStatements } from './vevavi-file-statements.js';
-import { documentNodeColumns, mapDocumentNode, nodeKind } from './vevavi-node-rows.js';
+import { DocumentNodeList, documentNodeColumns, mapDocumentNode, nodeKind } from './vevavi-node-rows.js';
 
 /** The rows of the canvas tables. It checks no rule of the canvas: the document has planned what is written here. */
 export class SQLiteVevaviDocumentRepository extends VevaviFileStatements implements VevaviDocumentRepository {
+  readonly #activeNodes = new DocumentNodeList();
   readonly #history = new SQLiteVevaviHistoryReadRepository(this.database);
 
   getDocumentRevision(vevaviId: string): AggregateRevision {
@@ -99,10 +100,13 @@ export class SQLiteVevaviDocumentRepository extends VevaviFileStatements impleme
   }
 
   listActiveDocumentNodes(vevaviId: string): VevaviDocumentNode[] {
-    return this.all(
-      `SELECT ${documentNodeColumns} FROM vevavi_nodes WHERE vevavi_id = ? AND trashed_at IS NULL ORDER BY rowid`,
-      vevaviId,
-    ).map(mapDocumentNode);
+    const rows = this.database
+      .prepare<[string], unknown[]>(
+        `SELECT ${documentNodeColumns} FROM vevavi_nodes WHERE vevavi_id = ? AND trashed_at IS NULL ORDER BY rowid`,
+      )
+      .raw()
+      .all(vevaviId);
+    return this.#activeNodes.map(rows);
   }
 
   findActiveDocumentNode(vevaviId: string, nodeId: string): VevaviDocumentNode | undefined {

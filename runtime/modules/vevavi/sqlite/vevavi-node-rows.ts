@@ -30,6 +30,47 @@ export function mapNodeColumns(row: SQLiteRow): Omit<VevaviDocumentNode, 'data'>
   };
 }
 
+interface ParsedData {
+  json: string;
+  data: VevaviNodeData;
+}
+
+/**
+ * For reads of whole canvases, which go with every change of a few nodes: data whose text is still the same is not parsed
+ * again. What others have worked out from it, such as a card's geometry key, they keep with the object.
+ */
+export class DocumentNodeList {
+  /** Of the nodes listed last, by id. */
+  #parsed: ReadonlyMap<string, ParsedData> = new Map();
+
+  /** Rows hold the values of `documentNodeColumns` alone: with the names of columns, reading takes twice as long. */
+  map(rows: readonly unknown[][]): VevaviDocumentNode[] {
+    const parsed = new Map<string, ParsedData>();
+    const nodes = rows.map(([id, kind, groupId, x, y, width, height, currentRevisionId, json]) => {
+      const nodeId = String(id);
+      const known = this.#parsed.get(nodeId);
+      const entry = known && known.json === json ? known : parseData(String(json));
+      parsed.set(nodeId, entry);
+      // In the order of `mapDocumentNode`, but one by one: spreading the optional ones takes longer than the read.
+      const node = { id: nodeId, kind } as VevaviDocumentNode;
+      if (typeof groupId === 'string') node.groupId = groupId;
+      node.x = Number(x);
+      node.y = Number(y);
+      if (typeof width === 'number') node.width = width;
+      if (typeof height === 'number') node.height = height;
+      if (typeof currentRevisionId === 'string') node.currentRevisionId = currentRevisionId;
+      node.data = entry.data;
+      return node;
+    });
+    this.#parsed = parsed;
+    return nodes;
+  }
+}
+
+function parseData(json: string): ParsedData {
+  return { json, data: JSON.parse(json) as VevaviNodeData };
+}
+
 export function nodeKind(row: SQLiteRow): VevaviNodeKind {
   return String(row.kind) as VevaviNodeKind;
 }
