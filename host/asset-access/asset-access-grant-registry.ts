@@ -44,7 +44,9 @@ const claimLabel = 'ambrel-asset-export-claim-v1\0';
  */
 export class AssetAccessGrantRegistry {
   readonly #clock: () => number;
+  /** By the digest of their token. */
   readonly #grants = new Map<string, StoredGrant>();
+  readonly #grantsById = new Map<string, StoredGrant>();
   /** Those that are being exported, by the digest of their claim. */
   readonly #exporting = new Map<string, ExportingGrant>();
   /** The first to expire first. Grants of one purpose live equally long, so that a new one nearly always goes last. */
@@ -64,6 +66,7 @@ export class AssetAccessGrantRegistry {
     const target = { ...input.target };
     const grant: StoredGrant = { ...terms, sessionId, pageId, generation, target, tokenHash, usedUses: 0 };
     this.#grants.set(tokenHash, grant);
+    this.#grantsById.set(grant.grantId, grant);
     const queue = this.#byExpiry[purpose];
     queue.splice(queue.findLastIndex((other) => other.expiresAt <= expiresAt) + 1, 0, grant);
     return { token, ...terms };
@@ -116,8 +119,8 @@ export class AssetAccessGrantRegistry {
   }
 
   /** What a grant that was given out is still good for; nothing once it has expired or was revoked. */
-  left(token: string): { expiresAt: number; remainingUses: number | null } | undefined {
-    const grant = this.#grants.get(digest(grantLabel, token));
+  left(grantId: string): { expiresAt: number; remainingUses: number | null } | undefined {
+    const grant = this.#grantsById.get(grantId);
     if (!grant || grant.expiresAt <= this.#now()) return undefined;
     return { expiresAt: grant.expiresAt, remainingUses: remainingUses(grant) };
   }
@@ -187,6 +190,7 @@ export class AssetAccessGrantRegistry {
 
   #remove(grant: StoredGrant): boolean {
     this.#closeExport(grant);
+    this.#grantsById.delete(grant.grantId);
     return this.#grants.delete(grant.tokenHash);
   }
 

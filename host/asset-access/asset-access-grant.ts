@@ -20,7 +20,7 @@ export function assetAccessTarget(itemId: string, { assetId, versionId }: AssetR
 }
 
 export function assetTargetKey({ itemId, assetId, versionId }: AssetGrantTarget): string {
-  return [itemId, assetId, versionId].join('\0');
+  return `${itemId}\0${assetId}\0${versionId}`;
 }
 
 export interface AssetAccessGrant {

@@ -27,7 +27,7 @@ export class HeldAssetGrants {
 
   find(purpose: AssetGrantPurpose, target: string): AssetAccessGrant | undefined {
     const grant = this.#grants[purpose].get(target);
-    const left = grant && this.#registry.left(grant.token);
+    const left = grant && this.#registry.left(grant.grantId);
     if (!left) return undefined;
     const { lifetimeMs, maxUses } = assetGrantTerms[purpose];
     const isFresh = left.expiresAt - this.#now() > lifetimeMs / 2;

@@ -1,0 +1,60 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type AssetAccessFixture, card, openAssetAccess } from '../host/asset-access/testing/fake-asset-runtime.js';
+import type { AppSnapshot } from '../shared/contracts/application.js';
+import type { VevaviNode } from '../shared/contracts/vevavi.js';
+import type { Benchmark } from './benchmark.js';
+
+const cardCount = 5_000;
+const fileCardCount = 500;
+const text = 'A red sailing boat on a lake in the mountains at dawn, seen from the shore, in soft light.\n';
+
+let folder: string;
+let access: AssetAccessFixture;
+/** As the runtime sends it: preparing changes a snapshot, so each round gets its own. */
+let sent: string;
+
+export default {
+  name: 'prepare a snapshot of 5,000 text cards, 500 of files, beside copying it',
+  target: 2,
+
+  prepare() {
+    folder = mkdtempSync(join(tmpdir(), 'ambrel-bench-'));
+    access = openAssetAccess(folder);
+    const nodes = Array.from({ length: cardCount }, (_, number) =>
+      number < fileCardCount ? fileCard(`card-${number}`) : noteCard(`card-${number}`),
+    );
+    sent = JSON.stringify({ activeSession: { id: 'session' }, activeVevavi: { id: 'canvas', nodes, trash: [] } });
+  },
+
+  /** Only the first round, which does not count, reads the files. So it is while somebody works on a canvas. */
+  async subject() {
+    const snapshot: AppSnapshot = JSON.parse(sent);
+    const start = performance.now();
+    await access.snapshots.prepareSnapshot(snapshot);
+    const time = performance.now() - start;
+    const shown = snapshot.activeVevavi!.nodes.filter(({ data }) => data.items?.[0]?.previewText?.includes(text));
+    if (shown.length !== fileCardCount) throw new Error(`Only ${shown.length} cards of files show their text`);
+    return time;
+  },
+
+  baseline() {
+    const snapshot: AppSnapshot = JSON.parse(sent);
+    const start = performance.now();
+    JSON.parse(JSON.stringify(snapshot));
+    return performance.now() - start;
+  },
+
+  dispose() {
+    rmSync(folder, { recursive: true });
+  },
+} satisfies Benchmark;
+
+function noteCard(id: string): VevaviNode {
+  return { ...card(id, [], { eyebrow: 'NOTE', description: text.repeat(3) }), kind: 'instruction' };
+}
+
+function fileCard(id: string): VevaviNode {
+  return card(id, [access.addFile(`${id}.md`, 'file', `# ${id}\n${text.repeat(3)}`)], { description: text });
+}
