@@ -138,6 +138,13 @@ function moveNode(document: Document, nodeId: string, { x, y }: Point): Document
 
 const columnWidth = 260;
 
+/** To the right of its sources, the place of a card that comes without one. */
+function placeBeside(document: Document, sourceNodeIds: string[]): Point {
+  const sources = document.nodes.filter(({ id }) => sourceNodeIds.includes(id)).map(({ position }) => position);
+  if (!sources.length) return { x: 0, y: 0 };
+  return { x: Math.max(...sources.map(({ x }) => x)) + 1.5 * columnWidth, y: Math.min(...sources.map(({ y }) => y)) };
+}
+
 const edits: Edits = {
   'vevavi.nodes.move': (document, { positions }) => ({
     document: positions.reduce((moved, { nodeId, ...place }) => moveNode(moved, nodeId, place), document),
@@ -154,7 +161,8 @@ const edits: Edits = {
     changeNodes(document, [groupId], (node) => withData(node, { collapsed })),
 
   'vevavi.node.create'(document, command, newId) {
-    const { title, position = { x: 0, y: 0 }, requestedKind, sourceNodeIds = [] } = command;
+    const { title, requestedKind, sourceNodeIds = [] } = command;
+    const position = command.position ?? placeBeside(document, sourceNodeIds);
     const id = newId('node');
     const node: VevaviNode = { id, kind: 'instruction', position, data: { title, draft: { requestedKind } } };
     const edges = sourceNodeIds.map((source) => ({ id: newId('edge'), source, target: id }));
@@ -241,9 +249,14 @@ const edits: Edits = {
   'vevavi.autoLayout'(document) {
     const free = document.nodes.filter(({ kind, groupId }) => kind !== 'group' && !groupId);
     const columns = Math.ceil(Math.sqrt(free.length));
+    const left = Math.min(...free.map(({ position }) => position.x));
+    const top = Math.min(...free.map(({ position }) => position.y));
     const placed = free.reduce(
       (moved, { id }, index) =>
-        moveNode(moved, id, { x: (index % columns) * columnWidth, y: Math.floor(index / columns) * columnWidth - 800 }),
+        moveNode(moved, id, {
+          x: left + (index % columns) * columnWidth,
+          y: top + Math.floor(index / columns) * columnWidth,
+        }),
       document,
     );
     return { document: placed };

@@ -3,6 +3,7 @@ import { type MouseEvent, type PointerEvent, type ReactNode, useRef, useState } 
 import type { Point, Rectangle } from '../../../shared/contracts/foundation.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon } from '../../app/ui/icon.js';
+import { isInside } from './far/placed-cards.js';
 import { nodeIdAtPoint } from './stage-elements.js';
 
 /** How far the outline lies outside the cards, and the start of the line to the right of them. In canvas units. */
@@ -57,7 +58,7 @@ function SelectionOutline({
     const point = screenToFlowPosition(clientPoint);
     const isBeside = ({ id, measured, internals }: InternalNode) => {
       const { width = 0, height = 0 } = measured;
-      return isTarget(id) && contains({ ...internals.positionAbsolute, width, height }, point, targetTolerance);
+      return isTarget(id) && isInside({ ...internals.positionAbsolute, width, height }, point, targetTolerance);
     };
     return nodeIdAtPoint(clientPoint, isTarget) ?? [...nodeLookup.values()].find(isBeside)?.id;
   };
@@ -140,13 +141,4 @@ function SelectionOutline({
 function curve(from: Point, to: Point): string {
   const reach = Math.hypot(to.x - from.x, to.y - from.y) / 2;
   return `M${from.x} ${from.y}C${from.x + reach} ${from.y} ${from.x + reach} ${to.y} ${to.x} ${to.y}`;
-}
-
-function contains({ x, y, width, height }: Rectangle, point: Point, tolerance: number): boolean {
-  return (
-    point.x >= x - tolerance &&
-    point.x <= x + width + tolerance &&
-    point.y >= y - tolerance &&
-    point.y <= y + height + tolerance
-  );
 }

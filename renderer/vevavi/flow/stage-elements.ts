@@ -25,12 +25,14 @@ export function nodeIdAtPoint({ x, y }: Point, accepts: (nodeId: string) => bool
 
 const edgeDistance = 24;
 
-/** Whether the element lies close to an edge of the stage, or beyond it. */
-export function isNearStageEdge(element: DOMRect, stage: DOMRect): boolean {
+type Edges = Pick<DOMRect, 'left' | 'top' | 'right' | 'bottom'>;
+
+/** Whether a part of the card lies close to an edge of the stage, or beyond it. */
+export function isNearStageEdge(card: Edges, stage: Edges): boolean {
   return (
-    element.left < stage.left + edgeDistance ||
-    element.top < stage.top + edgeDistance ||
-    element.right > stage.right - edgeDistance ||
-    element.bottom > stage.bottom - edgeDistance
+    card.left < stage.left + edgeDistance ||
+    card.top < stage.top + edgeDistance ||
+    card.right > stage.right - edgeDistance ||
+    card.bottom > stage.bottom - edgeDistance
   );
 }

@@ -1,9 +1,8 @@
 import { useEffect, useRef } from 'react';
 import { afterFrames } from '../../app/ui/use-focus-scheduler.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
-import { cardPadding } from './fit-paddings.js';
+import { fitCards, isInView } from './fit-cards.js';
 import { nothingToReveal, pendingAgentNodeReveal } from './pending-agent-node-reveal.js';
-import { isNearStageEdge, nodeElement } from './stage-elements.js';
 
 /** The agent adds cards one after the other; the view moves once for all of them. */
 const quietMs = 120;
@@ -59,14 +58,7 @@ function afterQuiet(run: () => void): () => void {
 }
 
 function bringIntoView({ flow, stage }: VevaviContext, nodeIds: string[]): void {
-  const stageRect = stage.current?.getBoundingClientRect();
-  if (!flow || !stageRect) return;
-  const isHidden = (nodeId: string) => {
-    const element = nodeElement(nodeId);
-    // On a large canvas cards out of view have no element.
-    return !element || isNearStageEdge(element.getBoundingClientRect(), stageRect);
-  };
-  if (!nodeIds.some(isHidden)) return;
-  const nodes = nodeIds.map((id) => ({ id }));
-  void flow.fitView({ nodes, padding: cardPadding, minZoom: 0.05, maxZoom: flow.getZoom(), duration: fitMs });
+  const { current } = stage;
+  if (!flow || !current || nodeIds.every((id) => isInView(flow, current, id))) return;
+  void fitCards(flow, nodeIds, { minZoom: 0.05, maxZoom: flow.getZoom(), duration: fitMs });
 }

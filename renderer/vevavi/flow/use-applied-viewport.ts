@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef } from 'react';
 import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import { afterFrames } from '../../app/ui/use-focus-scheduler.js';
 import type { FlowControl, VevaviFlowViewProps } from '../context/projected-node.js';
-import { vevaviPadding } from './fit-paddings.js';
+import { fitCards, fitVevavi } from './fit-cards.js';
 import { useNewest } from './use-newest.js';
 
 type ViewportProps = Pick<
@@ -15,7 +15,7 @@ type ViewportProps = Pick<
   | 'onFlowControl'
 >;
 
-const firstFit = { padding: vevaviPadding, minZoom: 0.5, maxZoom: 0.96 };
+const firstZoom = { minZoom: 0.5, maxZoom: 0.96 };
 
 /**
  * Opens the canvas where it was left, or with its newest cards in view, and follows when another window moves the stored
@@ -59,7 +59,8 @@ export function useAppliedViewport(props: ViewportProps): (control: FlowControl)
         if (stored) apply(control, stored);
         else {
           onViewportPersistenceSuppressed();
-          await control.fitView({ ...firstFit, nodes: initialFocusNodeIds?.map((id) => ({ id })) });
+          if (initialFocusNodeIds) await fitCards(control, initialFocusNodeIds, firstZoom);
+          else await fitVevavi(control, firstZoom);
           newest.current.onViewportApplied(percent(control.getZoom()));
         }
         shown.current = control;

@@ -3,17 +3,18 @@ import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.
 import type { DraftGeneration } from '../../../shared/contracts/vevavi.js';
 import { afterFrames } from '../../app/ui/use-focus-scheduler.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
-import { cardPadding, vevaviPadding } from '../flow/fit-paddings.js';
-import { isNearStageEdge, nodeElement } from '../flow/stage-elements.js';
+import { fitCards, fitVevavi, isInView } from '../flow/fit-cards.js';
+import { nodeElement } from '../flow/stage-elements.js';
 import type { NodeTypeKind } from './vevavi-node-type-menu.js';
 
 const focusZoom = { least: 0.55, most: 1.2, unknown: 0.8 };
 
 /** Selects the card and brings it to the middle, neither too small nor too large to read. */
-export function focusNode({ view, flow }: VevaviContext, nodeId: string): void {
+export async function focusNode({ view, flow }: VevaviContext, nodeId: string): Promise<void> {
   view.selectNodes([nodeId]);
   const zoom = Math.min(focusZoom.most, Math.max(focusZoom.least, flow?.getZoom() ?? focusZoom.unknown));
-  void flow?.fitView({ nodes: [{ id: nodeId }], padding: cardPadding, minZoom: zoom, maxZoom: zoom, duration: 220 });
+  if (flow) await fitCards(flow, [nodeId], { minZoom: zoom, maxZoom: zoom, duration: 220 });
+  giveFocus(nodeId);
 }
 
 export function zoomIn({ flow }: VevaviContext): void {
@@ -25,7 +26,7 @@ export function zoomOut({ flow }: VevaviContext): void {
 }
 
 export function fitView({ flow }: VevaviContext): void {
-  void flow?.fitView({ padding: vevaviPadding, minZoom: 0.05, maxZoom: 0.96, duration: 260 });
+  if (flow) void fitVevavi(flow, { minZoom: 0.05, maxZoom: 0.96, duration: 260 });
 }
 
 const draftGenerations: Readonly<Partial<Record<NodeTypeKind, DraftGeneration>>> = {
@@ -81,27 +82,21 @@ function middleOfWindow({ flow }: VevaviContext): Point | undefined {
 
 /** Gives the focus to a card that has just come, and moves the view only if it lies out of sight. */
 function goOnWith({ flow, stage }: VevaviContext, nodeId: string): void {
-  const focus = () => {
-    // Whatever has the focus keeps it from an element that does not scroll into view.
-    (document.activeElement as HTMLElement | null)?.blur();
-    nodeElement(nodeId)?.focus({ preventScroll: true });
-  };
   // Until then the graph view has drawn the card.
   afterFrames(2, async () => {
-    const card = nodeElement(nodeId)?.getBoundingClientRect();
-    const stageRect = stage.current?.getBoundingClientRect();
-    if (flow && stageRect && (!card || isNearStageEdge(card, stageRect))) {
+    if (flow && stage.current && !isInView(flow, stage.current, nodeId)) {
       const zoom = flow.getZoom();
-      await flow.fitView({
-        nodes: [{ id: nodeId }],
-        padding: cardPadding,
-        minZoom: zoom,
-        maxZoom: zoom,
-        duration: 240,
-      });
+      await fitCards(flow, [nodeId], { minZoom: zoom, maxZoom: zoom, duration: 240 });
     }
-    focus();
+    giveFocus(nodeId);
   });
+}
+
+/** From now on keys work on the card. */
+function giveFocus(nodeId: string): void {
+  // Whatever has the focus keeps it from an element that does not scroll into view.
+  (document.activeElement as HTMLElement | null)?.blur();
+  nodeElement(nodeId)?.focus({ preventScroll: true });
 }
 
 export async function toggleTrash(context: VevaviContext): Promise<void> {

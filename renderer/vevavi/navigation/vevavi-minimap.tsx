@@ -1,19 +1,20 @@
 import './navigation.css';
-import { MiniMap, Panel } from '@xyflow/react';
-import type { ReactNode } from 'react';
+import { Panel, useReactFlowStoreApi } from '@xyflow/react';
+import { type ReactNode, useEffect, useRef } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { useEscapeKey } from '../../app/ui/use-outside-dismiss.js';
-import type { ProjectedNode } from '../context/projected-node.js';
-import { vevaviColors } from '../rules/vevavi-colors.js';
+import type { DrawnEdge, ProjectedNode } from '../context/projected-node.js';
+import { placedCards, vevaviArea } from '../flow/far/placed-cards.js';
+import { repaintOnChange } from '../flow/far/repaint.js';
+import { minimapArea, minimapSize } from './minimap-area.js';
+import { paintMinimap } from './paint-minimap.js';
+import { type ShownArea, useMinimapPointer } from './use-minimap-pointer.js';
 
-export const minimapSize = { width: 220, height: 132 } as const;
-
-/** The whole canvas at a glance. Stands inside the graph view, which knows what the selection is. */
+/** The whole canvas at a glance. Stands inside the graph view, and moves it. */
 export function VevaviMinimap({
   nodeCount,
-  selectedNodeIds,
-  onFocusNode,
   onClose,
+  ...picture
 }: {
   nodeCount: number;
   selectedNodeIds: string[];
@@ -22,36 +23,33 @@ export function VevaviMinimap({
 }): ReactNode {
   const { t } = useLocale();
   useEscapeKey(onClose);
-  const selected = new Set(selectedNodeIds);
   return (
     <Panel position="bottom-left" className="stage-aid">
       <section className="minimap" aria-label={t('vevaviView.minimap')}>
-        {nodeCount > 0 ? (
-          <MiniMap<ProjectedNode>
-            {...minimapSize}
-            pannable
-            zoomable
-            zoomStep={5}
-            offsetScale={8}
-            ariaLabel={t('minimap.overview')}
-            nodeColor={({ data }) =>
-              data.kind === 'instruction' ? vevaviColors.minimapInstruction : vevaviColors.minimapNode
-            }
-            nodeStrokeColor={({ id }) =>
-              selected.has(id) ? vevaviColors.minimapSelectedStroke : vevaviColors.minimapDefaultStroke
-            }
-            nodeStrokeWidth={3}
-            nodeBorderRadius={6}
-            bgColor="transparent"
-            maskColor={vevaviColors.minimapMask}
-            maskStrokeColor={vevaviColors.minimapMaskStroke}
-            maskStrokeWidth={1.5}
-            onNodeClick={(_event, { id }) => onFocusNode(id)}
-          />
-        ) : (
-          <p className="navigator__empty">{t('navigator.empty')}</p>
-        )}
+        {nodeCount > 0 ? <Picture {...picture} /> : <p className="navigator__empty">{t('navigator.empty')}</p>}
       </section>
     </Panel>
   );
+}
+
+/** Painted, because the graph view's own makes an element of each card and leaves the painted cards out. */
+function Picture(props: { selectedNodeIds: string[]; onFocusNode(nodeId: string): void }): ReactNode {
+  const { selectedNodeIds, onFocusNode } = props;
+  const { t } = useLocale();
+  const stores = useReactFlowStoreApi<ProjectedNode, DrawnEdge>();
+  const canvas = useRef<HTMLCanvasElement>(null);
+  const shown = useRef<ShownArea>({ area: { x: 0, y: 0, unit: 1 }, isHeld: false });
+  const pointer = useMinimapPointer(shown, onFocusNode);
+
+  useEffect(() => {
+    const paint = () => {
+      const view = vevaviArea(stores);
+      const cards = placedCards(stores);
+      if (!shown.current.isHeld) shown.current.area = minimapArea(view, cards);
+      if (canvas.current) paintMinimap(canvas.current, shown.current.area, { cards, view, selectedNodeIds });
+    };
+    return repaintOnChange(stores, paint).stop;
+  }, [stores, selectedNodeIds]);
+
+  return <canvas ref={canvas} {...minimapSize} role="img" aria-label={t('minimap.overview')} {...pointer} />;
 }

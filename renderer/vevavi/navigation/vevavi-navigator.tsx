@@ -8,6 +8,7 @@ import { Icon } from '../../app/ui/icon.js';
 import { nodeKindLabel } from '../rules/node-kind-label.js';
 import { VevaviNodeThumbnail } from '../rules/vevavi-node-thumbnail.js';
 import { cyclicNeighbour, navigatorEntries } from './navigator-entries.js';
+import { useReturnedFocus } from './use-returned-focus.js';
 
 /** As high as `.navigator__entry`. */
 const entryHeight = 44;
@@ -26,6 +27,7 @@ export function VevaviNavigator({
 }): ReactNode {
   const { t, locale } = useLocale();
   const listId = useId();
+  useReturnedFocus(true);
   const [query, setQuery] = useState('');
   const [pointedId, setPointedId] = useState<string>();
   const entries = useMemo(() => navigatorEntries(nodes, query, locale), [nodes, query, locale]);

@@ -1,11 +1,13 @@
 import { useEffect } from 'react';
 import { useOutsideDismiss } from '../../app/ui/use-outside-dismiss.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
+import { useReturnedFocus } from '../navigation/use-returned-focus.js';
 
 /** Closes the menus of the canvas as soon as the user goes on elsewhere. */
 export function useMenuDismissal({ view }: VevaviContext): void {
   const { contextMenu, createNodeRequest } = view.state;
   const hasContextMenu = contextMenu !== undefined;
+  useReturnedFocus(hasContextMenu || createNodeRequest !== undefined);
   useEffect(() => {
     if (!hasContextMenu) return;
     const close = () => view.update({ contextMenu: undefined });

@@ -17,24 +17,23 @@ export function useNodeSizeReports(context: VevaviContext): (changes: NodeChange
   const vevaviId = conversation?.vevaviId;
   const nodes = conversation?.nodes;
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
-  /** What the runtime has taken for the open canvas, as text. */
-  const reported = useRef('');
+  /** By node id, what the runtime has taken for the open canvas. */
+  const reported = useRef(new Map<string, string>());
 
   const schedule = useCallback(() => {
     clearTimeout(timer.current);
     timer.current = setTimeout(async () => {
-      const measurements = measuredNodes(context);
-      const text = JSON.stringify(measurements);
-      if (measurements.length && text !== reported.current && (await report(context, measurements))) {
-        reported.current = text;
-      }
+      const known = reported.current;
+      const measurements = measuredNodes(context).filter((one) => known.get(one.nodeId) !== JSON.stringify(one));
+      if (!measurements.length || !(await report(context, measurements))) return;
+      for (const one of measurements) known.set(one.nodeId, JSON.stringify(one));
     }, nodeGeometryReportDebounceMs);
   }, [context]);
 
   useEffect(() => {
     // A canvas that is opened again is measured again.
     void vevaviId;
-    reported.current = '';
+    reported.current = new Map();
     return () => clearTimeout(timer.current);
   }, [vevaviId]);
 

@@ -1,11 +1,14 @@
 import { useReactFlowStoreApi, ViewportPortal } from '@xyflow/react';
 import { type ReactNode, type RefObject, useEffect, useRef } from 'react';
+import type { Rectangle } from '../../../../shared/contracts/foundation.js';
 import type { DrawnEdge, ProjectedNode } from '../../context/projected-node.js';
+import { vevaviColors } from '../../rules/vevavi-colors.js';
 import { cardPicture, copyShownPictures, loadCardPictures } from './card-pictures.js';
 import { isFarView, isPainted, withPaintedCards, withPaintedEdges } from './far-view.js';
 import { type CardColors, paintCards } from './paint-cards.js';
 import { paintEdges } from './paint-edges.js';
-import { type FlowStores, isCard, placedIn, vevaviArea } from './placed-cards.js';
+import { type FlowStores, isCard, overlaps, type PlacedCard, placedIn, vevaviArea } from './placed-cards.js';
+import { paintColor, repaintOnChange } from './repaint.js';
 import { useFarSelection } from './use-far-selection.js';
 import { usePointedCard } from './use-pointed-card.js';
 
@@ -68,38 +71,37 @@ function usePainting(
 ): void {
   useEffect(() => {
     if (!isFar) return;
-    let frame = 0;
     let rest: ReturnType<typeof setTimeout>;
     let stopLoading = () => {};
 
-    const paint = () => {
-      frame = 0;
+    const { repaint, stop } = repaintOnChange(stores, () => {
       const surface = canvas.current && prepareSurface(canvas.current, stores);
       if (!surface) return;
       const { colors, zoom } = surface;
       paintEdges(surface.surface, edges, stores, colors.edge);
       const cards = placedIn(stores, vevaviArea(stores)).filter(({ node }) => isPainted(node));
-      paintCards(cards, { ...surface, pictureOf: cardPicture });
+      const { userSelectionRect: band } = stores.selectionStore.getState();
+      const isMarked = isMarkedWith(band && vevaviArea(stores, band));
+      paintCards(cards, { ...surface, pictureOf: cardPicture, isMarked });
       clearTimeout(rest);
       rest = setTimeout(() => {
         stopLoading();
         const large = cards.filter(({ width }) => width * zoom >= leastPictureWidth);
         const items = large.flatMap(({ node }) => node.data.items?.slice(0, 6) ?? []);
-        stopLoading = loadCardPictures(items, schedule);
+        stopLoading = loadCardPictures(items, repaint);
       }, restMs);
-    };
-    const schedule = () => {
-      frame ||= requestAnimationFrame(paint);
-    };
-    schedule();
-    const stops = [stores.viewportStore.subscribe(schedule), stores.nodesStore.subscribe(schedule)];
+    });
     return () => {
-      for (const stop of stops) stop();
-      cancelAnimationFrame(frame);
+      stop();
       clearTimeout(rest);
       stopLoading();
     };
   }, [stores, isFar, edges, canvas]);
+}
+
+/** The cards in a rubber band are shown as the selection that they are about to be. */
+function isMarkedWith(band: Rectangle | null): (card: PlacedCard) => boolean {
+  return band ? (card) => overlaps(card, band) : ({ node }) => node.selected === true;
 }
 
 interface Surface {
@@ -129,12 +131,11 @@ function prepareSurface(canvas: HTMLCanvasElement, { viewportStore }: FlowStores
 
 function colorsOf(canvas: HTMLCanvasElement): Surface['colors'] {
   const styles = getComputedStyle(canvas);
-  const color = (name: string) => styles.getPropertyValue(name);
   return {
-    surface: color('--vevavi-minimap-instruction'),
-    paper: color('--raised'),
-    line: color('--rule-2'),
-    mark: color('--mark'),
-    edge: color('--vevavi-edge-default'),
+    surface: paintColor(styles, vevaviColors.minimapInstruction),
+    paper: paintColor(styles, 'var(--raised)'),
+    line: paintColor(styles, 'var(--rule-2)'),
+    mark: paintColor(styles, 'var(--mark)'),
+    edge: paintColor(styles, vevaviColors.edgeDefault),
   };
 }

@@ -26,7 +26,7 @@ export function withPaintedCards(nodes: ProjectedNode[], pointedNodeId?: string)
   const selectedCount = nodes.reduce((count, { selected }) => count + (selected ? 1 : 0), 0);
   return nodes.map((node) => {
     const { id, data, selected, dragging, hidden } = node;
-    const isBusy = id === pointedNodeId || dragging || (selected && selectedCount <= mostDrawnSelected);
+    const isBusy = id === pointedNodeId || ((selected || dragging) && selectedCount <= mostDrawnSelected);
     return data.kind === 'group' || isBusy || hidden ? node : painted(node);
   });
 }

@@ -13,6 +13,7 @@ export interface CardPaint {
   surface: CanvasRenderingContext2D;
   colors: CardColors;
   zoom: number;
+  isMarked(card: PlacedCard): boolean;
   pictureOf(item: ArtifactItem): (CanvasImageSource & { width: number; height: number }) | undefined;
 }
 
@@ -44,7 +45,7 @@ function paintCard(card: PlacedCard, paint: CardPaint): void {
       paintAsset({ x: place.x + 7, y: place.y + 7, width: width - 14, height: height - 14 }, item, paint);
     }
   }
-  if (card.node.selected) {
+  if (paint.isMarked(card)) {
     surface.strokeStyle = colors.mark;
     surface.lineWidth = 2 / zoom;
     surface.strokeRect(card.x, card.y, card.width, card.height);

@@ -18,16 +18,19 @@ export function vevaviArea({ viewportStore }: FlowStores, part?: Rectangle): Rec
   return { x: (x - left) / zoom, y: (y - top) / zoom, width: size.width / zoom, height: size.height / zoom };
 }
 
-/** What lies in an area, without the members of collapsed groups. Groups come first. */
-export function placedIn({ nodesStore }: FlowStores, area: Rectangle): PlacedCard[] {
+/** All that the canvas shows, without the members of collapsed groups. Groups come first. */
+export function placedCards({ nodesStore }: FlowStores): PlacedCard[] {
   const placed: PlacedCard[] = [];
   for (const { internals, measured } of nodesStore.getState().nodeLookup.values()) {
     const node = internals.userNode;
     const { width = 0, height = 0 } = measured;
-    const card = { node, ...internals.positionAbsolute, width, height };
-    if ((!node.hidden || isPainted(node)) && overlaps(card, area)) placed.push(card);
+    if (!node.hidden || isPainted(node)) placed.push({ node, ...internals.positionAbsolute, width, height });
   }
   return placed;
+}
+
+export function placedIn(stores: FlowStores, area: Rectangle): PlacedCard[] {
+  return placedCards(stores).filter((card) => overlaps(card, area));
 }
 
 export const isCard = ({ node }: PlacedCard) => node.data.kind !== 'group';
@@ -41,7 +44,7 @@ export function isInside({ x, y, width, height }: Rectangle, point: Point, toler
   );
 }
 
-function overlaps(one: Rectangle, other: Rectangle): boolean {
+export function overlaps(one: Rectangle, other: Rectangle): boolean {
   return (
     one.x < other.x + other.width &&
     other.x < one.x + one.width &&

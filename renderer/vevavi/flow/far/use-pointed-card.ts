@@ -15,6 +15,8 @@ export function usePointedCard(
     if (!isFar || !domNode) return;
     let pointedId: string | undefined;
     const follow = ({ clientX, clientY }: PointerEvent) => {
+      // A rubber band passes over cards without taking hold of any.
+      if (stores.selectionStore.getState().userSelectionRect) return;
       const { left, top } = domNode.getBoundingClientRect();
       const { width: tolerance, ...point } = vevaviArea(stores, {
         x: clientX - left,

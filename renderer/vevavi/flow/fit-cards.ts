@@ -1,0 +1,44 @@
+import type { FlowControl, ProjectedNode } from '../context/projected-node.js';
+import { isPainted } from './far/far-view.js';
+import { isNearStageEdge } from './stage-elements.js';
+
+interface FitView {
+  minZoom: number;
+  maxZoom: number;
+  duration?: number;
+}
+
+/** The tool bars above and below the canvas lie over none of it. */
+const vevaviPadding = { x: '5%', top: '72px', bottom: '72px' } as const;
+
+/** Brings the whole canvas into view. */
+export async function fitVevavi(flow: FlowControl, view: FitView): Promise<void> {
+  const nodes = flow.getNodes().filter((node) => !isTuckedAway(node));
+  await flow.fitView({ ...view, nodes, includeHiddenNodes: true, padding: vevaviPadding });
+}
+
+/** Brings a few cards into view; for one in a collapsed group, the group. */
+export async function fitCards(flow: FlowControl, nodeIds: string[], view: FitView): Promise<void> {
+  const nodes = nodeIds.map((id) => {
+    const node = flow.getNode(id);
+    return { id: node?.parentId && isTuckedAway(node) ? node.parentId : id };
+  });
+  await flow.fitView({ ...view, nodes, includeHiddenNodes: true, padding: '17%' });
+}
+
+/** Whether the whole card is to be seen, and not just at the edge of the stage. */
+export function isInView(flow: FlowControl, stage: HTMLElement, nodeId: string): boolean {
+  const card = flow.getInternalNode(nodeId);
+  if (!card) return false;
+  const { width = 0, height = 0 } = card.measured;
+  const { x, y } = card.internals.positionAbsolute;
+  const start = flow.flowToScreenPosition({ x, y });
+  const end = flow.flowToScreenPosition({ x: x + width, y: y + height });
+  const place = { left: start.x, top: start.y, right: end.x, bottom: end.y };
+  return !isNearStageEdge(place, stage.getBoundingClientRect());
+}
+
+/** In a collapsed group. Painted cards are hidden from the graph view as well, but the user sees them. */
+function isTuckedAway(node: ProjectedNode): boolean {
+  return node.hidden === true && !isPainted(node);
+}

@@ -1,0 +1,77 @@
+import { useReactFlow, useReactFlowStoreApi } from '@xyflow/react';
+import { type PointerEvent, type RefObject, useMemo, type WheelEvent } from 'react';
+import type { Point } from '../../../shared/contracts/foundation.js';
+import type { DrawnEdge, ProjectedNode } from '../context/projected-node.js';
+import { isInside, placedCards, vevaviArea } from '../flow/far/placed-cards.js';
+import { useNewest } from '../flow/use-newest.js';
+import { type MinimapArea, pointOnVevavi } from './minimap-area.js';
+
+/** What the minimap shows. While the view is dragged it stays, or it would run away from the pointer. */
+export interface ShownArea {
+  area: MinimapArea;
+  isHeld: boolean;
+}
+
+interface PointerHandlers {
+  onPointerDown(event: PointerEvent): void;
+  onPointerMove(event: PointerEvent): void;
+  onPointerUp(event: PointerEvent): void;
+  onPointerCancel(): void;
+  onWheel(event: WheelEvent): void;
+}
+
+/** In pixels: cards are small there, and no hand is quite still. */
+const tolerance = 2;
+const moveMs = 220;
+
+/** A drag on the minimap moves the view, a click goes to a card or a place, the wheel zooms. */
+export function useMinimapPointer(shown: RefObject<ShownArea>, onFocusNode: (nodeId: string) => void): PointerHandlers {
+  const flow = useReactFlow<ProjectedNode, DrawnEdge>();
+  const stores = useReactFlowStoreApi<ProjectedNode, DrawnEdge>();
+  const focusNode = useNewest(onFocusNode);
+  return useMemo(() => {
+    let pressed: Point | undefined;
+    /** From the pointer to the middle of the view. */
+    let grip: Point = { x: 0, y: 0 };
+    const pointOf = ({ nativeEvent: { offsetX, offsetY } }: PointerEvent): Point =>
+      pointOnVevavi(shown.current.area, { x: offsetX, y: offsetY });
+    const goTo = ({ x, y }: Point, duration = 0) => void flow.setCenter(x, y, { zoom: flow.getZoom(), duration });
+    const letGo = () => {
+      pressed = undefined;
+      shown.current.isHeld = false;
+    };
+
+    return {
+      onPointerDown(event) {
+        if (event.button !== 0) return;
+        event.currentTarget.setPointerCapture(event.pointerId);
+        pressed = pointOf(event);
+        const view = vevaviArea(stores);
+        grip = isInside(view, pressed)
+          ? { x: view.x + view.width / 2 - pressed.x, y: view.y + view.height / 2 - pressed.y }
+          : { x: 0, y: 0 };
+      },
+      onPointerMove(event) {
+        if (!pressed) return;
+        const point = pointOf(event);
+        const distance = Math.hypot(point.x - pressed.x, point.y - pressed.y) / shown.current.area.unit;
+        if (!shown.current.isHeld && distance <= tolerance) return;
+        shown.current.isHeld = true;
+        goTo({ x: point.x + grip.x, y: point.y + grip.y });
+      },
+      onPointerUp(event) {
+        const isClick = pressed && !shown.current.isHeld;
+        const point = pointOf(event);
+        letGo();
+        if (!isClick) return;
+        const card = placedCards(stores).findLast((placed) =>
+          isInside(placed, point, tolerance * shown.current.area.unit),
+        );
+        if (card) focusNode.current(card.node.id);
+        else goTo(point, moveMs);
+      },
+      onPointerCancel: letGo,
+      onWheel: ({ deltaY }) => void flow.zoomTo(flow.getZoom() * 2 ** (-deltaY / 100)),
+    };
+  }, [flow, stores, shown, focusNode]);
+}

@@ -1,0 +1,22 @@
+import { useEffect, useRef } from 'react';
+import { afterFrames } from '../../app/ui/use-focus-scheduler.js';
+
+/** Gives the focus back to what had it before something opened, unless the user has gone elsewhere since. */
+export function useReturnedFocus(isOpen: boolean): void {
+  const opener = useRef<Element>(null);
+  const wasOpen = useRef(false);
+  // Read while drawing: later the content has taken the focus already.
+  if (isOpen && !wasOpen.current) opener.current = document.activeElement;
+  wasOpen.current = isOpen;
+  useEffect(() => {
+    if (!isOpen) return;
+    return () => {
+      afterFrames(2, () => {
+        const { activeElement } = document;
+        // A menu that is just closing may still hold it.
+        const isUnclaimed = !activeElement || activeElement === document.body || activeElement.closest('[inert]');
+        if (isUnclaimed && opener.current instanceof HTMLElement) opener.current.focus({ preventScroll: true });
+      });
+    };
+  }, [isOpen]);
+}
