@@ -1,5 +1,6 @@
 import type { PageChannels, PageSender, ShellWindow } from '../../packages/desktop-shell/index.js';
 import type { AmbrelDesktop } from '../../shared/contracts/desktop.js';
+import { isRuntimeFailure } from '../../shared/contracts/runtime-messages.js';
 import { desktopChannels } from './desktop-channels.js';
 
 /** Gives the window of a sender that may speak to the host, and throws for every other. */
@@ -12,7 +13,7 @@ export interface PageAccess {
 
 type Method = keyof AmbrelDesktop;
 
-/** The only way to answer pages: no handler runs before its sender was found to be one of our windows. */
+/** Answers pages: no handler runs before its sender was found to be one of our windows. */
 export class TrustedChannels {
   readonly #access: PageAccess;
 
@@ -22,7 +23,14 @@ export class TrustedChannels {
 
   handle(method: Method, handler: (window: ShellWindow, ...args: unknown[]) => unknown): void {
     const { channels, assertTrustedRenderer } = this.#access;
-    channels.handle(desktopChannels[method], (sender, ...args) => handler(assertTrustedRenderer(sender), ...args));
+    channels.handle(desktopChannels[method], async (sender, ...args) => {
+      try {
+        return await handler(assertTrustedRenderer(sender), ...args);
+      } catch (reason) {
+        // The runtime fails with a record, of which a page would get no more than "[object Object]".
+        throw isRuntimeFailure(reason) ? new Error(reason.diagnostic) : reason;
+      }
+    });
   }
 
   /** For messages that nobody waits for: what is wrong with them is nobody's to know. */

@@ -1,6 +1,7 @@
 import type { DesktopShell } from '../../packages/desktop-shell/index.js';
 import type { AuthBroker } from '../account/auth-broker.js';
 import type { AppUpdates } from '../bridge/register-desktop-lifecycle-ipc.js';
+import type { PageAccess } from '../bridge/trusted-channels.js';
 import type { DesktopStorageLayout } from '../data-root/desktop-storage-layout.js';
 import type { DesktopLogger } from '../diagnostics/desktop-logger.js';
 import type { DesktopPaths } from '../distribution/desktop-paths.js';
@@ -36,6 +37,8 @@ export interface DesktopHost {
   readonly startedAt: number;
   readonly log: DesktopLogger;
   readonly windows: DesktopWindowManager;
+  /** The way of the pages to the host. */
+  readonly pageAccess: PageAccess;
   readonly assets: AssetAccess;
   readonly htmlRenderBroker: HtmlRenderBroker;
   readonly folderSelections: ProjectFolderSelectionRegistry;

@@ -3,7 +3,7 @@ import { prepareDesktopUpgrade } from '../upgrade/prepare-desktop-upgrade.js';
 import { answerSchemes } from './answer-schemes.js';
 import type { DesktopHost } from './desktop-host.js';
 import { hasExistingDesktopData } from './existing-desktop-data.js';
-import { registerReadyChannels } from './register-host-channels.js';
+import { registerReadyChannels } from './register-ready-channels.js';
 import { bootstrapRuntime, createRuntimeClient } from './start-agent-runtime.js';
 import { startSignIn } from './start-sign-in.js';
 

@@ -13,8 +13,7 @@ import { DesktopHostShutdown } from './desktop-host-shutdown.js';
 import { DesktopUpgradePublisher } from './desktop-upgrade-publisher.js';
 import { handleStartupFailure } from './handle-startup-failure.js';
 import { loadDesktopSettings } from './load-desktop-settings.js';
-import { registerLifecycleChannels } from './register-host-channels.js';
-import { runReadySequence } from './run-ready-sequence.js';
+import { registerLifecycleChannels } from './register-lifecycle-channels.js';
 
 export interface DesktopHostOptions {
   shell: DesktopShell;
@@ -37,7 +36,13 @@ export async function startDesktopHost(options: DesktopHostOptions): Promise<voi
   registerLifecycleChannels(host);
   followTheApplicationsEnd(host);
   await application.whenReady();
-  await runReadySequence(host).catch((reason) => handleStartupFailure(host, reason));
+  try {
+    // The browser takes longest: what only the next steps need is loaded while it starts.
+    const { runReadySequence } = await import('./run-ready-sequence.js');
+    await runReadySequence(host);
+  } catch (reason) {
+    await handleStartupFailure(host, reason);
+  }
 }
 
 function loadDesktopHost({ shell, environment, compiledHostDirectory }: DesktopHostOptions): DesktopHost {
@@ -68,6 +73,7 @@ function loadDesktopHost({ shell, environment, compiledHostDirectory }: DesktopH
   const host: DesktopHost = {
     ...{ shell, environment, compiledHostDirectory, distribution, paths, applicationSessionId, startedAt, log },
     ...{ windows, assets, folderSelections },
+    pageAccess: { channels: shell.channels, assertTrustedRenderer: (sender) => windows.assertTrustedRenderer(sender) },
     htmlRenderBroker: new HtmlRenderBroker({ offscreen: shell.offscreen, isReady: () => application.isReady() }),
     upgrade: new DesktopUpgradePublisher({ getUpgradeWindow: () => windows.upgradeWindow }),
     accounts: new AccountFollowUp({ getAuthBroker, getRuntime }),

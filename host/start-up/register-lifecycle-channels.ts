@@ -1,0 +1,21 @@
+import { registerDesktopLifecycleIpc } from '../bridge/register-desktop-lifecycle-ipc.js';
+import type { DesktopHost } from './desktop-host.js';
+import { notBuiltYet } from './not-built-yet.js';
+
+/** For the upgrade window, which needs them before anything else has started. */
+export function registerLifecycleChannels(host: DesktopHost): void {
+  const { shell, pageAccess, distribution, paths, log, upgrade, shutdown } = host;
+  registerDesktopLifecycleIpc({
+    ...pageAccess,
+    ...{ application: shell.application, system: shell.system, distribution, logsRoot: paths.logsRoot },
+    writeRendererLog: (level, event, details) => log.writeFrom({ source: 'renderer', level, event, details }),
+    trackTelemetry: (name, properties) => void host.telemetry?.track(name, properties),
+    getUpgradeSnapshot: () => upgrade.snapshot,
+    getUpdater: () => host.updater,
+    restoreBackup: () => upgrade.restoreBackup(),
+    openBackupDirectory: () => upgrade.openBackupDirectory(),
+    drainRuntime: (reason) => shutdown.drainRuntime(reason),
+    killRuntime: () => host.runtime?.stop(),
+    submitBugFeedback: () => notBuiltYet('Sending bug reports'),
+  });
+}
