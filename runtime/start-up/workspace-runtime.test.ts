@@ -1,0 +1,57 @@
+import { expect, it, onTestFinished, vi } from 'vitest';
+import type { ConversationTimelineDelta } from '../../shared/contracts/application.js';
+import { createDatabase } from '../testing/workspace-database.js';
+import { createWorkspaceRuntime, type WorkspaceRuntimeOptions } from './workspace-runtime.js';
+
+function openRuntime(options: WorkspaceRuntimeOptions = {}) {
+  const { connection, dispose } = createDatabase();
+  onTestFinished(dispose);
+  const restart = (options: WorkspaceRuntimeOptions = {}) => createWorkspaceRuntime(connection, options);
+  return { ...restart(options), restart };
+}
+
+it('brings the workspace to the version that the host has announced, and to no other', () => {
+  const { migrationReport } = openRuntime({ migration: { runId: 'run', sourceVersion: 11, targetVersion: 11 } });
+  expect(migrationReport).toEqual({
+    ...{ resource: 'workspace-db', sourceVersion: 11, targetVersion: 11, steps: [] },
+    planHash: expect.any(String),
+  });
+  const migration = { runId: 'run', sourceVersion: 9, targetVersion: 10 };
+  expect(() => openRuntime({ migration })).toThrow('targetVersion must be the current Schema');
+});
+
+it('tells of each message once, those of an earlier process included', () => {
+  const { store, projectConversationTimeline, restart } = openRuntime();
+  const { services } = store;
+  const { sessionId } = services.workspaceCreation.createVevavi(
+    'Canvas',
+    services.workspaceCreation.createProject('Cats'),
+  );
+  const say = (content: string) =>
+    services.conversationTimeline.addMessage({ sessionId, role: 'user', kind: 'message', content });
+  for (let count = 0; count < 250; count += 1) say(`${count}`);
+  expect(projectConversationTimeline()).toMatchObject({ projected: 0, lastSequence: 0 });
+
+  const heard: ConversationTimelineDelta[] = [];
+  const next = restart({ onConversationTimelineDelta: (delta) => void heard.push(delta) });
+  expect(next.projectConversationTimeline().projected).toBeGreaterThanOrEqual(250);
+  expect(next.projectConversationTimeline().projected).toBe(0);
+  next.store.services.conversationTimeline.addMessage({ sessionId, role: 'user', kind: 'message', content: 'last' });
+  const contents = heard.map(({ changes: [{ message }] }) => message.content);
+  expect(contents.slice(-251)).toEqual([...Array.from({ length: 250 }, (_, index) => `${index}`), 'last']);
+});
+
+it('keeps a message although it could not be announced', () => {
+  const onDomainEventProjectionError = vi.fn();
+  const { store } = openRuntime({
+    onDomainEventProjectionError,
+    onConversationTimelineDelta: () => {
+      throw new Error('The channel is closed');
+    },
+  });
+  const { workspaceCreation, conversationTimeline } = store.services;
+  const { sessionId } = workspaceCreation.createVevavi('Canvas', workspaceCreation.createProject('Cats'));
+  conversationTimeline.addMessage({ sessionId, role: 'user', kind: 'message', content: 'hello' });
+  expect(onDomainEventProjectionError).toHaveBeenCalledWith(new Error('The channel is closed'));
+  expect(conversationTimeline.listText(sessionId)).toMatchObject([{ content: 'hello' }]);
+});
