@@ -1,0 +1,51 @@
+import type { AgentDefinition } from '../../../shared/agents/agent-definition-registry.js';
+import { agentUsesProjectWorkspace } from '../../../shared/agents/agent-definitions.js';
+import { buildPiSkillPromptIndex } from '../../skills/pi-skill-prompt-index.js';
+import { agentDefinitionSystemPrompt } from './agent-definition-runtime.js';
+import {
+  collectAgentHostEnvironment,
+  type HostEnvironmentOptions,
+  renderAgentEnvironmentContext,
+} from './agent-host-environment.js';
+import { buildAmbrelDesktopProductPrompt } from './ambrel-desktop-product-prompt.js';
+import { buildAmbrelHostContractPrompt } from './ambrel-host-contract-prompt.js';
+
+export interface SystemPromptContext extends HostEnvironmentOptions {
+  repoRoot?: string;
+  artifactRoot?: string;
+  /** Where the user gets more power or another plan. */
+  membershipPage?: string;
+}
+
+/**
+ * All that the model reads before a conversation. It holds for the whole session and nothing in it depends on the canvas:
+ * that reaches the model with each run.
+ */
+export function buildAmbrelSystemPrompt(input: {
+  context: SystemPromptContext;
+  cwd: string;
+  definition: AgentDefinition;
+}): string {
+  const { context, cwd, definition } = input;
+  const { repoRoot, artifactRoot } = context;
+  const projectWorkspace = agentUsesProjectWorkspace(definition);
+  return [
+    buildAmbrelHostPrompt({ context, cwd, projectWorkspace }),
+    agentDefinitionSystemPrompt(definition),
+    ...(repoRoot && artifactRoot ? [buildPiSkillPromptIndex({ cwd, repoRoot, artifactRoot })] : []),
+  ].join('\n\n');
+}
+
+export function buildAmbrelHostPrompt(input: {
+  context: SystemPromptContext;
+  cwd: string;
+  projectWorkspace: boolean;
+}): string {
+  const { context, cwd, projectWorkspace } = input;
+  const environment = collectAgentHostEnvironment(cwd, projectWorkspace, context);
+  return [
+    buildAmbrelDesktopProductPrompt(context.membershipPage),
+    buildAmbrelHostContractPrompt({ projectWorkspace, shellAvailable: environment.shell.available }),
+    renderAgentEnvironmentContext(environment),
+  ].join('\n\n');
+}

@@ -1,0 +1,119 @@
+import type { AgentDefinition } from '../../../shared/agents/agent-definition-registry.js';
+import { materialLibraryAgentDefinition } from '../../../shared/agents/agent-definitions.js';
+import type { MaterialLibraryWorkspaceContext } from '../../../shared/contracts/agent-execution.js';
+import type { PendingVevaviExecution } from '../../modules/vevavi-agent/pending-vevavi-execution.js';
+import { promptBlock, promptJson } from '../../modules/vevavi-agent/prompt-block.js';
+import type {
+  PreparedVevaviNodeWork,
+  VevaviReferenceContext,
+  VevaviTargetContext,
+} from '../../modules/vevavi-agent/vevavi-agent-context.js';
+import { applyVevaviSemanticTextBudget, type VevaviRequest } from './vevavi-semantic-text-budget.js';
+
+/** What a page sends along when the work is not about a canvas. */
+export type AgentWorkspaceContext =
+  MaterialLibraryWorkspaceContext | { type: `business:${string}`; [member: string]: unknown };
+
+export interface RunPromptContext {
+  nodeWork?: PreparedVevaviNodeWork;
+  selectedNodeIds?: readonly string[];
+  /** These three hold over those of the node work. */
+  referenceAssets?: VevaviReferenceContext[];
+  targetContext?: VevaviTargetContext;
+  pendingExecutions?: PendingVevaviExecution[];
+  workspaceContext?: AgentWorkspaceContext;
+  agentDefinition: AgentDefinition;
+}
+
+/** The first message of a run: what the user wrote, and blocks of data that say what it is about. */
+export function composePromptForRun(
+  context: RunPromptContext,
+  userPrompt: string,
+  { refineSessionTitle = false }: { refineSessionTitle?: boolean } = {},
+): string {
+  const { workspaceContext, agentDefinition } = context;
+  return [
+    userPrompt,
+    ...(workspaceContext ? [workspaceBlock(workspaceContext, agentDefinition)] : []),
+    ...(hasVevaviRequest(context, userPrompt) ? [vevaviBlock('AMBREL_VEVAVI_REQUEST', vevaviRequest(context))] : []),
+    ...(refineSessionTitle ? [promptBlock('AMBREL_SESSION_TITLE_REQUEST', ['refine=true'])] : []),
+  ].join('\n\n');
+}
+
+/** For a message to an agent at work, sent with another selection. */
+export function promptForVevaviSelectionUpdate(
+  userPrompt: string,
+  referenceAssets: readonly VevaviReferenceContext[],
+  pendingExecutions: readonly PendingVevaviExecution[] = [],
+): string {
+  const request: VevaviRequest = {
+    contextVersion: 'ambrel.vevavi-request.v2',
+    request: { scope: 'main', action: 'selection_update', description: descriptions.selectionUpdate },
+    ...selectedInputs(referenceAssets, pendingExecutions),
+  };
+  return `${userPrompt}\n\n${vevaviBlock('AMBREL_VEVAVI_SELECTION_UPDATE', request)}`;
+}
+
+export function promptForWorkspaceContextUpdate(
+  userPrompt: string,
+  workspaceContext: AgentWorkspaceContext,
+  definition: AgentDefinition = materialLibraryAgentDefinition,
+): string {
+  return `${userPrompt}\n\n${workspaceBlock(workspaceContext, definition)}`;
+}
+
+const descriptions = {
+  node: 'The target is the default edit destination and the inputs are its direct references. Other nodes may be created or changed when the user asks to split, derive or connect.',
+  main: 'The inputs are the complete set of nodes that the user selected, without unselected upstream or downstream nodes.',
+  selectionUpdate: 'The inputs are the latest selected set of nodes. They replace earlier main-scope inputs.',
+};
+
+/** Messages that waited for the run may carry a selection already, which is newer than the one it began with. */
+function hasVevaviRequest({ nodeWork, selectedNodeIds = [] }: RunPromptContext, userPrompt: string): boolean {
+  if (nodeWork) return true;
+  return selectedNodeIds.length > 0 && !userPrompt.includes('[AMBREL_VEVAVI_SELECTION_UPDATE]');
+}
+
+function vevaviRequest({ nodeWork, ...context }: RunPromptContext): VevaviRequest {
+  const references = context.referenceAssets ?? nodeWork?.referenceAssets ?? [];
+  const pendingExecutions = context.pendingExecutions ?? nodeWork?.pendingExecutions ?? [];
+  if (!nodeWork) {
+    return {
+      contextVersion: 'ambrel.vevavi-request.v2',
+      request: { scope: 'main', action: 'use_selection', description: descriptions.main },
+      ...selectedInputs(references, pendingExecutions),
+    };
+  }
+  const { action, requestedKind, generation } = nodeWork;
+  return {
+    contextVersion: 'ambrel.vevavi-request.v2',
+    request: { scope: 'node', action, description: descriptions.node, requestedKind, generation },
+    target: context.targetContext ?? nodeWork.targetContext,
+    inputs: references.map((reference) => ({ role: 'direct_reference', ...reference })),
+    ...pendingMember(pendingExecutions),
+  };
+}
+
+function selectedInputs(
+  references: readonly VevaviReferenceContext[],
+  pendingExecutions: readonly PendingVevaviExecution[],
+): Pick<VevaviRequest, 'inputs' | 'pendingExecutions'> {
+  return {
+    inputs: references.map((reference) => ({ role: 'user_selected', ...reference })),
+    ...pendingMember(pendingExecutions),
+  };
+}
+
+function pendingMember(pending: readonly PendingVevaviExecution[]): Pick<VevaviRequest, 'pendingExecutions'> {
+  return pending.length > 0 ? { pendingExecutions: [...pending] } : {};
+}
+
+function vevaviBlock(name: string, request: VevaviRequest): string {
+  return promptBlock(name, [promptJson(applyVevaviSemanticTextBudget(request))]);
+}
+
+function workspaceBlock(context: AgentWorkspaceContext, definition: AgentDefinition): string {
+  const { kind: type, description } = definition.context;
+  const request = { contextVersion: 'ambrel.workspace-context.v1', workspace: { type, description }, context };
+  return promptBlock('AMBREL_WORKSPACE_CONTEXT', [promptJson(request)]);
+}
