@@ -48,14 +48,20 @@ export function aliasedPath(
   aliasRoots: readonly SkillPathAliasRoot[],
   filePath: string,
 ): { root: SkillPathAliasRoot; path: string } | undefined {
-  const canonical = canonicalPath(filePath);
+  // Looked up on disk only when the path alone does not tell.
+  let canonical: string | undefined;
   for (const root of aliasRoots) {
-    const isLexical = isNativePathInside(root.path, filePath);
-    if (!isLexical && !isNativePathInside(root.canonical, canonical)) continue;
-    const inside = isLexical ? relative(root.path, filePath) : relative(root.canonical, canonical);
-    return { root, path: `${root.alias}:${inside.replaceAll(sep, '/')}` };
+    if (isNativePathInside(root.path, filePath)) return { root, path: aliased(root.alias, root.path, filePath) };
+    canonical ??= canonicalPath(filePath);
+    if (isNativePathInside(root.canonical, canonical)) {
+      return { root, path: aliased(root.alias, root.canonical, canonical) };
+    }
   }
   return undefined;
+}
+
+function aliased(alias: string, folder: string, filePath: string): string {
+  return `${alias}:${relative(folder, filePath).replaceAll(sep, '/')}`;
 }
 
 export function invocableSkills({ entries }: PiSkillRegistrySnapshot) {
