@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { basename } from 'node:path';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
+import type { NodeRevision } from '../../../shared/contracts/vevavi.js';
 import { vevaviFileKind } from '../../project-folder/asset-file-guards.js';
 import { copyFileAtomic, type FileContentIdentity, fileContentIdentity } from '../../project-folder/atomic-files.js';
 import { managedRevisionPath, projectRelativePath } from '../../project-folder/project-paths.js';
@@ -26,8 +27,13 @@ export interface VevaviContentKeeperDependencies {
   foundFiles: VevaviFoundFiles;
 }
 
-/** A card as it was before the change that takes its file away. */
-type EarlierNode = Pick<VevaviDocumentNode, 'id' | 'filePath' | 'currentRevisionId'>;
+/** What a card's file holds before a change takes it away. */
+interface EarlierContent extends FileContentIdentity {
+  workspace: VevaviWorkspace;
+  node: VevaviDocumentNode;
+  /** Where it lies now. */
+  file: string;
+}
 
 /** Sees to it that whatever a card's file held stays available as a revision. Joins the caller's transaction. */
 export class VevaviContentKeeper {
@@ -37,72 +43,68 @@ export class VevaviContentKeeper {
     this.#deps = deps;
   }
 
-  /** Called before the content goes. `file` is where it lies now; without one the card has lost its file. */
-  keep(workspace: VevaviWorkspace, node: EarlierNode, file: string | undefined): void {
+  /**
+   * Called before the content goes. `node` is the card as it was before the change, and `file` where its content lies now;
+   * without one the card has lost its file.
+   */
+  keep(workspace: VevaviWorkspace, node: VevaviDocumentNode, file: string | undefined): void {
     const { nodeRevisions } = this.#deps;
     const current = node.currentRevisionId ? nodeRevisions.find(node.id, node.currentRevisionId) : undefined;
     if (!file) {
       if (current) nodeRevisions.markWorkspaceRevisionMetadataOnly(current.id);
       return;
     }
-    const identity = fileContentIdentity(file);
-    const isCurrent = current?.contentHash === identity.contentHash;
-    if (current?.availability === 'workspace' && (isCurrent || !current.contentHash)) {
-      this.#copyCurrent(workspace, node, file, identity);
-    } else if (!isCurrent || current?.availability === 'metadata_only') {
-      this.#recordEdit(workspace, node, file, identity);
-    }
+    const content = { workspace, node, file, ...fileContentIdentity(file) };
+    const isCurrent = current?.contentHash === content.contentHash;
+    if (current?.availability === 'workspace' && (isCurrent || !current.contentHash)) this.#copy(current, content);
+    else if (!isCurrent || current?.availability === 'metadata_only') this.#recordEdit(content);
   }
 
   /** From now on the version that the item stands for is read from this copy, whatever happens to its card. */
-  readVersionFrom(
-    copy: string,
-    { vevaviId, sessionId, item }: { vevaviId: string; sessionId: string; item: ArtifactItem },
-  ) {
+  readVersionFrom(copy: string, { vevaviId }: VevaviWorkspace, sessionId: string, item: ArtifactItem): void {
     const { versionReads, versionWrites, assetFabric } = this.#deps;
     const version = versionReads.get(item.id);
     if (version?.item) {
       const snapshot = artifactItemSnapshot({ ...version.item, localPath: copy });
       versionWrites.updateItemSnapshot(version.sessionId, item.id, JSON.stringify(snapshot));
     }
-    if (item.assetRef?.shape === 'file') {
-      assetFabric.recordAvailableFileReplica(sessionId, item.assetRef.versionId, {
-        connectorId: `vevavi.workspace:${vevaviId}`,
-        runtimeLocator: copy,
-      });
+    if (item.assetRef?.shape !== 'file') return;
+    const replica = { connectorId: `vevavi.workspace:${vevaviId}`, runtimeLocator: copy };
+    try {
+      assetFabric.recordAvailableFileReplica(sessionId, item.assetRef.versionId, replica);
+    } catch (error) {
+      // Older versions are closed to other conversations of the canvas. That must not keep anybody from changing a card.
+      console.warn(`The library goes on reading "${item.name}" from where it was`, error);
     }
   }
 
-  /** The current revision was only in the file. */
-  #copyCurrent(workspace: VevaviWorkspace, node: EarlierNode, file: string, identity: FileContentIdentity): void {
+  /** The revision was only in the file. */
+  #copy({ id: revisionId, artifactItemId }: NodeRevision, content: EarlierContent): void {
     const { nodeRevisions, versionReads } = this.#deps;
-    const { id: revisionId, artifactItemId } = nodeRevisions.find(node.id, node.currentRevisionId!)!;
-    const copy = copyToRevisions(workspace, node, revisionId, file);
+    const { workspace, contentHash, byteSize } = content;
+    const copy = copyToRevisions(content, revisionId);
     const locator = projectRelativePath(workspace.projectRoot, copy);
-    nodeRevisions.preserveWorkspaceRevisionAsManaged({ revisionId, locator, ...identity });
+    nodeRevisions.preserveWorkspaceRevisionAsManaged({ revisionId, locator, contentHash, byteSize });
     const version = artifactItemId ? versionReads.get(artifactItemId) : undefined;
-    if (version?.item) {
-      this.readVersionFrom(copy, { ...workspace, sessionId: version.sessionId, item: version.item });
-    }
+    if (version?.item) this.readVersionFrom(copy, workspace, version.sessionId, version.item);
   }
 
   /** Somebody has changed the file, and no scan has seen it yet. */
-  #recordEdit(workspace: VevaviWorkspace, node: EarlierNode, file: string, identity: FileContentIdentity): void {
+  #recordEdit(content: EarlierContent): void {
     const { nodeRevisions, foundFiles } = this.#deps;
+    const { workspace, node, contentHash, byteSize } = content;
     const { vevaviId, projectRoot } = workspace;
     const id = randomUUID();
-    const copy = copyToRevisions(workspace, node, id, file);
-    const name = basename(copy);
-    const isText = isNodeText(name, identity.byteSize);
+    const copy = copyToRevisions(content, id);
+    const isText = isNodeText(copy, byteSize);
     // A card can only go back to a medium that is listed as an artifact.
     const owner = isText ? undefined : foundFiles.findOwner(vevaviId);
     const item = owner && foundFiles.record(owner, node.id, foundFiles.examine(owner, projectRoot, copy).item);
     nodeRevisions.record(vevaviId, node.id, {
-      id,
+      ...{ id, contentHash, byteSize },
       origin: 'external',
       availability: 'managed',
-      contentKind: isText ? 'text' : vevaviFileKind(name),
-      ...identity,
+      contentKind: isText ? 'text' : vevaviFileKind(copy),
       locator: projectRelativePath(projectRoot, copy),
       artifactItemId: item?.id,
       recipe: foundFileRecipe,
@@ -110,12 +112,8 @@ export class VevaviContentKeeper {
   }
 }
 
-function copyToRevisions(
-  { projectRoot }: VevaviWorkspace,
-  node: EarlierNode,
-  revisionId: string,
-  file: string,
-): string {
+function copyToRevisions({ workspace, node, file }: EarlierContent, revisionId: string): string {
+  const { projectRoot } = workspace;
   const fileName = basename(node.filePath!);
   const copy = managedRevisionPath({ projectRoot, nodeId: node.id, revisionId, fileName });
   copyFileAtomic(file, copy);

@@ -18,6 +18,19 @@ it('gives a card back its picture, under a name that suits it', () => {
   expect(undoReasons()).toEqual(reasons);
 });
 
+it('gives a picture back in every conversation of the canvas', () => {
+  const { importFile, setCurrent, read, files, pathOf, node, services, vevaviId } = openCanvasFolder();
+  const nodeId = importFile('sky.png', 'blue');
+  writeFileSync(pathOf('sky.png'), 'black');
+  read();
+  const sessionId = services.sessionCreation.create({ vevaviId });
+  const revisionId = node(nodeId).file!.revisions[1]!.id;
+  services.vevaviNodeCurrentRevisions.setCurrent({ sessionId, nodeId, revisionId });
+  expect(files()).toEqual({ 'sky.png': 'blue' });
+  setCurrent(nodeId, 2);
+  expect(files()).toEqual({ 'sky.png': 'black' });
+});
+
 it('gives a text back, also one from outside', () => {
   const { addText, fillText, setCurrent, read, files, pathOf } = openCanvasFolder();
   const nodeId = addText('Plan', 'One');

@@ -1,8 +1,9 @@
-import { existsSync } from 'node:fs';
+import { existsSync, readdirSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { NodeRevision } from '../../../shared/contracts/vevavi.js';
 import { fileContentIdentity } from '../../project-folder/atomic-files.js';
-import { resolveProjectPath, resolveVevaviPath } from '../../project-folder/project-paths.js';
+import { managedRevisionPath, resolveProjectPath, resolveVevaviPath } from '../../project-folder/project-paths.js';
 import type { AssetFabricGateway, AssetVersionDetail } from '../asset-fabric/asset-fabric.js';
 import type { ArtifactVersionReadRepository } from '../assets/artifact-version-repositories.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
@@ -43,13 +44,18 @@ export class VevaviNodeRevisionMaterializationService {
     return version?.shape === 'file' ? itemOf(version, artifactItemId) : undefined;
   }
 
-  #locate(sessionId: string, { projectRoot, vevaviRoot }: VevaviWorkspace, { availability, locator }: NodeRevision) {
+  #locate(sessionId: string, { projectRoot, vevaviRoot }: VevaviWorkspace, revision: NodeRevision): string {
+    const { availability, locator } = revision;
     if (availability === 'metadata_only' || !locator) {
       throw new Error('This Revision retains metadata only and cannot restore content');
     }
     if (availability === 'managed') return resolveProjectPath(projectRoot, locator);
     if (availability === 'workspace') return resolveVevaviPath(vevaviRoot, locator);
-    const { state, runtimeLocator } = this.#deps.assetFabric.resolveReplicaForRuntime(sessionId, locator);
+    return findCopy(projectRoot, revision) ?? this.#locateAsset(sessionId, locator);
+  }
+
+  #locateAsset(sessionId: string, versionId: string): string {
+    const { state, runtimeLocator } = this.#deps.assetFabric.resolveReplicaForRuntime(sessionId, versionId);
     if (state !== 'available') throw new Error('The immutable Asset for this Revision is unavailable');
     return runtimeLocator;
   }
@@ -62,6 +68,13 @@ export class VevaviNodeRevisionMaterializationService {
       return undefined;
     }
   }
+}
+
+/** The card's own copy is open to every conversation of the canvas, while the library closes older versions to others. */
+function findCopy(projectRoot: string, { id: revisionId, nodeId }: NodeRevision): string | undefined {
+  const folder = dirname(managedRevisionPath({ projectRoot, nodeId, revisionId, fileName: '' }));
+  const [name] = existsSync(folder) ? readdirSync(folder) : [];
+  return name && join(folder, name);
 }
 
 function itemOf(version: AssetVersionDetail, artifactItemId: string | undefined): ArtifactItem {

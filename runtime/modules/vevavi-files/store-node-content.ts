@@ -1,0 +1,60 @@
+import { randomUUID } from 'node:crypto';
+import { statSync } from 'node:fs';
+import { basename, resolve } from 'node:path';
+import { type FileContentIdentity, fileContentIdentity, replaceFile } from '../../project-folder/atomic-files.js';
+import { managedRevisionPath, projectRelativePath, resolveVevaviPath } from '../../project-folder/project-paths.js';
+import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
+import type { VevaviFileJournalEntry } from '../vevavi/ports/vevavi-file-binding.js';
+import type { VevaviWorkspace } from '../workspace/project-workspace.js';
+import { replaceNodeFile } from './replace-node-file.js';
+import type { VevaviContentKeeper } from './vevavi-content-keeper.js';
+
+export interface NewNodeContent {
+  workspace: VevaviWorkspace;
+  /** As it was before the change. */
+  node: VevaviDocumentNode;
+  /** Where the content goes, in the folder of the canvas. */
+  filePath: string;
+  /** Writes all of it into a new file. */
+  writeTo(path: string): void;
+  /** The file that it is read from. Absent: a text of ours. */
+  source?: string;
+  expectedHash?: string;
+  journal: VevaviFileJournalEntry[];
+}
+
+/** What a new revision is recorded with, and the time of the card's file. */
+export interface StoredNodeContent {
+  revision: { id: string; locator: string } & FileContentIdentity;
+  /** The same content, where nobody changes it. */
+  copy: string;
+  fileMtimeMs: number;
+}
+
+/** The revision gets its copy first: until that is there and right, the folder of the canvas stays as it is. */
+export function storeNodeContent(keeper: VevaviContentKeeper, content: NewNodeContent): StoredNodeContent {
+  const { workspace, node, filePath, writeTo, source, expectedHash, journal } = content;
+  const { projectRoot, vevaviRoot } = workspace;
+  const id = randomUUID();
+  const copy = managedRevisionPath({ projectRoot, nodeId: node.id, revisionId: id, fileName: basename(filePath) });
+  const target = resolveVevaviPath(vevaviRoot, filePath);
+  const isInPlace = source !== undefined && resolve(source) === target;
+  // Before it is read: the next scan notices whoever changes the file meanwhile.
+  const presentMtimeMs = isInPlace ? statSync(target).mtimeMs : undefined;
+  journal.push({ target: copy });
+  replaceFile(copy, writeTo);
+  const identity = fileContentIdentity(copy);
+  const { contentHash } = identity;
+  if (expectedHash && expectedHash !== contentHash) {
+    throw new Error('Node file does not match the immutable Artifact content');
+  }
+  if (isInPlace) keeper.keep(workspace, node, target);
+  const fileMtimeMs =
+    presentMtimeMs ??
+    replaceNodeFile(keeper, {
+      ...{ workspace, node, filePath, source: copy, contentHash, journal },
+      revision: { id, isNew: true },
+      isText: source === undefined,
+    });
+  return { revision: { id, locator: projectRelativePath(projectRoot, copy), ...identity }, copy, fileMtimeMs };
+}
