@@ -1,14 +1,14 @@
 import { readVerifiedAssetHeader } from '../../platform/asset-file-broker.js';
 import type { AssetAccessDescriptor } from '../../shared/contracts/assets.js';
 import { isCodePreviewFile, MAX_CODE_PREVIEW_BYTES } from '../../shared/files/code-preview.js';
-import { ByteBoundedCache } from './byte-bounded-cache.js';
+import { BoundedCache } from './bounded-cache.js';
 
 const excerptBytes = 16 * 1024;
 const maxHeldBytes = 32 * 1024 ** 2;
 
 /** What cards of code files show. Checking a file reads all of it, so each content is read once, not at every change. */
 export class CodeExcerpts {
-  readonly #held = new ByteBoundedCache<{ text?: string }>(maxHeldBytes);
+  readonly #held = new BoundedCache<{ text?: string }>(maxHeldBytes);
 
   /** Nothing when the file is not code, whatever its name says. */
   async read(descriptor: AssetAccessDescriptor): Promise<string | undefined> {

@@ -35,10 +35,10 @@ test('families show what can be restored', async () => {
 });
 
 test('materials get the name and size of their real file', async () => {
-  const { libraries, addFile, descriptors } = openLibraries();
+  const { libraries, addFile, files } = openLibraries();
   const item = addFile('real name.png', 'image', 'picture');
   const { versionId } = item.assetRef!;
-  descriptors.set(versionId, descriptors.get(item.id)!);
+  files.set(versionId, files.get(item.id)!);
   const forged = { previewUrl: 'forged', exportToken: 'forged', downloadable: true };
   const material = { versionId, shape: 'file', integrityStatus: 'verified', fileName: 'old', totalBytes: 1, ...forged };
   const offline = { ...material, integrityStatus: 'offline' };

@@ -88,15 +88,15 @@ test('every delta that carries cards is prepared', async () => {
 });
 
 test('what cannot be read stays visible, without a preview', async () => {
-  const { snapshots, addFile, descriptors } = openAssetAccess(temporaryFolder());
+  const { snapshots, addFile, files } = openAssetAccess(temporaryFolder());
   const [unknown, mistaken, code, good] = [
     addFile('a.png', 'image', picture),
     addFile('b.png', 'image', picture),
     addFile('c.md', 'file', '# Text'),
     addFile('d.png', 'image', picture),
   ];
-  descriptors.delete(unknown.id);
-  descriptors.set(mistaken.id, descriptors.get(good.id)!);
+  files.delete(unknown.id);
+  files.set(mistaken.id, files.get(good.id)!);
   rmSync(code.localPath);
   await snapshots.prepareSnapshot(snapshotOf([card('all', [unknown, mistaken, code, good])]));
   expect([unknown, mistaken, code, good].map((item) => [item.name, item.downloadable, 'previewText' in item])).toEqual([
@@ -132,9 +132,9 @@ test.each([
   ['video', 4 * 1024 ** 3, true],
   ['file', 10, false],
 ] as const)('a preview of %s with %d bytes: %s', async (kind, totalBytes, isExpected) => {
-  const { snapshots, addFile, descriptors } = openAssetAccess(temporaryFolder());
+  const { snapshots, addFile, files } = openAssetAccess(temporaryFolder());
   const item = addFile('file.bin', kind, '');
-  descriptors.set(item.id, { ...descriptors.get(item.id)!, totalBytes });
+  files.set(item.id, { ...files.get(item.id)!, totalBytes });
   await snapshots.prepareSnapshot(snapshotOf([card('one', [item])]));
   expect([item.downloadable, item.previewUrl !== undefined]).toEqual([true, isExpected]);
 });

@@ -18,11 +18,13 @@ interface PendingRead {
 /** Whole files for previews, each read and checked once however often it is asked for. */
 export class AssetPreviewBytes {
   readonly #cache: AssetPreviewCache;
+  readonly #maxBytesInFlight: number;
   readonly #reads = new Map<string, PendingRead>();
   #bytesInFlight = 0;
 
-  constructor(cache: AssetPreviewCache) {
+  constructor(cache: AssetPreviewCache, maxBytesInFlight = MAX_BUFFERED_PREVIEW_BYTES) {
     this.#cache = cache;
+    this.#maxBytesInFlight = maxBytesInFlight;
   }
 
   /** Fails when the reads in progress leave no room. */
@@ -56,7 +58,7 @@ export class AssetPreviewBytes {
     if (pending && (pending.contentHash !== contentHash || pending.versionId !== versionId)) {
       throw new Error('Asset preview pending identity conflict');
     }
-    const hasRoom = this.#reads.size === 0 || this.#bytesInFlight + totalBytes <= MAX_BUFFERED_PREVIEW_BYTES;
+    const hasRoom = this.#reads.size === 0 || this.#bytesInFlight + totalBytes <= this.#maxBytesInFlight;
     if (!pending && !hasRoom) return undefined;
     const { bytes } = pending ?? this.#startRead(grantId, descriptor);
     return bytes.then((read) => ({ bytes: read, cacheMiss: true }));

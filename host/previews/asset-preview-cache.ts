@@ -1,4 +1,4 @@
-import { ByteBoundedCache } from '../asset-access/byte-bounded-cache.js';
+import { BoundedCache } from '../asset-access/bounded-cache.js';
 
 export interface AssetPreviewIdentity {
   grantId: string;
@@ -14,11 +14,11 @@ interface CachedPreview {
 
 /** Checked pictures and HTML pages. Only who names the grant finds them, so a revoked grant leads to nothing here. */
 export class AssetPreviewCache {
-  readonly #previews: ByteBoundedCache<CachedPreview>;
+  readonly #previews: BoundedCache<CachedPreview>;
 
   constructor(maxBytes: number) {
     if (!Number.isSafeInteger(maxBytes) || maxBytes <= 0) throw new Error('Asset preview cache byte cap is invalid');
-    this.#previews = new ByteBoundedCache(maxBytes);
+    this.#previews = new BoundedCache(maxBytes);
   }
 
   get size(): number {
@@ -26,7 +26,7 @@ export class AssetPreviewCache {
   }
 
   get byteLength(): number {
-    return this.#previews.byteLength;
+    return this.#previews.weight;
   }
 
   get(identity: AssetPreviewIdentity): Uint8Array | undefined {

@@ -5,6 +5,7 @@ import type { AssetAccessClaim, AssetAccessGrantRegistry } from '../asset-access
 import type { AssetDescriptorResolver } from '../asset-access/asset-descriptor-resolver.js';
 import type { AssetGrantSession } from '../asset-access/asset-grant-session.js';
 import { decodeAssetToken } from '../asset-access/asset-preview-address.js';
+import { BoundedCache } from '../asset-access/bounded-cache.js';
 import type { WindowAccess } from '../windows/desktop-window-manager.js';
 import { parseAssetByteRange } from './asset-byte-range.js';
 import type { AssetPreviewBytes } from './asset-preview-bytes.js';
@@ -33,6 +34,8 @@ interface GrantedRequest {
 /** Answers the `ambrel-asset` addresses of the main window's page. */
 export class AssetPreviewHandler {
   readonly #dependencies: AssetPreviewHandlerDependencies;
+  /** Where the players of the latest films go on, by their grants. */
+  readonly #nextBytes = new BoundedCache<number>(100);
 
   constructor(dependencies: AssetPreviewHandlerDependencies) {
     this.#dependencies = dependencies;
@@ -53,23 +56,32 @@ export class AssetPreviewHandler {
   }
 
   async #answer(request: Request): Promise<Response> {
-    const { registry, grants, descriptors } = this.#dependencies;
     const token = decodeAssetToken(request.url);
     if (!token) throw new Error('Asset capability is missing');
-    const claim = registry.claim({ ...grants.activeGrantAudience(), purpose: 'preview', token });
-    const descriptor = await descriptors.resolveClaimDescriptor(claim);
+    const claim = this.#claim(request, token);
+    const descriptor = await this.#dependencies.descriptors.resolveClaimDescriptor(claim);
     const granted = { request, token, claim, descriptor };
     return isStreamedAssetPreviewKind(descriptor.kind) ? this.#stream(granted) : this.#sendWhole(granted);
   }
 
+  /** A film comes in parts of 2 MiB. Playing on is no new use, or none over 1 GiB could be seen to its end. */
+  #claim(request: Request, token: string): AssetAccessClaim {
+    const { registry, grants } = this.#dependencies;
+    const use = { ...grants.activeGrantAudience(), purpose: 'preview', token } as const;
+    const claim = registry.validatePreviewGrant(use);
+    const playsOn = rangeHeader(request)?.startsWith(`bytes=${this.#nextBytes.get(claim.grantId)}-`);
+    return playsOn ? claim : registry.claim(use);
+  }
+
   async #stream(granted: GrantedRequest): Promise<Response> {
-    const { request, descriptor } = granted;
+    const { request, claim, descriptor } = granted;
     const range = parseAssetByteRange(rangeHeader(request), descriptor.totalBytes);
     if (!range) return createAssetPreviewRangeNotSatisfiableResponse(descriptor.totalBytes);
     const { header, body } = await openVerifiedAssetRange(descriptor, { ...range, body: request.method === 'GET' });
     try {
       this.#assertStillGranted(granted);
       this.#trustedPageUrl();
+      this.#nextBytes.set(claim.grantId, range.end + 1);
       return createAssetPreviewStreamResponse({ descriptor, header, range, ...(body && { body }) });
     } catch (error) {
       await body?.cancel();

@@ -17,7 +17,8 @@ import { SnapshotPreparation } from '../snapshot-preparation.js';
 export function openAssetAccess(folder: string) {
   const clock = { now: 1_000_000 };
   const now = () => clock.now;
-  const descriptors = new Map<string, AssetAccessDescriptor>();
+  /** By their item or version. */
+  const files = new Map<string, AssetAccessDescriptor>();
   const queries: RuntimeQuery[] = [];
   /** A test may hold an answer up, or do something while the host waits for it. */
   const hooks = { beforeAnswer: async (_query: RuntimeQuery): Promise<void> => {}, clearPreviews: () => {} };
@@ -26,7 +27,7 @@ export function openAssetAccess(folder: string) {
     queries.push(query);
     await hooks.beforeAnswer(query);
     const id = query.type === 'artifact.access.resolve' ? query.itemId : 'versionId' in query ? query.versionId : '';
-    const descriptor = descriptors.get(id);
+    const descriptor = files.get(id);
     if (!descriptor) throw new Error(`No file of ${id}`);
     return descriptor;
   }
@@ -51,7 +52,7 @@ export function openAssetAccess(folder: string) {
     const bytes = Buffer.from(content);
     writeFileSync(localPath, bytes);
     const assetRef = { assetId: `asset-${id}`, versionId: `version-${id}`, shape: 'file' };
-    descriptors.set(id, {
+    files.set(id, {
       ...{ sessionId: 'session', itemId: id, assetRef, replicaId: 'replica', connectorId: 'connector' },
       ...{ runtimeLocator: localPath, name, kind, totalBytes: bytes.length, contentHash: sha256Hex(bytes) },
     });
@@ -60,7 +61,7 @@ export function openAssetAccess(folder: string) {
     return { id, name, kind, assetRef, localPath, projectFile, ...forged };
   }
 
-  return { clock, descriptors, queries, hooks, registry, grants, getRuntime, resolver, items, snapshots, addFile };
+  return { clock, files, queries, hooks, registry, grants, getRuntime, resolver, items, snapshots, addFile };
 }
 
 export type AssetAccessFixture = ReturnType<typeof openAssetAccess>;
