@@ -1,7 +1,7 @@
 import { VevaviViewPersistenceService } from '../modules/vevavi/application/vevavi-view-persistence-service.js';
 import type { NodeRevisionRepository } from '../modules/vevavi/ports/node-revision-repository.js';
 import { SQLiteNodeRevisionRepository } from '../modules/vevavi/sqlite/sqlite-node-revision-repository.js';
-import type { VevaviAgentContextService } from '../modules/vevavi-agent/vevavi-agent-context-service.js';
+import { VevaviAgentContextService } from '../modules/vevavi-agent/vevavi-agent-context-service.js';
 import type { VevaviOperationProjectionService } from '../modules/vevavi-agent/vevavi-operation-projection-service.js';
 import type { VevaviOperationRecoveryService } from '../modules/vevavi-agent/vevavi-operation-recovery-service.js';
 import type { VevaviProvenanceService } from '../modules/vevavi-agent/vevavi-provenance-service.js';
@@ -74,6 +74,16 @@ export function wireVevaviFiles(context: StoreContext): VevaviFileServices {
       updateAgentToolCallVevaviNode: () => {},
     }),
     vevaviProvenance: standIn<VevaviProvenanceService>('VevaviProvenanceService'),
-    vevaviAgentContext: standIn<VevaviAgentContextService>('VevaviAgentContextService'),
+    vevaviAgentContext: new VevaviAgentContextService({
+      ...deps,
+      sessions,
+      states: services.vevaviStateReads,
+      contentMutations: services.vevaviNodeContentMutations,
+      materialLibrary: {
+        resolveAccess: (sessionId, versionId) => services.materialLibrary.resolveAccess(sessionId, versionId),
+      },
+      resolvePending: (sessionId, nodeIds) =>
+        services.piAmbrelExecutionObservations.resolvePendingVevaviExecutions(sessionId, nodeIds),
+    }),
   };
 }

@@ -2,16 +2,12 @@ import { lstatSync } from 'node:fs';
 import { isAbsolute } from 'node:path';
 import type { ArtifactItem, ProjectFileLocation } from '../../../shared/contracts/assets.js';
 import { projectRelativePath, resolveVevaviPath } from '../../project-folder/project-paths.js';
-import type { VevaviWorkspacePersistenceService } from '../vevavi-files/vevavi-workspace-persistence-service.js';
-import type { ProjectWorkspaceQueryService } from '../workspace/project-workspace-query-service.js';
+import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
 import type { VevaviAgentAsset } from './vevavi-agent-context.js';
 import { vevaviAgentAsset, vevaviAgentAssetLimit } from './vevavi-agent-projection.js';
 
 export interface VevaviAgentAssetSources {
-  vevaviFolders: Pick<VevaviWorkspacePersistenceService, 'get'>;
-  projectWorkspaces: Pick<ProjectWorkspaceQueryService, 'get'>;
-  /** Where a version was copied to in the project folder. */
-  projectFiles: { projectFileForVersion(sessionId: string, versionId: string): ProjectFileLocation | undefined };
+  host: Pick<VevaviHost, 'vevaviWorkspace' | 'getProjectWorkspace' | 'projectFileForVersion'>;
   /** Refuses a version that has no readable copy here. */
   materialLibrary: { resolveAccess(sessionId: string, versionId: string): { runtimeLocator: string } };
 }
@@ -43,19 +39,19 @@ export function resolveVevaviAgentAssets(
   return items.slice(0, vevaviAgentAssetLimit).map((item) => {
     const versionId = item.assetRef?.versionId;
     if (!versionId) return vevaviAgentAsset(item, item.projectFile);
-    const projectFile = item.projectFile ?? sources.projectFiles.projectFileForVersion(sessionId, versionId);
+    const projectFile = item.projectFile ?? sources.host.projectFileForVersion(sessionId, versionId);
     return vevaviAgentAsset(item, projectFile, projectFile ? undefined : pathOf(versionId));
   });
 }
 
 function projectFileOfCard(
-  { vevaviFolders, projectWorkspaces }: VevaviAgentAssetSources,
+  { host }: VevaviAgentAssetSources,
   { sessionId, vevaviId, filePath }: VevaviAgentAssetRequest & { filePath: string },
 ): ProjectFileLocation | undefined {
-  const { folder } = projectWorkspaces.get(sessionId);
+  const { folder } = host.getProjectWorkspace(sessionId);
   if (!folder) return undefined;
   try {
-    const workspace = vevaviFolders.get(vevaviId);
+    const workspace = host.vevaviWorkspace(vevaviId);
     if (!workspace) return undefined;
     const path = resolveVevaviPath(workspace.vevaviRoot, filePath);
     if (!lstatSync(path).isFile()) return undefined;

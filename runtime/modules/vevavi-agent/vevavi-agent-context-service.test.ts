@@ -4,7 +4,6 @@ import type { NodeWork } from '../../../shared/contracts/agent-execution.js';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import { openCanvasFolder } from '../../testing/canvas-folder-fixture.js';
 import type { PendingVevaviExecution } from './pending-vevavi-execution.js';
-import { VevaviAgentContextService } from './vevavi-agent-context-service.js';
 
 /** A canvas with a folder, where a plan leads to a draft. */
 function openAgentContext() {
@@ -15,19 +14,12 @@ function openAgentContext() {
     if (versionId === 'offline') throw new Error('Asset replica is currently unavailable');
     return { runtimeLocator: `/assets/${versionId}` };
   });
-  const agentContext = new VevaviAgentContextService({
-    identity: services.vevaviDocumentIdentity,
-    documents: services.vevaviDocuments,
-    states: services.vevaviStateReads,
-    nodeRevisions: services.nodeRevisionRepository,
-    sessions: services.sessions,
-    contentMutations: services.vevaviNodeContentMutations,
-    vevaviFolders: services.vevaviWorkspacePersistence,
-    projectWorkspaces: services.projectWorkspaceQueries,
-    projectFiles: services.projectArtifactDeliveryService,
+  // Of rooms that are wired after the canvas.
+  Object.assign(services, {
     materialLibrary: { resolveAccess },
-    resolvePending: () => pending,
+    piAmbrelExecutionObservations: { resolvePendingVevaviExecutions: () => pending },
   });
+  const agentContext = services.vevaviAgentContext;
   const plan = canvas.addText('Plan', 'Three scenes');
   const draft = services.vevaviNodeCreations.addDraft({ sessionOrVevaviId: vevaviId, sourceNodeIds: [plan] });
   /** A card as an import from another canvas makes it: its items have no file here. */
