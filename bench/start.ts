@@ -79,10 +79,12 @@ async function timeUntilUsable({ start, page, isUsable }: Start): Promise<number
   const begin = performance.now();
   const child = start(port);
   const ended = once(child, 'exit');
-  const socket = new WebSocket(await findPage(port, page));
+  const failed = ended.then(([code]) => Promise.reject(new Error(`It ended with ${code} before it was usable`)));
+  const socket = new WebSocket(await Promise.race([findPage(port, page), failed]));
   await once(socket as unknown as NodeJS.EventEmitter, 'open');
   while (!(await evaluate(socket, isUsable))) await delay(5);
   const time = performance.now() - begin;
+  failed.catch(() => {}); // from here on it should end
   socket.close();
   child.kill('SIGTERM');
   await ended;

@@ -1,7 +1,6 @@
-import { mkdtempSync } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { temporaryFolder } from '../../platform/temporary-folder.js';
 import type { BugFeedbackInput, DesktopUpgradeSnapshot } from '../../shared/contracts/desktop.js';
 import { registerDesktopLifecycleIpc } from './register-desktop-lifecycle-ipc.js';
 import { connectPage } from './testing/connected-page.js';
@@ -18,7 +17,7 @@ function open(upgrade: DesktopUpgradeSnapshot = { phase: 'starting', canRetry: f
     application: { version: '1.2.3', relaunch: step('relaunch'), exit: (code) => void steps.push(`exit ${code}`) },
     system: { openPath: async (path) => void steps.push(`open ${path}`), openUrl: async () => {} },
     distribution: { productName: 'Ambrel', market: 'cn', defaultLocale: 'zh-CN' },
-    logsRoot: join(mkdtempSync(join(tmpdir(), 'ambrel-logs-')), 'logs'),
+    logsRoot: join(temporaryFolder(), 'logs'),
     writeRendererLog,
     trackTelemetry,
     getUpgradeSnapshot: () => upgrade,

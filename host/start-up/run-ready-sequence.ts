@@ -24,10 +24,6 @@ export async function runReadySequence(host: DesktopHost): Promise<void> {
   upgrade.publishDesktopUpgradeSnapshot({ phase: 'completed', canRetry: false });
   windows.upgradeWindow?.destroy();
   host.updater?.startAutomaticChecks();
-  application.on('activate', () => {
-    if (windows.mainWindow) return;
-    windows.createMainWindow().catch((error) => console.error('[Windows] the main window did not open', error));
-  });
 }
 
 /** Brings the user's data up to date and starts the runtime on them. */

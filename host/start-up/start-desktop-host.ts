@@ -14,6 +14,7 @@ import { DesktopUpgradePublisher } from './desktop-upgrade-publisher.js';
 import { handleStartupFailure } from './handle-startup-failure.js';
 import { loadDesktopSettings } from './load-desktop-settings.js';
 import { registerLifecycleChannels } from './register-lifecycle-channels.js';
+import { showMainWindow } from './show-main-window.js';
 
 export interface DesktopHostOptions {
   shell: DesktopShell;
@@ -28,12 +29,13 @@ const folderSelectionLifetimeMs = 10 * 60 * 1_000;
 export async function startDesktopHost(options: DesktopHostOptions): Promise<void> {
   const { application } = options.shell;
   const host = loadDesktopHost(options);
-  if (!(await application.acquireSingleInstance(() => host.windows.focusMainWindow()))) {
+  if (!(await application.acquireSingleInstance(() => showMainWindow(host)))) {
     application.quit();
     return;
   }
   registerSchemes(options.shell);
   registerLifecycleChannels(host);
+  application.on('activate', () => showMainWindow(host));
   followTheApplicationsEnd(host);
   await application.whenReady();
   try {

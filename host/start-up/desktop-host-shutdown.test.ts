@@ -1,0 +1,38 @@
+import { expect, test, vi } from 'vitest';
+import { DesktopHostShutdown } from './desktop-host-shutdown.js';
+
+function open(stopAndWait?: () => Promise<void>) {
+  const calls = { log: { info: vi.fn(), error: vi.fn() }, disposeAll: vi.fn(), quit: vi.fn() };
+  const getRuntime = () => (stopAndWait ? { stopAndWait } : undefined);
+  return { shutdown: new DesktopHostShutdown({ ...calls, getRuntime }), ...calls };
+}
+
+test('a quit waits for the runtime, once for all who want it to end', async () => {
+  let end = () => {};
+  const ended = new Promise<void>((resolve) => {
+    end = resolve;
+  });
+  const stopAndWait = vi.fn(() => ended);
+  const { shutdown, quit, disposeAll } = open(stopAndWait);
+  const drained = shutdown.drainRuntime('update-install');
+  expect([shutdown.allowsQuit(), shutdown.allowsQuit()]).toEqual([false, false]);
+  expect(quit).not.toHaveBeenCalled();
+  end();
+  await drained;
+  await vi.waitFor(() => expect(quit).toHaveBeenCalled());
+  expect(shutdown.allowsQuit()).toBe(true);
+  expect(stopAndWait).toHaveBeenCalledOnce();
+  expect(disposeAll).toHaveBeenCalledOnce();
+});
+
+test('a runtime that had to be killed holds nobody up', async () => {
+  const { shutdown, log } = open(() => Promise.reject(new Error('too slow')));
+  await shutdown.drainRuntime('upgrade-retry');
+  expect(shutdown.drained).toBe(true);
+  const details = { reason: 'upgrade-retry', message: 'too slow' };
+  expect(log.error.mock.calls).toEqual([['utility.graceful-shutdown-failed', details]]);
+});
+
+test('without a runtime the application quits at once', () => {
+  expect(open().shutdown.allowsQuit()).toBe(true);
+});
