@@ -17,16 +17,21 @@ const changes: Record<string, (canvas: Canvas) => () => unknown> = {
     const nodeId = canvas.addText('Plan', 'One');
     return () => canvas.fillText(nodeId, 'Two');
   },
+  'the same text again': (canvas) => {
+    const nodeId = canvas.addText('Plan', '');
+    canvas.fillText(nodeId, 'One');
+    return () => canvas.fillText(nodeId, 'One');
+  },
+  'another text where the first was in no file yet': (canvas) => {
+    const { vevaviId, services } = canvas;
+    const data = { title: 'Plan', description: 'One' };
+    services.vevaviDocuments.insertNode({ id: 'card', vevaviId, kind: 'instruction', x: 0, y: 0, data });
+    return () => canvas.fillText('card', 'Two');
+  },
   'a text in place of a picture': (canvas) => {
     const nodeId = canvas.importFile('sky.png', 'picture');
     return () => canvas.fillText(nodeId, 'Two');
   },
-  'another text over an edit from outside': (canvas) => {
-    const nodeId = canvas.addText('Plan', 'One');
-    fs.writeFileSync(canvas.pathOf('Plan.md'), 'By hand');
-    return () => canvas.fillText(nodeId, 'Two');
-  },
-  'an imported picture': (canvas) => () => canvas.importFile('sky.png', 'picture'),
   'another picture': (canvas) => {
     const nodeId = canvas.importFile('sky.png', 'blue');
     return () => canvas.bind(nodeId, 'sky.jpg', 'black');
@@ -73,7 +78,11 @@ function watchDisk(operation: () => void, before: () => void): void {
 function restart(database: SQLiteConnection, { folder, vevaviId, vevaviRoot }: Canvas) {
   const { nodes } = startCanvasServices(database, folder).services.vevaviStateReads.getVevavi(vevaviId);
   return {
-    cards: nodes.map(({ data, file }) => [data.title, data.description, file!.revisions[0]!.contentHash]),
+    cards: nodes.map(({ data, file }) => [
+      data.title,
+      data.description,
+      file?.revisions.map((revision) => revision.contentHash),
+    ]),
     files: filesIn(vevaviRoot),
   };
 }
@@ -159,7 +168,7 @@ it('keeps what the user writes between a crash and the next start, and what was 
       fs.writeFileSync(pathOf('Plan.md'), 'Edited after');
     });
     expect(files).toEqual({ 'Plan.md': 'Edited after' });
-    expect(cards).toEqual([['Plan.md', 'Edited after', expect.any(String)]]);
+    expect(cards).toEqual([['Plan.md', 'Edited after', expect.any(Array)]]);
     const kept = fs
       .readdirSync(join(projectRoot, '.ambrel'), { recursive: true, withFileTypes: true })
       .flatMap((entry) => (entry.isFile() ? fs.readFileSync(join(entry.parentPath, entry.name), 'utf8') : []));

@@ -60,17 +60,18 @@ function isCommitted(
 function takeBack(workspace: VevaviWorkspace, note: FileWriteNote): void {
   const { projectRoot, vevaviRoot } = workspace;
   const { nodeId, revisionId, isNewRevision, path, contentHash, replaced } = note;
-  const written = resolveVevaviPath(vevaviRoot, path);
-  // Otherwise somebody has changed it since, and it is theirs.
-  if (hasContent(written, contentHash)) rmSync(written);
   if (isNewRevision) {
     const copy = managedRevisionPath({ projectRoot, nodeId, revisionId, fileName: basename(path) });
     rmSync(copy, { force: true });
   }
-  if (!replaced) return;
-  const backup = resolveVevaviPath(vevaviRoot, replaced.backup);
+  const backup = replaced && resolveVevaviPath(vevaviRoot, replaced.backup);
+  // The card's file was never moved, and nothing written.
+  if (backup && !existsSync(backup)) return;
+  const written = resolveVevaviPath(vevaviRoot, path);
+  // Otherwise somebody has changed it since, and it is theirs.
+  if (hasContent(written, contentHash)) rmSync(written);
+  if (!backup) return;
   const original = resolveVevaviPath(vevaviRoot, replaced.path);
-  if (!existsSync(backup)) return;
   if (existsSync(original)) setAside(workspace, backup);
   else renameSync(backup, original);
 }
