@@ -104,8 +104,9 @@ export class AssetAccessGrantRegistry {
   /** Right after the file was written. */
   completeExportClaim(input: ExportClaimUse): { grantId: string; consumed: true; remainingUses: number | null } {
     const grant = this.#requireExportClaim(input, this.#now(), { settles: true });
-    if (grant.openExport.validatedAt === undefined)
+    if (grant.openExport.validatedAt === undefined) {
       throw invalidClaim('Asset export claim has not passed pre-commit validation');
+    }
     grant.usedUses += 1;
     this.#closeExport(grant);
     return { grantId: grant.grantId, consumed: true, remainingUses: remainingUses(grant) };
@@ -119,7 +120,7 @@ export class AssetAccessGrantRegistry {
   }
 
   /** What a grant that was given out is still good for; nothing once it has expired or was revoked. */
-  left(grantId: string): { expiresAt: number; remainingUses: number | null } | undefined {
+  liveGrant(grantId: string): { expiresAt: number; remainingUses: number | null } | undefined {
     const grant = this.#grantsById.get(grantId);
     if (!grant || grant.expiresAt <= this.#now()) return undefined;
     return { expiresAt: grant.expiresAt, remainingUses: remainingUses(grant) };

@@ -44,11 +44,11 @@ test('another session ends all grants and forgets all previews', () => {
   const generation = grants.rotateAssetGrantGeneration('session');
   const grant = issue()!;
   expect(grants.rotateAssetGrantGeneration('session')).toBe(generation);
-  expect(registry.left(grant.grantId)).toBeDefined();
+  expect(registry.liveGrant(grant.grantId)).toBeDefined();
 
   clearPreviews.mockClear();
   grants.rotateAssetGrantGeneration('other');
-  expect(registry.left(grant.grantId)).toBeUndefined();
+  expect(registry.liveGrant(grant.grantId)).toBeUndefined();
   expect(clearPreviews).toHaveBeenCalled();
   grants.rotateAssetGrantGeneration('session');
   expect(issue('preview', generation)).toBeUndefined(); // work that began before
@@ -56,7 +56,7 @@ test('another session ends all grants and forgets all previews', () => {
   const last = issue()!;
   grants.deactivateAssetGrantSession();
   expect(grants.activeAssetGrantSessionId).toBeUndefined();
-  expect(registry.left(last.grantId)).toBeUndefined();
+  expect(registry.liveGrant(last.grantId)).toBeUndefined();
 });
 
 test('a page keeps its addresses while they are good', () => {

@@ -1,7 +1,7 @@
 import type { ArtifactItem, AssetAccessDescriptor, AssetRef } from '../../shared/contracts/assets.js';
 import type { VevaviNode } from '../../shared/contracts/vevavi.js';
 import { canIssueAssetPreview } from '../../shared/files/asset-size-policy.js';
-import { assetAccessTarget, assetTargetKey } from './asset-access-grant.js';
+import { assetAccessTarget, assetTargetKey } from './asset-access-grant-registry.js';
 import { stripAssetCapabilityFields, stripVevaviNodeCapabilityFields } from './asset-capability-fields.js';
 import type { AssetDescriptorResolver } from './asset-descriptor-resolver.js';
 import type { AssetGrantSession } from './asset-grant-session.js';

@@ -13,25 +13,25 @@ export const assetGrantTerms: Readonly<Record<AssetGrantPurpose, { lifetimeMs: n
  * new address it would load every picture again, at every change of the canvas.
  */
 export class HeldAssetGrants {
-  readonly #registry: Pick<AssetAccessGrantRegistry, 'left'>;
+  readonly #registry: Pick<AssetAccessGrantRegistry, 'liveGrant'>;
   readonly #now: () => number;
   readonly #grants: Record<AssetGrantPurpose, Map<string, AssetAccessGrant>> = {
     preview: new Map(),
     export: new Map(),
   };
 
-  constructor(registry: Pick<AssetAccessGrantRegistry, 'left'>, now: () => number) {
+  constructor(registry: Pick<AssetAccessGrantRegistry, 'liveGrant'>, now: () => number) {
     this.#registry = registry;
     this.#now = now;
   }
 
   find(purpose: AssetGrantPurpose, target: string): AssetAccessGrant | undefined {
     const grant = this.#grants[purpose].get(target);
-    const left = grant && this.#registry.left(grant.grantId);
-    if (!left) return undefined;
+    const live = grant && this.#registry.liveGrant(grant.grantId);
+    if (!live) return undefined;
     const { lifetimeMs, maxUses } = assetGrantTerms[purpose];
-    const isFresh = left.expiresAt - this.#now() > lifetimeMs / 2;
-    return isFresh && (left.remainingUses ?? 0) >= (maxUses ?? 0) / 2 ? grant : undefined;
+    const isFresh = live.expiresAt - this.#now() > lifetimeMs / 2;
+    return isFresh && (live.remainingUses ?? 0) >= (maxUses ?? 0) / 2 ? grant : undefined;
   }
 
   hold(target: string, grant: AssetAccessGrant): void {
