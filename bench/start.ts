@@ -79,13 +79,14 @@ async function timeUntilUsable({ start, page, isUsable }: Start): Promise<number
   const begin = performance.now();
   const child = start(port);
   const ended = once(child, 'exit');
-  const failed = ended.then(([code]) => Promise.reject(new Error(`It ended with ${code} before it was usable`)));
-  const socket = new WebSocket(await Promise.race([findPage(port, page), failed]));
-  await once(socket as unknown as NodeJS.EventEmitter, 'open');
-  while (!(await evaluate(socket, isUsable))) await delay(5);
-  const time = performance.now() - begin;
-  failed.catch(() => {}); // from here on it should end
-  socket.close();
+  const usable = async () => {
+    const socket = new WebSocket(await findPage(port, page));
+    await once(socket as unknown as NodeJS.EventEmitter, 'open');
+    while (!(await evaluate(socket, isUsable))) await delay(5);
+    return performance.now() - begin;
+  };
+  const time = await Promise.race([usable(), ended.then(() => undefined)]);
+  if (time === undefined) throw new Error('The start ended before there was a page to use');
   child.kill('SIGTERM');
   await ended;
   return time;
