@@ -1,14 +1,12 @@
 import type { NodeWork } from '../../../shared/contracts/agent-execution.js';
-import type { NodeRevision } from '../../../shared/contracts/vevavi.js';
+import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { cloneToolJson } from '../../kernel/tool-json.js';
 import type { SessionRepository } from '../conversation/session-repository.js';
 import type { VevaviDocumentIdentityService } from '../vevavi/application/vevavi-document-identity-service.js';
 import type { VevaviNodeContentMutationService } from '../vevavi/application/vevavi-node-content-mutation-service.js';
 import type { VevaviStateReadService } from '../vevavi/application/vevavi-state-read-service.js';
-import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
-import type { NodeRevisionRepository } from '../vevavi/ports/node-revision-repository.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
-import { draftOf } from './inspected-content.js';
+import { currentRevision, draftOf } from './inspected-content.js';
 import type { PendingVevaviExecution } from './pending-vevavi-execution.js';
 import { resolveVevaviAgentAssets, type VevaviAgentAssetSources } from './vevavi-agent-assets.js';
 import type {
@@ -24,9 +22,8 @@ import { buildVevaviInspection, type VevaviInspection, type VevaviInspectOptions
 
 export interface VevaviAgentContextDependencies extends VevaviAgentAssetSources {
   identity: Pick<VevaviDocumentIdentityService, 'resolveVevaviId' | 'validateNodeIds' | 'resolveSemanticSourceNodeIds'>;
-  documents: Pick<VevaviDocumentRepository, 'findDocumentNodes' | 'listNodeRelations'>;
+  documents: Pick<VevaviDocumentRepository, 'findNodeRecord' | 'listNodeRelations'>;
   states: Pick<VevaviStateReadService, 'getVevavi'>;
-  nodeRevisions: Pick<NodeRevisionRepository, 'find'>;
   sessions: Pick<SessionRepository, 'listForVevavi'>;
   contentMutations: Pick<VevaviNodeContentMutationService, 'updateDraftIntent' | 'fillText'>;
   resolvePending(sessionId: string, nodeIds: readonly string[]): PendingVevaviExecution[];
@@ -89,16 +86,9 @@ export class VevaviAgentContextService {
 
   /** In the order of the request. */
   resolveReferences(sessionId: string, references: References): VevaviReferenceContext[] {
-    const { identity } = this.#deps;
-    const vevaviId = identity.resolveVevaviId(sessionId);
-    const nodeIds = identity.validateNodeIds(
-      vevaviId,
-      references.map(({ nodeId }) => nodeId),
-    );
-    const nodes = this.#activeNodes(vevaviId, nodeIds);
+    const vevaviId = this.#deps.identity.resolveVevaviId(sessionId);
     return references.map(({ token, nodeId }) => {
-      const node = nodes.get(nodeId);
-      if (!node) throw new Error(`Source Node for reference ${token} is unavailable`);
+      const node = this.#activeNode(vevaviId, nodeId) ?? this.#refuseReference(vevaviId, token, references);
       return cloneToolJson<VevaviReferenceContext>({
         token,
         nodeId,
@@ -116,7 +106,7 @@ export class VevaviAgentContextService {
     const node = this.#requireTarget(vevaviId, targetNodeId);
     const { data, kind } = node;
     const draft = draftOf(node);
-    const revision = this.#currentRevision(node);
+    const revision = currentRevision(node);
     return cloneToolJson<VevaviTargetContext>({
       nodeId: targetNodeId,
       title: agentTitle(data.title, 'Untitled Node'),
@@ -210,31 +200,38 @@ export class VevaviAgentContextService {
       tokens.add(token);
       nodeIds.add(nodeId);
     }
-    // Refuses the cards of earlier agent work, which have no content of their own.
-    identity.resolveSemanticSourceNodeIds(vevaviId, [...nodeIds]);
+    // Cards of earlier agent work have no content of their own. Whoever refuses them goes through the whole canvas, so it
+    // is asked only when there is one.
+    const isWork = (nodeId: string) => documents.findNodeRecord(vevaviId, nodeId)?.kind === 'operation';
+    if ([...nodeIds].some(isWork)) identity.resolveSemanticSourceNodeIds(vevaviId, [...nodeIds]);
   }
 
-  #requireTarget(vevaviId: string, nodeId: string): VevaviDocumentNode {
-    const node = this.#activeNodes(vevaviId, [nodeId]).get(nodeId);
+  /** Ids that the canvas never had are worse than a card in the trash, and all of them are named. */
+  #refuseReference(vevaviId: string, token: string, references: References): never {
+    this.#deps.identity.validateNodeIds(
+      vevaviId,
+      references.map(({ nodeId }) => nodeId),
+    );
+    throw new Error(`Source Node for reference ${token} is unavailable`);
+  }
+
+  #requireTarget(vevaviId: string, nodeId: string): VevaviNode {
+    const node = this.#activeNode(vevaviId, nodeId);
     if (!node) throw new Error('Target Node does not exist');
     return node;
   }
 
-  #activeNodes(vevaviId: string, nodeIds: readonly string[]): Map<string, VevaviDocumentNode> {
-    const nodes = this.#deps.documents.findDocumentNodes(vevaviId, nodeIds);
-    return new Map(nodes.filter(({ trashedAt }) => !trashedAt).map((node) => [node.id, node]));
+  #activeNode(vevaviId: string, nodeId: string): VevaviNode | undefined {
+    const node = this.#deps.documents.findNodeRecord(vevaviId, nodeId);
+    return node?.trashedAt ? undefined : node;
   }
 
-  #currentRevision({ id, filePath, currentRevisionId }: VevaviDocumentNode): NodeRevision | undefined {
-    return filePath && currentRevisionId ? this.#deps.nodeRevisions.find(id, currentRevisionId) : undefined;
-  }
-
-  #items(sessionId: string, vevaviId: string, { data, filePath }: VevaviDocumentNode): VevaviAgentItems {
+  #items(sessionId: string, vevaviId: string, { data, file }: VevaviNode): VevaviAgentItems {
     const { items = [] } = data;
     return {
       itemCount: items.length,
       omittedAssetCount: Math.max(0, items.length - vevaviAgentAssetLimit),
-      assets: resolveVevaviAgentAssets(this.#deps, { sessionId, vevaviId, items, filePath }),
+      assets: resolveVevaviAgentAssets(this.#deps, { sessionId, vevaviId, items, filePath: file?.vevaviRelativePath }),
     };
   }
 }
