@@ -127,10 +127,10 @@ export const rooms = {
     'agent/controller': ['vevavi/context'],
     'agent/skills': ['agent/references', 'screens/featured'],
     'agent/composer': ['agent/skills'],
-    'agent/composer-footer': ['agent/references'],
     'agent/approvals': ['agent/references'],
-    'agent/timeline': ['agent/approvals', 'agent/composer'],
-    'agent/panel': ['vevavi/context', 'agent/timeline', 'agent/composer-footer'],
+    'agent/timeline': ['agent/approvals', 'agent/composer', 'app/errors'],
+    'agent/composer-footer': ['agent/timeline'],
+    'agent/panel': ['vevavi/context', 'agent/composer-footer'],
     'vevavi/window': [
       'vevavi/workspace',
       'vevavi/sidebar',

@@ -1,11 +1,12 @@
-import type { ReactNode } from 'react';
-import type { AgentWorkspaceProps, PanelMessage } from '../../agent/panel/agent-workspace.js';
+import { type ReactNode, useMemo } from 'react';
+import { AgentWorkspace } from '../../agent/panel/agent-workspace.js';
+import type { AgentWorkspaceProps, PanelMessage } from '../../agent/panel/agent-workspace-props.js';
+import { vevaviNodeReferences, vevaviSelectionReferences } from '../../agent/references/vevavi-references.js';
 import { RenderProfileBoundary } from '../../app/ui/render-profile-boundary.js';
 import type { AgentCommands, VevaviInitialPrompt } from '../context/agent-commands.js';
 import { type ShownConversation, vevaviSessionsByMembership } from '../context/shown-conversation.js';
 import type { WindowParts } from '../context/window-parts.js';
 import { AgentPanelResizeHandle } from './agent-panel-resize-handle.js';
-import { AgentWorkspace, vevaviNodeReferences, vevaviSelectionReferences } from './stand-ins/agent-workspace.js';
 import type { AgentPanelWidth } from './use-agent-panel-width.js';
 
 /** The agent of the canvas or, while the material library is open, that of the library. */
@@ -24,6 +25,7 @@ export function AgentColumn({
 }): ReactNode {
   const { state, library, agent, navigation, actions } = parts;
   const { snapshot, busySessionIds } = state;
+  const canvasAgent = useCanvasAgent(parts, conversation);
   if (!snapshot) return null;
   return (
     <div className="agent-column">
@@ -41,7 +43,7 @@ export function AgentColumn({
           busy={busySessionIds.has(conversation.id)}
           busySessionIds={busySessionIds}
           unreadSessionIds={state.unreadCompletedSessionIds}
-          {...(library.libraryOpen ? libraryAgent(parts) : canvasAgent(parts, conversation))}
+          {...(library.libraryOpen ? libraryAgent(parts) : canvasAgent)}
           powerBalanceAmount={state.authSnapshot.account?.powerBalanceAmount ?? undefined}
           transientActivity={state.transientAgentFailures.get(conversation.id)}
           initialPrompt={initialPrompt?.sessionId === conversation.id ? initialPrompt.value : undefined}
@@ -66,19 +68,24 @@ type Surface = Pick<
   'agentDefinitionId' | 'workspaceContextReady' | 'vevaviReferences' | 'vevaviMentions'
 >;
 
-function canvasAgent({ view }: WindowParts, conversation: ShownConversation): Surface {
-  return {
-    agentDefinitionId: 'vevavi-agent',
-    vevaviReferences: vevaviSelectionReferences(conversation, view.state.selectedNodeIds),
-    vevaviMentions: vevaviNodeReferences(conversation),
-  };
+/** Read anew only when the canvas has changed: the conversation changes with every word of an answer. */
+function useCanvasAgent({ view }: WindowParts, { nodes }: ShownConversation): Surface {
+  const { selectedNodeIds } = view.state;
+  const vevaviMentions = useMemo(() => vevaviNodeReferences({ nodes }), [nodes]);
+  const vevaviReferences = useMemo(
+    () => vevaviSelectionReferences({ nodes }, selectedNodeIds),
+    [nodes, selectedNodeIds],
+  );
+  return { agentDefinitionId: 'vevavi-agent', vevaviReferences, vevaviMentions };
 }
+
+const noMentions: Surface['vevaviMentions'] = [];
 
 function libraryAgent({ library }: WindowParts): Surface {
   return {
     agentDefinitionId: 'material-library-agent',
     workspaceContextReady: library.workspaceContext !== undefined,
-    vevaviMentions: [],
+    vevaviMentions: noMentions,
   };
 }
 

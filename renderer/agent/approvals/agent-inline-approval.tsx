@@ -1,0 +1,66 @@
+import './approvals.css';
+import type { ReactNode } from 'react';
+import type { ApprovalDecision } from '../../../shared/contracts/agent-execution.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { Icon } from '../../app/ui/icon.js';
+import { plainText } from './plain-text.js';
+
+export interface AgentInlineApprovalProps {
+  contextLabel: string;
+  title: string;
+  summary: string;
+  input: unknown;
+  allowedDecisions?: ApprovalDecision[];
+  sessionGrantLabel?: string;
+  disabled: boolean;
+  onDecision(decision: ApprovalDecision): void;
+}
+
+/** A question that the agent waits for. The smallest yes stands last. */
+export function AgentInlineApproval(props: AgentInlineApprovalProps): ReactNode {
+  const { input, allowedDecisions = ['deny', 'allow_once'], disabled, onDecision } = props;
+  const { t } = useLocale();
+  const command = shellCommand(input);
+  return (
+    <section className="decision" aria-label={t('agent.approval.label')}>
+      <p className="decision__context">
+        <Icon name="harness" />
+        {props.contextLabel}
+      </p>
+      <h3>{plainText(props.title)}</h3>
+      <p>{plainText(props.summary)}</p>
+      {command && <pre className="code">{plainText(command)}</pre>}
+      <details className="fold">
+        <summary>
+          <Icon name="chevron" className="icon--small" />
+          {t('agent.approval.viewDetail')}
+        </summary>
+        <pre className="code">{plainText(JSON.stringify(input, null, 2) ?? '')}</pre>
+      </details>
+      <div className="decision__answers">
+        <button type="button" className="btn" disabled={disabled} onClick={() => onDecision('deny')}>
+          {t('agent.approval.deny')}
+        </button>
+        {allowedDecisions.includes('allow_session') && (
+          <button
+            type="button"
+            className="btn btn--line"
+            disabled={disabled}
+            onClick={() => onDecision('allow_session')}
+          >
+            {plainText(props.sessionGrantLabel ?? t('agent.approval.allowSession'))}
+          </button>
+        )}
+        <button type="button" className="btn btn--solid" disabled={disabled} onClick={() => onDecision('allow_once')}>
+          {t('agent.approval.allowOnce')}
+        </button>
+      </div>
+    </section>
+  );
+}
+
+/** The reason is the agent's own word for it; the command is what will run. */
+function shellCommand(input: unknown): string | undefined {
+  const command = typeof input === 'object' && input && 'command' in input ? input.command : undefined;
+  return typeof command === 'string' ? command : undefined;
+}

@@ -1,0 +1,123 @@
+import './approvals.css';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
+import type {
+  InteractionRequest,
+  InteractionResponse,
+  InteractionStep,
+} from '../../../shared/contracts/agent-execution.js';
+import {
+  completeGenerationInteractionRequest,
+  generationInteractionValues,
+} from '../../../shared/generation/generation-interaction-fields.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { Icon } from '../../app/ui/icon.js';
+import type { ComposerReference } from '../references/composer-reference.js';
+import { ReferencePicture } from '../references/reference-picture.js';
+import { InteractionPromptBlock } from './interaction-prompt-block.js';
+import type { InteractionValues } from './interaction-request.js';
+import { InteractionVevaviSettings } from './interaction-vevavi-settings.js';
+
+export interface AgentInteractionCardProps {
+  /** What the cards look like that the steps name. */
+  references?: ComposerReference[];
+  request: InteractionRequest;
+  disabled: boolean;
+  /** Of a request that has been answered. */
+  response?: InteractionResponse;
+  resolvedStatus?: 'cancelled' | 'submitted';
+  /** Told of the first values, too: an answer in words takes them along. */
+  onValuesChange?(values: InteractionValues): void;
+  onConfirm?(executionMode: 'manual' | 'automatic', values: InteractionValues): void;
+}
+
+/** A plan to look through: what will be made, from what, with which words and settings. */
+export function AgentInteractionCard(props: AgentInteractionCardProps): ReactNode {
+  const { references = [], request, disabled, response, resolvedStatus, onConfirm } = props;
+  const { t } = useLocale();
+  const [values, change] = useInteractionValues(props);
+  const { steps } = completeGenerationInteractionRequest(request, values);
+  const state = resolvedStatus === 'cancelled' ? 'cancelled' : response ? 'resolved' : 'review';
+  return (
+    <section className="decision" aria-label={t('agent.interaction.label')}>
+      <p className="decision__context">
+        <Icon name="harness" />
+        {t(`agent.interaction.${state}`)}
+      </p>
+      <h3>{request.title}</h3>
+      {request.description && <p>{request.description}</p>}
+      <ol className="plan">
+        {steps.map((step) => (
+          <li key={step.id}>
+            <h4>{step.title}</h4>
+            {step.description && <p>{step.description}</p>}
+            <StepInputs step={step} references={references} />
+            {step.prompt && <InteractionPromptBlock prompt={step.prompt} />}
+            {(step.fields?.length || step.tool) && (
+              <InteractionVevaviSettings step={step} values={values} disabled={disabled} onChange={change} />
+            )}
+          </li>
+        ))}
+      </ol>
+      {response?.source === 'message' && response.message && <p className="plan__message">{response.message}</p>}
+      {response?.executionMode && (
+        <p className="plan__choice">
+          <Icon name="check" className="icon--small" />
+          {t(`agent.interaction.selection.${response.executionMode}`)}
+        </p>
+      )}
+      {!disabled && (
+        <div className="decision__answers">
+          <button type="button" className="btn btn--line" onClick={() => onConfirm?.('manual', values)}>
+            {t('agent.interaction.createManual')}
+          </button>
+          <button type="button" className="btn btn--solid" onClick={() => onConfirm?.('automatic', values)}>
+            {t('agent.interaction.createAutomatic')}
+          </button>
+        </div>
+      )}
+    </section>
+  );
+}
+
+function StepInputs({ step, references }: { step: InteractionStep; references: ComposerReference[] }): ReactNode {
+  const { t } = useLocale();
+  if (!step.references?.length) return null;
+  return (
+    <ol className="plan__inputs" aria-label={t('agent.interaction.references')}>
+      {step.references.map(({ nodeId, label }, index) => {
+        const reference = references.find(({ token }) => token === nodeId);
+        const picture =
+          reference?.previewKind === 'image' ? reference : { token: nodeId, previewKind: 'image' as const };
+        return (
+          <li key={nodeId} className="chip" title={reference?.title ?? label}>
+            <ReferencePicture reference={picture} />
+            <span className="cut">{`${t('agent.interaction.referenceIndex', { index: index + 1 })} · ${label}`}</span>
+          </li>
+        );
+      })}
+    </ol>
+  );
+}
+
+/** They start from the request or its answer, and again whenever those say something else. */
+function useInteractionValues({
+  request,
+  response,
+  onValuesChange,
+}: AgentInteractionCardProps): [InteractionValues, (key: string, value: string) => void] {
+  const startValues = generationInteractionValues(request, response?.values ?? {});
+  const start = JSON.stringify(startValues);
+  const [chosen, setChosen] = useState({ start, values: startValues });
+  const values = chosen.start === start ? chosen.values : startValues;
+  const report = useRef(onValuesChange);
+  useEffect(() => {
+    report.current = onValuesChange;
+  });
+  useEffect(() => report.current?.(JSON.parse(start)), [start]);
+  const change = (key: string, value: string) => {
+    const next = generationInteractionValues(request, { ...values, [key]: value });
+    setChosen({ start, values: next });
+    onValuesChange?.(next);
+  };
+  return [values, change];
+}

@@ -1,0 +1,129 @@
+import type { ApprovalNotice, ApprovalRequest } from '../../../shared/contracts/agent-execution.js';
+import type { AppLocale } from '../../../shared/copy/locale.js';
+import type { MessageKey } from '../../app/locale/message-catalog.js';
+import { type Translate, translate } from '../../app/locale/translate.js';
+
+export interface ApprovalPresentation {
+  title: string;
+  summary: string;
+  /** What "always" means here. */
+  sessionGrantLabel?: string;
+}
+
+const capabilityLabels: Readonly<Record<string, MessageKey>> = {
+  'system.shell.exec': 'agent.approval.shell',
+  'ambrel.cli.execute': 'agent.approval.power',
+  'browser.interact': 'agent.approval.web',
+  'asset.catalog.collect': 'agent.approval.favorite',
+};
+
+/** What is at stake, in a few words. */
+export function approvalCapabilityLabel(capability: string, locale: AppLocale): string {
+  const known = Object.hasOwn(capabilityLabels, capability) ? capabilityLabels[capability] : undefined;
+  return translate(locale, known ?? 'agent.approval.default');
+}
+
+/** The runtime words its requests in English; those that say what they are about are worded here. */
+export function approvalPresentation(approval: ApprovalRequest, t: Translate): ApprovalPresentation {
+  const { notice, sessionGrant, title, summary } = approval;
+  if (!notice) return { title, summary, ...(sessionGrant && { sessionGrantLabel: sessionGrant.label }) };
+  const { sessionGrantLabel, ...texts } = noticeTexts(notice, t);
+  return sessionGrant && sessionGrantLabel ? { ...texts, sessionGrantLabel } : texts;
+}
+
+function noticeTexts(notice: ApprovalNotice, t: Translate): ApprovalPresentation {
+  switch (notice.kind) {
+    case 'ambrelCli.generate':
+      return {
+        title: t('approval.ambrelCli.generate.title'),
+        summary: t('approval.ambrelCli.generate.summary', { model: notice.modelRoute }),
+        sessionGrantLabel: t('approval.ambrelCli.generate.allowSession'),
+      };
+    case 'vevaviDirect.generate': {
+      const media = notice.mediaType === 'video' ? 'Video' : 'Image';
+      const values = { model: notice.modelLabel, count: notice.batch };
+      return {
+        title: t(`approval.vevaviDirect.generate.title${media}`, values),
+        summary: t(`approval.vevaviDirect.generate.summary${media}`, values),
+        sessionGrantLabel: t('approval.vevaviDirect.generate.allowVevavi'),
+      };
+    }
+    case 'browser.interaction':
+      return {
+        title: t('approval.browser.title'),
+        summary: t('approval.browser.summary', { origin: notice.origin, action: browserAction(notice, t) }),
+        sessionGrantLabel: browserGrant(notice, t),
+      };
+    case 'filesystem.external':
+      return {
+        title: t(`approval.filesystem.${notice.access}.title`),
+        summary: t(`approval.filesystem.${notice.access}.summary`, { path: notice.path }),
+        sessionGrantLabel: t(`approval.filesystem.${notice.access}.allowSession`),
+      };
+    case 'shell.elevated': {
+      const { reason, commandPrefix } = notice;
+      return {
+        title: t('approval.shell.title'),
+        summary: t('approval.shell.summary', { reason, permissions: shellPermissions(notice, t) }),
+        ...(commandPrefix && { sessionGrantLabel: t('approval.shell.allowSession', { prefix: commandPrefix }) }),
+      };
+    }
+    case 'skillScript.prepare': {
+      const runtime = notice.language === 'javascript' ? 'node' : 'python';
+      return {
+        title: t('approval.skillScript.prepare.title', { skill: notice.skillName }),
+        summary: t('approval.skillScript.prepare.summary', {
+          runtime: t(`approval.skillScript.runtime.${runtime}`),
+          digest: notice.dependencyDigest,
+        }),
+      };
+    }
+    case 'skillScript.access':
+      return {
+        title: t('approval.skillScript.access.title', { skill: notice.skillName }),
+        summary: t('approval.skillScript.access.summary', { permissions: scriptPermissions(notice, t) }),
+      };
+    case 'assetCatalog.collect':
+      return {
+        title: t('approval.assetCatalog.collect.title'),
+        summary: t('approval.assetCatalog.collect.summary'),
+        sessionGrantLabel: t('approval.assetCatalog.collect.allowSession'),
+      };
+  }
+}
+
+type Notice<Kind extends ApprovalNotice['kind']> = Extract<ApprovalNotice, { kind: Kind }>;
+
+function browserAction({ action, target, key }: Notice<'browser.interaction'>, t: Translate): string {
+  if (action === 'press') return t('approval.browser.action.press', { key: key ?? t('approval.browser.key') });
+  return t(`approval.browser.action.${action}`, { target: target ?? t('approval.browser.target') });
+}
+
+function browserGrant({ sessionGrant, origin }: Notice<'browser.interaction'>, t: Translate): string | undefined {
+  if (!sessionGrant) return undefined;
+  const grants = {
+    formInput: 'approval.browser.allowFormInput',
+    linkNavigation: 'approval.browser.allowLinkNavigation',
+    keyboardInput: 'approval.browser.allowKeyboardInput',
+  } as const;
+  return t(grants[sessionGrant], { origin });
+}
+
+function shellPermissions(notice: Notice<'shell.elevated'>, t: Translate): string {
+  const { localNetwork, readPaths, writePaths, automationBundleIds } = notice;
+  const permissions = [
+    localNetwork && t('approval.shell.permission.localNetwork'),
+    readPaths.length && t('approval.shell.permission.read', { paths: readPaths.join(', ') }),
+    writePaths.length && t('approval.shell.permission.write', { paths: writePaths.join(', ') }),
+    automationBundleIds.length && t('approval.shell.permission.automation', { apps: automationBundleIds.join(', ') }),
+  ];
+  return permissions.filter(Boolean).join(t('approval.listSeparator'));
+}
+
+function scriptPermissions({ localNetwork, filesystem }: Notice<'skillScript.access'>, t: Translate): string {
+  const directories = filesystem.map(({ access, directory }) =>
+    t(`approval.skillScript.access.directory.${access === 'read_write' ? 'write' : 'read'}`, { path: directory }),
+  );
+  const network = localNetwork ? [t('approval.skillScript.access.localNetwork')] : [];
+  return [...network, ...directories].join(t('approval.listSeparator'));
+}

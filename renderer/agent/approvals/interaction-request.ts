@@ -1,0 +1,123 @@
+import type {
+  InteractionField,
+  InteractionRequest,
+  InteractionResponse,
+} from '../../../shared/contracts/agent-execution.js';
+import {
+  generationInteractionOptionName,
+  generationInteractionValues,
+} from '../../../shared/generation/generation-interaction-fields.js';
+import type { MessageKey } from '../../app/locale/message-catalog.js';
+import type { Translate } from '../../app/locale/translate.js';
+
+// The agent writes these forms as data, and their words freely.
+
+export type InteractionValues = InteractionResponse['values'];
+
+export function interactionDefaultValues(request: InteractionRequest): InteractionValues {
+  return generationInteractionValues(request, {});
+}
+
+export function interactionValueKey(stepId: string, fieldId: string): string {
+  return `${stepId}.${fieldId}`;
+}
+
+/** Nothing for what no card could show: the agent may call its tool with anything. */
+export function interactionRequest(input: unknown): InteractionRequest | undefined {
+  const { title, steps } = isObject(input) ? input : {};
+  const isRequest = typeof title === 'string' && Array.isArray(steps) && steps.every(isStep);
+  return isRequest ? (input as InteractionRequest) : undefined;
+}
+
+export function parseInteractionRequest(text?: string): InteractionRequest | undefined {
+  return interactionRequest(parsedObject(text));
+}
+
+export function parseInteractionResponse(text?: string): InteractionResponse | undefined {
+  const response = parsedObject(text);
+  const isResponse = (response.source === 'form' || response.source === 'message') && isObject(response.values);
+  return isResponse ? (response as unknown as InteractionResponse) : undefined;
+}
+
+type Fields = Record<string, unknown>;
+
+const isObject = (value: unknown): value is Fields => typeof value === 'object' && value !== null;
+const isListOf = (value: unknown, test: (entry: Fields) => boolean) =>
+  value === undefined || (Array.isArray(value) && value.every((entry) => isObject(entry) && test(entry)));
+const areTexts = (...values: unknown[]) => values.every((value) => typeof value === 'string');
+
+function isStep(step: unknown): boolean {
+  return (
+    isObject(step) &&
+    areTexts(step.id, step.title) &&
+    isListOf(step.references, ({ nodeId, label }) => areTexts(nodeId, label)) &&
+    isListOf(step.fields, ({ id, label, options }) => areTexts(id, label) && isListOf(options, () => true))
+  );
+}
+
+function parsedObject(text = ''): Fields {
+  try {
+    const value: unknown = JSON.parse(text);
+    return isObject(value) ? value : {};
+  } catch {
+    return {}; // Tools answer in words, too.
+  }
+}
+
+const fieldOrder = [
+  /model/,
+  /aspectratio/,
+  /imagesize|videosize|resolution/,
+  /duration/,
+  /audio/,
+  /quality/,
+  /batch|count/,
+  /outputformat/,
+  /^tool$/,
+];
+const lastPlace = 10;
+
+/** The model comes first, then what decides most about the result. */
+export function interactionFieldOrder({ id }: Pick<InteractionField, 'id'>): number {
+  const name = id
+    .normalize('NFKC')
+    .toLowerCase()
+    .replace(/[\s_\-:/()]/g, '');
+  const place = fieldOrder.findIndex((words) => words.test(name));
+  return place < 0 ? lastPlace : place;
+}
+
+export function sortInteractionFields(fields: InteractionField[]): InteractionField[] {
+  return [...fields].sort((left, right) => interactionFieldOrder(left) - interactionFieldOrder(right));
+}
+
+export function interactionMediaIcon(tool = ''): 'image' | 'video' {
+  return /video|kling|minimax|seedance/i.test(tool) ? 'video' : 'image';
+}
+
+/** `ambrel_cli · seedream (Seedream_50_Pro, 2K)` is Seedream_50_Pro. */
+export function interactionToolLabel(tool: string): string {
+  const route = tool.replace(/^\s*ambrel_cli\s*[·.-]?\s*/i, '').trim();
+  const detail = /[(（]([^)）]*)[)）]/.exec(route)?.[1];
+  return detail === undefined ? route : (detail.split(/[,，]/)[0] ?? '').trim();
+}
+
+const valueTexts: Readonly<Record<string, MessageKey>> = {
+  low: 'directModel.value.low',
+  medium: 'directModel.value.medium',
+  high: 'directModel.value.high',
+  none: 'directModel.value.none',
+  web_search: 'directModel.value.web_search',
+};
+
+export function interactionOptionLabel(input: {
+  field: InteractionField;
+  value: string;
+  label: string;
+  translate: Translate;
+}): string {
+  const { field, value, label, translate } = input;
+  if (generationInteractionOptionName(field) === 'batch') return `×${value}`;
+  const text = Object.hasOwn(valueTexts, value) ? valueTexts[value] : undefined;
+  return text ? translate(text) : label;
+}

@@ -1,0 +1,60 @@
+import './composer-footer.css';
+import type { ReactNode } from 'react';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { Icon, WorkingMark } from '../../app/ui/icon.js';
+import { useClock } from '../../app/ui/use-clock.js';
+import { formatElapsed, secondsBetween } from '../timeline/elapsed-time.js';
+
+export interface ComposerRunStatusProps {
+  status: 'running' | 'queued';
+  /** What the agent is doing right now. */
+  statusText: string;
+  startedAt: string;
+  commandBusy: boolean;
+  onResume(): void;
+  onCancel(): void;
+}
+
+/** The task at work, above the text that will be added to it. */
+export function ComposerRunStatus(props: ComposerRunStatusProps): ReactNode {
+  const { status, statusText, startedAt } = props;
+  const { t, locale } = useLocale();
+  const isRunning = status === 'running';
+  const now = useClock(isRunning);
+  if (!isRunning) {
+    return (
+      <div className="run-strip">
+        <div role="status" aria-label={t('agent.run.paused')}>
+          <Icon name="pause" />
+          {t('agent.run.pausedShort')}
+          <span className="note">{t('agent.run.canContinue')}</span>
+        </div>
+        <button
+          type="button"
+          className="btn btn--small btn--line"
+          disabled={props.commandBusy}
+          onClick={props.onResume}
+        >
+          {t('agent.run.continue')}
+        </button>
+      </div>
+    );
+  }
+  const elapsed = formatElapsed(now === undefined ? 0 : secondsBetween(startedAt, now), locale);
+  return (
+    <div className="run-strip" title={statusText}>
+      <div role="status" aria-label={t('agent.run.workingElapsed', { elapsed, status: statusText })}>
+        <WorkingMark />
+        {t('agent.run.working')}
+        <span className="unseen">{statusText}</span>
+        {/* Not to be read out every second. */}
+        <span className="note" aria-hidden="true">
+          {t('agent.run.elapsedCanStop', { elapsed })}
+        </span>
+      </div>
+      <button type="button" className="btn btn--small" onClick={props.onCancel}>
+        {t('agent.run.stop')}
+      </button>
+    </div>
+  );
+}

@@ -1,0 +1,49 @@
+import type { ReactNode } from 'react';
+import type { ApprovalMode } from '../../../shared/contracts/workspace.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { Icon } from '../../app/ui/icon.js';
+import { ChoiceList } from './choice-list.js';
+import { FooterMenu, type FooterMenuProps } from './footer-menu.js';
+
+export interface ModeMenuProps extends FooterMenuProps {
+  mode: ApprovalMode;
+  onSelect(mode: ApprovalMode): void;
+}
+
+const modes = [
+  { id: 'smart', label: 'agent.mode.smart', detail: 'agent.mode.smartDetail' },
+  { id: 'allow_all', label: 'agent.mode.auto', detail: 'agent.mode.autoDetail' },
+] as const;
+
+/** Whether the agent asks before it acts. */
+export function ModeMenu({ mode, onSelect, ...menu }: ModeMenuProps): ReactNode {
+  const { t } = useLocale();
+  const current = modes.find(({ id }) => id === mode) ?? modes[0];
+  return (
+    <FooterMenu
+      {...menu}
+      name={t('agent.mode.label')}
+      title={t(menu.locked ? 'agent.mode.lockedTitle' : 'agent.mode.title')}
+      text={t(current.label)}
+    >
+      <ChoiceList label={t('agent.mode.menu')} className="mode-menu">
+        {modes.map((option) => (
+          <button
+            key={option.id}
+            type="button"
+            role="option"
+            aria-selected={option === current}
+            className="menu__item menu__item--two"
+            onClick={() => onSelect(option.id)}
+          >
+            <span>
+              {t(option.label)}
+              <small>{t(option.detail)}</small>
+            </span>
+            {option === current && <Icon name="check" className="picked" />}
+          </button>
+        ))}
+      </ChoiceList>
+    </FooterMenu>
+  );
+}

@@ -1,0 +1,146 @@
+import {
+  type HTMLAttributes,
+  type ReactNode,
+  type Ref,
+  useEffect,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+} from 'react';
+import type { ComposerReference } from '../references/composer-reference.js';
+import { pastedText } from './composer-clipboard.js';
+import {
+  caretOffset,
+  composerFragment,
+  placeCaret,
+  referenceKey,
+  selectedText,
+  serializeComposer,
+  tidyComposer,
+} from './serialize-composer.js';
+
+export interface ComposerEditorHandle {
+  /** By default the caret goes to the end. */
+  focus(offset?: number): void;
+}
+
+export interface ComposerEditorProps {
+  text: string;
+  /** Where the caret belongs when the text was changed from outside. */
+  caret: number;
+  skillToken?: string;
+  references: ComposerReference[];
+  editable: boolean;
+  placeholder?: string;
+  /** Name and, while a menu is open, its active row. */
+  aria: HTMLAttributes<HTMLElement>;
+  ref: Ref<ComposerEditorHandle>;
+  onChange(text: string, caret: number): void;
+  /** Something pasted, dropped or a line break, in place of what is selected. */
+  onInsert(inserted: string, place: { start: number; end: number }): void;
+  onUndo(): void;
+  onRedo(): void;
+  /** Keys that do not belong to an input method. */
+  onKeyDown(event: KeyboardEvent): void;
+}
+
+/** The text of a message, in which cards and skills stand as chips. React leaves its inside alone. */
+export function ComposerEditor(props: ComposerEditorProps): ReactNode {
+  const { text, caret, skillToken, references, editable } = props;
+  const element = useRef<HTMLDivElement>(null);
+  const composing = useRef(false);
+  const newest = useRef(props);
+  useLayoutEffect(() => {
+    newest.current = props;
+  });
+
+  // A footnote stands for another card once the selection has changed.
+  const chips = references.map((reference) => `${referenceKey(reference)}\0${reference.title}`).join('\n');
+  const drawnChips = useRef('');
+  useLayoutEffect(() => {
+    const editor = element.current;
+    if (!editor || composing.current) return;
+    // What the user types is there already; drawing it again would disturb the caret.
+    if (serializeComposer(editor) === text && drawnChips.current === chips) return;
+    drawnChips.current = chips;
+    editor.replaceChildren(composerFragment(text, references, skillToken));
+    if (document.activeElement === editor) placeCaret(editor, caret);
+  });
+
+  const report = () => {
+    const editor = element.current;
+    if (!editor) return;
+    if (!composing.current) tidyComposer(editor);
+    newest.current.onChange(serializeComposer(editor), caretOffset(editor));
+  };
+  const insert = (inserted: string) => {
+    if (element.current && inserted) newest.current.onInsert(inserted, selectedText(element.current));
+  };
+
+  useImperativeHandle(props.ref, () => ({
+    focus(offset = Number.POSITIVE_INFINITY) {
+      if (!element.current) return;
+      element.current.focus();
+      placeCaret(element.current, offset);
+    },
+  }));
+
+  // React has no event of its own for these.
+  useEffect(() => {
+    const editor = element.current;
+    const onBeforeInput = (event: InputEvent) => {
+      if (/^insert(?:Paragraph|LineBreak)$/.test(event.inputType)) insert('\n');
+      else if (event.inputType === 'insertFromDrop' && event.dataTransfer) insert(pastedText(event.dataTransfer));
+      else if (event.inputType === 'historyUndo') newest.current.onUndo();
+      else if (event.inputType === 'historyRedo') newest.current.onRedo();
+      else if (!event.inputType.startsWith('format')) return;
+      event.preventDefault();
+    };
+    editor?.addEventListener('beforeinput', onBeforeInput);
+    return () => editor?.removeEventListener('beforeinput', onBeforeInput);
+  });
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    // The Enter that takes over a word of an input method belongs to that word.
+    if (event.isComposing || event.keyCode === 229) return;
+    const command = (event.ctrlKey || event.metaKey) && !event.altKey ? event.key.toLowerCase() : '';
+    if (command === 'z' || command === 'y') {
+      event.preventDefault();
+      if (command === 'y' || event.shiftKey) newest.current.onRedo();
+      else newest.current.onUndo();
+      return;
+    }
+    if (event.key === 'Backspace' && element.current) tidyComposer(element.current);
+    newest.current.onKeyDown(event);
+  };
+
+  return (
+    <div
+      ref={element}
+      className="composer__editor"
+      contentEditable={editable}
+      suppressContentEditableWarning
+      role="textbox"
+      aria-multiline="true"
+      aria-disabled={!editable || undefined}
+      aria-placeholder={props.placeholder}
+      data-placeholder={props.placeholder}
+      tabIndex={0}
+      spellCheck={false}
+      {...props.aria}
+      onInput={report}
+      onCompositionStart={() => {
+        composing.current = true;
+      }}
+      onCompositionEnd={() => {
+        composing.current = false;
+        report();
+      }}
+      onPaste={(event) => {
+        event.preventDefault();
+        insert(pastedText(event.clipboardData));
+      }}
+      onKeyDown={(event) => onKeyDown(event.nativeEvent)}
+    />
+  );
+}

@@ -1,0 +1,134 @@
+import './composer.css';
+import { type PointerEvent, type ReactNode, type RefObject, useMemo, useRef } from 'react';
+import type { PiSkillSummary } from '../../../shared/contracts/skills.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { activeSkillToken, composerReference, textWithTokens } from '../references/composer-reference.js';
+import type { VevaviReference } from '../references/vevavi-references.js';
+import { ComposerSlashMenu } from '../skills/composer-slash-menu.js';
+import { skillCopy } from '../skills/skill-copy.js';
+import { ComposerEditor, type ComposerEditorHandle } from './composer-editor.js';
+import { ComposerMentionMenu } from './composer-mention-menu.js';
+import { ComposerReferenceList } from './composer-reference-list.js';
+import type { Composer } from './use-composer.js';
+import { useComposerMenus, withNamedCards } from './use-composer-menus.js';
+
+export interface ComposerFormProps {
+  composer: Composer;
+  /** The cards that a message can name. */
+  mentions: VevaviReference[];
+  skills: PiSkillSummary[];
+  /** Nothing can be written or sent now. */
+  blocked: boolean;
+  /** Shown while the text is empty. */
+  placeholder: string;
+  hint?: string;
+  /** Above the text: the balance, the run. */
+  notices?: ReactNode;
+  footer: ReactNode;
+  editorRef: RefObject<ComposerEditorHandle | null>;
+  onSubmit(): void;
+}
+
+const interactive = 'button, a, input, textarea, select, [role=option], [contenteditable]';
+
+/** Where a message is written. Enter sends it. */
+export function ComposerForm(props: ComposerFormProps): ReactNode {
+  const { composer, mentions, skills, blocked, editorRef } = props;
+  const { draft, references } = composer;
+  const { t } = useLocale();
+  const form = useRef<HTMLFormElement>(null);
+  const menus = useComposerMenus(composer, !blocked);
+  const skillToken = activeSkillToken(draft.text);
+  const placeholder = useSkillPlaceholder(draft.text, skills) ?? (draft.text ? undefined : props.placeholder);
+  const shownReferences = useMemo(() => [...references, ...draft.attachments], [references, draft.attachments]);
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (menus.open && menus.handleKey(event)) return;
+    const modified = event.altKey || event.ctrlKey || event.metaKey || event.shiftKey;
+    if (event.key !== 'Enter' || modified || event.defaultPrevented) return;
+    event.preventDefault();
+    form.current?.requestSubmit();
+  };
+  const insert = (inserted: string, { start, end }: { start: number; end: number }) => {
+    const candidates = inserted.includes('@') ? mentions.map((card) => composerReference(card, 'mention', t)) : [];
+    const { text, attach } = withNamedCards(inserted, candidates);
+    const before = draft.text.slice(0, start) + text;
+    composer.edit({ text: before + draft.text.slice(end), caret: before.length, attach });
+  };
+  const focusText = (event: PointerEvent) => {
+    if (blocked || (event.target as Element).closest(interactive)) return;
+    // The press itself would take the focus away again.
+    event.preventDefault();
+    editorRef.current?.focus();
+  };
+
+  return (
+    <form
+      ref={form}
+      className="composer"
+      onSubmit={(event) => {
+        event.preventDefault();
+        props.onSubmit();
+      }}
+      onPointerDown={focusText}
+    >
+      {props.notices}
+      <ComposerReferenceList
+        references={references}
+        onInsert={(token) => {
+          const text = draft.text + token;
+          composer.edit({ text, caret: text.length });
+          editorRef.current?.focus();
+        }}
+      />
+      {menus.open?.kind === 'slash' && (
+        <ComposerSlashMenu
+          {...menus.controls}
+          skills={skills}
+          query={menus.open.query}
+          onChoose={menus.chooseSlashItem}
+        />
+      )}
+      {menus.open?.kind === 'mention' && (
+        <ComposerMentionMenu
+          {...menus.controls}
+          candidates={mentions}
+          query={menus.open.query}
+          onChoose={menus.chooseMention}
+        />
+      )}
+      <ComposerEditor
+        ref={editorRef}
+        text={draft.text}
+        caret={draft.caret}
+        skillToken={skillToken}
+        references={shownReferences}
+        editable={!blocked}
+        placeholder={placeholder}
+        aria={{
+          'aria-label': t('agent.composer.inputLabel'),
+          'aria-autocomplete': 'list',
+          'aria-activedescendant': menus.activeRowId,
+        }}
+        onChange={(text, caret) => composer.edit({ text, caret, typed: true })}
+        onInsert={insert}
+        onUndo={composer.undo}
+        onRedo={composer.redo}
+        onKeyDown={onKeyDown}
+      />
+      {!draft.text && !blocked && props.hint && <p className="composer__hint">{props.hint}</p>}
+      {props.footer}
+    </form>
+  );
+}
+
+/** While the text is nothing but a skill, it says what to write next. */
+function useSkillPlaceholder(text: string, skills: PiSkillSummary[]): string | undefined {
+  const { t, locale } = useLocale();
+  const token = activeSkillToken(text);
+  const skill = token && skills.find(({ name }) => token === `/skill:${name}`);
+  if (!skill) return undefined;
+  const rest = textWithTokens(text, []).filter((_, index) => index % 2 === 0);
+  if (rest.join('').replace(/@\S+/g, '').trim()) return undefined;
+  return t('composer.skillPlaceholder', { skill: skillCopy(skill, locale).title });
+}

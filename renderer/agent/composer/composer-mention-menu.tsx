@@ -1,0 +1,43 @@
+import { type ReactNode, useMemo } from 'react';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { ReferencePicture } from '../references/reference-picture.js';
+import type { VevaviReference } from '../references/vevavi-references.js';
+import { ComposerMenu, type ComposerMenuControls } from '../skills/composer-menu.js';
+
+/** The cards whose title holds what follows an "@". */
+export function ComposerMentionMenu({
+  candidates,
+  query,
+  onChoose,
+  ...controls
+}: ComposerMenuControls & {
+  candidates: VevaviReference[];
+  query: string;
+  onChoose(reference: VevaviReference): void;
+}): ReactNode {
+  const { t } = useLocale();
+  const matching = useMemo(() => {
+    const wanted = query.toLowerCase();
+    return candidates.filter(({ title }) => title.trim().toLowerCase().includes(wanted));
+  }, [candidates, query]);
+  return (
+    <ComposerMenu
+      {...controls}
+      label={t('agent.mention.label')}
+      emptyText={t('agent.mention.empty')}
+      query={query}
+      items={matching}
+      keyOf={({ nodeId }) => nodeId}
+      groupOf={() => t('agent.mention.heading')}
+      onChoose={onChoose}
+    >
+      {({ nodeId, title, previewUrl, previewKind }) => (
+        <>
+          <ReferencePicture reference={{ token: nodeId, previewUrl, previewKind }} />
+          <span className="cut">{title.trim() || t('agent.unnamedAsset')}</span>
+          <span className="key">@</span>
+        </>
+      )}
+    </ComposerMenu>
+  );
+}

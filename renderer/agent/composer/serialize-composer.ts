@@ -1,0 +1,149 @@
+import { resourceAddress } from '../../app/bridge/resource-address.js';
+import { type ComposerReference, chipLabel, mentionText, textWithTokens } from '../references/composer-reference.js';
+
+// The message is a plain text; the elements of the editor only draw it. Each chip stands for its token, and line feeds
+// stand in the text itself.
+
+/** Gives the caret a place to stand after a chip or in an empty last line. It is no part of the text. */
+const caretRoom = '\u200b';
+
+const textOf = (raw: string) => raw.replaceAll('\u00a0', ' ').replaceAll(caretRoom, '');
+
+export function tokenOf(node: Node): string | null {
+  return node instanceof Element ? node.getAttribute('data-composer-token') : null;
+}
+
+function serializeNode(node: Node): string {
+  if (node.nodeName === 'BR') return '\n';
+  return textOf(tokenOf(node) ?? node.textContent ?? '');
+}
+
+export function serializeComposer(root: Node): string {
+  return [...root.childNodes].map(serializeNode).join('');
+}
+
+/** How references are written in a text: selected cards by their footnote, others by their title. */
+export function referenceKey({ composerToken, title }: ComposerReference): string {
+  return composerToken ?? mentionText(title);
+}
+
+export function composerFragment(text: string, references: ComposerReference[], skillToken?: string): DocumentFragment {
+  const referencesByKey = new Map(references.map((reference) => [referenceKey(reference), reference]));
+  const fragment = document.createDocumentFragment();
+  for (const [index, piece] of textWithTokens(text, referencesByKey.keys()).entries()) {
+    const isToken = index % 2 === 1;
+    const reference = isToken ? referencesByKey.get(piece.replace(/\u2063$/, '')) : undefined;
+    if (reference) fragment.append(referenceChip(piece, reference));
+    else if (isToken && piece === skillToken) fragment.append(chip(piece, 'skill', piece));
+    else fragment.append(piece);
+  }
+  fragment.normalize();
+  giveCaretRoom(fragment);
+  return fragment;
+}
+
+function chip(token: string, kind: 'skill' | 'reference', label: string): HTMLElement {
+  const element = document.createElement('span');
+  element.className = `composer-inline-token--${kind}`;
+  element.dataset.composerToken = token;
+  element.contentEditable = 'false';
+  element.append(label);
+  return element;
+}
+
+function referenceChip(token: string, { title, previewUrl, previewKind }: ComposerReference): HTMLElement {
+  const element = chip(token, 'reference', chipLabel(title));
+  element.title = title;
+  element.setAttribute('aria-label', title);
+  if (previewUrl && previewKind === 'image') {
+    const image = new Image();
+    image.alt = '';
+    image.draggable = false;
+    image.onerror = () => image.remove();
+    image.src = resourceAddress(previewUrl);
+    element.prepend(image);
+  }
+  return element;
+}
+
+function giveCaretRoom(root: Node): void {
+  const { lastChild } = root;
+  if (!lastChild) return;
+  if (!(lastChild instanceof Text)) root.appendChild(document.createTextNode(caretRoom));
+  else if (lastChild.data ? lastChild.data.endsWith('\n') : lastChild.previousSibling) lastChild.appendData(caretRoom);
+}
+
+/**
+ * After an edit of the browser's own: it leaves an element where a line has become empty. Before Backspace: that key must
+ * not be spent on something invisible. The caret keeps its place in the text.
+ */
+export function tidyComposer(editor: HTMLElement): void {
+  while (editor.lastChild?.nodeName === 'BR') editor.lastChild.remove();
+  for (const child of editor.childNodes) {
+    if (!(child instanceof Text)) continue;
+    for (let place = child.data.indexOf(caretRoom); place >= 0; place = child.data.indexOf(caretRoom)) {
+      child.deleteData(place, 1);
+    }
+  }
+  giveCaretRoom(editor);
+}
+
+/** Where a point of the editor lies in its text. */
+export function textOffset(editor: HTMLElement, node: Node, offset: number): number {
+  const before = document.createRange();
+  before.setStart(editor, 0);
+  before.setEnd(node, offset);
+  return serializeComposer(before.cloneContents()).length;
+}
+
+/** What is selected in the editor, as places in its text; without a selection there, its end. */
+export function selectedText(editor: HTMLElement): { start: number; end: number } {
+  const selection = document.getSelection();
+  const range = selection?.rangeCount ? selection.getRangeAt(0) : undefined;
+  if (!range || !editor.contains(range.startContainer) || !editor.contains(range.endContainer)) {
+    const { length } = serializeComposer(editor);
+    return { start: length, end: length };
+  }
+  return {
+    start: textOffset(editor, range.startContainer, range.startOffset),
+    end: textOffset(editor, range.endContainer, range.endOffset),
+  };
+}
+
+export function caretOffset(editor: HTMLElement): number {
+  const { focusNode, focusOffset } = document.getSelection() ?? {};
+  const isInside = focusNode && focusOffset !== undefined && editor.contains(focusNode);
+  return isInside ? textOffset(editor, focusNode, focusOffset) : serializeComposer(editor).length;
+}
+
+export function placeCaret(editor: HTMLElement, offset: number): void {
+  const range = document.createRange();
+  range.selectNodeContents(editor);
+  range.collapse(false);
+  let left = offset;
+  for (const child of editor.childNodes) {
+    const { length } = serializeNode(child);
+    if (child.nodeType === Node.TEXT_NODE && left <= length) {
+      range.setStart(child, rawOffset(child.nodeValue ?? '', left));
+      range.collapse(true);
+      break;
+    }
+    if (left < length) {
+      if (left > 0) range.setStartAfter(child);
+      else range.setStartBefore(child);
+      range.collapse(true);
+      break;
+    }
+    left -= length;
+  }
+  const selection = document.getSelection();
+  selection?.removeAllRanges();
+  selection?.addRange(range);
+}
+
+/** The first place in the raw text with so much text before it. */
+function rawOffset(raw: string, offset: number): number {
+  let place = 0;
+  for (let left = offset; left > 0; place += 1) if (raw[place] !== caretRoom) left -= 1;
+  return place;
+}

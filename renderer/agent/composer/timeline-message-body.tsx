@@ -1,0 +1,68 @@
+import type { ReactNode } from 'react';
+import { type ComposerReference, mentionEnd, mentionText, textWithTokens } from '../references/composer-reference.js';
+import { ReferencePicture } from '../references/reference-picture.js';
+
+/** What the user wrote, with the cards and skills that it names. The marks carry their tokens for copying. */
+export function TimelineMessageBody({
+  text,
+  references,
+  nodeReferences,
+  attachedReferences,
+}: {
+  text: string;
+  /** Found by their title. */
+  references: ComposerReference[];
+  /** Found by their footnote. */
+  nodeReferences: ComposerReference[];
+  /** Went with the message; those that it does not name are shown below it. */
+  attachedReferences: ComposerReference[];
+}): ReactNode {
+  // Any card of a large canvas may be named; most messages name none.
+  const named = text.includes('@') ? references.filter(({ title }) => text.includes(mentionText(title))) : [];
+  const byToken = new Map([
+    ...named.map((reference) => [mentionText(reference.title), reference] as const),
+    ...nodeReferences.map((reference) => [reference.composerToken ?? reference.token, reference] as const),
+  ]);
+  const unnamed = attachedReferences.filter(
+    ({ title, composerToken }) =>
+      !text.includes(mentionText(title)) && !(composerToken && text.includes(composerToken)),
+  );
+  return (
+    <>
+      <p className="turn__text">
+        {textWithTokens(text, byToken.keys()).map((piece, index) =>
+          index % 2 ? <TokenMark key={index} piece={piece} byToken={byToken} /> : piece,
+        )}
+      </p>
+      {unnamed.length > 0 && (
+        <ul className="turn__attached">
+          {unnamed.map((reference) => (
+            <li key={reference.token} className="chip" title={reference.title}>
+              <ReferencePicture reference={reference} />
+              <span className="cut">{reference.title}</span>
+            </li>
+          ))}
+        </ul>
+      )}
+    </>
+  );
+}
+
+function TokenMark({ piece, byToken }: { piece: string; byToken: ReadonlyMap<string, ComposerReference> }): ReactNode {
+  const token = piece.replace(mentionEnd, '');
+  if (token.startsWith('/skill:')) {
+    return (
+      <span className="timeline-inline-skill" data-composer-token={token} title={token}>
+        {token}
+      </span>
+    );
+  }
+  const reference = byToken.get(token);
+  const title = reference?.title ?? token.slice(1).replaceAll('·', ' ');
+  return (
+    <span className="timeline-inline-mention" data-composer-token={token} title={title}>
+      {reference?.previewKind === 'image' && <ReferencePicture reference={reference} />}
+      {title}
+    </span>
+  );
+}

@@ -1,0 +1,117 @@
+import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { type ComposerReference, composerReference, mentionToken } from '../references/composer-reference.js';
+import type { VevaviReference } from '../references/vevavi-references.js';
+import { composerDrafts, type Draft, withText } from './composer-drafts.js';
+
+const newSessionPrefix = 'new-session:';
+
+/** For a conversation that its first message will create, started while another one is shown. */
+export const newSessionDraftKey = (shownSessionId: string) => newSessionPrefix + shownSessionId;
+
+export interface ComposerMessage {
+  text: string;
+  /** The selected cards, then the named ones: the footnotes of the text count on this order. */
+  nodeIds: string[];
+  /**
+   * For a message that did not get through, by default into the draft that it came from. What has been written there
+   * since stays; undo then brings the message back.
+   */
+  putBack(draftKey?: string): void;
+}
+
+export interface ComposerEdit {
+  text: string;
+  caret: number;
+  /** Cards that the new words name. */
+  attach?: ComposerReference[];
+  /** Letter by letter. */
+  typed?: boolean;
+}
+
+export interface Composer {
+  draft: Draft;
+  /** The selected cards; none after a message that took them along, until the selection changes. */
+  references: ComposerReference[];
+  /** Answers the draft as it then is. */
+  edit(change: ComposerEdit): Draft;
+  undo(): void;
+  redo(): void;
+  /** The message, and an empty composer; nothing when there is nothing to say. */
+  take(): ComposerMessage | undefined;
+}
+
+export function useComposer(input: {
+  draftKey: string;
+  selection: VevaviReference[];
+  initialPrompt?: string;
+}): Composer {
+  const { draftKey, selection, initialPrompt } = input;
+  const { t } = useLocale();
+  const draft = useSyncExternalStore(composerDrafts.subscribe, () => composerDrafts.read(draftKey));
+  const { isUsed, markUsed } = useSelectionUse(draftKey, selection);
+  const references = useMemo(
+    () => (isUsed ? [] : selection.map((reference) => composerReference(reference, 'vevavi', t))),
+    [isUsed, selection, t],
+  );
+  useEffect(() => {
+    if (initialPrompt) composerDrafts.takeInitialPrompt(draftKey, initialPrompt);
+  }, [draftKey, initialPrompt]);
+
+  return {
+    draft,
+    references,
+    edit({ text, caret, attach = [], typed }) {
+      const before = composerDrafts.read(draftKey);
+      const after = withText({ ...before, attachments: [...before.attachments, ...attach] }, text, caret);
+      composerDrafts.write(draftKey, after, typed);
+      return after;
+    },
+    undo: () => composerDrafts.undo(draftKey),
+    redo: () => composerDrafts.redo(draftKey),
+    take() {
+      const written = composerDrafts.read(draftKey);
+      const unnamed = written.attachments.map(({ title }) => mentionToken(title)).filter(isMissingIn(written.text));
+      const text = [written.text.trim(), ...new Set(unnamed)].join(' ').trim();
+      if (!text) return undefined;
+      composerDrafts.write(draftKey, { text: '', caret: 0, attachments: [] });
+      if (references.length) markUsed(draftKey, true);
+      return {
+        text,
+        nodeIds: [...new Set([...references, ...written.attachments].map(({ token }) => token))],
+        putBack(into = draftKey) {
+          if (composerDrafts.read(into).text) return;
+          composerDrafts.write(into, written);
+          markUsed(into, false);
+        },
+      };
+    },
+  };
+}
+
+const isMissingIn = (text: string) => (token: string) => !text.includes(token);
+
+/**
+ * Whether the selection has already gone with a message of this conversation. A message that starts a new conversation
+ * counts for that one too.
+ */
+function useSelectionUse(draftKey: string, selection: VevaviReference[]) {
+  const selected = selection.map(({ nodeId }) => nodeId).join('\0');
+  const [use, setUse] = useState<{ selected: string; draftKeys: string[]; startedFrom?: string }>({
+    selected,
+    draftKeys: [],
+  });
+  let current = use;
+  if (use.selected !== selected) current = { selected, draftKeys: [] };
+  else if (use.startedFrom && use.startedFrom !== draftKey)
+    current = { selected, draftKeys: [...use.draftKeys, draftKey] };
+  if (current !== use) setUse(current);
+
+  const markUsed = (key: string, used: boolean) =>
+    setUse((now) => {
+      const others = now.draftKeys.filter((other) => other !== key);
+      const startedFrom = used && key.startsWith(newSessionPrefix) ? key : undefined;
+      return { selected: now.selected, draftKeys: used ? [...others, key] : others, startedFrom };
+    });
+  return { isUsed: current.draftKeys.includes(draftKey), markUsed };
+}

@@ -1,0 +1,132 @@
+import { type ReactNode, useRef } from 'react';
+import type { SessionSummary } from '../../../shared/contracts/workspace.js';
+import type { AppLocale } from '../../../shared/copy/locale.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { type Translate, translate } from '../../app/locale/translate.js';
+import { Icon, WorkingMark } from '../../app/ui/icon.js';
+import { PresenceLayer } from '../../app/ui/presence-layer.js';
+import { useFocusScheduler } from '../../app/ui/use-focus-scheduler.js';
+import { useContainerOutsideDismiss } from '../../app/ui/use-outside-dismiss.js';
+import { ChoiceList } from '../composer-footer/choice-list.js';
+
+export interface AgentSessionSelectorProps {
+  session: Pick<SessionSummary, 'id' | 'title'>;
+  sessions: SessionSummary[];
+  busySessionIds: ReadonlySet<string>;
+  unreadSessionIds: ReadonlySet<string>;
+  surface: string;
+  /** A new conversation is being written: none of the listed ones is shown. */
+  drafting: boolean;
+  open: boolean;
+  onOpenChange(open: boolean): void;
+  onSelect(sessionId: string): void;
+  onCreate(): void;
+}
+
+export function sessionDisplayTitle(title: string, t: Translate): string {
+  return title.trim() || t('agent.session.newConversation');
+}
+
+/** `time` is ISO-8601 text, `now` epoch milliseconds. */
+export function formatCompactRelativeTime(time: string, now: number, locale: AppLocale): string {
+  const then = Date.parse(time);
+  if (Number.isNaN(then)) return '';
+  const minutes = Math.floor(Math.max(0, now - then) / 60_000);
+  if (minutes < 1) return translate(locale, 'time.justNow');
+  if (minutes < 60) return translate(locale, 'time.minutesAgoCompact', { count: minutes });
+  if (minutes < 1_440) return translate(locale, 'time.hoursAgoCompact', { count: Math.floor(minutes / 60) });
+  return new Date(then).toLocaleDateString(locale, { month: 'short', day: 'numeric' });
+}
+
+/** The head of the panel: which conversation this is, the way to the others and to a new one. */
+export function AgentSessionSelector(props: AgentSessionSelectorProps): ReactNode {
+  const { session, unreadSessionIds, drafting, open, onOpenChange } = props;
+  const { t } = useLocale();
+  const container = useRef<HTMLDivElement>(null);
+  const trigger = useRef<HTMLButtonElement>(null);
+  const focusTrigger = useFocusScheduler(trigger);
+  useContainerOutsideDismiss({
+    enabled: open,
+    containerRef: container,
+    onOutsideDismiss: () => onOpenChange(false),
+    onEscapeDismiss() {
+      onOpenChange(false);
+      focusTrigger();
+    },
+  });
+  const hasNews = props.sessions.some(({ id }) => id !== session.id && unreadSessionIds.has(id));
+  return (
+    <header className="agent-panel__head">
+      <div ref={container} className="session-selector">
+        <button
+          ref={trigger}
+          type="button"
+          className="btn"
+          aria-haspopup="listbox"
+          aria-expanded={open}
+          onClick={() => onOpenChange(!open)}
+        >
+          {props.surface === 'material-library' && <Icon name="library" />}
+          <span className="cut">
+            {drafting ? t('agent.session.newConversation') : sessionDisplayTitle(session.title, t)}
+          </span>
+          {hasNews && <span className="dot" role="img" aria-label={t('agent.session.unreadOther')} />}
+          <Icon name="chevron" className="icon--small icon--down" />
+        </button>
+        <PresenceLayer value={open || undefined}>{() => <SessionList {...props} />}</PresenceLayer>
+      </div>
+      <button
+        type="button"
+        className="icon-btn"
+        aria-label={t('agent.session.new')}
+        title={t('agent.session.new')}
+        onClick={props.onCreate}
+      >
+        <Icon name="plus" />
+      </button>
+    </header>
+  );
+}
+
+function SessionList(props: AgentSessionSelectorProps): ReactNode {
+  const { session, drafting, busySessionIds, unreadSessionIds } = props;
+  const { t, locale } = useLocale();
+  const listed = props.sessions
+    .filter(({ boundNodeId }) => !boundNodeId)
+    .sort((left, right) => (Date.parse(right.updatedAt) || 0) - (Date.parse(left.updatedAt) || 0));
+  const now = Date.now();
+  return (
+    <ChoiceList label={t('agent.session.switch')} className="session-menu">
+      {listed.map(({ id, title, status, updatedAt }) => {
+        const isShown = !drafting && id === session.id;
+        const isRunning = busySessionIds.has(id) || status === 'running';
+        const isUnread = unreadSessionIds.has(id) && !isShown;
+        const state = isRunning
+          ? t('agent.session.inProgress')
+          : status === 'waiting_approval'
+            ? t('agent.tool.waitingApproval')
+            : isUnread
+              ? t('agent.tool.completed')
+              : formatCompactRelativeTime(updatedAt, now, locale);
+        return (
+          <button
+            key={id}
+            type="button"
+            role="option"
+            aria-selected={isShown}
+            className="menu__item menu__item--two"
+            onClick={() => props.onSelect(id)}
+          >
+            <span className="cut">
+              {sessionDisplayTitle(title, t)}
+              <small>{state}</small>
+            </span>
+            {isRunning && <WorkingMark />}
+            {isUnread && !isRunning && <span className="dot" />}
+            {isShown && <Icon name="check" className="picked" />}
+          </button>
+        );
+      })}
+    </ChoiceList>
+  );
+}

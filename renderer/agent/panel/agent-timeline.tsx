@@ -1,0 +1,119 @@
+import type { ReactNode, RefObject } from 'react';
+import type { InteractionResponse } from '../../../shared/contracts/agent-execution.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { AgentInlineApproval } from '../approvals/agent-inline-approval.js';
+import { AgentInteractionCard } from '../approvals/agent-interaction-card.js';
+import { approvalCapabilityLabel, approvalPresentation } from '../approvals/approval-presentation.js';
+import { type InteractionValues, interactionRequest } from '../approvals/interaction-request.js';
+import type { ComposerReference } from '../references/composer-reference.js';
+import { interactionToolName, type TimelineItem } from '../timeline/timeline-items.js';
+import type { OpenRuns, WaitingRun } from './open-runs.js';
+import { TimelineEntry } from './timeline-entry.js';
+import type { Answers } from './use-answers.js';
+import { useRecentItems } from './use-recent-items.js';
+
+export interface AgentTimelineProps extends Pick<OpenRuns, 'approvalRun' | 'interactionRun'> {
+  items: TimelineItem[];
+  scroller: RefObject<HTMLElement | null>;
+  /** What the cards of the canvas look like. */
+  mentions: ComposerReference[];
+  answers: Answers;
+  onInteractionValues(approvalId: string, values: InteractionValues): void;
+  onOpenMembership?(): void;
+}
+
+const noReferences: ComposerReference[] = [];
+
+/** What was said and done, and at its end what the agent asks. Make a new one for each conversation. */
+export function AgentTimeline(props: AgentTimelineProps): ReactNode {
+  const { items, mentions, approvalRun, interactionRun, answers, onOpenMembership } = props;
+  const { t } = useLocale();
+  const { shown, olderMark, olderCount } = useRecentItems(items, props.scroller);
+  const askingCallId = approvalRun?.approval.toolCallId;
+  return (
+    <ol className="timeline" aria-label={t('agent.activityStream')} aria-live="polite">
+      {shown.length < items.length && <li ref={olderMark} aria-hidden="true" />}
+      {shown.map((item, index) => (
+        <li
+          key={item.id}
+          className={entryClass(item)}
+          // What is still being written is read out when it is complete, and what was said long ago not at all.
+          aria-busy={item.type === 'activity' && item.activity.status === 'running'}
+          aria-live={index < olderCount ? 'off' : undefined}
+        >
+          <TimelineEntry
+            item={item}
+            awaitingApproval={askingCallId !== undefined && isCall(item, askingCallId)}
+            references={showsCards(item) ? mentions : noReferences}
+            onOpenMembership={onOpenMembership}
+          />
+        </li>
+      ))}
+      {approvalRun && (
+        <li key={approvalRun.approval.id}>
+          <PendingApproval run={approvalRun} answers={answers} />
+        </li>
+      )}
+      {interactionRun && (
+        <li key={interactionRun.approval.id}>
+          <PendingInteraction {...props} run={interactionRun} />
+        </li>
+      )}
+    </ol>
+  );
+}
+
+/** Steps that follow each other form one table. */
+function entryClass(item: TimelineItem): string | undefined {
+  if (item.type === 'message' && item.message.role === 'user' && item.message.kind === 'message') return 'is-question';
+  return item.type === 'activity' && item.activity.kind === 'tool' ? 'is-step' : undefined;
+}
+
+function isCall(item: TimelineItem, toolCallId: string): boolean {
+  if (item.type !== 'activity') return false;
+  const { id } = item.activity;
+  return id === toolCallId || id.endsWith(`:${toolCallId}`);
+}
+
+function showsCards(item: TimelineItem): boolean {
+  if (item.type === 'activity') return item.activity.toolName === interactionToolName;
+  return item.type === 'message' && Boolean(item.message.references?.length || item.message.content.includes('@'));
+}
+
+function PendingApproval({ run, answers }: { run: WaitingRun; answers: Answers }): ReactNode {
+  const { t, locale } = useLocale();
+  const { approval } = run;
+  return (
+    <AgentInlineApproval
+      {...approvalPresentation(approval, t)}
+      contextLabel={approvalCapabilityLabel(approval.capability, locale)}
+      input={approval.input}
+      allowedDecisions={approval.allowedDecisions}
+      disabled={approval.revision === undefined || answers.answeringIds.has(approval.id)}
+      onDecision={(decision) => void answers.answer(run, decision)}
+    />
+  );
+}
+
+function PendingInteraction({
+  run,
+  answers,
+  mentions,
+  onInteractionValues,
+}: AgentTimelineProps & { run: WaitingRun }): ReactNode {
+  const { approval } = run;
+  const request = interactionRequest(approval.input);
+  if (!request) return null;
+  return (
+    <AgentInteractionCard
+      references={mentions}
+      request={request}
+      disabled={answers.answeringIds.has(approval.id)}
+      onValuesChange={(values) => onInteractionValues(approval.id, values)}
+      onConfirm={(executionMode, values) => {
+        const response: InteractionResponse = { source: 'form', values, executionMode };
+        void answers.answer(run, 'allow_once', response);
+      }}
+    />
+  );
+}

@@ -1,0 +1,151 @@
+import type { ReactNode, RefObject } from 'react';
+import type { AgentDefinition } from '../../../shared/agents/agent-definition-registry.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import type { MessageKey } from '../../app/locale/message-catalog.js';
+import type { InteractionValues } from '../approvals/interaction-request.js';
+import type { ComposerEditorHandle } from '../composer/composer-editor.js';
+import { ComposerForm } from '../composer/composer-form.js';
+import { slashQuery } from '../composer/menu-queries.js';
+import { type Composer, useComposer } from '../composer/use-composer.js';
+import { ComposerFooter } from '../composer-footer/composer-footer.js';
+import { ComposerRunStatus } from '../composer-footer/composer-run-status.js';
+import { modelOptions } from '../composer-footer/footer-selection.js';
+import { activeSkillToken } from '../references/composer-reference.js';
+import { useSessionSkills } from '../skills/use-session-skills.js';
+import { runStatusText } from '../timeline/activity-texts.js';
+import { type AgentWorkspaceProps, messagingBlock } from './agent-workspace-props.js';
+import type { Answers } from './use-answers.js';
+import type { Conversation } from './use-conversation.js';
+import type { FooterChoices } from './use-footer-choices.js';
+import { useSend } from './use-send.js';
+import type { SessionChoice } from './use-session-choice.js';
+
+export interface PanelComposerProps extends AgentWorkspaceProps {
+  ui: AgentDefinition['ui'];
+  conversation: Conversation;
+  choice: SessionChoice;
+  footer: FooterChoices;
+  answers: Answers;
+  editor: RefObject<ComposerEditorHandle | null>;
+  planValues: RefObject<{ approvalId: string; values: InteractionValues } | undefined>;
+  onSent(): void;
+}
+
+const noSelection: never[] = [];
+
+/** Where the conversation goes on. Typing draws this part alone again. */
+export function PanelComposer(props: PanelComposerProps): ReactNode {
+  const { session, providers, ui, conversation, choice, footer, editor, onOpenMembership } = props;
+  const { activeRun, approvalRun } = conversation;
+  const { t } = useLocale();
+  const blocking = messagingBlock(props);
+  const commandBusy = props.busy && !choice.drafting;
+  const composer = useComposer({
+    draftKey: choice.draftKey,
+    selection: props.vevaviReferences?.references ?? noSelection,
+    initialPrompt: choice.drafting ? undefined : props.initialPrompt,
+  });
+  const skills = useSessionSkills(session.id, footer.key);
+  const send = useSend(props, composer);
+  const isCanvas = ui.surface === 'vevavi';
+  const toggle = (menu: 'mode' | 'model') => () => footer.setOpenMenu(footer.openMenu === menu ? undefined : menu);
+
+  const placeholders = {
+    balance: t('agent.composer.blocked'),
+    context: t('agent.composer.contextLoading'),
+    none: t(ui.placeholderKey as MessageKey),
+  };
+  return (
+    <ComposerForm
+      composer={composer}
+      mentions={props.vevaviMentions}
+      skills={skills}
+      blocked={blocking !== undefined}
+      placeholder={placeholders[blocking ?? 'none']}
+      hint={isCanvas ? t('agent.composer.placeholderNode') : undefined}
+      editorRef={editor}
+      onSubmit={() => void send()}
+      notices={
+        <>
+          {blocking === 'balance' && <BalanceNotice onOpenMembership={onOpenMembership} />}
+          <RunNotice {...props} commandBusy={commandBusy} />
+        </>
+      }
+      footer={
+        <ComposerFooter
+          blocked={blocking !== undefined}
+          sendDisabled={blocking !== undefined || !composer.draft.text.trim() || (commandBusy && !activeRun)}
+          appendToRun={activeRun !== undefined}
+          onOpenSkills={() => offerSkills(composer, editor)}
+          mode={{
+            mode: session.approvalMode,
+            open: footer.openMenu === 'mode',
+            locked: Boolean(activeRun ?? approvalRun) || !props.onApprovalModeChange,
+            onToggle: toggle('mode'),
+            onSelect(mode) {
+              footer.setOpenMenu(undefined);
+              props.onApprovalModeChange?.(mode);
+            },
+          }}
+          model={{
+            models: modelOptions(providers),
+            ...footer.selection,
+            open: footer.openMenu === 'model',
+            locked: activeRun !== undefined,
+            onToggle: toggle('model'),
+            onSelect(model, thinkingLevel) {
+              footer.select({ model, thinkingLevel });
+              if (!choice.drafting) props.onModelChange(model, thinkingLevel);
+            },
+          }}
+        />
+      }
+    />
+  );
+}
+
+/** Until the library of skills is built, its button opens the list that "/" opens. */
+function offerSkills({ draft: { text }, edit }: Composer, editor: RefObject<ComposerEditorHandle | null>): void {
+  if (!activeSkillToken(text) && slashQuery(text) === undefined) {
+    const next = text && !/\s$/.test(text) ? `${text} /` : `${text}/`;
+    edit({ text: next, caret: next.length });
+  }
+  editor.current?.focus();
+}
+
+function RunNotice(props: PanelComposerProps & { commandBusy: boolean }): ReactNode {
+  const { conversation, commandBusy } = props;
+  const { locale } = useLocale();
+  const { activeRun, activities } = conversation;
+  if (!activeRun) return null;
+  // A paused run that is being woken counts as running already.
+  const status = activeRun.status === 'running' || commandBusy ? 'running' : 'queued';
+  return (
+    <ComposerRunStatus
+      status={status}
+      statusText={runStatusText(activities, status, locale)}
+      startedAt={activeRun.createdAt}
+      commandBusy={commandBusy}
+      onResume={() => void props.onResume(activeRun.id)}
+      onCancel={() => void props.onCancel(activeRun.id)}
+    />
+  );
+}
+
+function BalanceNotice({ onOpenMembership }: Pick<AgentWorkspaceProps, 'onOpenMembership'>): ReactNode {
+  const { t } = useLocale();
+  return (
+    <div className="balance" role="status">
+      <span>{t('agent.power.exhausted')}</span>
+      <span className="note">{t('agent.power.exhaustedHint')}</span>
+      <button
+        type="button"
+        className="btn btn--small btn--line"
+        disabled={!onOpenMembership}
+        onClick={onOpenMembership}
+      >
+        {t('agent.power.topUp')}
+      </button>
+    </div>
+  );
+}

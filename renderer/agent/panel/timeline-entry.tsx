@@ -1,0 +1,168 @@
+import { Component, memo, type ReactNode } from 'react';
+import type { TimelineMessage } from '../../../shared/contracts/workspace.js';
+import { reportClientError } from '../../app/errors/report-client-error.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { Icon } from '../../app/ui/icon.js';
+import { AgentInteractionCard } from '../approvals/agent-interaction-card.js';
+import {
+  interactionDefaultValues,
+  parseInteractionRequest,
+  parseInteractionResponse,
+} from '../approvals/interaction-request.js';
+import { copyMessage } from '../composer/composer-clipboard.js';
+import { TimelineMessageBody } from '../composer/timeline-message-body.js';
+import { type ComposerReference, composerReference } from '../references/composer-reference.js';
+import { activityFailure, systemActivityText } from '../timeline/activity-texts.js';
+import { AgentAssistantItem } from '../timeline/agent-assistant-item.js';
+import { AgentErrorNotice } from '../timeline/agent-error-notice.js';
+import { AgentProcessDisclosure } from '../timeline/agent-process-disclosure.js';
+import { AgentToolActivityItem } from '../timeline/agent-tool-activity-item.js';
+import { MessageResponse } from '../timeline/message-response.js';
+import { type ActivityItem, interactionToolName, isSameItem, type TimelineItem } from '../timeline/timeline-items.js';
+
+interface TimelineEntryProps {
+  item: TimelineItem;
+  /** Its question stands at the end of the conversation. */
+  awaitingApproval: boolean;
+  /** The cards that it may show; empty for entries that show none. */
+  references: ComposerReference[];
+  onOpenMembership?(): void;
+}
+
+/** Only what has changed is drawn again: a conversation has thousands of entries, and one of them grows. */
+export const TimelineEntry = memo(
+  function TimelineEntry(props: TimelineEntryProps): ReactNode {
+    return (
+      <EntryBoundary>
+        <EntryContent {...props} />
+      </EntryBoundary>
+    );
+  },
+  (before, after) =>
+    isSameItem(before.item, after.item) &&
+    before.awaitingApproval === after.awaitingApproval &&
+    before.references === after.references &&
+    before.onOpenMembership === after.onOpenMembership,
+);
+
+function EntryContent({ item, awaitingApproval, references, onOpenMembership }: TimelineEntryProps): ReactNode {
+  const { t } = useLocale();
+  if (item.type === 'process') {
+    return <AgentProcessDisclosure items={item.items} onOpenMembership={onOpenMembership} />;
+  }
+  if (item.type === 'message') return <MessageEntry message={item.message} references={references} />;
+  const { activity } = item;
+  if (activity.toolName === interactionToolName) return <AnsweredInteraction item={item} references={references} />;
+  if (activity.kind === 'assistant') return <AgentAssistantItem item={item} onOpenMembership={onOpenMembership} />;
+  if (activity.kind === 'tool') {
+    return (
+      <AgentToolActivityItem
+        activity={activity}
+        awaitingApproval={awaitingApproval}
+        recovered={item.recovered}
+        onOpenMembership={onOpenMembership}
+      />
+    );
+  }
+  if (activity.status === 'failed') {
+    return <AgentErrorNotice failure={activityFailure(activity)} onOpenMembership={onOpenMembership} />;
+  }
+  return (
+    <div className="event">
+      <Icon name="agent" />
+      <p>{systemActivityText(activity, t)}</p>
+    </div>
+  );
+}
+
+/** Longer than a question: material that the user brings along. */
+const longMessage = 280;
+
+function MessageEntry({
+  message,
+  references,
+}: {
+  message: TimelineMessage;
+  references: ComposerReference[];
+}): ReactNode {
+  const { t } = useLocale();
+  const { kind, role, content } = message;
+  if (kind === 'event') {
+    return (
+      <div className="event">
+        <Icon name="vevavi" />
+        <MessageResponse text={content} />
+      </div>
+    );
+  }
+  if (role === 'assistant') {
+    return (
+      <div className="turn turn--agent">
+        <MessageResponse text={content} />
+      </div>
+    );
+  }
+  const own = message.references?.map(({ nodeId, marker, title }): ComposerReference => {
+    const card = references.find(({ token }) => token === nodeId);
+    const { previewUrl, previewKind } = card ?? {};
+    const reference = { token: marker, nodeId, title, kind: 'artifact' as const, previewUrl, previewKind };
+    return { ...composerReference(reference, 'mention', t), composerToken: marker };
+  });
+  return (
+    <div
+      className={`turn turn--user ${content.length > longMessage ? 'is-long' : ''}`}
+      onCopy={(event) => copyMessage(event.nativeEvent)}
+    >
+      <TimelineMessageBody
+        text={content}
+        references={own?.length ? own : references}
+        nodeReferences={own ?? []}
+        attachedReferences={own ?? []}
+      />
+    </div>
+  );
+}
+
+/** The plan as it was answered. While it waits, its card stands at the end of the conversation. */
+function AnsweredInteraction({
+  item: { activity },
+  references,
+}: {
+  item: ActivityItem;
+  references: ComposerReference[];
+}): ReactNode {
+  const request = parseInteractionRequest(activity.input);
+  if (activity.status === 'running' || !request) return null;
+  return (
+    <AgentInteractionCard
+      references={references}
+      request={request}
+      disabled
+      response={
+        parseInteractionResponse(activity.output) ?? { source: 'form', values: interactionDefaultValues(request) }
+      }
+      resolvedStatus={activity.status === 'denied' ? 'cancelled' : 'submitted'}
+    />
+  );
+}
+
+/** The agent writes anything. An entry that cannot be drawn must not take the window with it. */
+class EntryBoundary extends Component<{ children: ReactNode }, { failed: boolean }> {
+  override state = { failed: false };
+
+  static getDerivedStateFromError() {
+    return { failed: true };
+  }
+
+  override componentDidCatch(error: unknown): void {
+    reportClientError('renderer.timeline-entry-failed', error);
+  }
+
+  override render(): ReactNode {
+    return this.state.failed ? (
+      <AgentErrorNotice failure={{ category: 'unknown', source: 'system' }} />
+    ) : (
+      this.props.children
+    );
+  }
+}

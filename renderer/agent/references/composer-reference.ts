@@ -1,0 +1,92 @@
+import type { MediaKind } from '../../../shared/contracts/foundation.js';
+import type { Translate } from '../../app/locale/translate.js';
+import type { VevaviReference } from './vevavi-references.js';
+
+/** A card as the composer and the messages show it. */
+export interface ComposerReference {
+  /** The id of the card. */
+  token: string;
+  title: string;
+  previewUrl?: string;
+  previewKind?: MediaKind;
+  /** Selected on the canvas, or named in the text. */
+  source: 'vevavi' | 'mention';
+  /** The footnote of a selected card: `[^1]`. */
+  composerToken?: string;
+}
+
+export function composerReference(
+  { token, nodeId, title, previewUrl, previewKind }: VevaviReference,
+  source: ComposerReference['source'],
+  translate: Translate,
+): ComposerReference {
+  return {
+    token: nodeId,
+    title: displayTitle(title) || translate('agent.unnamedAsset'),
+    ...(previewUrl && { previewUrl, previewKind }),
+    source,
+    ...(source === 'vevavi' && { composerToken: token }),
+  };
+}
+
+const longestTitle = 28;
+
+/** File names come with their folder; long ones lose their middle, because the end tells them apart. */
+function displayTitle(title: string): string {
+  const name = title
+    .trim()
+    .replace(/^.*\//s, '')
+    .replace(/_preview(?=\.[^.]+$)/i, '');
+  if (name.length <= longestTitle) return name;
+  // Half a surrogate pair would reach the agent as a question mark.
+  const start = name.slice(0, 18).replace(/[\uD800-\uDBFF]$/, '');
+  const end = name.slice(-8).replace(/^[\uDC00-\uDFFF]/, '');
+  return `${start}…${end}`;
+}
+
+/** Ends every mention, so that the words after it do not belong to it. Nobody sees it. */
+export const mentionEnd = '\u2063';
+
+/** How a text names a card, without the mark at its end. */
+export function mentionText(title: string): string {
+  return `@${title.replace(/\s+/g, '·')}`;
+}
+
+export function mentionToken(title: string): string {
+  return mentionText(title) + mentionEnd;
+}
+
+const skillTokenPattern = '/skill:(?:[A-Za-z0-9][A-Za-z0-9._-]*|\\p{Script=Han}+)';
+
+const standingSkillToken = new RegExp(`(?:^|\\s)(${skillTokenPattern})`, 'u');
+
+/** The skill that a message asks for: only the first one counts. */
+export function activeSkillToken(text: string): string | undefined {
+  return standingSkillToken.exec(text)?.[1];
+}
+
+const chipWidth = 10;
+
+/** Han characters and other wide ones take two places. */
+export function chipLabel(title: string): string {
+  let width = 0;
+  let label = '';
+  for (const character of title) {
+    width += (character.codePointAt(0) ?? 0) > 0xff ? 2 : 1;
+    if (width > chipWidth) return `${label}...`;
+    label += character;
+  }
+  return label;
+}
+
+/**
+ * Cuts a text where it asks for a skill or names one of the `tokens`; every second piece is such a token. A mention goes
+ * with the mark at its end.
+ */
+export function textWithTokens(text: string, tokens: Iterable<string>): string[] {
+  const named = [...new Set(tokens)]
+    // "@Red" must not take the beginning of "@Red·shoe".
+    .sort((left, right) => right.length - left.length)
+    .map((token) => token.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&') + (token.startsWith('@') ? `${mentionEnd}?` : ''));
+  return text.split(new RegExp(`(${[skillTokenPattern, ...named].join('|')})`, 'u'));
+}

@@ -1,0 +1,66 @@
+import type { NodeWork } from '../../../shared/contracts/agent-execution.js';
+import type { RequestedKind } from '../../../shared/contracts/foundation.js';
+import type { ActiveVevavi } from '../../../shared/contracts/vevavi.js';
+import { nodeDraft } from '../../vevavi/rules/node-content.js';
+import { referencesTo, type VevaviReference } from './vevavi-references.js';
+
+/** The one card that the user works on, with the cards that lead to it. */
+export interface NodeWorkContext {
+  nodeId: string;
+  title: string;
+  draft: boolean;
+  contentKind?: string;
+  references: VevaviReference[];
+}
+
+export function nodeWorkContext(
+  { nodes, edges }: Pick<ActiveVevavi, 'nodes' | 'edges'>,
+  selectedNodeIds: string[],
+): NodeWorkContext | undefined {
+  const [nodeId, ...others] = selectedNodeIds;
+  const node = others.length ? undefined : nodes.find(({ id }) => id === nodeId);
+  if (!node || node.kind === 'group' || node.kind === 'operation') return undefined;
+  const sourceIds = new Set(edges.filter(({ target }) => target === node.id).map(({ source }) => source));
+  const sources = [...sourceIds].flatMap((id) => nodes.find((source) => source.id === id) ?? []);
+  return {
+    nodeId: node.id,
+    title: node.data.title,
+    draft: nodeDraft(node) !== undefined,
+    contentKind: node.data.contentKind,
+    references: referencesTo(sources),
+  };
+}
+
+type Generation = NonNullable<NodeWork['generation']>;
+
+/** What the agent is to do with the card: fill an empty one, change its content, or replace it by another kind. */
+export function agentNodeTarget(context: NodeWorkContext, generation?: Generation, displayPrompt?: string): NodeWork {
+  const { contentKind } = context;
+  const otherKind = generation && contentKind && contentKind !== generation.kind;
+  const requestedKind =
+    generation?.kind ?? (contentKind === 'file' ? undefined : (contentKind as RequestedKind | undefined));
+  const shownPrompt = displayPrompt?.trim();
+  return {
+    targetNodeId: context.nodeId,
+    action: context.draft ? 'fill' : otherKind ? 'replace' : 'revise',
+    ...(requestedKind && { requestedKind }),
+    ...(generation && { generation }),
+    ...(shownPrompt && { displayPrompt: shownPrompt }),
+    references: context.references.map(({ token, nodeId }) => ({ token, nodeId })),
+  };
+}
+
+const kindNames = { text: 'Text', image: 'Image', video: 'Video' } as const;
+
+/** English whatever the interface speaks: it is written for the agent. */
+export function generationSettingsPrompt(prompt: string, generation: Generation): string {
+  const { kind, model, aspectRatio, resolution, durationSeconds } = generation;
+  const settings = [
+    `- Content type: ${kindNames[kind]}`,
+    `- Model: ${model?.trim() || 'Auto select'}`,
+    aspectRatio && `- Aspect ratio: ${aspectRatio}`,
+    resolution && `- Resolution: ${resolution}`,
+    durationSeconds !== undefined && `- Duration: ${durationSeconds} seconds`,
+  ].filter(Boolean);
+  return [prompt.trim(), '', 'Use these generation settings:', ...settings].join('\n');
+}

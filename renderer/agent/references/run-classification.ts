@@ -1,0 +1,36 @@
+import type { AgentActivity, AgentRun } from '../../../shared/contracts/agent-execution.js';
+import { isDirectGenerationRun } from '../../vevavi/rules/direct-generation-runs.js';
+
+/** Such runs show at their card, never in the conversation. */
+export function isNodeBoundOrDirectRun(run: AgentRun): boolean {
+  return run.vevaviNodeId !== undefined || isDirectGenerationRun(run);
+}
+
+/** Those of the conversation itself, or those of the agent at one card. */
+export function conversationRuns(runs: AgentRun[], targetNodeId?: string): AgentRun[] {
+  if (targetNodeId === undefined) return runs.filter((run) => !isNodeBoundOrDirectRun(run));
+  return runs.filter((run) => run.vevaviNodeId === targetNodeId && !isDirectGenerationRun(run));
+}
+
+/** Old activities name no run: then it is the one that was at work at the time, the youngest of several. */
+export function activityRun(activity: AgentActivity, runs: AgentRun[]): AgentRun | undefined {
+  if (activity.runId) return runs.find(({ id }) => id === activity.runId);
+  const time = Date.parse(activity.createdAt);
+  const atWork = runs.filter(
+    ({ createdAt, updatedAt }) => Date.parse(createdAt) <= time && time <= Date.parse(updatedAt),
+  );
+  return atWork.reduce<AgentRun | undefined>(
+    (youngest, run) => (youngest && Date.parse(youngest.createdAt) >= Date.parse(run.createdAt) ? youngest : run),
+    undefined,
+  );
+}
+
+/** Without what was done for a single card. */
+export function conversationActivities(activities: AgentActivity[], runs: AgentRun[]): AgentActivity[] {
+  const boundRuns = runs.filter(({ vevaviNodeId }) => vevaviNodeId);
+  if (!boundRuns.length) return activities;
+  const boundIds = new Set(boundRuns.map(({ id }) => id));
+  return activities.filter((activity) =>
+    activity.runId ? !boundIds.has(activity.runId) : !activityRun(activity, runs)?.vevaviNodeId,
+  );
+}

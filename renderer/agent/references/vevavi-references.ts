@@ -1,0 +1,45 @@
+import type { MediaKind } from '../../../shared/contracts/foundation.js';
+import type { ActiveVevavi, VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { vevaviSelectionFootnoteToken } from '../../../shared/vevavi/vevavi-reference.js';
+
+/** A card as a conversation can refer to it. */
+export interface VevaviReference {
+  /** The footnote that stands for it in a text: `[^1]`. */
+  token: string;
+  nodeId: string;
+  title: string;
+  kind: VevaviNode['kind'];
+  previewUrl?: string;
+  previewKind?: MediaKind;
+}
+
+type Vevavi = Pick<ActiveVevavi, 'nodes'>;
+
+/** Numbered in the order given, which is that in which the runtime numbers the cards of a message. */
+export function referencesTo(nodes: VevaviNode[]): VevaviReference[] {
+  return nodes.map((node, index) => {
+    const previewed = node.data.items?.find(({ previewUrl }) => previewUrl);
+    return {
+      token: vevaviSelectionFootnoteToken(index),
+      nodeId: node.id,
+      title: node.data.title,
+      kind: node.kind,
+      ...(previewed && { previewUrl: previewed.previewUrl, previewKind: previewed.kind }),
+    };
+  });
+}
+
+export function vevaviSelectionReferences(
+  vevavi: Vevavi,
+  selectedNodeIds: string[],
+): { references: VevaviReference[] } | undefined {
+  if (!selectedNodeIds.length) return undefined;
+  const selected = new Set(selectedNodeIds);
+  const found = new Map(vevavi.nodes.filter(({ id }) => selected.has(id)).map((node) => [node.id, node]));
+  return { references: referencesTo([...selected].flatMap((id) => found.get(id) ?? [])) };
+}
+
+/** The cards that a message can name, in the order of the canvas. */
+export function vevaviNodeReferences(vevavi: Vevavi): VevaviReference[] {
+  return referencesTo(vevavi.nodes.filter(({ kind }) => kind !== 'group' && kind !== 'operation'));
+}

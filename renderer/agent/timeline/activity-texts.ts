@@ -1,0 +1,131 @@
+import type { AgentActivity, AgentFailureRef } from '../../../shared/contracts/agent-execution.js';
+import type { TimelineMessage } from '../../../shared/contracts/workspace.js';
+import type { AppLocale } from '../../../shared/copy/locale.js';
+import { presentAgentError } from '../../../shared/failures/present-agent-error.js';
+import type { MessageKey } from '../../app/locale/message-catalog.js';
+import { type Translate, translate } from '../../app/locale/translate.js';
+import { timeOf } from './time-of.js';
+
+/** Why a failed activity failed; older records hold only what the tool or the model said. */
+export function activityFailure(activity: AgentActivity): AgentFailureRef {
+  const { error, kind, output, content } = activity;
+  return error ?? presentAgentError(kind === 'tool' ? output : content, kind);
+}
+
+type Lifecycle = NonNullable<AgentActivity['lifecycle']>;
+
+const lifecycleMessages: Readonly<Record<Lifecycle['kind'], MessageKey>> = {
+  'gateway.credentialRefresh': 'agent.lifecycle.gateway.credentialRefresh',
+  'gateway.retry': 'agent.lifecycle.gateway.retry',
+  'compaction.started': 'agent.lifecycle.compaction.started',
+  'compaction.completed': 'agent.lifecycle.compaction.completed',
+  'autoRetry.started': 'agent.lifecycle.autoRetry.started',
+  'autoRetry.completed': 'agent.lifecycle.autoRetry.completed',
+};
+
+export function lifecycleNoticeText({ kind, attempt, maxAttempts }: Lifecycle, t: Translate): string | undefined {
+  return Object.hasOwn(lifecycleMessages, kind) ? t(lifecycleMessages[kind], { attempt, maxAttempts }) : undefined;
+}
+
+export function systemActivityText({ lifecycle, content }: AgentActivity, t: Translate): string | undefined {
+  return lifecycle ? lifecycleNoticeText(lifecycle, t) : content;
+}
+
+/** What the agent is doing, for the line above the composer. */
+export function runStatusText(activities: AgentActivity[], runStatus: 'queued' | 'running', locale: AppLocale): string {
+  const t: Translate = (key, values) => translate(locale, key, values);
+  if (runStatus === 'queued') return t('agent.run.paused');
+  const running = latest(activities.filter(({ status }) => status === 'running'));
+  return (running && runningText(running, t)) ?? pauseText(latest(activities), t);
+}
+
+function latest(activities: AgentActivity[]): AgentActivity | undefined {
+  return activities.reduce<AgentActivity | undefined>(
+    (found, activity) => (found && timeOf(found.updatedAt) > timeOf(activity.updatedAt) ? found : activity),
+    undefined,
+  );
+}
+
+function runningText(activity: AgentActivity, t: Translate): string | undefined {
+  const { kind, toolName, thinkingStatus, lifecycle, content } = activity;
+  if (kind === 'tool') return t('agent.run.executingTool', { tool: toolName ?? t('agent.tool') });
+  if (kind === 'assistant') return t(thinkingStatus === 'running' ? 'agent.run.thinking' : 'agent.run.composing');
+  if (lifecycle) return lifecycleNoticeText(lifecycle, t) ?? t('agent.run.continuing');
+  return content?.trim() || undefined;
+}
+
+/** Between two steps. */
+function pauseText(last: AgentActivity | undefined, t: Translate): string {
+  if (!last) return t('agent.run.understanding');
+  const isTool = last.kind === 'tool';
+  const tool = last.toolName ?? t('agent.tool');
+  if (last.status === 'failed') {
+    return isTool ? t('agent.run.toolFailedAdjusting', { tool }) : t('agent.run.stepIncompleteAdjusting');
+  }
+  return isTool ? t('agent.run.toolDonePlanning', { tool }) : t('agent.run.continuing');
+}
+
+export function toolStatusText(input: {
+  activity: AgentActivity;
+  awaitingApproval: boolean;
+  locale: AppLocale;
+  /** Later work went past the failure. */
+  recovered: boolean;
+}): string {
+  const { activity, awaitingApproval, locale, recovered } = input;
+  const t = (key: MessageKey) => translate(locale, key);
+  switch (activity.status) {
+    case 'running':
+      if (activity.phase === 'queued_approval') return t('agent.tool.waitingPrevious');
+      if (awaitingApproval || activity.phase === 'waiting_approval') return t('agent.tool.waitingApproval');
+      return cliProviderStatusText(activity, locale) ?? t('agent.tool.running');
+    case 'denied':
+      return t('agent.tool.denied');
+    case 'failed':
+      return t(recovered ? 'agent.tool.attemptFailed' : 'agent.tool.failed');
+    case 'completed':
+      return t('agent.tool.completed');
+  }
+}
+
+const providerStatuses: Readonly<Record<string, MessageKey>> = Object.fromEntries([
+  ...['pending', 'queued', 'submitted', 'created', 'waiting'].map((status) => [status, 'agent.tool.queued']),
+  ...['running', 'processing', 'in_progress', 'generating'].map((status) => [status, 'agent.tool.generating']),
+]);
+
+/** Each service words the state of a generation in its own way. */
+export function cliProviderStatusText(activity: AgentActivity, locale: AppLocale): string | undefined {
+  const { status, toolName, output } = activity;
+  if (status !== 'running' || toolName !== 'ambrel_cli' || !output) return undefined;
+  const reported = providerStatus(output)
+    ?.trim()
+    .toLowerCase()
+    .replace(/[\s-]+/g, '_');
+  const key = reported && Object.hasOwn(providerStatuses, reported) ? providerStatuses[reported] : undefined;
+  return key && translate(locale, key);
+}
+
+function providerStatus(output: string): string | undefined {
+  try {
+    const value = (JSON.parse(output) as { providerStatus?: unknown } | null)?.providerStatus;
+    return typeof value === 'string' ? value : undefined;
+  } catch {
+    return undefined; // Not every output is data.
+  }
+}
+
+const sessionNotices = [
+  /^已在当前画布新建空白 PI Session [\da-f-]{8,}；旧对话不会进入新上下文。$/i,
+  /^已恢复 PI Session [\da-f-]{8,}。$/i,
+  /^已使用 PI 原生 SessionManager 从 [\da-f-]{8,} 创建分支。$/i,
+  /^(?:PI Session 命令：|当前画布的 PI Sessions：)(?:\r?\n|$)/i,
+  /^当前画布还没有 PI Session。$/,
+  /^当前 PI Session 后续运行将使用 /,
+];
+
+/** Older versions wrote such lines about conversations into the conversations. */
+export function isRuntimeSessionNotice({ role, kind, content }: TimelineMessage): boolean {
+  if (role !== 'assistant' || kind !== 'event') return false;
+  const text = content.trim();
+  return sessionNotices.some((notice) => notice.test(text));
+}

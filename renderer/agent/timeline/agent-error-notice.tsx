@@ -1,0 +1,54 @@
+import './timeline.css';
+import type { ReactNode } from 'react';
+import type { AgentFailureRef } from '../../../shared/contracts/agent-execution.js';
+import { agentErrorCopy } from '../../app/errors/agent-error-copy.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { Icon } from '../../app/ui/icon.js';
+
+export type MembershipAction = 'top_up' | 'view_plans';
+
+const planCodes: ReadonlySet<string> = new Set([
+  'ambrel_plan_expired',
+  'ambrel_plan_upgrade_required',
+  'ambrel_subscription_required',
+  'ambrel_subscription_change_pending',
+  'ambrel_trial_unavailable',
+  'ambrel_trial_not_applicable',
+]);
+
+/** What the account needs for another try, when that is what was missing. */
+export function agentErrorAction({ category, detail }: AgentFailureRef): MembershipAction | undefined {
+  if (category === 'quota_exhausted') return 'top_up';
+  return detail && planCodes.has(detail.code) ? 'view_plans' : undefined;
+}
+
+export function MembershipButton({
+  failure,
+  onOpenMembership,
+}: {
+  failure: AgentFailureRef;
+  onOpenMembership?(): void;
+}): ReactNode {
+  const { t } = useLocale();
+  const action = agentErrorAction(failure);
+  if (!action || !onOpenMembership) return null;
+  return (
+    <button type="button" className="btn btn--small btn--line" onClick={onOpenMembership}>
+      {t(action === 'top_up' ? 'agent.power.topUp' : 'membership.viewPlans')}
+    </button>
+  );
+}
+
+export function AgentErrorNotice(props: { failure: AgentFailureRef; onOpenMembership?(): void }): ReactNode {
+  const { t } = useLocale();
+  const { title, message, guidance } = agentErrorCopy(props.failure, t);
+  return (
+    <div className="failure" role="alert">
+      <Icon name="warning" />
+      <strong>{title}</strong>
+      <p>{message}</p>
+      {guidance && <p className="note">{guidance}</p>}
+      <MembershipButton {...props} />
+    </div>
+  );
+}

@@ -1,0 +1,45 @@
+import { type ReactNode, useState } from 'react';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { Icon } from '../../app/ui/icon.js';
+import { AgentAssistantItem } from './agent-assistant-item.js';
+import { AgentToolActivityItem } from './agent-tool-activity-item.js';
+import { formatStepElapsed } from './elapsed-time.js';
+import { timeOf } from './time-of.js';
+import type { ActivityItem } from './timeline-items.js';
+
+/** Finished steps, folded into a line that says how many they were and how long they took. */
+export function AgentProcessDisclosure({
+  items,
+  onOpenMembership,
+}: {
+  items: ActivityItem[];
+  onOpenMembership?(): void;
+}): ReactNode {
+  const { t, locale } = useLocale();
+  // Steps hold whole files at times: those that nobody looks at are not drawn.
+  const [open, setOpen] = useState(false);
+  const start = Math.min(...items.map(({ activity }) => timeOf(activity.createdAt)));
+  const end = Math.max(...items.map(({ activity }) => timeOf(activity.updatedAt)));
+  const elapsed = formatStepElapsed(Math.max(0, end - start) / 1000, locale);
+  return (
+    <details className="fold" onToggle={(event) => setOpen(event.currentTarget.open)}>
+      <summary>
+        <Icon name="chevron" className="icon--small" />
+        {t('agent.process.completed', { count: items.length, elapsed })}
+      </summary>
+      {open && (
+        <ol className="steps">
+          {items.map((item) => (
+            <li key={item.id}>
+              {item.activity.kind === 'assistant' ? (
+                <AgentAssistantItem item={item} onOpenMembership={onOpenMembership} />
+              ) : (
+                <AgentToolActivityItem activity={item.activity} onOpenMembership={onOpenMembership} />
+              )}
+            </li>
+          ))}
+        </ol>
+      )}
+    </details>
+  );
+}

@@ -1,0 +1,81 @@
+// An answer grows by a few letters at a time. Only the paragraph that grows is read again, and its marks are closed for
+// it, so that nothing flickers: no asterisks that turn into bold type a moment later.
+
+const fence = /^ {0,3}(`{3,}|~{3,})/;
+const listItem = /^ {0,3}(?:[-*+]|\d{1,9}[.)])(?: |$)/;
+/** They say what marks elsewhere in the text mean, so such a text is read as a whole. */
+const definition = /^ {0,3}\[[^\]]+\]:/m;
+
+/** Cuts markdown into pieces that can be read one by one. */
+export function markdownBlocks(text: string): string[] {
+  if (definition.test(text)) return [text];
+  const blocks: string[][] = [[]];
+  let openFence = '';
+  let inList = false;
+  let afterBlank = false;
+  for (const line of text.split('\n')) {
+    const isItem = listItem.test(line);
+    const belongsToList = inList && (isItem || /^\s/.test(line));
+    if (!openFence && afterBlank && line && !/^( {4}|\t)/.test(line) && !belongsToList) {
+      blocks.push([]);
+      inList = false;
+    }
+    const mark = fence.exec(line)?.[1];
+    if (!openFence) openFence = mark ?? '';
+    else if (mark?.startsWith(openFence) && !line.trim().slice(mark.length)) openFence = '';
+    inList ||= isItem && !openFence;
+    afterBlank = line.trim() === '';
+    blocks.at(-1)?.push(line);
+  }
+  return blocks.map((lines) => lines.join('\n')).filter((block) => block.trim());
+}
+
+/** How a block looks while it is being written: as it will look, as far as that is known. */
+export function growingMarkdown(block: string): string {
+  const lines = block.split('\n');
+  if (isInFence(lines)) return block;
+  // Such a line may still become a heading, an item, a rule or part of a table: its next letters tell.
+  if (/^\s*(?:#{1,6}|[-*_=+>|:\s]+|\d{1,9}[.)]?)$/.test(lines.at(-1) ?? '')) lines.pop();
+  let start = lines.length - 1;
+  while (start > 0 && lines[start - 1]?.trim() && !beginsAnew.test(lines[start] ?? '')) start -= 1;
+  const open = lines.slice(start).join('\n');
+  const before = lines.slice(0, start);
+  // Until its second line has come, a table would show as a row of bars.
+  if (/^\s*\|/.test(open) && start === 0 && lines.length < 2) return '';
+  return [...before, closedMarks(open)].join('\n');
+}
+
+const beginsAnew = /^\s*(?:[-*+] |\d{1,9}[.)] |#{1,6} |>|\|)/;
+
+function isInFence(lines: string[]): boolean {
+  let open = '';
+  for (const line of lines) {
+    const mark = fence.exec(line)?.[1];
+    if (!open) open = mark ?? '';
+    else if (mark?.startsWith(open)) open = '';
+  }
+  return open !== '';
+}
+
+/** A link or a picture without its end: so far it is its words. */
+const unfinishedLink = /!?\[([^\][]*)(?:\]\([^)\s]*)?$/;
+
+function closedMarks(text: string): string {
+  let shown = text.replace(unfinishedLink, '$1');
+  const open: string[] = [];
+  for (const { 0: mark, index } of shown.matchAll(/\\.|`+|\*\*|\*|~~/g)) {
+    if (mark.startsWith('\\')) continue;
+    const isInCode = open.at(-1)?.startsWith('`');
+    const place = isInCode ? (open.at(-1) === mark ? open.length - 1 : -1) : open.lastIndexOf(mark);
+    const [before, after] = [shown[index - 1], shown[index + mark.length]];
+    if (place >= 0 && before?.trim()) open.splice(place, 1);
+    else if (isInCode) continue;
+    else if (after?.trim()) open.push(mark);
+    else if (after === undefined) {
+      // Half of a mark, or one with nothing in it yet.
+      shown = shown.slice(0, index);
+      break;
+    }
+  }
+  return open.length ? shown.trimEnd() + open.reverse().join('') : shown;
+}

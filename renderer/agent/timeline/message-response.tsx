@@ -1,0 +1,71 @@
+import './timeline.css';
+import { type AnchorHTMLAttributes, memo, type ReactNode } from 'react';
+import Markdown, { type Components, defaultUrlTransform, type Options } from 'react-markdown';
+import remarkCjkFriendly from 'remark-cjk-friendly';
+import remarkGfm from 'remark-gfm';
+import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
+import { reportClientError } from '../../app/errors/report-client-error.js';
+import { growingMarkdown, markdownBlocks } from './markdown-blocks.js';
+import { useRevealedText } from './use-revealed-text.js';
+
+const musicPackageAnchor = '#ambrel-settings-music-package';
+
+/** What the agent writes. It is shown and never run: HTML stays text, and addresses that do something are dropped. */
+export const MessageResponse = memo(function MessageResponse({
+  text,
+  animating = false,
+}: {
+  text: string;
+  /** Still being written. */
+  animating?: boolean;
+}): ReactNode {
+  const blocks = markdownBlocks(useRevealedText(text, animating));
+  return (
+    <div className="answer">
+      {blocks.map((block, index) => (
+        <MarkdownBlock key={index} text={animating && index === blocks.length - 1 ? growingMarkdown(block) : block} />
+      ))}
+    </div>
+  );
+});
+
+const markdownOptions: Options = {
+  remarkPlugins: [remarkGfm, remarkCjkFriendly],
+  urlTransform: (address) => (address === musicPackageAnchor ? address : defaultUrlTransform(address)),
+  components: {
+    a: ({ node: _, ...attributes }) => <MessageLink {...attributes} />,
+    // To load a picture would tell its server who reads this, and whatever else the address holds.
+    img: ({ src, alt }) => <MessageLink href={typeof src === 'string' ? src : undefined}>{alt || src}</MessageLink>,
+    table: ({ node: _, ...attributes }) => (
+      <div className="answer__table">
+        <table {...attributes} />
+      </div>
+    ),
+  } satisfies Components,
+};
+
+const MarkdownBlock = memo(function MarkdownBlock({ text }: { text: string }): ReactNode {
+  return <Markdown {...markdownOptions}>{text}</Markdown>;
+});
+
+/** Opens outside the application, or the settings where the agent asks for the music package. */
+export function MessageLink({ href, onClick, ...attributes }: AnchorHTMLAttributes<HTMLAnchorElement>): ReactNode {
+  if (!href) return <span>{attributes.children}</span>;
+  if (href !== musicPackageAnchor) {
+    return <a target="_blank" rel="noreferrer" {...attributes} href={href} onClick={onClick} />;
+  }
+  return (
+    <a
+      {...attributes}
+      href={href}
+      onClick={(event) => {
+        onClick?.(event);
+        if (event.defaultPrevented) return;
+        event.preventDefault();
+        ambrelDesktop()
+          ?.openSettings('music-package')
+          .catch((error) => reportClientError('renderer.settings-link.open-failed', error));
+      }}
+    />
+  );
+}

@@ -1,0 +1,184 @@
+import type { AgentActivity } from '../../../shared/contracts/agent-execution.js';
+import type { TimelineMessage } from '../../../shared/contracts/workspace.js';
+import { isRuntimeSessionNotice } from './activity-texts.js';
+import { timeOf } from './time-of.js';
+
+export interface ActivityItem {
+  type: 'activity';
+  id: string;
+  time: number;
+  activity: AgentActivity;
+  /** The answer stands below as a message; only its thinking is shown. */
+  suppressAssistantContent: boolean;
+  /** Failed, but later work went past it. */
+  recovered: boolean;
+}
+
+export interface MessageItem {
+  type: 'message';
+  id: string;
+  time: number;
+  message: TimelineMessage;
+}
+
+/** Finished steps in a row, folded into one line. */
+export interface ProcessItem {
+  type: 'process';
+  id: string;
+  time: number;
+  items: ActivityItem[];
+}
+
+export type TimelineItem = ActivityItem | MessageItem | ProcessItem;
+
+export interface TimelineInput {
+  messages: TimelineMessage[];
+  activities: AgentActivity[];
+  /** The failure of a command that the runtime may have recorded, too. */
+  transientActivity?: AgentActivity;
+  /** A run works or waits: failures before that are attempts. */
+  runPending: boolean;
+}
+
+export const interactionToolName = 'request_user_interaction';
+
+/** What was said and what was done, as one conversation. */
+export function timelineItems(input: TimelineInput): TimelineItem[] {
+  const items = [...messageItems(input.messages), ...activityItems(input)].sort(inTime);
+  markRecovered(items, input.runPending);
+  return withProcesses(items, input.runPending);
+}
+
+const stopNotice = '已停止当前任务；已完成的步骤和交付物会保留。';
+const legacyWelcomes: ReadonlySet<string> = new Set([
+  '这是当前画布中的一个新对话。可直接引用画布内容或描述你的目标。',
+  'This is a new conversation on this canvas. Reference canvas content directly, or describe what you want to do.',
+]);
+
+/** Messages are only ever added, while activities change with every word. */
+const knownMessageItems = new WeakMap<TimelineMessage[], MessageItem[]>();
+
+function messageItems(messages: TimelineMessage[]): MessageItem[] {
+  const known = knownMessageItems.get(messages);
+  if (known) return known;
+  const items = messages.filter(isShown).map((message) => ({
+    type: 'message' as const,
+    id: `message:${message.id}`,
+    time: timeOf(message.createdAt),
+    message,
+  }));
+  knownMessageItems.set(messages, items);
+  return items;
+}
+
+function isShown(message: TimelineMessage): boolean {
+  const { role, kind, content } = message;
+  // A pending approval is shown as its card.
+  if (kind === 'approval') return false;
+  if (role === 'assistant' && kind === 'message' && content === stopNotice) return false;
+  return !isRuntimeSessionNotice(message) && !legacyWelcomes.has(content.trim());
+}
+
+function activityItems({ messages, activities, transientActivity }: TimelineInput): ActivityItem[] {
+  const replies = replyTexts(messages);
+  const items = activities.flatMap((activity): ActivityItem[] => {
+    const { id, kind, content, thinking } = activity;
+    // They belong to the bars of cards.
+    if (id.startsWith('tool:direct-image-')) return [];
+    const isReply = kind === 'assistant' && content !== undefined && replies.has(content.trim());
+    return isReply && !thinking ? [] : [activityItem(`activity:${id}`, activity, isReply)];
+  });
+  if (transientActivity && !isRecorded(transientActivity, activities)) {
+    items.push(activityItem(`transient-activity:${transientActivity.id}`, transientActivity, false));
+  }
+  return items;
+}
+
+const knownReplyTexts = new WeakMap<TimelineMessage[], ReadonlySet<string>>();
+
+function replyTexts(messages: TimelineMessage[]): ReadonlySet<string> {
+  const known = knownReplyTexts.get(messages);
+  if (known) return known;
+  const replies = messages.filter(({ role, kind }) => role === 'assistant' && kind === 'message');
+  const texts = new Set(replies.map(({ content }) => content.trim()));
+  knownReplyTexts.set(messages, texts);
+  return texts;
+}
+
+function activityItem(id: string, activity: AgentActivity, suppressAssistantContent: boolean): ActivityItem {
+  const time = timeOf(activity.createdAt);
+  return { type: 'activity', id, time, activity, suppressAssistantContent, recovered: false };
+}
+
+const sameFailureMs = 5_000;
+
+function isRecorded({ updatedAt }: AgentActivity, activities: AgentActivity[]): boolean {
+  return activities.some(
+    ({ kind, status, updatedAt: recordedAt }) =>
+      kind !== 'tool' && status === 'failed' && Math.abs(timeOf(recordedAt) - timeOf(updatedAt)) <= sameFailureMs,
+  );
+}
+
+/** At the same time, thinking comes before what was thought of; all else keeps its order. */
+function inTime(left: TimelineItem, right: TimelineItem): number {
+  return left.time - right.time || Number(isThinkingAlone(right)) - Number(isThinkingAlone(left));
+}
+
+const isThinkingAlone = (item: TimelineItem) => item.type === 'activity' && item.suppressAssistantContent;
+
+function markRecovered(items: TimelineItem[], runPending: boolean): void {
+  let wentOn = runPending;
+  for (const item of items.toReversed()) {
+    if (item.type !== 'activity') {
+      wentOn = true;
+      continue;
+    }
+    const { status } = item.activity;
+    if (status === 'failed') item.recovered = wentOn;
+    if (status === 'completed' || status === 'running') wentOn = true;
+  }
+}
+
+function isProcessStep(item: TimelineItem): item is ActivityItem {
+  if (item.type !== 'activity') return false;
+  const { status, kind, thinking, toolName } = item.activity;
+  if (status !== 'completed') return false;
+  return kind === 'assistant' ? Boolean(thinking) : kind === 'tool' && toolName !== interactionToolName;
+}
+
+function withProcesses(items: TimelineItem[], runPending: boolean): TimelineItem[] {
+  const grouped: TimelineItem[] = [];
+  for (const [index, item] of items.entries()) {
+    const last = grouped.at(-1);
+    // What the agent has just said stays in sight until it does something else, or is stored as its answer.
+    const isNewestWord = runPending && index === items.length - 1 && saysSomething(item);
+    if (!isProcessStep(item) || isNewestWord) grouped.push(item);
+    else if (last?.type === 'process') last.items.push(item);
+    // Named after its first step alone: the user may have opened it, and more steps will follow.
+    else grouped.push({ type: 'process', id: `process:${item.id}`, time: item.time, items: [item] });
+  }
+  return grouped;
+}
+
+function saysSomething(item: TimelineItem): boolean {
+  if (item.type !== 'activity' || item.suppressAssistantContent) return false;
+  return item.activity.kind === 'assistant' && Boolean(item.activity.content?.trim());
+}
+
+/** Whether an entry shows the same as before, so that it need not be drawn again. */
+export function isSameItem(left: TimelineItem, right: TimelineItem): boolean {
+  if (left === right) return true;
+  if (left.id !== right.id) return false;
+  if (left.type === 'message') return right.type === 'message' && left.message === right.message;
+  if (left.type === 'activity') return right.type === 'activity' && isSameActivityItem(left, right);
+  if (right.type !== 'process' || left.items.length !== right.items.length) return false;
+  return left.items.every((item, index) => isSameActivityItem(item, right.items[index]));
+}
+
+function isSameActivityItem(left: ActivityItem, right?: ActivityItem): boolean {
+  return (
+    left.activity === right?.activity &&
+    left.suppressAssistantContent === right.suppressAssistantContent &&
+    left.recovered === right.recovered
+  );
+}
