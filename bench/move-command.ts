@@ -1,0 +1,120 @@
+import { mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { AgentRuntimeClient } from '../host/runtime-link/agent-runtime-client.js';
+import { forkBackgroundProcess } from '../packages/desktop-shell/index.js';
+import { createWorkspaceStore, type WorkspaceStore } from '../runtime/store/store.js';
+import { currentWorkspaceSchemaVersion } from '../shared/compatibility/workspace-schema-version.js';
+import type { VevaviNodeMove } from '../shared/contracts/vevavi.js';
+import type { Benchmark } from './benchmark.js';
+
+const cardCount = 1_000;
+/** A round: with the one that warms up, each side makes 1,000 moves. */
+const moveCount = 125;
+
+/** One for each side, alike in everything. */
+interface Canvas {
+  folder: string;
+  store: WorkspaceStore;
+  sessionId: string;
+  /** That pages were told of. */
+  changes: number;
+}
+
+let direct: Canvas;
+let remote: Canvas;
+let runtime: AgentRuntimeClient;
+let moves = 0;
+
+export default {
+  name: '1,000 moves sent by another process, beside calling the service',
+  target: 1.3,
+
+  async prepare() {
+    direct = openCanvas();
+    remote = openCanvas();
+    remote.store.close();
+    runtime = startRuntime(remote);
+    await runtime.invoke({ type: 'vevavi.nodes.move', sessionId: remote.sessionId, positions: [nextMove()] });
+  },
+
+  async subject() {
+    const { sessionId, changes } = remote;
+    for (let count = 0; count < moveCount; count += 1) {
+      await runtime.invoke({ type: 'vevavi.nodes.move', sessionId, positions: [nextMove()] });
+    }
+    requireChanges(remote, changes);
+  },
+
+  baseline() {
+    const { store, sessionId, changes } = direct;
+    for (let count = 0; count < moveCount; count += 1) {
+      store.services.vevaviQuickAlign.move({ sessionOrVevaviId: sessionId, positions: [nextMove()] });
+    }
+    requireChanges(direct, changes);
+  },
+
+  async dispose() {
+    await runtime.stopAndWait();
+    direct.store.close();
+    for (const { folder } of [direct, remote]) rmSync(folder, { recursive: true, force: true });
+  },
+} satisfies Benchmark;
+
+/** Another card each time, and each time another place. */
+function nextMove(): VevaviNodeMove {
+  moves += 1;
+  return { nodeId: `card-${moves % cardCount}`, x: moves, y: moves };
+}
+
+function requireChanges({ changes }: Canvas, before: number): void {
+  if (changes - before !== moveCount) throw new Error(`Pages were told of ${changes - before} moves`);
+}
+
+function openCanvas(): Canvas {
+  const folder = mkdtempSync(join(realpathSync(tmpdir()), 'ambrel-bench-'));
+  const store = createWorkspaceStore(join(folder, 'workspace.sqlite'), {
+    ...{ managedProjectsRoot: join(folder, 'Projects'), agentDataRoot: join(folder, 'agent') },
+    onVevaviDocumentDelta() {
+      canvas.changes += 1;
+    },
+  });
+  const { workspaceCreation, unitOfWork, vevaviDocuments } = store.services;
+  const { sessionId, vevaviId } = workspaceCreation.createManagedProject('Film');
+  const canvas: Canvas = { folder, store, sessionId, changes: 0 };
+  unitOfWork.run(() => {
+    for (let card = 0; card < cardCount; card += 1) {
+      const [x, y] = [(card % 40) * 400, Math.floor(card / 40) * 300];
+      const data = { eyebrow: 'NOTE', title: `Card ${card}`, description: 'A red sailing boat on a lake at dawn' };
+      vevaviDocuments.insertNode({ id: `card-${card}`, vevaviId, kind: 'instruction', x, y, data });
+    }
+  });
+  return canvas;
+}
+
+/** As the host starts it. */
+function startRuntime(canvas: Canvas): AgentRuntimeClient {
+  const at = (name: string) => join(canvas.folder, name);
+  return new AgentRuntimeClient({
+    fork: forkBackgroundProcess,
+    runtimeEntry: fileURLToPath(new URL('../runtime/index.ts', import.meta.url)),
+    ...{ databasePath: at('workspace.sqlite'), managedProjectsRoot: at('Projects'), agentDataRoot: at('agent') },
+    ...{ repoRoot: process.cwd(), artifactRoot: at('artifacts'), scratchRoot: at('scratch') },
+    ...{ hostExecutablePath: process.execPath, runtimeVersion: '0.0.0', market: 'global', locale: 'en-US' },
+    ...{ migrationRunId: 'bench', skillMediaBaseUrl: 'https://media.invalid' },
+    migrationSourceWorkspaceVersion: currentWorkspaceSchemaVersion,
+    migrationTargetWorkspaceVersion: currentWorkspaceSchemaVersion,
+    // Nobody is signed in.
+    ...{ getAuthBroker: () => undefined, apiBaseUrl: 'https://api.invalid', openApiBaseUrl: 'https://api.invalid' },
+    htmlRenderBroker: { render: () => Promise.reject(new Error('Nothing is rendered here')) },
+    eventSink(event) {
+      if (event.type === 'snapshot.delta' && event.delta.domain === 'vevavi.document') canvas.changes += 1;
+    },
+    prepareSnapshot: async (snapshot) => snapshot,
+    prepareSnapshotDelta: async (delta) => delta,
+    writeLog: (level, event, details) => {
+      if (level === 'error') console.error(event, details);
+    },
+  });
+}
