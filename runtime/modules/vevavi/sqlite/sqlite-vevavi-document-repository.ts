@@ -90,10 +90,11 @@ export class SQLiteVevaviDocumentRepository extends VevaviFileStatements impleme
     );
   }
 
+  // The plus keeps SQLite from reading the whole canvas by its index instead of the few nodes by theirs.
   findNodes(vevaviId: string, nodeIds: readonly string[]): { id: string; kind: VevaviNodeKind }[] {
     if (nodeIds.length === 0) return [];
     return this.all(
-      `SELECT id, kind FROM vevavi_nodes WHERE vevavi_id = ? AND id IN ${listed}`,
+      `SELECT id, kind FROM vevavi_nodes WHERE +vevavi_id = ? AND id IN ${listed}`,
       vevaviId,
       JSON.stringify(nodeIds),
     ).map((row) => ({ id: String(row.id), kind: nodeKind(row) }));
@@ -122,7 +123,7 @@ export class SQLiteVevaviDocumentRepository extends VevaviFileStatements impleme
     if (nodeIds.length === 0) return [];
     return this.all(
       `SELECT ${documentNodeColumns}, file_path, trashed_at FROM vevavi_nodes
-       WHERE vevavi_id = ? AND id IN ${listed} ORDER BY rowid`,
+       WHERE +vevavi_id = ? AND id IN ${listed} ORDER BY rowid`,
       vevaviId,
       JSON.stringify(nodeIds),
     ).map(mapDocumentNode);
