@@ -3,7 +3,9 @@ import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { version } from '../package.json';
 import { createDesktopShell } from '../packages/desktop-shell/index.js';
+import { resolveLocale } from '../shared/copy/locale.js';
 import { startDesktopHost } from './start-up/start-desktop-host.js';
+import { desktopHostCopy } from './windows/desktop-host-copy.js';
 
 // The desktop application: the process that starts first and ends last.
 
@@ -25,6 +27,8 @@ try {
   await startDesktopHost({ shell, environment, compiledHostDirectory });
 } catch (error) {
   // There is no window yet, and perhaps no browser that could show one.
-  await shell.dialogs.showError('Ambrel', (error as Error).message).catch(() => {});
+  const locale = resolveLocale({ systemLanguages: shell.application.systemLanguages(), fallbackLocale: 'en-US' });
+  const title = desktopHostCopy(locale, 'error.startup.title');
+  await shell.dialogs.showError(title, (error as Error).message).catch(() => {}); // it is on standard error by now
   shell.application.exit(1);
 }
