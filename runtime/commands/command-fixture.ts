@@ -4,85 +4,70 @@ import type { RuntimeCommand, RuntimeCommandCompleted } from '../../shared/contr
 import type { RuntimeEvent } from '../../shared/contracts/runtime-messages.js';
 import { loadCredentials, toProviderStatus } from '../gateway/load-credentials.js';
 import { createRuntimeNotifier } from '../host-link/runtime-notifier.js';
+import { TaskScope } from '../kernel/task-scope.js';
 import { createRuntimeStatePublisher } from '../publication/runtime-state-publisher.js';
-import { createEnsureSessionModel } from '../start-up/ensure-session-model.js';
+import { type AgentEngine, composeAgentEngine, type RuntimeParts } from '../start-up/compose-agent-engine.js';
+import { composeCommandHandlers } from '../start-up/compose-command-handlers.js';
+import { servicesToCome } from '../start-up/services-to-come.js';
 import { createWorkspaceRuntime } from '../start-up/workspace-runtime.js';
-import { standIn } from '../store/store-context.js';
 import { createWorkspaceDatabase } from '../testing/workspace-database.js';
-import { handleAwaitedCommand } from './awaited-command-handler.js';
-import { createConversationCommandHandler } from './conversation-command-handler.js';
-import { createResidualCommandHandler, type ResidualCommandDependencies } from './residual-command-handler.js';
+import type { ResidualCommandDependencies } from './residual-command-handler.js';
 import { createHandleCommand } from './runtime-command-dispatch.js';
-import { createVevaviCommandHandler, type VevaviCommandDependencies } from './vevavi-command-handler.js';
-import { createWorkspaceCommandHandler, type WorkspaceCommandDependencies } from './workspace-command-handler.js';
 
-/** What no workspace has by itself. */
-type Neighbours = Pick<WorkspaceCommandDependencies, 'projectShell' | 'ensureSessionModel'> &
-  Pick<VevaviCommandDependencies, 'executePiRun'> &
-  Pick<ResidualCommandDependencies, 'componentUpdates' | 'skills' | 'musicPackageForSession'>;
+/** Where a test needs more than the runtime has, or something else. */
+type Neighbours = Partial<
+  Pick<AgentEngine, 'executePiRun' | 'ensureSessionModel'> &
+    Pick<ResidualCommandDependencies, 'skills' | 'componentUpdates' | 'musicPackageForSession'>
+>;
 
-/** All commands on a new workspace, and what they tell pages: the domains of the deltas, `catalog` for all lists, or `snapshot`. */
-export function openCommands(neighbours: Partial<Neighbours> = {}) {
+/**
+ * All commands on a new workspace, composed as the runtime does it, and what they tell pages: the domains of the deltas,
+ * `catalog` for all lists, or `snapshot`.
+ */
+export function openCommands(neighbours: Neighbours = {}) {
   const { connection: database, folder, dispose } = createWorkspaceDatabase();
   onTestFinished(dispose);
   const published: string[] = [];
-  const { notify, notifySnapshotDelta } = createRuntimeNotifier({
+  const notifier = createRuntimeNotifier({
     postMessage(event) {
       const name = nameOf(event as RuntimeEvent);
       if (name !== 'catalog' || published.at(-1) !== 'catalog') published.push(name);
     },
     on: () => {},
   });
-  const { store, migrationReport } = createWorkspaceRuntime(database, {
+  const workspace = createWorkspaceRuntime(database, {
     managedProjectsRoot: join(folder, 'Projects'),
     managedImportsRoot: join(folder, 'imports'),
     agentDataRoot: join(folder, 'agent'),
-    onVevaviDocumentDelta: (value) => notifySnapshotDelta({ domain: 'vevavi.document', value }),
-    onConversationTimelineDelta: (value) => notifySnapshotDelta({ domain: 'conversation.timeline.delta', value }),
+    onVevaviDocumentDelta: (value) => notifier.notifySnapshotDelta({ domain: 'vevavi.document', value }),
+    onConversationTimelineDelta: (value) =>
+      notifier.notifySnapshotDelta({ domain: 'conversation.timeline.delta', value }),
   });
-  const { services } = store;
+  const { services } = workspace.store;
   const credentials = loadCredentials({});
   const providers = toProviderStatus(credentials);
-  const publisher = createRuntimeStatePublisher({
-    ...{ notifier: { notify, notifySnapshotDelta }, providers, services },
-    componentUpdates: () => ({ checking: false, musicPackage: { installed: false } }),
-    featuredSkills: () => [],
-    liveAgentNodeIds: () => [],
-    transcriptActivities: () => [],
-  });
-  const dependencies = {
-    ...{ services, publisher, ...publisher },
-    ensureSessionModel: createEnsureSessionModel({ services, credentials, providers }),
-    resolveModel: (model?: string) => model ?? credentials.tovinModel,
-    defaultModelId: credentials.tovinModel,
-    artifactRoot: join(folder, 'artifacts'),
-    triggerModelCatalogRefresh: async () => true,
-    ...missingNeighbours,
-    ...neighbours,
-  };
+  const parts = {
+    ...{ credentials, providers, workspace, ...servicesToCome, ...neighbours },
+    taskScope: new TaskScope({ owner: 'test' }),
+    launch: { artifactRoot: join(folder, 'artifacts') },
+    publisher: createRuntimeStatePublisher({
+      ...{ notifier, providers, services },
+      componentUpdates: servicesToCome.componentUpdates.snapshot,
+      featuredSkills: servicesToCome.skills.featured,
+      liveAgentNodeIds: () => [],
+      transcriptActivities: () => [],
+    }),
+  } as unknown as RuntimeParts;
+  const engine = { ...composeAgentEngine(parts, () => handle({ type: 'bootstrap' })), ...neighbours };
   const handle = createHandleCommand({
     setAppLocale: services.setAppLocale,
-    handlers: [
-      createWorkspaceCommandHandler(dependencies),
-      createConversationCommandHandler(dependencies),
-      createVevaviCommandHandler(dependencies),
-      handleAwaitedCommand,
-      createResidualCommandHandler(dependencies),
-    ],
+    handlers: composeCommandHandlers(parts, engine, { triggerModelCatalogRefresh: async () => true }),
   });
   return {
-    ...{ database, folder, services, migrationReport, published },
+    ...{ database, folder, services, published, migrationReport: workspace.migrationReport },
     send: async (command: RuntimeCommand) => (await handle(command)) as RuntimeCommandCompleted,
   };
 }
-
-const missingNeighbours: Omit<Neighbours, 'ensureSessionModel'> = {
-  projectShell: standIn('Shell'),
-  executePiRun: async () => 'run',
-  componentUpdates: standIn('Component updates'),
-  skills: standIn('Skills'),
-  musicPackageForSession: () => standIn('Music'),
-};
 
 /** One publication of the catalog has up to three deltas. */
 const catalogDomains = ['workspace.catalog.delta', 'conversation.sessions.delta', 'workspace.active.delta'];
@@ -94,7 +79,7 @@ function nameOf(event: RuntimeEvent): string {
 }
 
 /** A project with its canvas and conversation, in front. */
-export async function openProject(neighbours?: Partial<Neighbours>) {
+export async function openProject(neighbours?: Neighbours) {
   const commands = openCommands(neighbours);
   const { projectId, vevaviId, sessionId } = await commands.send({ type: 'project.create', name: 'Film' });
   if (!projectId || !vevaviId || !sessionId) throw new Error('The new project is not whole');
