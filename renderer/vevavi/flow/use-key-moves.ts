@@ -27,9 +27,14 @@ export function useKeyMoves(
 ): (changes: NodeChangeset<ProjectedNode>) => void {
   const newest = useNewest(geometry);
   const move = useRef<KeyMove>(undefined);
+  const isArrowHeld = useRef(false);
 
   useEffect(() => {
+    const press = ({ key }: KeyboardEvent) => {
+      isArrowHeld.current = key.startsWith('Arrow');
+    };
     const finish = () => {
+      isArrowHeld.current = false;
       const { current } = move;
       move.current = undefined;
       current?.release();
@@ -37,8 +42,10 @@ export function useKeyMoves(
       const positions = placesOf(current);
       void sendMove(newest.current, current.start, { primaryNodeId: positions[0]?.nodeId ?? '', positions });
     };
+    window.addEventListener('keydown', press, { capture: true });
     for (const name of ends) window.addEventListener(name, finish, { capture: true });
     return () => {
+      window.removeEventListener('keydown', press, { capture: true });
       for (const name of ends) window.removeEventListener(name, finish, { capture: true });
       finish();
     };
@@ -47,7 +54,7 @@ export function useKeyMoves(
   return useCallback(
     (changes) => {
       // A drag that ends reports its places in the same way.
-      if (window.event?.type !== 'keydown') return;
+      if (!isArrowHeld.current) return;
       const moved = changes.getByType('position').filter(({ dragging }) => dragging === false);
       const start = move.current?.start ?? moveStart(context, newest.current);
       if (!moved.length || !start) return;

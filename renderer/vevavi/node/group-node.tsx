@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type ReactNode, useRef } from 'react';
+import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon } from '../../app/ui/icon.js';
 import type { CreativeNodeData } from '../context/creative-node-data.js';
@@ -17,8 +17,7 @@ export function GroupNode({ id, data }: { id: string; data: CreativeNodeData }):
     >
       <header className="group-head">
         {data.renamingGroup ? (
-          // Starts anew when somebody else has renamed the group meanwhile.
-          <GroupTitleField key={title} id={id} data={data} />
+          <GroupTitleField id={id} data={data} />
         ) : (
           // biome-ignore lint/a11y/noStaticElementInteractions: the group's menu renames it by keyboard.
           <span
@@ -74,34 +73,49 @@ function MemberCount({ data: { groupMemberCount: count, badge } }: { data: Creat
   return text ? <span className="count">{text}</span> : null;
 }
 
+/** Shows the title as it is until the user writes; from then on what was written stays, whoever else renames it. */
 function GroupTitleField({ id, data }: { id: string; data: CreativeNodeData }): ReactNode {
   const { t } = useLocale();
-  const cancelled = useRef(false);
-  const finish = (value: string) => {
+  const [written, setWritten] = useState<string>();
+  // The field leaves the page when it is done, and loses the focus by that.
+  const isDone = useRef(false);
+  const finish = (text = data.title) => {
+    if (isDone.current) return;
+    isDone.current = true;
     data.onFinishGroupRename?.(id);
-    const title = value.replace(/\s+/g, ' ').trim();
-    if (!cancelled.current && title && title !== data.title) data.onRenameGroup?.(id, title);
+    const title = text.replace(/\s+/g, ' ').trim();
+    if (title && title !== data.title) data.onRenameGroup?.(id, title);
   };
+  useWhenTakenAway(() => {
+    if (written !== undefined) finish(written);
+  });
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     // An input method takes Enter and Escape for itself while it composes.
     if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
     event.stopPropagation();
-    cancelled.current = event.key === 'Escape';
-    // The card takes the focus, so that keys go on working on it; losing it ends the renaming.
+    finish(event.key === 'Enter' ? written : undefined);
+    // The card takes the focus, so that keys go on working on it.
     event.currentTarget.closest<HTMLElement>('.react-flow__node')?.focus({ preventScroll: true });
-    event.currentTarget.blur();
   };
   return (
     <input
       className="input nodrag nopan"
       aria-label={t('node.groupName')}
-      defaultValue={data.title}
+      value={written ?? data.title}
       // biome-ignore lint/a11y/noAutofocus: the user has just asked to write here.
       autoFocus
       onFocus={(event) => event.currentTarget.select()}
+      onChange={(event) => setWritten(event.currentTarget.value)}
       onKeyDown={onKeyDown}
-      onBlur={(event) => finish(event.currentTarget.value)}
+      onBlur={() => finish(written)}
       onDoubleClick={(event) => event.stopPropagation()}
     />
   );
+}
+
+/** On a large canvas a group that leaves the view leaves the page as well, and no field there loses the focus first. */
+function useWhenTakenAway(run: () => void): void {
+  const newest = useRef(run);
+  newest.current = run;
+  useEffect(() => () => newest.current(), []);
 }

@@ -1,0 +1,142 @@
+import { expect, test } from 'vitest';
+import { sampleNode } from '../../testing/sample-snapshot.js';
+import type { ProjectedNode } from '../context/projected-node.js';
+import { deepEqualIgnoringFunctions } from './deep-equal.js';
+import { drawnEdges } from './drawn-edges.js';
+import { isFarView, isPainted, withPaintedCards } from './far/far-view.js';
+import { withGeometryChanges } from './geometry-changes.js';
+import { nothingToReveal, pendingAgentNodeReveal, type RevealState } from './pending-agent-node-reveal.js';
+import { reconcileNodes } from './reconcile-nodes.js';
+import { isNearStageEdge } from './stage-elements.js';
+import { vevaviPreferencesSanitizer } from './use-vevavi-preferences.js';
+import { enlargement } from './zoom-steps.js';
+
+const projected = (id: string, change: Partial<ProjectedNode> = {}): ProjectedNode => ({
+  id,
+  type: 'creative',
+  position: { x: 0, y: 0 },
+  data: { title: id },
+  ...change,
+});
+
+test.each([
+  [{ a: [1, { b: 2 }] }, { a: [1, { b: 2 }] }, true],
+  [{ run: () => 1 }, { run: () => 2 }, true],
+  [{ run: () => 1 }, {}, true],
+  [{ run: () => 1 }, { run: 1 }, false],
+  [{ a: undefined }, {}, false],
+  [{ a: undefined }, { b: undefined }, false],
+  [[1, 2], [1], false],
+  [[], {}, false],
+  [null, {}, false],
+  [Number.NaN, Number.NaN, true],
+])('%o and %o hold the same data: %s', (one, other, same) => {
+  expect(deepEqualIgnoringFunctions(one, other)).toBe(same);
+  expect(deepEqualIgnoringFunctions(other, one)).toBe(same);
+});
+
+test('a card keeps its object, and with it what the view has measured, until the projection changes it', () => {
+  const measured = { width: 200, height: 100 };
+  const shown = [projected('a', { measured }), projected('b', { measured })];
+  expect(reconcileNodes([projected('a'), projected('b')], shown)).toBe(shown);
+  const [a, b] = reconcileNodes([projected('a'), projected('b', { data: { title: 'Renamed' } })], shown);
+  expect(a).toBe(shown[0]);
+  expect(b).toEqual(projected('b', { measured, data: { title: 'Renamed' } }));
+});
+
+test('a card stays under the hand that drags it, and takes the rest of the change', () => {
+  const dragged = projected('a', { position: { x: 50, y: 50 }, dragging: true });
+  const [next] = reconcileNodes([projected('a', { position: { x: 9, y: 9 }, data: { title: 'Renamed' } })], [dragged]);
+  expect(next).toMatchObject({ position: { x: 50, y: 50 }, data: { title: 'Renamed' } });
+});
+
+test('members go along with a group that was moved and not yet stored', () => {
+  const nodes = [
+    sampleNode({ id: 'group', kind: 'group', position: { x: 100, y: 100 } }),
+    sampleNode({ id: 'member', groupId: 'group', position: { x: 140, y: 160 } }),
+    sampleNode({ id: 'other' }),
+  ];
+  expect(withGeometryChanges(nodes, new Map())).toBe(nodes);
+  const moved = withGeometryChanges(nodes, new Map([['group', { position: { x: 200, y: 90 } }]]));
+  expect(moved.map(({ position }) => position)).toEqual([
+    { x: 200, y: 90 },
+    { x: 240, y: 150 },
+    { x: 0, y: 0 },
+  ]);
+  expect(moved[2]).toBe(nodes[2]);
+});
+
+test('a new selection changes only the edges at its cards', () => {
+  const edge = (id: string, source: string, target: string) => ({
+    id,
+    source,
+    target,
+    proxy: false,
+    originalEdgeIds: [id],
+  });
+  const edges = [edge('1', 'a', 'b'), edge('2', 'b', 'c')];
+  const before = drawnEdges(edges, [], []);
+  expect(drawnEdges(edges, [], [], { previous: before })).toBe(before);
+  const after = drawnEdges(edges, ['a'], [], { previous: before });
+  expect(after[0]?.className).toBe('vevavi-edge--flowing');
+  expect(after[1]).toBe(before[1]);
+});
+
+test('cards that the agent adds are shown once it works on them', () => {
+  const look = (state: RevealState, nodeIds: string[], activeAgentNodeIds: string[] = [], sessionId = 's') =>
+    pendingAgentNodeReveal(state, { sessionId, nodeIds, activeAgentNodeIds });
+  const opened = look(nothingToReveal, ['old'], ['old']);
+  expect(opened.nodeIds).toEqual([]);
+  const added = look(opened.state, ['old', 'new']);
+  expect(added.nodeIds).toEqual([]);
+  const atWork = look(added.state, ['old', 'new'], ['old', 'new']);
+  expect(atWork.nodeIds).toEqual(['new']);
+  expect(look(atWork.state, ['old', 'new'], ['new']).nodeIds).toEqual([]);
+  // In another conversation everything was there before.
+  expect(look(added.state, ['old', 'new'], ['new'], 'other').nodeIds).toEqual([]);
+});
+
+test.each([
+  [{ left: 100, top: 100, right: 300, bottom: 200 }, false],
+  [{ left: 23, top: 100, right: 300, bottom: 200 }, true],
+  [{ left: 100, top: 100, right: 977, bottom: 200 }, true],
+  [{ left: 100, top: 100, right: 300, bottom: 1_200 }, true],
+])('a card at %o lies at the edge of the stage: %s', (card, near) => {
+  expect(isNearStageEdge(card, { left: 0, top: 0, right: 1_000, bottom: 1_000 })).toBe(near);
+});
+
+test('what others wrote into the stored preferences is read as far as it makes sense', () => {
+  const read = vevaviPreferencesSanitizer;
+  const plain = { background: 'dots', minimapOpen: false, navigatorOpen: false };
+  expect([read(null), read([1]), read({ '': {}, ['x'.repeat(201)]: {}, a: 1 })]).toEqual([{}, {}, {}]);
+  expect(
+    read({ a: { background: 'grid', minimapOpen: 'true' }, b: { background: 'lines', minimapOpen: true } }),
+  ).toEqual({ a: plain, b: { ...plain, background: 'lines', minimapOpen: true } });
+  const many = Object.fromEntries(Array.from({ length: 600 }, (_, index) => [`id-${index}`, {}]));
+  expect(Object.keys(read(many))).toHaveLength(500);
+});
+
+test('titles and handles grow against the zoom, in steps and not without end', () => {
+  expect([1, 0.98, 0.5, 0.05, 3].map((zoom) => Number(enlargement(zoom).toFixed(2)))).toEqual([1, 1, 2.07, 5, 0.33]);
+});
+
+test('from far away cards are painted, except those that the user is busy with', () => {
+  expect([isFarView(261, false), isFarView(200, false), isFarView(200, true), isFarView(180, true)]).toEqual([
+    true,
+    false,
+    true,
+    false,
+  ]);
+  const nodes = [
+    projected('group', { data: { title: '', kind: 'group' } }),
+    projected('selected', { selected: true }),
+    projected('pointed'),
+    projected('tucked away', { hidden: true }),
+    projected('other'),
+  ];
+  const shown = withPaintedCards(nodes, 'pointed');
+  expect(shown.filter(isPainted).map(({ id }) => id)).toEqual(['other']);
+  // The same objects again, or the graph view would take every card for a new one.
+  expect(withPaintedCards(nodes, 'pointed')).toEqual(shown);
+  expect(withPaintedCards(nodes, 'pointed').at(-1)).toBe(shown.at(-1));
+});

@@ -1,0 +1,101 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { openVevavi } from '../../testing/open-vevavi.js';
+import { sampleNode } from '../../testing/sample-snapshot.js';
+import { minimapArea, pointOnVevavi } from './minimap-area.js';
+import { cyclicNeighbour, navigatorEntries } from './navigator-entries.js';
+import { draftNodeCreateCommand } from './node-navigation.js';
+
+let close = () => {};
+afterEach(() => close());
+beforeEach(() => localStorage.clear());
+
+const nodes = [
+  sampleNode({ id: 'below', position: { x: 0, y: 300 }, data: { title: 'Harbour' } }),
+  sampleNode({ id: 'right', position: { x: 400, y: 0 }, data: { title: 'Stairs' } }),
+  sampleNode({ id: 'left', kind: 'instruction', data: { title: 'Brief', items: undefined, description: 'One jar' } }),
+];
+
+test.each([
+  ['', ['left', 'right', 'below']],
+  ['  STAIRS ', ['right']],
+  ['jar', ['left']],
+  // The name of a file and the kind of a card.
+  ['morning.png', ['right', 'below']],
+  ['requirement', ['left']],
+  ['nothing', []],
+])('a search for "%s" finds %j', (query, ids) => {
+  expect(navigatorEntries(nodes, query, 'en-US').map(({ id }) => id)).toEqual(ids);
+});
+
+test.each([
+  ['a', 1, 'b'],
+  ['c', 1, 'a'],
+  ['a', -1, 'c'],
+  [undefined, 1, 'a'],
+  [undefined, -1, 'c'],
+  ['gone', 1, 'a'],
+] as const)('from %s a step of %i leads to %s', (current, step, next) => {
+  expect(cyclicNeighbour(['a', 'b', 'c'], current, step)).toBe(next);
+});
+
+test('a new picture names its model, and a place only when it has one', () => {
+  const command = { type: 'vevavi.node.create', sessionId: 's', kind: 'instruction', title: '', draft: true };
+  expect(draftNodeCreateCommand({ sessionId: 's', kind: 'text', position: { x: 1, y: 2 } })).toEqual({
+    ...command,
+    requestedKind: 'text',
+    position: { x: 1, y: 2 },
+  });
+  expect(draftNodeCreateCommand({ sessionId: 's', kind: 'image', sourceNodeIds: ['a'] })).toEqual({
+    ...command,
+    requestedKind: 'image',
+    draftGeneration: { kind: 'image', model: 'gpt-image-2' },
+    sourceNodeIds: ['a'],
+  });
+});
+
+test('the minimap holds the cards and the view, in one scale', () => {
+  const view = { x: 0, y: 0, width: 1_000, height: 500 };
+  const area = minimapArea(view, [{ x: 1_840, y: 0, width: 200, height: 100 }]);
+  expect(area.unit).toBe(10);
+  expect(pointOnVevavi(area, { x: 8, y: 66 })).toEqual({ x: 0, y: 250 });
+  expect(pointOnVevavi(area, { x: 212, y: 66 })).toEqual({ x: 2_040, y: 250 });
+});
+
+test('the node list leads to a card by keyboard alone', async () => {
+  const page = await openVevavi({ nodes });
+  close = page.unmount;
+  await page.user.press('Open the node list');
+  await page.user.write('Search', 'a');
+  await page.key('ArrowDown');
+  await page.key('ArrowUp');
+  await page.key('Enter');
+  expect(page.selected()).toEqual(['left']);
+  expect(document.activeElement).toBe(page.card('left'));
+  expect(page.user.button('Open the node list')).toBeTruthy();
+});
+
+test('a restored card comes back selected', async () => {
+  const gone = sampleNode({ id: 'gone', data: { title: 'Old harbour' }, trashedAt: '2030-01-01T00:00:00.000Z' });
+  const page = await openVevavi({ nodes, trash: [gone] });
+  close = page.unmount;
+  await page.user.press('Trash');
+  await page.settle();
+  await page.user.press('Old harbour');
+  await page.settle();
+  expect(page.sent('vevavi.node.restore')).toMatchObject([{ nodeIds: ['gone'] }]);
+  expect(page.selected()).toEqual(['gone']);
+  expect(page.card('gone').className).toContain('is-recently-restored');
+});
+
+test('a new card lies in the middle, selected and ready for the next key', async () => {
+  const page = await openVevavi({ nodes });
+  close = page.unmount;
+  await page.user.press('New node');
+  await page.user.press('Video');
+  await page.settle();
+  const [created] = page.sent('vevavi.node.create');
+  expect(created).toMatchObject({ requestedKind: 'video', position: { x: window.innerWidth / 2 } });
+  expect(page.selected()).toEqual(['node-new-1']);
+  expect(document.activeElement).toBe(page.card('node-new-1'));
+});

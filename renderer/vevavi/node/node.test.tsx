@@ -1,0 +1,85 @@
+// @vitest-environment happy-dom
+import { ReactFlowProvider } from '@xyflow/react';
+import { afterEach, expect, test, vi } from 'vitest';
+import type { ArtifactItem } from '../../../shared/contracts/assets.js';
+import { pageUser } from '../../testing/page-user.js';
+import { renderPage } from '../../testing/render-page.js';
+import { sampleNode } from '../../testing/sample-snapshot.js';
+import type { CreativeNodeData } from '../context/creative-node-data.js';
+import { collapsedGroupProxyMembers } from './collapsed-group-members.js';
+import { CreativeNode } from './creative-node.js';
+
+let close = () => {};
+afterEach(() => close());
+
+function show(data: Partial<CreativeNodeData>, selected = false) {
+  const page = renderPage(
+    <ReactFlowProvider>
+      <CreativeNode id="card" data={{ title: 'Title', ...data }} selected={selected} />
+    </ReactFlowProvider>,
+  );
+  close = page.unmount;
+  const find = (selector: string) => page.container.querySelector(selector);
+  return { find, text: () => page.container.textContent, user: pageUser() };
+}
+
+const item = (id: string, change: Partial<ArtifactItem> = {}): ArtifactItem => ({
+  id,
+  name: `${id}.png`,
+  kind: 'image',
+  width: 100,
+  height: 100,
+  ...change,
+});
+const items = (count: number) => Array.from({ length: count }, (_, index) => item(`picture-${index}`));
+
+test.each<[string, Partial<CreativeNodeData>, string]>([
+  ['running', { kind: 'operation', status: 'running', progress: 63.6 }, 'Running64%'],
+  ['of an unknown state', { kind: 'operation', status: 'toString' }, 'Done100%'],
+  ['with settings', { kind: 'instruction', generation: { aspectRatio: '3:2', branchCount: 2 } }, '3:2'],
+  ['without a title', { kind: 'artifact', title: '' }, 'Untitled'],
+  ['a picture that is to come', { title: '', draft: { requestedKind: 'image' } }, 'Image draft'],
+  ['code', { items: [item('a', { name: 'a.css', kind: 'file', previewText: 'b {}' })] }, 'b {}'],
+  ['more than fits', { items: items(9) }, '+3'],
+])('a card %s says so', (_name, data, expected) => {
+  expect(show(data).text()).toContain(expected);
+});
+
+test.each<[string, Partial<CreativeNodeData>, number]>([
+  ['an asset', { kind: 'artifact', items: items(1) }, 2],
+  // What was brought along was not made from anything.
+  ['a source', { kind: 'source', items: items(1) }, 1],
+])('%s has %i handles', (_name, data, count) => {
+  show(data);
+  expect(document.querySelectorAll('.card-handle')).toHaveLength(count);
+});
+
+test.each<[Partial<CreativeNodeData>, boolean]>([
+  [{ groupMemberCount: 0 }, true],
+  [{ groupMemberCount: 2 }, false],
+  [{ badge: '0 个节点' }, true],
+  [{ badge: '2 个节点' }, false],
+  [{ groupMemberCount: 0, collapsed: true }, false],
+])('the group %o invites to drop cards: %s', (data, invites) => {
+  expect(show({ kind: 'group', ...data }).find('.group-empty') !== null).toBe(invites);
+});
+
+test('a group folds up, and takes a new name only when there is one', async () => {
+  const calls = { onToggleGroup: vi.fn(), onFinishGroupRename: vi.fn(), onRenameGroup: vi.fn() };
+  const { user, find } = show({ kind: 'group', title: 'Film', renamingGroup: true, ...calls });
+  await user.press('Collapse the group Film');
+  expect(calls.onToggleGroup).toHaveBeenCalledWith('card', true);
+  await user.write('Group name', '   ');
+  await user.key('Enter', find('input')!);
+  expect(calls.onFinishGroupRename).toHaveBeenCalledWith('card');
+  expect(calls.onRenameGroup).not.toHaveBeenCalled();
+});
+
+test('a collapsed group shows its first four members, from the left', () => {
+  const group = sampleNode({ id: 'group', kind: 'group' });
+  const members = [5, 3, 1, 2, 4].map((x) => sampleNode({ id: `m${x}`, groupId: 'group', position: { x, y: 0 } }));
+  const shown = collapsedGroupProxyMembers([group, ...members, sampleNode()]);
+  expect([...shown].map(([id, nodes]) => [id, nodes.map((node) => node.id)])).toEqual([
+    ['group', ['m1', 'm2', 'm3', 'm4']],
+  ]);
+});

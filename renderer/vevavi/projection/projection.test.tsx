@@ -1,0 +1,148 @@
+// @vitest-environment happy-dom
+import { act, type ReactNode } from 'react';
+import { expect, test, vi } from 'vitest';
+import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
+import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { renderPage } from '../../testing/render-page.js';
+import { sampleNode, sampleSnapshot } from '../../testing/sample-snapshot.js';
+import type { ApprovalAnswer } from '../context/agent-commands.js';
+import { shownConversation } from '../context/shown-conversation.js';
+import type { VevaviContext } from '../context/vevavi-context.js';
+import { initialViewState } from '../workspace/view-state.js';
+import { isBarEligible, nodeBars } from './node-bars.js';
+import { createNodeCallbacks, createSharedNodeCallbacks } from './node-callbacks.js';
+import { type KnownProjections, type NodeProjectionInput, projectNodes } from './project-nodes.js';
+import { useManualGeneration } from './use-manual-generation.js';
+
+type Respond = VevaviContext['respondApproval'];
+
+const nothing = {} as VevaviContext;
+const sharedCallbacks = createSharedNodeCallbacks(nothing, () => ({}) as never);
+
+function project(nodes: VevaviNode[], input: Partial<NodeProjectionInput> = {}, known?: KnownProjections) {
+  return projectNodes(
+    {
+      nodes,
+      activeAgentNodeIds: [],
+      locale: 'en-US',
+      view: initialViewState,
+      sharedCallbacks,
+      callbacks: () => callbacks,
+      ...input,
+    },
+    known,
+  );
+}
+const callbacks = createNodeCallbacks(nothing, 'a');
+
+const group = (data: Partial<VevaviNode['data']> = {}) =>
+  sampleNode({
+    id: 'group',
+    kind: 'group',
+    position: { x: 100, y: 200 },
+    data: { title: 'Film', items: undefined, ...data },
+  });
+const member = sampleNode({ id: 'member', groupId: 'group', position: { x: 140, y: 260 } });
+
+test('groups come first, and their members are placed relative to them', () => {
+  const [first, second] = project([member, group()]);
+  expect(first).toMatchObject({ id: 'group', zIndex: 0, width: 420, height: 220 });
+  expect(second).toMatchObject({ id: 'member', parentId: 'group', position: { x: 40, y: 60 }, hidden: false });
+});
+
+test('a collapsed group hides its members and shows them as small pictures', () => {
+  const [first, second] = project([member, group({ collapsed: true, width: 900, height: 900 })]);
+  expect(first).toMatchObject({ width: 180, height: 180, data: { groupPreviewNodes: [member] } });
+  expect(second?.hidden).toBe(true);
+});
+
+test.each<[string, Partial<VevaviNode['data']>, object]>([
+  // 3:2, whatever was stored.
+  ['a single picture keeps its shape', { width: 300, height: 900 }, { width: 300, height: 200 }],
+  ['unless it may take any', { width: 300, height: 900, resizeMode: 'free' }, { width: 300, height: 900 }],
+  ['half a size is none', { width: 300 }, { width: undefined, height: undefined }],
+])('%s', (_name, data, size) => {
+  expect(project([sampleNode({ data: { title: '', ...data } })])[0]).toMatchObject(size);
+});
+
+test('only what looks different becomes a new object', () => {
+  const known: KnownProjections = new Map();
+  const nodes = [sampleNode({ id: 'a' }), sampleNode({ id: 'b' })];
+  const before = project(nodes, {}, known);
+  expect(project([...nodes], {}, known)).toEqual(before);
+  const selected = project(nodes, { view: { ...initialViewState, selectedNodeIds: ['b'] } }, known);
+  expect(selected[0]).toBe(before[0]);
+  expect(selected[1]).toMatchObject({ selected: true });
+  // A drag: the same content at another place is not drawn again.
+  const moved = project([nodes[0]!, { ...nodes[1]!, position: { x: 5, y: 5 } }], {}, known);
+  expect(moved[1]).not.toBe(before[1]);
+  expect(moved[1]?.data).toBe(selected[1]?.data);
+});
+
+test.each([
+  [['a'], undefined, true],
+  [['a', 'b'], undefined, false],
+  [['b'], undefined, false],
+  // A rubber band selects to move or to group.
+  [['a'], 'a', false],
+])('with %j selected, by the rubber band %s, the card has bars: %s', (selectedNodeIds, band, eligible) => {
+  expect(isBarEligible('a', selectedNodeIds, band)).toBe(eligible);
+});
+
+function contextOf(nodes: VevaviNode[], view: Partial<VevaviContext['view']['state']> = {}) {
+  const snapshot = sampleSnapshot({ nodes, edges: [{ id: 'edge', source: 'source', target: 'draft' }] });
+  const state = { ...initialViewState, selectedNodeIds: ['draft'], ...view };
+  return {
+    snapshot,
+    conversation: shownConversation(snapshot),
+    view: { state, current: () => state, selectNodes: vi.fn(), update: vi.fn() },
+    agent: { respondApproval: vi.fn(async () => {}) },
+  };
+}
+
+test.each<[string, Partial<VevaviContext['view']['state']>, string[]]>([
+  ['alone', {}, ['directGeneration']],
+  ['with another card', { selectedNodeIds: ['draft', 'source'] }, []],
+  ['and its bar was closed', { dismissedBarNodeId: 'draft' }, []],
+])('a picture draft that is selected %s has the bars %j', (_name, view, bars) => {
+  const node = sampleNode({ id: 'draft', kind: 'instruction', data: { title: '', draft: { requestedKind: 'image' } } });
+  const context = contextOf([sampleNode({ id: 'source' }), node], view) as unknown as VevaviContext;
+  const shown = nodeBars({ context, node, callbacks: createNodeCallbacks(context, 'draft'), runNodes: new Map() });
+  expect(Object.keys(shown)).toEqual(bars);
+  if (shown.directGeneration) expect(shown.directGeneration.referenceNodes.map(({ id }) => id)).toEqual(['source']);
+});
+
+function Answers({ context, onDrawn }: { context: VevaviContext; onDrawn(respond: Respond): void }): ReactNode {
+  onDrawn(useManualGeneration(context));
+  return null;
+}
+
+test('the card that the agent creates for generating by hand is selected, if the user has not gone on', async () => {
+  const draft = sampleNode({
+    id: 'draft',
+    kind: 'instruction',
+    data: { title: '', draft: { requestedKind: 'image' } },
+  });
+  const run = {
+    id: 'run',
+    status: 'running',
+    steps: [{ toolName: 'vevavi_create_node', status: 'completed', output: { details: { nodeId: 'draft' } } }],
+  } as unknown as AgentRun;
+  const answer = { runId: 'run', decision: 'allow_once', interactionResponse: { executionMode: 'manual' } };
+
+  for (const selectedLater of [['source'], []]) {
+    const context = contextOf([sampleNode({ id: 'source' })], { selectedNodeIds: ['source'] });
+    let respond = async (_answer: ApprovalAnswer) => {};
+    const answers = () => (
+      <Answers context={context as unknown as VevaviContext} onDrawn={(drawn) => (respond = drawn)} />
+    );
+    const { rerender, unmount } = renderPage(answers());
+    await act(() => respond(answer as ApprovalAnswer));
+    const { conversation } = contextOf([sampleNode({ id: 'source' }), draft]);
+    context.conversation = { ...conversation!, runs: [run] };
+    context.view.state = { ...context.view.state, selectedNodeIds: selectedLater };
+    rerender(answers());
+    unmount();
+    expect(context.view.selectNodes.mock.calls).toEqual(selectedLater.length ? [[['draft']]] : []);
+  }
+});

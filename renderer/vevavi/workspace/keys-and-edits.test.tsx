@@ -1,0 +1,106 @@
+// @vitest-environment happy-dom
+import { act } from 'react';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { openVevavi } from '../../testing/open-vevavi.js';
+import { sampleNode } from '../../testing/sample-snapshot.js';
+
+let close = () => {};
+afterEach(() => close());
+beforeEach(() => localStorage.clear());
+
+const nodes = [
+  sampleNode({ id: 'a' }),
+  sampleNode({ id: 'b', position: { x: 300, y: 0 } }),
+  sampleNode({ id: 'group', kind: 'group', position: { x: 600, y: 600 }, data: { title: 'Film', items: undefined } }),
+  sampleNode({ id: 'member', groupId: 'group', position: { x: 640, y: 660 } }),
+];
+
+async function open(shown = nodes) {
+  const page = await openVevavi({ nodes: shown, edges: [{ id: 'edge', source: 'a', target: 'b' }] });
+  close = page.unmount;
+  const before = page.desktop.commands.length;
+  /** What the user has set off; the window reports the sizes of cards by itself. */
+  const news = () => page.desktop.commands.slice(before).filter(({ type }) => type !== 'vevavi.nodeGeometry.report');
+  return { ...page, news };
+}
+
+const ctrl = { ctrlKey: true };
+const sessionId = 'session-1';
+const all = { x: 0, y: 0, width: 2_000, height: 2_000 };
+
+test.each([
+  ['z', ctrl, { type: 'vevavi.undo', sessionId }],
+  ['Z', { ctrlKey: true, shiftKey: true }, { type: 'vevavi.redo', sessionId }],
+  ['y', { metaKey: true }, { type: 'vevavi.redo', sessionId }],
+  ['c', ctrl, { type: 'vevavi.clipboard.copy', sessionId, nodeIds: ['a'] }],
+  ['v', ctrl, { type: 'vevavi.clipboard.paste', sessionId, placement: { type: 'viewport', visibleBounds: all } }],
+  ['Delete', {}, { type: 'vevavi.node.remove', sessionId, nodeIds: ['a'] }],
+  ['Backspace', {}, { type: 'vevavi.node.remove', sessionId, nodeIds: ['a'] }],
+])('with a card selected, %s %o sends %o', async (key, modifiers, command) => {
+  const page = await open();
+  await page.click('a');
+  await page.key(key, modifiers);
+  expect(page.news()).toEqual([command]);
+});
+
+test('keys that are typed into a field leave the canvas alone', async () => {
+  const page = await open();
+  await page.click('a');
+  await page.user.press('Open the node list');
+  await page.key('Delete');
+  await page.key('z', ctrl);
+  await page.key('v');
+  expect(page.news()).toEqual([]);
+  expect(page.user.button('Select nodes')).toBeTruthy();
+});
+
+test('a group goes to the trash together with its members', async () => {
+  const page = await open();
+  await page.key('a', ctrl);
+  expect(page.selected()).toHaveLength(4);
+  await page.key('Delete');
+  expect(page.news()).toEqual([{ type: 'vevavi.node.remove', sessionId, nodeIds: ['a', 'b', 'group'] }]);
+  expect(page.selected()).toEqual([]);
+});
+
+test('what follows a move waits until the move is answered', async () => {
+  const page = await open();
+  let answer = (_completed: unknown) => {};
+  page.desktop.answerCommand('vevavi.nodes.move', () => new Promise((resolve) => (answer = resolve)));
+  await page.drag('a', { x: 40, y: 0 });
+  await page.key('z', ctrl);
+  expect(page.news().map(({ type }) => type)).toEqual(['vevavi.nodes.move']);
+  await act(async () => answer({ type: 'completed' }));
+  await page.settle();
+  expect(page.news().map(({ type }) => type)).toEqual(['vevavi.nodes.move', 'vevavi.undo']);
+});
+
+test('several selected cards move together, and a click on one of them selects it alone', async () => {
+  const page = await open();
+  await page.click('a');
+  await page.click('b', { shiftKey: true });
+  expect(page.selected()).toEqual(['a', 'b']);
+  await page.drag('b', { x: 0, y: 50 });
+  expect(page.sent('vevavi.nodes.move').map(({ positions }) => positions)).toEqual([
+    [
+      { nodeId: 'a', x: 0, y: 50 },
+      { nodeId: 'b', x: 300, y: 50 },
+    ],
+  ]);
+  await page.click('a');
+  expect(page.selected()).toEqual(['a']);
+});
+
+test('the sizes of cards are reported once, and again for a card that has changed', async () => {
+  const note = sampleNode({ id: 'note', kind: 'instruction', data: { title: 'Brief', items: undefined } });
+  const page = await open([...nodes, note]);
+  const reports = () =>
+    page.sent('vevavi.nodeGeometry.report').map(({ measurements }) => measurements.map(({ nodeId }) => nodeId));
+  await page.settle();
+  await page.settle();
+  expect(reports()).toEqual([['a', 'b', 'member', 'note']]);
+  await page.changeElsewhere({ type: 'vevavi.node.update', sessionId, nodeId: 'note', title: 'Longer' });
+  await page.settle();
+  await page.settle();
+  expect(reports().slice(1)).toEqual([['note']]);
+});

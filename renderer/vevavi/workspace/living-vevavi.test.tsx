@@ -1,0 +1,118 @@
+// @vitest-environment happy-dom
+import { act } from 'react';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { RuntimeCommandOf } from '../../../shared/contracts/runtime-commands.js';
+import type { RuntimeFailure } from '../../../shared/contracts/runtime-messages.js';
+import { openVevavi } from '../../testing/open-vevavi.js';
+import { sampleNode } from '../../testing/sample-snapshot.js';
+
+// What holds for the canvas as a whole, tried in the window of the application.
+
+const drawn = vi.hoisted((): string[] => []);
+vi.mock('../node/content-card.js', async (original) => {
+  const { ContentCard } = await original<typeof import('../node/content-card.js')>();
+  const Counted: typeof ContentCard = (props) => {
+    drawn.push(props.id);
+    return <ContentCard {...props} />;
+  };
+  return { ContentCard: Counted };
+});
+
+let close = () => {};
+afterEach(() => close());
+beforeEach(() => localStorage.clear());
+
+const group = sampleNode({
+  id: 'film',
+  kind: 'group',
+  position: { x: 600, y: 600 },
+  data: { title: 'Film', items: undefined, width: 400, height: 300 },
+});
+const cards = [
+  ...['a', 'b', 'c'].map((id, index) =>
+    sampleNode({ id, position: { x: index * 300, y: 0 }, data: { title: `Card ${id}` } }),
+  ),
+  group,
+];
+
+async function open() {
+  const page = await openVevavi({ nodes: cards, edges: [{ id: 'edge', source: 'a', target: 'b' }] });
+  close = page.unmount;
+  return page;
+}
+
+const rename = (nodeId: string, title: string): RuntimeCommandOf<'vevavi.node.update'> => ({
+  type: 'vevavi.node.update',
+  sessionId: 'session-1',
+  nodeId,
+  title,
+});
+const refusal: RuntimeFailure = {
+  diagnostic: 'The canvas has changed since',
+  error: { category: 'runtime_conflict', source: 'system' },
+};
+
+test('a renamed card is drawn again, and no other one', async () => {
+  const { changeElsewhere, titleOf } = await open();
+  drawn.length = 0;
+  await changeElsewhere(rename('b', 'Evening window'));
+  expect(titleOf('b')).toBe('Evening window');
+  expect(new Set(drawn)).toEqual(new Set(['b']));
+});
+
+test('a dragged card stays where it was let go while the runtime is asked, and goes back when it refuses', async () => {
+  const { drag, placeOf, sent, desktop, settle, text } = await open();
+  let refuse = (_refusal: RuntimeFailure) => {};
+  desktop.answerCommand('vevavi.nodes.move', () => new Promise((_, reject) => (refuse = reject)));
+  await drag('a', { x: 50, y: 30 });
+  expect(sent('vevavi.nodes.move')[0]?.positions).toEqual([{ nodeId: 'a', x: 50, y: 30 }]);
+  expect(placeOf('a')).toBe('translate(50px,30px)');
+  await act(async () => refuse(refusal));
+  await settle();
+  expect(placeOf('a')).toBe('translate(0px,0px)');
+  expect(text()).toContain('could not safely commit');
+});
+
+test('a card that is dragged into a group belongs to it', async () => {
+  const { drag, sent } = await open();
+  await drag('a', { x: 200, y: 200 });
+  expect(sent('vevavi.group.dropNode')).toMatchObject([{ nodeId: 'a', groupId: 'film', position: { x: 200, y: 200 } }]);
+});
+
+test('arrow keys move the card at once, and the runtime hears of it when the key is let go', async () => {
+  const { card, user, key, sent, placeOf } = await open();
+  await key('Enter', {}, card('a'));
+  await user.key('ArrowRight', card('a'));
+  expect(placeOf('a')).toBe('translate(5px,0px)');
+  expect(sent('vevavi.nodes.move')).toEqual([]);
+  await key('ArrowRight', {}, card('a'));
+  expect(sent('vevavi.nodes.move').map(({ positions }) => positions)).toEqual([[{ nodeId: 'a', x: 10, y: 0 }]]);
+  expect(placeOf('a')).toBe('translate(10px,0px)');
+});
+
+test('a missed change is made good by the next one', async () => {
+  const { changeElsewhere, titleOf, desktop } = await open();
+  const { push } = desktop;
+  desktop.push = () => {};
+  await changeElsewhere(rename('a', 'Missed'));
+  desktop.push = push;
+  await changeElsewhere(rename('b', 'Received'));
+  expect([titleOf('a'), titleOf('b')]).toEqual(['Missed', 'Received']);
+});
+
+test('the name that the user is writing for a group stays, whatever else changes', async () => {
+  const { changeElsewhere, card, user, key, sent } = await open();
+  const title = card('film').querySelector('.group-head__title');
+  await act(async () => void title?.dispatchEvent(new MouseEvent('dblclick', { bubbles: true })));
+  await user.write('Group name', '  Launch   film ');
+  await changeElsewhere(rename('a', 'Another card'));
+  await changeElsewhere(rename('film', 'Renamed by the agent'));
+  const field = card('film').querySelector('input');
+  expect(field?.value).toBe('  Launch   film ');
+  await key('Enter', {}, field!);
+  expect(sent('vevavi.node.update').map((command) => command.title)).toEqual([
+    'Another card',
+    'Renamed by the agent',
+    'Launch film',
+  ]);
+});

@@ -1,0 +1,113 @@
+import { expect, test, vi } from 'vitest';
+import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { type Translate, translate } from '../../app/locale/translate.js';
+import { sampleNode, sampleSnapshot } from '../../testing/sample-snapshot.js';
+import { shownConversation } from '../context/shown-conversation.js';
+import type { VevaviContext } from '../context/vevavi-context.js';
+import type { NodeMenuRequest } from '../context/vevavi-view.js';
+import { contextMenuActions } from './node-menu.js';
+import { consumeSpacePreviewIntent, spacePreviewNodeId } from './space-preview-intent.js';
+import { StoredViewports } from './use-vevavi-viewport.js';
+import { parseMaterialVersions } from './vevavi-drops.js';
+import { initialViewState, nextViewState } from './view-state.js';
+
+test('what belongs to a selection ends with it', () => {
+  const selected = nextViewState(initialViewState, { selectedNodeIds: ['a'] });
+  const dismissed = nextViewState(selected, { dismissedBarNodeId: 'a' });
+  expect(dismissed.dismissedBarNodeId).toBe('a');
+  expect(nextViewState(dismissed, { zoomPercent: 50 }).dismissedBarNodeId).toBe('a');
+  expect(nextViewState(dismissed, { selectedNodeIds: ['a', 'b'] }).dismissedBarNodeId).toBeUndefined();
+  expect(nextViewState(dismissed, { dismissedBarNodeId: 'b' }).dismissedBarNodeId).toBeUndefined();
+});
+
+test('a change that changes nothing draws nothing', () => {
+  expect(nextViewState(initialViewState, { trashOpen: false, contextMenu: undefined })).toBe(initialViewState);
+});
+
+test('the space bar opens the selected card, unless it served to move the view', () => {
+  const intent = { sessionId: 's', nodeId: 'a', consumed: false };
+  expect(spacePreviewNodeId(intent, 's', ['a'])).toBe('a');
+  expect(spacePreviewNodeId(consumeSpacePreviewIntent(intent), 's', ['a'])).toBeUndefined();
+  expect(spacePreviewNodeId(intent, 'other', ['a'])).toBeUndefined();
+  expect(spacePreviewNodeId(intent, 's', ['a', 'b'])).toBeUndefined();
+  expect(spacePreviewNodeId(intent, 's', ['b'])).toBeUndefined();
+});
+
+test('a window follows the views that others store, and never goes back to one of its own', () => {
+  const stored = new StoredViewports();
+  const [first, own, others] = [0, 1, 2].map((x) => ({ x, y: 0, zoom: 1 }));
+  expect(stored.toRestore('canvas', first)).toBe(first);
+  stored.remember(own!);
+  // The snapshot brings the own one, and later an older one of its own.
+  expect(stored.toRestore('canvas', { ...own! })).toBe(first);
+  expect(stored.toRestore('canvas', others)).toBe(others);
+  stored.isMoving = true;
+  expect(stored.toRestore('canvas', { x: 3, y: 0, zoom: 1 })).toBe(others);
+  expect(stored.toRestore('other canvas', own)).toBe(own);
+});
+
+test('only a list of versions can be dropped as materials', () => {
+  expect(parseMaterialVersions('{"versionIds":["a","b"]}')).toEqual(['a', 'b']);
+  for (const data of ['null', '{}', '{"versionIds":[]}', '{"versionIds":[1]}', 'no json']) {
+    expect(() => parseMaterialVersions(data)).toThrow();
+  }
+});
+
+const text = sampleNode({ id: 'text', kind: 'instruction', data: { title: '', items: undefined } });
+const group = sampleNode({ id: 'group', kind: 'group', data: { title: 'Film', items: undefined } });
+const versioned = {
+  kind: 'image' as const,
+  name: 'a.png',
+  exportToken: 'token',
+  previewUrl: '/a.webp',
+  width: 1440,
+  height: 960,
+};
+const picture = sampleNode({
+  id: 'picture',
+  file: { vevaviRelativePath: 'a.png', revisions: [] },
+  data: {
+    title: 'Morning',
+    items: [
+      { id: 'item', ...versioned, assetRef: { shape: 'file', versionId: 'version' } },
+    ] as VevaviNode['data']['items'],
+  },
+});
+
+function menuOf(request: Partial<NodeMenuRequest>) {
+  const invoke = vi.fn(async () => ({ nodeIds: [] }));
+  const update = vi.fn();
+  const point = { x: 0, y: 0 };
+  const context = {
+    t: ((key, values) => translate('en-US', key, values)) satisfies Translate,
+    locale: 'en-US',
+    conversation: shownConversation(sampleSnapshot({ nodes: [text, group, picture] })),
+    view: { state: { contextMenu: { clientPoint: point, position: point, ...request } }, update, selectNodes: vi.fn() },
+    geometryQueue: { settled: async () => {} },
+    invoke,
+  } as unknown as VevaviContext;
+  return { actions: contextMenuActions(context), invoke, update };
+}
+
+test.each<[string, Partial<NodeMenuRequest>, string[]]>([
+  ['a text', { nodeId: 'text' }, ['delete']],
+  ['a picture', { nodeId: 'picture' }, ['reverse-prompt', 'collect', 'save-as', 'reveal-file', 'delete']],
+  ['a group', { nodeId: 'group' }, ['rename', 'ungroup', 'delete']],
+  ['several cards', { nodeId: 'text', nodeIds: ['text', 'picture'] }, ['save-many', 'reveal-many', 'delete-many']],
+  ['the empty canvas', {}, ['upload', 'add-node', 'add-group', 'undo', 'redo', 'paste']],
+])('the menu of %s', (_name, request, ids) => {
+  expect(menuOf(request).actions.map(({ id }) => id)).toEqual(ids);
+});
+
+test('an entry closes the menu before it acts', async () => {
+  const { actions, update, invoke } = menuOf({ nodeId: 'text', nodeIds: ['text', 'picture'] });
+  actions.at(-1)?.onSelect();
+  expect(update).toHaveBeenCalledWith({ contextMenu: undefined });
+  await vi.waitFor(() =>
+    expect(invoke).toHaveBeenCalledWith({
+      type: 'vevavi.node.remove',
+      sessionId: 'session-1',
+      nodeIds: ['text', 'picture'],
+    }),
+  );
+});
