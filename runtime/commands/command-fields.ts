@@ -27,7 +27,6 @@ const size = { width: measure, height: measure };
 const relations = listOf(record({ source: text, target: text }));
 const libraryEntry = { sessionId: text, scopeId: text, assetId: text };
 const collectionMembers = { sessionId: text, collectionId: text, assetIds: listOf(text) };
-const sourceVersion = { sourceVersionId: text };
 
 const fieldsOfCommands: { readonly [Type in RuntimeCommandType]?: CommandFields<Type> } = {
   'app.locale.set': { locale: text },
@@ -85,10 +84,13 @@ const fieldsOfCommands: { readonly [Type in RuntimeCommandType]?: CommandFields<
     sourceNodeIds: optional(listOf(text)),
     position: optional(point),
     generation: optional(record({ kind: text, aspectRatio: text, branchCount: number })),
-    requestedKind: optional(text),
-    draftGeneration: optional(record({ kind: text })),
-    draftImageTransform: optional(record({ mode: text, ...sourceVersion })),
-    draftApiTool: optional(record({ kind: text, ...sourceVersion })),
+    // The host leaves these alone, and they are stored as they come.
+    requestedKind: optional(oneOf('text', 'image', 'audio', 'video', 'html')),
+    draftGeneration: optional(record({ kind: oneOf('text', 'image', 'video') })),
+    draftImageTransform: optional(
+      record({ mode: oneOf('resize', 'crop', 'split', 'upscale', 'orient'), sourceVersionId: text }),
+    ),
+    draftApiTool: optional(record({ kind: oneOf('remove-background', 'expand-image'), sourceVersionId: text })),
   },
   'vevavi.node.update': { ...node, title: optional(text), description: optional(text) },
   'vevavi.node.fillText': { ...node, text, sourceNodeIds: listOf(text) },

@@ -1,5 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { removeTemporaryFile } from '../project-folder/atomic-files.js';
 
 export interface UserSkill {
   name: string;
@@ -14,7 +15,14 @@ export function createUserSkill({ artifactRoot, ...skill }: UserSkill & { artifa
   if (!description || !instructions) throw new Error('Skill purpose and execution instructions are required');
   const folder = join(artifactRoot, 'pi-agent', 'skills', name);
   mkdirSync(folder, { recursive: true });
-  writeFileSync(join(folder, 'SKILL.md'), skillMarkdown({ name, description, instructions }), { flag: 'wx' });
+  const file = join(folder, 'SKILL.md');
+  try {
+    writeFileSync(file, skillMarkdown({ name, description, instructions }), { flag: 'wx', flush: true });
+  } catch (error) {
+    // Half a file, as on a full disk, would count as a skill that exists.
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') removeTemporaryFile(file);
+    throw error;
+  }
 }
 
 /** It becomes the name of a folder. */
