@@ -54,11 +54,13 @@ export function createDesktopShell(options: DesktopShellOptions): DesktopShell {
   const largeMessages = new LargeMessages();
   const requests = new PageRequests(schemes, largeMessages);
 
+  const browserExecutable = () => options.browserExecutable ?? findBrowser();
+
   const browser = new ApplicationBrowser(requests, ({ code, signal }) => {
     application.childGone({ reason: signal ?? 'exited', ...(code === null ? {} : { exitCode: code }) });
   });
   const offscreen = new OffscreenBrowser({
-    executable: () => options.browserExecutable ?? findBrowser(),
+    executable: browserExecutable,
     cacheFolder: () => application.folders.cache,
     engineVersion: () => browser.engineVersion,
   });
@@ -86,7 +88,7 @@ export function createDesktopShell(options: DesktopShellOptions): DesktopShell {
     schemes,
     offscreen,
     dialogs: headless ? new QueuedDialogs(dialogAnswersFile) : new ZenityDialogs(() => application.name),
-    system: headless ? new HeadlessSystem() : new DesktopSystem(),
+    system: headless ? new HeadlessSystem() : new DesktopSystem(browserExecutable),
     clipboard: new PageClipboard(() => windows.focused),
     secrets: new LibsecretStore(() => application.name),
     network: createShellNetwork(options),

@@ -1,6 +1,6 @@
 import { lookup } from 'node:dns/promises';
 import { createSecureContext } from 'node:tls';
-import { type Dispatcher, EnvHttpProxyAgent } from 'undici';
+import type { Dispatcher } from 'undici';
 import { readTrustedCertificates } from './system/system-certificates.js';
 import { findSystemProxy } from './system/system-proxy.js';
 
@@ -33,6 +33,8 @@ export function createShellNetwork({ readSystemProxy }: ShellNetworkOptions = {}
 }
 
 async function createDispatcher(readSystemProxy: ShellNetworkOptions['readSystemProxy']): Promise<Dispatcher> {
+  // Loaded with the first request: it would hold up the start of the browser.
+  const { EnvHttpProxyAgent } = await import('undici');
   const { env } = process;
   const httpProxy = env.http_proxy || env.HTTP_PROXY;
   const httpsProxy = env.https_proxy || env.HTTPS_PROXY;

@@ -55,8 +55,7 @@ export function windowSwitches({ profile, windowClass }: BrowserOptions): string
   return [
     `--user-data-dir=${profile}`,
     ...(windowClass ? [`--class=${windowClass}`] : []),
-    // Chromium refuses its sandbox to root; `--test-type` hides the bar that warns of its absence.
-    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+    ...browserSwitchesForRoot(),
   ];
 }
 
@@ -66,4 +65,9 @@ export function browserEnvironment({ logFolder, crashDumpFolder }: BrowserOption
     ...(logFolder ? { CHROME_LOG_FILE: `${logFolder}/browser.log` } : {}),
     ...(crashDumpFolder ? { BREAKPAD_DUMP_LOCATION: crashDumpFolder } : {}),
   };
+}
+
+/** Chromium does not start its sandbox for root; the second switch hides its warning bar. */
+export function browserSwitchesForRoot(): string[] {
+  return process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : [];
 }

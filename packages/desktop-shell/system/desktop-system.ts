@@ -1,11 +1,19 @@
+import { spawn } from 'node:child_process';
 import { access } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { browserSwitchesForRoot } from '../browser/browser-switches.js';
 import type { ShellSystem } from '../shell-system.js';
 import { isInstalled, type ProgramResult, runProgram } from './run-program.js';
 
 /** What the shell asks of the desktop around it, by the programs that every Linux desktop has. */
 export class DesktopSystem implements ShellSystem {
+  readonly #installedBrowser: () => string;
+
+  constructor(installedBrowser: () => string) {
+    this.#installedBrowser = installedBrowser;
+  }
+
   async openPath(path: string): Promise<string | undefined> {
     const { code, errorText } = await run('xdg-open', [path], 'xdg-utils');
     return code === 0 ? undefined : errorText || `xdg-open ended with code ${code}`;
@@ -13,7 +21,9 @@ export class DesktopSystem implements ShellSystem {
 
   async openUrl(url: string): Promise<void> {
     refuseOtherThanWeb(url);
-    succeed(await run('xdg-open', [url], 'xdg-utils'), `${url} could not be opened`);
+    const { code } = await run('xdg-open', [url], 'xdg-utils');
+    // No browser is chosen as the user's own, or it does not start: the one that draws our windows can show pages too.
+    if (code !== 0) await startDetached(this.#installedBrowser(), [...browserSwitchesForRoot(), url]);
   }
 
   async revealPath(path: string): Promise<void> {
@@ -63,6 +73,15 @@ export class HeadlessSystem implements ShellSystem {
   async moveToTrash(path: string): Promise<void> {
     await moveToTrash(path);
   }
+}
+
+function startDetached(command: string, args: readonly string[]): Promise<void> {
+  const child = spawn(command, args, { detached: true, stdio: 'ignore' });
+  child.unref();
+  return new Promise((resolve, reject) => {
+    child.once('spawn', resolve);
+    child.once('error', reject);
+  });
 }
 
 async function moveToTrash(path: string): Promise<void> {
