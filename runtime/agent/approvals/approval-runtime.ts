@@ -1,0 +1,78 @@
+import type {
+  ApprovalDecision,
+  ApprovalNotice,
+  ApprovalRequest,
+  InteractionResponse,
+  ToolExecutionOwner,
+} from '../../../shared/contracts/agent-execution.js';
+
+/** What a tool shows the user before it acts, and which answers it offers. */
+export interface ApprovalRequestInput {
+  agentRunId: string;
+  sessionId: string;
+  toolCallId: string;
+  /** As the model knows the tool. */
+  modelToolName: string;
+  capability: string;
+  /** Default: `durable_task`. */
+  executionOwner?: ToolExecutionOwner;
+  /** What the approval covers. Whoever acts on it must use exactly this. */
+  input: unknown;
+  title: string;
+  summary: string;
+  riskClass: ApprovalRequest['riskClass'];
+  /** `deny` and `allow_once` always; `allow_session` exactly with a grant. */
+  allowedDecisions: ApprovalDecision[];
+  notice?: ApprovalNotice;
+  /** Only the caller can act on the answer, so a restart ends the run. */
+  completion?: ApprovalRequest['completion'];
+  /** The standing permission that `allow_session` gives this conversation. */
+  sessionGrant?: ApprovalRequest['sessionGrant'];
+  externalDataUse?: ApprovalRequest['externalDataUse'];
+  /** The user must answer even where everything is allowed. */
+  ignoreSessionApprovalMode?: boolean;
+  signal?: AbortSignal;
+}
+
+export interface AllowedApproval {
+  approvalId: string;
+  /** The stored step; only for calls that the agent's own loop carries out. */
+  agentToolCallId?: string;
+  interactionResponse?: InteractionResponse;
+}
+
+/** What the approved call came to. */
+export interface ApprovalCompletion {
+  runId: string;
+  approvalId: string;
+  /** A record or a text. */
+  result: unknown;
+  isError: boolean;
+}
+
+/** How tools ask. `complete` follows once for every request that was allowed, also when the effect has failed. */
+export interface ApprovalRuntime {
+  /** Fails when the user declines. */
+  request(input: ApprovalRequestInput): Promise<AllowedApproval>;
+  complete(completion: ApprovalCompletion): void;
+}
+
+export type ApprovalPhase = 'queued_approval' | 'waiting_approval' | 'executing';
+
+export interface ApprovalPhaseReport {
+  approvalId: string;
+  runId: string;
+  sessionId: string;
+  toolCallId: string;
+  toolName: string;
+  input: unknown;
+  phase: ApprovalPhase;
+}
+
+export interface ApprovalOutcome {
+  request: ApprovalRequest;
+  approved: boolean;
+  /** False after a restart: nobody waits for the answer any more, and the caller must carry it out. */
+  continuedInProcess: boolean;
+  interactionResponse?: InteractionResponse;
+}

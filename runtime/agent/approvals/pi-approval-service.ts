@@ -1,0 +1,260 @@
+import type {
+  ApprovalDecision,
+  ApprovalRequest,
+  InteractionResponse,
+} from '../../../shared/contracts/agent-execution.js';
+import type { RuntimeCommandOf } from '../../../shared/contracts/runtime-commands.js';
+import type { NewApprovalRequest } from '../../modules/agent-execution/application/approval-requests.js';
+import { agentRunProjectsToConversation } from '../../modules/agent-execution/domain/agent-run.js';
+import {
+  scanCheckpointToolMessages,
+  toolResultMessage,
+} from '../../modules/agent-execution/domain/durable-agent-context.js';
+import type { Services } from '../../store/store-services.js';
+import {
+  isErrorOutput,
+  readCheckpoint,
+  requestMessages,
+  responseMessage,
+  toolOutput,
+  withMessages,
+} from './approval-checkpoint.js';
+import { ApprovalLane, ApprovalWait } from './approval-lane.js';
+import { createApprovalRequest } from './approval-request.js';
+import type {
+  AllowedApproval,
+  ApprovalCompletion,
+  ApprovalOutcome,
+  ApprovalPhase,
+  ApprovalPhaseReport,
+  ApprovalRequestInput,
+  ApprovalRuntime,
+} from './approval-runtime.js';
+import { checkInteractionResponse } from './interaction-response-checks.js';
+
+export type * from './approval-runtime.js';
+
+export interface PiApprovalDependencies {
+  services: Services<
+    'agentRuns' | 'agentRunReads' | 'agentRunUpdates' | 'agentApprovalService' | 'sessionSettings' | 'conversationCopy'
+  >;
+  /** Shows the runs of a conversation anew. */
+  publishState(sessionId: string): void;
+  onPhase?(report: ApprovalPhaseReport): void;
+}
+
+type ApprovalResponse = Omit<RuntimeCommandOf<'approval.respond'>, 'type'>;
+
+interface Answer {
+  decision: ApprovalDecision;
+  interactionResponse?: InteractionResponse;
+}
+
+const closed = 'Agent Runtime is closed';
+
+/**
+ * Asks the user before a tool acts: one question at a time for each run, while approved tools work side by side. The
+ * question and its answer are stored with the run; only who waits for the answer is kept here, and gone after a restart.
+ */
+export class PiApprovalService implements ApprovalRuntime {
+  readonly #dependencies: PiApprovalDependencies;
+  readonly #lane = new ApprovalLane();
+  /** By approval id: the questions that the user sees, and who waits for the answer. */
+  readonly #waiting = new Map<string, { runId: string; answer: ApprovalWait<Answer> }>();
+  /** By approval id, until their outcome is recorded. */
+  readonly #decided = new Map<string, ApprovalRequest>();
+  #isClosed = false;
+
+  constructor(dependencies: PiApprovalDependencies) {
+    this.#dependencies = dependencies;
+  }
+
+  async request(input: ApprovalRequestInput): Promise<AllowedApproval> {
+    const { sessionId, signal } = input;
+    signal?.throwIfAborted();
+    if (this.#isClosed) throw new Error(closed);
+    const request = createApprovalRequest(input);
+    const { id: approvalId, runId } = request;
+    const turn = this.#lane.enter(runId, signal);
+    try {
+      if (!turn.isOver) this.#reportPhase(request, sessionId, 'queued_approval');
+      await turn.ended;
+      signal?.throwIfAborted();
+      this.#reportPhase(request, sessionId, 'waiting_approval');
+      const { agentToolCallId, answer } = this.#ask(request, input);
+      const { decision, interactionResponse } = await answer;
+      if (decision === 'deny') {
+        const result = this.#dependencies.services.conversationCopy('approval.userDenied');
+        this.complete({ runId, approvalId, result, isError: true });
+        throw new Error('The user declined the operation');
+      }
+      return {
+        approvalId,
+        ...(agentToolCallId !== undefined && { agentToolCallId }),
+        ...(interactionResponse && { interactionResponse }),
+      };
+    } finally {
+      // The next question may come while this effect is still under way.
+      this.#lane.leave(runId, turn);
+    }
+  }
+
+  /** Records the user's answer, whether or not somebody still waits for it. */
+  respond(response: ApprovalResponse): ApprovalOutcome {
+    const { sessionId, runId, approvalId, expectedRevision, decision, interactionResponse } = response;
+    const request = this.#pendingRequest(response);
+    checkDecision(request, response);
+    const { agentRuns, agentApprovalService, conversationCopy } = this.#dependencies.services;
+    const context = readCheckpoint(agentRuns.getContext(runId));
+    if (!context) throw new Error('Approval checkpoint is missing');
+
+    const approved = decision !== 'deny';
+    const detail = conversationCopy(approved ? 'approval.userAllowed' : 'approval.userDenied');
+    agentApprovalService.decideAgentRunApproval({
+      ...{ runId, approvalId, decision },
+      checkpoint: {
+        context: withMessages(context, responseMessage(approvalId, approved, detail)),
+        ...{ progress: approved ? 28 : 35, detail, expectedRevision },
+      },
+    });
+    // From here on nothing may fail: the answer is stored and cannot be given again.
+    this.#decided.set(approvalId, request);
+    const continuedInProcess = this.#waiting.get(approvalId)?.answer.end({ decision, interactionResponse }) ?? false;
+    if (approved) this.#reportPhase(request, sessionId, 'executing');
+    this.#tellPages(() => this.#dependencies.publishState(sessionId));
+    return {
+      ...{ request, approved, continuedInProcess },
+      ...(interactionResponse && { interactionResponse }),
+    };
+  }
+
+  /** Keeps what came of an approved call with its run, unless the task that carried it out has done so already. */
+  complete({ runId, approvalId, result, isError }: ApprovalCompletion): void {
+    const request = this.#decided.get(approvalId);
+    if (request?.runId !== runId || !request.toolCallId) {
+      throw new Error('Approval completion receipt does not match the approved request');
+    }
+    const { agentRuns, agentRunUpdates } = this.#dependencies.services;
+    const context = readCheckpoint(agentRuns.getContext(runId));
+    if (!context) throw new Error('Approval completion checkpoint is missing');
+    const known = scanCheckpointToolMessages(context.messages).results.get(request.toolCallId);
+    if (!known) {
+      const message = toolResultMessage(request, toolOutput(result, isError));
+      agentRunUpdates.update(runId, { context: withMessages(context, message) });
+    } else if (known.toolName !== request.toolName || isErrorOutput(known.output) !== isError) {
+      throw new Error('Approval completion receipt does not match the Durable Task result');
+    }
+    this.#decided.delete(approvalId);
+  }
+
+  /** Sends away whoever asks for this run. What is stored of the run is the caller's. */
+  cancelRun(runId: string): void {
+    this.#cancel(runId);
+  }
+
+  close(): void {
+    this.#isClosed = true;
+    this.#cancel(undefined, closed);
+  }
+
+  /**
+   * Stores the question and waits for its answer. Nothing in it may be awaited: another run could start in between, or an
+   * answer come before anybody waits for it.
+   */
+  #ask(
+    request: NewApprovalRequest,
+    { sessionId, ignoreSessionApprovalMode, signal }: ApprovalRequestInput,
+  ): { agentToolCallId: string | undefined; answer: Answer | Promise<Answer> } {
+    const { agentRuns, agentRunReads, agentApprovalService, conversationCopy } = this.#dependencies.services;
+    const { id: approvalId, runId, toolCallId, capability, input, executionOwner, summary } = request;
+    const run = agentRunReads.get(runId);
+    if (run?.kernel !== 'pi' || run.sessionId !== sessionId) throw new Error('Approval parent Agent Run is invalid');
+    if (run.status !== 'running') throw new Error('Only a running Agent Run can request approval');
+    const context = withMessages(readCheckpoint(agentRuns.getContext(runId)), ...requestMessages(request));
+    const agentToolCallId = agentApprovalService.pauseAgentRunForApproval(
+      runId,
+      { toolCallId, toolName: capability, kind: 'creative', input, executionOwner },
+      { approval: request, context, progress: 24, detail: conversationCopy('approval.waiting'), message: summary },
+    );
+    const expectedRevision = agentRunReads.get(runId)?.approval?.revision;
+    if (!expectedRevision) throw new Error('Approval revision was not persisted');
+
+    const decision = this.#standingDecision(request, sessionId, ignoreSessionApprovalMode);
+    if (decision) {
+      this.respond({ sessionId, runId, approvalId, expectedRevision, decision });
+      return { agentToolCallId, answer: { decision } };
+    }
+    const answer = new ApprovalWait<Answer>(signal);
+    this.#waiting.set(approvalId, { runId, answer });
+    this.#tellPages(() => this.#dependencies.publishState(sessionId));
+    return { agentToolCallId, answer: answer.ended.finally(() => this.#waiting.delete(approvalId)) };
+  }
+
+  /** The answer that the user has given for the whole conversation, if any. */
+  #standingDecision(
+    { capability, sessionGrant }: NewApprovalRequest,
+    sessionId: string,
+    ignoresMode = false,
+  ): ApprovalDecision | undefined {
+    const { sessionSettings, agentApprovalService } = this.#dependencies.services;
+    if (!ignoresMode && sessionSettings.getApprovalMode(sessionId) === 'allow_all') return 'allow_once';
+    const isGranted = sessionGrant && agentApprovalService.hasSessionGrant(sessionId, capability, sessionGrant.key);
+    return isGranted ? 'allow_session' : undefined;
+  }
+
+  /** The question that the run waits with, if it is the one that the user has seen. */
+  #pendingRequest({ sessionId, runId, approvalId, expectedRevision }: ApprovalResponse): ApprovalRequest {
+    const run = this.#dependencies.services.agentRunReads.get(runId);
+    const request = run?.approval;
+    const isCurrent =
+      run?.kernel === 'pi' &&
+      run.sessionId === sessionId &&
+      run.status === 'waiting_approval' &&
+      request?.id === approvalId &&
+      request.runId === runId &&
+      request.revision === expectedRevision;
+    if (!isCurrent) throw new Error('The approval request is stale; refresh and try again');
+    return request;
+  }
+
+  #cancel(runId: string | undefined, reason?: string): void {
+    const isMeant = (other: { runId: string }) => runId === undefined || other.runId === runId;
+    for (const [approvalId, request] of this.#decided) if (isMeant(request)) this.#decided.delete(approvalId);
+    for (const waiting of this.#waiting.values()) if (isMeant(waiting)) waiting.answer.cancel(reason);
+    this.#lane.cancel(reason, runId);
+  }
+
+  /** Runs that work for a card are shown on the card. */
+  #reportPhase(request: NewApprovalRequest, sessionId: string, phase: ApprovalPhase): void {
+    const { services, onPhase } = this.#dependencies;
+    const { id: approvalId, runId, toolCallId, toolName, input } = request;
+    this.#tellPages(() => {
+      const run = services.agentRunReads.get(runId);
+      if (!run || !agentRunProjectsToConversation(run.vevaviNodeId)) return;
+      onPhase?.({ approvalId, runId, sessionId, toolCallId, toolName, input, phase });
+    });
+  }
+
+  /** A page that could not be told asks again; an answer that got lost would leave the run waiting for ever. */
+  #tellPages(tell: () => void): void {
+    try {
+      tell();
+    } catch (error) {
+      console.warn('[Agent Runtime] Pages could not be told of an approval', error);
+    }
+  }
+}
+
+function checkDecision(request: ApprovalRequest, { decision, interactionResponse }: ApprovalResponse): void {
+  // Requests of older versions have no list.
+  const { allowedDecisions = ['deny', 'allow_once'], capability, sessionGrant, input } = request;
+  if (!allowedDecisions.includes(decision)) {
+    throw new Error('This approval does not allow the requested decision scope');
+  }
+  const needsResponse = capability === 'agent.request_user_interaction' && decision !== 'deny';
+  if (needsResponse !== (interactionResponse !== undefined)) {
+    throw new Error('The interaction response does not match the current confirmation request');
+  }
+  if (interactionResponse) checkInteractionResponse(input, interactionResponse);
+  if (decision === 'allow_session' && !sessionGrant) throw new Error('Approval is missing a reusable Session grant');
+}
