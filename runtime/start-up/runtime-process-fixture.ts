@@ -29,7 +29,6 @@ export function openDataRoot() {
 
 /** Plays the host, who is not signed in. */
 export function startRuntime(launchArguments: readonly string[]) {
-  const startedAt = performance.now();
   const child = forkBackgroundProcess({
     modulePath: runtimeProgram,
     arguments: launchArguments,
@@ -49,7 +48,7 @@ export function startRuntime(launchArguments: readonly string[]) {
     await exit;
   });
 
-  const ready = new Promise<RuntimeProtocolReady & { afterMs: number }>((resolve) => {
+  const ready = new Promise<RuntimeProtocolReady>((resolve) => {
     child.on('message', (message) => {
       const received = message as RuntimeProtocolReady | RuntimeEvent | RuntimeResponse | { kind: string };
       if ('kind' in received) {
@@ -58,7 +57,7 @@ export function startRuntime(launchArguments: readonly string[]) {
       } else if ('requestId' in received) {
         waiting.get(received.requestId)?.(received);
       } else if (received.type === 'runtime.protocol.ready') {
-        resolve({ ...received, afterMs: performance.now() - startedAt });
+        resolve(received);
       } else {
         events.push(received);
       }

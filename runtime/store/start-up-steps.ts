@@ -19,7 +19,10 @@ export function createStartUpSteps(services: StoreServices): readonly StartUpSte
     run: () => void run({ onFailure: (failure) => reportProject(services, name, failure) }),
   });
   return [
-    step('provider-execution-recovery', () => providerExecutions.recoverInterruptedExecutions()),
+    // Whoever held a lease has ended: this process has the workspace for itself.
+    step('provider-execution-recovery', () =>
+      providerExecutions.recoverInterruptedExecutions({ everyLeaseLapsed: true }),
+    ),
     step('artifact-verification-recovery', () => artifactVerifications.recoverInterrupted()),
     step('durable-task-recovery', () => runtimeRecovery.recoverInterruptedDurableTasks()),
     step('scheduler-checkpoint-reconciliation', () => runtimeRecovery.reconcileOrphanedPiDurableTaskCheckpoints()),
