@@ -1,0 +1,135 @@
+import { type Static, Type } from '@sinclair/typebox';
+import type { AgentTool, AgentToolResult } from '../../../packages/agent-loop/index.js';
+import type { DraftGeneration } from '../../../shared/contracts/vevavi.js';
+import { cutText } from '../../project-folder/project-names.js';
+import { aspectRatios, resolutions } from './confirmed-generation-settings.js';
+import { closedObject, defineTool, listOf, oneOf, textOf } from './define-tool.js';
+import { assertCurrentRunGenerationChoice, confirmedGenerationSettings } from './generation-execution-policy.js';
+import type { PiRunContext } from './pi-run-context.js';
+import { checkpointedVevaviMutation, vevaviMutation } from './vevavi-tool-steps.js';
+
+const toolName = 'vevavi_create_node';
+const generatedKind = ['image', 'video'] as const;
+
+const parameters = closedObject({
+  title: Type.Optional(textOf(1, 160)),
+  text: Type.Optional(
+    textOf(1, 12_000, 'Content for an ordinary text note only. Never use this for an image/video generation step.'),
+  ),
+  requestedKind: Type.Optional(oneOf(generatedKind, 'Required for an image/video generation Draft.')),
+  interactionStepId: Type.Optional(
+    textOf(
+      1,
+      120,
+      'The matching request_user_interaction step id. Required when creating a Draft from a reviewed generation plan so the confirmed model and parameters are persisted exactly.',
+    ),
+  ),
+  prompt: Type.Optional(
+    textOf(1, 12_000, 'The editable generation prompt persisted on an image/video Draft. Do not put it in text.'),
+  ),
+  generation: Type.Optional(
+    closedObject({
+      kind: oneOf(generatedKind),
+      model: Type.Optional(textOf(1, 160)),
+      aspectRatio: Type.Optional(oneOf(aspectRatios)),
+      resolution: Type.Optional(oneOf(resolutions)),
+      durationSeconds: Type.Optional(Type.Integer({ minimum: 1, maximum: 60 })),
+    }),
+  ),
+  sourceNodeIds: Type.Optional(listOf(Type.String({ minLength: 1 }), 0, 100)),
+});
+
+type NewNode = Static<typeof parameters>;
+
+export function createVevaviNodeTool(context: PiRunContext): AgentTool {
+  return defineTool({
+    name: toolName,
+    label: 'Create Vevavi Node',
+    description:
+      'Create a Vevavi Node. For a planned generation step, create a typed Draft with requestedKind, prompt, generation settings, and upstream sourceNodeIds; creating the Draft itself is free and does not run generation.',
+    promptSnippet: 'Create a Vevavi Node or a configured generation Draft',
+    executionMode: 'sequential',
+    parameters,
+    execute(toolCallId, args) {
+      const intent = confirmedIntent(context, args);
+      if (intent.generation && intent.generation.kind !== args.requestedKind) {
+        throw new Error('Generation kind must match requestedKind');
+      }
+      const text = args.text?.trim();
+      return text ? createNote(context, toolCallId, args, text) : createDraft(context, toolCallId, args, intent);
+    },
+  });
+}
+
+interface DraftIntent {
+  sourceNodeIds: string[];
+  generation?: DraftGeneration;
+}
+
+/** What the user has approved in a form holds over what the model says. */
+function confirmedIntent(
+  context: PiRunContext,
+  { interactionStepId, requestedKind, generation, sourceNodeIds = [] }: NewNode,
+): DraftIntent {
+  if (interactionStepId === undefined) return { sourceNodeIds, ...(generation && { generation }) };
+  if (!requestedKind) throw new Error('Interaction step settings require an image or video Draft');
+  const settings = confirmedGenerationSettings(context, interactionStepId, requestedKind);
+  if (!settings) throw new Error(`Interaction step settings are unavailable: ${interactionStepId}`);
+  const { sourceNodeIds: confirmedSources = sourceNodeIds, ...confirmed } = settings;
+  return { sourceNodeIds: confirmedSources, generation: { kind: requestedKind, ...generation, ...confirmed } };
+}
+
+function createDraft(
+  context: PiRunContext,
+  toolCallId: string,
+  { requestedKind, interactionStepId, ...args }: NewNode,
+  { generation, sourceNodeIds }: DraftIntent,
+): AgentToolResult {
+  const { services, sessionId } = context;
+  if (args.prompt || requestedKind || generation) assertCurrentRunGenerationChoice(context);
+  const [title, prompt] = [args.title?.trim(), args.prompt?.trim()];
+  const input = { title, requestedKind, interactionStepId, prompt, generation, sourceNodeIds };
+  return vevaviMutation(context, { toolCallId, toolName, input }, () => ({
+    nodeId: services.vevaviNodeCreations.addDraft({
+      sessionOrVevaviId: sessionId,
+      sourceNodeIds,
+      ...(requestedKind && { requestedKind }),
+      ...(generation && { generation }),
+      initial: { ...(title && { title }), ...(prompt && { prompt }) },
+    }),
+    status: 'created',
+    nodeType: 'draft',
+    lifecycle: 'draft',
+  }));
+}
+
+function createNote(
+  context: PiRunContext,
+  toolCallId: string,
+  { sourceNodeIds = [], ...args }: NewNode,
+  text: string,
+): AgentToolResult {
+  const { services, sessionId } = context;
+  const title = args.title?.trim() || titleOf(text) || services.workspaceCopy('vevavi.textNodeTitle');
+  const output = (nodeId: string) => ({ nodeId, status: 'created' });
+  return checkpointedVevaviMutation(
+    context,
+    { toolCallId, toolName, input: { title, text, sourceNodeIds } },
+    (settle) =>
+      output(
+        services.vevaviNodeCreations.addNodeWithSources({
+          sessionOrVevaviId: sessionId,
+          kind: 'instruction',
+          data: { eyebrow: 'NODE FILE', title, description: text },
+          sourceNodeIds,
+          beforeCommit: (nodeId) => settle(output(nodeId)),
+        }),
+      ),
+  );
+}
+
+/** The first line, which may be a Markdown heading. */
+function titleOf(text: string): string {
+  const [line = ''] = text.split('\n');
+  return cutText(line.replace(/^#+\s*/, ''), 160).trim();
+}

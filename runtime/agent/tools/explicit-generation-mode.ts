@@ -1,0 +1,57 @@
+import type { GenerationExecutionMode } from './run-interactions.js';
+
+interface ModeWords {
+  mode: GenerationExecutionMode;
+  /** What a rejection of it means. */
+  other: GenerationExecutionMode;
+  /** The first group holds what names the mode by itself. The bare word counts only after a negation. */
+  words: RegExp;
+}
+
+const modes: readonly ModeWords[] = [
+  {
+    mode: 'manual',
+    other: 'automatic',
+    words: /((?:generate|run) manually|manual (?:mode|generation)|手动(?:执行|生成|模式))|\bmanual(?:ly)?\b|手动/g,
+  },
+  {
+    mode: 'automatic',
+    other: 'manual',
+    words:
+      /((?:generate|run) automatically|automatic (?:mode|generation)|自动(?:执行|生成|模式))|\bautomatic(?:ally)?\b|自动/g,
+  },
+];
+
+/** Within a clause, a negation reaches everything that follows it. */
+const clauseEnd = /[,.;:!?。、\n]|\b(?:but|just|instead)\b|但是?|而是/;
+const negation =
+  /(?<!why )\bnot\b|\b(?:never|no|without|avoid|don't|won't|can't)\b|不(?:要|用|走|必|想|能|得|许|准|可|是|需要)|无[需须]|勿|禁止|关闭|取消|(?<![分特类区])别(?!的)/;
+/** What may stand between a negation and the word that it rejects: "do not use the manual mode". */
+const filler =
+  / |\b(?:use|using|run|generate|execute|do|choose|want|switch|to|any|the|it|them|this|images?|videos?)\b|[再使采]?用|选择?|进入|开启|给?我/;
+const directNegation = new RegExp(`(?:${negation.source})(?:${filler.source})*$`);
+
+/** How the user wants paid generation to run, when the message says so plainly. "Generate three images" does not. */
+export function inferExplicitGenerationExecutionMode(userPrompt: string): GenerationExecutionMode | undefined {
+  const text = userPrompt
+    .normalize('NFKC')
+    .replace(/[‘’]/g, "'")
+    .replace(/[^\S\n]+/g, ' ')
+    .toLowerCase()
+    .trim();
+  if (/^(?:手动|manual)$/.test(text)) return 'manual';
+  if (/^(?:自动|automatic)$/.test(text)) return 'automatic';
+  const said = new Set(text.split(clauseEnd).flatMap((clause) => modes.flatMap((words) => modesIn(clause, words))));
+  return said.size === 1 ? [...said][0] : undefined;
+}
+
+function modesIn(clause: string, { mode, other, words }: ModeWords): GenerationExecutionMode[] {
+  return [...clause.matchAll(words)].flatMap(({ 1: phrase, index }) => {
+    const before = clause.slice(0, index);
+    if (directNegation.test(before)) return other;
+    if (!phrase) return [];
+    if (!negation.test(before)) return mode;
+    // "Do not begin until I run it manually" rejects nothing. Automatic generation costs money: there a doubt is a no.
+    return mode === 'automatic' ? other : [];
+  });
+}

@@ -1,0 +1,44 @@
+import {
+  completedInteractions,
+  type GenerationChoiceContext,
+  type GenerationExecutionMode,
+} from './run-interactions.js';
+
+export { type ConfirmedGenerationSettings, confirmedGenerationSettings } from './confirmed-generation-settings.js';
+export { inferExplicitGenerationExecutionMode } from './explicit-generation-mode.js';
+export type {
+  GenerationChoiceContext,
+  GenerationExecutionMode,
+  GenerationExecutionPolicy,
+} from './run-interactions.js';
+
+/** How paid generation runs in this task: as the user wrote, or else as they last chose in a form. */
+export function currentRunGenerationExecutionMode(
+  context: GenerationChoiceContext,
+): GenerationExecutionMode | undefined {
+  if (!context.generationExecutionPolicy) return undefined;
+  const { explicitMode } = context.generationExecutionPolicy;
+  if (explicitMode) return explicitMode;
+  for (const { executionMode } of completedInteractions(context)) if (executionMode) return executionMode;
+  return undefined;
+}
+
+/** Refuses what leads to paid generation until the user has chosen how it runs. */
+export function assertCurrentRunGenerationChoice(
+  context: GenerationChoiceContext,
+): GenerationExecutionMode | undefined {
+  if (!context.generationExecutionPolicy) return undefined;
+  const mode = currentRunGenerationExecutionMode(context);
+  if (mode) return mode;
+  throw new Error(
+    'This task has no generation execution-mode choice. Call request_user_interaction now; do not reuse a manual or automatic choice from an earlier task.',
+  );
+}
+
+/** Refuses paid generation by the agent unless the user has left it to the agent. */
+export function assertCurrentRunAutomaticGeneration(context: GenerationChoiceContext): void {
+  if (assertCurrentRunGenerationChoice(context) !== 'manual') return;
+  throw new Error(
+    'This task selected manual generation. Create the configured Vevavi Drafts and stop; do not call paid generation automatically.',
+  );
+}

@@ -1,0 +1,75 @@
+import type { MemoryDatabase } from '../../../packages/agent-loop/index.js';
+import type { ModelOption } from '../../../shared/contracts/application.js';
+import type { ThinkingLevel } from '../../../shared/contracts/foundation.js';
+import type { RuntimeEvent } from '../../../shared/contracts/runtime-messages.js';
+import type { SessionMusicPackage } from '../../components/session-music-package.js';
+import type { AgentModelCredentials } from '../../gateway/load-credentials.js';
+import type { RuntimeAuthTokenClient } from '../../host-link/runtime-auth-token-client.js';
+import type { HostRuntimes } from '../../infrastructure/process/host-runtimes.js';
+import type { DurableActivityInput } from '../../modules/agent-execution/application/agent-activity-event-service.js';
+import type { PendingVevaviExecution } from '../../modules/vevavi-agent/pending-vevavi-execution.js';
+import type {
+  PreparedVevaviNodeWork,
+  VevaviReferenceContext,
+  VevaviTargetContext,
+} from '../../modules/vevavi-agent/vevavi-agent-context.js';
+import type { ProjectShellService } from '../../project-tools/project-shell.js';
+import type { StoreServices } from '../../store/store-services.js';
+import type { CapabilityRuntime } from '../../tool-runtime/bound-tool.js';
+import type { ApprovalRuntime } from '../approvals/pi-approval-service.js';
+import type { AgentWorkspaceContext } from '../prompt/run-prompt.js';
+import type { GenerationExecutionPolicy } from './generation-execution-policy.js';
+
+/** What every run of the process works with. */
+export interface PiRunServices {
+  services: StoreServices;
+  capabilityRuntime: CapabilityRuntime;
+  approvalRuntime: ApprovalRuntime;
+  projectShell: ProjectShellService;
+  authTokenClient: RuntimeAuthTokenClient;
+  credentials: AgentModelCredentials;
+  hostRuntimes: HostRuntimes;
+  memoryDatabase: MemoryDatabase;
+  repoRoot: string;
+  artifactRoot: string;
+  agentDataRoot: string;
+  notify(event: RuntimeEvent): void;
+  publishLifecycleActivity?(input: DurableActivityInput): void;
+}
+
+/** One stretch of a run: from its start, or from where it was interrupted. */
+export interface PiRun {
+  runId: string;
+  sessionId: string;
+  vevaviId: string;
+  signal?: AbortSignal;
+  /** Shows pages anew what the agent of this conversation does. */
+  notifySnapshot(): void;
+  musicPackage: SessionMusicPackage;
+  /** Given when the run is about one card: the card that it writes to, and what it may take from. */
+  nodeWork?: PreparedVevaviNodeWork;
+  /** Without it, nobody guards paid generation. */
+  generationExecutionPolicy?: GenerationExecutionPolicy;
+  modelId?: string;
+  thinkingLevel?: ThinkingLevel;
+  models: readonly ModelOption[];
+  runBudgetLimits?: Partial<PiRunBudgetLimits>;
+
+  // What the first message says. A resumed run has none of it.
+  initialPrompt?: string;
+  selectedNodeIds?: readonly string[];
+  referenceAssets?: VevaviReferenceContext[];
+  targetContext?: VevaviTargetContext;
+  pendingExecutions?: PendingVevaviExecution[];
+  workspaceContext?: AgentWorkspaceContext;
+}
+
+export interface PiRunBudgetLimits {
+  maxDurationMs: number;
+  maxTurns: number;
+  maxToolCalls: number;
+  maxAutoRetryAttempts: number;
+}
+
+/** What the engine and every tool of a run get. */
+export interface PiRunContext extends PiRunServices, PiRun {}

@@ -1,0 +1,95 @@
+import { type Static, Type } from '@sinclair/typebox';
+import type { AgentTool } from '../../../packages/agent-loop/index.js';
+import type { Point } from '../../../shared/contracts/foundation.js';
+import { refineVevaviLayout } from '../../modules/vevavi/layout/vevavi-layout-refinement.js';
+import { atomicTool } from './canvas-change-tools.js';
+import { closedObject, listOf, oneOf } from './define-tool.js';
+import type { PiRunContext } from './pi-run-context.js';
+
+const nodeId = Type.String({ minLength: 1 });
+const coordinate = Type.Number({ minimum: -100_000, maximum: 100_000 });
+const relations = listOf(closedObject({ source: nodeId, target: nodeId }), 1, 100);
+const layoutParameters = closedObject({
+  scope: Type.Optional(oneOf(['all', 'connected', 'nodes'])),
+  direction: Type.Optional(oneOf(['horizontal', 'vertical'])),
+  nodeIds: Type.Optional(listOf(nodeId, 0, 100)),
+});
+
+/** For how cards are connected, and where they stand. */
+export function createVevaviGraphTools(context: PiRunContext): AgentTool[] {
+  const { services, sessionId } = context;
+  return [
+    atomicTool(context, {
+      name: 'vevavi_connect',
+      label: 'Connect Vevavi Nodes',
+      description: 'Connect Vevavi Nodes with directed relationships.',
+      promptSnippet: 'Connect Vevavi Nodes',
+      parameters: closedObject({ relations }),
+      change: (args) => services.vevaviRelations.connect(sessionId, args.relations),
+    }),
+    atomicTool(context, {
+      name: 'vevavi_disconnect',
+      label: 'Disconnect Vevavi Nodes',
+      description: 'Disconnect directed relationships between Vevavi Nodes.',
+      promptSnippet: 'Disconnect Vevavi Nodes',
+      parameters: closedObject({ relations }),
+      change: (args) => services.vevaviRelations.disconnect(sessionId, args.relations),
+    }),
+    atomicTool(context, {
+      name: 'vevavi_move_nodes',
+      label: 'Move Vevavi Nodes',
+      description: 'Move one or more Vevavi Nodes to explicit positions.',
+      promptSnippet: 'Move Vevavi Nodes',
+      parameters: closedObject({ positions: listOf(closedObject({ nodeId, x: coordinate, y: coordinate }), 1, 100) }),
+      change: ({ positions }) => {
+        const reason = services.workspaceCopy('vevavi.reason.agentMove');
+        return services.vevaviQuickAlign.move({ sessionOrVevaviId: sessionId, positions, reason });
+      },
+    }),
+    atomicTool(context, {
+      name: 'vevavi_resize_node',
+      label: 'Resize Vevavi Node',
+      description: 'Resize the displayed dimensions of a Vevavi Node.',
+      promptSnippet: 'Resize a Vevavi Node',
+      parameters: closedObject({
+        nodeId,
+        width: Type.Number({ minimum: 180, maximum: 1_600 }),
+        height: Type.Number({ minimum: 96, maximum: 1_200 }),
+      }),
+      change: (args) => services.vevaviNodeGeometryMutations.resize({ sessionOrVevaviId: sessionId, ...args }),
+    }),
+    atomicTool(context, {
+      name: 'vevavi_layout',
+      label: 'Layout Vevavi',
+      description:
+        'Apply a lightweight local finish to existing positions: snap to a 24px grid and repair Node collisions without rebuilding semantic layout from dependencies. For Vevavi organization, first use vevavi_inspect, then decide clusters, upstream/downstream placement, and group layout with vevavi_move_nodes. Call this Tool only for final alignment when needed.',
+      promptSnippet: 'Refine alignment and repair local collisions',
+      parameters: layoutParameters,
+      change: (args) => refineLayout(context, args),
+    }),
+  ];
+}
+
+function refineLayout({ services, vevaviId }: PiRunContext, args: Static<typeof layoutParameters>): object {
+  const { direction = 'horizontal', nodeIds = [] } = args;
+  services.vevaviDocumentIdentity.validateNodeIds(vevaviId, nodeIds);
+  // Whoever names cards means these alone.
+  const options = { scope: nodeIds.length > 0 ? 'nodes' : 'all', ...args } as const;
+  // With the groups, which stand for their members.
+  const { nodes, edges } = services.vevaviStateReads.getVevavi(vevaviId, { includeStructureNodes: true });
+  const measuredSizes = services.vevaviGeometryMeasurements.sizesFor(vevaviId, nodes);
+  const { positions, ...layout } = refineVevaviLayout({ nodes, edges, options, measuredSizes });
+
+  const present = new Map(nodes.map(({ id, position }) => [id, position]));
+  const moves = positions.filter((move) => !isAt(present.get(move.nodeId), move));
+  const reason = services.workspaceCopy('vevavi.reason.agentLayout');
+  const { movedNodeIds } =
+    moves.length > 0
+      ? services.vevaviQuickAlign.move({ sessionOrVevaviId: vevaviId, positions: moves, reason })
+      : { movedNodeIds: [] };
+  return { movedNodeIds, ...layout, direction };
+}
+
+function isAt(position: Point | undefined, place: Point): boolean {
+  return position !== undefined && Math.round(position.x) === place.x && Math.round(position.y) === place.y;
+}

@@ -1,0 +1,86 @@
+import type { AgentToolResult } from '../../../packages/agent-loop/index.js';
+import type { ToolLoopCallDefinition } from '../../modules/agent-execution/application/agent-tool-call-lifecycle-service.js';
+import type { Services } from '../../store/store-services.js';
+import { jsonResult } from './json-result.js';
+import type { PiRunContext } from './pi-run-context.js';
+
+export type VevaviStep = Omit<ToolLoopCallDefinition, 'kind' | 'maxAttempts'>;
+
+interface StepContext extends Pick<PiRunContext, 'runId' | 'notifySnapshot'> {
+  services: Services<'agentToolCallLifecycle' | 'agentToolCallReads'>;
+}
+
+/** A change of the database alone: it is there together with the record of the call, or not at all. */
+export function vevaviMutation(context: StepContext, step: VevaviStep, effect: () => object): AgentToolResult {
+  const { agentToolCallLifecycle } = context.services;
+  return actOnce(context, step, effect, (definition, watched) =>
+    agentToolCallLifecycle.executeAtomicToolLoopStep(context.runId, definition, watched),
+  );
+}
+
+/** A change with a transaction of its own, because it also writes files. In it, the effect settles with its output. */
+export function checkpointedVevaviMutation(
+  context: StepContext,
+  step: VevaviStep,
+  effect: (settle: (output: object) => void) => object,
+): AgentToolResult {
+  const { agentToolCallLifecycle } = context.services;
+  return actOnce(context, step, effect, (definition, watched) =>
+    agentToolCallLifecycle.executeCheckpointedToolLoopStep(context.runId, definition, watched),
+  );
+}
+
+/** Runs the tool as a durable task. */
+export async function executePiHostCapability(
+  {
+    capabilityRuntime,
+    runId,
+    sessionId,
+    signal: runSignal,
+  }: Pick<PiRunContext, 'capabilityRuntime' | 'runId' | 'sessionId' | 'signal'>,
+  call: { toolCallId: string; modelToolName: string; input: unknown; signal?: AbortSignal },
+): Promise<AgentToolResult> {
+  const signal = call.signal ?? runSignal;
+  signal?.throwIfAborted();
+  return jsonResult(
+    await capabilityRuntime.executeModelTool({ agentRunId: runId, sessionId, ...call, ...(signal && { signal }) }),
+  );
+}
+
+/**
+ * Gives the output of a change that is committed, whatever fails afterwards: a model that hears of a failure makes the
+ * change a second time.
+ */
+function actOnce<Arguments extends unknown[]>(
+  context: StepContext,
+  step: VevaviStep,
+  effect: (...args: Arguments) => object,
+  execute: (definition: ToolLoopCallDefinition, effect: (...args: Arguments) => object) => unknown,
+): AgentToolResult {
+  const { services, runId } = context;
+  let hasBegun = false;
+  const watched = (...args: Arguments) => {
+    hasBegun = true;
+    return effect(...args);
+  };
+  let output: unknown;
+  try {
+    output = execute({ ...step, kind: 'vevavi_mutation' }, watched);
+  } catch (error) {
+    const stored = hasBegun ? services.agentToolCallReads.findByToolCall(runId, step.toolCallId) : undefined;
+    if (stored?.status !== 'completed') throw error;
+    console.error(`[Agent Runtime] ${step.toolName} is done, but not everybody could be told`, error);
+    output = stored.output;
+  }
+  publishAgentState(context);
+  return jsonResult(output);
+}
+
+/** Pages that could not be told ask again. What the agent has done stays done. */
+export function publishAgentState({ notifySnapshot }: Pick<PiRunContext, 'notifySnapshot'>): void {
+  try {
+    notifySnapshot();
+  } catch (error) {
+    console.error('[Agent Runtime] Pages could not be told what the agent has done', error);
+  }
+}
