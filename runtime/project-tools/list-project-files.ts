@@ -1,0 +1,49 @@
+import { type Dirent, readdirSync, realpathSync } from 'node:fs';
+import { sep } from 'node:path';
+import { globIterateSync } from 'glob';
+import { isNativePathInside } from '../../platform/native-path.js';
+import type { ProjectReadBoundary } from './project-read-boundary.js';
+
+export type FileListRequest = {
+  pattern: string;
+  /** The real path of the folder to look in. */
+  folder: string;
+  ignore: readonly string[];
+  limit: number;
+};
+
+const alwaysIgnored = ['**/.git/**', '**/node_modules/**'];
+const deepestFolder = 64;
+
+/** Sorted real paths, folders with a separator at their end. With a limit, these are the first that were found. */
+export function listProjectFiles(boundary: ProjectReadBoundary, request: FileListRequest): string[] {
+  const { pattern, folder, ignore, limit } = request;
+  const matches = globIterateSync(pattern, {
+    ...{ cwd: folder, absolute: true, dot: true, mark: true, follow: false, maxDepth: deepestFolder },
+    ignore: [...ignore, ...alwaysIgnored],
+    fs: { readdirSync: (path) => readFolderBelow(folder, path) },
+  });
+  const found: string[] = [];
+  // The walk goes only as far as its results are taken: the rest of a large folder is not looked at.
+  for (const match of matches) {
+    const path = readablePath(boundary, match);
+    if (path !== undefined) found.push(match.endsWith(sep) ? path + sep : path);
+    if (found.length >= limit) break;
+  }
+  return found.sort(new Intl.Collator().compare);
+}
+
+/** Patterns such as `../*` and `link/**` would have the matcher walk the whole disk. */
+function readFolderBelow(root: string, folder: string): Dirent[] {
+  const isBelow = isNativePathInside(root, folder) && realpathSync.native(folder) === folder;
+  return isBelow ? readdirSync(folder, { withFileTypes: true }) : [];
+}
+
+/** Links, and what has vanished since it was found, are left out. */
+function readablePath(boundary: ProjectReadBoundary, match: string): string | undefined {
+  try {
+    return boundary.requireExistingPath(match);
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,114 @@
+import { existsSync } from 'node:fs';
+import { isAbsolute, resolve } from 'node:path';
+import type { AgentTool } from '../../packages/agent-loop/agent-tool.js';
+import { createEditToolDefinition, type EditOperations } from '../../packages/agent-loop/file-tools/edit-tool.js';
+import { createWriteToolDefinition, type WriteOperations } from '../../packages/agent-loop/file-tools/write-tool.js';
+import { isNativePathInside } from '../../platform/native-path.js';
+import type { PersistedProjectFileIdentity } from './project-file-identity.js';
+import { ProjectWriteBoundary } from './project-write-boundary.js';
+import { type ServedCall, toolForEachCall } from './tool-for-each-call.js';
+
+export type { PersistedProjectFileIdentity } from './project-file-identity.js';
+export {
+  ProjectExternalWriteApprovalRequired,
+  ProjectWriteBoundary,
+  type ProjectWriteResult,
+} from './project-write-boundary.js';
+
+export interface ProjectWriteToolOptions {
+  /** The folder of the run. */
+  projectRoot: string;
+  /** Folders of skills that the agent may change. */
+  managedRoots?: readonly string[];
+  /** Only for a place that the user has allowed. */
+  allowProtectedPaths?: boolean;
+}
+
+/** A change that is worked out and still has to be put on disk. */
+export interface ProjectFileCommitRequest {
+  toolCallId: string;
+  kind: 'edit' | 'write';
+  /** From the project folder, with `/` between names. */
+  path: string;
+  /** The whole file. */
+  content: string;
+  /** Of an edit: the file as it was read. */
+  expectedIdentity?: PersistedProjectFileIdentity;
+  signal?: AbortSignal;
+}
+export type CommitProjectFile = (request: ProjectFileCommitRequest) => Promise<unknown>;
+
+/** `edit` and `write`, in this order. In the project folder, changes go through `commit` if there is one. */
+export function createProjectWriteToolDefinitions(
+  { projectRoot, managedRoots = [], allowProtectedPaths }: ProjectWriteToolOptions,
+  commit?: CommitProjectFile,
+): AgentTool[] {
+  const toolsFor = (root: string, commitThere?: CommitProjectFile) => {
+    const boundary = new ProjectWriteBoundary({ projectRoot: root, allowProtectedPaths });
+    return [editTool(boundary, commitThere), writeTool(boundary, commitThere)];
+  };
+  const managed = [...new Set(managedRoots.map((root) => resolve(root)))]
+    .filter((root) => existsSync(root))
+    .map((root) => ({ root, tools: toolsFor(root) }));
+  return toolsFor(projectRoot, commit).map((tool, index) => ({
+    ...tool,
+    execute(toolCallId, args, ...context) {
+      const { path } = args as { path: string };
+      const owner = isAbsolute(path) ? managed.find(({ root }) => isNativePathInside(root, path)) : undefined;
+      return (owner?.tools[index] ?? tool).execute(toolCallId, args, ...context);
+    },
+  }));
+}
+
+function editTool(boundary: ProjectWriteBoundary, commit?: CommitProjectFile): AgentTool {
+  return toolForEachCall((call) =>
+    createEditToolDefinition(boundary.projectRoot, { operations: editOperations(boundary, call, commit) }),
+  );
+}
+
+function editOperations(boundary: ProjectWriteBoundary, call: ServedCall, commit?: CommitProjectFile): EditOperations {
+  const { toolCallId, signal } = call;
+  let expectedIdentity: PersistedProjectFileIdentity | undefined;
+  return {
+    async access(path) {
+      signal?.throwIfAborted();
+      boundary.requireEditable(path);
+    },
+    async readFile(path) {
+      const { bytes, identity } = await boundary.readForEdit(path);
+      signal?.throwIfAborted();
+      expectedIdentity = identity;
+      return bytes;
+    },
+    async writeFile(path, content) {
+      if (!expectedIdentity) throw new Error('Project edit is missing the read identity from the same invocation');
+      const change = { expectedIdentity, signal };
+      if (!commit) await boundary.writeAtomic(path, content, change);
+      else await commit({ toolCallId, kind: 'edit', path: boundary.relativeTarget(path), content, ...change });
+    },
+  };
+}
+
+function writeTool(boundary: ProjectWriteBoundary, commit?: CommitProjectFile): AgentTool {
+  return toolForEachCall((call) =>
+    createWriteToolDefinition(boundary.projectRoot, { operations: writeOperations(boundary, call, commit) }),
+  );
+}
+
+function writeOperations(
+  boundary: ProjectWriteBoundary,
+  call: ServedCall,
+  commit?: CommitProjectFile,
+): WriteOperations {
+  const { toolCallId, signal } = call;
+  return {
+    async mkdir(folder) {
+      signal?.throwIfAborted();
+      boundary.requireFolderPlace(folder);
+    },
+    async writeFile(path, content) {
+      if (!commit) await boundary.writeAtomic(path, content, { signal });
+      else await commit({ toolCallId, kind: 'write', path: boundary.relativeTarget(path), content, signal });
+    },
+  };
+}

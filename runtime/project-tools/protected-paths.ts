@@ -1,0 +1,41 @@
+/** Repositories, credentials, installed packages, skills and the data of browsers: whole names that follow each other. */
+const closedToWriting = [
+  '.aws',
+  '.docker',
+  '.git',
+  '.gnupg',
+  '.kube',
+  '.ssh',
+  '.ambrel',
+  'node_modules',
+  '.agents/skills',
+  'library/application support/brave',
+  'library/application support/firefox',
+  'library/application support/google/chrome',
+  'library/application support/microsoft edge',
+  'library/keychains',
+  'library/safari',
+];
+
+const closedToManagedReading = ['.git', 'node_modules'];
+
+export const isClosedToWriting = (names: readonly string[]) => contains(names, closedToWriting);
+
+/** Below the folders of skills, and below what the user has allowed for once. */
+export const isClosedToManagedReading = (names: readonly string[]) => contains(names, closedToManagedReading);
+
+function contains(names: readonly string[], closed: readonly string[]): boolean {
+  const path = `/${names.map(comparable).join('/')}/`;
+  return closed.some((fragment) => path.includes(`/${fragment}/`));
+}
+
+/**
+ * As drives of macOS and Windows compare names: letter case plays no part, `ſ` is an `s`, and on older drives invisible
+ * characters do not count.
+ */
+function comparable(name: string): string {
+  return name
+    .replace(/\p{Default_Ignorable_Code_Point}/gu, '')
+    .toUpperCase()
+    .toLowerCase();
+}

@@ -1,0 +1,68 @@
+import { lstatSync } from 'node:fs';
+import { basename, relative, sep } from 'node:path';
+import { type TruncationRecord, truncateHead } from '../../packages/agent-loop/file-tools/truncate-head.js';
+import { listProjectFiles } from './list-project-files.js';
+import type { ProjectReadBoundary } from './project-read-boundary.js';
+import { searchText } from './search-text.js';
+
+const maxFileBytes = 4 * 1024 * 1024;
+const maxTotalBytes = 64 * 1024 * 1024;
+export const maxListedFiles = 10_000;
+
+export type TextSearchRequest = {
+  expression: RegExp;
+  /** The real path of a file or folder. */
+  target: string;
+  glob: string;
+  context: number;
+  limit: number;
+};
+
+export interface TextSearchOutcome {
+  matchCount: number;
+  text: string;
+  truncation?: TruncationRecord;
+  hasCutLines: boolean;
+}
+
+/** Looks for an expression in every text file of a folder, or in one file. What cannot be read is passed over. */
+export function searchProjectFiles(boundary: ProjectReadBoundary, request: TextSearchRequest): TextSearchOutcome {
+  const { expression, target, glob: pattern, context, limit } = request;
+  const isFolder = lstatSync(target).isDirectory();
+  const files = isFolder
+    ? listProjectFiles(boundary, { pattern, folder: target, ignore: [], limit: maxListedFiles })
+    : [target];
+
+  const lines: string[] = [];
+  let matchCount = 0;
+  let hasCutLines = false;
+  let totalBytes = 0;
+  for (const file of files) {
+    const bytes = file.endsWith(sep) ? undefined : contentOf(boundary, file);
+    if (!bytes) continue;
+    totalBytes += bytes.length;
+    if (totalBytes > maxTotalBytes) break;
+    if (bytes.includes(0)) continue; // Not text.
+    const label = isFolder ? relative(target, file).replaceAll(sep, '/') : basename(file);
+    const found = searchText(new TextDecoder().decode(bytes), {
+      expression,
+      label,
+      context,
+      limit: limit - matchCount,
+    });
+    matchCount += found.matchCount;
+    hasCutLines ||= found.hasCutLines;
+    for (const line of found.lines) lines.push(line);
+    if (matchCount >= limit) break;
+  }
+  return { matchCount, hasCutLines, ...truncateHead(lines.join('\n')) };
+}
+
+function contentOf(boundary: ProjectReadBoundary, file: string): Buffer | undefined {
+  try {
+    return boundary.readBufferSync(file, maxFileBytes);
+  } catch {
+    // Too large, replaced by a link, gone, or closed to us.
+    return undefined;
+  }
+}
