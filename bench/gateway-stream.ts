@@ -20,6 +20,7 @@ import {
   type LocalServicesAddresses,
   type LocalServicesControl,
 } from '../packages/local-services/index.js';
+import { LiveAgentActivity } from '../runtime/agent/transcripts/live-agent-activity.js';
 import { createSignedInClient } from '../runtime/gateway/local-sign-in-fixture.js';
 import { createPiGatewayStreamSimple } from '../runtime/gateway/pi-gateway-stream.js';
 import { createTovinModelDefinition } from '../runtime/gateway/tovin-models.js';
@@ -27,6 +28,7 @@ import {
   AMBREL_LLM_GATEWAY_PROVIDER_ID,
   type RuntimeAuthTokenClient,
 } from '../runtime/host-link/runtime-auth-token-client.js';
+import type { AgentActivity } from '../shared/contracts/agent-execution.js';
 import type { Benchmark } from './benchmark.js';
 
 const modelId = 'hy3';
@@ -60,18 +62,27 @@ export default {
     folder = mkdtempSync(join(tmpdir(), 'ambrel-bench-'));
   },
 
-  /** All that happens in a run, from the network to whoever listens to the session. */
+  /** All that happens in a run, from the network to the activity that pages are told of. */
   async subject() {
     const session = await openSession();
     // Kept, as a page might; each event holds the message that it belongs to.
     const updates: AgentSessionEvent[] = [];
     session.subscribe((event) => updates.push(event));
+    let shown: AgentActivity | undefined;
+    const publish = (activity: AgentActivity) => {
+      shown = structuredClone(activity); // as on its way to the host
+    };
+    const live = new LiveAgentActivity({ runId: 'run', locale: () => 'en-US', publish });
+    session.subscribe((event) => live.observe(event));
     collectGarbage();
     const heapBefore = process.memoryUsage().heapUsed;
     const time = await processorTime(() => session.prompt('Tell me a story'));
     collectGarbage();
     const keptBytes = process.memoryUsage().heapUsed - heapBefore;
     if (session.lastAssistantText() !== text || updates.length < wordCount) throw new Error('The answer is not whole');
+    if (shown?.status !== 'completed' || !shown.content?.startsWith(text.slice(0, 20_000))) {
+      throw new Error('The pages do not know the answer');
+    }
     if (keptBytes > mostKeptBytes) throw new Error(`The events of the answer hold ${keptBytes} bytes`);
     await session.dispose();
     return time;

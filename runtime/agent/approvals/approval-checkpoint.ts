@@ -5,6 +5,7 @@ import {
   type DurableToolCallPart,
   parseDurableAgentContext,
 } from '../../modules/agent-execution/domain/durable-agent-context.js';
+import { isRecord } from '../../project-folder/outside-values.js';
 
 /** What the run has stored of its doings, if anything. */
 export function readCheckpoint(contextJson: string | null): DurableAgentContext | undefined {
@@ -49,8 +50,4 @@ export function toolOutput(result: unknown, isError: boolean): object {
 
 export function isErrorOutput(output: object): boolean {
   return 'error' in output || ('type' in output && output.type === 'error-text');
-}
-
-function isRecord(value: unknown): value is object {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

@@ -6,6 +6,7 @@ import type {
   InteractionValue,
 } from '../../../shared/contracts/agent-execution.js';
 import { completeGenerationInteractionRequest } from '../../../shared/generation/generation-interaction-fields.js';
+import { isRecord } from '../../project-folder/outside-values.js';
 
 const maxMessageLength = 12_000;
 const maxValues = 256;
@@ -84,8 +85,4 @@ function problemWith({ type, options = [], min, max }: InteractionField, value: 
     default:
       return undefined;
   }
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

@@ -1,0 +1,10 @@
+/** By these ids live updates and the transcript tell of the same thing. */
+export const assistantActivityId = (timestamp: number): string => `assistant:${timestamp}`;
+export const toolActivityId = (toolCallId: string): string => `tool:${toolCallId}`;
+
+/** Messages count milliseconds, entries hold texts, and a damaged one may hold anything. */
+export function activityTime(value: unknown, fallback: string): string {
+  if (value === undefined || value === null) return fallback;
+  const date = new Date(typeof value === 'number' ? value : String(value));
+  return Number.isNaN(date.getTime()) ? fallback : date.toISOString();
+}

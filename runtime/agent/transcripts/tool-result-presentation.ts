@@ -1,0 +1,36 @@
+import type { AgentActivity } from '../../../shared/contracts/agent-execution.js';
+import { presentAgentError } from '../../../shared/failures/present-agent-error.js';
+import { isRecord } from '../../project-folder/outside-values.js';
+import { powerPoints } from './assistant-presentation.js';
+
+/** How a refusal of the user reads in results; only these texts tell it from a failure. */
+const denialText = /用户(?:拒绝当前操作|选择暂不执行)/;
+/** Most results tell no cost, and some are long. */
+const powerMember = /"power(?:Points)?Consumption"/;
+
+/** What a tool came to: `text` is its result as the model reads it, `error` whatever else is known of a failure. */
+export function presentToolResult(result: {
+  isError: boolean;
+  text: string;
+  error: unknown;
+}): Pick<AgentActivity, 'status' | 'powerConsumption' | 'error'> {
+  const { isError, text, error } = result;
+  const powerConsumption = powerMember.test(text) ? powerOf(text) : undefined;
+  const power = powerConsumption !== undefined && { powerConsumption };
+  if (!isError) return { status: 'completed', ...power };
+  const status = denialText.test(text) ? 'denied' : 'failed';
+  return {
+    status,
+    ...power,
+    ...(status === 'failed' && { error: presentAgentError({ error, message: text }, 'tool') }),
+  };
+}
+
+function powerOf(text: string): number | undefined {
+  try {
+    const output: unknown = JSON.parse(text);
+    return isRecord(output) ? powerPoints(output.powerPointsConsumption ?? output.powerConsumption) : undefined;
+  } catch {
+    return undefined; // Most results are prose.
+  }
+}
