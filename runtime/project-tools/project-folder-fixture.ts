@@ -35,7 +35,7 @@ export async function callTool(tools: readonly AgentTool[], name: string, args: 
   return content.map((part) => (part.type === 'text' ? part.text : `[${part.mimeType}]`)).join('\n');
 }
 
-/** Puts a link in the place of a folder and takes it away again, as fast as it can, until the test ends. */
+/** Puts a link in the place of a folder and takes it away again, a thousand times a second, until the test ends. */
 export async function keepSwapping(folder: string, linkTarget: string): Promise<void> {
   symlinkSync(linkTarget, `${folder}.link`);
   const swap = `
@@ -51,12 +51,17 @@ export async function keepSwapping(folder: string, linkTarget: string): Promise<
         }
       }
     };
+    const pause = () => {
+      for (const end = performance.now() + Math.random() / 2; performance.now() < end; );
+    };
     parentPort.postMessage('ready');
     for (;;) {
       move(folder, folder + '.real');
       move(folder + '.link', folder);
+      pause();
       move(folder, folder + '.link');
       move(folder + '.real', folder);
+      pause();
     }`;
   const worker = new Worker(swap, { eval: true, workerData: folder });
   onTestFinished(async () => void (await worker.terminate()));
