@@ -9,24 +9,24 @@ export interface ApprovedCallContext {
 
 export interface ApprovedCall<T> {
   run(): T | Promise<T>;
-  /** The part of the result that is kept with the run. */
-  kept(result: T): unknown;
+  /** What is kept of the result with the run; all of it unless given. */
+  kept?(result: T): unknown;
   /** Said of a failure that says nothing itself. */
-  failure: string;
+  failure?: string;
 }
 
 /** Carries out what the user has allowed, and writes down what came of it: after a restart the run goes on from there. */
 export async function runApproved<T>(
   { runId, services, approvalRuntime }: ApprovedCallContext,
   { approvalId, agentToolCallId }: AllowedApproval,
-  call: ApprovedCall<T>,
+  { run, kept = (result) => result, failure = 'The approved operation failed' }: ApprovedCall<T>,
 ): Promise<T> {
   const { agentToolCallLifecycle } = services;
   let result: T;
   try {
-    result = await call.run();
+    result = await run();
   } catch (error) {
-    const message = (error instanceof Error && error.message) || call.failure;
+    const message = (error instanceof Error && error.message) || failure;
     writeDown(() => {
       if (agentToolCallId) agentToolCallLifecycle.failAgentToolCall(agentToolCallId, message);
       approvalRuntime.complete({ runId, approvalId, result: message, isError: true });
@@ -34,9 +34,9 @@ export async function runApproved<T>(
     throw error;
   }
   writeDown(() => {
-    const kept = call.kept(result);
-    if (agentToolCallId) agentToolCallLifecycle.completeAgentToolCall(agentToolCallId, kept);
-    approvalRuntime.complete({ runId, approvalId, result: kept, isError: false });
+    const output = kept(result);
+    if (agentToolCallId) agentToolCallLifecycle.completeAgentToolCall(agentToolCallId, output);
+    approvalRuntime.complete({ runId, approvalId, result: output, isError: false });
   });
   return result;
 }

@@ -1,5 +1,14 @@
+import { join } from 'node:path';
 import type { AgentTool } from '../../../packages/agent-loop/index.js';
+import type { CommitProjectFile } from '../../project-tools/project-write-tools.js';
+import { activePackageRootDir } from '../../skills/skill-package-manager.js';
+import { piSkillPathAliases } from '../../skills/skill-path-aliases.js';
+import { bundledAppAgentSkillsDir, customSkillsDir } from '../../skills/skill-sources.js';
+import { filterAgentTools } from '../prompt/agent-definition-runtime.js';
+import { approvedExternalReadTools, approvedExternalWriteTools } from './approved-external-file-tools.js';
 import type { PiRunContext } from './pi-run-context.js';
+import { piCreativeToolNames } from './pi-tool-names.js';
+import { createUserInteractionTool } from './user-interaction-tool.js';
 import { createVevaviTools } from './vevavi-tools.js';
 
 export interface PiCustomToolsInput {
@@ -10,7 +19,51 @@ export interface PiCustomToolsInput {
   modelSupportsImages?: boolean;
 }
 
-/** The tools that the host brings to a session. */
-export function createPiCustomTools({ context }: PiCustomToolsInput): AgentTool[] {
-  return createVevaviTools(context);
+/**
+ * These tools need services that the runtime does not have yet, and a model must not be offered what can only fail. Whoever
+ * builds such a service takes its tools out here.
+ */
+const withoutService = new Set([
+  'music_search',
+  'music_use',
+  'asset_catalog_collect',
+  'vevavi_asset_project',
+  'project_file_publish',
+]);
+
+const nonVisionImageNote = [
+  'IMAGE_REQUIRES_VISUAL_INSPECTION',
+  'read confirmed that the image file exists, but the selected primary model cannot see its content through this Tool.',
+  'Do not infer visual content from a file name, a path or technical metadata.',
+].join('\n');
+
+/** The tools that the host brings to a session: those that its agent may use, in the order in which the model sees them. */
+export function createPiCustomTools({ context, cwd, modelSupportsImages = false }: PiCustomToolsInput): AgentTool[] {
+  const { services, sessionId, repoRoot, artifactRoot } = context;
+  const customSkills = customSkillsDir(artifactRoot);
+  const skillIntake = join(artifactRoot, 'pi-agent', 'skill-intake');
+  const readOptions = {
+    projectRoot: cwd,
+    managedRoots: [activePackageRootDir(artifactRoot), bundledAppAgentSkillsDir(repoRoot), customSkills, skillIntake],
+    pathAliases: piSkillPathAliases({ cwd, repoRoot, artifactRoot }),
+    ...{ modelSupportsImages, nonVisionImageNote, copy: services.conversationCopy },
+  };
+  const writeOptions = { projectRoot: cwd, managedRoots: [customSkills, skillIntake] };
+  const tools = [
+    ...approvedExternalReadTools(context, readOptions),
+    ...createVevaviTools(context).filter(({ name }) => !withoutService.has(name)),
+    ...approvedExternalWriteTools(context, writeOptions, commitProjectFile(context)),
+    createUserInteractionTool(context),
+  ];
+  return filterAgentTools(services.sessionSettings.getAgentDefinition(sessionId), tools, piCreativeToolNames);
+}
+
+/** Changes of project files are durable tasks: one that a crash interrupts is finished, and none is made twice. */
+function commitProjectFile({ capabilityRuntime, runId, sessionId }: PiRunContext): CommitProjectFile {
+  return ({ toolCallId, kind, path, content, expectedIdentity, signal }) =>
+    capabilityRuntime.executeModelTool({
+      ...{ agentRunId: runId, sessionId, toolCallId, modelToolName: kind },
+      input: { path, content, ...(expectedIdentity && { expectedIdentity }) },
+      ...(signal && { signal }),
+    });
 }

@@ -1,0 +1,88 @@
+import type { AgentTool, AgentToolResult } from '../../../packages/agent-loop/index.js';
+import {
+  createProjectReadToolDefinitions,
+  ProjectExternalReadApprovalRequired,
+  type ProjectReadToolOptions,
+} from '../../project-tools/project-read-tools.js';
+import {
+  type CommitProjectFile,
+  createProjectWriteToolDefinitions,
+  ProjectExternalWriteApprovalRequired,
+  type ProjectWriteToolOptions,
+} from '../../project-tools/project-write-tools.js';
+import {
+  type ApprovedFilesystemOperation,
+  executeApprovedFilesystemOperation,
+} from './execute-approved-filesystem-operation.js';
+import { externalReadPath, externalWritePath, nearestWriteBoundaryRoot } from './external-paths.js';
+
+type ExternalAccessContext = ApprovedFilesystemOperation<unknown>['context'];
+
+/** `read`, `grep`, `find` and `ls`. For a place outside the project they ask the user. */
+export function approvedExternalReadTools(
+  context: ExternalAccessContext,
+  options: ProjectReadToolOptions,
+): AgentTool[] {
+  return withApprovedAccess(context, createProjectReadToolDefinitions(options), {
+    access: 'read',
+    pathOutside: (error) =>
+      error instanceof ProjectExternalReadApprovalRequired ? externalReadPath(error.path) : undefined,
+    toolsFor: (path) =>
+      createProjectReadToolDefinitions({ ...options, managedRoots: [...(options.managedRoots ?? []), path] }),
+  });
+}
+
+/** `edit` and `write`. In the project their changes go through `commit`; for a place outside it they ask the user. */
+export function approvedExternalWriteTools(
+  context: ExternalAccessContext,
+  options: ProjectWriteToolOptions,
+  commit: CommitProjectFile,
+): AgentTool[] {
+  return withApprovedAccess(context, createProjectWriteToolDefinitions(options, commit), {
+    access: 'write',
+    pathOutside: (error) =>
+      error instanceof ProjectExternalWriteApprovalRequired ? externalWritePath(error.path) : undefined,
+    toolsFor: (path) =>
+      createProjectWriteToolDefinitions({ projectRoot: nearestWriteBoundaryRoot(path), allowProtectedPaths: true }),
+  });
+}
+
+interface ExternalAccess {
+  access: 'read' | 'write';
+  /** The place to ask for, when this is why the tool has failed. */
+  pathOutside(error: unknown): string | undefined;
+  /** The same tools, in the same order, for a place that the user has allowed. */
+  toolsFor(path: string): AgentTool[];
+}
+
+function withApprovedAccess(
+  context: ExternalAccessContext,
+  tools: readonly AgentTool[],
+  { access, pathOutside, toolsFor }: ExternalAccess,
+): AgentTool[] {
+  return tools.map((tool, index) => ({
+    ...tool,
+    async execute(toolCallId, args, signal, ...rest) {
+      try {
+        return await tool.execute(toolCallId, args, signal, ...rest);
+      } catch (error) {
+        const path = pathOutside(error);
+        if (path === undefined) throw error;
+        return executeApprovedFilesystemOperation({
+          ...{ context, toolCallId, toolName: tool.name, path, access, signal, kept: withoutImages },
+          operation: () => toolsFor(path)[index]!.execute(toolCallId, { ...(args as object), path }, signal, ...rest),
+        });
+      }
+    },
+  }));
+}
+
+/** The run is stored and shown as a whole each time it changes; megabytes of a picture would weigh on all of that. */
+function withoutImages({ content, ...result }: AgentToolResult): AgentToolResult {
+  const kept = content.map((part) =>
+    part.type === 'image'
+      ? { type: 'text' as const, text: `(The image itself is not kept. Read it again to see it.)` }
+      : part,
+  );
+  return { ...result, content: kept };
+}

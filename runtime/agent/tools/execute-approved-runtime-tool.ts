@@ -1,0 +1,49 @@
+import type { ApprovalRequest } from '../../../shared/contracts/agent-execution.js';
+import { isRecord } from '../../project-folder/outside-values.js';
+import type { CapabilityRuntime } from '../../tool-runtime/bound-tool.js';
+
+export interface ApprovedToolCall {
+  runId: string;
+  sessionId: string;
+  request: ApprovalRequest;
+}
+
+/**
+ * Carries out a call that the user allowed after the tool that asked was gone. Only durable tools can be begun from their
+ * approved input alone; a task that exists already gives its outcome.
+ */
+export async function executeApprovedRuntimeTool(
+  capabilityRuntime: CapabilityRuntime,
+  { runId: agentRunId, sessionId, request }: ApprovedToolCall,
+): Promise<unknown> {
+  const { toolCallId, toolName: modelToolName, input } = request;
+  if (!toolCallId) throw new Error('Approval request is missing Tool Call identity');
+  const obstacle = obstacleToReplay(request);
+  if (obstacle) throw new Error(obstacle);
+  return capabilityRuntime.executeModelTool({ agentRunId, toolCallId, sessionId, modelToolName, input });
+}
+
+function obstacleToReplay({ toolName, capability, executionOwner, input }: ApprovalRequest): string | undefined {
+  const isDurable = executionOwner === 'durable_task';
+  switch (`${toolName} ${capability}`) {
+    case 'skill_script skill.script.execute':
+      if (isDurable && needsApproval(input)) return undefined;
+      break;
+    case 'asset_catalog_collect asset.catalog.collect':
+      return undefined;
+    case 'shell_exec system.shell.exec.elevated':
+    case 'ambrel_cli ambrel.cli.execute':
+      if (isDurable) return undefined;
+      break;
+    case 'browser browser.interact':
+      if (!isDurable) break;
+      return 'The original Browser page context closed after restart; the interaction was cancelled safely';
+  }
+  return 'The current Runtime cannot recover this approved capability';
+}
+
+/** Other runs of skill scripts were never asked about. */
+function needsApproval(input: unknown): boolean {
+  if (!isRecord(input)) return false;
+  return input.action === 'prepare' || (input.action === 'run' && isRecord(input.permissions));
+}

@@ -1,0 +1,33 @@
+import { existsSync, lstatSync } from 'node:fs';
+import { dirname, isAbsolute } from 'node:path';
+import { canonicalPath } from '../../skills/skill-sources.js';
+
+const maxPathBytes = 1_024;
+
+/** The real path of something outside the project that is to be read. */
+export function externalReadPath(path: string): string {
+  checkPath(path);
+  if (!existsSync(path)) throw new Error(`Shell Host read path does not exist: ${path}`);
+  return canonicalPath(path);
+}
+
+/** The same for a place that is to be written. Its last part may not exist yet. */
+export function externalWritePath(path: string): string {
+  checkPath(path);
+  return canonicalPath(path);
+}
+
+/** The folder to write from: the next one upwards that exists. */
+export function nearestWriteBoundaryRoot(path: string): string {
+  const status = lstatSync(path, { throwIfNoEntry: false });
+  if (status) return status.isDirectory() ? path : dirname(path);
+  const parent = dirname(path);
+  if (parent === path) throw new Error(`Host write path cannot be resolved: ${path}`);
+  return nearestWriteBoundaryRoot(parent);
+}
+
+function checkPath(path: string): void {
+  if (!isAbsolute(path) || path.includes('\0') || Buffer.byteLength(path) > maxPathBytes) {
+    throw new Error('Shell Host permission path must be a valid absolute path');
+  }
+}

@@ -1,0 +1,162 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { describe, expect, it, vi } from 'vitest';
+import type { PreparedVevaviNodeWork } from '../../modules/vevavi-agent/vevavi-agent-context.js';
+import { openAgentTools } from './agent-tools-fixture.js';
+import { createVevaviTools } from './vevavi-tools.js';
+
+const open = (run?: Parameters<typeof openAgentTools>[1]) => openAgentTools(createVevaviTools, run);
+const work = (targetNodeId: string, ...sources: string[]) => ({
+  nodeWork: {
+    targetNodeId,
+    references: sources.map((nodeId, index) => ({ token: `[^${index + 1}]`, nodeId })),
+  } as PreparedVevaviNodeWork,
+});
+
+it('creates, edits, connects, arranges, trashes and restores cards, with their files', async () => {
+  const { call, card, services, vevaviId, deltas } = open();
+  const { vevaviRoot } = services.vevaviWorkspacePersistence.get(vevaviId)!;
+  const { nodeId: plan } = await call('vevavi_create_node', { text: '## Plan\n\nBuy milk' });
+  const { nodeId: tea, ...created } = await call('vevavi_create_node', { title: ' Tea ', text: 'Green' });
+  expect(created).toEqual({ status: 'created' });
+  const fileOf = (nodeId: string) => join(vevaviRoot, card(nodeId).file!.vevaviRelativePath);
+  expect(card(plan).data).toMatchObject({ title: 'Plan', description: '## Plan\n\nBuy milk' });
+  expect(readFileSync(fileOf(plan), 'utf8')).toContain('Buy milk');
+
+  expect(await call('vevavi_connect', { relations: [{ source: plan, target: tea }] })).toEqual({
+    connected: [{ source: plan, target: tea }],
+  });
+  expect(card(tea).sources).toEqual([plan]);
+  await call('vevavi_disconnect', { relations: [{ source: plan, target: tea }] });
+  expect(card(tea).sources).toEqual([]);
+
+  await call('vevavi_update_nodes', {
+    updates: [
+      { nodeId: plan, title: 'New plan' },
+      { nodeId: tea, text: 'Black' },
+    ],
+  });
+  expect([card(plan).data.title, card(tea).data.description]).toEqual(['New plan', 'Black']);
+  const before = card(tea).file!.revisions[1]!.id;
+  await call('vevavi_set_current_revision', { nodeId: tea, revisionId: before });
+  expect(readFileSync(fileOf(tea), 'utf8')).toContain('Green');
+
+  await call('vevavi_move_nodes', {
+    positions: [
+      { nodeId: plan, x: 13, y: 37 },
+      { nodeId: tea, x: 901, y: 40 },
+    ],
+  });
+  await call('vevavi_resize_node', { nodeId: plan, width: 500, height: 300 });
+  expect(card(plan)).toMatchObject({ position: { x: 13, y: 37 }, data: { width: 500, height: 300 } });
+  const aligned = await call('vevavi_layout', {});
+  expect(aligned).toMatchObject({ movedNodeIds: expect.arrayContaining([plan, tea]), direction: 'horizontal' });
+  expect((await call('vevavi_layout', {})).movedNodeIds).toEqual([]);
+
+  const file = fileOf(plan);
+  expect(await call('vevavi_delete_nodes', { nodeIds: [plan] })).toEqual({ removedNodeIds: [plan] });
+  expect([card(plan).isTrashed, existsSync(file)]).toEqual([true, false]);
+  await call('vevavi_restore_nodes', { nodeIds: [plan] });
+  expect([card(plan).isTrashed, existsSync(file)]).toEqual([false, true]);
+  const revisions = deltas.map(({ toRevision }) => toRevision);
+  expect(new Set(revisions).size).toBe(revisions.length);
+});
+
+describe('a call', () => {
+  it('acts once, whatever the model or a restart repeats', async () => {
+    const { call, cards, steps } = open();
+    const note = { text: 'Milk', sourceNodeIds: [] };
+    const first = await call('vevavi_create_node', note, 'same');
+    expect(await call('vevavi_create_node', note, 'same')).toEqual(first);
+    await expect(call('vevavi_create_node', { text: 'Eggs' }, 'same')).rejects.toThrow('already bound');
+    const draft = await call('vevavi_create_node', { title: 'Draft' }, 'draft');
+    expect(await call('vevavi_create_node', { title: 'Draft' }, 'draft')).toEqual(draft);
+    expect(cards()).toHaveLength(2);
+    expect(steps().map(({ status }) => status)).toEqual(['completed', 'completed']);
+  });
+
+  it('has worked once its change is committed, even when nobody could be told', async () => {
+    const reported = vi.spyOn(console, 'error').mockReturnValue();
+    const { call, cards, context, services } = open();
+    vi.spyOn(services.vevaviWorkspacePersistence, 'persist').mockImplementation(() => {
+      throw new Error('The disk is full');
+    });
+    context.notifySnapshot = () => {
+      throw new Error('The window has gone');
+    };
+    const { nodeId } = await call('vevavi_create_node', { text: 'Milk' });
+    expect(cards().map(({ id }) => id)).toEqual([nodeId]);
+    expect(await call('vevavi_delete_nodes', { nodeIds: [nodeId] })).toEqual({ removedNodeIds: [nodeId] });
+    expect(reported).toHaveBeenCalled();
+  });
+
+  it('changes nothing when a part of it is wrong, and names that part', async () => {
+    const { call, card, cards, steps } = open();
+    const { nodeId } = await call('vevavi_create_node', { title: 'Tea', text: 'Green' });
+    const other = await call('vevavi_create_node', { text: 'Cake', sourceNodeIds: [nodeId] });
+    const { position } = card(nodeId);
+    const place = { x: 900, y: 900 };
+    for (const [name, args, problem] of [
+      ['vevavi_create_node', { text: 'x', sourceNodeIds: ['gone'] }, 'gone'],
+      ['vevavi_update_nodes', { updates: [{ nodeId, title: 'x' }, { nodeId: 'gone' }] }, 'gone'],
+      [
+        'vevavi_move_nodes',
+        {
+          positions: [
+            { nodeId, ...place },
+            { nodeId: 'gone', ...place },
+          ],
+        },
+        'gone',
+      ],
+      ['vevavi_delete_nodes', { nodeIds: [nodeId, 'gone'] }, 'gone'],
+      ['vevavi_layout', { nodeIds: ['gone'] }, 'gone'],
+      ['vevavi_connect', { relations: [{ source: other.nodeId, target: nodeId }] }, 'dependency cycle'],
+      ['vevavi_restore_nodes', { nodeIds: [nodeId] }, 'not in Trash'],
+      ['vevavi_fill_node_text', { text: 'x' }, 'Provide the target Node to fill'],
+    ] as const) {
+      await expect(call(name, args), name).rejects.toThrow(problem);
+    }
+    expect(cards()).toHaveLength(2);
+    expect(card(nodeId)).toMatchObject({ isTrashed: false, position, data: { title: 'Tea' } });
+    expect(steps().filter(({ status }) => status === 'failed')).toHaveLength(7);
+  });
+});
+
+it.each([
+  ['## Plan\nmore', 'Plan'],
+  ['\n\n  First words  \nmore', 'First words'],
+  ['###\nmore words', 'Text Node'],
+  [`${'a'.repeat(159)}😀`, 'a'.repeat(159)],
+])('calls a note %j "%s"', async (text, title) => {
+  const { call, card } = open();
+  expect(card((await call('vevavi_create_node', { title: ' ', text })).nodeId).data.title).toBe(title);
+});
+
+it('arranges only the cards that it names, with the members of a group', async () => {
+  const { call, card, services, vevaviId } = open();
+  const make = async (x: number) => {
+    const { nodeId } = await call('vevavi_create_node', { text: `Card ${x}` });
+    await call('vevavi_move_nodes', { positions: [{ nodeId, x, y: 1 }] });
+    return nodeId as string;
+  };
+  const [member, second, named, other] = [await make(1), await make(1_001), await make(2_001), await make(3_001)];
+  const { groupId } = services.vevaviGrouping.createGroup(vevaviId, { title: 'Group', nodeIds: [member, second] });
+  const { selectedNodeIds } = await call('vevavi_layout', { nodeIds: [groupId, named] });
+  expect(selectedNodeIds).toEqual([member, second, named]);
+  expect(card(other).position).toEqual({ x: 3_001, y: 1 });
+});
+
+it('writes into the card of its run, from the inputs of that card', async () => {
+  const { call, card, context } = open();
+  const { nodeId: input } = await call('vevavi_create_node', { text: 'Input' });
+  const { nodeId: target } = await call('vevavi_create_node', { title: 'Draft', sourceNodeIds: [input] });
+  const { nodeId: other } = await call('vevavi_create_node', { title: 'Other' });
+  Object.assign(context, work(target, input));
+  expect(await call('vevavi_fill_node_text', { text: 'Filled' })).toEqual({ nodeId: target, status: 'filled' });
+  expect(card(target).file?.revisions[0]).toMatchObject({ origin: 'agent', agentRunId: context.runId });
+  expect(card(target).file?.revisions[0]?.sourceRevisionIds).toHaveLength(1);
+  // The input does not lead to this one.
+  await call('vevavi_fill_node_text', { targetNodeId: other, text: 'Filled too' });
+  expect(card(other).data.description).toBe('Filled too');
+});
