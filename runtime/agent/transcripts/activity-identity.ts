@@ -4,7 +4,7 @@ export const toolActivityId = (toolCallId: string): string => `tool:${toolCallId
 
 /** Messages count milliseconds, entries hold texts, and a damaged one may hold anything. */
 export function activityTime(value: unknown, fallback: string): string {
-  if (value === undefined || value === null) return fallback;
-  const date = new Date(typeof value === 'number' ? value : String(value));
+  if (typeof value !== 'number' && typeof value !== 'string') return fallback;
+  const date = new Date(value);
   return Number.isNaN(date.getTime()) ? fallback : date.toISOString();
 }

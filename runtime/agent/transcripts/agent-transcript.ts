@@ -1,0 +1,41 @@
+import type { TranscriptEntry } from '../../../packages/agent-loop/index.js';
+import type { AgentActivity } from '../../../shared/contracts/agent-execution.js';
+import type { AppLocale } from '../../../shared/copy/locale.js';
+import { RecentEntries } from '../../modules/agent-execution/application/recent-entries.js';
+import { resolvePiSessionTranscript } from '../../modules/conversation/session-storage.js';
+import type { Services } from '../../store/store-services.js';
+import { endedActivity, TranscriptProjection } from './transcript-projection.js';
+import { TranscriptReading } from './transcript-reading.js';
+
+/** Of the conversations that were open last. */
+const readings = new RecentEntries<TranscriptReading>(8);
+
+/** The activities of the active branch, the oldest first; none while there is no file. Lines that are damaged are left out. */
+export function loadAgentTranscriptFile(path: string, locale: AppLocale): AgentActivity[] {
+  const key = `${locale} ${path}`;
+  const reading = readings.get(key) ?? new TranscriptReading(path, locale);
+  readings.set(key, reading);
+  return reading.activities();
+}
+
+export function agentTranscriptFromEntries(entries: readonly TranscriptEntry[], locale: AppLocale): AgentActivity[] {
+  const projection = new TranscriptProjection(locale);
+  for (const entry of entries) projection.add(entry);
+  return projection.activities();
+}
+
+/** What agents have said and done in a conversation. */
+export function conversationTranscriptActivities(
+  sessionId: string,
+  {
+    services,
+    agentDataRoot,
+  }: { services: Services<'sessionTranscripts' | 'sessions' | 'getAppLocale'>; agentDataRoot: string },
+): AgentActivity[] {
+  const { transcriptPath } = resolvePiSessionTranscript(services.sessionTranscripts, agentDataRoot, sessionId);
+  const activities = loadAgentTranscriptFile(transcriptPath, services.getAppLocale());
+  const mayRun = (activity: AgentActivity) => activity.status === 'running';
+  // A call that was stopped has no result in the transcript; only the run can tell that none will come.
+  if (!activities.some(mayRun) || services.sessions.hasLivePiRun(sessionId)) return activities;
+  return activities.map((activity) => (mayRun(activity) ? endedActivity(activity) : activity));
+}

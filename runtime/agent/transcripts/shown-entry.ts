@@ -1,0 +1,92 @@
+import type { TranscriptEntry, TranscriptMessage } from '../../../packages/agent-loop/index.js';
+import type { AgentActivity } from '../../../shared/contracts/agent-execution.js';
+import type { AppLocale } from '../../../shared/copy/locale.js';
+import type { GatewayAssistantMessage } from '../../gateway/pi-gateway-stream.js';
+import { activityTime, assistantActivityId, toolActivityId } from './activity-identity.js';
+import { blocksOf, contentText, hasFailed, presentAssistantMessage } from './assistant-presentation.js';
+import { compactionCompleted } from './lifecycle-activity.js';
+import { clipText, formatDetail } from './renderer-safe-value.js';
+import { presentToolResult } from './tool-result-presentation.js';
+
+/** What pages show of one entry. It is small: no image and no long text is left in it. */
+export interface ShownEntry {
+  id: string;
+  parentId: string | null;
+  /** The result of a tool call, whose activity began with the call. */
+  isToolResult: boolean;
+  activities: AgentActivity[];
+}
+
+/** For an entry that has no time at all. */
+const unknownTime = new Date(0).toISOString();
+
+export function showEntry(entry: TranscriptEntry, locale: AppLocale): ShownEntry {
+  const { id, parentId } = entry;
+  const isToolResult = entry.type === 'message' && entry.message.role === 'toolResult';
+  return { id, parentId, isToolResult, activities: activitiesOf(entry, locale) };
+}
+
+function activitiesOf(entry: TranscriptEntry, locale: AppLocale): AgentActivity[] {
+  const time = activityTime(entry.timestamp, unknownTime);
+  if (entry.type === 'compaction') {
+    const times = { createdAt: time, updatedAt: time };
+    return [{ id: `compaction:${entry.id}`, kind: 'system', ...compactionCompleted(locale), ...times }];
+  }
+  if (entry.type !== 'message') return [];
+  switch (entry.message.role) {
+    case 'assistant':
+      return answerActivities(entry.message, entry, locale);
+    case 'toolResult':
+      return [toolResultActivity(entry.message, time, locale)];
+    default:
+      return [];
+  }
+}
+
+function answerActivities(
+  message: GatewayAssistantMessage,
+  entry: TranscriptMessage,
+  locale: AppLocale,
+): AgentActivity[] {
+  const answeredAt = activityTime(message.timestamp, activityTime(entry.timestamp, unknownTime));
+  const { shown } = presentAssistantMessage(message, locale);
+  const answer: AgentActivity = {
+    id: assistantActivityId(message.timestamp),
+    kind: 'assistant',
+    status: hasFailed(message) ? 'failed' : 'completed',
+    ...shown,
+    ...(shown.thinking && { thinkingStatus: 'completed' }),
+    ...{ createdAt: answeredAt, updatedAt: answeredAt },
+  };
+  // The entry is written when the answer is whole, and then its tools start.
+  const startedAt = activityTime(entry.timestamp, answeredAt);
+  const calls = blocksOf(message.content).flatMap(({ type, id, name, arguments: args }): AgentActivity[] => {
+    if (type !== 'toolCall' || typeof id !== 'string') return [];
+    const input = formatDetail(args, locale);
+    return [
+      {
+        ...{ id: toolActivityId(id), kind: 'tool', status: 'running' },
+        ...(typeof name === 'string' && { toolName: name }),
+        ...(input !== undefined && { input }),
+        ...{ createdAt: startedAt, updatedAt: startedAt },
+      },
+    ];
+  });
+  return Object.keys(shown).length > 0 ? [answer, ...calls] : calls;
+}
+
+function toolResultActivity(
+  message: Extract<TranscriptMessage['message'], { role: 'toolResult' }>,
+  entryTime: string,
+  locale: AppLocale,
+): AgentActivity {
+  const { toolCallId, toolName, content, isError, details } = message;
+  const text = contentText(content, locale);
+  const endedAt = activityTime(message.timestamp, entryTime);
+  return {
+    ...{ id: toolActivityId(toolCallId), kind: 'tool', toolName },
+    ...presentToolResult({ isError, text, error: details }),
+    output: clipText(text, locale),
+    ...{ createdAt: endedAt, updatedAt: endedAt },
+  };
+}

@@ -1,0 +1,73 @@
+import type { TranscriptEntry } from '../../../packages/agent-loop/index.js';
+import type { AgentActivity } from '../../../shared/contracts/agent-execution.js';
+import type { AppLocale } from '../../../shared/copy/locale.js';
+import { inCreationOrder } from '../../../shared/replica/creation-order.js';
+import { type ShownEntry, showEntry } from './shown-entry.js';
+
+/** What pages show of a transcript, which is given entry by entry in the order of its file. */
+export class TranscriptProjection {
+  readonly #locale: AppLocale;
+  readonly #entries = new Map<string, ShownEntry>();
+  /** The last entry, with which the active branch ends. */
+  #leafId: string | undefined;
+  /** The leaf at the latest line that nobody can read. */
+  #leafBeforeDamage: string | undefined;
+
+  constructor(locale: AppLocale) {
+    this.#locale = locale;
+  }
+
+  add(entry: TranscriptEntry): void {
+    // Steering stands beside the branch until it is delivered as a message.
+    if (entry.type === 'session' || entry.type === 'steering') return;
+    const shown = showEntry(entry, this.#locale);
+    // What followed a lost entry goes on from the one before it, or all that came earlier would be lost as well.
+    const hasLostParent = shown.parentId && !this.#entries.has(shown.parentId);
+    if (hasLostParent && this.#leafBeforeDamage) shown.parentId = this.#leafBeforeDamage;
+    this.#entries.set(shown.id, shown);
+    this.#leafId = shown.id;
+  }
+
+  addDamagedLine(): void {
+    this.#leafBeforeDamage = this.#leafId;
+  }
+
+  /** Of the active branch, the oldest first. */
+  activities(): AgentActivity[] {
+    const activities = new Map<string, AgentActivity>();
+    /** The calls of the turn that still lack their result. */
+    let open: AgentActivity[] = [];
+    for (const entry of this.#activeBranch()) {
+      if (!entry.isToolResult) {
+        // A turn begins when the tools of the last one have ended. One that was stopped leaves no result.
+        for (const call of open) activities.set(call.id, endedActivity(call));
+        open = entry.activities.filter(({ status }) => status === 'running');
+      }
+      for (const activity of entry.activities) {
+        const call = entry.isToolResult && activities.get(activity.id);
+        activities.set(activity.id, call ? { ...activity, ...startOf(call) } : activity);
+        if (entry.isToolResult) open = open.filter(({ id }) => id !== activity.id);
+      }
+    }
+    return inCreationOrder([...activities.values()]);
+  }
+
+  #activeBranch(): ShownEntry[] {
+    const branch = new Set<ShownEntry>();
+    let entry = this.#entries.get(this.#leafId ?? '');
+    while (entry && !branch.has(entry)) {
+      branch.add(entry);
+      entry = this.#entries.get(entry.parentId ?? '');
+    }
+    return [...branch].reverse();
+  }
+}
+
+/** A tool call without a result whose run goes on without it, or is over. */
+export function endedActivity(call: AgentActivity): AgentActivity {
+  return { ...call, status: 'failed', error: { category: 'cancelled', source: 'tool' } };
+}
+
+function startOf({ input, createdAt }: AgentActivity): Pick<AgentActivity, 'input' | 'createdAt'> {
+  return { ...(input !== undefined && { input }), createdAt };
+}
