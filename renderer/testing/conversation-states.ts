@@ -193,7 +193,8 @@ const planApproval = approval({
   input: plan,
 });
 
-const typesetting = `The box takes **three colours** and no gradient. I measured the label first:
+/** An answer with everything that markdown has. */
+export const typesetting = `The box takes **three colours** and no gradient. I measured the label first:
 
 | Piece | Size | Repeat |
 | --- | --- | --- |

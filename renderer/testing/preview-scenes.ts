@@ -1,4 +1,5 @@
 import type { AuthSnapshot } from '../../shared/contracts/authentication.js';
+import { conversationScenes } from './conversation-scenes.js';
 import { FakeAmbrelDesktop } from './fake-ambrel-desktop.js';
 import { homeScenes } from './home-scenes.js';
 import { previewSnapshot } from './preview-workspace.js';
@@ -11,6 +12,7 @@ const withAccount = (auth: AuthSnapshot) => () => new FakeAmbrelDesktop({ auth, 
 export const previewScenes: Readonly<Record<string, () => FakeAmbrelDesktop>> = {
   ...homeScenes,
   ...vevaviScenes,
+  ...conversationScenes,
   'first-start': () =>
     new FakeAmbrelDesktop({
       snapshot: {

@@ -28,7 +28,7 @@ export function AgentInlineApproval(props: AgentInlineApprovalProps): ReactNode 
         {props.contextLabel}
       </p>
       <h3>{plainText(props.title)}</h3>
-      <p>{plainText(props.summary)}</p>
+      <p className="decision__text">{plainText(props.summary)}</p>
       {command && <pre className="code">{plainText(command)}</pre>}
       <details className="fold">
         <summary>

@@ -44,7 +44,7 @@ export function AgentInteractionCard(props: AgentInteractionCardProps): ReactNod
         {t(`agent.interaction.${state}`)}
       </p>
       <h3>{request.title}</h3>
-      {request.description && <p>{request.description}</p>}
+      {request.description && <p className="decision__text">{request.description}</p>}
       <ol className="plan">
         {steps.map((step) => (
           <li key={step.id}>

@@ -1,5 +1,6 @@
 import { type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { textLanguage } from '../references/text-language.js';
 import { plainText } from './plain-text.js';
 
 const closedLines = 4;
@@ -24,7 +25,7 @@ export function InteractionPromptBlock({ prompt }: { prompt: string }): ReactNod
     );
   return (
     <section className="prompt" aria-label={t('agent.interaction.prompt')}>
-      <p ref={text} className={expanded ? '' : 'is-closed'}>
+      <p ref={text} lang={textLanguage(prompt)} className={expanded ? 'prompt__text' : 'prompt__text is-closed'}>
         {plainText(prompt)}
       </p>
       <div className="prompt__foot">

@@ -11,6 +11,7 @@ import type { ComposerReference } from '../references/composer-reference.js';
 import { pastedText } from './composer-clipboard.js';
 import {
   caretOffset,
+  chipBesideCaret,
   composerFragment,
   placeCaret,
   referenceKey,
@@ -111,10 +112,17 @@ export function ComposerEditor(props: ComposerEditorProps): ReactNode {
       return;
     }
     if (event.key === 'Backspace' && element.current) tidyComposer(element.current);
+    const chip = element.current && chipBesideCaret(element.current, event.key);
+    if (chip) {
+      event.preventDefault();
+      newest.current.onInsert('', chip);
+      return;
+    }
     newest.current.onKeyDown(event);
   };
 
   return (
+    // biome-ignore lint/a11y/useSemanticElements: no text area holds chips.
     <div
       ref={element}
       className="composer__editor"

@@ -110,6 +110,22 @@ export function selectedText(editor: HTMLElement): { start: number; end: number 
   };
 }
 
+/** The chip that Backspace or Delete would take at the caret; browsers do not always find it. */
+export function chipBesideCaret(editor: HTMLElement, key: string): { start: number; end: number } | undefined {
+  const selection = document.getSelection();
+  const { focusNode: node, focusOffset: offset = 0 } = selection ?? {};
+  const direction = { Backspace: -1, Delete: 1 }[key];
+  if (!direction || !selection?.isCollapsed || !node || !editor.contains(node)) return undefined;
+  let neighbour: Node | null | undefined;
+  if (node === editor) neighbour = editor.childNodes[direction < 0 ? offset - 1 : offset];
+  else if (direction < 0) neighbour = offset === 0 ? node.previousSibling : null;
+  else neighbour = offset === (node as Text).length ? node.nextSibling : null;
+  const token = neighbour && tokenOf(neighbour);
+  if (!token) return undefined;
+  const caret = textOffset(editor, node, offset);
+  return direction < 0 ? { start: caret - token.length, end: caret } : { start: caret, end: caret + token.length };
+}
+
 export function caretOffset(editor: HTMLElement): number {
   const { focusNode, focusOffset } = document.getSelection() ?? {};
   const isInside = focusNode && focusOffset !== undefined && editor.contains(focusNode);

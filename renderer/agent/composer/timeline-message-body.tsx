@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { type ComposerReference, mentionEnd, mentionText, textWithTokens } from '../references/composer-reference.js';
 import { ReferencePicture } from '../references/reference-picture.js';
+import { textLanguage } from '../references/text-language.js';
 
 /** What the user wrote, with the cards and skills that it names. The marks carry their tokens for copying. */
 export function TimelineMessageBody({
@@ -29,7 +30,7 @@ export function TimelineMessageBody({
   );
   return (
     <>
-      <p className="turn__text">
+      <p className="turn__text" lang={textLanguage(text)}>
         {textWithTokens(text, byToken.keys()).map((piece, index) =>
           index % 2 ? <TokenMark key={index} piece={piece} byToken={byToken} /> : piece,
         )}

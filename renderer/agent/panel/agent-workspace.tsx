@@ -17,10 +17,13 @@ import { useAnswers } from './use-answers.js';
 import { useConversation } from './use-conversation.js';
 import { useFooterChoices } from './use-footer-choices.js';
 import { useSessionChoice } from './use-session-choice.js';
+import { useStableCallback } from './use-stable-callback.js';
 
 /** The right-hand column: a conversation with the agent, and where it goes on. */
 export function AgentWorkspace(props: AgentWorkspaceProps): ReactNode {
-  const { vevaviMentions, onOpenMembership } = props;
+  const { vevaviMentions } = props;
+  // Another function with every word of an answer would draw every entry again.
+  const onOpenMembership = useStableCallback(props.onOpenMembership);
   const { t } = useLocale();
   const definition = agentDefinitionRegistry.get(props.agentDefinitionId);
   const { ui } = definition;

@@ -1,32 +1,38 @@
 import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { afterFrames } from '../../app/ui/use-focus-scheduler.js';
+import { nearEnd } from '../timeline/use-stick-to-bottom.js';
 
 /** More than a tall window shows. */
-const firstCount = 60;
+const recentCount = 60;
 /** How far above the view older entries are drawn. */
 const margin = '1200px';
 
+export interface RecentItems<Item> {
+  shown: Item[];
+  /** How many of them were drawn later than younger ones. */
+  olderCount: number;
+  /** Stands before the first one while there are older ones. */
+  olderMark: RefObject<HTMLLIElement | null>;
+}
+
 /**
  * A long conversation begins at its end, and older entries are drawn as the user scrolls towards them, each time twice as
- * many. What has been drawn stays, so that text can be selected, found and read aloud as on any page.
+ * many. They stay while the user is among them, so that text can be selected, found and read aloud as on any page.
  */
-export function useRecentItems<Item>(
-  items: Item[],
-  scroller: RefObject<HTMLElement | null>,
-): { shown: Item[]; olderMark: RefObject<HTMLLIElement | null>; olderCount: number } {
-  const [firstStart] = useState(() => Math.max(0, items.length - firstCount));
-  const [start, setStart] = useState(firstStart);
+export function useRecentItems<Item>(items: Item[], scroller: RefObject<HTMLElement | null>): RecentItems<Item> {
+  const recentStart = Math.max(0, items.length - recentCount);
+  const [{ start, begunAt }, setRange] = useState({ start: recentStart, begunAt: recentStart });
   const olderMark = useRef<HTMLLIElement>(null);
   const distanceToEnd = useRef<number>(undefined);
   const count = items.length - start;
 
   useEffect(() => {
-    if (!start || !olderMark.current || typeof IntersectionObserver === 'undefined') return;
+    if (!start || !olderMark.current) return;
     const observer = new IntersectionObserver(
-      ([entry]) => {
-        const { current } = scroller;
-        if (!entry?.isIntersecting || !current) return;
-        distanceToEnd.current = current.scrollHeight - current.scrollTop;
-        setStart(Math.max(0, start - count));
+      ([mark]) => {
+        if (!mark?.isIntersecting || !scroller.current) return;
+        distanceToEnd.current = scroller.current.scrollHeight - scroller.current.scrollTop;
+        setRange((range) => ({ ...range, start: Math.max(0, start - count) }));
       },
       { root: scroller.current, rootMargin: `${margin} 0px` },
     );
@@ -35,13 +41,27 @@ export function useRecentItems<Item>(
   }, [start, count, scroller]);
 
   // The view stays on the line that was read.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only older entries push it down.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only other entries above it move it.
   useLayoutEffect(() => {
     const { current } = scroller;
-    if (current && distanceToEnd.current !== undefined)
+    if (current && distanceToEnd.current !== undefined) {
       current.scrollTop = current.scrollHeight - distanceToEnd.current;
+    }
     distanceToEnd.current = undefined;
   }, [start, scroller]);
 
-  return { shown: start ? items.slice(start) : items, olderMark, olderCount: firstStart - start };
+  // Back at the end, the conversation goes on without what was looked up.
+  useEffect(() => {
+    if (count < 4 * recentCount) return;
+    // By then the view has followed a new entry.
+    return afterFrames(3, () => {
+      const { current } = scroller;
+      const distance = current ? current.scrollHeight - current.scrollTop : Number.POSITIVE_INFINITY;
+      if (!current || distance - current.clientHeight > nearEnd) return;
+      distanceToEnd.current = distance;
+      setRange({ start: recentStart, begunAt: recentStart });
+    });
+  }, [count, recentStart, scroller]);
+
+  return { shown: start ? items.slice(start) : items, olderCount: begunAt - start, olderMark };
 }

@@ -55,7 +55,9 @@ export function ComposerMenu<Item>(props: ComposerMenuProps<Item>): ReactNode {
     return () => onActiveChange?.(undefined);
   }, [activeRowId, onActiveChange]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each newly active row is brought into view.
-  useLayoutEffect(() => activeRow.current?.scrollIntoView?.({ block: 'nearest' }), [activeRowId]);
+  useLayoutEffect(() => {
+    activeRow.current?.scrollIntoView?.({ block: 'nearest' });
+  }, [activeRowId]);
 
   const actions: Readonly<Record<string, () => void>> = {
     ArrowDown: () => activate(index + 1),

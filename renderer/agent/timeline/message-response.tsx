@@ -5,6 +5,7 @@ import remarkCjkFriendly from 'remark-cjk-friendly';
 import remarkGfm from 'remark-gfm';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
 import { reportClientError } from '../../app/errors/report-client-error.js';
+import { textLanguage } from '../references/text-language.js';
 import { growingMarkdown, markdownBlocks } from './markdown-blocks.js';
 import { useRevealedText } from './use-revealed-text.js';
 
@@ -21,7 +22,7 @@ export const MessageResponse = memo(function MessageResponse({
 }): ReactNode {
   const blocks = markdownBlocks(useRevealedText(text, animating));
   return (
-    <div className="answer">
+    <div className="answer" lang={textLanguage(text)}>
       {blocks.map((block, index) => (
         <MarkdownBlock key={index} text={animating && index === blocks.length - 1 ? growingMarkdown(block) : block} />
       ))}

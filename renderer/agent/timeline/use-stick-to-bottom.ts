@@ -1,69 +1,71 @@
 import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 import { afterFrames } from '../../app/ui/use-focus-scheduler.js';
 
-const nearEnd = 48;
+/** Pixels: whoever is no further away reads the end. */
+export const nearEnd = 48;
 
-/** Keeps the end of a growing text in view, until the user scrolls up to read. */
+const distanceToEnd = ({ scrollHeight, scrollTop, clientHeight }: HTMLElement) =>
+  scrollHeight - scrollTop - clientHeight;
+
+/** Keeps the end of a growing text in view, until the user scrolls up to read. The text is the scroller's one child. */
 export function useStickToBottom(
   scroller: RefObject<HTMLElement | null>,
   options: {
     enabled: boolean;
-    /** Another one, and the end is followed again. */
-    resetKey?: string | number;
+    /** With another one the end is followed again. */
+    resetKey?: string;
     userCanLeave: boolean;
   },
 ): void {
   const { enabled, resetKey, userCanLeave } = options;
   const following = useRef(true);
+
+  // Before it is painted, so that nobody sees the beginning of a conversation flash by.
   // biome-ignore lint/correctness/useExhaustiveDependencies: the key says when.
   useLayoutEffect(() => {
     following.current = true;
-    const { current } = scroller;
-    if (enabled && current) current.scrollTop = current.scrollHeight;
+    if (enabled && scroller.current) scroller.current.scrollTop = scroller.current.scrollHeight;
   }, [scroller, enabled, resetKey]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another text starts at its end, too.
   useEffect(() => {
     const element = scroller.current;
     if (!enabled || !element) return;
-    let frame = 0;
-    let lastTop = element.scrollTop;
     const follow = () => {
-      cancelAnimationFrame(frame);
-      frame = requestAnimationFrame(() => {
-        if (following.current) element.scrollTop = element.scrollHeight;
-      });
+      if (following.current) element.scrollTop = element.scrollHeight;
     };
-    const isAtEnd = () => element.scrollHeight - element.scrollTop - element.clientHeight <= nearEnd;
+
+    let lastTop = element.scrollTop;
     const onScroll = () => {
-      const { scrollTop } = element;
-      // Only who moves up wants to leave: the text may have grown since our own last scroll.
-      if (isAtEnd()) following.current = true;
-      else if (scrollTop < lastTop && userCanLeave) following.current = false;
-      lastTop = scrollTop;
+      // Only who moves up wants to leave: after our own scrolling the text may have grown already.
+      if (distanceToEnd(element) <= nearEnd) following.current = true;
+      else if (element.scrollTop < lastTop && userCanLeave) following.current = false;
+      lastTop = element.scrollTop;
     };
     // Who opens something wants to see its beginning.
     const onClick = ({ target }: MouseEvent) => {
       if (!following.current || !(target instanceof Element) || !target.closest('summary')) return;
       following.current = false;
       afterFrames(2, () => {
-        following.current ||= isAtEnd();
+        following.current ||= distanceToEnd(element) <= nearEnd;
       });
     };
-    const contents = new MutationObserver(follow);
-    contents.observe(element, { childList: true, characterData: true, subtree: true });
-    const size = new ResizeObserver(follow);
-    size.observe(element);
-    if (element.firstElementChild) size.observe(element.firstElementChild);
+
+    // Sizes are told after layout and before painting: the new line appears where it belongs.
+    const sizes = new ResizeObserver(follow);
+    const watch = () => {
+      sizes.disconnect();
+      for (const watched of [element, element.firstElementChild]) if (watched) sizes.observe(watched);
+    };
+    const child = new MutationObserver(watch);
+    child.observe(element, { childList: true });
+    watch();
     element.addEventListener('scroll', onScroll, { passive: true });
     element.addEventListener('click', onClick);
-    follow();
     return () => {
-      cancelAnimationFrame(frame);
-      contents.disconnect();
-      size.disconnect();
+      sizes.disconnect();
+      child.disconnect();
       element.removeEventListener('scroll', onScroll);
       element.removeEventListener('click', onClick);
     };
-  }, [scroller, enabled, resetKey, userCanLeave]);
+  }, [scroller, enabled, userCanLeave]);
 }

@@ -1,0 +1,52 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { extname, join } from 'node:path';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { build } from 'vite';
+
+const origin = 'https://preview.invalid';
+const types: Readonly<Record<string, string>> = {
+  '.html': 'text/html',
+  '.js': 'text/javascript',
+  '.css': 'text/css',
+  '.svg': 'image/svg+xml',
+  '.webp': 'image/webp',
+};
+
+/** The pages with their fake bridge in a browser that nobody sees. */
+export class PreviewBrowser {
+  private readonly site = mkdtempSync(join(tmpdir(), 'ambrel-preview-'));
+  private browser?: Browser;
+
+  async start(): Promise<void> {
+    await build({
+      configFile: 'tools/pages.config.ts',
+      logLevel: 'error',
+      build: {
+        outDir: this.site,
+        emptyOutDir: true,
+        rolldownOptions: { input: 'renderer/testing/preview.html' },
+      },
+    });
+    const programs = ['/usr/bin/chromium', '/usr/bin/google-chrome', '/usr/bin/microsoft-edge'];
+    this.browser = await chromium.launch({ executablePath: programs.find(existsSync), args: ['--no-sandbox'] });
+  }
+
+  /** A scene of `renderer/testing/preview-scenes.ts`, with its canvas open. */
+  async openCanvas(scene: string): Promise<Page> {
+    const page = await this.browser!.newPage({ viewport: { width: 1440, height: 900 } });
+    await page.route(`${origin}/**`, (route) => {
+      const file = join(this.site, decodeURIComponent(new URL(route.request().url()).pathname));
+      if (!existsSync(file)) return route.fulfill({ status: 404 });
+      return route.fulfill({ body: readFileSync(file), contentType: types[extname(file)] });
+    });
+    await page.goto(`${origin}/testing/preview.html?window=main&scene=${scene}`);
+    await page.click('.project__open');
+    return page;
+  }
+
+  async close(): Promise<void> {
+    await this.browser?.close();
+    rmSync(this.site, { recursive: true, force: true });
+  }
+}
