@@ -1,40 +1,53 @@
+import { onTestFinished } from 'vitest';
 import type { AgentTool, AgentToolResult } from '../../../packages/agent-loop/index.js';
-import type { ApprovalDecision, InteractionResponse } from '../../../shared/contracts/agent-execution.js';
+import type {
+  ApprovalDecision,
+  ApprovalRequest,
+  InteractionResponse,
+} from '../../../shared/contracts/agent-execution.js';
+import { TaskScope } from '../../kernel/task-scope.js';
 import { openWiredServices } from '../../store/wired-services-fixture.js';
-import type { ModelToolInvocation } from '../../tool-runtime/bound-tool.js';
+import { createRuntimeToolComposition } from '../../tool-tasks/runtime-tool-composition.js';
 import { PiApprovalService } from '../approvals/pi-approval-service.js';
 import type { PiRun, PiRunContext } from './pi-run-context.js';
 
 /** For tests: a canvas with its project folder, and an agent at work whose tools `create` makes. */
-export function openAgentTools(create: (context: PiRunContext) => AgentTool[], run: Partial<PiRun> = {}) {
+export function openAgentTools(
+  create: (context: PiRunContext, projectRoot: string) => AgentTool[],
+  run: Partial<PiRun> = {},
+) {
   const opened = openWiredServices();
-  const { services, folder } = opened;
+  const { database, services, folder } = opened;
   const { sessionId, vevaviId } = services.workspaceCreation.createManagedProject('Project');
   const runId = services.agentRunCreation.create({ sessionId, title: 'Run', kernel: 'pi' });
-  const approvalRuntime = new PiApprovalService({ services, publishState: () => {} });
-  const durableCalls: ModelToolInvocation[] = [];
+  const question = () => services.agentRunReads.get(runId)?.approval;
+  const listeners: (() => void)[] = [];
+  const publishState = () => {
+    for (const hear of listeners.splice(0)) hear();
+  };
+  const approvalRuntime = new PiApprovalService({ services, publishState });
+  const scope = new TaskScope({ owner: 'test' });
+  const { durableTaskCoordinator, close } = createRuntimeToolComposition({ database, services, scope });
+  onTestFinished(close);
   const context = {
     ...{ services, approvalRuntime, sessionId, vevaviId, runId, repoRoot: folder, artifactRoot: folder },
-    capabilityRuntime: {
-      executeModelTool: async (call: ModelToolInvocation) => {
-        durableCalls.push(call);
-        return { ran: call.modelToolName };
-      },
-    },
+    capabilityRuntime: durableTaskCoordinator,
     notifySnapshot: () => {},
     ...run,
   } as Partial<PiRunContext> as PiRunContext;
 
+  const projectRoot = services.projectWorkspaceQueries.get(sessionId).folder!.path;
+  const tools = () => create(context, projectRoot);
+
   let calls = 0;
   const execute = async (name: string, args: object, toolCallId = `call-${++calls}`): Promise<AgentToolResult> => {
-    const tool = create(context).find((known) => known.name === name);
+    const tool = tools().find((known) => known.name === name);
     if (!tool) throw new Error(`There is no tool ${name}`);
     return tool.execute(toolCallId, args);
   };
   return {
     ...opened,
-    ...{ context, sessionId, vevaviId, runId, durableCalls, execute },
-    projectRoot: services.projectWorkspaceQueries.get(sessionId).folder!.path,
+    ...{ context, sessionId, vevaviId, runId, projectRoot, tools, execute },
     /** What the model reads as JSON. */
     // biome-ignore lint/suspicious/noExplicitAny: each tool has an answer of its own.
     async call(name: string, args: object, toolCallId?: string): Promise<any> {
@@ -49,14 +62,18 @@ export function openAgentTools(create: (context: PiRunContext) => AgentTool[], r
     },
     cards: () => services.vevaviStateReads.getVevavi(vevaviId).nodes,
     steps: () => services.agentToolCallReads.listByRun(runId),
-    /** What the user is asked now. */
-    question: () => services.agentRunReads.get(runId)?.approval,
+    question,
+    /** What the user is asked, as soon as that happens. */
+    async asked(): Promise<ApprovalRequest> {
+      for (;;) {
+        const request = question();
+        if (request) return request;
+        await new Promise<void>((resolve) => listeners.push(resolve));
+      }
+    },
     answer(decision: ApprovalDecision, interactionResponse?: InteractionResponse) {
-      const { id: approvalId, revision: expectedRevision } = services.agentRunReads.get(runId)!.approval!;
+      const { id: approvalId, revision: expectedRevision } = question()!;
       return approvalRuntime.respond({ sessionId, runId, approvalId, expectedRevision, decision, interactionResponse });
     },
   };
 }
-
-/** Lets everything happen that waits for nobody. */
-export const settle = () => new Promise((resolve) => setImmediate(resolve));

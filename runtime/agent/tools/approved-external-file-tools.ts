@@ -1,3 +1,4 @@
+import { resolve } from 'node:path';
 import type { AgentTool, AgentToolResult } from '../../../packages/agent-loop/index.js';
 import {
   createProjectReadToolDefinitions,
@@ -40,8 +41,11 @@ export function approvedExternalWriteTools(
 ): AgentTool[] {
   return withApprovedAccess(context, createProjectWriteToolDefinitions(options, commit), {
     access: 'write',
-    pathOutside: (error) =>
-      error instanceof ProjectExternalWriteApprovalRequired ? externalWritePath(error.path) : undefined,
+    // The error may name the folder of the file.
+    pathOutside: (error, path) =>
+      error instanceof ProjectExternalWriteApprovalRequired
+        ? externalWritePath(resolve(options.projectRoot, path))
+        : undefined,
     toolsFor: (path) =>
       createProjectWriteToolDefinitions({ projectRoot: nearestWriteBoundaryRoot(path), allowProtectedPaths: true }),
   });
@@ -49,8 +53,8 @@ export function approvedExternalWriteTools(
 
 interface ExternalAccess {
   access: 'read' | 'write';
-  /** The place to ask for, when this is why the tool has failed. */
-  pathOutside(error: unknown): string | undefined;
+  /** The place to ask for, when this is why the tool has failed. `path` is what the model wrote. */
+  pathOutside(error: unknown, path: string): string | undefined;
   /** The same tools, in the same order, for a place that the user has allowed. */
   toolsFor(path: string): AgentTool[];
 }
@@ -66,7 +70,8 @@ function withApprovedAccess(
       try {
         return await tool.execute(toolCallId, args, signal, ...rest);
       } catch (error) {
-        const path = pathOutside(error);
+        const { path: requested = '' } = args as { path?: string };
+        const path = pathOutside(error, requested);
         if (path === undefined) throw error;
         return executeApprovedFilesystemOperation({
           ...{ context, toolCallId, toolName: tool.name, path, access, signal, kept: withoutImages },

@@ -1,0 +1,86 @@
+import { join } from 'node:path';
+import { expect, it, onTestFinished } from 'vitest';
+import {
+  createAgentSession,
+  LoopSettings,
+  ModelRuntime,
+  messageText,
+  ResourceLoader,
+  SessionManager,
+} from '../../../packages/agent-loop/index.js';
+import type { ChatPart } from '../../../packages/local-services/index.js';
+import { openTestGateway } from '../../gateway/gateway-fixture.js';
+import { createPiGatewayStreamSimple } from '../../gateway/pi-gateway-stream.js';
+import { createTovinModelDefinition } from '../../gateway/tovin-models.js';
+import { openAgentTools } from './agent-tools-fixture.js';
+import { createPiCustomTools } from './pi-custom-tools.js';
+import { piToolNames } from './pi-tool-names.js';
+
+/** An agent led by the local services, which answer by simple rules or by script. */
+async function openAgent() {
+  const { services, authTokenClient } = await openTestGateway();
+  const agent = openAgentTools((context, cwd) => createPiCustomTools({ context, cwd }));
+  const { projectRoot: cwd, folder: agentDir } = agent;
+  const customTools = agent.tools();
+
+  const { access_token: access, expires_in } = await services.signIn();
+  const tokens = { access, refresh: '', expires: Date.now() + expires_in * 1_000 };
+  const credential = { type: 'oauth', ...tokens } as const;
+  const modelRuntime = new ModelRuntime({
+    credentials: {
+      read: async () => credential,
+      list: async () => [],
+      modify: async () => credential,
+      delete: async () => {},
+    },
+  });
+  const definition = createTovinModelDefinition('hy3');
+  modelRuntime.registerProvider({
+    ...{ id: 'ambrel', name: 'Ambrel', api: 'openai-completions', models: [definition] },
+    baseUrl: `${services.addresses.openApiBaseUrl}/v1/llm`,
+    oauth: { name: 'Ambrel', login: async () => tokens, refreshToken: async () => tokens, getApiKey: () => access },
+    stream: createPiGatewayStreamSimple({ authTokenClient }),
+  });
+  const settings = new LoopSettings({ cwd, agentDir, projectTrusted: false });
+  const folders = { cwd, agentDir, settings };
+  const session = await createAgentSession({
+    ...{ cwd, settings, modelRuntime, customTools, tools: piToolNames(customTools) },
+    model: modelRuntime.findModel('ambrel', definition.id)!,
+    resourceLoader: new ResourceLoader({ ...folders, extensionPaths: [], systemPrompt: 'You are a test.' }),
+    sessionManager: SessionManager.open(join(agentDir, 'transcript.jsonl'), agentDir, cwd),
+  });
+  onTestFinished(() => session.dispose());
+  return { ...agent, session, script: (...parts: ChatPart[]) => services.script({ service: 'chat', chat: { parts } }) };
+}
+
+it('asks for the plan, writes the cards, connects and arranges them', async () => {
+  const { session, cards, card, asked, answer, steps } = await openAgent();
+  const done = session.prompt('Make a board of 4 ideas for a birthday party');
+  await asked();
+  answer('allow_once', { source: 'form', values: { 'board.topic': 'Tea', 'board.count': '3' } });
+  await done;
+  expect(session.lastAssistantText()).toContain('The board is ready, with 3 ideas');
+  const isHeading = ({ data }: { data: { title: string } }) => data.title === 'Ideas: Tea';
+  const heading = cards().find(isHeading);
+  const ideas = cards().filter((other) => !isHeading(other));
+  expect(ideas.map(({ id }) => card(id).sources)).toEqual(Array(3).fill([heading!.id]));
+  expect(ideas.every(({ position }) => position.x > heading!.position.x)).toBe(true);
+  expect(new Set(steps().map(({ status }) => status))).toEqual(new Set(['completed']));
+});
+
+it('hears what is wrong with a call, and nothing happens', async () => {
+  const { session, script, cards, steps } = await openAgent();
+  const mistakes: [name: string, args: object, problem: string][] = [
+    ['vevavi_move_nodes', { positions: [{ nodeId: 'a', x: 'far', y: 1 }] }, '/positions/0/x must be number'],
+    ['vevavi_create_node', { titel: 'Tea', text: 'Green' }, 'additional properties (titel)'],
+    ['vevavi_delete_nodes', { nodeIds: [] }, '/nodeIds must NOT have fewer than 1 items'],
+    ['request_user_interaction', { title: 'Plan' }, "must have required property 'steps'"],
+    ['write', { path: 'note.txt' }, "must have required property 'content'"],
+    ['bash', { command: 'ls' }, 'There is no tool named bash'],
+  ];
+  await script(...mistakes.map(([name, args]) => ({ toolCall: { name, arguments: args } })));
+  await session.prompt('Go');
+  const results = session.messages.filter(({ role }) => role === 'toolResult');
+  expect(results.map(messageText)).toEqual(mistakes.map(([, , problem]) => expect.stringContaining(problem)));
+  expect([...cards(), ...steps()]).toEqual([]);
+});

@@ -1,0 +1,119 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { describe, expect, it, vi } from 'vitest';
+import type { AgentDefinition } from '../../../shared/agents/agent-definition-registry.js';
+import { materialLibraryAgentDefinition } from '../../../shared/agents/agent-definitions.js';
+import { openAgentTools } from './agent-tools-fixture.js';
+import { createPiCustomTools } from './pi-custom-tools.js';
+import { piCreativeToolNames, piToolNames } from './pi-tool-names.js';
+
+const open = (modelSupportsImages?: boolean) =>
+  openAgentTools((context, cwd) => createPiCustomTools({ context, cwd, modelSupportsImages }));
+
+const textOf = ({ content }: Awaited<ReturnType<ReturnType<typeof open>['execute']>>) =>
+  content.map((part) => (part.type === 'text' ? part.text : part.type)).join('\n');
+
+describe('the tools of a session', () => {
+  it('are those that work now, all of them known', () => {
+    const names = open()
+      .tools()
+      .map(({ name }) => name);
+    expect(names.filter((name) => !name.startsWith('vevavi_'))).toEqual([
+      ...['read', 'grep', 'find', 'ls', 'material_search', 'edit', 'write', 'request_user_interaction'],
+    ]);
+    expect(names.filter((name) => !piCreativeToolNames.includes(name))).toEqual([]);
+    expect(piCreativeToolNames).toHaveLength(39);
+    const active = piToolNames([...names, 'unheard_of'].map((name) => ({ name })));
+    expect(active.slice(0, 8)).toEqual(['read', 'bash', 'edit', 'write', 'grep', 'find', 'ls', 'memory_add']);
+    expect(active).toEqual(piCreativeToolNames.filter((name) => active.includes(name)));
+    expect(active).not.toContain('browser');
+  });
+
+  it('are those that its agent may use', () => {
+    const { services, tools } = open();
+    const limit = (members: AgentDefinition['tools']) => {
+      const definition = { ...materialLibraryAgentDefinition, tools: members };
+      vi.spyOn(services.sessionSettings, 'getAgentDefinition').mockReturnValue(definition);
+      return [tools().map(({ name }) => name), piToolNames(tools(), definition)];
+    };
+    // Some of these are missing here, but they do exist.
+    const allow = ['write', 'read', 'bash', 'memory_search', 'browser'];
+    expect(limit({ allow, deny: ['write'] })).toEqual([['read'], ['read', 'bash', 'memory_search']]);
+    expect(() => limit({ allow: ['read', 'reed', 'rite'] })).toThrow('unknown Tools: reed, rite');
+  });
+});
+
+describe('files', () => {
+  it('of the project are read and written without a question', async () => {
+    const { execute, projectRoot, question } = open();
+    const path = 'src/home/note.txt';
+    await execute('write', { path, content: 'Green tea' });
+    await execute('edit', { path, edits: [{ oldText: 'Green', newText: 'Black' }] });
+    expect(readFileSync(join(projectRoot, path), 'utf8')).toBe('Black tea');
+    expect(textOf(await execute('read', { path }))).toBe('Black tea');
+    expect(textOf(await execute('grep', { pattern: 'tea' }))).toContain(`${path}:1`);
+    expect(question()).toBeUndefined();
+  });
+
+  it('elsewhere are read once the user has allowed exactly that', async () => {
+    const { execute, folder, asked, answer, steps } = open();
+    const path = join(folder, 'diary.txt');
+    const other = join(folder, 'letters.txt');
+    writeFileSync(path, 'Dear diary');
+    writeFileSync(other, 'Dear John');
+    await expect(execute('read', { path: join(folder, 'gone') })).rejects.toThrow(
+      'Shell Host read path does not exist',
+    );
+
+    const reading = execute('read', { path });
+    expect(await asked()).toMatchObject({
+      ...{ riskClass: 'R4', capability: 'system.file.read.external', toolName: 'read', executionOwner: 'tool_loop' },
+      ...{ input: { path, access: 'read' }, sessionGrant: { key: `read:${path}` } },
+    });
+    answer('allow_session');
+    expect(textOf(await reading)).toBe('Dear diary');
+    expect(textOf(await execute('read', { path }))).toBe('Dear diary');
+
+    const refused = expect(execute('read', { path: other })).rejects.toThrow('The user declined the operation');
+    await asked();
+    answer('deny');
+    await refused;
+    expect(steps().map(({ status }) => status)).toEqual(['completed', 'completed', 'cancelled']);
+  });
+
+  it('elsewhere are written where the user was told', async () => {
+    const { execute, folder, asked, answer } = open();
+    const path = join(folder, 'new', 'deep', 'note.txt');
+    const writing = execute('write', { path: join('..', '..', 'new', 'deep', 'note.txt'), content: 'Tea' });
+    expect(await asked()).toMatchObject({ riskClass: 'R5', input: { path, access: 'write' } });
+    expect(existsSync(join(folder, 'new'))).toBe(false);
+    answer('allow_once');
+    await writing;
+    expect(readFileSync(path, 'utf8')).toBe('Tea');
+
+    const editing = execute('edit', { path, edits: [{ oldText: 'Milk', newText: 'Tea' }] });
+    const failed = expect(editing).rejects.toThrow('does not occur');
+    await asked();
+    answer('allow_once');
+    await failed;
+  });
+
+  it('with a picture are shown to a model that sees, and never stored with the run', async () => {
+    const { execute, folder, asked, answer, services, runId, projectRoot } = open(true);
+    const pixel = Buffer.from(
+      'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+      'base64',
+    );
+    mkdirSync(join(folder, 'outside'));
+    for (const place of [projectRoot, join(folder, 'outside')]) writeFileSync(join(place, 'dot.png'), pixel);
+    const reading = execute('read', { path: join(folder, 'outside', 'dot.png') });
+    await asked();
+    answer('allow_once');
+    expect((await reading).content.at(-1)).toMatchObject({ type: 'image', mimeType: 'image/png' });
+    expect(services.agentRuns.getContext(runId)).toContain('Read it again');
+    expect(services.agentRuns.getContext(runId)).not.toContain(pixel.toString('base64').slice(0, 20));
+    const blind = createPiCustomTools({ context: open().context, cwd: projectRoot });
+    const seen = await blind.find(({ name }) => name === 'read')!.execute('call', { path: 'dot.png' });
+    expect(textOf(seen)).toContain('IMAGE_REQUIRES_VISUAL_INSPECTION');
+  });
+});
