@@ -1,0 +1,122 @@
+import {
+  type SessionManager,
+  type ToolResultMessage,
+  type TranscriptEntry,
+  type TranscriptMessage,
+  toolCallsOf,
+} from '../../../packages/agent-loop/index.js';
+import { recordHostRecovery } from './host-recovery-message.js';
+import { openPiTranscript, type PiTranscriptContext } from './open-pi-transcript.js';
+import { agreement, type InterruptedToolResult, toolResultOf } from './recovered-tool-result.js';
+
+export { openPiTranscript, type PiTranscriptContext } from './open-pi-transcript.js';
+export type { InterruptedToolResult } from './recovered-tool-result.js';
+
+/**
+ * Writes the result of a tool call into the transcript, unless it is there: after a stop of the application, or when the
+ * user answered only later. True when the transcript has changed.
+ */
+export function checkpointInterruptedPiToolResult(
+  result: InterruptedToolResult,
+  context: PiTranscriptContext,
+): boolean {
+  return recordToolResult(openPiTranscript(result.sessionId, context), result);
+}
+
+/** The same in a transcript that is open already. */
+export function recordToolResult(transcript: SessionManager, recovered: InterruptedToolResult): boolean {
+  const branch = messagesIn(transcript.activeBranch());
+  const stored = branch.map(({ message }) => message).find((message) => isResultOf(message, [recovered.toolCallId]));
+  if (stored) {
+    assertSameResult(stored, recovered);
+    return false;
+  }
+  const call = findCall(branch, recovered);
+  const lostCall = call ? undefined : findCall(messagesIn(transcript.entries()), recovered);
+  if (call) makeRoom(transcript, branch, call, recovered);
+  else if (lostCall) {
+    warn('Re-anchoring PI transcript at historical Tool Call', recovered, 'historical_transcript_branch');
+    transcript.branchAt(lastResultAfter(transcript, lostCall).id);
+  } else {
+    if (!recovered.repairBranch) throw new Error('PI transcript has no Tool Call to recover');
+    const isNew = recordHostRecovery(transcript, branch, recovered);
+    if (isNew) {
+      warn(
+        'Recovering missing PI transcript Tool Call from durable receipt',
+        recovered,
+        'durable_receipt_host_message',
+      );
+    }
+    return isNew;
+  }
+  transcript.appendMessage(toolResultOf(recovered));
+  return true;
+}
+
+export function messagesIn(entries: readonly TranscriptEntry[]): TranscriptMessage[] {
+  return entries.filter((entry) => entry.type === 'message');
+}
+
+function isResultOf(
+  message: TranscriptMessage['message'],
+  toolCallIds: readonly string[],
+): message is ToolResultMessage {
+  return message.role === 'toolResult' && toolCallIds.includes(message.toolCallId);
+}
+
+/** What is written once stays: two results for one call would let the model believe either. */
+function assertSameResult(stored: ToolResultMessage, recovered: InterruptedToolResult): void {
+  const found = agreement(stored, recovered);
+  if (!found) throw new Error('PI transcript Tool Result identity is already bound to a different result');
+  if (found === 'legacy') {
+    warn('Reusing PI Tool Result with legacy normalized Asset identities', recovered, 'legacy_normalized_tool_result');
+  }
+}
+
+function findCall(
+  messages: readonly TranscriptMessage[],
+  { toolCallId, toolName }: InterruptedToolResult,
+): TranscriptMessage | undefined {
+  return messages.find(({ message }) =>
+    toolCallsOf(message).some(({ id, name }) => id === toolCallId && name === toolName),
+  );
+}
+
+/** Only results of the same turn may stand between a call and its result. */
+function makeRoom(
+  transcript: SessionManager,
+  branch: readonly TranscriptMessage[],
+  call: TranscriptMessage,
+  { repairBranch }: InterruptedToolResult,
+): void {
+  const siblings = toolCallsOf(call.message).map(({ id }) => id);
+  const following = branch.slice(branch.indexOf(call) + 1);
+  if (following.every(({ message }) => isResultOf(message, siblings))) return;
+  if (!repairBranch) {
+    throw new Error('PI transcript contains an incompatible message after the Tool Call being recovered');
+  }
+  transcript.branchAt(lastResultAfter(transcript, call).id);
+}
+
+/** Where the turn of the call ends so far. A branch there keeps the results that its other calls have. */
+function lastResultAfter(transcript: SessionManager, call: TranscriptMessage): TranscriptMessage {
+  const siblings = toolCallsOf(call.message).map(({ id }) => id);
+  const results = messagesIn(transcript.entries()).filter(({ message }) => isResultOf(message, siblings));
+  let last = call;
+  for (
+    let next: TranscriptMessage | undefined = call;
+    next;
+    next = results.find(({ parentId }) => parentId === last.id)
+  ) {
+    last = next;
+  }
+  return last;
+}
+
+export function warn(
+  what: string,
+  { sessionId, runId, toolCallId, toolName }: InterruptedToolResult,
+  recoveryPath: string,
+): void {
+  console.warn(`[Agent Runtime] ${what}`, { sessionId, runId, toolCallId, toolName, recoveryPath });
+}

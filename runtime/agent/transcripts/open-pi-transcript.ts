@@ -1,0 +1,44 @@
+import { existsSync, mkdirSync } from 'node:fs';
+import { SessionManager } from '../../../packages/agent-loop/index.js';
+import { agentUsesProjectWorkspace } from '../../../shared/agents/agent-definitions.js';
+import { resolvePiSessionTranscript } from '../../modules/conversation/session-storage.js';
+import type { ProjectShellService } from '../../project-tools/project-shell.js';
+import type { Services } from '../../store/store-services.js';
+
+/** What it takes to find and open the transcript of a conversation. */
+export interface PiTranscriptContext {
+  services: Services<'projectWorkspaceQueries' | 'sessionSettings' | 'sessionTranscripts'>;
+  agentDataRoot: string;
+  projectShell: Pick<ProjectShellService, 'locations'>;
+}
+
+/** The folder in which the conversation's agent works. */
+export function agentWorkingDirectory(
+  sessionId: string,
+  { services, projectShell }: Pick<PiTranscriptContext, 'services' | 'projectShell'>,
+): string {
+  const { folder } = services.projectWorkspaceQueries.get(sessionId);
+  const usesProject = agentUsesProjectWorkspace(services.sessionSettings.getAgentDefinition(sessionId));
+  if (usesProject && !folder) throw new Error('Project has no bound working directory');
+  const locationId = usesProject ? folder?.id : 'session';
+  const location = projectShell.locations(sessionId).find(({ id }) => id === locationId);
+  if (!location) throw new Error('Agent working directory is unavailable');
+  return location.displayPath;
+}
+
+export function openPiTranscript(
+  sessionId: string,
+  context: PiTranscriptContext,
+  messageWhenMissing = 'Current conversation transcript is unavailable',
+): SessionManager {
+  const workingDirectory = agentWorkingDirectory(sessionId, context);
+  const { sessionTranscripts } = context.services;
+  const { directory, transcriptPath } = resolvePiSessionTranscript(
+    sessionTranscripts,
+    context.agentDataRoot,
+    sessionId,
+  );
+  mkdirSync(directory, { recursive: true });
+  if (!existsSync(transcriptPath)) throw new Error(messageWhenMissing);
+  return SessionManager.open(transcriptPath, directory, workingDirectory);
+}

@@ -1,0 +1,68 @@
+import type { AgentToolResult, TextContent, ToolResultMessage } from '../../../packages/agent-loop/index.js';
+import { isRecord } from '../../project-folder/outside-values.js';
+import { equivalentLegacyNormalizedPiToolResult } from './legacy-asset-version-aliases.js';
+
+/** What came of a tool call whose result the transcript may lack. */
+export interface InterruptedToolResult {
+  sessionId: string;
+  /** For the log. */
+  runId?: string;
+  toolCallId: string;
+  /** As the transcript knows the tool. */
+  toolName: string;
+  toolInput?: unknown;
+  /** A text, any JSON value, or what the tool itself has answered. */
+  result: unknown;
+  isError: boolean;
+  /** Finds a place for the result where the transcript has gone on without it. */
+  repairBranch?: boolean;
+}
+
+/** The result as the loop would have written it. */
+export function toolResultOf({ toolCallId, toolName, result, isError }: InterruptedToolResult): ToolResultMessage {
+  const { content, details } = isToolAnswer(result) ? result : { content: [textPart(result)], details: result };
+  return { role: 'toolResult', toolCallId, toolName, content, details, isError, timestamp: Date.now() };
+}
+
+/** Tools answer a text for the model and, in `details`, the value that it was made of. */
+export function resultValue(result: unknown): unknown {
+  return isRecord(result) && Array.isArray(result.content) && 'details' in result ? result.details : result;
+}
+
+/** How a result of the transcript agrees with the recovered one, if it does. */
+export function agreement(
+  stored: ToolResultMessage,
+  { toolName, result, isError }: InterruptedToolResult,
+): 'same' | 'legacy' | undefined {
+  if (stored.toolName !== toolName || stored.isError !== isError) return undefined;
+  // The same failure reads differently in the loop and in the database.
+  if (isError) return 'same';
+  const value = resultValue(result);
+  const isSame =
+    [value, result].some((form) => isSameJson(stored.content, [textPart(form)]) || isSameJson(stored.details, form)) ||
+    (isToolAnswer(result) && isSameContent(stored.content, result.content));
+  if (isSame) return 'same';
+  const isLegacy = [result, { details: value }].some((form) => equivalentLegacyNormalizedPiToolResult(stored, form));
+  return isLegacy ? 'legacy' : undefined;
+}
+
+function isToolAnswer(result: unknown): result is AgentToolResult {
+  const parts = isRecord(result) && Array.isArray(result.content) ? result.content : [];
+  return parts.length > 0 && parts.every((part) => isRecord(part) && (part.type === 'text' || part.type === 'image'));
+}
+
+/** Images are only in the transcript: elsewhere a note stands in their place. */
+function isSameContent(stored: AgentToolResult['content'], recovered: AgentToolResult['content']): boolean {
+  return (
+    stored.length === recovered.length &&
+    stored.every((part, index) => part.type === 'image' || isSameJson(part, recovered[index]))
+  );
+}
+
+function isSameJson(stored: unknown, recovered: unknown): boolean {
+  return stored !== undefined && JSON.stringify(stored) === JSON.stringify(recovered);
+}
+
+function textPart(value: unknown): TextContent {
+  return { type: 'text', text: typeof value === 'string' ? value : (JSON.stringify(value) ?? 'null') };
+}
