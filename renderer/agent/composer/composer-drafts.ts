@@ -12,7 +12,8 @@ interface History {
   present: Draft;
   past: Draft[];
   future: Draft[];
-  typedAt: number;
+  /** When the last letter came, if nothing else has happened since. */
+  typedAt?: number;
 }
 
 const emptyDraft: Draft = { text: '', caret: 0, attachments: [] };
@@ -42,12 +43,13 @@ export class ComposerDrafts {
   write(key: string, draft: Draft, typed = false): void {
     const history = this.history(key);
     const now = Date.now();
+    const isTypingOn = typed && history.typedAt !== undefined && now - history.typedAt < typingPauseMs;
     // An input method reports its unfinished word again and again.
-    const joins = draft.text === history.present.text || (typed && now - history.typedAt < typingPauseMs);
+    const joins = isTypingOn || draft.text === history.present.text;
     if (!joins) history.past = [...history.past.slice(1 - mostSteps), history.present];
     history.present = draft;
     history.future = [];
-    history.typedAt = typed ? now : 0;
+    history.typedAt = typed ? now : undefined;
     this.tell();
   }
 
@@ -78,14 +80,14 @@ export class ComposerDrafts {
     history[from] = history[from].slice(0, -1);
     history[to] = [...history[to], history.present];
     history.present = next;
-    history.typedAt = 0;
+    history.typedAt = undefined;
     this.tell();
   }
 
   private history(key: string): History {
     const known = this.histories.get(key);
     if (known) return known;
-    const history = { present: emptyDraft, past: [], future: [], typedAt: 0 };
+    const history: History = { present: emptyDraft, past: [], future: [] };
     this.histories.set(key, history);
     return history;
   }

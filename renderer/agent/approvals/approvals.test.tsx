@@ -1,0 +1,156 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, test, vi } from 'vitest';
+import type { ApprovalNotice, ApprovalRequest, InteractionField } from '../../../shared/contracts/agent-execution.js';
+import { type Translate, translate } from '../../app/locale/translate.js';
+import { approval, plan } from '../../testing/conversation-states.js';
+import { pageUser } from '../../testing/page-user.js';
+import { renderPage } from '../../testing/render-page.js';
+import { AgentInlineApproval } from './agent-inline-approval.js';
+import { AgentInteractionCard } from './agent-interaction-card.js';
+import { approvalPresentation } from './approval-presentation.js';
+import {
+  interactionToolLabel,
+  parseInteractionRequest,
+  parseInteractionResponse,
+  sortInteractionFields,
+} from './interaction-request.js';
+import { listPlacement } from './list-placement.js';
+
+const t: Translate = (key, values) => translate('en-US', key, values);
+let close = () => {};
+afterEach(() => close());
+
+const shell: ApprovalNotice = {
+  kind: 'shell.elevated',
+  reason: 'Joins the clips',
+  localNetwork: false,
+  readPaths: [],
+  writePaths: ['/a', '/b'],
+  automationBundleIds: [],
+};
+const browser = (notice: Partial<ApprovalNotice> = {}) =>
+  ({ kind: 'browser.interaction', origin: 'shop.example', action: 'press', ...notice }) as ApprovalNotice;
+const noGrant = { sessionGrant: undefined };
+
+test.each([
+  [{ notice: shell }, 'Joins the clips. This run needs: write access to: /a, /b.', undefined],
+  [{ notice: { ...shell, commandPrefix: 'ffmpeg' } }, 'Joins', 'Allow “ffmpeg” in this chat'],
+  [{ notice: browser() }, 'On shop.example, Ambrel will press the specified key.', undefined],
+  [{ notice: browser({ action: 'fill' }) }, 'On shop.example, Ambrel will enter content in “page element”.', undefined],
+  [{ notice: browser({ sessionGrant: 'formInput' }) }, 'On shop.example', 'Allow form input in this chat'],
+  [{ notice: { kind: 'filesystem.external', access: 'write', path: '/x' } }, 'Changes /x', 'Allow edits in this chat'],
+  [{ notice: { kind: 'filesystem.external', access: 'write', path: '/x' }, ...noGrant }, 'Changes /x', undefined],
+  [
+    { notice: { kind: 'vevaviDirect.generate', mediaType: 'video', modelLabel: 'Kling', batch: 2 } },
+    'Generates 2 video results with Kling',
+    'Always allow here',
+  ],
+  [{ summary: 'As the runtime says', sessionGrant: { key: 'k', label: 'Always' } }, 'As the runtime says', 'Always'],
+] satisfies [Partial<ApprovalRequest>, string, string | undefined][])('%o says "%s"', (change, summary, grant) => {
+  const presentation = approvalPresentation(approval(change), t);
+  expect(presentation.summary).toContain(summary);
+  expect(presentation.sessionGrantLabel).toBe(grant);
+});
+
+test('a question shows its command in full, offers what is allowed, and hides no letters', async () => {
+  const onDecision = vi.fn();
+  const question = (allowedDecisions?: ApprovalRequest['allowedDecisions'], disabled = false) => (
+    <AgentInlineApproval
+      contextLabel="Careful"
+      title="Run it?"
+      summary={'Reads \u202Egnp.exe'}
+      input={{ command: 'rm \u202Etxt.secret' }}
+      {...{ allowedDecisions, disabled, onDecision }}
+    />
+  );
+  const page = renderPage(question());
+  close = page.unmount;
+  const buttons = () => [...page.container.querySelectorAll('button')].map(({ textContent }) => textContent);
+  expect(buttons()).toEqual(['Not now', 'Just this once']);
+  expect(page.container.querySelector('.decision > .code')?.textContent).toBe('rm \\u202etxt.secret');
+  expect(page.container.querySelector('.decision__text')?.textContent).toBe('Reads \\u202egnp.exe');
+  page.rerender(question(['deny', 'allow_once', 'allow_session']));
+  expect(buttons()).toEqual(['Not now', 'Always allow here', 'Just this once']);
+  await pageUser().press('Always allow here');
+  page.rerender(question(undefined, true));
+  await pageUser().press('Just this once');
+  expect(onDecision.mock.calls).toEqual([['allow_session']]);
+});
+
+test('another model brings its own options, and the plan is confirmed with what is shown', async () => {
+  const onValuesChange = vi.fn();
+  const onConfirm = vi.fn();
+  const page = renderPage(<AgentInteractionCard request={plan} disabled={false} {...{ onValuesChange, onConfirm }} />);
+  close = page.unmount;
+  const user = pageUser();
+  const first = { 'pour.model': 'Seedream_50_Pro', 'pour.image-size': '1K', 'pour.output-format': 'jpeg' };
+  expect(onValuesChange.mock.calls).toEqual([[expect.objectContaining(first)]]);
+
+  await user.press('Count');
+  await user.press('×4');
+  await user.key('ArrowDown', user.button('Model'));
+  await user.press('Create nodes only');
+  const [mode, values] = onConfirm.mock.calls[0]!;
+  expect([mode, values]).toEqual(['manual', onValuesChange.mock.calls.at(-1)![0]]);
+  expect(values).toMatchObject({ 'pour.model': 'gpt-image-2', 'pour.batch': '4', 'pour.quality': 'low' });
+  expect(values).not.toHaveProperty(['pour.output-format']);
+});
+
+test('an answered plan shows the answer and nothing to press', () => {
+  const response = { source: 'form', values: { 'pour.batch': '4' }, executionMode: 'automatic' } as const;
+  const page = renderPage(<AgentInteractionCard request={plan} disabled response={response} />);
+  close = page.unmount;
+  const { container } = page;
+  expect(container.textContent).toContain('Workflow submitted');
+  expect(container.textContent).toContain('×4');
+  expect(container.textContent).toContain('Your choice: create and generate automatically');
+  expect([...container.querySelectorAll('button')].map(({ textContent }) => textContent)).toEqual(['Copy prompt']);
+});
+
+test('what the agent calls a plan is looked at before it is drawn', () => {
+  expect(parseInteractionRequest(JSON.stringify(plan))).toEqual(plan);
+  const step = { id: 's', title: 'S' };
+  for (const broken of [
+    '{',
+    'null',
+    '{"title":"T"}',
+    JSON.stringify({ title: 'T', steps: [null] }),
+    JSON.stringify({ title: 'T', steps: [{ ...step, fields: [7] }] }),
+    JSON.stringify({ title: 'T', steps: [{ ...step, references: {} }] }),
+  ]) {
+    expect(parseInteractionRequest(broken)).toBeUndefined();
+  }
+  expect(parseInteractionResponse('{"source":"form","values":{}}')).toEqual({ source: 'form', values: {} });
+  expect(parseInteractionResponse('{"source":"mail","values":{}}')).toBeUndefined();
+});
+
+test('fields come in the order in which they matter', () => {
+  const fields = ['batch', 'Tool', 'style', 'Image Size', 'toolbox', 'aspect-ratio', 'AI model'].map(
+    (id): InteractionField => ({ id, label: id, type: 'text', value: '' }),
+  );
+  expect(sortInteractionFields(fields).map(({ id }) => id)).toEqual([
+    ...['AI model', 'aspect-ratio', 'Image Size', 'batch', 'Tool', 'style', 'toolbox'],
+  ]);
+  expect(
+    ['Ambrel_CLI · seedream (Seedream_50_Pro, 2K)', 'ambrel_cli.kling', 'seedream（Lite，2K）'].map(
+      interactionToolLabel,
+    ),
+  ).toEqual(['Seedream_50_Pro', 'kling', 'Lite']);
+});
+
+test.each([
+  [
+    { left: 500, top: 100, bottom: 128 },
+    { left: 212, width: 180, top: 134, maxHeight: 240 },
+  ],
+  [
+    { left: -20, top: 500, bottom: 528 },
+    { left: 8, width: 180, bottom: 106, maxHeight: 240 },
+  ],
+  [
+    { left: 10, top: 150, bottom: 420 },
+    { left: 10, width: 180, top: 426, maxHeight: 166 },
+  ],
+])('a list at %o opens at %o', (button, placement) => {
+  expect(listPlacement(button, 180, { width: 400, height: 600 })).toEqual(placement);
+});

@@ -1,0 +1,127 @@
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { FakeAmbrelDesktop } from '../../testing/fake-ambrel-desktop.js';
+import { PreviewBrowser } from '../../testing/preview-browser.js';
+
+// What only a real browser does: input methods, the clipboard, the caret beside a chip, and a view that scrolls.
+
+const browser = new PreviewBrowser();
+beforeAll(() => browser.start(), 60_000);
+afterAll(() => browser.close());
+
+/** With each chip as its token in braces. */
+const written = (page: Page) =>
+  page.evaluate(() => {
+    const parts = [...(document.querySelector('.composer__editor')?.childNodes ?? [])].map((part) =>
+      part instanceof HTMLElement ? `{${part.dataset.composerToken}}` : part.textContent,
+    );
+    return parts.join('').replaceAll('\u200b', '');
+  });
+
+test('chips, line breaks and words of an input method are written, deleted and undone', async () => {
+  const page = await browser.openCanvas('talk');
+  const { keyboard } = page;
+  await page.click('.composer__editor');
+  await keyboard.type('On @morn');
+  await keyboard.press('Enter');
+  await keyboard.type('now');
+  await keyboard.press('Shift+Enter');
+  expect(await written(page)).toBe('On {@Morning·window\u2063} now\n');
+  for (let count = 0; count < 5; count += 1) await keyboard.press('Backspace');
+  expect(await written(page)).toBe('On {@Morning·window\u2063}');
+  await keyboard.press('Backspace');
+  expect(await written(page)).toBe('On ');
+  await keyboard.press('Control+z');
+  expect(await written(page)).toBe('On {@Morning·window\u2063}');
+
+  await keyboard.press('Control+a');
+  await keyboard.press('Delete');
+  const input = await page.context().newCDPSession(page);
+  await input.send('Input.imeSetComposition', { text: 'qing chen', selectionStart: 9, selectionEnd: 9 });
+  await input.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Enter', windowsVirtualKeyCode: 229 });
+  await input.send('Input.insertText', { text: '清晨' });
+  await keyboard.type('!');
+  expect(await written(page)).toBe('清晨!');
+  await page.close();
+});
+
+test('a copied message is pasted with its cards, and a page without its markup', async () => {
+  const page = await browser.openCanvas('talk-chinese');
+  await page.locator('.turn--user .turn__text').evaluate((message) => getSelection()?.selectAllChildren(message));
+  await page.keyboard.press('Control+c');
+  await page.click('.composer__editor');
+  await page.keyboard.press('Control+v');
+  expect(await written(page)).toMatch(/^把\{@celadon-jar\.png\u2063\}放进三个春季上新的场景/);
+
+  await page.keyboard.press('Control+a');
+  await page.locator('.composer__editor').evaluate((editor) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData('text/html', '<h1>Tea</h1><img src=x onerror="document.title=1"><p>for <b>two</b></p>');
+    editor.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+  });
+  expect([await written(page), await page.title()]).toEqual(['Tea\nfor two', 'Preview']);
+  await page.close();
+});
+
+/** How far the conversation is scrolled from its beginning and from its end. */
+const view = (page: Page) =>
+  page.locator('.agent-panel__timeline').evaluate((element) => ({
+    top: Math.round(element.scrollTop),
+    toEnd: Math.round(element.scrollHeight - element.scrollTop - element.clientHeight),
+  }));
+
+/** An answer of so many lines, word by word, until it stands there. */
+const answer = (page: Page, id: string, lines: number) =>
+  page.evaluate(
+    async ([id, lines]) => {
+      const { preview } = window as unknown as { preview: FakeAmbrelDesktop };
+      const createdAt = new Date().toISOString();
+      for (let line = 1; line <= lines; line += 1) {
+        const activity = { id, kind: 'assistant', status: line < lines ? 'running' : 'completed' } as const;
+        const content = Array.from({ length: line }, (_, index) => `Line ${index}`).join('\n\n');
+        preview.push({
+          type: 'agent.activity',
+          sessionId: 'session-1',
+          runId: 'run-1',
+          activity: { ...activity, content, createdAt, updatedAt: new Date().toISOString() },
+        });
+        await new Promise(requestAnimationFrame);
+      }
+      for (let frame = 0; frame < 4; frame += 1) await new Promise(requestAnimationFrame);
+    },
+    [id, lines] as const,
+  );
+
+test('the view follows an answer until the user scrolls up, and older entries come without a jump', async () => {
+  const page = await browser.openCanvas('talk-thousands');
+  await page.waitForSelector('.timeline');
+  await answer(page, 'first', 40);
+  expect((await view(page)).toEnd).toBe(0);
+
+  await page.hover('.agent-panel__timeline');
+  await page.mouse.wheel(0, -500);
+  await page.waitForFunction(() => {
+    const timeline = document.querySelector('.agent-panel__timeline')!;
+    return timeline.scrollHeight - timeline.scrollTop - timeline.clientHeight === 500;
+  });
+  const before = await view(page);
+  await answer(page, 'second', 40);
+  const after = await view(page);
+  expect([after.top, after.toEnd > before.toEnd + 500]).toEqual([before.top, true]);
+
+  const places = await page.evaluate(async () => {
+    const timeline = document.querySelector('.agent-panel__timeline')!;
+    const first = document.querySelector('.timeline > li:not(:empty)')!;
+    const drawn = () => document.querySelectorAll('.timeline > li').length;
+    const place = () => Math.round(first.getBoundingClientRect().top);
+    const few = drawn();
+    timeline.scrollTop = 0;
+    const before = place();
+    while (drawn() === few) await new Promise(requestAnimationFrame);
+    for (let frame = 0; frame < 4; frame += 1) await new Promise(requestAnimationFrame);
+    return { few, before, after: place() };
+  });
+  expect(places.few).toBeLessThan(100);
+  expect(places.after).toBe(places.before);
+  await page.close();
+});

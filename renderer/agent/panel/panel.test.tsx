@@ -1,0 +1,231 @@
+// @vitest-environment happy-dom
+import { act } from 'react';
+import { afterEach, expect, test, vi } from 'vitest';
+import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
+import type { ActiveSession } from '../../../shared/contracts/application.js';
+import { approval, approvals, done, plan, run, said } from '../../testing/conversation-states.js';
+import { pageUser } from '../../testing/page-user.js';
+import { renderPage } from '../../testing/render-page.js';
+import { sampleNode, sampleSnapshot } from '../../testing/sample-snapshot.js';
+import { shownConversation } from '../../vevavi/context/shown-conversation.js';
+import { vevaviNodeReferences, vevaviSelectionReferences } from '../references/vevavi-references.js';
+import { formatCompactRelativeTime } from './agent-session-selector.js';
+import { AgentWorkspace } from './agent-workspace.js';
+import type { AgentWorkspaceProps, PanelMessage } from './agent-workspace-props.js';
+
+let close = () => {};
+afterEach(() => {
+  close();
+  vi.useRealTimers();
+});
+
+const nodes = [sampleNode({ id: 'a', data: { title: 'Jar' } }), sampleNode({ id: 'b', data: { title: 'Cup' } })];
+let conversations = 0;
+
+function conversation(session: Partial<ActiveSession>): AgentWorkspaceProps['session'] {
+  return shownConversation(sampleSnapshot({ nodes, session }))!;
+}
+
+/** Each has a conversation of its own: what is written outlives the panel. */
+function openPanel(session: Partial<ActiveSession> = {}, change: Partial<AgentWorkspaceProps> = {}) {
+  conversations += 1;
+  const id = `session-${conversations}`;
+  const calls = {
+    onSend: vi.fn(async (_message: PanelMessage) => true),
+    onResume: vi.fn(async () => {}),
+    onCancel: vi.fn(async () => {}),
+    onApprovalRespond: vi.fn(async () => {}),
+    onApprovalModeChange: vi.fn(),
+    onModelChange: vi.fn(),
+    onOpenMembership: vi.fn(),
+    onCreateSession: vi.fn(),
+    onSelectSession: vi.fn(),
+  };
+  const { providers, sessions } = sampleSnapshot();
+  const panel = (shown: Partial<ActiveSession>, props: Partial<AgentWorkspaceProps> = {}) => (
+    <AgentWorkspace
+      session={conversation({ id, ...shown })}
+      sessions={[
+        { ...sessions[0]!, id },
+        { ...sessions[0]!, id: 'other', title: 'Other' },
+      ]}
+      providers={providers}
+      busy={false}
+      busySessionIds={new Set()}
+      unreadSessionIds={new Set()}
+      vevaviMentions={vevaviNodeReferences({ nodes })}
+      agentDefinitionId="vevavi-agent"
+      {...calls}
+      {...change}
+      {...props}
+    />
+  );
+  const page = renderPage(panel(session));
+  close = page.unmount;
+  const editor = () => page.container.querySelector<HTMLElement>('.composer__editor')!;
+  return {
+    ...calls,
+    id,
+    user: pageUser(),
+    update: (shown: Partial<ActiveSession>, props?: Partial<AgentWorkspaceProps>) => page.rerender(panel(shown, props)),
+    text: () => page.container.textContent,
+    written: () => editor().textContent,
+    write: (text: string) =>
+      act(async () => {
+        editor().textContent = text;
+        editor().dispatchEvent(new Event('input', { bubbles: true }));
+      }),
+    enter: (change: KeyboardEventInit = {}) =>
+      act(async () => {
+        const event = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true, ...change });
+        editor().dispatchEvent(event);
+      }),
+    container: page.container,
+  };
+}
+
+test('Enter sends the message with its cards; a selection goes along once', async () => {
+  const selection = { vevaviReferences: vevaviSelectionReferences({ nodes }, ['b']) };
+  const panel = openPanel({}, selection);
+  await panel.write('Put it on @Ja');
+  await panel.enter({ isComposing: true });
+  await panel.enter();
+  expect([panel.written(), panel.onSend.mock.calls.length]).toEqual(['Put it on Jar ', 0]);
+  await panel.enter({ shiftKey: true });
+  await panel.enter();
+  expect(panel.onSend.mock.calls).toEqual([
+    [{ text: 'Put it on @Jar\u2063', model: 'studio-4', nodeIds: ['b', 'a'], newSession: false }],
+  ]);
+  expect([panel.written(), panel.container.querySelector('.composer__references')]).toEqual(['', null]);
+  await panel.write('Again');
+  await panel.enter();
+  expect(panel.onSend.mock.lastCall?.[0].nodeIds).toEqual([]);
+});
+
+test('a message that fails comes back, unless it is in the conversation or another one was begun', async () => {
+  let fail = (_sent: boolean) => {};
+  const onSend = vi.fn(() => new Promise<boolean>((resolve) => (fail = resolve)));
+  const panel = openPanel({}, { onSend });
+  const send = async (text: string) => {
+    await panel.write(text);
+    await panel.enter();
+    expect(panel.written()).toBe('');
+  };
+  await send('Never lost');
+  await act(async () => fail(false));
+  expect(panel.written()).toBe('Never lost');
+
+  await send('Stored');
+  panel.update({ messages: [said('user', 0, 'Stored')] });
+  await act(async () => fail(false));
+  expect(panel.written()).toBe('');
+
+  await send('First');
+  await panel.write('Second');
+  await act(async () => fail(false));
+  expect(panel.written()).toBe('Second');
+});
+
+test.each([
+  ['an empty message', {}, {}, '  ', 0],
+  ['during a command', {}, { busy: true }, 'Hello', 0],
+  ['to a run that works', { runs: [run('running', 9)] }, { busy: true }, 'Hello', 1],
+  ['without points', {}, { powerBalanceAmount: 0 }, 'Hello', 0],
+  ['before the library is read', {}, { workspaceContextReady: false }, 'Hello', 0],
+])('%s: sent %#', async (_name, session, props, text, times) => {
+  const panel = openPanel(session, props);
+  await panel.write(text);
+  await panel.enter();
+  expect(panel.onSend).toHaveBeenCalledTimes(times);
+  expect(panel.written()).toBe(times ? '' : text);
+});
+
+test('a question is answered once, and can be answered again after a refusal', async () => {
+  let settle = () => {};
+  const onApprovalRespond = vi.fn(() => new Promise<void>((resolve) => (settle = resolve)));
+  const asking: AgentRun = run('waiting_approval', 9, { approval: approvals[0] });
+  const panel = openPanel({ runs: [asking] }, { onApprovalRespond });
+  const allow = panel.user.button('Just this once');
+  await act(async () => {
+    allow.click();
+    allow.click();
+  });
+  expect(onApprovalRespond.mock.calls).toEqual([
+    [{ runId: 'run-1', approvalId: approvals[0]?.id, expectedRevision: 1, decision: 'allow_once' }],
+  ]);
+  expect((allow as HTMLButtonElement).disabled).toBe(true);
+  await act(async () => settle());
+  await panel.user.press('Not now');
+  expect(onApprovalRespond).toHaveBeenCalledTimes(2);
+});
+
+test('a plan can be answered in words, which come back when they do not arrive', async () => {
+  const request = approval({ capability: 'agent.request_user_interaction', input: plan });
+  const waiting = { runs: [run('waiting_approval', 9, { approval: request })] };
+  const panel = openPanel(waiting);
+  await panel.user.press('Count');
+  await panel.user.press('×4');
+  panel.onApprovalRespond.mockImplementationOnce(async () => {
+    panel.update(waiting, { transientActivity: done(0, 0, { kind: 'system', status: 'failed' }) });
+  });
+  await panel.write('Without steam');
+  await panel.enter();
+  expect(panel.onSend).not.toHaveBeenCalled();
+  expect(panel.onApprovalRespond).toHaveBeenCalledWith(
+    expect.objectContaining({
+      decision: 'allow_once',
+      interactionResponse: {
+        source: 'message',
+        message: 'Without steam',
+        values: expect.objectContaining({ 'pour.batch': '4' }),
+      },
+    }),
+  );
+  expect(panel.written()).toBe('Without steam');
+});
+
+test('a new conversation is written beside the shown one, and both drafts stay', async () => {
+  const used = { messages: [said('user', 9, 'Hello'), said('assistant', 8, 'Good day')] };
+  const panel = openPanel(used);
+  await panel.write('Half a thought');
+  await panel.user.press('New conversation');
+  expect([panel.written(), panel.text().includes('Good day')]).toEqual(['', false]);
+  await panel.write('Something else');
+  // By now this is the name of what is shown, too: the press opens the list.
+  await panel.user.press('New conversation');
+  await panel.user.press('Three places');
+  expect([panel.written(), panel.onSelectSession.mock.calls.length]).toEqual(['Half a thought', 0]);
+
+  await act(async () => {
+    window.dispatchEvent(new KeyboardEvent('keydown', { key: 'N', ctrlKey: true, cancelable: true }));
+  });
+  expect(panel.written()).toBe('Something else');
+  await panel.enter();
+  expect(panel.onSend.mock.lastCall?.[0]).toMatchObject({ text: 'Something else', newSession: true });
+  panel.update({ id: 'created', messages: [said('user', 0, 'Something else')] });
+  expect([panel.written(), panel.text().includes('Good day')]).toEqual(['', false]);
+});
+
+test('work for a single card shows neither task nor question, and a broken record only itself', () => {
+  const bound = run('running', 9, { vevaviNodeId: 'a' });
+  const asking = run('waiting_approval', 9, { id: 'run-2', vevaviNodeId: 'a', approval: approvals[0] });
+  const broken = done(5, 1, { kind: 'tool', status: 'denied', input: { not: 'text' } as never });
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const panel = openPanel({
+    runs: [bound, asking],
+    agentActivity: [{ ...broken, runId: undefined, createdAt: 'x' }],
+    messages: [said('assistant', 3, 'Still here')],
+  });
+  expect(panel.container.querySelector('.run-strip, .decision')).toBeNull();
+  expect(panel.text()).toContain('Still here');
+});
+
+test.each([
+  ['nonsense', ''],
+  ['2030-03-01T12:00:30Z', 'Just now'],
+  ['2030-03-01T11:01:00Z', '59m ago'],
+  ['2030-02-28T12:01:00Z', '23h ago'],
+  ['2030-02-20T12:00:00Z', 'Feb 20'],
+])('%s was %s', (time, text) => {
+  expect(formatCompactRelativeTime(time, Date.parse('2030-03-01T12:00:00Z'), 'en-US')).toBe(text);
+});

@@ -1,0 +1,103 @@
+import { expect, test } from 'vitest';
+import type { Translate } from '../../app/locale/translate.js';
+import { translate } from '../../app/locale/translate.js';
+import { run } from '../../testing/conversation-states.js';
+import { sampleNode } from '../../testing/sample-snapshot.js';
+import { activeSkillToken, chipLabel, composerReference, mentionToken, textWithTokens } from './composer-reference.js';
+import { agentNodeTarget, generationSettingsPrompt, nodeWorkContext } from './node-work.js';
+import { activityRun, conversationActivities, conversationRuns } from './run-classification.js';
+import { textLanguage } from './text-language.js';
+import { vevaviNodeReferences, vevaviSelectionReferences } from './vevavi-references.js';
+
+const t: Translate = (key, values) => translate('en-US', key, values);
+const card = (id: string, kind: 'artifact' | 'group' = 'artifact') =>
+  sampleNode({ id, kind, data: { title: id, items: [{ id, name: id, kind: 'image', previewUrl: `/${id}` }] } });
+const nodes = [card('a'), card('g', 'group'), card('b')];
+
+test('selected cards are numbered in the order of their selection, once and only while they exist', () => {
+  const { references } = vevaviSelectionReferences({ nodes }, ['b', 'gone', 'a', 'b'])!;
+  expect(references.map(({ token, nodeId, previewUrl }) => [token, nodeId, previewUrl])).toEqual([
+    ['[^1]', 'b', '/b'],
+    ['[^2]', 'a', '/a'],
+  ]);
+  expect(vevaviSelectionReferences({ nodes }, [])).toBeUndefined();
+  expect(vevaviNodeReferences({ nodes }).map(({ nodeId }) => nodeId)).toEqual(['a', 'b']);
+});
+
+test.each([
+  ['shots/day 1/jar_PREVIEW.png', 'jar.png'],
+  ['123456789012345678901234567890', '123456789012345678…34567890'],
+  [`${'x'.repeat(17)}😀${'y'.repeat(20)}`, `${'x'.repeat(17)}…yyyyyyyy`],
+  ['  ', 'Untitled asset'],
+])('the title "%s" is shown as "%s"', (title, shown) => {
+  const [reference] = vevaviNodeReferences({ nodes: [sampleNode({ data: { title } })] });
+  expect(composerReference(reference!, 'mention', t).title).toBe(shown);
+});
+
+test('texts name cards and skills by tokens', () => {
+  expect(mentionToken('Red  shoe')).toBe('@Red·shoe\u2063');
+  expect(
+    textWithTokens('Put @Red·shoe\u2063 by @Red and [^1] /skill:still-life.', ['@Red', '[^1]', '@Red·shoe']),
+  ).toEqual(['Put ', '@Red·shoe\u2063', ' by ', '@Red', ' and ', '[^1]', ' ', '/skill:still-life.', '']);
+  expect(activeSkillToken('see a/skill:x, then\n/skill:三视图 and /skill:y')).toBe('/skill:三视图');
+  expect([
+    chipLabel('五个汉字整'),
+    chipLabel('六个汉字就长'),
+    chipLabel('ten letter'),
+    chipLabel('eleven char'),
+  ]).toEqual(['五个汉字整', '六个汉字就...', 'ten letter', 'eleven cha...']);
+  expect([textLanguage('只有一盏 paper 灯'), textLanguage('only a 灯'), textLanguage('42 × 7')]).toEqual([
+    'zh',
+    'en',
+    undefined,
+  ]);
+});
+
+test('work at one card says what to do with it and from what', () => {
+  const draft = sampleNode({ id: 'd', data: { title: 'Draft', draft: {}, items: [] } });
+  const edges = [
+    { id: '1', source: 'b', target: 'd' },
+    { id: '2', source: 'a', target: 'd' },
+    { id: '3', source: 'b', target: 'd' },
+  ];
+  const context = nodeWorkContext({ nodes: [...nodes, draft], edges }, ['d'])!;
+  expect(agentNodeTarget(context, { kind: 'text', model: 'm' }, ' Write ')).toEqual({
+    targetNodeId: 'd',
+    action: 'fill',
+    requestedKind: 'text',
+    generation: { kind: 'text', model: 'm' },
+    displayPrompt: 'Write',
+    references: [
+      { token: '[^1]', nodeId: 'b' },
+      { token: '[^2]', nodeId: 'a' },
+    ],
+  });
+  const filled = { ...context, draft: false, contentKind: 'image' };
+  expect(agentNodeTarget(filled, { kind: 'text' }).action).toBe('replace');
+  expect(agentNodeTarget({ ...filled, contentKind: 'file' })).toMatchObject({ action: 'revise' });
+  expect(agentNodeTarget({ ...filled, contentKind: 'file' })).not.toHaveProperty('requestedKind');
+  expect(nodeWorkContext({ nodes, edges }, ['g'])).toBeUndefined();
+  expect(nodeWorkContext({ nodes, edges }, ['a', 'b'])).toBeUndefined();
+  expect(generationSettingsPrompt(' Tea ', { kind: 'video', model: ' ', durationSeconds: 0 })).toBe(
+    'Tea\n\nUse these generation settings:\n- Content type: Video\n- Model: Auto select\n- Duration: 0 seconds',
+  );
+});
+
+test('what was done for a single card stays out of the conversation', () => {
+  const at = (minute: number) => new Date(Date.UTC(2030, 0, 1, 0, minute)).toISOString();
+  const own = run('completed', 0, { id: 'own', createdAt: at(0), updatedAt: at(9) });
+  const bound = run('completed', 0, { id: 'bound', vevaviNodeId: 'a', createdAt: at(4), updatedAt: at(6) });
+  const direct = run('running', 0, { id: 'direct', steps: [{ toolCallId: 'direct-image-1' }] as never });
+  // A task may be called what direct generations are called.
+  const named = run('running', 0, { id: 'named', title: '直接生成图片' });
+  const ids = (entries: { id: string }[]) => entries.map(({ id }) => id);
+  expect(ids(conversationRuns([own, bound, direct, named]))).toEqual(['own', 'named']);
+  expect(ids(conversationRuns([own, bound, direct], 'a'))).toEqual(['bound']);
+
+  const activity = (id: string, minute: number, runId?: string) =>
+    ({ id, runId, kind: 'tool', status: 'completed', createdAt: at(minute), updatedAt: at(minute) }) as const;
+  const runs = [own, bound];
+  expect(activityRun(activity('old', 5), runs)?.id).toBe('bound');
+  const activities = [activity('1', 1, 'own'), activity('2', 5, 'bound'), activity('3', 5), activity('4', 30, 'gone')];
+  expect(ids(conversationActivities(activities, runs))).toEqual(['1', '4']);
+});

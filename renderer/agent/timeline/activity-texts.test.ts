@@ -1,0 +1,76 @@
+import { expect, test } from 'vitest';
+import type { AgentActivity } from '../../../shared/contracts/agent-execution.js';
+import { activityFailure, runStatusText, toolStatusText } from './activity-texts.js';
+import { agentErrorAction } from './agent-error-notice.js';
+import { formatElapsed, formatStepElapsed, powerDeltaText } from './elapsed-time.js';
+
+const tool = (change: Partial<AgentActivity> = {}): AgentActivity => ({
+  id: 'a',
+  kind: 'tool',
+  status: 'running',
+  toolName: 'ambrel_cli',
+  createdAt: '2030-01-01T00:00:00.000Z',
+  updatedAt: '2030-01-01T00:00:00.000Z',
+  ...change,
+});
+
+test.each([
+  [-3, '0s', '0.1s'],
+  [0.04, '0s', '0.1s'],
+  [0.96, '0s', '0.9s'],
+  [59.9, '59s', '59s'],
+  [60, '1m', '1m'],
+  [61, '1m 1s', '1m 1s'],
+  [3600, '1h', '1h'],
+  [3661, '1h 1m', '1h 1m'],
+])('%s seconds are %s of a run and %s of a step', (seconds, ofRun, ofStep) => {
+  expect([formatElapsed(seconds, 'en-US'), formatStepElapsed(seconds, 'en-US')]).toEqual([ofRun, ofStep]);
+});
+
+test.each([
+  [{ phase: 'queued_approval' }, 'Waiting on the previous confirmation'],
+  [{ phase: 'waiting_approval' }, 'Waiting for confirmation'],
+  [{ output: '{"providerStatus":" In-Progress "}' }, 'Generating'],
+  [{ output: '{"providerStatus":"submitted"}' }, 'Queued'],
+  [{ output: '{"providerStatus":"constructor"}' }, 'Running'],
+  [{ output: 'null' }, 'Running'],
+  [{ output: 'In-Progress' }, 'Running'],
+  [{ toolName: 'browser', output: '{"providerStatus":"queued"}' }, 'Running'],
+  [{ status: 'denied' }, 'Not run'],
+  [{ status: 'failed' }, 'Failed'],
+] as const)('a tool with %o is shown as "%s"', (change, text) => {
+  const input = { activity: tool(change), awaitingApproval: false, recovered: false, locale: 'en-US' } as const;
+  expect(toolStatusText(input)).toBe(text);
+});
+
+const later = { updatedAt: '2030-01-01T00:00:09.000Z' };
+test.each([
+  [[], 'The Agent is making sense of the task'],
+  [[tool(), tool({ ...later, status: 'completed' })], 'Running ambrel_cli'],
+  [[tool({ kind: 'assistant', thinkingStatus: 'running' })], 'The Agent is thinking'],
+  [[tool({ kind: 'assistant' })], 'The Agent is composing a reply'],
+  [[tool({ kind: 'system', content: ' Reading ' })], 'Reading'],
+  [
+    [tool({ kind: 'system', lifecycle: { kind: 'autoRetry.started', attempt: 2, maxAttempts: 3 } })],
+    'Model request interrupted. Retrying… (2/3)',
+  ],
+  [[tool({ status: 'failed' })], 'ambrel_cli failed. The Agent is adjusting its approach.'],
+  [[tool({ status: 'completed', toolName: undefined })], 'tool finished. The Agent is planning the next step.'],
+  [
+    [tool({ ...later, kind: 'system', status: 'completed' }), tool({ status: 'failed' })],
+    'The Agent is continuing the task',
+  ],
+] satisfies [AgentActivity[], string][])('the run with %o says "%s"', (activities, text) => {
+  expect(runStatusText(activities, 'running', 'en-US')).toBe(text);
+  expect(runStatusText(activities, 'queued', 'en-US')).toBe('The task is paused and can be resumed');
+});
+
+test('a failure is known from its record, or else from what the tool said', () => {
+  const error = { category: 'timeout', source: 'tool' } as const;
+  expect(activityFailure(tool({ status: 'failed', error, output: 'ENOENT' }))).toBe(error);
+  expect(activityFailure(tool({ status: 'failed', output: 'ENOENT: no such file' })).category).toBe('not_found');
+  expect(agentErrorAction({ category: 'quota_exhausted', source: 'tool' })).toBe('top_up');
+  const expired = { category: 'permission_denied', source: 'tool', detail: { code: 'ambrel_plan_expired' } } as const;
+  expect([agentErrorAction(expired), agentErrorAction(error)]).toEqual(['view_plans', undefined]);
+  expect(powerDeltaText(1234.567, 'en-US')).toBe('-1,234.57 points');
+});

@@ -1,0 +1,47 @@
+import { expect, test } from 'vitest';
+import { typesetting } from '../../testing/conversation-states.js';
+import { growingMarkdown, markdownBlocks } from './markdown-blocks.js';
+import { nextRevealedLength } from './use-revealed-text.js';
+
+test.each([
+  ['One\ntwo\n\nThree', ['One\ntwo\n', 'Three']],
+  ['- a\n\n- b\n\n  more\n\nAfter', ['- a\n\n- b\n\n  more\n', 'After']],
+  ['Text\n\n1. a\n\n2. b', ['Text\n', '1. a\n\n2. b']],
+  ['```js\na\n\nb\n```\n\nAfter', ['```js\na\n\nb\n```\n', 'After']],
+  ['~~~~\n~~~\n\nx\n~~~~\n\nAfter', ['~~~~\n~~~\n\nx\n~~~~\n', 'After']],
+  ['See [it][1].\n\n[1]: https://a.example', ['See [it][1].\n\n[1]: https://a.example']],
+  ['', []],
+])('%j is read as %j', (text, blocks) => {
+  expect(markdownBlocks(text)).toEqual(blocks);
+});
+
+test.each([
+  ['Keep **the gl', 'Keep **the gl**'],
+  ['Keep **the glaze*', 'Keep **the glaze**'],
+  ['Keep **the glaze**', 'Keep **the glaze**'],
+  ['Keep **', 'Keep '],
+  ['***both', '***both***'],
+  ['Keep `a ** b', 'Keep `a ** b`'],
+  ['3 * 4 = ', '3 * 4 = '],
+  ['See [the gui', 'See the gui'],
+  ['See [the guide](https://a.exa', 'See the guide'],
+  ['- **one**\n- **tw', '- **one**\n- **tw**'],
+  ['Heading?\n-', 'Heading?'],
+  ['| Piece | Si', ''],
+  ['| a | b |\n| --- | -', ''],
+  ['| a | b |\n| --- | --- |\n| **c', '| a | b |\n| --- | --- |\n| **c**'],
+  ['```js\nconst a = `**', '```js\nconst a = `**'],
+])('while it grows, %j is shown as %j', (text, shown) => {
+  expect(growingMarkdown(text)).toBe(shown);
+});
+
+test('an answer grows by whole words and characters, and quicker the more there is', () => {
+  const text = 'The grey-green glaze pools 😀 darker.';
+  const lengths = [0];
+  while (lengths.at(-1)! < text.length) lengths.push(nextRevealedLength(text, lengths.at(-1)!));
+  const steps = lengths.slice(1).map((length, index) => text.slice(lengths[index], length));
+  expect(steps.slice(0, 4)).toEqual(['The ', 'grey', '-green', ' glaze']);
+  // It throws on half a character.
+  expect(steps.map(encodeURIComponent)).toHaveLength(steps.length);
+  expect(nextRevealedLength(typesetting, 0)).toBeGreaterThan(typesetting.length / 11);
+});

@@ -1,0 +1,100 @@
+import { expect, test } from 'vitest';
+import type { AgentActivity } from '../../../shared/contracts/agent-execution.js';
+import type { TimelineMessage } from '../../../shared/contracts/workspace.js';
+import { isSameItem, type TimelineInput, type TimelineItem, timelineItems } from './timeline-items.js';
+
+const at = (second: number) => new Date(Date.UTC(2030, 0, 1) + second * 1_000).toISOString();
+
+const message = (second: number, content: string, change: Partial<TimelineMessage> = {}): TimelineMessage => ({
+  id: `m${second}`,
+  role: 'assistant',
+  kind: 'message',
+  content,
+  createdAt: at(second),
+  ...change,
+});
+const activity = (second: number, change: Partial<AgentActivity> = {}): AgentActivity => ({
+  id: `a${second}`,
+  kind: 'tool',
+  status: 'completed',
+  createdAt: at(second),
+  updatedAt: at(second),
+  ...change,
+});
+
+const items = (input: Partial<TimelineInput>) =>
+  timelineItems({ messages: [], activities: [], runPending: false, ...input });
+
+/** `m` a message, `a` an activity, a list for steps that are folded; `!` failed for good, `~` only an attempt. */
+function shape(all: TimelineItem[]): unknown[] {
+  return all.map((item) => {
+    if (item.type === 'message') return item.message.id;
+    if (item.type === 'process') return item.items.map(({ activity: { id } }) => id);
+    const mark = item.activity.status === 'failed' ? (item.recovered ? '~' : '!') : '';
+    return item.activity.id + mark;
+  });
+}
+
+test('a conversation of nothing but notices is empty', () => {
+  const messages = [
+    message(1, '这是当前画布中的一个新对话。可直接引用画布内容或描述你的目标。 '),
+    message(2, '已停止当前任务；已完成的步骤和交付物会保留。'),
+    message(3, 'Run it?', { kind: 'approval' }),
+    message(4, '已恢复 pi session 0A1B2C3D-4。', { kind: 'event' }),
+    message(5, '当前画布的 PI Sessions：\n1. First', { kind: 'event' }),
+  ];
+  expect(items({ messages })).toEqual([]);
+  const shown = [message(6, '已恢复 PI Session 0a1b2c3d。'), message(7, 'PI Session 命令：help', { kind: 'event' })];
+  expect(shape(items({ messages: shown }))).toEqual(['m6', 'm7']);
+});
+
+test('an answer is shown once, after what was thought of it', () => {
+  const messages = [message(5, 'The glaze stays.')];
+  const said = { kind: 'assistant', content: ' The glaze stays. ' } as const;
+  expect(shape(items({ messages, activities: [activity(4, said)] }))).toEqual(['m5']);
+  const [thinking, answer] = items({ messages, activities: [activity(5, { ...said, thinking: 'Hm' })] });
+  expect(thinking).toMatchObject({ type: 'process', items: [{ suppressAssistantContent: true }] });
+  expect(answer?.id).toBe('message:m5');
+});
+
+test('finished steps in a row are folded; what runs, failed or was refused stands by itself', () => {
+  const activities = [
+    activity(1),
+    activity(2),
+    activity(3, { kind: 'assistant', thinking: 'Next', content: 'Now the box.' }),
+    activity(4, { status: 'running' }),
+    activity(5),
+    activity(6, { status: 'denied' }),
+    activity(7, { toolName: 'request_user_interaction' }),
+    activity(8, { id: 'tool:direct-image-1' }),
+  ];
+  expect(shape(items({ activities }))).toEqual([['a1', 'a2', 'a3'], 'a4', ['a5'], 'a6', 'a7']);
+  const before = items({ activities: activities.slice(0, 2) })[0]!;
+  const after = items({ activities: activities.slice(0, 3) })[0]!;
+  // Whoever has opened the fold keeps it open.
+  expect([before.id === after.id, isSameItem(before, after), isSameItem(after, before)]).toEqual([true, false, false]);
+});
+
+test('what the agent has just said stays in sight until it goes on', () => {
+  const activities = [activity(1), activity(2, { kind: 'assistant', thinking: 'Hm', content: 'Let me look.' })];
+  expect(shape(items({ activities, runPending: true }))).toEqual([['a1'], 'a2']);
+  expect(shape(items({ activities: [...activities, activity(3)], runPending: true }))).toEqual([['a1', 'a2', 'a3']]);
+  expect(shape(items({ activities }))).toEqual([['a1', 'a2']]);
+});
+
+test('a failure is an attempt when later work went past it', () => {
+  const failed = (second: number) => activity(second, { status: 'failed' });
+  const activities = [failed(1), failed(2), activity(3), failed(4)];
+  expect(shape(items({ activities }))).toEqual(['a1~', 'a2~', ['a3'], 'a4!']);
+  expect(shape(items({ activities: [failed(4)], runPending: true }))).toEqual(['a4~']);
+});
+
+test.each([
+  [5, 'assistant', 1],
+  [5.001, 'assistant', 2],
+  [0, 'tool', 2],
+] as const)('a refused command %s s after a failed %s makes %s entries', (seconds, kind, count) => {
+  const transientActivity = activity(10 + seconds, { kind: 'system', status: 'failed' });
+  const activities = [activity(10, { kind, status: 'failed' })];
+  expect(items({ activities, transientActivity })).toHaveLength(count);
+});
