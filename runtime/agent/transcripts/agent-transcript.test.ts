@@ -1,5 +1,6 @@
 import { appendFileSync, closeSync, openSync, readFileSync, writeFileSync, writeSync } from 'node:fs';
 import { dirname } from 'node:path';
+import fc from 'fast-check';
 import { expect, it } from 'vitest';
 import type { TranscriptEntry } from '../../../packages/agent-loop/index.js';
 import { SessionManager } from '../../../packages/agent-loop/index.js';
@@ -93,6 +94,24 @@ it('reads only what was added, and everything when the file is another one', () 
 
   writeFileSync(path, whole);
   expect(told(load(path))).toEqual(['Xne', 'two', 'three']);
+});
+
+it('reads a file that grows by any pieces like one that was there as a whole', () => {
+  const { path } = openTranscript(question('Hello'), answer('eins'), answer('zwölf'), answer('drei'));
+  const lines = readFileSync(path, 'utf8').split('\n');
+  const whole = Buffer.from([...lines.slice(0, 3), '{"type":', ...lines.slice(3)].join('\n'));
+  fc.assert(
+    fc.property(fc.uniqueArray(fc.integer({ min: 1, max: whole.length - 1 }), { maxLength: 5 }), (cuts) => {
+      const growing = `${path}.${crypto.randomUUID()}`;
+      let start = 0;
+      for (const end of [...cuts.sort((left, right) => left - right), whole.length]) {
+        appendFileSync(growing, whole.subarray(start, end));
+        load(growing);
+        start = end;
+      }
+      expect(told(load(growing))).toEqual(['eins', 'zwölf', 'drei']);
+    }),
+  );
 });
 
 it('ends a tool call that was stopped when its run is over, or goes on without it', () => {

@@ -2,17 +2,12 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { resolvePiSessionTranscript } from '../../modules/conversation/session-storage.js';
 import { replaceFile } from '../../project-folder/atomic-files.js';
-import type { Services } from '../../store/store-services.js';
 import { openPiTranscript, type PiTranscriptContext } from './open-pi-transcript.js';
 
 export interface ForkInput {
   sourceSessionId: string;
   title: string;
   modelId: string;
-}
-
-export interface ForkContext extends PiTranscriptContext {
-  services: PiTranscriptContext['services'] & Services<'unitOfWork' | 'sessionNavigation'>;
 }
 
 /** Writes what the model knows of the conversation to a new file, and gives its path. */
@@ -27,7 +22,7 @@ export function forkPiSession({ sourceSessionId }: ForkInput, context: PiTranscr
 }
 
 /** Makes a conversation that goes on from here, for the model as well as for the user. Gives its id. */
-export function createForkedPiSession(input: ForkInput, context: ForkContext): string {
+export function createForkedPiSession(input: ForkInput, context: PiTranscriptContext): string {
   const { unitOfWork, sessionNavigation, sessionTranscripts } = context.services;
   const branchedCopy = forkPiSession(input, context);
   let transcriptPath: string | undefined;

@@ -5,18 +5,29 @@ import { resolvePiSessionTranscript } from '../../modules/conversation/session-s
 import type { ProjectShellService } from '../../project-tools/project-shell.js';
 import type { Services } from '../../store/store-services.js';
 
-/** What it takes to find and open the transcript of a conversation. */
-export interface PiTranscriptContext {
-  services: Services<'projectWorkspaceQueries' | 'sessionSettings' | 'sessionTranscripts'>;
+/** What it takes to find, mend and fork the transcript of a conversation. */
+export interface PiTranscriptContext extends WorkingDirectoryContext {
+  services: WorkingDirectoryContext['services'] &
+    Services<
+      | 'sessionTranscripts'
+      | 'sessionNavigation'
+      | 'agentRuns'
+      | 'agentApprovalService'
+      | 'agentToolCallReads'
+      | 'agentToolCallLifecycle'
+      | 'conversationCopy'
+      | 'unitOfWork'
+    >;
   agentDataRoot: string;
+}
+
+export interface WorkingDirectoryContext {
+  services: Services<'projectWorkspaceQueries' | 'sessionSettings'>;
   projectShell: Pick<ProjectShellService, 'locations'>;
 }
 
 /** The folder in which the conversation's agent works. */
-export function agentWorkingDirectory(
-  sessionId: string,
-  { services, projectShell }: Pick<PiTranscriptContext, 'services' | 'projectShell'>,
-): string {
+export function agentWorkingDirectory(sessionId: string, { services, projectShell }: WorkingDirectoryContext): string {
   const { folder } = services.projectWorkspaceQueries.get(sessionId);
   const usesProject = agentUsesProjectWorkspace(services.sessionSettings.getAgentDefinition(sessionId));
   if (usesProject && !folder) throw new Error('Project has no bound working directory');
@@ -31,13 +42,10 @@ export function openPiTranscript(
   context: PiTranscriptContext,
   messageWhenMissing = 'Current conversation transcript is unavailable',
 ): SessionManager {
+  const { services, agentDataRoot } = context;
   const workingDirectory = agentWorkingDirectory(sessionId, context);
-  const { sessionTranscripts } = context.services;
-  const { directory, transcriptPath } = resolvePiSessionTranscript(
-    sessionTranscripts,
-    context.agentDataRoot,
-    sessionId,
-  );
+  const location = resolvePiSessionTranscript(services.sessionTranscripts, agentDataRoot, sessionId);
+  const { directory, transcriptPath } = location;
   mkdirSync(directory, { recursive: true });
   if (!existsSync(transcriptPath)) throw new Error(messageWhenMissing);
   return SessionManager.open(transcriptPath, directory, workingDirectory);

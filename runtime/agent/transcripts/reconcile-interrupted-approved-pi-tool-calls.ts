@@ -1,25 +1,16 @@
 import { reconcileSessionTranscriptFile } from '../../modules/conversation/session-storage.js';
-import type { Services } from '../../store/store-services.js';
-import { checkpointInterruptedPiToolResult } from './checkpoint-interrupted-pi-tool-result.js';
 import {
-  type InterruptedRun,
-  type PiRunRecoveryContext,
-  reconcileInterruptedPiToolSteps,
-} from './reconcile-interrupted-pi-tool-steps.js';
+  checkpointInterruptedPiToolResult,
+  type PiTranscriptContext,
+} from './checkpoint-interrupted-pi-tool-result.js';
+import { type InterruptedRun, reconcileInterruptedPiToolSteps } from './reconcile-interrupted-pi-tool-steps.js';
 import { readStoredToolCalls, storedOutcome } from './stored-tool-outcomes.js';
-
-export interface ApprovedCallRecoveryContext extends PiRunRecoveryContext {
-  services: PiRunRecoveryContext['services'] & Services<'agentApprovalService'>;
-}
 
 /**
  * Before a run goes on: settles the calls that the user had approved when the application stopped. Nobody knows what they
  * did, so they fail and are not made again, unless their outcome was stored. The caller tells pages.
  */
-export function reconcileInterruptedApprovedPiToolCalls(
-  run: InterruptedRun,
-  context: ApprovedCallRecoveryContext,
-): void {
+export function reconcileInterruptedApprovedPiToolCalls(run: InterruptedRun, context: PiTranscriptContext): void {
   const { agentApprovalService, conversationCopy, sessionTranscripts } = context.services;
   const { sessionId, runId } = run;
   const unknown = new Set<string>();
@@ -41,24 +32,20 @@ export function reconcileInterruptedApprovedPiToolCalls(
     agentApprovalService.settleInterruptedApprovedPiToolCall({ runId, stepId, toolCallId, toolName, error });
     unknown.add(toolCallId);
   }
-  const changes = reconcileInterruptedPiToolSteps({ ...run, exceptToolCallIds: unknown }, context);
-  if (unknown.size > 0 || changes > 0)
-    reconcileSessionTranscriptFile(sessionTranscripts, context.agentDataRoot, sessionId);
+  const changes = unknown.size + reconcileInterruptedPiToolSteps({ ...run, exceptToolCallIds: unknown }, context);
+  if (changes > 0) reconcileSessionTranscriptFile(sessionTranscripts, context.agentDataRoot, sessionId);
 }
 
 /** The tool had told its outcome, and only its step does not know. */
 function settleAsStored(
   run: InterruptedRun,
   { stepId, toolCallId }: { stepId: string; toolCallId: string },
-  { services }: ApprovedCallRecoveryContext,
+  { services }: PiTranscriptContext,
 ): void {
   const stored = readStoredToolCalls(run, services)?.results.get(toolCallId);
   if (!stored) throw new Error('Interrupted-approval recovery outcome is missing');
   const { result, isError } = storedOutcome(stored.output);
-  if (!isError) services.agentToolCallLifecycle.completeAgentToolCall(stepId, result);
-  else
-    services.agentToolCallLifecycle.failAgentToolCall(
-      stepId,
-      typeof result === 'string' ? result : JSON.stringify(result),
-    );
+  const { agentToolCallLifecycle: steps } = services;
+  if (isError) steps.failAgentToolCall(stepId, typeof result === 'string' ? result : JSON.stringify(result));
+  else steps.completeAgentToolCall(stepId, result);
 }

@@ -2,7 +2,6 @@ import { type SessionManager, toolCallsOf } from '../../../packages/agent-loop/i
 import type { AgentToolCall } from '../../../shared/contracts/agent-execution.js';
 import { canonicalizeProviderInput } from '../../kernel/canonicalize-provider-input.js';
 import type { CheckpointToolScan } from '../../modules/agent-execution/domain/durable-agent-context.js';
-import type { Services } from '../../store/store-services.js';
 import {
   type InterruptedToolResult,
   messagesIn,
@@ -12,11 +11,6 @@ import {
 } from './checkpoint-interrupted-pi-tool-result.js';
 import { toolResultOf } from './recovered-tool-result.js';
 import { readStoredToolCalls, storedOutcome } from './stored-tool-outcomes.js';
-
-export interface PiRunRecoveryContext extends PiTranscriptContext {
-  services: PiTranscriptContext['services'] &
-    Services<'agentRuns' | 'agentToolCallReads' | 'agentToolCallLifecycle' | 'conversationCopy'>;
-}
 
 export interface InterruptedRun {
   sessionId: string;
@@ -29,7 +23,7 @@ export interface InterruptedRun {
  */
 export function reconcileInterruptedPiToolSteps(
   { exceptToolCallIds, ...run }: InterruptedRun & { exceptToolCallIds?: ReadonlySet<string> },
-  context: PiRunRecoveryContext,
+  context: PiTranscriptContext,
 ): number {
   const stored = readStoredToolCalls(run, context.services);
   const ofSteps = context.services.agentToolCallReads
@@ -46,7 +40,7 @@ export function reconcileInterruptedPiToolSteps(
 function settledResult(
   run: InterruptedRun,
   { id, status }: AgentToolCall,
-  { services }: PiRunRecoveryContext,
+  { services }: PiTranscriptContext,
 ): InterruptedToolResult | undefined {
   const { agentToolCallReads, agentToolCallLifecycle, conversationCopy } = services;
   if (status === 'running') {
