@@ -1,4 +1,4 @@
-import { existsSync, lstatSync } from 'node:fs';
+import { existsSync, lstatSync, statSync } from 'node:fs';
 import { dirname, isAbsolute } from 'node:path';
 import { canonicalPath } from '../../skills/skill-sources.js';
 
@@ -11,9 +11,13 @@ export function externalReadPath(path: string): string {
   return canonicalPath(path);
 }
 
-/** The same for a place that is to be written. Its last part may not exist yet. */
+/** The same for a file that is to be written. It may not exist yet, nor its folder. */
 export function externalWritePath(path: string): string {
   checkPath(path);
+  // Nobody should be asked for what cannot work.
+  if (statSync(path, { throwIfNoEntry: false })?.isDirectory()) {
+    throw new Error(`Host write path is a folder; name a file in it: ${path}`);
+  }
   return canonicalPath(path);
 }
 
