@@ -1,10 +1,10 @@
 import { useMemo } from 'react';
-import { DRAFT_NODE_CARD_SIZE } from '../../../shared/vevavi/vevavi-node-geometry.js';
 import { hostLimits, inChunks } from '../../app/replica/host-limits.js';
 import type { VevaviFlowViewProps } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { withGroupMembers } from '../rules/reference-nodes.js';
 import { clientPointOf } from './client-point.js';
+import { draftPlaceAround } from './draft-place.js';
 import { nodeIdAtPoint } from './stage-elements.js';
 
 /** Makes all of them sources of the card in one step; groups stand for their members. */
@@ -53,8 +53,5 @@ function openCreateMenu(
   const sourceNodeIds = withGroupMembers([sourceNodeId], conversation?.nodes ?? []);
   const place = flow?.screenToFlowPosition(clientPoint);
   if (!sourceNodeIds.length || !place) return;
-  const corner = (coordinate: number) => Math.round(coordinate - DRAFT_NODE_CARD_SIZE / 2);
-  view.update({
-    createNodeRequest: { position: { x: corner(place.x), y: corner(place.y) }, clientPoint, sourceNodeIds },
-  });
+  view.update({ createNodeRequest: { position: draftPlaceAround(place), clientPoint, sourceNodeIds } });
 }

@@ -14,6 +14,8 @@ export function isLargeVevavi(nodes: readonly unknown[]): boolean {
 interface ViewNodes {
   projectedNodes: ProjectedNode[];
   nodes: ProjectedNode[];
+  /** How often cards have got other places without the user's hand: by undo, alignment, the agent or a refusal. */
+  relocations: number;
   /** A drag or resize has just ended: what it left behind holds only as far as the projection knows of it. */
   gestureEnded: boolean;
 }
@@ -21,9 +23,10 @@ interface ViewNodes {
 /** The nodes that the graph view draws, and how its changes get into them. */
 export function useViewNodes(projectedNodes: ProjectedNode[]): {
   nodes: ProjectedNode[];
+  relocations: number;
   applyChanges(changes: NodeChangeset<ProjectedNode>): void;
 } {
-  const [view, setView] = useState<ViewNodes>(() => shownAnew(projectedNodes, []));
+  const [view, setView] = useState<ViewNodes>(() => shownAnew(projectedNodes));
   const applyChanges = useCallback(
     (changes: NodeChangeset<ProjectedNode>) =>
       setView((current) => ({
@@ -33,18 +36,33 @@ export function useViewNodes(projectedNodes: ProjectedNode[]): {
       })),
     [],
   );
-  if (view.projectedNodes === projectedNodes && !view.gestureEnded) return { nodes: view.nodes, applyChanges };
-  const next = shownAnew(projectedNodes, view.nodes);
+  if (view.projectedNodes === projectedNodes && !view.gestureEnded) return { ...view, applyChanges };
+  const next = shownAnew(projectedNodes, view);
   setView(next);
-  return { nodes: next.nodes, applyChanges };
+  return { ...next, applyChanges };
 }
 
-function shownAnew(projectedNodes: ProjectedNode[], viewNodes: ProjectedNode[]): ViewNodes {
-  const reconciled = reconcileNodes(projectedNodes, viewNodes);
+function shownAnew(projectedNodes: ProjectedNode[], view?: ViewNodes): ViewNodes {
+  const { nodes: shown = [], relocations = 0 } = view ?? {};
+  const reconciled = reconcileNodes(projectedNodes, shown);
   const nodes = isLargeVevavi(projectedNodes)
     ? reconciled.map((node) => (node.measured ? node : withExpectedMeasures(node)))
     : reconciled;
-  return { projectedNodes, nodes, gestureEnded: false };
+  return {
+    projectedNodes,
+    nodes,
+    relocations: relocations + (haveOtherPlaces(nodes, shown) ? 1 : 0),
+    gestureEnded: false,
+  };
+}
+
+function haveOtherPlaces(nodes: ProjectedNode[], shown: ProjectedNode[]): boolean {
+  if (nodes === shown) return false;
+  const places = new Map(shown.map(({ id, position }) => [id, position]));
+  return nodes.some(({ id, position: { x, y } }) => {
+    const before = places.get(id);
+    return before !== undefined && (before.x !== x || before.y !== y);
+  });
 }
 
 /** A card that turned out larger or smaller than expected has its handles elsewhere: those in the page count. */

@@ -10,6 +10,7 @@ import { drawnEdges } from './drawn-edges.js';
 import { FarCards } from './far/far-cards.js';
 import { withPaintedCards, withPaintedEdges } from './far/far-view.js';
 import { useAppliedViewport } from './use-applied-viewport.js';
+import { useIsGliding } from './use-is-gliding.js';
 import { useStableHandlers } from './use-stable-handlers.js';
 import { isLargeVevavi, useViewNodes } from './use-view-nodes.js';
 import { ZoomSteps } from './zoom-steps.js';
@@ -38,7 +39,8 @@ export function VevaviFlowView({
   children,
   ...flow
 }: VevaviFlowViewProps): ReactNode {
-  const { nodes, applyChanges } = useViewNodes(projectedNodes);
+  const { nodes, relocations, applyChanges } = useViewNodes(projectedNodes);
+  const isGliding = useIsGliding(relocations);
   const isLarge = isLargeVevavi(projectedNodes);
   const [isFar, setFar] = useState(false);
   const [pointedNodeId, setPointedNodeId] = useState<string>();
@@ -80,7 +82,7 @@ export function VevaviFlowView({
       proOptions={{ hideAttribution: true }}
       {...flow}
       {...handlers}
-      className={`vevavi-flow ${selectedNodeIds.length ? 'has-selection' : ''} ${className}`}
+      className={`vevavi-flow ${selectedNodeIds.length ? 'has-selection' : ''} ${isGliding ? 'is-gliding' : ''} ${className}`}
       nodes={isFar ? withPaintedCards(nodes, pointedNodeId) : nodes}
       edges={isFar ? withPaintedEdges(edges) : edges}
     >

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openVevavi } from '../../testing/open-vevavi.js';
 import { sampleNode } from '../../testing/sample-snapshot.js';
 import { minimapArea, pointOnVevavi } from './minimap-area.js';
@@ -71,7 +71,7 @@ test('the node list leads to a card by keyboard alone', async () => {
   await page.key('ArrowUp');
   await page.key('Enter');
   expect(page.selected()).toEqual(['left']);
-  expect(document.activeElement).toBe(page.card('left'));
+  await vi.waitFor(() => expect(page.card('left').contains(document.activeElement)).toBe(true));
   expect(page.user.button('Open the node list')).toBeTruthy();
 });
 
@@ -88,14 +88,16 @@ test('a restored card comes back selected', async () => {
   expect(page.card('gone').className).toContain('is-recently-restored');
 });
 
-test('a new card lies in the middle, selected and ready for the next key', async () => {
-  const page = await openVevavi({ nodes });
+test.each([
+  ['the tool bar', nodes, ['New node', 'Video']],
+  ['an empty canvas', [], ['Video']],
+])('a new card from %s lies in the middle, selected and ready for the next key', async (_from, shown, presses) => {
+  const page = await openVevavi({ nodes: shown });
   close = page.unmount;
-  await page.user.press('New node');
-  await page.user.press('Video');
+  for (const name of presses) await page.user.press(name);
   await page.settle();
   const [created] = page.sent('vevavi.node.create');
-  expect(created).toMatchObject({ requestedKind: 'video', position: { x: window.innerWidth / 2 } });
+  expect(created).toMatchObject({ requestedKind: 'video', position: { x: 925, y: 925 } });
   expect(page.selected()).toEqual(['node-new-1']);
-  expect(document.activeElement).toBe(page.card('node-new-1'));
+  await vi.waitFor(() => expect(page.card('node-new-1').contains(document.activeElement)).toBe(true));
 });

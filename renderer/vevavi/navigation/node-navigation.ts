@@ -1,8 +1,8 @@
 import type { Point } from '../../../shared/contracts/foundation.js';
 import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
 import type { DraftGeneration } from '../../../shared/contracts/vevavi.js';
-import { afterFrames } from '../../app/ui/use-focus-scheduler.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
+import { draftPlaceAround } from '../flow/draft-place.js';
 import { fitCards, fitVevavi, isInView } from '../flow/fit-cards.js';
 import { nodeElement } from '../flow/stage-elements.js';
 import type { NodeTypeKind } from './vevavi-node-type-menu.js';
@@ -14,7 +14,7 @@ export async function focusNode({ view, flow }: VevaviContext, nodeId: string): 
   view.selectNodes([nodeId]);
   const zoom = Math.min(focusZoom.most, Math.max(focusZoom.least, flow?.getZoom() ?? focusZoom.unknown));
   if (flow) await fitCards(flow, [nodeId], { minZoom: zoom, maxZoom: zoom, duration: 220 });
-  giveFocus(nodeId);
+  await giveFocus(nodeId);
 }
 
 export function zoomIn({ flow }: VevaviContext): void {
@@ -66,37 +66,51 @@ export async function createNode(context: VevaviContext, kind: NodeTypeKind): Pr
     draftNodeCreateCommand({
       sessionId: conversation.id,
       kind,
-      position: position ?? (sourceNodeIds.length ? undefined : middleOfWindow(context)),
+      position: position ?? (sourceNodeIds.length ? undefined : middleOfStage(context)),
       sourceNodeIds,
     }),
   );
   const nodeId = created?.nodeIds?.[0];
   if (!nodeId) return;
   view.selectNodes([nodeId]);
-  goOnWith(context, nodeId);
+  await goOnWith(context, nodeId);
 }
 
-function middleOfWindow({ flow }: VevaviContext): Point | undefined {
-  return flow?.screenToFlowPosition({ x: window.innerWidth / 2, y: window.innerHeight / 2 });
+/** Of what the user sees of the canvas: the window also holds the side bar and the panel. */
+function middleOfStage({ flow, stage }: VevaviContext): Point | undefined {
+  const rect = stage.current?.getBoundingClientRect();
+  if (!flow || !rect) return undefined;
+  return draftPlaceAround(flow.screenToFlowPosition({ x: rect.left + rect.width / 2, y: rect.top + rect.height / 2 }));
 }
 
 /** Gives the focus to a card that has just come, and moves the view only if it lies out of sight. */
-function goOnWith({ flow, stage }: VevaviContext, nodeId: string): void {
-  // Until then the graph view has drawn the card.
-  afterFrames(2, async () => {
-    if (flow && stage.current && !isInView(flow, stage.current, nodeId)) {
-      const zoom = flow.getZoom();
-      await fitCards(flow, [nodeId], { minZoom: zoom, maxZoom: zoom, duration: 240 });
-    }
-    giveFocus(nodeId);
-  });
+async function goOnWith({ flow, stage }: VevaviContext, nodeId: string): Promise<void> {
+  await appearance(() => flow?.getInternalNode(nodeId)?.measured.width);
+  if (flow && stage.current && !isInView(flow, stage.current, nodeId)) {
+    const zoom = flow.getZoom();
+    await fitCards(flow, [nodeId], { minZoom: zoom, maxZoom: zoom, duration: 240 });
+  }
+  await giveFocus(nodeId);
 }
 
 /** From now on keys work on the card. */
-function giveFocus(nodeId: string): void {
+async function giveFocus(nodeId: string): Promise<void> {
+  const card = await appearance(() => nodeElement(nodeId));
   // Whatever has the focus keeps it from an element that does not scroll into view.
   (document.activeElement as HTMLElement | null)?.blur();
-  nodeElement(nodeId)?.focus({ preventScroll: true });
+  card?.focus({ preventScroll: true });
+}
+
+const mostFrames = 30;
+
+/** Cards are drawn some frames after they have come or the view has moved: looks in each until there is something. */
+async function appearance<Value>(look: () => Value | undefined): Promise<Value | undefined> {
+  for (let frame = 0; frame < mostFrames; frame += 1) {
+    await new Promise(requestAnimationFrame);
+    const found = look();
+    if (found) return found;
+  }
+  return undefined;
 }
 
 export async function toggleTrash(context: VevaviContext): Promise<void> {
@@ -129,5 +143,5 @@ export async function restoreNode(context: VevaviContext, nodeId: string): Promi
       ),
     restoredNodeHighlightMs,
   );
-  goOnWith(context, nodeId);
+  await goOnWith(context, nodeId);
 }

@@ -4,9 +4,10 @@ import { SelectionReferenceHandle } from '../flow/selection-reference-handle.js'
 import { connectNodes } from '../flow/use-node-connections.js';
 import { useVevaviPreferences } from '../flow/use-vevavi-preferences.js';
 import { VevaviFlowView } from '../flow/vevavi-flow-view.js';
-import { fitView, focusNode, zoomIn, zoomOut } from '../navigation/node-navigation.js';
+import { createNode, fitView, focusNode, zoomIn, zoomOut } from '../navigation/node-navigation.js';
 import { VevaviMinimap } from '../navigation/vevavi-minimap.js';
 import { VevaviNavigator } from '../navigation/vevavi-navigator.js';
+import { VevaviStart } from '../navigation/vevavi-start.js';
 import { VevaviViewControls } from '../navigation/vevavi-view-controls.js';
 import { withGroupMembers } from '../rules/reference-nodes.js';
 
@@ -39,6 +40,7 @@ export function StageVevavi({ context, flowView }: Omit<VevaviStageProps, 'menu'
         )}
         {!rubberBandActive && selectedNodeIds.length > 1 && <SelectionHandle context={context} />}
       </VevaviFlowView>
+      {conversation && !nodes.length && <VevaviStart onCreateNode={(kind) => void createNode(context, kind)} />}
       <VevaviViewControls
         zoomPercent={zoomPercent}
         navigatorOpen={navigatorOpen}

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import type { MouseEvent, ReactNode } from 'react';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import type { VevaviContext, VevaviStageProps } from '../context/vevavi-context.js';
 import { createNode, restoreNode, toggleTrash } from '../navigation/node-navigation.js';
@@ -21,7 +21,8 @@ export function VevaviStage({ context, flowView, menu }: VevaviStageProps): Reac
   const { libraryOpen } = context.library;
   const { createNodeRequest } = view.state;
   return (
-    <section ref={context.stage} className="stage">
+    // biome-ignore lint/a11y/noStaticElementInteractions: it only leaves the focus where it is.
+    <section ref={context.stage} className="stage" onMouseDown={leaveFocusOnVevavi}>
       <div className={`stage__vevavi ${libraryOpen ? 'is-covered' : ''}`} inert={libraryOpen}>
         <StageVevavi context={context} flowView={flowView} />
         <GroupButton context={context} onCreateGroup={createGroup} />
@@ -40,6 +41,11 @@ export function VevaviStage({ context, flowView, menu }: VevaviStageProps): Reac
       />
     </section>
   );
+}
+
+/** A click on a tool serves the cards: the next key is for them, not for the tool. */
+function leaveFocusOnVevavi(event: MouseEvent): void {
+  if (event.target instanceof Element && event.target.closest('.bar button')) event.preventDefault();
 }
 
 function NewNodeMenu({ context }: { context: VevaviContext }): ReactNode {

@@ -43,6 +43,15 @@ test.each([
   expect(page.news()).toEqual([command]);
 });
 
+test('after a press on a button shortcuts still mean the canvas, and bare keys the button', async () => {
+  const page = await open();
+  await page.click('a');
+  page.user.button('Zoom in').focus();
+  await page.key('Delete');
+  await page.key('z', ctrl);
+  expect(page.news()).toEqual([{ type: 'vevavi.undo', sessionId }]);
+});
+
 test('keys that are typed into a field leave the canvas alone', async () => {
   const page = await open();
   await page.click('a');

@@ -57,15 +57,18 @@ export function useVevaviKeys(context: VevaviContext, openNode: OpenNode): () =>
   };
 }
 
-/** Keys belong to the canvas while it shows and nobody writes, presses a button or copies a marked text. */
+/** Keys belong to the canvas while it shows and nobody writes, uses a button or copies a marked text. */
 function isForVevavi({ conversation, library }: VevaviContext, event: KeyboardEvent): boolean {
   if (!conversation || library.libraryOpen || isModalLayerOpen() || event.defaultPrevented) return false;
-  if (event.target instanceof Element && event.target.closest(keepsKeys)) return false;
+  const target = event.target instanceof Element ? event.target : undefined;
+  if (target?.closest(fields) || (target?.closest(buttons) && !hasPrimary(event))) return false;
   const copiesText = isKey(event, 'c') && hasPrimary(event) && !event.shiftKey && !getSelection()?.isCollapsed;
   return !copiesText;
 }
 
-const keepsKeys = 'button, input, select, textarea, [contenteditable="true"], [role="button"], [role="slider"]';
+const fields = 'input, select, textarea, [contenteditable="true"], [role="slider"]';
+/** They have no use for shortcuts: whoever has just pressed one and undoes a step means the canvas. */
+const buttons = 'button, [role="button"]';
 
 const isKey = (event: KeyboardEvent, key: string) => event.key.toLowerCase() === key;
 const hasPrimary = ({ metaKey, ctrlKey }: KeyboardEvent) => metaKey || ctrlKey;
