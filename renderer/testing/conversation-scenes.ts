@@ -21,6 +21,13 @@ const skills: PiSkillSummary[] = [
   locationLabel: '',
 }));
 
+const thinking = { defaultLevel: 'medium', supportedLevels: ['low', 'medium', 'high'], budgets: {} } as const;
+const models: AppSnapshot['providers']['tovin']['models'] = [
+  { id: 'studio-4', label: 'Studio 4', thinking: { ...thinking, supportedLevels: [...thinking.supportedLevels] } },
+  { id: 'studio-4-mini', label: 'Studio 4 mini' },
+  { id: 'draft-2', label: 'Draft 2', thinking: { ...thinking, supportedLevels: ['off', 'max'], defaultLevel: 'off' } },
+];
+
 function withConversation(state: ConversationState): { desktop: FakeAmbrelDesktop; snapshot: AppSnapshot } {
   const { busy: _, powerBalanceAmount = 1280, ...session } = state;
   const preview = previewSnapshot();
@@ -28,7 +35,8 @@ function withConversation(state: ConversationState): { desktop: FakeAmbrelDeskto
   const sessions = preview.sessions.map((listed) =>
     listed.id === activeSession.id ? { ...listed, title: activeSession.title } : listed,
   );
-  const desktop = home({ activeSession, sessions });
+  const providers = { ...preview.providers, tovin: { ...preview.providers.tovin, models } };
+  const desktop = home({ activeSession, sessions, providers });
   desktop.pushAuth({
     status: 'signed_in',
     account: {
@@ -49,7 +57,7 @@ function withConversation(state: ConversationState): { desktop: FakeAmbrelDeskto
     models: [],
     tools: [],
   }));
-  return { desktop, snapshot: { ...preview, activeSession, sessions } };
+  return { desktop, snapshot: { ...preview, activeSession, sessions, providers } };
 }
 
 function living(state: ConversationState): FakeAmbrelDesktop {

@@ -1,4 +1,4 @@
-import { tokenOf } from './serialize-composer.js';
+import { textOf, tokenOf } from './serialize-composer.js';
 
 // Messages are copied with their tokens, so that chips survive the way back into the composer.
 
@@ -19,19 +19,22 @@ function chipToken(element: Element): string | undefined {
 
 /** For the copy event of a message of the user. */
 export function copyMessage(event: ClipboardEvent): void {
+  copySelection(event, (text) => text.replace(/\n{3,}/g, '\n\n').trimEnd());
+}
+
+/** Answers whether there was something to copy. */
+export function copySelection(event: ClipboardEvent, tidy = (text: string) => text): boolean {
   const selection = document.getSelection();
-  if (!event.clipboardData || !selection?.rangeCount || selection.isCollapsed) return;
+  if (!event.clipboardData || !selection?.rangeCount || selection.isCollapsed) return false;
   const copied = selection.getRangeAt(0).cloneContents();
   event.preventDefault();
-  const text = fragmentText(copied)
-    .replace(/\n{3,}/g, '\n\n')
-    .trimEnd();
-  event.clipboardData.setData('text/plain', text);
+  event.clipboardData.setData('text/plain', tidy(fragmentText(copied)));
   event.clipboardData.setData('text/html', fragmentHtml(copied));
+  return true;
 }
 
 function fragmentText(node: Node): string {
-  if (node.nodeType === Node.TEXT_NODE) return node.nodeValue ?? '';
+  if (node.nodeType === Node.TEXT_NODE) return textOf(node.nodeValue ?? '');
   if (node.nodeName === 'BR') return '\n';
   const token = tokenOf(node);
   if (token) return token;
@@ -51,7 +54,7 @@ function fragmentHtml(copied: Node): string {
       chip.textContent = node.textContent || token;
       page.append(chip);
     } else if (node.nodeType === Node.TEXT_NODE) {
-      const lines = (node.nodeValue ?? '').split('\n');
+      const lines = textOf(node.nodeValue ?? '').split('\n');
       for (const [index, line] of lines.entries()) {
         if (index) page.append(document.createElement('br'));
         // HTML keeps only one of several blanks.
@@ -65,17 +68,17 @@ function fragmentHtml(copied: Node): string {
 
 /**
  * What a paste or a drop writes into the composer: always plain text. Pages and programs offer a well-made one beside
- * their HTML, which is read only for our own chips or where it comes alone.
+ * their HTML, which is read only where it comes alone or holds chips that the text does not name.
  */
 export function pastedText(data: DataTransfer): string {
   const plain = data.getData('text/plain').replace(/\r\n?/g, '\n');
   const html = data.getData('text/html');
-  if (!html || (plain && !html.includes('data-composer-token'))) return plain;
+  if (!html) return plain;
   // A parsed document runs no scripts and loads no pictures.
   const { body } = new DOMParser().parseFromString(html, 'text/html');
   for (const ignored of body.querySelectorAll(ignoredElements)) ignored.remove();
-  const holdsChips = [...body.querySelectorAll(chipClasses)].some(chipToken);
-  if (plain && !holdsChips) return plain;
+  const tokens = [...body.querySelectorAll(chipClasses)].flatMap((chip) => chipToken(chip) ?? []);
+  if (plain && tokens.every((token) => plain.includes(token))) return plain;
   return htmlText(body)
     .replace(/ *\n */g, '\n')
     .replace(/^\n+|\n+$/g, '');

@@ -8,7 +8,7 @@ import {
   useRef,
 } from 'react';
 import type { ComposerReference } from '../references/composer-reference.js';
-import { pastedText } from './composer-clipboard.js';
+import { copySelection, pastedText } from './composer-clipboard.js';
 import {
   caretOffset,
   chipBesideCaret,
@@ -17,6 +17,7 @@ import {
   referenceKey,
   selectedText,
   serializeComposer,
+  textOffset,
   tidyComposer,
 } from './serialize-composer.js';
 
@@ -77,6 +78,12 @@ export function ComposerEditor(props: ComposerEditorProps): ReactNode {
   const insert = (inserted: string) => {
     if (element.current && inserted) newest.current.onInsert(inserted, selectedText(element.current));
   };
+  const drop = (event: InputEvent, dropped: string) => {
+    const [target] = event.getTargetRanges();
+    if (!element.current || !target || !dropped) return;
+    const start = textOffset(element.current, target.startContainer, target.startOffset);
+    newest.current.onInsert(dropped, { start, end: start });
+  };
 
   useImperativeHandle(props.ref, () => ({
     focus(offset = Number.POSITIVE_INFINITY) {
@@ -91,7 +98,7 @@ export function ComposerEditor(props: ComposerEditorProps): ReactNode {
     const editor = element.current;
     const onBeforeInput = (event: InputEvent) => {
       if (/^insert(?:Paragraph|LineBreak)$/.test(event.inputType)) insert('\n');
-      else if (event.inputType === 'insertFromDrop' && event.dataTransfer) insert(pastedText(event.dataTransfer));
+      else if (event.inputType === 'insertFromDrop' && event.dataTransfer) drop(event, pastedText(event.dataTransfer));
       else if (event.inputType === 'historyUndo') newest.current.onUndo();
       else if (event.inputType === 'historyRedo') newest.current.onRedo();
       else if (!event.inputType.startsWith('format')) return;
@@ -143,6 +150,12 @@ export function ComposerEditor(props: ComposerEditorProps): ReactNode {
       onCompositionEnd={() => {
         composing.current = false;
         report();
+      }}
+      onCopy={(event) => void copySelection(event.nativeEvent)}
+      onCut={(event) => {
+        if (element.current && copySelection(event.nativeEvent)) {
+          newest.current.onInsert('', selectedText(element.current));
+        }
       }}
       onPaste={(event) => {
         event.preventDefault();

@@ -7,7 +7,8 @@ import { type ComposerReference, chipLabel, mentionText, textWithTokens } from '
 /** Gives the caret a place to stand after a chip or in an empty last line. It is no part of the text. */
 const caretRoom = '\u200b';
 
-const textOf = (raw: string) => raw.replaceAll('\u00a0', ' ').replaceAll(caretRoom, '');
+/** Without what only the browser needs. */
+export const textOf = (raw: string) => raw.replaceAll('\u00a0', ' ').replaceAll(caretRoom, '');
 
 export function tokenOf(node: Node): string | null {
   return node instanceof Element ? node.getAttribute('data-composer-token') : null;

@@ -82,7 +82,7 @@ export function useComposer(input: {
         putBack(into = draftKey) {
           if (composerDrafts.read(into).text) return;
           composerDrafts.write(into, written);
-          markUsed(into, false);
+          if (references.length) markUsed(into, false);
         },
       };
     },

@@ -6,7 +6,8 @@ import type { WaitingRun } from './open-runs.js';
 export interface Answers {
   /** Questions whose answer is on its way. */
   answeringIds: ReadonlySet<string>;
-  answer(run: WaitingRun, decision: ApprovalDecision, interactionResponse?: InteractionResponse): Promise<void>;
+  /** False: nothing was sent, because the question has been answered already or cannot be. */
+  answer(run: WaitingRun, decision: ApprovalDecision, interactionResponse?: InteractionResponse): Promise<boolean>;
 }
 
 /** Each question is answered once, however often the button is pressed. It can be tried again after a refusal. */
@@ -20,7 +21,7 @@ export function useAnswers(onApprovalRespond: (answer: ApprovalAnswer) => Promis
       const { id: approvalId, revision: expectedRevision } = run.approval;
       const { current } = inFlight;
       // Without its revision the runtime could not tell which question is meant.
-      if (expectedRevision === undefined || current.has(approvalId)) return;
+      if (expectedRevision === undefined || current.has(approvalId)) return false;
       const show = () => setAnsweringIds(new Set(current));
       current.add(approvalId);
       show();
@@ -32,6 +33,7 @@ export function useAnswers(onApprovalRespond: (answer: ApprovalAnswer) => Promis
           decision,
           ...(interactionResponse && { interactionResponse }),
         });
+        return true;
       } finally {
         current.delete(approvalId);
         show();

@@ -49,7 +49,7 @@ async function answerInWords(
   const request = interactionRequest(run.approval.input);
   const isSame = planValues.current?.approvalId === run.approval.id;
   const values = (isSame && planValues.current?.values) || (request ? interactionDefaultValues(request) : {});
-  await answers.answer(run, 'allow_once', { source: 'message', values, message: message.text });
+  const sent = await answers.answer(run, 'allow_once', { source: 'message', values, message: message.text });
   const failure = newest.current.transientActivity;
-  if (failure && failure !== transientActivity) message.putBack();
+  if (!sent || (failure && failure !== transientActivity)) message.putBack();
 }
