@@ -86,7 +86,7 @@ function withApprovedAccess(
 function withoutImages({ content, ...result }: AgentToolResult): AgentToolResult {
   const kept = content.map((part) =>
     part.type === 'image'
-      ? { type: 'text' as const, text: `(The image itself is not kept. Read it again to see it.)` }
+      ? { type: 'text' as const, text: '(The image itself is not kept. Read it again to see it.)' }
       : part,
   );
   return { ...result, content: kept };

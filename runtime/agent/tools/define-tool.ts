@@ -16,8 +16,8 @@ export function defineTool<Parameters extends TObject>(tool: ToolDefinition<Para
 }
 
 /** No other members: a misspelt one must come back to the model, not get lost. */
-export const closedObject = <Members extends TProperties>(members: Members, options = {}) =>
-  Type.Object(members, { additionalProperties: false, ...options });
+export const closedObject = <Members extends TProperties>(members: Members) =>
+  Type.Object(members, { additionalProperties: false });
 
 export const textOf = (minLength: number, maxLength: number, description?: string) =>
   Type.String({ minLength, maxLength, ...(description && { description }) });

@@ -32,15 +32,11 @@ export function checkpointedVevaviMutation(
 
 /** Runs the tool as a durable task. */
 export async function executePiHostCapability(
-  {
-    capabilityRuntime,
-    runId,
-    sessionId,
-    signal: runSignal,
-  }: Pick<PiRunContext, 'capabilityRuntime' | 'runId' | 'sessionId' | 'signal'>,
+  context: Pick<PiRunContext, 'capabilityRuntime' | 'runId' | 'sessionId' | 'signal'>,
   call: { toolCallId: string; modelToolName: string; input: unknown; signal?: AbortSignal },
 ): Promise<AgentToolResult> {
-  const signal = call.signal ?? runSignal;
+  const { capabilityRuntime, runId, sessionId } = context;
+  const signal = call.signal ?? context.signal;
   signal?.throwIfAborted();
   return jsonResult(
     await capabilityRuntime.executeModelTool({ agentRunId: runId, sessionId, ...call, ...(signal && { signal }) }),
@@ -77,9 +73,9 @@ function actOnce<Arguments extends unknown[]>(
 }
 
 /** Pages that could not be told ask again. What the agent has done stays done. */
-export function publishAgentState({ notifySnapshot }: Pick<PiRunContext, 'notifySnapshot'>): void {
+export function publishAgentState(context: Pick<PiRunContext, 'notifySnapshot'>): void {
   try {
-    notifySnapshot();
+    context.notifySnapshot();
   } catch (error) {
     console.error('[Agent Runtime] Pages could not be told what the agent has done', error);
   }
