@@ -17,7 +17,7 @@ async function runTask(
   const task = testTask('task', {});
   const binding = testBinding(task, 'run');
   insertAgentRun(database, 'run');
-  await port.createBound(task, [binding]);
+  port.createBound(task, [binding]);
   const scheduler = new DurableTaskScheduler({
     port,
     executors: new Map([

@@ -1,6 +1,6 @@
-import type { ToolStepKind } from '../../../shared/contracts/agent-execution.js';
+import type { AgentRunStatus, ToolStepKind } from '../../../shared/contracts/agent-execution.js';
 import type { SQLiteRow } from '../../infrastructure/sqlite/record-mappers.js';
-import type { DurableTaskRecord } from './durable-task-record.js';
+import type { DurableTaskRecord, DurableTaskStatus } from './durable-task-record.js';
 import { checkWholeNumber, invalid } from './durable-task-store-errors.js';
 
 /** Says for which tool call of an agent run an item works. */
@@ -18,6 +18,24 @@ export interface DurableTaskBinding {
   /** The agent tool call that shows the item; set once. */
   projectedAgentToolCallId?: string;
   createdAt: number;
+}
+
+/** A task that recovery has to look at. */
+export interface UnsettledDurableTask {
+  durableTaskId: string;
+  status: DurableTaskStatus;
+  agentRunId: string;
+  parentStatus: AgentRunStatus;
+}
+
+/** How to tell the calls that a command of the page makes by itself, under a run without an agent. */
+export const pageCommandCalls = { toolCallIdPrefix: 'direct-image-', capability: 'image.transform' };
+
+export function isPageCommandCall({
+  toolCallId,
+  capability,
+}: Pick<DurableTaskBinding, 'toolCallId' | 'capability'>): boolean {
+  return capability === pageCommandCalls.capability || toolCallId.startsWith(pageCommandCalls.toolCallIdPrefix);
 }
 
 const stepKinds: ReadonlySet<unknown> = new Set<ToolStepKind>(['read', 'vevavi_mutation', 'creative']);

@@ -1,6 +1,6 @@
 import type { ConversationCopy } from '../../../shared/copy/persisted-conversation-copy.js';
 import type { ToolJson } from '../../kernel/tool-json.js';
-import { leaseExpiredError } from './durable-task-errors.js';
+import { lastAttemptLostError, leaseExpiredError } from './durable-task-errors.js';
 import type { DurableTaskExecutor } from './durable-task-executor.js';
 import { resolveDurableTaskInput } from './durable-task-input.js';
 import {
@@ -126,7 +126,7 @@ function releaseExpired(record: DurableTaskRecord, { copy, timestamp }: DurableT
       step.detail = copy('durable.leaseExpiredRetry');
     } else {
       endStep(step, 'failed', copy('durable.leaseExpiredMaxAttempts'));
-      step.error = 'Execution lease expired after the maximum number of attempts';
+      step.error = lastAttemptLostError;
       applyFailurePolicy(record, item, copy('durable.leaseExpiredFailure', { itemId: item.id }));
     }
   }

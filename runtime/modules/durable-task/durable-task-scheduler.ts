@@ -155,9 +155,14 @@ export class DurableTaskScheduler {
     // Made before anything is read, so that a stop that comes in between is neither slept over nor missed by a claim.
     const round = new AbortController();
     this.#rounds.set(runId, round);
-    const claims = await this.#claim(runId);
-    for (const claim of claims ?? []) this.#launch(claim, round.signal);
-    const record = await this.#requireRecord(runId);
+    let record = await this.#requireRecord(runId);
+    let claims: DurableTaskClaim[] | undefined;
+    // A claim writes the task, which has no more use for that once it has ended.
+    if (!isTerminalDurableTaskStatus(record.status)) {
+      claims = await this.#claim(record);
+      for (const claim of claims ?? []) this.#launch(claim, round.signal);
+      record = await this.#requireRecord(runId);
+    }
     this.#abortLostAttempts(record);
     if (isTerminalDurableTaskStatus(record.status)) return record;
     const attempts = this.#attemptsOf(runId);
@@ -173,10 +178,9 @@ export class DurableTaskScheduler {
   }
 
   /** Gives nothing when another task holds a key that is needed; then nothing of the pass is stored. */
-  async #claim(runId: string): Promise<DurableTaskClaim[] | undefined> {
+  async #claim(record: DurableTaskRecord): Promise<DurableTaskClaim[] | undefined> {
     const { copy, leaseDurationMs, now } = this.#attemptParts;
-    const record = await this.#requireRecord(runId);
-    const active = new Set(this.#attemptsOf(runId).map(({ claim }) => claim.item.id));
+    const active = new Set(this.#attemptsOf(record.id).map(({ claim }) => claim.item.id));
     const prepared = prepareReadySteps(record, {
       executors: this.#executors,
       isActive: (itemId) => active.has(itemId),
@@ -192,7 +196,7 @@ export class DurableTaskScheduler {
       timestamp: now(),
     };
     try {
-      return await this.#port.transact(runId, (current) => claimReadySteps(current, pass), pass.timestamp);
+      return await this.#port.transact(record.id, (current) => claimReadySteps(current, pass), pass.timestamp);
     } catch (error) {
       if (error instanceof DurableTaskResourceBusyError) return undefined;
       throw error;

@@ -137,50 +137,47 @@ it('closes the row of an attempt that was lost in the change in which the next o
 });
 
 describe('a task that works for a tool call', () => {
-  async function setUpBound() {
+  function setUpBound() {
     const { port, database } = setUp();
     insertAgentRun(database, 'run');
     const task = testTask('task', {});
     const binding = testBinding(task, 'run');
-    await port.createBound(task, [binding]);
+    port.createBound(task, [binding]);
     return { port, database, task, binding };
   }
 
   it('is found through it, and belongs to one call', async () => {
-    const { port, binding } = await setUpBound();
+    const { port, binding } = setUpBound();
     expect(port.findBinding('run', binding.toolCallId)).toEqual(binding);
     expect(port.listSingleToolBindingsForAgentRun('run')).toEqual([binding]);
     const rival = testTask('rival', {});
     const rivalBinding = testBinding(rival, 'run', { toolCallId: binding.toolCallId });
-    await expect(port.createBound(rival, [rivalBinding])).rejects.toThrow('UNIQUE');
+    expect(() => port.createBound(rival, [rivalBinding])).toThrow('UNIQUE');
     expect(await port.read('rival')).toBeUndefined();
   });
 
-  it('is refused with a binding that does not fit', async () => {
-    const { port } = await setUpBound();
+  it('is refused with a binding that does not fit', () => {
+    const { port } = setUpBound();
     const task = testTask('next', {}, { capability: 'test.other' });
     const [first, second] = [testBinding(task, 'run'), testBinding(task, 'run', { itemId: 'item-1', toolCallId: 'b' })];
-    const refusal = async (...bindings: (typeof first)[]) => {
-      const error: Error = await port.createBound(task, bindings).then(
-        () => new Error('accepted'),
-        (reason) => reason,
-      );
-      return error.message;
-    };
-    expect(await refusal(first)).toBe('Bound Durable Task must provide one binding for every spec item');
-    expect(await refusal(first, second)).toBe('Binding item-1 capability does not match the spec');
-    expect(await refusal(first, first)).toBe('Binding item item-0 is duplicated');
-    expect(await refusal({ ...first, toolCallId: ' a' }, second)).toBe('bindings[0].toolCallId is invalid');
-    expect(await refusal(first, { ...second, capability: 'test.other', sessionId: 'other' })).toBe(
+    const creation =
+      (...bindings: (typeof first)[]) =>
+      () =>
+        port.createBound(task, bindings);
+    expect(creation(first)).toThrow('Bound Durable Task must provide one binding for every spec item');
+    expect(creation(first, second)).toThrow('Binding item-1 capability does not match the spec');
+    expect(creation(first, first)).toThrow('Binding item item-0 is duplicated');
+    expect(creation({ ...first, toolCallId: ' a' }, second)).toThrow('bindings[0].toolCallId is invalid');
+    expect(creation(first, { ...second, capability: 'test.other', sessionId: 'other' })).toThrow(
       'Bindings for one Durable Task must belong to the same Agent Run and Session',
     );
   });
 
-  it('keeps its first projection', async () => {
-    const { port, database, task, binding } = await setUpBound();
+  it('keeps its first projection', () => {
+    const { port, database, task, binding } = setUpBound();
     const other = testTask('other', {});
     const otherBinding = testBinding(other, 'run');
-    await port.createBound(other, [otherBinding]);
+    port.createBound(other, [otherBinding]);
     insertToolCall(database, 'step', binding);
     insertToolCall(database, 'other step', otherBinding);
     const project = (step: string, id = task.id) => port.setProjectedStepId(id, 'item-0', step);
@@ -191,24 +188,29 @@ describe('a task that works for a tool call', () => {
     expect(() => project('step', 'unknown')).toThrow('Durable Task binding does not exist');
   });
 
-  it('is left alone by recovery once everything about it has ended alike', async () => {
-    const { port, database, binding } = await setUpBound();
+  it('is left alone by recovery once everything about it has ended', async () => {
+    const { port, database, binding } = setUpBound();
     const set = (table: string, status: string) => database.prepare(`UPDATE ${table} SET status = ?`).run(status);
-    const unsettled = () => port.listUnsettledSingleToolRunIds();
-    expect(unsettled()).toEqual(['task']);
+    const unsettled = () => port.listUnsettledSingleToolTasks();
+    const task = { durableTaskId: 'task', agentRunId: 'run' };
+    set('agent_runs', 'completed');
+    expect(unsettled()).toEqual([{ ...task, status: 'queued', parentStatus: 'completed' }]);
     await port.transact('task', (record) => {
-      endStep(record.steps['item-0']!, 'skipped', '');
+      endStep(record.steps['item-0']!, 'completed', '');
       aggregateRun(record, record.createdAt);
     });
-    set('agent_runs', 'completed');
-    expect(unsettled()).toEqual(['task']); // nobody has shown its end
     insertToolCall(database, 'step', binding);
     port.setProjectedStepId('task', 'item-0', 'step');
-    expect(unsettled()).toEqual(['task']);
-    set('agent_tool_calls', 'cancelled');
+    expect(unsettled()).toEqual([{ ...task, status: 'completed', parentStatus: 'completed' }]);
+    set('agent_tool_calls', 'completed');
     expect(unsettled()).toEqual([]);
     set('agent_runs', 'waiting_approval');
-    expect(unsettled()).toEqual(['task']);
+    expect(unsettled()).toEqual([{ ...task, status: 'completed', parentStatus: 'waiting_approval' }]);
+    // Only where there is no agent that could have failed for another reason.
+    set('agent_runs', 'failed');
+    expect(unsettled()).toEqual([]);
+    database.prepare("UPDATE durable_task_bindings SET tool_call_id = 'direct-image-1'").run();
+    expect(unsettled()).toHaveLength(1);
     expect(port.listSingleToolBoundRunIds(['completed', 'completed'])).toEqual(['task']);
     expect(port.listSingleToolBoundRunIds(['queued'])).toEqual([]);
     expect(() => port.listSingleToolBoundRunIds(['done' as 'queued'])).toThrow(

@@ -3,7 +3,11 @@ import {
   type SQLiteConnection,
   withSQLiteTransaction,
 } from '../../infrastructure/sqlite/connection.js';
-import { checkDurableTaskBindings, type DurableTaskBinding } from './durable-task-binding.js';
+import {
+  checkDurableTaskBindings,
+  type DurableTaskBinding,
+  type UnsettledDurableTask,
+} from './durable-task-binding.js';
 import type { DurableTaskRecord, DurableTaskStatus } from './durable-task-record.js';
 import { checkDurableTaskRecord, checkDurableTaskState } from './durable-task-record-mapping.js';
 import type { DurableTaskSchedulerPort } from './durable-task-scheduler-port.js';
@@ -44,8 +48,8 @@ export class DurableTaskSQLitePort implements DurableTaskSchedulerPort {
     this.#create(record, []);
   }
 
-  /** One binding for each item. */
-  async createBound(record: DurableTaskRecord, bindings: readonly DurableTaskBinding[]): Promise<void> {
+  /** One binding for each item. Not a promise, so that a caller can begin the task in a transaction of its own. */
+  createBound(record: DurableTaskRecord, bindings: readonly DurableTaskBinding[]): void {
     this.#requireOpen();
     checkDurableTaskBindings(record, bindings);
     this.#create(record, bindings);
@@ -92,10 +96,13 @@ export class DurableTaskSQLitePort implements DurableTaskSchedulerPort {
     return this.#bindings.listRunIds(statuses);
   }
 
-  /** Tasks that are open, belong to an open agent run, or end otherwise than their agent tool call says. */
-  listUnsettledSingleToolRunIds(): string[] {
+  /**
+   * Tasks that are open or shown as open, tasks of open agent runs, and calls of a page's command that have succeeded
+   * although their run failed.
+   */
+  listUnsettledSingleToolTasks(): UnsettledDurableTask[] {
     this.#requireOpen();
-    return this.#bindings.listUnsettledRunIds();
+    return this.#bindings.listUnsettledTasks();
   }
 
   /** Records which agent tool call shows the item. */

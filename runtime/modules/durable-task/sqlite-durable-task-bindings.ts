@@ -1,6 +1,12 @@
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
 import type { SQLiteRow } from '../../infrastructure/sqlite/record-mappers.js';
-import { checkBindingText, type DurableTaskBinding, readDurableTaskBinding } from './durable-task-binding.js';
+import {
+  checkBindingText,
+  type DurableTaskBinding,
+  pageCommandCalls,
+  readDurableTaskBinding,
+  type UnsettledDurableTask,
+} from './durable-task-binding.js';
 import type { DurableTaskStatus } from './durable-task-record.js';
 import { isDurableTaskStatus } from './durable-task-record-mapping.js';
 import { DurableTaskBindingConflictError, invalid } from './durable-task-store-errors.js';
@@ -45,8 +51,8 @@ export class DurableTaskBindingRows {
     return statuses.length ? this.#statements.listRunIds.all(JSON.stringify(statuses)) : [];
   }
 
-  listUnsettledRunIds(): string[] {
-    return this.#statements.listUnsettledRunIds.all();
+  listUnsettledTasks(): UnsettledDurableTask[] {
+    return this.#statements.listUnsettledTasks.all(pageCommandCalls);
   }
 
   /** The first projection stays. */
@@ -74,6 +80,8 @@ const isSingleTool = `(
   SELECT count(*) FROM durable_task_bindings AS siblings WHERE siblings.task_id = durable_task_bindings.task_id
 ) = 1`;
 
+const isOpen = "status IN ('queued', 'running', 'waiting_approval')";
+
 function prepareStatements(database: SQLiteConnection) {
   return {
     insert: database.prepare(`
@@ -95,23 +103,29 @@ function prepareStatements(database: SQLiteConnection) {
         WHERE durable_tasks.status IN (SELECT value FROM json_each(?)) AND ${isSingleTool}
         ORDER BY durable_tasks.created_at_ms, durable_tasks.rowid`)
       .pluck(),
-    // A tool call shows a skipped item as cancelled; any other difference is a projection that is still to come.
-    listUnsettledRunIds: database
-      .prepare<[], string>(`
-        SELECT durable_tasks.task_id
-        FROM durable_tasks
-        JOIN durable_task_bindings USING (task_id)
-        JOIN durable_task_items USING (task_id, item_id)
-        JOIN agent_runs ON agent_runs.id = durable_task_bindings.agent_run_id
-        LEFT JOIN agent_tool_calls ON agent_tool_calls.id = durable_task_bindings.agent_tool_call_id
-        WHERE ${isSingleTool} AND (
-          durable_tasks.status IN ('queued', 'running')
-          OR agent_runs.status IN ('queued', 'running', 'waiting_approval')
-          OR agent_tool_calls.status IS NOT
-            CASE durable_task_items.status WHEN 'skipped' THEN 'cancelled' ELSE durable_task_items.status END
-        )
-        ORDER BY durable_tasks.created_at_ms, durable_tasks.rowid`)
-      .pluck(),
+    // Recovery asks every few seconds, however many settled tasks there are. So open work is found through indexes, and of
+    // runs the rowid alone is asked for, which spares reading their contexts. The last part would otherwise begin with all
+    // completed tool calls.
+    listUnsettledTasks: database.prepare<[typeof pageCommandCalls], UnsettledDurableTask>(`
+      SELECT task.task_id AS durableTaskId, task.status, run.id AS agentRunId, run.status AS parentStatus
+      FROM durable_tasks AS task
+      JOIN durable_task_bindings USING (task_id)
+      JOIN agent_runs AS run ON run.id = durable_task_bindings.agent_run_id
+      WHERE ${isSingleTool} AND task.task_id IN (
+        SELECT task_id FROM durable_tasks WHERE ${isOpen}
+        UNION
+        SELECT durable_task_id FROM agent_tool_calls WHERE ${isOpen}
+        UNION
+        SELECT task_id FROM agent_runs JOIN durable_task_bindings ON agent_run_id = agent_runs.id
+        WHERE agent_runs.rowid IN (SELECT rowid FROM agent_runs WHERE ${isOpen})
+        UNION
+        SELECT task_id FROM agent_runs
+          CROSS JOIN durable_task_bindings AS binding ON binding.agent_run_id = agent_runs.id
+          CROSS JOIN agent_tool_calls AS call ON call.id = binding.agent_tool_call_id
+        WHERE agent_runs.rowid IN (SELECT rowid FROM agent_runs WHERE status = 'failed') AND call.status = 'completed'
+          AND (binding.capability = @capability OR binding.tool_call_id GLOB @toolCallIdPrefix || '*')
+      )
+      ORDER BY task.created_at_ms, task.rowid`),
     setProjectedStepId: database.prepare(`
       UPDATE durable_task_bindings SET agent_tool_call_id = @projectedAgentToolCallId
       WHERE task_id = @durableTaskId AND item_id = @itemId AND agent_tool_call_id IS NULL`),

@@ -1,0 +1,102 @@
+import {
+  type ConversationCopy,
+  defaultPersistedConversationCopy,
+} from '../../shared/copy/persisted-conversation-copy.js';
+import type { ToolJson } from '../kernel/tool-json.js';
+import type { VevaviAgentContextService } from '../modules/vevavi-agent/vevavi-agent-context-service.js';
+import type { DecodedToolTaskInput } from '../tool-runtime/bound-tool.js';
+import type { ToolAdapter, ToolDefinition } from '../tool-runtime/tool-adapter.js';
+import { adapterContractDigest, decodeSingleItemInput, offersContext } from './adapter-shape.js';
+import { normalizeVevaviInspectOptions, VEVAVI_INSPECT_CAPABILITY } from './vevavi-inspect-task.js';
+
+export const VEVAVI_INSPECT_AGENT_TOOL_NAME = 'vevavi_inspect';
+export const VEVAVI_INSPECT_SPEC_VERSION = 1;
+export const VEVAVI_INSPECT_ADAPTER_ID = 'builtin.vevavi.inspect';
+export const VEVAVI_INSPECT_ADAPTER_VERSION = '2';
+
+/** Of its JSON text. The model gets a page, not a database. */
+const maxOutputBytes = 2 * 1024 * 1024;
+
+export const vevaviInspectToolDefinition: ToolDefinition = {
+  spec: {
+    capability: VEVAVI_INSPECT_CAPABILITY,
+    specVersion: VEVAVI_INSPECT_SPEC_VERSION,
+    category: 'vevavi',
+    model: {
+      name: VEVAVI_INSPECT_AGENT_TOOL_NAME,
+      description:
+        'Read the current Vevavi semantic graph projection, including Node semantics and dimensions, group membership, generation prompts, Revision provenance, and directed dependency edges. All data comes from the local Runtime. Read this before organizing the Vevavi; image inspection is unnecessary for layout work.',
+      inputSchema: {
+        type: 'object',
+        additionalProperties: false,
+        properties: {
+          cursor: { type: 'integer', minimum: 0 },
+          limit: { type: 'integer', minimum: 1, maximum: 100 },
+          includeItems: { type: 'boolean' },
+          query: { type: 'string', maxLength: 120 },
+          nodeIds: { type: 'array', maxItems: 100, items: { type: 'string', minLength: 1 } },
+        },
+      },
+    },
+    outputSchema: { type: 'object', additionalProperties: true },
+  },
+  normalizeInput: normalizeVevaviInspectOptions,
+  normalizeOutput: jsonOutput,
+};
+
+/** Reads by itself, so there is no effect for anybody else to carry out, and no lock: it runs beside any other work. */
+export function createVevaviInspectAdapter(
+  inspections: Pick<VevaviAgentContextService, 'inspect'>,
+  copy: ConversationCopy = defaultPersistedConversationCopy,
+): ToolAdapter {
+  const offers = [{ capability: VEVAVI_INSPECT_CAPABILITY, specVersions: [VEVAVI_INSPECT_SPEC_VERSION] }];
+  return {
+    id: VEVAVI_INSPECT_ADAPTER_ID,
+    version: VEVAVI_INSPECT_ADAPTER_VERSION,
+    digest: adapterContractDigest({
+      id: VEVAVI_INSPECT_ADAPTER_ID,
+      version: VEVAVI_INSPECT_ADAPTER_VERSION,
+      capabilities: [VEVAVI_INSPECT_CAPABILITY],
+      specVersion: VEVAVI_INSPECT_SPEC_VERSION,
+    }),
+    effectEnvelope: ['vevavi.read'],
+    offers,
+    availability: (context) => ({ available: offersContext(offers, context) }),
+    plan: ({ sessionId, vevaviId = sessionId }) => ({
+      schema: 'ambrel.tool-effects.v1',
+      capability: VEVAVI_INSPECT_CAPABILITY,
+      specVersion: VEVAVI_INSPECT_SPEC_VERSION,
+      resourceKeys: [],
+      effects: [{ ordinal: 0, type: 'vevavi.read', sessionIds: [vevaviId] }],
+      idempotency: 'read_only',
+      recovery: 'replay',
+      cancellation: 'cooperative',
+      requiredGates: [],
+    }),
+    invoke: async ({ sessionId, input, signal }, { reportProgress }) => {
+      signal.throwIfAborted();
+      await reportProgress(35, copy('durable.progress.vevaviInspectReading'));
+      const inspection = inspections.inspect(sessionId, normalizeVevaviInspectOptions(input));
+      signal.throwIfAborted();
+      await reportProgress(80, copy('durable.progress.vevaviInspectRead'));
+      return { value: jsonOutput(inspection) };
+    },
+  };
+}
+
+export function decodeVevaviInspectDurableTaskInput(persisted: unknown): DecodedToolTaskInput {
+  return decodeSingleItemInput(persisted, VEVAVI_INSPECT_CAPABILITY, normalizeVevaviInspectOptions);
+}
+
+/** As the model will read it: members without a value are gone. */
+function jsonOutput(output: unknown): ToolJson {
+  try {
+    const text = JSON.stringify(output);
+    if (text === undefined) throw new Error('Value cannot be serialized');
+    if (Buffer.byteLength(text) > maxOutputBytes) throw new Error(`Value exceeds the ${maxOutputBytes}-byte limit`);
+    return JSON.parse(text);
+  } catch (error) {
+    const reason = error instanceof Error ? error.message : String(error);
+    throw new Error(`vevavi.inspect output is not valid JSON: ${reason}`, { cause: error });
+  }
+}

@@ -1,0 +1,107 @@
+import { supportedLocales } from '../../shared/copy/locale.js';
+import type { ConversationCopy, PersistedConversationCopyKey } from '../../shared/copy/persisted-conversation-copy.js';
+import { persistedWorkspaceCopy } from '../../shared/copy/persisted-workspace-copy.js';
+import { scanStoredAgentContext } from '../modules/agent-execution/domain/durable-agent-context.js';
+import { isPageCommandCall } from '../modules/durable-task/durable-task-binding.js';
+import type { BoundTask } from './bound-task-identity.js';
+import { outcomeOf, stepOf } from './bound-task-outcome.js';
+import type { BoundTaskProjection, TaskCoordinatorServices } from './bound-task-projection.js';
+
+/** These say what to do next, whatever has become of the call. The others report a success. */
+const detailsForAnyOutcome: ReadonlySet<PersistedConversationCopyKey | undefined> = new Set([
+  'durable.recovery.browser',
+  'durable.recovery.projectShell',
+  'durable.recovery.authorizedShell',
+]);
+
+/** A run has come so far at least when one of its tools has finished. */
+const leastProgress = 92;
+
+/**
+ * Brings runs up to date whose tools have finished without them. Made for one pass, in which it reads the long context of
+ * a run once, and not once for each of its calls.
+ */
+export class AgentRunSettlement {
+  readonly #services: TaskCoordinatorServices;
+  readonly #projection: BoundTaskProjection;
+  /** By run. */
+  readonly #unansweredCalls = new Map<string, Set<string>>();
+
+  constructor(services: TaskCoordinatorServices, projection: BoundTaskProjection) {
+    this.#services = services;
+    this.#projection = projection;
+  }
+
+  /** Lets the run go on with the outcome; one without an agent ends. Tells whether the run has changed. */
+  settle(task: BoundTask): boolean {
+    const { unitOfWork, agentRuns } = this.#services;
+    return unitOfWork.run(() => {
+      const hasNoted = this.noteOutcome(task);
+      if (isPageCommandCall(task.binding)) this.#endRun(task);
+      else if (agentRuns.getStatus(task.binding.agentRunId) === 'running') this.#queueRun(task);
+      else return hasNoted;
+      return true;
+    });
+  }
+
+  /** An answer that the agent has had already stays, even if the task has ended otherwise since. */
+  noteOutcome(task: BoundTask): boolean {
+    const { agentRunId, toolCallId } = task.binding;
+    if (!this.#unansweredCallsOf(agentRunId).delete(toolCallId)) return false;
+    this.#projection.noteOutcome(task.binding, outcomeOf(task));
+    return true;
+  }
+
+  #unansweredCallsOf(agentRunId: string): Set<string> {
+    let calls = this.#unansweredCalls.get(agentRunId);
+    if (!calls) {
+      const context = scanStoredAgentContext(this.#services.agentRuns.getContext(agentRunId));
+      calls = new Set(context?.unresolved.map(({ toolCallId }) => toolCallId));
+      this.#unansweredCalls.set(agentRunId, calls);
+    }
+    return calls;
+  }
+
+  #endRun(task: BoundTask): void {
+    const { status } = stepOf(task);
+    this.#services.agentRunUpdates.update(task.binding.agentRunId, {
+      status: status === 'completed' || status === 'cancelled' ? status : 'failed',
+      progress: 100,
+      detail: pageCommandDetail(this.#services, task),
+      approval: null,
+      context: null,
+    });
+  }
+
+  #queueRun(task: BoundTask): void {
+    const { agentRunReads, agentRunUpdates, conversationCopy } = this.#services;
+    const { agentRunId } = task.binding;
+    agentRunUpdates.update(agentRunId, {
+      status: 'queued',
+      progress: Math.max(leastProgress, agentRunReads.get(agentRunId)!.progress),
+      detail: agentRunDetail(task, conversationCopy),
+    });
+  }
+}
+
+function agentRunDetail(task: BoundTask, copy: ConversationCopy): string | undefined {
+  const { recoveryDetailKey, recoveryDetail } = task.tool;
+  const isTrue = stepOf(task).status === 'completed' || detailsForAnyOutcome.has(recoveryDetailKey);
+  if (!isTrue) return copy('recovery.piWaitingAfterRestart');
+  return recoveryDetailKey ? copy(recoveryDetailKey) : recoveryDetail;
+}
+
+const videoTitles: ReadonlySet<string> = new Set(
+  supportedLocales.map((locale) => persistedWorkspaceCopy(locale, 'run.directGenerateVideo.title')),
+);
+
+/** What has become of a command of a page that a restart has interrupted. */
+export function pageCommandDetail(services: TaskCoordinatorServices, task: BoundTask): string {
+  const { agentRunReads, conversationCopy } = services;
+  const { status } = stepOf(task);
+  if (status === 'cancelled') return conversationCopy('durable.direct.cancelled');
+  if (status !== 'completed') return conversationCopy('durable.direct.failed');
+  // The title is in the language that the application had when the run began.
+  const isVideo = videoTitles.has(agentRunReads.get(task.binding.agentRunId)!.title);
+  return conversationCopy(isVideo ? 'durable.direct.videoRecovered' : 'durable.direct.imageRecovered');
+}

@@ -1,0 +1,67 @@
+import type { ToolJson } from '../kernel/tool-json.js';
+import type { DurableTaskToolOutcome } from '../modules/agent-execution/domain/durable-agent-context.js';
+import { lastAttemptLostError } from '../modules/durable-task/durable-task-errors.js';
+import { type DurableTaskStep, requireDurableTaskStep } from '../modules/durable-task/durable-task-record.js';
+import type { BoundTask } from './bound-task-identity.js';
+
+export function stepOf({ record, binding }: Pick<BoundTask, 'record' | 'binding'>): DurableTaskStep {
+  return requireDurableTaskStep(record, binding.itemId);
+}
+
+/** What the tool has answered. Otherwise fails as the tool words it. */
+export function requireOutput(task: BoundTask): ToolJson {
+  const { tool } = task;
+  const step = stepOf(task);
+  const subject = `${tool.capability} Durable Task`;
+  switch (step.status) {
+    case 'completed':
+      if (step.output !== undefined) return step.output;
+      throw tool.executionError('invalid', `${subject} completed without output`);
+    case 'failed': {
+      const text = terminalStepErrorText(step) + (isInDoubt(task) ? adviceInDoubt : '');
+      throw tool.executionError('failed', `${subject} failed: ${text}`, text);
+    }
+    case 'cancelled': {
+      const text = terminalStepErrorText(step);
+      throw tool.executionError('cancelled', `${subject} was cancelled: ${text}`, text);
+    }
+    default:
+      throw tool.executionError('invalid', `${subject} did not reach a terminal state: ${step.status}`);
+  }
+}
+
+/** An agent that heard of a failure alone would make the change again. */
+const adviceInDoubt = '. It may have taken effect; check that before running it again';
+
+/** Did a crash come in the middle of a change? */
+function isInDoubt(task: BoundTask): boolean {
+  return task.tool.stepKind !== 'read' && stepOf(task).error === lastAttemptLostError;
+}
+
+export function terminalStepErrorText({ status, error, detail }: DurableTaskStep): string {
+  if (status === 'failed') return error ?? detail ?? 'Unknown error';
+  const cancelled = 'Durable Task was cancelled';
+  return error === cancelled ? cancelled : (detail ?? error ?? 'Cancelled by user');
+}
+
+/** The same for the context of the run. */
+export function outcomeOf(task: BoundTask): DurableTaskToolOutcome {
+  try {
+    return { type: 'json', value: requireOutput(task) };
+  } catch (error) {
+    return failureOutcome(error);
+  }
+}
+
+export function failureOutcome(error: unknown): DurableTaskToolOutcome {
+  const { outcomeText, message } = (error ?? {}) as { outcomeText?: unknown; message?: unknown };
+  const isText = (text: unknown): text is string => typeof text === 'string' && text.trim() !== '';
+  const value = [outcomeText, message, String(error)].find(isText) ?? 'Host Tool execution failed';
+  return { type: 'error-text', value };
+}
+
+/** Another connection holds the database, for instance a backup program. */
+export function isRetryableLocalError(error: unknown): boolean {
+  const text = error instanceof Error ? error.message : String(error);
+  return /SQLITE_BUSY|database is locked|database is busy/i.test(text);
+}

@@ -1,0 +1,82 @@
+import type { ConversationCopy } from '../../shared/copy/persisted-conversation-copy.js';
+import {
+  createProjectFileCommitDurableTaskSpec,
+  decodeProjectFileCommitDurableTaskInput,
+  normalizeProjectFileCommitInput,
+  PROJECT_FILE_COMMIT_ITEM_ID,
+  PROJECT_FILE_COMMIT_SPEC_VERSION,
+  projectFileCommitDurableTaskId,
+  projectFileCommitToolBindings,
+} from '../tool-adapters/project-file-commit-adapter.js';
+import {
+  decodeVevaviInspectDurableTaskInput,
+  VEVAVI_INSPECT_AGENT_TOOL_NAME,
+  VEVAVI_INSPECT_SPEC_VERSION,
+} from '../tool-adapters/vevavi-inspect-adapter.js';
+import {
+  createVevaviInspectDurableTaskSpec,
+  normalizeVevaviInspectOptions,
+  VEVAVI_INSPECT_CAPABILITY,
+  VEVAVI_INSPECT_ITEM_ID,
+  VevaviInspectDurableTaskExecutionError,
+  vevaviInspectDurableTaskId,
+} from '../tool-adapters/vevavi-inspect-task.js';
+import {
+  type BoundToolDescriptor,
+  BoundToolDurableTaskExecutionError,
+  type DecodedToolTaskInput,
+} from '../tool-runtime/bound-tool.js';
+
+export interface BoundToolDescriptorParts {
+  resolveVevaviId(sessionOrVevaviId: string): string;
+  copy: ConversationCopy;
+  /** Holds the switches of single tools. */
+  environment: Readonly<Record<string, string | undefined>>;
+}
+
+/** Every tool that runs as a durable task. */
+export function createBoundToolDescriptors({
+  resolveVevaviId,
+  copy,
+  environment,
+}: BoundToolDescriptorParts): BoundToolDescriptor[] {
+  const onCanvas =
+    (decode: (persisted: unknown) => DecodedToolTaskInput) =>
+    (persisted: unknown): DecodedToolTaskInput => {
+      const decoded = decode(persisted);
+      return { ...decoded, vevaviId: resolveVevaviId(decoded.sessionId) };
+    };
+  return [
+    {
+      capability: VEVAVI_INSPECT_CAPABILITY,
+      itemId: VEVAVI_INSPECT_ITEM_ID,
+      modelToolName: VEVAVI_INSPECT_AGENT_TOOL_NAME,
+      specVersion: VEVAVI_INSPECT_SPEC_VERSION,
+      stepKind: 'read',
+      enabled: environment.AMBREL_DURABLE_TASK_VEVAVI_INSPECT !== '0',
+      recoveryDetailKey: 'durable.recovery.vevaviInspect',
+      normalizeInput: normalizeVevaviInspectOptions,
+      createSpec: (sessionId, input) => createVevaviInspectDurableTaskSpec(sessionId, input, copy),
+      durableTaskId: vevaviInspectDurableTaskId,
+      decodeTaskInput: onCanvas(decodeVevaviInspectDurableTaskInput),
+      executionError: (...failure) => new VevaviInspectDurableTaskExecutionError(...failure),
+    },
+    ...projectFileCommitToolBindings.map(
+      ({ capability, modelToolName }): BoundToolDescriptor => ({
+        capability,
+        itemId: PROJECT_FILE_COMMIT_ITEM_ID,
+        modelToolName,
+        specVersion: PROJECT_FILE_COMMIT_SPEC_VERSION,
+        stepKind: 'creative',
+        enabled: true,
+        recoveryDetailKey: 'durable.recovery.projectCommit',
+        normalizeInput: (input) => normalizeProjectFileCommitInput(capability, input),
+        createSpec: (sessionId, input) =>
+          createProjectFileCommitDurableTaskSpec({ capability, sessionId, input, copy }),
+        durableTaskId: (agentRunId, toolCallId) => projectFileCommitDurableTaskId(capability, agentRunId, toolCallId),
+        decodeTaskInput: (persisted) => decodeProjectFileCommitDurableTaskInput(capability, persisted),
+        executionError: (...failure) => new BoundToolDurableTaskExecutionError(...failure),
+      }),
+    ),
+  ];
+}
