@@ -14,49 +14,52 @@ async function openConversation(scene: string): Promise<Page> {
   return page;
 }
 
-/** The user writes while an answer grows, as fast as the runtime tells of it. Answers how many frames were drawn. */
+/** Runs in the page: the user writes while an answer grows, as fast as the runtime tells of it. */
+async function writeDuringAnswer(): Promise<{ frames: number; told: number; written: number }> {
+  const { preview } = window as unknown as { preview: FakeAmbrelDesktop };
+  const paragraph = `${'The glaze is a **grey-green** that pools darker under the shoulder of the jar. '.repeat(5)}\n\n`;
+  const id = `assistant:${performance.now()}`;
+  const createdAt = new Date().toISOString();
+  let length = 0;
+  const tell = (status: 'running' | 'completed') => {
+    const content = paragraph.repeat(10).slice(0, length);
+    const activity = {
+      id,
+      kind: 'assistant',
+      status,
+      content,
+      createdAt,
+      updatedAt: new Date().toISOString(),
+    } as const;
+    preview.push({ type: 'agent.activity', sessionId: 'session-1', runId: 'run-1', activity });
+  };
+  const answer = setInterval(() => {
+    length += 9;
+    tell('running');
+  }, 33);
+  const typing = setInterval(() => document.execCommand('insertText', false, 'a'), 50);
+  let frames = 0;
+  const start = performance.now();
+  while (performance.now() - start < 2_500) {
+    await new Promise(requestAnimationFrame);
+    frames += 1;
+  }
+  clearInterval(answer);
+  clearInterval(typing);
+  tell('completed');
+  const lengthOf = (selector: string) => document.querySelector(selector)?.textContent?.length ?? 0;
+  const done = { frames, told: lengthOf('.timeline > li:last-child'), written: lengthOf('.composer__editor') };
+  document.execCommand('selectAll');
+  document.execCommand('delete');
+  return done;
+}
+
 async function framesOfTalk(page: Page): Promise<number> {
   await page.bringToFront();
   await page.click('.composer__editor');
-  const { drawn, told, written } = await page.evaluate(async () => {
-    const { preview } = window as unknown as { preview: FakeAmbrelDesktop };
-    const words = 'The glaze is a **grey-green** that pools darker under the shoulder of the jar. ';
-    const id = `assistant:${performance.now()}`;
-    const now = new Date().toISOString();
-    const tell = (content: string, status: 'running' | 'completed') =>
-      preview.push({
-        type: 'agent.activity',
-        sessionId: 'session-1',
-        runId: 'run-1',
-        activity: { id, kind: 'assistant', status, content, createdAt: now, updatedAt: new Date().toISOString() },
-      });
-    let content = '';
-    const answer = setInterval(() => {
-      content += words.slice(content.length % words.length, (content.length % words.length) + 9);
-      if (content.length % 400 < 9) content += '\n\n';
-      tell(content, 'running');
-    }, 33);
-    const typing = setInterval(() => document.execCommand('insertText', false, 'a'), 50);
-    const drawn = await new Promise<number>((done) => {
-      const start = performance.now();
-      let frames = 0;
-      const frame = (time: number) => {
-        frames += 1;
-        if (time - start < 2_500) requestAnimationFrame(frame);
-        else done(frames);
-      };
-      requestAnimationFrame(frame);
-    });
-    clearInterval(answer);
-    clearInterval(typing);
-    const timeline = document.querySelector('.timeline > li:last-child')?.textContent ?? '';
-    const written = document.querySelector('.composer__editor')?.textContent ?? '';
-    document.execCommand('selectAll');
-    document.execCommand('delete');
-    return { drawn, told: timeline.length, written: written.length };
-  });
+  const { frames, told, written } = await page.evaluate(writeDuringAnswer);
   if (told < 300 || written < 20) throw new Error(`Only ${told} letters came and ${written} were written`);
-  return drawn;
+  return frames;
 }
 
 export default {

@@ -1,0 +1,110 @@
+// @vitest-environment happy-dom
+import { act } from 'react';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { AgentActivity } from '../../../shared/contracts/agent-execution.js';
+import { done } from '../../testing/conversation-states.js';
+import { FakeAmbrelDesktop } from '../../testing/fake-ambrel-desktop.js';
+import { renderPage } from '../../testing/render-page.js';
+import { AgentThinking } from './agent-thinking.js';
+import { AgentToolActivityItem } from './agent-tool-activity-item.js';
+import { MessageResponse } from './message-response.js';
+
+let close = () => {};
+beforeEach(() => void vi.useFakeTimers({ now: Date.UTC(2030, 0, 1) }));
+afterEach(() => {
+  close();
+  vi.useRealTimers();
+});
+
+function show(text: string, bridge = new FakeAmbrelDesktop()) {
+  const page = renderPage(<MessageResponse text={text} />, { bridge });
+  close = page.unmount;
+  return page.container;
+}
+
+test('what the agent writes is shown and never run, and tells no stranger who reads it', () => {
+  const answer = show(
+    [
+      'A ![die](https://spy.example/die.png?who=lin) and ![](data:image/png;base64,AA).',
+      '<img src="https://spy.example" onerror="run()"> <script>run()</script>',
+      '[go](javascript:run()) [there](https://shop.example)',
+    ].join('\n\n'),
+  );
+  expect(answer.querySelector('img, script')).toBeNull();
+  expect(answer.textContent).toContain('<script>run()</script>');
+  const links = [...answer.querySelectorAll('a')].map((link) => [
+    ...[link.textContent, link.getAttribute('href'), link.target, link.rel],
+  ]);
+  expect(links).toEqual([
+    ['die', 'https://spy.example/die.png?who=lin', '_blank', 'noreferrer'],
+    ['there', 'https://shop.example', '_blank', 'noreferrer'],
+  ]);
+});
+
+test.each([
+  ['**清晨窗边：**低低的阳光', '清晨窗边：'],
+  ['釉色**“不变”**。', '“不变”'],
+  ['the **glaze** stays', 'glaze'],
+])('"%s" stresses "%s"', (text, stressed) => {
+  expect(show(text).querySelector('strong')?.textContent).toBe(stressed);
+});
+
+test('the link to the music package opens the settings, and a refusal stays in the log', async () => {
+  const bridge = new FakeAmbrelDesktop();
+  bridge.answer('openSettings', async () => {
+    throw new Error('no window');
+  });
+  const answer = show('[Install](#ambrel-settings-music-package) it', bridge);
+  const press = new MouseEvent('click', { bubbles: true, cancelable: true });
+  await act(async () => void answer.querySelector('a')?.dispatchEvent(press));
+  expect(press.defaultPrevented).toBe(true);
+  const [opened, logged] = bridge.calls.slice(-2);
+  expect(opened).toEqual({ method: 'openSettings', arguments: ['music-package'] });
+  expect(logged?.arguments).toMatchObject([{ event: 'renderer.settings-link.open-failed' }]);
+});
+
+test('thinking is open while it lasts', async () => {
+  const thinking = (change: Partial<AgentActivity>) => (
+    <AgentThinking
+      activity={done(9, 9, {
+        kind: 'assistant',
+        status: 'running',
+        thinking: 'Hm',
+        thinkingStatus: 'running',
+        ...change,
+      })}
+    />
+  );
+  const page = renderPage(thinking({}));
+  close = page.unmount;
+  const fold = () => page.container.querySelector('details')!;
+  expect([fold().open, fold().textContent]).toEqual([true, 'Thinking…Hm']);
+  page.rerender(thinking({ thinkingStatus: 'completed' }));
+  expect(fold().open).toBe(false);
+  page.rerender(thinking({ thinkingStatus: 'completed', status: 'completed', powerConsumption: 3 }));
+  expect(fold().querySelector('summary')?.textContent).toBe('Thought process-3 points');
+});
+
+test('a tool tells how long it has been at work, then what came of it', () => {
+  const onOpenMembership = vi.fn();
+  const tool = (change: Partial<AgentActivity>) => (
+    <AgentToolActivityItem
+      activity={done(2, 1, { toolName: 'browser', input: 'in', output: 'out', ...change })}
+      onOpenMembership={onOpenMembership}
+    />
+  );
+  const page = renderPage(tool({ status: 'running' }));
+  close = page.unmount;
+  const { container } = page;
+  const state = () => container.querySelector('.step__state [aria-hidden]')?.textContent;
+  expect(state()).toBe('Running · 2s');
+  act(() => void vi.advanceTimersByTime(1_000));
+  expect(state()).toBe('Running · 3s');
+  page.rerender(tool({ status: 'denied' }));
+  expect([state(), container.querySelector('.step__detail')?.textContent]).toEqual(['Not run', 'Inputin']);
+  const error = { category: 'quota_exhausted', source: 'tool' } as const;
+  page.rerender(tool({ status: 'failed', error }));
+  expect(container.querySelector('.step__detail')?.textContent).not.toContain('out');
+  container.querySelector<HTMLElement>('button')?.click();
+  expect(onOpenMembership).toHaveBeenCalledOnce();
+});
