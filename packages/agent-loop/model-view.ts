@@ -15,7 +15,8 @@ export function modelView(branch: readonly TranscriptEntry[]): ModelView {
   const compaction = branch[at];
   if (compaction?.type !== 'compaction') return { messages: branch.filter(isMessage), keptCount: 0 };
   const firstKept = branch.findIndex((entry) => entry.id === compaction.firstKeptEntryId);
-  const kept = firstKept < 0 ? [] : branch.slice(firstKept, at).filter(isMessage);
+  // Its line may be damaged. Then the whole branch is kept: better condensed once more than lost.
+  const kept = branch.slice(Math.max(firstKept, 0), at).filter(isMessage);
   return { compaction, messages: [...kept, ...branch.slice(at).filter(isMessage)], keptCount: kept.length };
 }
 

@@ -10,6 +10,7 @@ import {
   SessionManager,
   type TranscriptEntry,
 } from './index.js';
+import { modelView } from './model-view.js';
 
 let folder: string;
 let path: string;
@@ -44,6 +45,21 @@ describe('a transcript', () => {
     expect(texts(again.activeBranch())).toEqual(['one']);
     again.appendMessage(said('two'));
     expect(texts(open().activeBranch())).toEqual(['one', 'two']);
+  });
+
+  it('loses only a damaged line in its middle, also when a summary begins to keep there', () => {
+    const session = open();
+    const ids = ['one', 'two', 'three'].map((text) => session.appendMessage(said(text)));
+    session.appendCompaction({ summary: 'one', firstKeptEntryId: ids[1]!, tokensBefore: 9 });
+    const lines = readFileSync(path, 'utf8').split('\n');
+    lines[2] = lines[2]!.replace('"role"', '\0\0\0');
+    writeFileSync(path, lines.join('\n'));
+
+    const again = open();
+    again.appendMessage(said('four'));
+    expect(texts(again.activeBranch())).toEqual(['one', 'three', 'four']);
+    expect(texts(modelView(again.activeBranch()).messages)).toEqual(['one', 'three', 'four']);
+    expect(texts(open(again.writeBranchedCopy(again.leafId()!)).activeBranch())).toEqual(['one', 'three', 'four']);
   });
 
   it('branches at an earlier entry and keeps the old branch in the file', () => {

@@ -48,17 +48,45 @@ export interface TranscriptSteering {
 /** One line of a transcript. Entries form a tree through `parentId`. */
 export type TranscriptEntry = TranscriptSession | TranscriptMessage | TranscriptCompaction | TranscriptSteering;
 
-/** Skips lines that it cannot read: a crash may have torn one. */
-export function parseTranscriptEntries(text: string): TranscriptEntry[] {
-  return text.split('\n').flatMap((line) => {
-    if (!line.trim()) return [];
-    try {
-      const value: unknown = JSON.parse(line);
-      return isEntry(value) ? [value] : [];
-    } catch {
-      return [];
+/** Reads a transcript line by line, in the order of its file. */
+export class TranscriptReader {
+  readonly #ids = new Set<string>();
+  /** The last entry of a branch so far. */
+  #leafId: string | undefined;
+  /** The same at the latest line that nobody can read: a crash or a failing disk may have torn it. */
+  #leafBeforeDamage: string | undefined;
+
+  /** Nothing for a damaged line. */
+  read(line: string): TranscriptEntry | undefined {
+    const entry = parseEntry(line);
+    if (!entry) {
+      this.#leafBeforeDamage = this.#leafId;
+      return undefined;
     }
-  });
+    // These two stand beside the branches.
+    if (entry.type === 'session' || entry.type === 'steering') return entry;
+    // What followed a lost entry goes on from the one before it, or all that came earlier would be lost as well.
+    const hasLostParent = entry.parentId && !this.#ids.has(entry.parentId);
+    if (hasLostParent && this.#leafBeforeDamage) entry.parentId = this.#leafBeforeDamage;
+    this.#ids.add(entry.id);
+    this.#leafId = entry.id;
+    return entry;
+  }
+}
+
+/** A damaged line costs the conversation that line only. */
+export function parseTranscriptEntries(text: string): TranscriptEntry[] {
+  const reader = new TranscriptReader();
+  return text.split('\n').flatMap((line) => (line.trim() && reader.read(line)) || []);
+}
+
+function parseEntry(line: string): TranscriptEntry | undefined {
+  try {
+    const value: unknown = JSON.parse(line);
+    return isEntry(value) ? value : undefined;
+  } catch {
+    return undefined;
+  }
 }
 
 function isEntry(value: unknown): value is TranscriptEntry {

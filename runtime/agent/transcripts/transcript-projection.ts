@@ -10,8 +10,6 @@ export class TranscriptProjection {
   readonly #entries = new Map<string, ShownEntry>();
   /** The last entry, with which the active branch ends. */
   #leafId: string | undefined;
-  /** The leaf at the latest line that nobody can read. */
-  #leafBeforeDamage: string | undefined;
 
   constructor(locale: AppLocale) {
     this.#locale = locale;
@@ -21,15 +19,8 @@ export class TranscriptProjection {
     // Steering stands beside the branch until it is delivered as a message.
     if (entry.type === 'session' || entry.type === 'steering') return;
     const shown = showEntry(entry, this.#locale);
-    // What followed a lost entry goes on from the one before it, or all that came earlier would be lost as well.
-    const hasLostParent = shown.parentId && !this.#entries.has(shown.parentId);
-    if (hasLostParent && this.#leafBeforeDamage) shown.parentId = this.#leafBeforeDamage;
     this.#entries.set(shown.id, shown);
     this.#leafId = shown.id;
-  }
-
-  addDamagedLine(): void {
-    this.#leafBeforeDamage = this.#leafId;
   }
 
   /** Of the active branch, the oldest first. */

@@ -1,5 +1,5 @@
 import { closeSync, fstatSync, openSync, readSync, type Stats, statSync } from 'node:fs';
-import { parseTranscriptEntries } from '../../../packages/agent-loop/index.js';
+import { parseTranscriptEntries, TranscriptReader } from '../../../packages/agent-loop/index.js';
 import type { AgentActivity } from '../../../shared/contracts/agent-execution.js';
 import type { AppLocale } from '../../../shared/copy/locale.js';
 import { TranscriptProjection } from './transcript-projection.js';
@@ -15,6 +15,7 @@ const rememberedBytes = 64;
 export class TranscriptReading {
   readonly #path: string;
   readonly #locale: AppLocale;
+  #lines = new TranscriptReader();
   #projection: TranscriptProjection;
   #activities: AgentActivity[] = [];
   #file: Stats | undefined;
@@ -41,6 +42,7 @@ export class TranscriptReading {
       const file = fstatSync(descriptor);
       let added = file.ino === this.#file?.ino ? this.#readAdded(descriptor, file.size) : undefined;
       if (!added) {
+        this.#lines = new TranscriptReader();
         this.#projection = new TranscriptProjection(this.#locale);
         [this.#position, this.#lastBytes] = [0, Buffer.alloc(0)];
         added = readBytes(descriptor, 0, file.size);
@@ -63,21 +65,23 @@ export class TranscriptReading {
   #addLines(bytes: Buffer): void {
     let start = 0;
     for (let end = bytes.indexOf(lineFeed); end >= 0; end = bytes.indexOf(lineFeed, start)) {
-      const line = bytes.toString('utf8', start, end);
-      if (line.trim() && !this.#addEntry(line)) this.#projection.addDamagedLine();
+      this.#addLine(bytes.toString('utf8', start, end));
       start = end + 1;
     }
     // A last line without its end may be whole all the same. If not, it is read again with what follows.
-    if (start < bytes.length && this.#addEntry(bytes.toString('utf8', start))) start = bytes.length;
+    const last = bytes.toString('utf8', start);
+    if (parseTranscriptEntries(last).length > 0) {
+      this.#addLine(last);
+      start = bytes.length;
+    }
     this.#position += start;
-    const last = bytes.subarray(Math.max(start - rememberedBytes, 0), start);
-    this.#lastBytes = Buffer.concat([this.#lastBytes, last]).subarray(-rememberedBytes);
+    const lastBytes = bytes.subarray(Math.max(start - rememberedBytes, 0), start);
+    this.#lastBytes = Buffer.concat([this.#lastBytes, lastBytes]).subarray(-rememberedBytes);
   }
 
-  #addEntry(line: string): boolean {
-    const [entry] = parseTranscriptEntries(line);
+  #addLine(line: string): void {
+    const entry = line.trim() && this.#lines.read(line);
     if (entry) this.#projection.add(entry);
-    return entry !== undefined;
   }
 }
 
