@@ -25,6 +25,7 @@ function BareFlow() {
       defaultViewport={{ x, y, zoom }}
       minZoom={0.05}
       panOnScroll
+      panOnScrollSpeed={1}
     />
   );
 }

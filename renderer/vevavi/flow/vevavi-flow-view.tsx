@@ -66,6 +66,8 @@ export function VevaviFlowView({
       minZoom={0.05}
       maxZoom={3}
       panOnScroll
+      // The canvas goes exactly as far as the fingers.
+      panOnScrollSpeed={1}
       zoomOnScroll={false}
       zoomOnPinch
       zoomOnDoubleClick={false}

@@ -6,10 +6,10 @@ import { translate } from '../../app/locale/translate.js';
 import { type ContextMenuProps, contextMenuPosition, type MenuAction } from '../../app/ui/vevavi-node-context-menu.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import type { NodeMenuRequest } from '../context/vevavi-view.js';
+import { openNode, unbuiltScreens } from '../node/stand-ins/unbuilt-screens.js';
 import { nodeOpenMode, pickArtifactItem, transformableImageItem } from '../rules/node-content.js';
 import { collectPrompt, reversePrompt } from './node-prompts.js';
 import { saveItems } from './save-items.js';
-import { openNode, unbuiltScreens } from './stand-ins/unbuilt-screens.js';
 import { createGroup, importNodes, pasteNodes, redo, removeNodes, undo } from './vevavi-edits.js';
 
 /** What an open menu is about. */
