@@ -106,6 +106,13 @@ describe('find, ls and write', () => {
     mkdirSync(join(folder, 'a'));
     await expect(run(createFindToolDefinition(join(folder, 'a')), { pattern })).rejects.toThrow('leads out');
   });
+
+  it.each([
+    { pattern: '{a,b}'.repeat(40), message: 'more than 1000 combinations' },
+    { pattern: 'a'.repeat(2_000), message: 'too long: 2000 characters, 1024 at most' },
+  ])('refuses a pattern that takes long to resolve: $message', async ({ pattern, message }) => {
+    await expect(run(createFindToolDefinition(folder), { pattern })).rejects.toThrow(message);
+  });
 });
 
 describe('replaced operations', () => {

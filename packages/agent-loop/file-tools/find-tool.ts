@@ -13,6 +13,10 @@ export interface FindOperations {
 
 const standardLimit = 1_000;
 const deepestFolder = 64;
+const longestPattern = 1_024;
+/** The matcher resolves braces into one pattern for each combination: a few short ones make thousands. */
+const mostCombinations = 1_000;
+const braceExpandMax = mostCombinations + 1;
 
 const parameters = Type.Object({
   pattern: Type.String({ minLength: 1, description: 'Glob pattern, such as **/*.png' }),
@@ -34,6 +38,7 @@ const localFiles: FindOperations = {
       mark: true,
       follow: false,
       maxDepth: deepestFolder,
+      braceExpandMax,
     };
     for await (const path of globIterate(pattern, options)) {
       found.push(path);
@@ -56,9 +61,7 @@ export function createFindToolDefinition(cwd: string, options: { operations?: Fi
       const { pattern, path = '.', limit = standardLimit } = args as Static<typeof parameters>;
       const folder = resolve(cwd, path);
       if (!(await operations.exists(folder))) throw new Error(`${path} does not exist`);
-      if (leavesFolder(pattern)) {
-        throw new Error('The pattern leads out of the search folder. Name the folder in `path` instead');
-      }
+      requireSearchable(pattern);
       const ignore = ['**/.git/**', '**/node_modules/**'];
       const found = await operations.glob(pattern, folder, { ignore, limit });
       if (found.length === 0) return textResult('No files match the pattern');
@@ -69,9 +72,20 @@ export function createFindToolDefinition(cwd: string, options: { operations?: Fi
   };
 }
 
-/** The matcher follows such patterns, braces resolved, up to the root of the disk. */
-function leavesFolder(pattern: string): boolean {
-  return new Glob(pattern, {}).patterns.some((part) => part.isAbsolute() || /^\.\.(?:\/|$)/.test(part.globString()));
+function requireSearchable(pattern: string): void {
+  if (pattern.length > longestPattern) {
+    throw new Error(`The pattern is too long: ${pattern.length} characters, ${longestPattern} at most`);
+  }
+  const { patterns } = new Glob(pattern, { braceExpandMax });
+  if (patterns.length > mostCombinations) {
+    throw new Error(
+      `The braces of the pattern make more than ${mostCombinations} combinations. Search in several calls`,
+    );
+  }
+  // The matcher would follow such patterns up to the root of the disk.
+  if (patterns.some((part) => part.isAbsolute() || /^\.\.(?:\/|$)/.test(part.globString()))) {
+    throw new Error('The pattern leads out of the search folder. Name the folder in `path` instead');
+  }
 }
 
 /** A search folder that is reached through a link has results elsewhere; they keep their full path. */
