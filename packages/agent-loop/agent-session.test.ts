@@ -77,7 +77,8 @@ describe('a prompt', () => {
 
   it('answers calls that cannot run with an error the model can mend', async () => {
     let runs = 0;
-    const parameters = { type: 'object', properties: { count: { type: 'integer' } }, required: ['count'] };
+    const properties = { count: { type: 'integer' }, size: { enum: ['small', 'large'] } };
+    const parameters = { type: 'object', properties, required: ['count'] };
     const fail = async () => {
       runs += 1;
       throw new Error('The disk is full');
@@ -87,6 +88,7 @@ describe('a prompt', () => {
       {
         parts: [
           { call: 'save', args: { count: 'many' } },
+          { call: 'save', args: { count: 1, size: 'big' } },
           { call: 'save', rawArgs: '{"count":' },
           { call: 'unheard-of' },
           { call: 'save', args: { count: 1 } },
@@ -99,6 +101,7 @@ describe('a prompt', () => {
     expect(results.every((result) => result.isError)).toBe(true);
     expect(results.map(messageText)).toEqual([
       expect.stringContaining('/count must be integer'),
+      expect.stringContaining('/size must be equal to one of the allowed values ("small", "large")'),
       expect.stringContaining('no JSON object'),
       expect.stringContaining('no tool named unheard-of'),
       'The disk is full',

@@ -1,4 +1,4 @@
-import { Ajv, type ValidateFunction } from 'ajv';
+import { Ajv, type ErrorObject, type ValidateFunction } from 'ajv';
 import type { AgentTool } from './agent-tool.js';
 import type { ToolCallContent } from './messages.js';
 
@@ -15,11 +15,17 @@ export function checkToolArguments(tool: AgentTool, call: ToolCallContent): void
   }
   const check = checkFor(tool.parameters);
   if (check(call.arguments)) return;
-  const faults = check.errors?.map(({ instancePath, message, params }) => {
-    const extra = 'additionalProperty' in params ? ` (${params.additionalProperty})` : '';
-    return `- ${instancePath || 'arguments'} ${message}${extra}`;
-  });
+  const faults = check.errors?.map(
+    (error) => `- ${error.instancePath || 'arguments'} ${error.message}${particulars(error)}`,
+  );
   throw new Error(`Invalid arguments for ${call.name}:\n${faults?.join('\n')}`);
+}
+
+/** What the library's message leaves out: the property that is too much, or the values that would do. */
+function particulars({ params }: ErrorObject): string {
+  if ('additionalProperty' in params) return ` (${params.additionalProperty})`;
+  const allowed: unknown[] = 'allowedValue' in params ? [params.allowedValue] : (params.allowedValues ?? []);
+  return allowed.length > 0 ? ` (${allowed.map((value) => JSON.stringify(value)).join(', ')})` : '';
 }
 
 function checkFor(schema: object): ValidateFunction {
