@@ -81,6 +81,7 @@ export class DurableTaskRecovery {
       if (canGoOn(task)) await this.#carryOn(task.durableTaskId);
       // What could not go on is reported by the next pass, and must not hold up the rest of the run.
       if (this.#untold.get(task.durableTaskId)?.failure) continue;
+      this.#untold.delete(task.durableTaskId);
       settlement.noteOutcome(tasks.identify(await tasks.read(task.durableTaskId)));
       this.#settled.add(task.durableTaskId);
     }

@@ -13,12 +13,14 @@ describe('a tool call', () => {
   it('has its effect once, however often it is made', async () => {
     const { startRun, call, read, notes } = setUp();
     const run = startRun();
-    for (const _ of ['once', 'again']) expect(await call(run, 'test.note')).toEqual({ noted: 'a text' });
+    const answer = { noted: 'a text' };
+    expect(await Promise.all([call(run, 'test.note'), call(run, 'test.note')])).toEqual([answer, answer]);
+    expect(await call(run, 'test.note')).toEqual(answer);
     expect(notes()).toEqual(['"a text"']);
     expect(read(run.agentRunId)).toMatchObject({
       status: 'running',
       steps: ['completed'],
-      outcomes: [{ type: 'json', value: { noted: 'a text' } }],
+      outcomes: [{ type: 'json', value: answer }],
     });
     await expect(call(run, 'test.note', { input: { text: 'another' } })).rejects.toThrow(
       'Tool Call is bound to a different name or input',
