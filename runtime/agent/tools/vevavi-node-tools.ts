@@ -90,7 +90,7 @@ function inspectTool(context: PiRunContext): AgentTool {
 }
 
 function renameTool(context: PiRunContext): AgentTool {
-  const { services, vevaviId } = context;
+  const { services, vevaviId, runId } = context;
   return defineTool({
     name: 'vevavi_rename',
     label: 'Rename Vevavi',
@@ -103,7 +103,7 @@ function renameTool(context: PiRunContext): AgentTool {
       // The folder of the canvas is renamed too, and its journal must be committed before that: no single transaction
       // can hold both.
       return checkpointedVevaviMutation(context, { toolCallId, toolName: 'vevavi_rename', input: { title } }, () => {
-        services.workspaceCatalogLifecycle.renameVevavi(vevaviId, title);
+        services.workspaceCatalogLifecycle.renameVevavi(vevaviId, title, runId);
         return { vevaviId, title };
       });
     },

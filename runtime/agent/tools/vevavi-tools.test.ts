@@ -133,6 +133,18 @@ it.each([
   expect(card((await call('vevavi_create_node', { title: ' ', text })).nodeId).data.title).toBe(title);
 });
 
+it('renames the canvas with its folder, unless another agent works there', async () => {
+  const { call, services, vevaviId, sessionId } = open();
+  const folder = () => services.vevaviWorkspacePersistence.get(vevaviId)!.directory;
+  expect(await call('vevavi_rename', { title: ' Cat   film ' })).toEqual({ vevaviId, title: 'Cat film' });
+  expect(folder()).toBe('Vevavies/Cat film');
+
+  const otherSessionId = services.sessionNavigation.createSiblingSession(sessionId);
+  services.agentRunCreation.create({ sessionId: otherSessionId, title: 'Other run', kernel: 'pi' });
+  await expect(call('vevavi_rename', { title: 'Dog film' })).rejects.toThrow('while a task is running');
+  expect(folder()).toBe('Vevavies/Cat film');
+});
+
 it('arranges only the cards that it names, with the members of a group', async () => {
   const { call, card, services, vevaviId } = open();
   const make = async (x: number) => {

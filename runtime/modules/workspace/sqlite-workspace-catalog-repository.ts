@@ -210,6 +210,6 @@ export class SQLiteWorkspaceCatalogRepository implements WorkspaceCatalogReposit
   }
 
   hasActiveVevaviTask(vevaviId: string): boolean {
-    return this.#sql.exists(`SELECT 1 FROM canvases WHERE id = ? AND ${vevaviHasActiveTask}`, vevaviId);
+    return this.#sql.exists(`SELECT 1 FROM canvases WHERE id = ? AND ${vevaviHasActiveTask()}`, vevaviId);
   }
 }

@@ -20,12 +20,13 @@ export class SQLiteWorkspaceVevaviPathOperationRepository implements WorkspaceVe
     this.#sql = new SQLiteStatements(database);
   }
 
-  getVevavi(vevaviId: string): WorkspaceVevaviPathRecord | undefined {
-    return this.#sql.rows<StoredRecord>(`${selectRecords} AND canvases.id = ?`, vevaviId).map(toRecord)[0];
+  getVevavi(vevaviId: string, askingRunId?: string): WorkspaceVevaviPathRecord | undefined {
+    const sql = `${selectRecords('?')} AND canvases.id = ?`;
+    return this.#sql.rows<StoredRecord>(sql, askingRunId ?? null, vevaviId).map(toRecord)[0];
   }
 
   listVevavies(): WorkspaceVevaviPathRecord[] {
-    return this.#sql.rows<StoredRecord>(`${selectRecords} ORDER BY canvases.created_at, canvases.id`).map(toRecord);
+    return this.#sql.rows<StoredRecord>(`${selectRecords()} ORDER BY canvases.created_at, canvases.id`).map(toRecord);
   }
 
   listRecoverableOperations(): WorkspaceVevaviPathOperation[] {
@@ -102,9 +103,9 @@ type StoredRecord = Omit<WorkspaceVevaviPathRecord, 'archived' | 'hasActiveTask'
   hasActiveTask: number;
 };
 
-const selectRecords = `
+const selectRecords = (exceptRunId?: '?'): string => `
   SELECT canvases.id AS vevaviId, canvases.project_id AS projectId, canonical_path AS projectRoot, title,
-    directory_path AS directory, archived_at IS NOT NULL AS archived, ${vevaviHasActiveTask} AS hasActiveTask
+    directory_path AS directory, archived_at IS NOT NULL AS archived, ${vevaviHasActiveTask(exceptRunId)} AS hasActiveTask
   FROM canvases JOIN project_folder_bindings ON project_folder_bindings.project_id = canvases.project_id
   WHERE directory_path IS NOT NULL`;
 

@@ -31,8 +31,11 @@ export class WorkspaceCatalogLifecycleService {
     this.#deps = deps;
   }
 
-  /** A canvas with a folder is called like the folder, which may need another name than the one asked for. */
-  renameVevavi(vevaviId: string, title: string): void {
+  /**
+   * A canvas with a folder is called like the folder, which may need another name than the one asked for. Its folder stays
+   * while somebody works in it, except for the run that asks.
+   */
+  renameVevavi(vevaviId: string, title: string, askingRunId?: string): void {
     const { catalog, pathOperations, now } = this.#deps;
     const name = catalogName(title);
     if (!name) throw new Error('Vevavi name cannot be empty');
@@ -41,7 +44,7 @@ export class WorkspaceCatalogLifecycleService {
       catalog.renameVevavi(vevaviId, name, now());
     } else {
       requireProjectFolder(projectRoot);
-      pathOperations.rename(vevaviId, name);
+      pathOperations.rename(vevaviId, name, askingRunId);
     }
   }
 

@@ -35,8 +35,8 @@ export class WorkspaceVevaviPathOperationService {
     this.#deps = deps;
   }
 
-  /** False when nothing had to change. */
-  rename(vevaviId: string, title: string): boolean {
+  /** False when nothing had to change. An agent names its run, which is at work in the canvas and may rename it. */
+  rename(vevaviId: string, title: string, askingRunId?: string): boolean {
     const { repository, vevaviFolders, projectPackages } = this.#deps;
     const name = catalogName(title);
     if (!name) throw new Error('Vevavi title cannot be empty');
@@ -45,7 +45,7 @@ export class WorkspaceVevaviPathOperationService {
       throw new Error('A previous Vevavi directory rename is still pending recovery');
     }
     vevaviFolders.get(vevaviId);
-    const vevavi = repository.getVevavi(vevaviId);
+    const vevavi = repository.getVevavi(vevaviId, askingRunId);
     if (!vevavi || vevavi.archived) throw new Error('Vevavi does not exist or is archived');
     if (vevavi.hasActiveTask) {
       throw new DomainError(

@@ -37,7 +37,8 @@ export interface WorkspaceVevaviPathPlan {
 
 /** Every operation joins the caller's transaction. */
 export interface WorkspaceVevaviPathOperationRepository {
-  getVevavi(vevaviId: string): WorkspaceVevaviPathRecord | undefined;
+  /** The run that asks does not count as an active task. */
+  getVevavi(vevaviId: string, askingRunId?: string): WorkspaceVevaviPathRecord | undefined;
   /** The oldest first, archived ones included. */
   listVevavies(): WorkspaceVevaviPathRecord[];
   /** Those that a crash or a failure left unfinished, the oldest first. */
