@@ -50,7 +50,7 @@ export class DurableTaskRecovery {
     const isLive = (agentRunId: string) => liveAgentRuns?.has(agentRunId) === true || this.#parts.isCalled(agentRunId);
     for (const task of this.#listUnsettled()) {
       if (canGoOn(task) && !isLive(task.agentRunId) && !this.#untold.has(task.durableTaskId)) {
-        this.#carryOn(task.durableTaskId);
+        this.carryOn(task.durableTaskId);
       }
     }
     // Later passes do not wait, because the user could begin to work on a run in the meantime.
@@ -78,13 +78,29 @@ export class DurableTaskRecovery {
     const settlement = this.#createSettlement();
     for (const task of this.#listUnsettled()) {
       if (task.agentRunId !== agentRunId) continue;
-      if (canGoOn(task)) await this.#carryOn(task.durableTaskId);
+      if (canGoOn(task)) await this.carryOn(task.durableTaskId);
       // What could not go on is reported by the next pass, and must not hold up the rest of the run.
       if (this.#untold.get(task.durableTaskId)?.failure) continue;
       this.#untold.delete(task.durableTaskId);
       settlement.noteOutcome(tasks.identify(await tasks.read(task.durableTaskId)));
       this.#settled.add(task.durableTaskId);
     }
+  }
+
+  /** Never fails: the next pass tells how it went. */
+  carryOn(durableTaskId: string): Promise<void> {
+    const running = this.#running.get(durableTaskId);
+    if (running) return running;
+    const end = (result: { failure?: unknown }) => {
+      this.#running.delete(durableTaskId);
+      this.#untold.set(durableTaskId, result);
+    };
+    const work = this.#runToEnd(durableTaskId).then(
+      () => end({}),
+      (failure: unknown) => end({ failure }),
+    );
+    this.#running.set(durableTaskId, work);
+    return work;
   }
 
   /** Its caller lives and does what is to be done with the outcome. */
@@ -110,21 +126,6 @@ export class DurableTaskRecovery {
       ({ durableTaskId, status, parentStatus }) =>
         !this.#settled.has(durableTaskId) || !isTerminalDurableTaskStatus(status) || parentStatus === 'failed',
     );
-  }
-
-  #carryOn(durableTaskId: string): Promise<void> {
-    const running = this.#running.get(durableTaskId);
-    if (running) return running;
-    const end = (result: { failure?: unknown }) => {
-      this.#running.delete(durableTaskId);
-      this.#untold.set(durableTaskId, result);
-    };
-    const work = this.#runToEnd(durableTaskId).then(
-      () => end({}),
-      (failure: unknown) => end({ failure }),
-    );
-    this.#running.set(durableTaskId, work);
-    return work;
   }
 
   async #runToEnd(durableTaskId: string): Promise<void> {

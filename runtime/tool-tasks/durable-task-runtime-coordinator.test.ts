@@ -82,18 +82,15 @@ describe('a tool call', () => {
   });
 
   it('counts as done when only its end could not be stored', async () => {
-    const { startRun, call, read, database, coordinator, port } = setUp();
+    const { startRun, call, read, database } = setUp({ leaseDurationMs: 100 });
     const run = startRun();
     database.exec(`CREATE TRIGGER full BEFORE UPDATE ON durable_task_items WHEN NEW.status = 'completed'
       BEGIN SELECT RAISE(ABORT, 'disk is full'); END`);
     expect(await call(run, 'test.look')).toBe('a text');
     expect(read(run.agentRunId)).toMatchObject({ steps: ['running'], outcomes: [] });
-
     database.exec('DROP TRIGGER full');
-    port.expireLeases();
-    await coordinator.recoverInterruptedAgentRuns();
     const outcomes = [{ type: 'json', value: 'a text' }];
-    expect(read(run.agentRunId)).toMatchObject({ steps: ['completed'], outcomes });
+    await vi.waitFor(() => expect(read(run.agentRunId)).toMatchObject({ steps: ['completed'], outcomes }));
   });
 
   it('shows how far it is, if it takes a moment', async () => {

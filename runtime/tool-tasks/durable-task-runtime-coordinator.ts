@@ -125,8 +125,10 @@ export class DurableTaskRuntimeCoordinator implements CapabilityRuntime {
       if (this.#parts.scope.signal.aborted) throw error;
       // The store has failed, not the tool, which may even have done its work.
       const output = this.#executors.get(task.tool.capability)!.recordedOutput!({ runId: id, item: spec.items[0]! });
-      if (output !== undefined) return output;
-      throw error;
+      if (output === undefined) throw error;
+      // Writes that down as soon as the lease of the attempt has expired. Until then the run cannot end.
+      void this.#recovery.carryOn(id);
+      return output;
     }
     // A completed step has a completed receipt.
     if (stepOf(task).status !== 'completed') this.#write(() => this.#tasks.close(task));

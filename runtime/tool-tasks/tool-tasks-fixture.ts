@@ -81,6 +81,7 @@ export function heldTool() {
 
 export interface ToolTasksOptions extends ToolRuntimeFixtureOptions {
   tools?: Partial<Record<TestCapability, Partial<BoundToolDescriptor>>>;
+  leaseDurationMs?: number;
 }
 
 /** For tests: the runtime with three tools over a workspace. Opened again on its database, it is the next start. */
@@ -93,6 +94,7 @@ export function openToolTasks(database: SQLiteConnection, options: ToolTasksOpti
   const capabilities = Object.keys(retries) as TestCapability[];
   const coordinator = new DurableTaskRuntimeCoordinator({
     ...{ services, durableTasks: port, toolRuntime: runtime, scope },
+    scheduler: { leaseDurationMs: options.leaseDurationMs },
     tools: capabilities.map((capability) => testTool(capability, options.tools?.[capability])),
   });
   return {
