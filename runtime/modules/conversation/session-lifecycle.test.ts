@@ -98,6 +98,14 @@ describe('a new conversation', () => {
     expect(copies[0]?.payload).not.toHaveProperty('message.references');
     expect(messages.find('a')?.sessionId).toBe(source);
   });
+
+  it('stays with its node when it goes on from a conversation about one', () => {
+    const { creation, navigation, session } = setUp();
+    const source = creation.create({ vevaviId: 'canvas', options: { boundNodeId: 'card' } });
+    expect(session(navigation.forkSession({ sourceSessionId: source }))).toMatchObject({
+      ...{ scope: 'node', bound_node_id: 'card', agent_definition_id: 'node-agent' },
+    });
+  });
 });
 
 describe('the active conversation', () => {

@@ -64,7 +64,7 @@ export class SessionNavigationService {
     });
   }
 
-  /** A conversation that goes on from the source, with its messages. */
+  /** A conversation that goes on from the source, with its messages, and about the same node if it was about one. */
   forkSession({ sourceSessionId, sessionId, title, modelId }: SessionForkInput): string {
     const source = this.#requireSource(sourceSessionId);
     return this.#dependencies.creation.create({
@@ -74,6 +74,7 @@ export class SessionNavigationService {
       preferredId: sessionId,
       options: {
         forkedFromSessionId: source.id,
+        boundNodeId: source.boundNodeId,
         modelId,
         thinkingLevel: modelId === source.modelId ? source.thinkingLevel : undefined,
         copyMessagesFrom: source.id,
