@@ -1,6 +1,5 @@
 import { dirname, join } from 'node:path';
 import type { SQLiteConnection } from '../infrastructure/sqlite/connection.js';
-import type { ArtifactVerificationLedger } from '../modules/artifact-verification/artifact-verification-ledger.js';
 import { AssetFabricSQLite } from '../modules/asset-fabric/asset-fabric-sqlite.js';
 import type {
   ArtifactVersionReadRepository,
@@ -9,7 +8,7 @@ import type {
 import { ManagedAssetImportService } from '../modules/assets/managed-asset-import-service.js';
 import { SQLiteArtifactVersionReadRepository } from '../modules/assets/sqlite-artifact-version-read-repository.js';
 import { SQLiteArtifactVersionWriteRepository } from '../modules/assets/sqlite-artifact-version-write-repository.js';
-import type { ProviderExecutionJournal } from '../providers/provider-execution-journal.js';
+import type { ArtifactVerificationLedger, ProviderExecutionJournal } from './services-to-come.js';
 import { type StoreContext, standIn } from './store-context.js';
 
 export interface AssetFoundationServices {
@@ -29,10 +28,10 @@ export function wireAssetFoundations({ database, now, options, services }: Store
     assetFabric: new AssetFabricSQLite({ database, copy: services.workspaceCopy, now }),
     // Without them there is nothing to recover at the start, so that step may run.
     providerExecutions: standIn<ProviderExecutionJournal>('ProviderExecutionJournal', {
-      recoverInterruptedExecutions: () => ({ submissionUnknownIds: [], releasedLeaseCount: 0 }),
+      recoverInterruptedExecutions: () => {},
     }),
     artifactVerifications: standIn<ArtifactVerificationLedger>('ArtifactVerificationLedger', {
-      recoverInterrupted: () => 0,
+      recoverInterrupted: () => {},
     }),
     managedAssetImports: new ManagedAssetImportService(options.managedImportsRoot ?? importsBeside(database)),
   };

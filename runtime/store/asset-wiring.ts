@@ -1,12 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { basename } from 'node:path';
 import type { ArtifactItem } from '../../shared/contracts/assets.js';
-import type { ArtifactDeliveryService } from '../modules/artifact-delivery/artifact-delivery-service.js';
-import type { ArtifactVersionRestoreService } from '../modules/artifact-delivery/artifact-version-restore-service.js';
-import type { MaterialLibraryService } from '../modules/artifact-delivery/material-library-service.js';
-import type { PiArtifactCollectionDeliveryService } from '../modules/artifact-delivery/pi-artifact-collection-delivery-service.js';
-import type { ProjectArtifactDeliveryService } from '../modules/artifact-delivery/project-artifact-delivery-service.js';
-import type { ArtifactObjectManifestService } from '../modules/artifact-store/artifact-object-manifest-service.js';
 import { ArtifactAssetIngestService } from '../modules/assets/artifact-asset-ingest-service.js';
 import { ArtifactLibraryQueryService } from '../modules/assets/artifact-library-query-service.js';
 import type { ProjectFileCandidateInput } from '../modules/assets/artifact-version.js';
@@ -16,6 +10,12 @@ import { SQLiteArtifactLibraryReadRepository } from '../modules/assets/sqlite-ar
 import { SQLiteRuntimeAssetAccessRepository } from '../modules/assets/sqlite-runtime-asset-access-repository.js';
 import { inspectRuntimeAssetFile, vevaviFileKind } from '../project-folder/asset-file-guards.js';
 import { resolveProjectPath } from '../project-folder/project-paths.js';
+import type {
+  ArtifactVersionRestoreService,
+  MaterialLibraryService,
+  PiArtifactCollectionDeliveryService,
+  ProjectArtifactDeliveryService,
+} from './services-to-come.js';
 import { type StoreContext, standIn } from './store-context.js';
 import type { Services } from './store-services.js';
 
@@ -24,12 +24,10 @@ export interface AssetServices {
   runtimeAssetAccess: RuntimeAssetAccessService;
   artifactAssetIngest: ArtifactAssetIngestService;
   artifactVersionRecording: ArtifactVersionRecordingService;
-  artifactObjectManifestService: ArtifactObjectManifestService;
   projectArtifactDeliveryService: ProjectArtifactDeliveryService;
   materialLibrary: MaterialLibraryService;
   artifactVersionRestore: ArtifactVersionRestoreService;
   piArtifactCollectionDelivery: PiArtifactCollectionDeliveryService;
-  artifactDelivery: ArtifactDeliveryService;
 }
 
 export function wireAssets({ database, now, services }: StoreContext): AssetServices {
@@ -47,7 +45,6 @@ export function wireAssets({ database, now, services }: StoreContext): AssetServ
     artifactVersionRecording: new ArtifactVersionRecordingService({
       ...{ versionWrites, artifactVerifications, assetIngest, assetFabric, now },
     }),
-    artifactObjectManifestService: standIn<ArtifactObjectManifestService>('ArtifactObjectManifestService'),
     // Nothing is delivered into the folders of projects yet, so nothing lies there or waits for it.
     projectArtifactDeliveryService: standIn<ProjectArtifactDeliveryService>('ProjectArtifactDeliveryService', {
       createProjectFileArtifactCandidate: (sessionId, file) => projectFileCandidate(services, sessionId, file),
@@ -59,7 +56,6 @@ export function wireAssets({ database, now, services }: StoreContext): AssetServ
     materialLibrary: standIn<MaterialLibraryService>('MaterialLibraryService'),
     artifactVersionRestore: standIn<ArtifactVersionRestoreService>('ArtifactVersionRestoreService'),
     piArtifactCollectionDelivery: standIn<PiArtifactCollectionDeliveryService>('PiArtifactCollectionDeliveryService'),
-    artifactDelivery: standIn<ArtifactDeliveryService>('ArtifactDeliveryService'),
   };
 }
 

@@ -1,19 +1,19 @@
 import { dirname } from 'node:path';
-import type { PortableProjectRestoreService } from '../modules/project-package/portable-project-restore-service.js';
 import { ProjectPackageProjectionService } from '../modules/project-package/project-package-projection-service.js';
 import { ProjectPackageSchedule } from '../modules/project-package/project-package-schedule.js';
 import { SQLiteProjectPackageProjectionRepository } from '../modules/project-package/sqlite-project-package-projection-repository.js';
 import { SQLiteWorkspaceProjectionReconciliationRepository } from '../modules/project-package/sqlite-workspace-projection-reconciliation-repository.js';
 import { WorkspaceProjectionReconciliationService } from '../modules/project-package/workspace-projection-reconciliation-service.js';
-import type { SampleWorkspaceBootstrapService } from '../modules/sample-project/sample-workspace-bootstrap-service.js';
+import type { PortableProjects } from '../modules/workspace/workspace-neighbours.js';
 import { FileIdentityCache } from '../project-folder/file-identity-cache.js';
+import type { SampleWorkspaceBootstrapService } from './services-to-come.js';
 import { type StoreContext, standIn } from './store-context.js';
 
 export interface ProjectPackageServices {
   projectPackageProjections: ProjectPackageProjectionService;
   projectPackageSchedule: ProjectPackageSchedule;
   workspaceProjectionReconciliation: WorkspaceProjectionReconciliationService;
-  portableProjectRestore: PortableProjectRestoreService;
+  portableProjectRestore: PortableProjects;
   sampleWorkspaceBootstrap: SampleWorkspaceBootstrapService;
 }
 
@@ -43,11 +43,11 @@ export function wireProjectPackages({ database, now, options, services }: StoreC
       vevaviFolders,
       projections,
     }),
-    portableProjectRestore: standIn<PortableProjectRestoreService>('PortableProjectRestoreService'),
+    portableProjectRestore: standIn<PortableProjects>('PortableProjectRestoreService'),
     // There is no sample project yet, so the steps of the start that look after it have nothing to do.
     sampleWorkspaceBootstrap: standIn<SampleWorkspaceBootstrapService>('SampleWorkspaceBootstrapService', {
       run: () => {},
-      repairSampleAssetReplicas: () => 0,
+      repairSampleAssetReplicas: () => {},
     }),
   };
 }

@@ -2,9 +2,6 @@ import { VevaviViewPersistenceService } from '../modules/vevavi/application/veva
 import type { NodeRevisionRepository } from '../modules/vevavi/ports/node-revision-repository.js';
 import { SQLiteNodeRevisionRepository } from '../modules/vevavi/sqlite/sqlite-node-revision-repository.js';
 import { VevaviAgentContextService } from '../modules/vevavi-agent/vevavi-agent-context-service.js';
-import type { VevaviOperationProjectionService } from '../modules/vevavi-agent/vevavi-operation-projection-service.js';
-import type { VevaviOperationRecoveryService } from '../modules/vevavi-agent/vevavi-operation-recovery-service.js';
-import type { VevaviProvenanceService } from '../modules/vevavi-agent/vevavi-provenance-service.js';
 import { SQLiteVevaviWorkspacePersistenceRepository } from '../modules/vevavi-files/sqlite-vevavi-workspace-persistence-repository.js';
 import { VevaviContentKeeper } from '../modules/vevavi-files/vevavi-content-keeper.js';
 import { VevaviFileBindingService } from '../modules/vevavi-files/vevavi-file-binding-service.js';
@@ -14,9 +11,12 @@ import { VevaviFoundFiles } from '../modules/vevavi-files/vevavi-found-files.js'
 import { VevaviNodeCurrentRevisionService } from '../modules/vevavi-files/vevavi-node-current-revision-service.js';
 import { VevaviNodeRevisionMaterializationService } from '../modules/vevavi-files/vevavi-node-revision-materialization-service.js';
 import { VevaviWorkspacePersistenceService } from '../modules/vevavi-files/vevavi-workspace-persistence-service.js';
-import type { VevaviClipboardService } from '../modules/vevavi-transfer/vevavi-clipboard-service.js';
-import type { VevaviFragmentCatalogService } from '../modules/vevavi-transfer/vevavi-fragment-catalog-service.js';
-import type { VevaviTransferService } from '../modules/vevavi-transfer/vevavi-transfer-service.js';
+import type {
+  VevaviClipboardService,
+  VevaviOperationProjectionService,
+  VevaviOperationRecoveryService,
+  VevaviTransferService,
+} from './services-to-come.js';
 import { type StoreContext, standIn } from './store-context.js';
 import { createVevaviHost } from './vevavi-host.js';
 
@@ -28,12 +28,10 @@ export interface VevaviFileServices {
   vevaviFileBindings: VevaviFileBindingService;
   vevaviNodeCurrentRevisions: VevaviNodeCurrentRevisionService;
   vevaviFileScan: VevaviFileScanService;
-  vevaviFragmentCatalog: VevaviFragmentCatalogService;
   vevaviTransfers: VevaviTransferService;
   vevaviClipboard: VevaviClipboardService;
   vevaviOperationRecovery: VevaviOperationRecoveryService;
   vevaviOperationProjections: VevaviOperationProjectionService;
-  vevaviProvenance: VevaviProvenanceService;
   vevaviAgentContext: VevaviAgentContextService;
 }
 
@@ -63,7 +61,6 @@ export function wireVevaviFiles(context: StoreContext): VevaviFileServices {
     vevaviFileBindings: new VevaviFileBindingService(deps),
     vevaviNodeCurrentRevisions: new VevaviNodeCurrentRevisionService(deps),
     vevaviFileScan: new VevaviFileScanService(deps),
-    vevaviFragmentCatalog: standIn<VevaviFragmentCatalogService>('VevaviFragmentCatalogService'),
     vevaviTransfers: standIn<VevaviTransferService>('VevaviTransferService'),
     vevaviClipboard: standIn<VevaviClipboardService>('VevaviClipboardService'),
     // No canvas has a card for agent work yet, so there is none to bring up to date.
@@ -73,7 +70,6 @@ export function wireVevaviFiles(context: StoreContext): VevaviFileServices {
     vevaviOperationProjections: standIn<VevaviOperationProjectionService>('VevaviOperationProjectionService', {
       updateAgentToolCallVevaviNode: () => {},
     }),
-    vevaviProvenance: standIn<VevaviProvenanceService>('VevaviProvenanceService'),
     vevaviAgentContext: new VevaviAgentContextService({
       ...deps,
       sessions,

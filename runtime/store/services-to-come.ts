@@ -1,0 +1,112 @@
+import type { ArtifactItem, AssetAccessDescriptor } from '../../shared/contracts/assets.js';
+import type { Point } from '../../shared/contracts/foundation.js';
+import type {
+  PastePlacement,
+  VevaviClipboardFileSet,
+  VevaviNodeFileLocation,
+  VevaviTransferDocument,
+} from '../../shared/contracts/vevavi.js';
+import type { AssetFabricGateway } from '../modules/asset-fabric/asset-fabric.js';
+import type { VerificationOutcome } from '../modules/assets/artifact-version-recording-service.js';
+import type { VevaviHost } from '../modules/vevavi/ports/vevavi-host.js';
+import type { VevaviProjectFiles } from '../modules/vevavi/ports/vevavi-neighbours.js';
+
+/*
+ * What is asked today of services that nobody has built. Whoever builds one deletes its interface here, and the compiler
+ * shows where the service belongs.
+ */
+
+/** Keeps paid generations, so that a crash neither loses nor repeats one. */
+export interface ProviderExecutionJournal {
+  recoverInterruptedExecutions(options: { everyLeaseLapsed: boolean }): void;
+}
+
+/** Keeps whether generated files are what was asked for. */
+export interface ArtifactVerificationLedger {
+  recoverInterrupted(): void;
+  get(id: string): VerificationOutcome | undefined;
+}
+
+/** Keeps files of the project folder and versions of artifacts together. */
+export interface ProjectArtifactDeliveryService
+  extends VevaviProjectFiles,
+    Pick<VevaviHost, 'createProjectFileArtifactCandidate' | 'projectFileForVersion'> {
+  reconcilePendingProjectArtifactDeliveries(): void;
+  reconcileVevaviProjectFiles(): void;
+}
+
+/** Brings materials onto the canvas, and keeps them in order. */
+export interface MaterialLibraryService {
+  projectVersion(sessionId: string, versionId: string): MaterialOnVevavi;
+  projectVersions(sessionId: string, versionIds: readonly string[], position?: Point): MaterialOnVevavi[];
+  resolveAccess(sessionId: string, versionId: string): AssetAccessDescriptor;
+  setFavorite: AssetFabricGateway['setCatalogFavorite'];
+  createCollection: AssetFabricGateway['createCatalogFolder'];
+  addCollectionMembers: AssetFabricGateway['addFolderMembers'];
+  removeCollectionMembers: AssetFabricGateway['removeFolderMembers'];
+  deleteItem: AssetFabricGateway['removeCatalogEntry'];
+  restoreItem: AssetFabricGateway['restoreCatalogEntry'];
+}
+
+interface MaterialOnVevavi {
+  nodeId: string;
+}
+
+/** Brings an earlier version of an artifact back onto the canvas. */
+export interface ArtifactVersionRestoreService {
+  restoreFamilyVersion(sessionId: string, familyId: string, version: number): { nodeId: string };
+}
+
+/** Puts what the agent made on the canvas, and into the project folder. */
+export interface PiArtifactCollectionDeliveryService {
+  deliver(sessionId: string, options: AgentCollectionDeliveryOptions): AgentCollectionDelivery;
+}
+
+interface AgentCollectionDeliveryOptions {
+  title: string;
+  description: string;
+  items: readonly ArtifactItem[];
+  provider: string;
+  agentRunId: string;
+  parameters: Record<string, unknown>;
+  sourceNodeIds: readonly string[];
+  /** Without it, the items get a card of their own. */
+  targetNodeId?: string;
+  /** What the conversation shows for it. */
+  event: string;
+}
+
+interface AgentCollectionDelivery {
+  nodeId: string;
+  items: ArtifactItem[];
+  projectFiles: unknown[];
+  connectedSourceNodeIds: string[];
+}
+
+/** Writes a canvas into a document, and reads one. */
+export interface VevaviTransferService {
+  exportDocument(sessionId: string): VevaviTransferDocument;
+  importDocument(sessionId: string, document: unknown): { importedNodeIds: string[] };
+}
+
+/** Copies cards from canvas to canvas, and tells other programs their files. */
+export interface VevaviClipboardService {
+  copy(sessionId: string, nodeIds: readonly string[], clipboardId: string): void;
+  paste(sessionId: string, clipboardId: string, placement?: PastePlacement): { nodeIds: string[]; groupIds: string[] };
+  resolveFiles(sessionId: string, clipboardId: string): VevaviClipboardFileSet;
+  resolveNodeFile(sessionId: string, nodeId: string): VevaviNodeFileLocation;
+}
+
+/** Shows what the agent does as cards. */
+export type VevaviOperationProjectionService = Pick<VevaviHost, 'updateAgentToolCallVevaviNode'>;
+
+/** Brings those cards up to date on a canvas that was taken back to an earlier state. */
+export interface VevaviOperationRecoveryService {
+  reconcile: VevaviHost['reconcileRestoredVevaviOperations'];
+}
+
+/** Gives a new installation its sample project. */
+export interface SampleWorkspaceBootstrapService {
+  run(): void;
+  repairSampleAssetReplicas(): void;
+}
