@@ -1,5 +1,4 @@
-import type { RuntimeComponentUpdates } from '../components/runtime-component-updates.js';
-import type { SessionMusicPackage } from '../components/session-music-package.js';
+import type { SessionMusicPackage } from '../agent/tools/session-music-package.js';
 import type { RuntimeStatePublisher } from '../publication/runtime-state-publisher.js';
 import type { Services } from '../store/store-services.js';
 import { createCommandHandler, publishAfter } from './command-handler.js';
@@ -11,7 +10,8 @@ export interface ResidualCommandDependencies {
   services: Services<'sessionActivation'>;
   artifactRoot: string;
   publisher: Pick<RuntimeStatePublisher, 'snapshot' | 'notifySnapshot' | 'notifyComponentSnapshot'>;
-  componentUpdates: Pick<RuntimeComponentUpdates, 'check' | 'installMusicPackage'>;
+  /** ← RuntimeComponentUpdates */
+  componentUpdates: { check(): Promise<void>; installMusicPackage(): Promise<unknown> };
   skills: Pick<InstalledSkills, 'checkPackage' | 'updatePackage'>;
   musicPackageForSession(sessionId: string): Pick<SessionMusicPackage, 'use'>;
   triggerModelCatalogRefresh(): Promise<unknown>;

@@ -1,5 +1,5 @@
+import type { RuntimeCommandOf } from '../../shared/contracts/runtime-commands.js';
 import type { EnsureSessionModel } from '../agent/engine/ensure-session-model.js';
-import type { ProjectShellService } from '../project-tools/project-shell.js';
 import type { RuntimeStatePublisher } from '../publication/runtime-state-publisher.js';
 import type { Services } from '../store/store-services.js';
 import { type CommandActions, createCommandHandler, publishAfter, publishAnyway } from './command-handler.js';
@@ -7,7 +7,11 @@ import type { RuntimeCommandHandler } from './runtime-command-dispatch.js';
 
 export interface WorkspaceCommandDependencies {
   ensureSessionModel: EnsureSessionModel;
-  projectShell: Pick<ProjectShellService, 'run' | 'cancel'>;
+  /** ← ProjectShellService */
+  projectShell: {
+    run(input: Omit<RuntimeCommandOf<'shell.run'>, 'type'>): Promise<unknown>;
+    cancel(sessionId: string, runId: string): void;
+  };
   publisher: Pick<RuntimeStatePublisher, 'notifySnapshot' | 'notifyWorkspaceSnapshot'>;
   services: Services<
     | 'workspaceCreation'

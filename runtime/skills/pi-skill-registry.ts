@@ -1,7 +1,6 @@
 import { existsSync, lstatSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { loadSkills, type Skill } from '../../packages/agent-loop/load-skills.js';
-import type { PiSkillExecutionTarget } from '../modules/skill-runtime/pi-skill-execution-target.js';
 import { readSkillText, skillCatalogValue } from './skill-markdown.js';
 import { readSkillPackageCatalog, type SkillPackageCatalog } from './skill-package-catalog.js';
 import {
@@ -39,6 +38,12 @@ export interface PiSkillRegistrySnapshot {
   routingGuidePath?: string;
   workflowCatalogPath?: string;
   workflowGuidePath?: string;
+}
+
+/** A skill whose scripts may run, and where they lie. */
+export interface PiSkillExecutionTarget extends Pick<SkillSource, 'source' | 'writable'> {
+  name: string;
+  root: string;
 }
 
 /** Guides of the package took their place. */

@@ -1,11 +1,8 @@
 import type { SQLiteConnection } from '../infrastructure/sqlite/connection.js';
 import type { TaskScope } from '../kernel/task-scope.js';
 import { DurableTaskSQLitePort } from '../modules/durable-task/durable-task-sqlite-port.js';
-import type { StructuredSkillScriptService } from '../modules/skill-runtime/structured-skill-script-service.js';
 import type { VevaviAgentContextService } from '../modules/vevavi-agent/vevavi-agent-context-service.js';
-import { standIn } from '../store/store-context.js';
 import type { Services } from '../store/store-services.js';
-import type { LiveBrowserInteractionRegistry } from '../tool-adapters/live-browser-interaction-registry.js';
 import {
   createProjectFileCommitAdapter,
   createProjectFileCommitEffectHandler,
@@ -39,8 +36,6 @@ export interface RuntimeToolComposition {
   toolReceipts: ToolReceiptSQLite;
   toolRuntime: ToolRuntime;
   durableTaskCoordinator: DurableTaskRuntimeCoordinator;
-  structuredSkillScripts: StructuredSkillScriptService;
-  browserInteractions: LiveBrowserInteractionRegistry;
   close(): void;
 }
 
@@ -106,8 +101,6 @@ export function createRuntimeToolComposition({
   });
   return {
     ...{ durableTaskPort, toolReceipts, toolRuntime, durableTaskCoordinator },
-    structuredSkillScripts: standIn<StructuredSkillScriptService>('StructuredSkillScriptService'),
-    browserInteractions: standIn<LiveBrowserInteractionRegistry>('LiveBrowserInteractionRegistry'),
     close() {
       try {
         toolReceipts.close();

@@ -2,7 +2,7 @@ import type { MemoryDatabase } from '../../../packages/agent-loop/index.js';
 import type { ModelOption } from '../../../shared/contracts/application.js';
 import type { ThinkingLevel } from '../../../shared/contracts/foundation.js';
 import type { RuntimeEvent } from '../../../shared/contracts/runtime-messages.js';
-import type { SessionMusicPackage } from '../../components/session-music-package.js';
+import type { WorkspaceCapabilities } from '../../../shared/contracts/workspace.js';
 import type { AgentModelCredentials } from '../../gateway/load-credentials.js';
 import type { RuntimeAuthTokenClient } from '../../host-link/runtime-auth-token-client.js';
 import type { HostRuntimes } from '../../infrastructure/process/host-runtimes.js';
@@ -13,19 +13,20 @@ import type {
   VevaviReferenceContext,
   VevaviTargetContext,
 } from '../../modules/vevavi-agent/vevavi-agent-context.js';
-import type { ProjectShellService } from '../../project-tools/project-shell.js';
 import type { StoreServices } from '../../store/store-services.js';
 import type { CapabilityRuntime } from '../../tool-runtime/bound-tool.js';
 import type { ApprovalRuntime } from '../approvals/pi-approval-service.js';
 import type { AgentWorkspaceContext } from '../prompt/run-prompt.js';
 import type { GenerationExecutionPolicy } from './generation-execution-policy.js';
+import type { SessionMusicPackage } from './session-music-package.js';
 
 /** What every run of the process works with. */
 export interface PiRunServices {
   services: StoreServices;
   capabilityRuntime: CapabilityRuntime;
   approvalRuntime: ApprovalRuntime;
-  projectShell: ProjectShellService;
+  /** ← ProjectShellService */
+  projectShell: { locations(sessionId: string): WorkspaceCapabilities['shell']['locations'] };
   authTokenClient: RuntimeAuthTokenClient;
   credentials: AgentModelCredentials;
   hostRuntimes: HostRuntimes;

@@ -1,8 +1,8 @@
 import { existsSync, mkdirSync } from 'node:fs';
 import { SessionManager } from '../../../packages/agent-loop/index.js';
 import { agentUsesProjectWorkspace } from '../../../shared/agents/agent-definitions.js';
+import type { WorkspaceCapabilities } from '../../../shared/contracts/workspace.js';
 import { resolvePiSessionTranscript } from '../../modules/conversation/session-storage.js';
-import type { ProjectShellService } from '../../project-tools/project-shell.js';
 import type { Services } from '../../store/store-services.js';
 
 /** What it takes to find, mend and fork the transcript of a conversation. */
@@ -23,7 +23,8 @@ export interface PiTranscriptContext extends WorkingDirectoryContext {
 
 export interface WorkingDirectoryContext {
   services: Services<'projectWorkspaceQueries' | 'sessionSettings'>;
-  projectShell: Pick<ProjectShellService, 'locations'>;
+  /** ← ProjectShellService */
+  projectShell: { locations(sessionId: string): WorkspaceCapabilities['shell']['locations'] };
 }
 
 /** The folder in which the conversation's agent works. */
