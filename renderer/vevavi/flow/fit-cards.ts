@@ -1,3 +1,4 @@
+import type { Point, Size } from '../../../shared/contracts/foundation.js';
 import type { FlowControl, ProjectedNode } from '../context/projected-node.js';
 import { isPainted } from './far/far-view.js';
 import { isNearStageEdge } from './stage-elements.js';
@@ -24,6 +25,16 @@ export async function fitCards(flow: FlowControl, nodeIds: string[], view: FitVi
     return { id: node?.parentId && isTuckedAway(node) ? node.parentId : id };
   });
   await flow.fitView({ ...view, nodes, includeHiddenNodes: true, padding: '17%' });
+}
+
+/** Where everything lies that the user sees on the canvas. */
+export function shownCards(flow: FlowControl): (Point & Size)[] {
+  return flow.getNodes().flatMap((node) => {
+    const card = isTuckedAway(node) ? undefined : flow.getInternalNode(node.id);
+    if (!card) return [];
+    const { width = 0, height = 0 } = card.measured;
+    return [{ ...card.internals.positionAbsolute, width, height }];
+  });
 }
 
 /** Whether the whole card is to be seen, and not just at the edge of the stage. */

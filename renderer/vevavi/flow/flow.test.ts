@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { sampleNode } from '../../testing/sample-snapshot.js';
 import type { ProjectedNode } from '../context/projected-node.js';
 import { deepEqualIgnoringFunctions } from './deep-equal.js';
+import { freeDraftPlace } from './draft-place.js';
 import { drawnEdges } from './drawn-edges.js';
 import { isFarView, isPainted, withPaintedCards } from './far/far-view.js';
 import { withGeometryChanges } from './geometry-changes.js';
@@ -33,6 +34,14 @@ test.each([
 ])('%o and %o hold the same data: %s', (one, other, same) => {
   expect(deepEqualIgnoringFunctions(one, other)).toBe(same);
   expect(deepEqualIgnoringFunctions(other, one)).toBe(same);
+});
+
+test('a new card hides none: it moves to the right of those that lie in its place', () => {
+  const card = (x: number, y: number) => ({ x, y, width: 200, height: 100 });
+  const place = { x: 100, y: 100 };
+  expect(freeDraftPlace(place, [])).toEqual(place);
+  expect(freeDraftPlace(place, [card(100, -10), card(100, 300), card(-110, 100), card(260, 100)])).toEqual(place);
+  expect(freeDraftPlace(place, [card(330, 150), card(100, 100), card(900, 100)])).toEqual({ x: 574, y: 100 });
 });
 
 test('a card keeps its object, and with it what the view has measured, until the projection changes it', () => {

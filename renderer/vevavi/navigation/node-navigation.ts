@@ -2,8 +2,8 @@ import type { Point } from '../../../shared/contracts/foundation.js';
 import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
 import type { DraftGeneration } from '../../../shared/contracts/vevavi.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
-import { draftPlaceAround } from '../flow/draft-place.js';
-import { fitCards, fitVevavi, isInView } from '../flow/fit-cards.js';
+import { draftPlaceAround, freeDraftPlace } from '../flow/draft-place.js';
+import { fitCards, fitVevavi, isInView, shownCards } from '../flow/fit-cards.js';
 import { nodeElement } from '../flow/stage-elements.js';
 import type { NodeTypeKind } from './vevavi-node-type-menu.js';
 
@@ -66,7 +66,7 @@ export async function createNode(context: VevaviContext, kind: NodeTypeKind): Pr
     draftNodeCreateCommand({
       sessionId: conversation.id,
       kind,
-      position: position ?? (sourceNodeIds.length ? undefined : middleOfStage(context)),
+      position: position ?? (sourceNodeIds.length ? undefined : placeInMiddleOfStage(context)),
       sourceNodeIds,
     }),
   );
@@ -76,11 +76,12 @@ export async function createNode(context: VevaviContext, kind: NodeTypeKind): Pr
   await goOnWith(context, nodeId);
 }
 
-/** Of what the user sees of the canvas: the window also holds the side bar and the panel. */
-function middleOfStage({ flow, stage }: VevaviContext): Point | undefined {
+/** In the middle of what the user sees of the canvas, or else to the right of the cards that lie there. */
+function placeInMiddleOfStage({ flow, stage }: VevaviContext): Point | undefined {
   const rect = stage.current?.getBoundingClientRect();
   if (!flow || !rect) return undefined;
-  return draftPlaceAround(flow.screenToFlowPosition({ x: rect.left + rect.width / 2, y: rect.top + rect.height / 2 }));
+  const middle = flow.screenToFlowPosition({ x: rect.left + rect.width / 2, y: rect.top + rect.height / 2 });
+  return freeDraftPlace(draftPlaceAround(middle), shownCards(flow));
 }
 
 /** Gives the focus to a card that has just come, and moves the view only if it lies out of sight. */
