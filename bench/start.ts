@@ -1,7 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
-import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -9,6 +8,7 @@ import { WebSocket } from 'undici';
 import { browserSwitches } from '../packages/desktop-shell/browser/browser-switches.js';
 import { findBrowser } from '../packages/desktop-shell/browser/find-browser.js';
 import { type LocalServices, startLocalServices } from '../packages/local-services/index.js';
+import { freePort } from '../platform/free-port.js';
 import type { Benchmark } from './benchmark.js';
 
 let folder: string;
@@ -109,12 +109,4 @@ function evaluate(socket: WebSocket, expression: string): Promise<unknown> {
     const params = { expression, awaitPromise: true, returnByValue: true };
     socket.send(JSON.stringify({ id: 1, method: 'Runtime.evaluate', params }));
   });
-}
-
-async function freePort(): Promise<number> {
-  const server = createServer().listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const { port } = server.address() as { port: number };
-  server.close();
-  return port;
 }

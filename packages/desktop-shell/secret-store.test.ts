@@ -2,22 +2,14 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { LibsecretStore } from './secret-store.js';
+import { fakeKeyStore } from './testing/fake-key-store.js';
 import { fakeProgram } from './testing/fake-program.js';
-
-/** Keeps what it is told to store in a file beside itself, as the real one keeps it in the key store. */
-const keyStore = `
-  entry="$(dirname "$0")/entry"
-  case "$1" in
-    store) cat > "$entry" ;;
-    lookup) [ -f "$entry" ] && cat "$entry" ;;
-    search) [ ! -f "$entry" ] || echo "[/1]" ;;
-  esac`;
 
 describe.runIf(process.platform === 'linux')('secrets', () => {
   afterEach(() => vi.unstubAllEnvs());
 
   it('are encrypted with a key that only the key store holds', async () => {
-    const folder = fakeProgram('secret-tool', keyStore);
+    const folder = fakeKeyStore();
     const store = new LibsecretStore(() => 'Test');
     expect(await store.isAvailable()).toBe(true);
     const encrypted = await store.encrypt('Geheimnis ✓');

@@ -1,14 +1,15 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { createServer } from 'node:net';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { chromium, type Page } from 'playwright-core';
 import { build } from 'vite';
 import { onTestFinished, vi } from 'vitest';
+import { freePort } from '../../../platform/free-port.js';
 import { temporaryFolder } from '../../../platform/temporary-folder.js';
 import type { AmbrelDesktop } from '../../../shared/contracts/desktop.js';
+import { applicationProcesses, killProcess } from './application-processes.js';
 
 declare const ambrelDesktop: AmbrelDesktop;
 
@@ -36,9 +37,9 @@ export async function createTestApplication(): Promise<TestApplication> {
   const outDir = join(folder, 'out', 'host');
   await build({ configFile: 'tools/bridge.config.ts', logLevel: 'error', build: { outDir } });
 
-  const processes = (title = '') => processesOf(folder, title);
+  const processes = (title = '') => applicationProcesses(folder, title);
   onTestFinished(async () => {
-    for (const id of processes()) kill(id);
+    for (const id of processes()) killProcess(id);
     await vi.waitFor(() => {
       if (processes().length) throw new Error('Some processes of the test do not end');
     }, waiting);
@@ -73,36 +74,4 @@ export async function createTestApplication(): Promise<TestApplication> {
 function windowKind(address: string): string | undefined {
   const { pathname, searchParams } = new URL(address);
   return pathname.endsWith('/dist/index.html') ? (searchParams.get('window') ?? undefined) : 'none of ours';
-}
-
-async function freePort(): Promise<number> {
-  const server = createServer().listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const { port } = server.address() as { port: number };
-  server.close();
-  return port;
-}
-
-/** The runtime's arguments give way to its title, and some of the browser's processes have no environment to read. */
-function processesOf(folder: string, title: string): number[] {
-  return readdirSync('/proc')
-    .map(Number)
-    .filter((id) => {
-      try {
-        const [command, environment] = ['cmdline', 'environ'].map((name) =>
-          readFileSync(`/proc/${id}/${name}`, 'utf8'),
-        );
-        return command?.includes(title) && (command + (environment ?? '')).includes(folder);
-      } catch {
-        return false; // no process, or one that has just ended
-      }
-    });
-}
-
-function kill(id: number): void {
-  try {
-    process.kill(id, 'SIGKILL');
-  } catch {
-    // It was quicker.
-  }
 }

@@ -1,0 +1,161 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { appendFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { chromium, type Page } from 'playwright-core';
+import { onTestFinished, vi } from 'vitest';
+import { applicationProcesses, killProcess } from '../host/start-up/testing/application-processes.js';
+import { endWithParent } from '../packages/desktop-shell/system/end-with-parent.js';
+import { fakeKeyStore } from '../packages/desktop-shell/testing/fake-key-store.js';
+import type { LocalServicesControl } from '../packages/local-services/index.js';
+import { freePort } from '../platform/free-port.js';
+import { temporaryFolder } from '../platform/temporary-folder.js';
+import type { AppLocale } from '../shared/copy/locale.js';
+import { projectRoot } from './project-root.js';
+import { type RunningServices, startServices } from './start-services.js';
+
+export interface ApplicationOptions {
+  /** What the system speaks, and how it looks. */
+  locale?: AppLocale;
+  appearance?: 'light' | 'dark';
+}
+
+const startLimit = { timeout: 30_000, interval: 50 };
+const endLimit = { timeout: 15_000, interval: 50 };
+
+/** The built application as a person has it, with a home and online services of its own. It ends with the test. */
+export async function openApplication(options: ApplicationOptions = {}): Promise<Application> {
+  const home = temporaryFolder();
+  fakeKeyStore();
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const application = new Application(home, options, await startServices());
+  onTestFinished(async ({ task }) => {
+    if (task.result?.state === 'fail') await application.explain(task.name);
+    await application.end();
+  });
+  await application.start();
+  return application;
+}
+
+export class Application {
+  /** The user's home folder. */
+  readonly home: string;
+  readonly #options: ApplicationOptions;
+  readonly #services: RunningServices;
+  #page?: Page;
+  #errorText = '';
+
+  constructor(home: string, options: ApplicationOptions, services: RunningServices) {
+    this.home = home;
+    this.#options = options;
+    this.#services = services;
+  }
+
+  /** The main window: another one after each start. */
+  get page(): Page {
+    if (!this.#page) throw new Error('The application has not started');
+    return this.#page;
+  }
+
+  get services(): LocalServicesControl {
+    return this.#services.control;
+  }
+
+  /** What the user will choose in the next dialog of the system. */
+  willChoose(...paths: string[]): void {
+    appendFileSync(this.#dialogAnswers, `${JSON.stringify(paths)}\n`);
+  }
+
+  async start(): Promise<void> {
+    const debugPort = await freePort();
+    const host = this.#spawnHost(debugPort);
+    host.stderr?.setEncoding('utf8').on('data', (text: string) => {
+      this.#errorText += text;
+    });
+    this.#page = await vi.waitFor(async () => {
+      if (host.exitCode !== null) throw new Error(`The application ended with code ${host.exitCode}`);
+      return mainWindow(debugPort);
+    }, startLimit);
+    this.#page.setDefaultTimeout(15_000);
+    await this.#page.emulateMedia({ colorScheme: this.#options.appearance ?? 'light' });
+  }
+
+  /** As the user does. */
+  async close(): Promise<void> {
+    await this.page.close();
+    await this.#ended();
+  }
+
+  async restart(): Promise<void> {
+    await this.close();
+    await this.start();
+  }
+
+  /** As a crash does. Without the host nothing stays; without the runtime the host goes on. */
+  async kill(part: 'host' | 'runtime'): Promise<void> {
+    const [id] = applicationProcesses(this.home, part === 'host' ? 'out/host/index.js' : 'Ambrel Agent Runtime');
+    if (!id) throw new Error(`There is no ${part} to kill`);
+    killProcess(id);
+    if (part === 'host') await this.#ended();
+  }
+
+  async end(): Promise<void> {
+    for (const id of applicationProcesses(this.home)) killProcess(id);
+    await this.#ended();
+  }
+
+  /** Says what can be seen of a failure from outside. */
+  async explain(name: string): Promise<void> {
+    const picture = join(projectRoot, 'node_modules', '.cache', 'journeys', `${name}.png`);
+    await this.#page?.screenshot({ path: picture }).then(
+      () => console.error(`The window when the journey failed: ${picture}`),
+      () => console.error('There was no window when the journey failed'),
+    );
+    if (this.#errorText) console.error(this.#errorText);
+  }
+
+  #spawnHost(debugPort: number): ChildProcess {
+    const { addresses } = this.#services;
+    const { locale = 'en-US' } = this.#options;
+    return spawn(process.execPath, [...endWithParent(), 'out/host/index.js'], {
+      cwd: projectRoot,
+      stdio: ['ignore', 'ignore', 'pipe'],
+      env: {
+        ...process.env,
+        ...{ HOME: this.home, LANG: `${locale.replace('-', '_')}.UTF-8`, LANGUAGE: '', LC_ALL: '' },
+        AMBREL_STAGE: 'dev',
+        AMBREL_WEB_BASE_URL: addresses.webBaseUrl,
+        AMBREL_AUTH_BASE_URL: addresses.apiBaseUrl,
+        AMBREL_OPENAPI_BASE_URL: addresses.openApiBaseUrl,
+        AMBREL_NPM_REGISTRY: `${addresses.secureBaseUrl}/registry`,
+        NODE_EXTRA_CA_CERTS: addresses.certificateFile,
+        AMBREL_USER_DATA_PATH: join(this.home, 'data'),
+        AMBREL_SHELL_HEADLESS: '1',
+        AMBREL_SHELL_DEBUG_PORT: String(debugPort),
+        AMBREL_SHELL_DIALOG_ANSWERS: this.#dialogAnswers,
+      },
+    });
+  }
+
+  get #dialogAnswers(): string {
+    return join(this.home, 'dialog-answers');
+  }
+
+  async #ended(): Promise<void> {
+    await vi.waitFor(() => {
+      const running = applicationProcesses(this.home);
+      if (running.length) throw new Error(`These processes of the application do not end: ${running}`);
+    }, endLimit);
+  }
+}
+
+async function mainWindow(debugPort: number): Promise<Page> {
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${debugPort}`);
+  const pages = browser.contexts().flatMap((context) => context.pages());
+  const page = pages.find((candidate) => {
+    const { pathname, searchParams } = new URL(candidate.url());
+    return pathname.endsWith('/dist/index.html') && !searchParams.has('window');
+  });
+  if (page) return page;
+  await browser.close();
+  throw new Error('There is no main window');
+}
