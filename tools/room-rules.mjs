@@ -105,7 +105,7 @@ export const rooms = {
     'app/replica': ['app/errors'],
     'screens/auth': ['app/ui', 'app/errors'],
     'screens/capabilities': ['app/ui', 'app/replica'],
-    'screens/settings': ['screens/capabilities'],
+    'screens/settings': ['screens/capabilities', 'screens/auth'],
     'screens/upgrade': ['app/ui', 'app/errors'],
     'screens/featured': ['app/ui'],
     'screens/projects': ['screens/featured', 'app/replica'],

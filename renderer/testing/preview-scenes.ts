@@ -4,6 +4,7 @@ import { FakeAmbrelDesktop } from './fake-ambrel-desktop.js';
 import { homeScenes } from './home-scenes.js';
 import { previewSnapshot } from './preview-workspace.js';
 import { sampleSnapshot } from './sample-snapshot.js';
+import { upgradeScenes } from './upgrade-scenes.js';
 import { vevaviScenes } from './vevavi-scenes.js';
 
 const withAccount = (auth: AuthSnapshot) => () => new FakeAmbrelDesktop({ auth, snapshot: previewSnapshot() });
@@ -13,6 +14,7 @@ export const previewScenes: Readonly<Record<string, () => FakeAmbrelDesktop>> = 
   ...homeScenes,
   ...vevaviScenes,
   ...conversationScenes,
+  ...upgradeScenes,
   'first-start': () =>
     new FakeAmbrelDesktop({
       snapshot: {

@@ -4,12 +4,13 @@ import '../styles/base.css';
 import type { ReactNode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { AuthGate } from '../../screens/auth/auth-gate.js';
+import { SettingsWindow } from '../../screens/settings/settings-window.js';
+import { DesktopUpgradeWindowRoot } from '../../screens/upgrade/desktop-upgrade-window-root.js';
 import { WorkspaceWindow } from '../../vevavi/window/workspace-window.js';
 import { appearanceStore } from '../bridge/appearance-store.js';
 import { installRendererErrorLogging } from '../errors/report-client-error.js';
 import { LocaleProvider } from '../locale/locale-provider.js';
 import { installRendererProfile, RenderProfileBoundary } from '../ui/render-profile-boundary.js';
-import { NotBuiltYet } from './not-built-yet.js';
 import { type RendererWindow, rendererWindow } from './renderer-window.js';
 
 /** Turns the page into one of the three windows. All of it happens before the first draw. */
@@ -31,11 +32,11 @@ export function bootRenderer(): void {
 function windowContent({ kind }: RendererWindow): ReactNode {
   switch (kind) {
     case 'upgrade':
-      return <NotBuiltYet part="upgrade window" />;
+      return <DesktopUpgradeWindowRoot />;
     case 'settings':
       return (
         <AuthGate>
-          <NotBuiltYet part="settings window" />
+          <SettingsWindow />
         </AuthGate>
       );
     case 'main':

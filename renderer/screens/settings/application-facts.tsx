@@ -1,0 +1,32 @@
+import { type ReactNode, useEffect, useState } from 'react';
+import type { DesktopAppInfo } from '../../../shared/contracts/desktop.js';
+import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
+import { reportClientError } from '../../app/errors/report-client-error.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { useAuthSnapshot } from '../auth/use-auth-snapshot.js';
+import { Setting } from './setting.js';
+
+/** Who is signed in, by all that the account is known by. */
+export function AccountFact(): ReactNode {
+  const { t } = useLocale();
+  const [snapshot] = useAuthSnapshot();
+  const { email, phoneNumber } = snapshot?.account ?? {};
+  const identity = [email, phoneNumber].filter(Boolean).join(' · ');
+  return <Setting title={t('account.account')} status={identity || t('account.signedIn')} />;
+}
+
+export function VersionFact(): ReactNode {
+  const { t } = useLocale();
+  const [info, setInfo] = useState<DesktopAppInfo>();
+  useEffect(() => {
+    ambrelDesktop()
+      ?.getAppInfo()
+      .then(setInfo, (error) => reportClientError('renderer.app-info.read-failed', error));
+  }, []);
+  return (
+    <Setting
+      title="Ambrel Vevavi"
+      status={t('settings.general.appUpdate.currentVersion', { version: info?.version ?? '—' })}
+    />
+  );
+}

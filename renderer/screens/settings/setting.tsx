@@ -1,0 +1,22 @@
+import type { ReactNode } from 'react';
+
+/** One line of the window: what it is about, what is so, and at its end what can be done. */
+export function Setting({
+  title,
+  status,
+  children,
+}: {
+  title: string;
+  status?: string;
+  children?: ReactNode;
+}): ReactNode {
+  return (
+    <div className="setting">
+      <div>
+        <h3>{title}</h3>
+        {status && <p>{status}</p>}
+      </div>
+      {children}
+    </div>
+  );
+}

@@ -1,0 +1,53 @@
+import './settings.css';
+import { type ReactNode, useEffect, useState } from 'react';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { trackTelemetry } from '../../app/replica/track-telemetry.js';
+import { BrandHeader } from '../../app/ui/brand-logo.js';
+import { type SettingsSection, settingsSections } from './settings-sections.js';
+
+export function SettingsWindow(): ReactNode {
+  const { t } = useLocale();
+  const [section, setSection] = useState(settingsSections[0]);
+  useEffect(() => {
+    document.title = `${t('settings.title')} · Ambrel Vevavi`;
+  }, [t]);
+  useEffect(() => trackTelemetry('settings.open', { source: 'settings_window' }), []);
+  useEffect(() => trackTelemetry('settings.section.view', { section: section.id }), [section]);
+
+  return (
+    <div className="settings">
+      <nav className="settings__nav" aria-label={t('settings.nav.label')}>
+        <BrandHeader />
+        <h1>{t('settings.title')}</h1>
+        {settingsSections.map((each) => (
+          <button
+            key={each.id}
+            type="button"
+            aria-current={each === section ? 'page' : undefined}
+            onClick={() => setSection(each)}
+          >
+            {t(each.title)}
+          </button>
+        ))}
+      </nav>
+      {/* A new element for each section, so that each starts at its top. */}
+      <SectionContent key={section.id} section={section} />
+    </div>
+  );
+}
+
+function SectionContent({ section: { eyebrow, title, description, parts } }: { section: SettingsSection }): ReactNode {
+  const { t } = useLocale();
+  return (
+    <main className="settings__content">
+      <header>
+        <p className="eyebrow">{eyebrow}</p>
+        <h2>{t(title)}</h2>
+        {description && <p>{t(description)}</p>}
+      </header>
+      {parts.map((Part, index) => (
+        <Part key={index} />
+      ))}
+    </main>
+  );
+}

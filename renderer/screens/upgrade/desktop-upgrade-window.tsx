@@ -1,0 +1,48 @@
+import './upgrade.css';
+import type { ReactNode } from 'react';
+import type { AppUpdateSnapshot, DesktopAppInfo, DesktopUpgradeSnapshot } from '../../../shared/contracts/desktop.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { BrandHeader } from '../../app/ui/brand-logo.js';
+import { WorkingMark } from '../../app/ui/icon.js';
+import { upgradeCopy } from './upgrade-copy.js';
+import { UpgradeRecovery } from './upgrade-recovery.js';
+
+/** Shows how far the start has come. When it fails this is the only window there is, and holds every way out. */
+export function DesktopUpgradeWindow({
+  appInfo,
+  update,
+  upgrade,
+}: {
+  appInfo?: DesktopAppInfo;
+  update?: AppUpdateSnapshot;
+  upgrade: DesktopUpgradeSnapshot;
+}): ReactNode {
+  const { locale, t } = useLocale();
+  const copy = upgradeCopy(locale, upgrade, { update, currentVersion: update?.currentVersion ?? appInfo?.version });
+  const failed = upgrade.phase === 'failed';
+  return (
+    <main className="upgrade" aria-live="polite">
+      <BrandHeader />
+      {failed ? (
+        <span className="upgrade__mark is-failed" aria-hidden="true">
+          !
+        </span>
+      ) : (
+        <WorkingMark className="upgrade__mark" />
+      )}
+      <h1>{copy.heading}</h1>
+      <p>{copy.status}</p>
+      {copy.update && <p role="status">{copy.update}</p>}
+      {failed ? (
+        <UpgradeRecovery upgrade={upgrade} update={update} failureText={copy.status} />
+      ) : (
+        <>
+          <span className="progress progress--open" aria-hidden="true">
+            <i />
+          </span>
+          <p className="note">{t('upgrade.patience')}</p>
+        </>
+      )}
+    </main>
+  );
+}
