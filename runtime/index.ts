@@ -15,7 +15,8 @@ import { openWorkspace } from './start-up/open-workspace.js';
 import { parseRuntimeLaunchArguments } from './start-up/runtime-launch-arguments.js';
 import { RuntimeLifecycleCoordinator } from './start-up/runtime-lifecycle-coordinator.js';
 import { createRuntimeMessageLoop } from './start-up/runtime-message-loop.js';
-import { servicesToCome } from './start-up/services-to-come.js';
+import { projectShellToCome, servicesToCome } from './start-up/services-to-come.js';
+import { createRuntimeToolComposition } from './tool-tasks/runtime-tool-composition.js';
 
 // The Agent Runtime: one process beside the desktop host, which starts it. What fails before the announcement ends it
 // with the reason on its standard error.
@@ -28,7 +29,7 @@ const credentials = loadCredentials(process.env);
 const providers = toProviderStatus(credentials);
 providers.tovin.models = tovinModelOptionsWithThinkingFallback(providers.tovin.models);
 
-const { componentUpdates, skills, tools } = servicesToCome;
+const { componentUpdates, skills } = servicesToCome;
 const { workspace, database, publisher, closeTargets } = openWorkspace({
   ...{ launch, providers, notifier: createRuntimeNotifier(port) },
   componentUpdates: () => componentUpdates.snapshot(),
@@ -39,9 +40,12 @@ const authTokenClient = new RuntimeAuthTokenClient({ port });
 const htmlRenderer = new RuntimeHtmlArtifactRenderer({ port });
 const models = new ModelCapabilityRegistry({ credentials, authTokenClient });
 const taskScope = new TaskScope({ owner: 'runtime.lifecycle' });
+const { services } = workspace.store;
+const tools = createRuntimeToolComposition({ database, services, scope: taskScope });
 const parts: RuntimeParts = {
   ...{ launch, credentials, providers, database, workspace, publisher, taskScope, authTokenClient, models },
-  ...servicesToCome,
+  ...{ ...servicesToCome, tools },
+  projectShell: projectShellToCome(services, launch.scratchRoot),
 };
 const engine = composeAgentEngine(parts, (command) => handleCommand(command));
 
@@ -55,7 +59,10 @@ const lifecycle = new RuntimeLifecycleCoordinator({
   startSkillPackageAutoUpdate: () => () => {},
   startProviderRecovery: async () => ({ stop: () => {} }),
   recoverDurableTasks: (startup) =>
-    tools.durableTaskCoordinator.recoverInterruptedAgentRuns(startup ? undefined : engine.runs.activeRunIds()),
+    // Asked anew for each run: one may begin while a pass is under way.
+    tools.durableTaskCoordinator.recoverInterruptedAgentRuns(
+      startup ? undefined : { has: (runId) => engine.runs.isActive(runId) },
+    ),
   onDurableTaskRecoveryChanged: () => publisher.notifySnapshot(),
   updateCli: (signal) => componentUpdates.updateCli(signal),
   closeTargets: [
@@ -68,7 +75,7 @@ const lifecycle = new RuntimeLifecycleCoordinator({
 });
 
 const handleCommand: HandleCommand = createHandleCommand({
-  setAppLocale: workspace.store.services.setAppLocale,
+  setAppLocale: services.setAppLocale,
   handlers: composeCommandHandlers(parts, engine, lifecycle),
 });
 const messageLoop = createRuntimeMessageLoop({

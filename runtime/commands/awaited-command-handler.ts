@@ -4,13 +4,6 @@ import type { RuntimeCommandHandler } from './runtime-command-dispatch.js';
 
 /** Whose handlers are still to be written. Each is taken out with the handler that comes for it. */
 const awaitedCommands: ReadonlySet<RuntimeCommandType> = new Set([
-  'agent.run',
-  'agent.command',
-  'agent.input',
-  'agent.resume',
-  'agent.cancel',
-  'session.approvalMode.set',
-  'approval.respond',
   'image.transform.run',
   'vevavi.directGenerateImage',
   'vevavi.directRemoveBackground',

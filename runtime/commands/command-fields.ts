@@ -27,6 +27,15 @@ const size = { width: measure, height: measure };
 const relations = listOf(record({ source: text, target: text }));
 const libraryEntry = { sessionId: text, scopeId: text, assetId: text };
 const collectionMembers = { sessionId: text, collectionId: text, assetIds: listOf(text) };
+const agentWork = {
+  ...{ ...session, model: optional(text), thinkingLevel: optional(text), selectedNodeIds: optional(listOf(text)) },
+  nodeWork: optional(
+    record({
+      ...{ targetNodeId: text, action: oneOf('fill', 'revise', 'replace'), displayPrompt: optional(text) },
+      references: listOf(record({ token: text, nodeId: text })),
+    }),
+  ),
+};
 
 const fieldsOfCommands: { readonly [Type in RuntimeCommandType]?: CommandFields<Type> } = {
   'app.locale.set': { locale: text },
@@ -49,6 +58,22 @@ const fieldsOfCommands: { readonly [Type in RuntimeCommandType]?: CommandFields<
   'session.create': { ...vevavi, title: optional(text), model: optional(text), agentDefinitionId: optional(text) },
   'session.setActive': session,
   'session.model.set': { ...session, model: text, thinkingLevel: optional(text) },
+
+  'session.approvalMode.set': { ...session, mode: text },
+  'agent.run': { ...agentWork, prompt: text, workspaceContext: optional(record({ type: text })) },
+  'agent.command': { ...agentWork, command: text },
+  'agent.input': {
+    ...{ ...session, runId: text, content: text },
+    selectedNodeIds: optional(listOf(text)),
+    workspaceContext: optional(record({ type: text })),
+  },
+  'agent.resume': { ...session, runId: text },
+  'agent.cancel': { ...session, runId: text },
+  'approval.respond': {
+    ...{ ...session, runId: text, approvalId: text, expectedRevision: number },
+    decision: oneOf('deny', 'allow_once', 'allow_session'),
+    interactionResponse: optional(record({ source: oneOf('form', 'message'), values: record({}) })),
+  },
 
   'shell.run': {
     ...session,

@@ -8,9 +8,10 @@ import { TaskScope } from '../kernel/task-scope.js';
 import { createRuntimeStatePublisher } from '../publication/runtime-state-publisher.js';
 import { type AgentEngine, composeAgentEngine, type RuntimeParts } from '../start-up/compose-agent-engine.js';
 import { composeCommandHandlers } from '../start-up/compose-command-handlers.js';
-import { servicesToCome } from '../start-up/services-to-come.js';
+import { projectShellToCome, servicesToCome } from '../start-up/services-to-come.js';
 import { createWorkspaceRuntime } from '../start-up/workspace-runtime.js';
 import { createWorkspaceDatabase } from '../testing/workspace-database.js';
+import { createRuntimeToolComposition } from '../tool-tasks/runtime-tool-composition.js';
 import type { ResidualCommandDependencies } from './residual-command-handler.js';
 import { createHandleCommand } from './runtime-command-dispatch.js';
 
@@ -46,10 +47,13 @@ export function openCommands(neighbours: Neighbours = {}) {
   const { services } = workspace.store;
   const credentials = loadCredentials({});
   const providers = toProviderStatus(credentials);
+  const taskScope = new TaskScope({ owner: 'test' });
+  const tools = createRuntimeToolComposition({ database, services, scope: taskScope });
+  onTestFinished(() => tools.close());
   const parts = {
-    ...{ credentials, providers, workspace, ...servicesToCome, ...neighbours },
-    taskScope: new TaskScope({ owner: 'test' }),
-    launch: { artifactRoot: join(folder, 'artifacts') },
+    ...{ credentials, providers, workspace, database, taskScope, tools, ...servicesToCome, ...neighbours },
+    projectShell: projectShellToCome(services, join(folder, 'scratch')),
+    launch: { artifactRoot: join(folder, 'artifacts'), agentDataRoot: join(folder, 'agent') },
     publisher: createRuntimeStatePublisher({
       ...{ notifier, providers, services },
       componentUpdates: servicesToCome.componentUpdates.snapshot,

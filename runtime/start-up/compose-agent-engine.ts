@@ -1,24 +1,33 @@
 import { resolveTovinAgentModel } from '../../shared/agents/tovin-models.js';
 import type { ProviderStatus } from '../../shared/contracts/application.js';
-import type { PiApprovalService } from '../agent/approvals/pi-approval-service.js';
-import type { EnsureSessionModel } from '../agent/engine/ensure-session-model.js';
-import type { ExecutePiRun } from '../agent/engine/execute-pi-run.js';
+import { PiApprovalService } from '../agent/approvals/pi-approval-service.js';
+import { abortPiAgent } from '../agent/engine/abort-pi-agent.js';
+import { createEnsureSessionModel, type EnsureSessionModel } from '../agent/engine/ensure-session-model.js';
+import { createExecutePiRun, type ExecutePiRun } from '../agent/engine/execute-pi-run.js';
+import { createHandlePiSessionCommand } from '../agent/engine/handle-pi-session-command.js';
+import type { PiRunEngine } from '../agent/engine/pi-run-engine.js';
+import { createResumePiRun } from '../agent/engine/resume-pi-run.js';
+import { steerPiAgent } from '../agent/engine/steer-pi-agent.js';
+import { executeApprovedRuntimeTool } from '../agent/tools/execute-approved-runtime-tool.js';
+import type { SessionMusicPackage } from '../agent/tools/session-music-package.js';
+import { checkpointInterruptedPiToolResult } from '../agent/transcripts/checkpoint-interrupted-pi-tool-result.js';
+import { reconcileInterruptedApprovedPiToolCalls } from '../agent/transcripts/reconcile-interrupted-approved-pi-tool-calls.js';
+import { createAgentCommandHandler } from '../commands/agent-command-handler.js';
+import { createAgentLifecycleCommandHandler } from '../commands/agent-lifecycle-command-handler.js';
+import { createApprovalCommandHandler } from '../commands/approval-command-handler.js';
 import type { InstalledSkills } from '../commands/installed-skills.js';
-import type { HandleCommand } from '../commands/runtime-command-dispatch.js';
-import type { RuntimeComponentUpdates } from '../components/runtime-component-updates.js';
-import type { SessionMusicPackage } from '../components/session-music-package.js';
+import type { HandleCommand, RuntimeCommandHandler } from '../commands/runtime-command-dispatch.js';
 import type { AgentModelCredentials } from '../gateway/load-credentials.js';
 import type { ModelCapabilityRegistry } from '../gateway/model-capabilities.js';
 import type { RuntimeAuthTokenClient } from '../host-link/runtime-auth-token-client.js';
+import type { HostRuntimes } from '../infrastructure/process/host-runtimes.js';
 import type { SQLiteConnection } from '../infrastructure/sqlite/connection.js';
 import type { TaskScope } from '../kernel/task-scope.js';
 import { AgentRunCoordinator } from '../modules/agent-execution/application/agent-run-coordinator.js';
-import type { ProjectShellService } from '../project-tools/project-shell.js';
 import type { RuntimeStatePublisher } from '../publication/runtime-state-publisher.js';
-import { notBuiltYet, standIn } from '../store/store-context.js';
 import type { RuntimeToolComposition } from '../tool-tasks/runtime-tool-composition.js';
-import { createEnsureSessionModel } from './ensure-session-model.js';
 import type { RuntimeLaunchArguments } from './runtime-launch-arguments.js';
+import type { ProjectShellService, RuntimeComponentUpdates } from './services-to-come.js';
 import type { WorkspaceRuntime } from './workspace-runtime.js';
 
 /** What the entry has built before: the one argument of every composition function. */
@@ -26,6 +35,7 @@ export interface RuntimeParts {
   launch: RuntimeLaunchArguments;
   credentials: AgentModelCredentials;
   providers: ProviderStatus;
+  hostRuntimes: HostRuntimes;
   database: SQLiteConnection;
   workspace: WorkspaceRuntime;
   publisher: RuntimeStatePublisher;
@@ -45,23 +55,61 @@ export interface AgentEngine {
   executePiRun: ExecutePiRun;
   ensureSessionModel: EnsureSessionModel;
   resolveModel(requestedModelId?: string): string;
+  handlers: { agent: RuntimeCommandHandler; approval: RuntimeCommandHandler; lifecycle: RuntimeCommandHandler };
 }
 
-/** The commands of the agent resume runs through `handleCommand`, which may be bound later. */
-export function composeAgentEngine(parts: RuntimeParts, _handleCommand: HandleCommand): AgentEngine {
-  const { credentials, providers, taskScope, workspace } = parts;
+/** The user's answer to a question of before a restart lets the run go on through `handleCommand`, which may be bound later. */
+export function composeAgentEngine(parts: RuntimeParts, handleCommand: HandleCommand): AgentEngine {
+  const { credentials, providers, hostRuntimes, taskScope, workspace, publisher, authTokenClient, projectShell } =
+    parts;
+  const { repoRoot, artifactRoot, agentDataRoot } = parts.launch;
   const { services } = workspace.store;
+  const publishState = publisher.publishAgentState;
+  const { durableTaskCoordinator: tasks } = parts.tools;
+  const offer = { credentials, providers };
+  const approvals = new PiApprovalService({ services, publishState, onPhase: publisher.publishApprovalPhase });
+  const runs = new AgentRunCoordinator({
+    scope: taskScope,
+    abort: (runId) => abortPiAgent(runId),
+    options: { cancellationReason: services.conversationCopy('durable.agentStopped') },
+  });
+  const engine: PiRunEngine = {
+    run: {
+      ...{ services, credentials, hostRuntimes, authTokenClient, projectShell, repoRoot, artifactRoot, agentDataRoot },
+      ...{ approvalRuntime: approvals, capabilityRuntime: tasks, memoryDatabase: parts.database },
+      notify: publisher.notify,
+      publishLifecycleActivity: publisher.publishDurableAgentActivity,
+    },
+    withRunController: (...run) => runs.run(...run),
+    ...{ offer, publishState, musicPackageForSession: parts.musicPackageForSession },
+  };
+  const transcripts = { services, agentDataRoot, projectShell };
+  const ensureSessionModel = createEnsureSessionModel({ ...offer, services });
+  const executePiRun = createExecutePiRun(engine);
   return {
-    approvals: standIn<PiApprovalService>('PiApprovalService', { cancelRun: () => {}, close: () => {} }),
-    runs: new AgentRunCoordinator({
-      scope: taskScope,
-      // No session of the engine can be open yet.
-      abort: () => false,
-      options: { cancellationReason: services.conversationCopy('durable.agentStopped') },
-    }),
-    executePiRun: async () => notBuiltYet('Running the agent'),
-    ensureSessionModel: createEnsureSessionModel({ services, credentials, providers }),
+    ...{ approvals, runs, executePiRun, ensureSessionModel },
     resolveModel: (requestedModelId) =>
       resolveTovinAgentModel(requestedModelId, credentials.tovinModel, providers.tovin.models),
+    handlers: {
+      agent: createAgentCommandHandler({
+        ...{ services, executePiRun, publishState, defaultModelId: credentials.tovinModel },
+        handleSessionCommand: createHandlePiSessionCommand({ services, offer, transcripts, executePiRun }),
+        steerInput: steerPiAgent,
+      }),
+      approval: createApprovalCommandHandler({
+        ...{ services, approvals, publisher },
+        executeApprovedTool: (call) => executeApprovedRuntimeTool(tasks, call),
+        checkpoint: (result) => checkpointInterruptedPiToolResult(result, transcripts),
+        resumeAgent: (sessionId, runId) => handleCommand({ type: 'agent.resume', sessionId, runId }),
+      }),
+      lifecycle: createAgentLifecycleCommandHandler({
+        ...{ services, runs, approvals, tasks, publishState },
+        reconcileInterrupted: (sessionId, runId) =>
+          reconcileInterruptedApprovedPiToolCalls({ sessionId, runId }, transcripts),
+        resumeQueued: createResumePiRun(engine, ensureSessionModel),
+        // No paid generation is there yet that would have to be recovered.
+        cancelProviderRecovery: () => undefined,
+      }),
+    },
   };
 }

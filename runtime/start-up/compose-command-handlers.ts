@@ -1,3 +1,4 @@
+import { agentToolDescriptions } from '../commands/agent-tool-descriptions.js';
 import { handleAwaitedCommand } from '../commands/awaited-command-handler.js';
 import { createConversationCommandHandler } from '../commands/conversation-command-handler.js';
 import { createResidualCommandHandler } from '../commands/residual-command-handler.js';
@@ -21,7 +22,10 @@ export function composeCommandHandlers(
     createWorkspaceCommandHandler({ ...parts, ...engine, services }),
     createConversationCommandHandler({ ...publisher, ...engine, services }),
     createVevaviCommandHandler({ ...publisher, ...engine, services, defaultModelId: credentials.tovinModel }),
+    engine.handlers.agent,
     handleAwaitedCommand,
+    engine.handlers.approval,
+    engine.handlers.lifecycle,
     createResidualCommandHandler({
       ...{ ...parts, services, artifactRoot: launch.artifactRoot },
       triggerModelCatalogRefresh: () => lifecycle.triggerModelCatalogRefresh(),
@@ -34,7 +38,6 @@ export function composeQueryHandler(parts: RuntimeParts): HandleQuery {
   const { services } = store;
   return createRuntimeQueryHandler({
     ...{ migrationReport, services },
-    // The agent does not work yet, so there is no tool that it could call.
-    workspaceCapabilities: createWorkspaceCapabilities({ ...parts, services, tools: [] }),
+    workspaceCapabilities: createWorkspaceCapabilities({ ...parts, services, tools: agentToolDescriptions }),
   });
 }

@@ -1,6 +1,8 @@
 import { join } from 'node:path';
 import type { ProviderStatus } from '../../shared/contracts/application.js';
 import type { ComponentUpdateSnapshot, FeaturedSkill } from '../../shared/contracts/skills.js';
+import { activePiRunNodeIds } from '../agent/engine/active-pi-runs.js';
+import { conversationTranscriptActivities } from '../agent/transcripts/agent-transcript.js';
 import type { RuntimeNotifier } from '../host-link/runtime-notifier.js';
 import { RuntimeSQLiteDatabase } from '../infrastructure/sqlite/runtime-sqlite-database.js';
 import { createRuntimeStatePublisher, type RuntimeStatePublisher } from '../publication/runtime-state-publisher.js';
@@ -52,9 +54,9 @@ export function openWorkspace(input: OpenWorkspaceInput): OpenWorkspace {
   const { store } = workspace;
   const publisher = createRuntimeStatePublisher({
     ...{ ...input, services: store.services },
-    // The agent does not work yet: it is on no card, and has written no transcript.
-    liveAgentNodeIds: () => [],
-    transcriptActivities: () => [],
+    liveAgentNodeIds: activePiRunNodeIds,
+    transcriptActivities: (sessionId) =>
+      conversationTranscriptActivities(sessionId, { services: store.services, agentDataRoot: launch.agentDataRoot }),
   });
   store.bootstrap();
   tellOfUnheardMessages(workspace);

@@ -24,11 +24,16 @@ export function openDataRoot() {
     ...[join(state, 'workspace.sqlite'), process.cwd(), artifacts, agent, scratch, projects, process.execPath],
     ...['run', '11', '11', '2', randomUUID(), '0.1.0'],
   ];
-  return { folder, launchArguments, start: (...values: string[]) => startRuntime([...launchArguments, ...values]) };
+  return { folder, launchArguments, start: (host?: Host) => startRuntime(launchArguments, host) };
 }
 
-/** Plays the host, who is not signed in. */
-export function startRuntime(launchArguments: readonly string[]) {
+/** Answers what the runtime asks for. */
+type Host = (question: { kind: string }) => object | Promise<object>;
+
+const notSignedIn: Host = () => ({ ok: false, error: 'Ambrel sign-in is required' });
+
+/** Plays the host. */
+export function startRuntime(launchArguments: readonly string[], host: Host = notSignedIn) {
   const child = forkBackgroundProcess({
     modulePath: runtimeProgram,
     arguments: launchArguments,
@@ -52,8 +57,10 @@ export function startRuntime(launchArguments: readonly string[]) {
     child.on('message', (message) => {
       const received = message as RuntimeProtocolReady | RuntimeEvent | RuntimeResponse | { kind: string };
       if ('kind' in received) {
-        const { requestId } = received as unknown as { requestId: string };
-        child.post({ kind: `${received.kind}.result`, requestId, ok: false, error: 'Ambrel sign-in is required' });
+        const { kind, requestId } = received as { kind: string; requestId?: string };
+        void Promise.resolve(host(received)).then((answer) =>
+          child.post({ kind: `${kind}.result`, requestId, ...answer }),
+        );
       } else if ('requestId' in received) {
         waiting.get(received.requestId)?.(received);
       } else if (received.type === 'runtime.protocol.ready') {

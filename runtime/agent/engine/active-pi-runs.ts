@@ -1,0 +1,43 @@
+import type { AgentSession } from '../../../packages/agent-loop/index.js';
+
+// Which agents are at work in this process. None of it is stored: after a restart nobody is.
+
+export interface ActivePiRun {
+  runId: string;
+  sessionId: string;
+  vevaviId: string;
+  session: AgentSession;
+  /** The user can only reach an agent that is `prompting`. */
+  phase: 'prompting' | 'cleanup';
+  /** The cards that the run has to do with. */
+  readonly nodeIds: Set<string>;
+}
+
+export interface SettlingPiSession {
+  runId: string;
+  phase: 'creating' | 'prompting';
+  released: Promise<void>;
+}
+
+/** By run id, while a session of the run is open. */
+export const activePiRuns = new Map<string, ActivePiRun>();
+
+/** Conversation to run. Two agents would write into one transcript. */
+export const activeRunBySession = new Map<string, string>();
+
+/** By conversation: what an agent held there could not be released, so no other may begin until the next start. */
+export const quarantinedPiSessions = new Map<string, { runId: string; reason: string }>();
+
+/** By conversation: a run that was stopped has not let go of everything yet. */
+export const settlingPiSessions = new Map<string, SettlingPiSession>();
+
+/** The cards on which agents of this process work now. */
+export function activePiRunNodeIds(vevaviId: string): string[] {
+  const runs = [...activePiRuns.values()].filter((run) => run.vevaviId === vevaviId);
+  return [...new Set(runs.flatMap(({ nodeIds }) => [...nodeIds]))].sort();
+}
+
+/** When another run can begin in the conversation, as far as a run that was stopped is in its way. */
+export async function piSessionReleased(sessionId: string): Promise<void> {
+  await settlingPiSessions.get(sessionId)?.released;
+}

@@ -1,0 +1,119 @@
+import { mkdirSync } from 'node:fs';
+import { dirname, join, relative } from 'node:path';
+import {
+  createAgentSession,
+  LoopSettings,
+  type MemoryExtensionOptions,
+  type Model,
+  ModelRuntime,
+  ResourceLoader,
+  SessionManager,
+} from '../../../packages/agent-loop/index.js';
+import type { AgentDefinition } from '../../../shared/agents/agent-definition-registry.js';
+import { createPiGatewayStreamSimple } from '../../gateway/pi-gateway-stream.js';
+import { createTovinModelDefinitions, tovinModelThinkingConfiguration } from '../../gateway/tovin-models.js';
+import { AMBREL_LLM_GATEWAY_PROVIDER_ID, type RuntimeCredential } from '../../host-link/runtime-auth-token-client.js';
+import { resolvePiSessionTranscript } from '../../modules/conversation/session-storage.js';
+import { buildAmbrelSystemPrompt } from '../prompt/ambrel-system-prompt.js';
+import { compactMemoryExtensionToolDefinitions, memoryExtensionPath } from '../tools/memory-extension-tools.js';
+import { createPiCustomTools } from '../tools/pi-custom-tools.js';
+import type { PiRunContext } from '../tools/pi-run-context.js';
+import { piToolNames } from '../tools/pi-tool-names.js';
+import { agentWorkingDirectory } from '../transcripts/open-pi-transcript.js';
+import { listSearchableTranscripts } from './list-searchable-transcripts.js';
+import { publishGatewayTransition } from './pi-lifecycle-activity.js';
+import type { PiSession } from './pi-session-cleanup.js';
+
+export type { PiSession } from './pi-session-cleanup.js';
+
+interface Folders {
+  cwd: string;
+  agentDir: string;
+}
+
+/** Opens the conversation for an agent: its model, its tools, its memory, and all that was said so far. */
+export async function createPiSession(context: PiRunContext): Promise<PiSession> {
+  const { services, sessionId, authTokenClient, signal, models, thinkingLevel } = context;
+  const credential = await authTokenClient.getLLMGatewayCredential({ signal });
+  const folders = { cwd: agentWorkingDirectory(sessionId, context), agentDir: join(context.artifactRoot, 'pi-agent') };
+  const transcript = resolvePiSessionTranscript(services.sessionTranscripts, context.agentDataRoot, sessionId);
+  for (const folder of [transcript.directory, join(folders.agentDir, 'skills')]) mkdirSync(folder, { recursive: true });
+
+  const { modelRuntime, model } = connectModel(context, credential);
+  const definition = services.sessionSettings.getAgentDefinition(sessionId);
+  const settings = createSettings(folders);
+  const resourceLoader = await loadResources(context, { ...folders, settings, definition });
+  const modelSupportsImages = model.input.includes('image');
+  const customTools = createPiCustomTools({ context, cwd: folders.cwd, modelSupportsImages });
+  const { level, budgets } = tovinModelThinkingConfiguration(model.id, models, thinkingLevel);
+  const session = await createAgentSession({
+    ...{ cwd: folders.cwd, modelRuntime, model, customTools, resourceLoader, settings },
+    ...(level && { thinkingLevel: level }),
+    ...(budgets && { thinkingBudgets: budgets }),
+    tools: piToolNames(customTools, definition),
+    sessionManager: SessionManager.open(transcript.transcriptPath, transcript.directory, folders.cwd),
+  });
+  return { session };
+}
+
+/** The gateway is the only way to a model. */
+function connectModel(
+  context: PiRunContext,
+  { openApiBaseUrl }: RuntimeCredential,
+): { modelRuntime: ModelRuntime; model: Model } {
+  const { authTokenClient, credentials, models, notify } = context;
+  const modelId = context.modelId?.trim() || credentials.tovinModel;
+  const modelRuntime = new ModelRuntime({ credentials: authTokenClient.createPiOAuthCredentialStore() });
+  modelRuntime.registerProvider({
+    id: AMBREL_LLM_GATEWAY_PROVIDER_ID,
+    name: 'Ambrel LLM Gateway',
+    baseUrl: `${openApiBaseUrl}/v1/llm`,
+    oauth: authTokenClient.piOAuthConfig(),
+    api: 'anthropic-messages',
+    stream: createPiGatewayStreamSimple({
+      authTokenClient,
+      onTransition: (transition) => publishGatewayTransition(context, transition),
+      onBilling: ({ balance_after: powerBalanceAmount }) =>
+        notify({ type: 'account.power-balance.observed', source: 'llm_gateway', powerBalanceAmount }),
+    }),
+    models: createTovinModelDefinitions(modelId, models),
+  });
+  const model = modelRuntime.findModel(AMBREL_LLM_GATEWAY_PROVIDER_ID, modelId);
+  if (!model) throw new Error(`Selected model is temporarily unavailable: ${modelId}`);
+  return { modelRuntime, model };
+}
+
+/** Retrying is left to the gateway's stream, which knows whether anything of an answer has been seen. */
+function createSettings(folders: Folders): LoopSettings {
+  const settings = new LoopSettings({ ...folders, projectTrusted: true });
+  settings.applyOverrides({
+    retry: { enabled: false, maxRetries: 0, baseDelayMs: 1_500 },
+    provider: { timeoutMs: 120_000, maxRetries: 0, maxRetryDelayMs: 15_000 },
+  });
+  return settings;
+}
+
+async function loadResources(
+  context: PiRunContext,
+  { cwd, agentDir, settings, definition }: Folders & { settings: LoopSettings; definition: AgentDefinition },
+): Promise<ResourceLoader> {
+  const { services, repoRoot, memoryDatabase, sessionId } = context;
+  const memoryPath = memoryExtensionPath(repoRoot);
+  const memoryOptions: MemoryExtensionOptions = {
+    database: memoryDatabase,
+    project: services.projectWorkspaceQueries.get(sessionId).id,
+    listTranscripts: () => listSearchableTranscripts(context),
+  };
+  const resourceLoader = new ResourceLoader({
+    ...{ cwd, agentDir, settings },
+    extensionPaths: [memoryPath],
+    extensionOptions: { ...memoryOptions },
+    overrideExtensions: (extensions) =>
+      compactMemoryExtensionToolDefinitions(extensions, memoryPath, services.conversationCopy),
+    systemPrompt: buildAmbrelSystemPrompt({ context, cwd, definition }),
+  });
+  await resourceLoader.reload();
+  const failure = resourceLoader.errors.find(({ path }) => !relative(dirname(memoryPath), path).startsWith('..'));
+  if (failure) throw new Error(`The memory of the Agent cannot be loaded from ${failure.path}: ${failure.error}`);
+  return resourceLoader;
+}

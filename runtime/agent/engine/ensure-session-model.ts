@@ -1,0 +1,26 @@
+import type { ThinkingLevel } from '../../../shared/contracts/foundation.js';
+import type { Services } from '../../store/store-services.js';
+import { chooseModel, type ModelOffer } from './choose-model.js';
+
+/** Gives the model with which the conversation works from now on. */
+export type EnsureSessionModel = (
+  sessionId: string,
+  requestedModelId?: string,
+  requestedThinkingLevel?: ThinkingLevel,
+) => string;
+
+/** Brings the model and the thinking level of a conversation in line with what the gateway offers. */
+export function createEnsureSessionModel({
+  services,
+  ...offer
+}: ModelOffer & { services: Services<'sessions' | 'sessionSettings'> }): EnsureSessionModel {
+  return (sessionId, requestedModelId, thinkingLevel) => {
+    const stored = services.sessions.findNavigationRecord(sessionId);
+    if (!stored) throw new Error('Session does not exist');
+    const choice = chooseModel(offer, { modelId: requestedModelId ?? stored.modelId, thinkingLevel }, stored);
+    if (choice.modelId !== stored.modelId || choice.thinkingLevel !== stored.thinkingLevel) {
+      services.sessionSettings.setModel(sessionId, choice.modelId, choice.thinkingLevel);
+    }
+    return choice.modelId;
+  };
+}

@@ -1,0 +1,122 @@
+import { composePromptForRun } from '../prompt/run-prompt.js';
+import {
+  type GenerationExecutionPolicy,
+  inferExplicitGenerationExecutionMode,
+} from '../tools/generation-execution-policy.js';
+import type { PiRunContext } from '../tools/pi-run-context.js';
+import { activeRunBySession, settlingPiSessions } from './active-pi-runs.js';
+import { createPiSession } from './create-pi-session.js';
+import { publishBudgetStop } from './pi-lifecycle-activity.js';
+import { PiRunBudget, PiRunBudgetExceededError } from './pi-run-budget.js';
+import { isRunCancelled, type PiRunOutcome, PiRunSegment, type PiSessionFactory } from './pi-run-segment.js';
+import { refuseQuarantinedSession } from './pi-session-cleanup.js';
+import { type QueuedInputs, resumeInstruction, steeringBlock } from './run-instructions.js';
+import { findUnheardTask, forgetUnheardTask, keepUnheardTask, type RunTask } from './unheard-task.js';
+import { tellPages } from './watch-pi-session.js';
+
+export type { PiRunOutcome, PiSessionFactory } from './pi-run-segment.js';
+
+/**
+ * What the model is told first, and what follows at once. It is asked when the model can hear it, and gets what the user
+ * has written by then: taken any earlier, those texts would be lost when no session can be opened.
+ */
+export type RunInstruction = (inputs: QueuedInputs) => RunTask & { followUp?: string };
+
+/** Lets the agent work on the task with which the run was created. */
+export async function runAgent(context: PiRunContext, createSession?: PiSessionFactory): Promise<PiRunOutcome> {
+  const userText = context.initialPrompt?.trim();
+  if (!userText) throw new Error('Agent Run initial prompt is required');
+  const { services, runId, sessionId } = context;
+  const agentDefinition = services.sessionSettings.getAgentDefinition(sessionId);
+  const task = { userText, message: composePromptForRun({ ...context, agentDefinition }, userText) };
+  keepUnheardTask(runId, task, services);
+  return executePiPrompt(context, tellTask(context, task), createSession);
+}
+
+/** Lets a run go on that was interrupted. */
+export async function resumeQueuedAgent(
+  context: PiRunContext,
+  createSession?: PiSessionFactory,
+): Promise<PiRunOutcome> {
+  const { services, runId } = context;
+  if (services.agentRuns.getStatus(runId) !== 'queued') {
+    throw new Error('Current task cannot continue; send the request again');
+  }
+  const detail = services.conversationCopy('agent.run.resuming');
+  services.agentRunUpdates.update(runId, { status: 'running', detail });
+  tellPages(() => context.notifySnapshot());
+  const unheardTask = findUnheardTask(runId, services);
+  return executePiPrompt(context, unheardTask ? tellTask(context, unheardTask) : resumeInstruction, createSession);
+}
+
+/** One go of a run, from the instruction to the answer. */
+export async function executePiPrompt(
+  context: PiRunContext,
+  instruction: RunInstruction,
+  createSession: PiSessionFactory = createPiSession,
+): Promise<PiRunOutcome> {
+  const { runId, sessionId } = context;
+  // Nothing may be awaited until the run stands in the table, or two could enter one conversation.
+  refuseQuarantinedSession(context);
+  if (isOther(settlingPiSessions.get(sessionId)?.runId, runId)) {
+    throw new Error(
+      'Current conversation is still cleaning up resources from the previous interrupted Agent run; retry shortly',
+    );
+  }
+  if (isRunCancelled(context)) return 'cancelled';
+  if (isOther(activeRunBySession.get(sessionId), runId)) {
+    throw new Error('A task is already running in the current conversation');
+  }
+  const budget = new PiRunBudget(context.runBudgetLimits);
+  const segment = prepareSegment({ context, instruction, createSession, budget });
+  activeRunBySession.set(sessionId, runId);
+  try {
+    return await segment.run();
+  } catch (error) {
+    if (error instanceof PiRunBudgetExceededError) tellPages(() => publishBudgetStop(context, error));
+    throw error;
+  } finally {
+    budget.dispose();
+    if (activeRunBySession.get(sessionId) === runId) activeRunBySession.delete(sessionId);
+  }
+}
+
+function tellTask({ runId, services }: PiRunContext, task: RunTask): RunInstruction {
+  return (inputs) => {
+    forgetUnheardTask(runId, services);
+    return { ...task, ...(inputs.length > 0 && { followUp: steeringBlock(inputs) }) };
+  };
+}
+
+function prepareSegment(input: {
+  context: PiRunContext;
+  instruction: RunInstruction;
+  createSession: PiSessionFactory;
+  budget: PiRunBudget;
+}): PiRunSegment {
+  const { context, instruction, createSession, budget } = input;
+  const { sessionId, services, approvalRuntime } = context;
+  const agentDefinition = services.sessionSettings.getAgentDefinition(sessionId);
+  const wantsTitle = services.sessionSettings.shouldRefineTitle(sessionId);
+  // The tools look at it when they are called, and by then the instruction is known.
+  const generationExecutionPolicy: GenerationExecutionPolicy = {};
+  return new PiRunSegment({
+    ...{ context, createSession, budget, wantsTitle },
+    executionContext: {
+      ...{ ...context, generationExecutionPolicy },
+      signal: budget.signal(context.signal),
+      approvalRuntime: {
+        request: (request) => budget.withoutUserWaitDuration(() => approvalRuntime.request(request)),
+        complete: (completion) => approvalRuntime.complete(completion),
+      },
+    },
+    firstPrompt: (inputs) => {
+      const { userText, message, followUp } = instruction(inputs);
+      generationExecutionPolicy.explicitMode = inferExplicitGenerationExecutionMode(userText);
+      const prompt = composePromptForRun({ agentDefinition }, message, { refineSessionTitle: wantsTitle });
+      return followUp === undefined ? [prompt] : [prompt, followUp];
+    },
+  });
+}
+
+const isOther = (known: string | undefined, runId: string): boolean => known !== undefined && known !== runId;

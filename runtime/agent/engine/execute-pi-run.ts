@@ -1,0 +1,118 @@
+import type { NodeWork } from '../../../shared/contracts/agent-execution.js';
+import type { ThinkingLevel } from '../../../shared/contracts/foundation.js';
+import { normalizeAgentToolBatchError } from '../../kernel/normalize-agent-tool-batch-error.js';
+import { agentRunProjectsToConversation } from '../../modules/agent-execution/domain/agent-run.js';
+import { cutText } from '../../project-folder/project-names.js';
+import { validateAgentRunContext } from '../prompt/agent-definition-runtime.js';
+import type { AgentWorkspaceContext } from '../prompt/run-prompt.js';
+import type { PiRun, PiRunContext } from '../tools/pi-run-context.js';
+import { activeRunBySession, piSessionReleased } from './active-pi-runs.js';
+import { chooseModel } from './choose-model.js';
+import { runAgent } from './execute-pi-prompt.js';
+import { createRunContext, isLeftToNextStart, type PiRunEngine, runSegment } from './pi-run-engine.js';
+import { PiSessionCleanupError } from './pi-session-cleanup.js';
+import { messageReferences, selectedVevaviReferences } from './selected-references.js';
+import { settlesWithin } from './settle-or-abort.js';
+
+export type { WithRunController } from './pi-run-engine.js';
+export { selectedVevaviReferences } from './selected-references.js';
+
+export interface PiRunRequest {
+  sessionId: string;
+  prompt: string;
+  modelId?: string;
+  thinkingLevel?: ThinkingLevel;
+  selectedNodeIds?: readonly string[];
+  /** For work on one card. Such a run does not speak in the conversation. */
+  nodeWork?: NodeWork;
+  workspaceContext?: AgentWorkspaceContext;
+  /** For making the content of a card anew. */
+  allowExistingOutputTarget?: boolean;
+}
+
+/** Starts a run and gives its id, once the agent has ended its work or was stopped. */
+export type ExecutePiRun = (request: PiRunRequest) => Promise<string>;
+
+/** How long a new run waits for an agent that the user has just stopped. */
+const releasePatienceMs = 3_000;
+
+export function createExecutePiRun(engine: PiRunEngine): ExecutePiRun {
+  return async (request) => {
+    const { sessionId } = request;
+    const prompt = request.prompt.trim();
+    if (!prompt) throw new Error('Task goal is required');
+    await settlesWithin(piSessionReleased(sessionId), releasePatienceMs);
+    // Before anything is written: a run that cannot begin would end the conversation's status under the one at work.
+    if (activeRunBySession.has(sessionId)) throw new Error('A task is already running in the current conversation');
+    const run = createRun(engine, { ...request, prompt });
+    engine.publishState(sessionId);
+    await engine.withRunController(run.runId, (signal) => work(engine, createRunContext(engine, { ...run, signal })));
+    return run.runId;
+  };
+}
+
+type NewRun = Omit<PiRun, 'notifySnapshot' | 'musicPackage' | 'models' | 'signal'>;
+
+/** Checks the request, and writes down what the user wants before anybody works on it. */
+function createRun({ run: { services }, offer }: PiRunEngine, request: PiRunRequest): NewRun {
+  const { sessionId, prompt, workspaceContext, allowExistingOutputTarget: allowExistingNode } = request;
+  const { sessionSettings, vevaviAgentContext } = services;
+  const stored = services.sessions.findNavigationRecord(sessionId);
+  if (!stored) throw new Error('Conversation does not exist');
+  const { modelId, thinkingLevel } = chooseModel(offer, request, stored);
+  const workspaceType = workspaceContext?.type === 'material_library' ? workspaceContext.type : 'vevavi';
+  validateAgentRunContext(sessionSettings.ensureAgentDefinitionForWorkspace(sessionId, workspaceType), request);
+  const { vevaviId } = services.sessionActivation.activateSession(sessionId);
+  sessionSettings.setModel(sessionId, modelId, thinkingLevel);
+
+  const selection = selectedVevaviReferences(request.selectedNodeIds ?? []);
+  const selectedNodeIds = selection.map(({ nodeId }) => nodeId);
+  const nodeWork =
+    request.nodeWork &&
+    vevaviAgentContext.prepareNodeWork({ sessionId, request: request.nodeWork, prompt, allowExistingNode });
+  const referenceAssets = nodeWork?.referenceAssets ?? vevaviAgentContext.resolveReferences(sessionId, selection);
+  const pendingExecutions =
+    nodeWork?.pendingExecutions ?? vevaviAgentContext.resolvePendingExecutions(sessionId, selectedNodeIds);
+
+  const runId = services.unitOfWork.run(() => {
+    const vevaviNodeId = nodeWork?.targetNodeId;
+    if (agentRunProjectsToConversation(vevaviNodeId)) {
+      sessionSettings.prepareTitle(sessionId, prompt);
+      const references = messageReferences(referenceAssets);
+      services.conversationTimeline.addMessage({
+        sessionId,
+        role: 'user',
+        kind: 'message',
+        content: prompt,
+        references,
+      });
+    }
+    const title = cutText(nodeWork?.displayPrompt ?? prompt, 80);
+    return services.agentRunCreation.create({ sessionId, title, kernel: 'pi', vevaviNodeId });
+  });
+  return {
+    ...{ runId, sessionId, vevaviId, modelId, thinkingLevel, initialPrompt: prompt },
+    ...{ selectedNodeIds, nodeWork, referenceAssets, pendingExecutions, workspaceContext },
+    targetContext: nodeWork?.targetContext,
+  };
+}
+
+async function work({ publishState }: PiRunEngine, context: PiRunContext): Promise<void> {
+  const { runId, sessionId, services } = context;
+  try {
+    await runSegment(context, runAgent);
+  } catch (error) {
+    if (isLeftToNextStart(context)) return;
+    if (error instanceof PiSessionCleanupError) {
+      publishState(sessionId);
+      throw error;
+    }
+    // Whoever stops a run is not told that it has failed because of that.
+    if (services.agentRuns.getStatus(runId) === 'cancelled') return;
+    const message = (error instanceof Error && error.message) || 'Agent execution failed';
+    const detail = normalizeAgentToolBatchError(message);
+    services.agentRunUpdates.update(runId, { status: 'failed', progress: 100, detail, approval: null });
+    publishState(sessionId);
+    throw new Error(detail, { cause: error });
+  }
+}

@@ -1,0 +1,31 @@
+import type { AgentSession } from '../../../packages/agent-loop/index.js';
+
+const recoveryPrompt = [
+  '[AMBREL_EMPTY_RESPONSE_RECOVERY]',
+  'The previous model turn returned an empty final message. Do not call Tools or repeat completed actions.',
+  'Using only the user request and Tool results already present in this conversation, provide one non-empty, concise, complete final answer.',
+  '[/AMBREL_EMPTY_RESPONSE_RECOVERY]',
+].join('\n');
+
+/** Settles with the prompt. With `toolsOff` the model can only answer in words this once. */
+export async function promptPiSession(session: AgentSession, prompt: string, toolsOff = false): Promise<void> {
+  if (!toolsOff) return session.prompt(prompt);
+  const toolNames = session.activeToolNames();
+  session.setActiveToolNames([]);
+  try {
+    await session.prompt(prompt);
+  } finally {
+    session.setActiveToolNames(toolNames);
+  }
+}
+
+/** A model that ends without a word gets one more chance to say what has come of the task. */
+export function resolvePiFinalResponse(
+  answer: string,
+  emptyAnswers: number,
+): { answer: string } | { retryPrompt: string; emptyAnswers: number } {
+  const finalAnswer = answer.trim();
+  if (finalAnswer) return { answer: finalAnswer };
+  if (emptyAnswers < 1) return { retryPrompt: recoveryPrompt, emptyAnswers: emptyAnswers + 1 };
+  throw new Error('The model returned consecutive empty responses, so task completion cannot be confirmed');
+}

@@ -1,0 +1,38 @@
+import { isRecord } from '../../project-folder/outside-values.js';
+import type { Services } from '../../store/store-services.js';
+
+/** The task of a run: as the user wrote it, and as the model is told it, with all that it is about. */
+export interface RunTask {
+  userText: string;
+  message: string;
+}
+
+type RunContexts = Services<'agentRuns' | 'agentRunUpdates'>;
+
+/**
+ * Keeps the task with the run until the model has heard it. After a crash in between, the transcript knows nothing of it,
+ * and an agent that is only told to go on would not know with what.
+ */
+export function keepUnheardTask(runId: string, unheardTask: RunTask, { agentRunUpdates }: RunContexts): void {
+  agentRunUpdates.update(runId, { context: { messages: [], unheardTask } });
+}
+
+export function findUnheardTask(runId: string, { agentRuns }: RunContexts): RunTask | undefined {
+  const context = readJson(agentRuns.getContext(runId));
+  const task = isRecord(context) ? context.unheardTask : undefined;
+  return isRecord(task) ? (task as unknown as RunTask) : undefined;
+}
+
+/** From here on the transcript has it. The run has done nothing yet, so its context holds nothing else. */
+export function forgetUnheardTask(runId: string, { agentRunUpdates }: RunContexts): void {
+  agentRunUpdates.update(runId, { context: null });
+}
+
+/** Nothing for a damaged text: whoever needs the rest of the context will say so. */
+function readJson(text: string | null): unknown {
+  try {
+    return JSON.parse(text ?? 'null');
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,54 @@
+import type { AgentSession, AgentSessionEvent } from '../../../packages/agent-loop/index.js';
+import type { PiRunContext } from '../tools/pi-run-context.js';
+import { vevaviToolResultNodeIds, vevaviToolWorkNodeIds } from '../tools/vevavi-tool-node-association.js';
+import { LiveAgentActivity } from '../transcripts/live-agent-activity.js';
+import type { PiRunBudget } from './pi-run-budget.js';
+
+export interface WatchedPiSession {
+  context: PiRunContext;
+  session: AgentSession;
+  budget: PiRunBudget;
+  /** Takes the cards on which the agent works. */
+  nodeIds: Set<string>;
+}
+
+/** Shows pages what the agent does, and counts it. Gives the way to end that. */
+export function watchPiSession({ context, session, budget, nodeIds }: WatchedPiSession): () => void {
+  const { runId, sessionId, services, notify } = context;
+  const live = new LiveAgentActivity({
+    runId,
+    locale: services.getAppLocale,
+    publish: (activity) => notify({ type: 'agent.activity', sessionId, runId, activity }),
+  });
+  const unsubscribe = session.subscribe((event) => {
+    budget.observe(event);
+    // The budget itself tells why the agent was stopped.
+    if (budget.exceeded && isAbortedAnswer(event)) return;
+    const known = nodeIds.size;
+    for (const nodeId of nodeIdsOf(event, context)) nodeIds.add(nodeId);
+    if (nodeIds.size > known) tellPages(() => context.notifySnapshot());
+    live.observe(event);
+  });
+  return () => {
+    unsubscribe();
+    live.flush();
+  };
+}
+
+/** The agent works on, whether or not pages can be told of it. */
+export function tellPages(tell: () => void): void {
+  try {
+    tell();
+  } catch (error) {
+    console.warn('[Agent Runtime] Pages could not be told what the agent does', error);
+  }
+}
+
+function nodeIdsOf(event: AgentSessionEvent, context: PiRunContext): string[] {
+  if (event.type === 'tool_execution_start') return vevaviToolWorkNodeIds(context, event.toolName, event.args);
+  return event.type === 'tool_execution_end' ? vevaviToolResultNodeIds(event.result) : [];
+}
+
+function isAbortedAnswer(event: AgentSessionEvent): boolean {
+  return event.type === 'message_end' && event.message.role === 'assistant' && event.message.stopReason === 'aborted';
+}

@@ -1,0 +1,79 @@
+import type { RuntimeCommandOf } from '../../shared/contracts/runtime-commands.js';
+import type { MessageReference } from '../../shared/contracts/workspace.js';
+import type { ExecutePiRun } from '../agent/engine/execute-pi-run.js';
+import type { HandlePiSessionCommand } from '../agent/engine/handle-pi-session-command.js';
+import { messageReferences, selectedVevaviReferences } from '../agent/engine/selected-references.js';
+import type { steerPiAgent } from '../agent/engine/steer-pi-agent.js';
+import { promptForVevaviSelectionUpdate, promptForWorkspaceContextUpdate } from '../agent/prompt/run-prompt.js';
+import type { Services } from '../store/store-services.js';
+import { createCommandHandler } from './command-handler.js';
+import type { RuntimeCommandHandler } from './runtime-command-dispatch.js';
+
+export interface AgentCommandDependencies {
+  services: Services<'sessionActivation' | 'sessionSettings' | 'agentRunReads' | 'agentInputs' | 'vevaviAgentContext'>;
+  executePiRun: ExecutePiRun;
+  handleSessionCommand: HandlePiSessionCommand;
+  steerInput: typeof steerPiAgent;
+  defaultModelId: string;
+  publishState(sessionId: string): void;
+}
+
+/** What users say to agents. A command that starts a run is answered when the agent has ended its work. */
+export function createAgentCommandHandler(dependencies: AgentCommandDependencies): RuntimeCommandHandler {
+  const { services, executePiRun, handleSessionCommand, defaultModelId, publishState } = dependencies;
+  return createCommandHandler({
+    'agent.run': async ({ type: _, model, ...request }) => {
+      await executePiRun({ ...request, modelId: model?.trim() || defaultModelId });
+      publishState(request.sessionId);
+    },
+    'agent.command': async (command) => {
+      await handleSessionCommand(command);
+      publishState(command.sessionId);
+    },
+    'agent.input': async (command) => {
+      await tellAgent(dependencies, command);
+      publishState(command.sessionId);
+    },
+    'session.approvalMode.set': ({ sessionId, mode }) => {
+      services.sessionActivation.activateSession(sessionId);
+      services.sessionSettings.setApprovalMode(sessionId, mode);
+      publishState(sessionId);
+    },
+  });
+}
+
+/** Stored first: an agent that cannot listen now finds the text later. */
+async function tellAgent(
+  dependencies: AgentCommandDependencies,
+  command: RuntimeCommandOf<'agent.input'>,
+): Promise<void> {
+  const { services, steerInput } = dependencies;
+  const { sessionId, runId, content: userText } = command;
+  services.sessionActivation.activateSession(sessionId);
+  if (services.agentRunReads.get(runId)?.kernel !== 'pi') {
+    throw new Error('Follow-up instructions can only be sent to an Agent Run');
+  }
+  const input = services.agentInputs.queue({ sessionId, runId, userText, ...asAgentReads(services, command) });
+  await steerInput(runId, input.content, () => services.agentInputs.markInjected(runId, input.id));
+}
+
+/** The text with what the user has selected, or sees, by now. */
+function asAgentReads(
+  { vevaviAgentContext, sessionSettings }: AgentCommandDependencies['services'],
+  { sessionId, content, selectedNodeIds, workspaceContext }: RuntimeCommandOf<'agent.input'>,
+): { agentText?: string; references?: MessageReference[] } {
+  const references =
+    selectedNodeIds && vevaviAgentContext.resolveReferences(sessionId, selectedVevaviReferences(selectedNodeIds));
+  const shown = references && { references: messageReferences(references) };
+  if (workspaceContext) {
+    const definition =
+      workspaceContext.type === 'material_library'
+        ? sessionSettings.migrateLegacyMaterialLibraryAgentDefinition(sessionId)
+        : sessionSettings.getAgentDefinition(sessionId);
+    return { agentText: promptForWorkspaceContextUpdate(content, workspaceContext, definition), ...shown };
+  }
+  if (!references) return {};
+  const nodeIds = references.map(({ nodeId }) => nodeId);
+  const pending = vevaviAgentContext.resolvePendingExecutions(sessionId, nodeIds);
+  return { agentText: promptForVevaviSelectionUpdate(content, references, pending), ...shown };
+}

@@ -1,0 +1,114 @@
+import type { AgentRun } from '../../shared/contracts/agent-execution.js';
+import type { PiApprovalService } from '../agent/approvals/pi-approval-service.js';
+import { isLeftToNextStart } from '../agent/engine/pi-run-engine.js';
+import { PiSessionCleanupError } from '../agent/engine/pi-session-cleanup.js';
+import type { ResumePiRun } from '../agent/engine/resume-pi-run.js';
+import { settleOrAbort, settlesWithin } from '../agent/engine/settle-or-abort.js';
+import { normalizeAgentToolBatchError } from '../kernel/normalize-agent-tool-batch-error.js';
+import type { AgentRunCoordinator } from '../modules/agent-execution/application/agent-run-coordinator.js';
+import type { Services } from '../store/store-services.js';
+import type { DurableTaskRuntimeCoordinator } from '../tool-tasks/durable-task-runtime-coordinator.js';
+import { createCommandHandler } from './command-handler.js';
+import type { RuntimeCommandHandler } from './runtime-command-dispatch.js';
+
+export interface AgentLifecycleCommandDependencies {
+  services: Services<
+    'sessionActivation' | 'agentRunReads' | 'agentRunUpdates' | 'agentRunCancellationService' | 'conversationCopy'
+  >;
+  runs: Pick<AgentRunCoordinator, 'run' | 'isActive' | 'cancelAndJoin'>;
+  approvals: Pick<PiApprovalService, 'cancelRun'>;
+  tasks: Pick<DurableTaskRuntimeCoordinator, 'cancelAgentRunTasks' | 'settleAgentRunTasks'>;
+  publishState(sessionId: string): void;
+  /** Tells the agent what has come of its tool calls. No tool runs. */
+  reconcileInterrupted(sessionId: string, runId: string): void;
+  resumeQueued: ResumePiRun;
+  /** Gives the end of a recovery that is under way. */
+  cancelProviderRecovery(runId: string): Promise<void> | undefined;
+  settlementTimeoutMs?: number;
+}
+
+type RunIdentity = { sessionId: string; runId: string };
+
+/** Lets runs go on that were interrupted, and stops runs. */
+export function createAgentLifecycleCommandHandler(
+  dependencies: AgentLifecycleCommandDependencies,
+): RuntimeCommandHandler {
+  const { services, publishState } = dependencies;
+  const requireAgentRun = ({ sessionId, runId }: RunIdentity, refusal: string): AgentRun => {
+    services.sessionActivation.activateSession(sessionId);
+    const run = services.agentRunReads.get(runId);
+    if (run?.kernel !== 'pi' || run.sessionId !== sessionId) throw new Error(refusal);
+    return run;
+  };
+  return createCommandHandler({
+    'agent.resume': async (command) => {
+      const { status } = requireAgentRun(command, 'Only an Agent Run can be resumed');
+      // Of a run on which somebody works, or that waits for an answer, the record is true and stays as it is.
+      if (dependencies.runs.isActive(command.runId)) throw new Error('Agent Run is already active');
+      if (status !== 'queued') throw new Error('Current task cannot continue; send the request again');
+      await resume(dependencies, command);
+      publishState(command.sessionId);
+    },
+    'agent.cancel': async (command) => {
+      requireAgentRun(command, 'Agent Runs can only be stopped from the Agent panel');
+      await cancel(dependencies, command);
+      publishState(command.sessionId);
+    },
+  });
+}
+
+async function resume(dependencies: AgentLifecycleCommandDependencies, run: RunIdentity): Promise<void> {
+  const { runs, tasks, reconcileInterrupted, resumeQueued } = dependencies;
+  const { sessionId, runId } = run;
+  await runs.run(runId, async (signal) => {
+    let isReconciled = false;
+    try {
+      const settled = await settleOrAbort(tasks.settleAgentRunTasks(runId), signal);
+      if (settled.status === 'aborted') return;
+      reconcileInterrupted(sessionId, runId);
+      isReconciled = true;
+      await resumeQueued(sessionId, runId, signal);
+    } catch (error) {
+      if (isLeftToNextStart({ signal })) return;
+      noteFailure(dependencies, run, error, isReconciled);
+    }
+  });
+}
+
+/** A run whose tool calls are all settled can be tried again. The user who has stopped it is not told of a failure. */
+function noteFailure(
+  { services, publishState }: AgentLifecycleCommandDependencies,
+  { sessionId, runId }: RunIdentity,
+  error: unknown,
+  isReconciled: boolean,
+): void {
+  const status = services.agentRunReads.get(runId)?.status;
+  if (status === 'cancelled') return;
+  const message = (error instanceof Error && error.message) || 'Agent Run recovery failed';
+  const text = normalizeAgentToolBatchError(message);
+  const canRetry = isReconciled && (status === 'queued' || status === 'running');
+  services.agentRunUpdates.update(
+    runId,
+    canRetry
+      ? { status: 'queued', detail: services.conversationCopy('recovery.checkpointRetry', { message: text }) }
+      : { status: 'failed', progress: 100, detail: text },
+  );
+  publishState(sessionId);
+  throw error instanceof PiSessionCleanupError ? error : new Error(text, { cause: error });
+}
+
+/** The record first, so that whatever still works on the run can change nothing. The wait for it is short. */
+async function cancel(
+  dependencies: AgentLifecycleCommandDependencies,
+  { sessionId, runId }: RunIdentity,
+): Promise<void> {
+  const { services, runs, approvals, tasks, publishState, settlementTimeoutMs = 2_500 } = dependencies;
+  approvals.cancelRun(runId);
+  if (services.agentRunCancellationService.cancelAgentRun(runId)) publishState(sessionId);
+  const endings = [
+    runs.cancelAndJoin(runId),
+    tasks.cancelAgentRunTasks(runId, services.conversationCopy('durable.agentStopped')),
+    dependencies.cancelProviderRecovery(runId),
+  ];
+  await settlesWithin(Promise.allSettled(endings), settlementTimeoutMs);
+}
