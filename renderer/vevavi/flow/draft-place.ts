@@ -1,5 +1,6 @@
 import type { Point, Size } from '../../../shared/contracts/foundation.js';
 import { DRAFT_NODE_CARD_SIZE, IMPORTED_ASSET_NODE_GAP } from '../../../shared/vevavi/vevavi-node-geometry.js';
+import { writtenCardSize } from './expected-card.js';
 
 /** Where a new card has to be put for the point to lie in its middle. */
 export function draftPlaceAround({ x, y }: Point): Point {
@@ -9,11 +10,13 @@ export function draftPlaceAround({ x, y }: Point): Point {
 
 /** The wished place or, when cards lie there, the next one to their right: a new card must not hide another. */
 export function freeDraftPlace({ x: wished, y }: Point, cards: readonly (Point & Size)[]): Point {
+  // A draft grows to this width when somebody writes in it.
+  const { width: writtenWidth } = writtenCardSize;
   const row = cards.filter((card) => card.y < y + DRAFT_NODE_CARD_SIZE && y < card.y + card.height);
   let x = wished;
   for (const card of row.sort((one, other) => one.x - other.x)) {
-    const end = card.x + card.width;
-    if (card.x < x + DRAFT_NODE_CARD_SIZE && x < end) x = Math.ceil(end) + IMPORTED_ASSET_NODE_GAP;
+    const end = card.x + Math.max(card.width, writtenWidth);
+    if (card.x < x + writtenWidth && x < end) x = Math.ceil(end) + IMPORTED_ASSET_NODE_GAP;
   }
   return { x, y };
 }

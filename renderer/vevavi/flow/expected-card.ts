@@ -5,7 +5,7 @@ import type { ProjectedNode } from '../context/projected-node.js';
 import { vevaviHandleIds } from '../node/node-handles.js';
 
 /** A written card of a few lines, as the style sheet draws it. */
-const writtenCardSize: Size = { width: 220, height: 112 };
+export const writtenCardSize: Size = { width: 220, height: 112 };
 
 /** What a card will measure once it is drawn. Exact for everything but written cards. */
 export function expectedCardSize({ width, height, data }: ProjectedNode): Size {
