@@ -157,6 +157,10 @@ const edits: Edits = {
     changeNodes(document, [nodeId], (node) => withData(node, { width, height })),
   'vevavi.node.update': (document, { nodeId, title }) =>
     changeNodes(document, [nodeId], (node) => withData(node, { title })),
+  'vevavi.node.fillText': (document, { nodeId, text }) =>
+    changeNodes(document, [nodeId], (node) =>
+      withData(node, { description: text, contentKind: 'text', draft: undefined }),
+    ),
   'vevavi.group.setCollapsed': (document, { groupId, collapsed }) =>
     changeNodes(document, [groupId], (node) => withData(node, { collapsed })),
 

@@ -10,6 +10,12 @@ export const artifactMessages = {
   'artifact.textSaved': ['已保存', 'Saved'],
   'artifact.saveText': ['保存文本', 'Save text'],
   'artifact.savingText': ['正在保存…', 'Saving…'],
+  'artifact.textChangedElsewhere': [
+    '卡片已在别处修改，保存会替换那里的文本',
+    'The card has changed elsewhere. Saving replaces that text.',
+  ],
+  'artifact.earlierText': ['你之前在这里写的文本还没有保存。', 'Something you wrote here earlier was never saved.'],
+  'artifact.takeEarlierText': ['取回', 'Bring it back'],
   'artifact.nodeDetail': ['节点详情 {{id}}', 'Node details {{id}}'],
   'artifact.preview': ['预览 {{name}}', 'Preview {{name}}'],
   'artifact.untitledNode': ['未命名节点', 'Untitled Node'],
@@ -41,4 +47,7 @@ export const artifactMessages = {
   'imageViewer.rotate': ['旋转', 'Rotate'],
 
   'videoViewer.preview': ['视频预览 {{name}}', 'Video preview {{name}}'],
+  'player.play': ['播放', 'Play'],
+  'player.pause': ['暂停', 'Pause'],
+  'player.position': ['位置', 'Position'],
 } as const satisfies MessageFamily;

@@ -7,7 +7,6 @@ import { type Preview, usePreview } from '../../app/bridge/use-preview.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon, type IconName } from '../../app/ui/icon.js';
 import { AudioWaveform } from './audio-waveform.js';
-import { unbuiltScreens } from './stand-ins/unbuilt-screens.js';
 
 export interface AssetTileProps {
   item: ArtifactItem;
@@ -34,7 +33,7 @@ export function AssetTile({ item, displaySize, overflowCount = 0, onAspectRatio 
       className="asset-tile asset-preview-surface"
       data-kind={item.kind}
       data-item-id={item.id}
-      title={unbuiltScreens.has('viewer') ? item.name : t('node.openDetail', { name: item.name })}
+      title={t('node.openDetail', { name: item.name })}
       style={{ backgroundColor: toneOf(item), width: displaySize?.width, height: displaySize?.height }}
     >
       {language ? (

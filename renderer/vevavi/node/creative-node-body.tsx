@@ -6,7 +6,6 @@ import { Icon, WorkingMark } from '../../app/ui/icon.js';
 import type { CreativeNodeData } from '../context/creative-node-data.js';
 import { DraftContent } from './draft-content.js';
 import type { NodePresentation } from './node-presentation.js';
-import { unbuiltScreens } from './stand-ins/unbuilt-screens.js';
 
 /** The title of a card, which stands above it like a caption, and what it holds. */
 export function CreativeNodeBody({
@@ -71,7 +70,7 @@ function Instruction({ data }: { data: CreativeNodeData }): ReactNode {
         <p className="creative-node__kind">
           <Icon name={contentKind === 'text' ? 'edit' : 'file'} className="icon--small" />
           <span>{contentKind === 'text' ? t('contentKind.text') : contentKind.toUpperCase()}</span>
-          {!unbuiltScreens.has('viewer') && <span className="creative-node__hint">{t('node.doubleClickEdit')}</span>}
+          <span className="creative-node__hint">{t('node.doubleClickEdit')}</span>
         </p>
       )}
       {generation && (

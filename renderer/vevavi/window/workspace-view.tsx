@@ -1,4 +1,5 @@
 import type { CSSProperties, ReactNode } from 'react';
+import { ArtifactViewer } from '../artifact/artifact-viewer.js';
 import type { VevaviInitialPrompt } from '../context/agent-commands.js';
 import type { ShownConversation } from '../context/shown-conversation.js';
 import type { AppView, WindowParts } from '../context/window-parts.js';
@@ -48,6 +49,7 @@ export function WorkspaceView({
         />
       </div>
       {/* Above everything: the artifact viewer, then the dialogs of the canvas. */}
+      <ArtifactViewer context={stage.context} />
     </>
   );
 }

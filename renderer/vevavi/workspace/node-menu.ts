@@ -4,12 +4,13 @@ import { type AppLocale, DEFAULT_LOCALE } from '../../../shared/copy/locale.js';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
 import { translate } from '../../app/locale/translate.js';
 import { type ContextMenuProps, contextMenuPosition, type MenuAction } from '../../app/ui/vevavi-node-context-menu.js';
+import { openNode } from '../artifact/artifact-actions.js';
+import { saveItems } from '../artifact/item-files.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import type { NodeMenuRequest } from '../context/vevavi-view.js';
-import { openNode, unbuiltScreens } from '../node/stand-ins/unbuilt-screens.js';
+import { unbuiltScreens } from '../node/stand-ins/unbuilt-screens.js';
 import { nodeOpenMode, pickArtifactItem, transformableImageItem } from '../rules/node-content.js';
 import { collectPrompt, reversePrompt } from './node-prompts.js';
-import { saveItems } from './save-items.js';
 import { createGroup, importNodes, pasteNodes, redo, removeNodes, undo } from './vevavi-edits.js';
 
 /** What an open menu is about. */
@@ -153,8 +154,8 @@ function nodeActions(context: VevaviContext, target: NodeMenuTarget, node: Vevav
       id: 'version-history',
       label: t('artifact.versionHistory'),
       icon: 'history',
-      when: (node.file?.revisions.length ?? 0) > 1 && !unbuiltScreens.has('viewer'),
-      onSelect: () => openNode(context, node, true),
+      when: (node.file?.revisions.length ?? 0) > 1,
+      onSelect: () => void openNode(context, node, true),
     },
     {
       id: 'rename',
@@ -167,8 +168,8 @@ function nodeActions(context: VevaviContext, target: NodeMenuTarget, node: Vevav
       id: 'inspect',
       label: t('vevavi.menu.viewEdit'),
       icon: 'file',
-      when: !isGroup && nodeOpenMode(node) === 'preview' && !unbuiltScreens.has('viewer'),
-      onSelect: () => openNode(context, node),
+      when: !isGroup && nodeOpenMode(node) === 'preview',
+      onSelect: () => void openNode(context, node),
     },
     {
       id: 'reverse-prompt',

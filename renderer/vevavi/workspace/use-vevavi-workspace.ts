@@ -2,6 +2,7 @@ import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } fr
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { useErrorMessage } from '../../app/errors/use-error-message.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { openNode } from '../artifact/artifact-actions.js';
 import { GeometryQueue } from '../context/geometry-queue.js';
 import type { FlowControl, ProjectedNode, VevaviFlowViewProps } from '../context/projected-node.js';
 import type { ShownConversation } from '../context/shown-conversation.js';
@@ -13,7 +14,6 @@ import { useKeyMoves } from '../flow/use-key-moves.js';
 import { useNodeConnections } from '../flow/use-node-connections.js';
 import { useNodeDrag } from '../flow/use-node-drag.js';
 import { vevaviNodeTypes } from '../node/creative-node.js';
-import { openNode } from '../node/stand-ins/unbuilt-screens.js';
 import { useManualGeneration } from '../projection/use-manual-generation.js';
 import { useNodeProjection } from '../projection/use-node-projection.js';
 import { flowAriaLabels } from './flow-aria-labels.js';
@@ -39,7 +39,7 @@ export function useVevaviWorkspace(parts: WindowParts, conversation: ShownConver
   useMenuDismissal(context);
   useAgentNodeReveal(context);
 
-  const open = useCallback((node: VevaviNode) => openNode(context, node), [context]);
+  const open = useCallback((node: VevaviNode) => void openNode(context, node), [context]);
   const geometry = useGeometryEditing(geometryQueue);
   const projectedNodes = useNodeProjection(context, geometry);
   const { onMoveStart, ...viewport } = useVevaviViewport(context);

@@ -90,8 +90,8 @@ function menuOf(request: Partial<NodeMenuRequest>) {
 }
 
 test.each<[string, Partial<NodeMenuRequest>, string[]]>([
-  ['a text', { nodeId: 'text' }, ['delete']],
-  ['a picture', { nodeId: 'picture' }, ['reverse-prompt', 'collect', 'save-as', 'reveal-file', 'delete']],
+  ['a text', { nodeId: 'text' }, ['inspect', 'delete']],
+  ['a picture', { nodeId: 'picture' }, ['inspect', 'reverse-prompt', 'collect', 'save-as', 'reveal-file', 'delete']],
   ['a group', { nodeId: 'group' }, ['rename', 'ungroup', 'delete']],
   ['several cards', { nodeId: 'text', nodeIds: ['text', 'picture'] }, ['save-many', 'reveal-many', 'delete-many']],
   ['the empty canvas', {}, ['upload', 'add-node', 'add-group', 'undo', 'redo', 'paste']],

@@ -1,0 +1,60 @@
+import { type ReactNode, useRef } from 'react';
+import type { ArtifactItem } from '../../../shared/contracts/assets.js';
+import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { type Preview, usePreview } from '../../app/bridge/use-preview.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { Icon } from '../../app/ui/icon.js';
+import { AudioViewer } from './audio-viewer.js';
+import { ImageViewer } from './image-viewer.js';
+import { VideoViewer } from './video-viewer.js';
+
+/** What a card or a material holds, as large as there is room. */
+export function ArtifactContentPane({ item, node }: { item?: ArtifactItem; node?: VevaviNode }): ReactNode {
+  const { t } = useLocale();
+  const pane = useRef<HTMLElement>(null);
+  const preview = usePreview(item, pane);
+  const canShow = item?.previewUrl !== undefined && !preview.failed;
+  const shown = canShow ? itemViewer(item, preview) : undefined;
+  return (
+    <section
+      ref={pane}
+      className="viewer__content"
+      data-kind={shown && item?.kind}
+      aria-label={t('artifact.contentPane')}
+    >
+      {shown ?? <ItemInWords item={item} node={node} />}
+    </section>
+  );
+}
+
+/** None for kinds that only have a file. */
+function itemViewer(item: ArtifactItem, { src, onLoad, onError }: Preview): ReactNode | undefined {
+  const { id, name, width = 0, height = 0 } = item;
+  const media = { source: src, name, onLoad, onError };
+  switch (item.kind) {
+    case 'image':
+      return <ImageViewer key={id} {...media} width={width} height={height} />;
+    case 'video':
+      return <VideoViewer key={id} {...media} width={width} height={height} />;
+    case 'audio':
+      return <AudioViewer key={id} {...media} />;
+    case 'html':
+      // The agent or a stranger wrote the page: it gets no scripts, forms, pop-ups, nor our own origin.
+      return src ? <iframe key={id} sandbox="" src={src} title={name} onLoad={onLoad} /> : null;
+    default:
+      return undefined;
+  }
+}
+
+function ItemInWords({ item, node }: { item?: ArtifactItem; node?: VevaviNode }): ReactNode {
+  const { t } = useLocale();
+  // Of code files the host sends the beginning.
+  if (item?.previewText) return <pre className="viewer__text is-code">{item.previewText}</pre>;
+  if (!item && node?.data.description) return <pre className="viewer__text">{node.data.description}</pre>;
+  return (
+    <div className="viewer__nothing">
+      <Icon name="file" />
+      <p>{node?.file?.vevaviRelativePath ?? item?.name ?? t('artifact.noContent')}</p>
+    </div>
+  );
+}

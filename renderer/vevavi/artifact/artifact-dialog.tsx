@@ -1,0 +1,52 @@
+import type { ReactNode } from 'react';
+import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
+import type { ArtifactPreview } from '../context/artifact-preview.js';
+import { nodeContentKind, nodeDraft } from '../rules/node-content.js';
+import type { ArtifactActions } from './artifact-actions.js';
+import { ItemDialog } from './item-dialog.js';
+import { NodeRevisionsPanel } from './node-revisions-panel.js';
+import { TextNodeEditor } from './text-node-editor.js';
+import { useNodeWriting } from './use-node-writing.js';
+import { ViewerFrame } from './viewer-frame.js';
+
+export interface ArtifactDialogProps extends ArtifactPreview {
+  /** The versions of the card stand beside it. */
+  historyOnly: boolean;
+  actions: ArtifactActions;
+  phase: PresencePhase;
+  onClose(): void;
+}
+
+/** One card or material: a text to write, or something to look at. */
+export function ArtifactDialog(props: ArtifactDialogProps): ReactNode {
+  const node = props.context?.node;
+  const isText = node && (nodeContentKind(node) === 'text' || nodeDraft(node)?.requestedKind === 'text');
+  return isText ? <TextDialog key={node.id} {...props} node={node} /> : <ItemDialog {...props} />;
+}
+
+function TextDialog({
+  node,
+  historyOnly,
+  actions,
+  phase,
+  onClose,
+}: ArtifactDialogProps & { node: VevaviNode }): ReactNode {
+  const { t } = useLocale();
+  const writing = useNodeWriting(node, actions.writeText);
+  const close = async () => {
+    if (await writing.leave()) onClose();
+  };
+  return (
+    <ViewerFrame
+      title={node.data.title || t('artifact.untitledNode')}
+      label={t('artifact.nodeDetail', { id: node.id })}
+      phase={phase}
+      onClose={() => void close()}
+    >
+      <TextNodeEditor writing={writing} />
+      {historyOnly && <NodeRevisionsPanel node={node} onSetCurrentRevision={actions.setCurrentRevision} />}
+    </ViewerFrame>
+  );
+}

@@ -1,0 +1,31 @@
+import { type ReactNode, useEffect, useMemo } from 'react';
+import { PresenceLayer } from '../../app/ui/presence-layer.js';
+import { artifactLightboxTarget } from '../context/artifact-preview.js';
+import type { VevaviContext } from '../context/vevavi-context.js';
+import { artifactActions } from './artifact-actions.js';
+import { ArtifactDialog } from './artifact-dialog.js';
+
+const closedViewer = { preview: undefined, historyOnlyNodeId: undefined };
+
+/** The viewer above the window, while there is something to view. */
+export function ArtifactViewer({ context }: { context: VevaviContext }): ReactNode {
+  const { view, conversation } = context;
+  const { preview, historyOnlyNodeId } = view.state;
+  const target = preview && artifactLightboxTarget(preview, conversation?.nodes ?? [], conversation?.edges ?? []);
+  const actions = useMemo(() => artifactActions(context), [context]);
+
+  const hasLeftVevavi = preview !== undefined && target === undefined;
+  useEffect(() => {
+    if (hasLeftVevavi) view.update(closedViewer);
+  }, [hasLeftVevavi, view]);
+  // Handed over together, so that the versions do not leave before the viewer has faded.
+  const historyOnly = historyOnlyNodeId !== undefined && historyOnlyNodeId === target?.context?.node.id;
+  const shown = target && { ...target, historyOnly };
+  return (
+    <PresenceLayer value={shown} modal>
+      {(content, phase) => (
+        <ArtifactDialog {...content} actions={actions} phase={phase} onClose={() => view.update(closedViewer)} />
+      )}
+    </PresenceLayer>
+  );
+}

@@ -1,0 +1,86 @@
+import type { ArtifactItem } from '../../../shared/contracts/assets.js';
+import type { AmbrelDesktop } from '../../../shared/contracts/desktop.js';
+import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
+import type { MessageKey } from '../../app/locale/message-catalog.js';
+import { withFreshExportTokens } from '../../app/replica/with-fresh-export-tokens.js';
+import type { VevaviContext } from '../context/vevavi-context.js';
+
+/** Under a name that the user chooses. False: the user changed their mind, or it failed and they have been told. */
+export async function saveItem(context: VevaviContext, item: ArtifactItem, title?: string): Promise<boolean> {
+  const saved = await withFiles(context, [item], {
+    act: (desktop, [token = '']) => desktop.saveArtifact(token, title),
+    failure: 'app.error.artifactSave',
+    grant: 'export',
+  });
+  return saved ?? false;
+}
+
+/** Several go into a folder that the user chooses. */
+export async function saveItems(context: VevaviContext, files: { item: ArtifactItem; title: string }[]): Promise<void> {
+  const [first, ...others] = files;
+  if (!first) return;
+  if (!others.length) return void (await saveItem(context, first.item, first.title));
+  await withFiles(
+    context,
+    files.map(({ item }) => item),
+    {
+      act: (desktop, tokens) =>
+        desktop.saveArtifacts(
+          tokens.map((exportToken, index) => ({ exportToken, suggestedTitle: files[index]?.title })),
+        ),
+      failure: 'app.error.artifactBatchSave',
+      grant: 'export',
+    },
+  );
+}
+
+export async function copyItem(context: VevaviContext, item: ArtifactItem): Promise<boolean> {
+  const copied = await withFiles(context, [item], {
+    act: (desktop, [token = '']) => desktop.copyArtifactFile(token),
+    failure: 'app.error.artifactCopy',
+    grant: 'copy',
+  });
+  return copied ?? false;
+}
+
+/** The page as it is shown, with what has changed and new tokens. Nothing while the library is closed. */
+export async function reloadLibraryPage({ library, activeSessionId }: VevaviContext): Promise<void> {
+  const { current: sessionId } = activeSessionId;
+  if (!library.libraryOpen || !library.materialLibrary || !sessionId) return;
+  const { cursor, limit, query, scopeId } = library.materialLibrary;
+  await library.loadMaterialLibrary(sessionId, { cursor, limit, query, scopeId });
+}
+
+async function withFiles<Answer>(
+  context: VevaviContext,
+  items: ArtifactItem[],
+  work: {
+    act(desktop: AmbrelDesktop, exportTokens: string[]): Promise<Answer>;
+    failure: MessageKey;
+    grant: 'export' | 'copy';
+  },
+): Promise<Answer | undefined> {
+  const { setError, errorMessage, refreshSnapshot } = context;
+  const refresh = () => Promise.all([refreshSnapshot(), reloadLibraryPage(context)]);
+  setError(null);
+  try {
+    const desktop = ambrelDesktop();
+    if (!desktop) throw new Error('The desktop bridge is not loaded');
+    // The host says when a token has expired, and then it is tried once more with new ones.
+    return await withFreshExportTokens({ receivedAt: Date.now(), refresh }, () => {
+      const tokens = items.map((item) => newestExportToken(context, item));
+      if (!tokens.every((token) => token !== undefined)) throw new Error(`Artifact has no ${work.grant} grant`);
+      return work.act(desktop, tokens);
+    });
+  } catch (error) {
+    setError(errorMessage(error, work.failure));
+    return undefined;
+  }
+}
+
+/** Every whole snapshot and every library page brings others. */
+function newestExportToken({ conversation, library }: VevaviContext, item: ArtifactItem): string | undefined {
+  const onVevavi = conversation?.nodes.flatMap(({ data }) => data.items ?? []).find(({ id }) => id === item.id);
+  const inLibrary = library.materialLibrary?.items.find(({ versionId }) => versionId === item.id);
+  return onVevavi?.exportToken ?? inLibrary?.exportToken ?? item.exportToken;
+}

@@ -1,0 +1,141 @@
+import { type ReactNode, useState } from 'react';
+import type { NodeRevision, VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import type { MessageKey } from '../../app/locale/message-catalog.js';
+import { DetailRow } from '../../app/ui/detail-row.js';
+import { formatByteSize } from '../../app/ui/format-byte-size.js';
+import { Icon } from '../../app/ui/icon.js';
+
+/** Answers whether the card has changed. */
+type SetCurrentRevision = (nodeId: string, revisionId: string) => Promise<boolean>;
+
+export function NodeRevisionsPanel({
+  node,
+  onSetCurrentRevision,
+}: {
+  node: VevaviNode;
+  onSetCurrentRevision: SetCurrentRevision;
+}): ReactNode {
+  const { t } = useLocale();
+  const [changed, setChanged] = useState(false);
+  return (
+    <aside className="viewer__side" aria-label={t('node.revisions.label')}>
+      <NodeRevisionsList node={node} onSetCurrentRevision={onSetCurrentRevision} onRestored={setChanged} />
+      <footer className="note" role="status">
+        {changed ? t('node.revisions.updated') : t('node.revisions.count', { count: node.file?.revisions.length ?? 0 })}
+      </footer>
+    </aside>
+  );
+}
+
+/** The versions of a card's file. A click makes an earlier one current. */
+export function NodeRevisionsList({
+  node,
+  onSetCurrentRevision,
+  onRestored,
+}: {
+  node: VevaviNode;
+  onSetCurrentRevision: SetCurrentRevision;
+  onRestored(changed: boolean): void;
+}): ReactNode {
+  const { t } = useLocale();
+  const [changing, setChanging] = useState(false);
+  const { revisions = [], currentRevisionId } = node.file ?? {};
+  if (!revisions.length) return <p className="note">{t('node.revisions.empty')}</p>;
+
+  const makeCurrent = async (revisionId: string) => {
+    setChanging(true);
+    try {
+      onRestored(await onSetCurrentRevision(node.id, revisionId));
+    } finally {
+      setChanging(false);
+    }
+  };
+  return (
+    <ol className="revisions">
+      {revisions.map((revision) => (
+        <Revision
+          key={revision.id}
+          revision={revision}
+          isCurrent={revision.id === currentRevisionId}
+          disabled={changing}
+          onMakeCurrent={() => void makeCurrent(revision.id)}
+        />
+      ))}
+    </ol>
+  );
+}
+
+function Revision({
+  revision,
+  isCurrent,
+  disabled,
+  onMakeCurrent,
+}: {
+  revision: NodeRevision;
+  isCurrent: boolean;
+  disabled: boolean;
+  onMakeCurrent(): void;
+}): ReactNode {
+  const { t, formatDate } = useLocale();
+  const { number, origin, availability, createdAt, recipe } = revision;
+  const onlyKnown = availability === 'metadata_only';
+  const label: MessageKey = isCurrent
+    ? 'node.revisions.current'
+    : onlyKnown
+      ? 'node.revisions.metadataOnly'
+      : 'node.revisions.setCurrent';
+  return (
+    <li className={isCurrent ? 'is-active' : ''}>
+      <button
+        type="button"
+        aria-current={isCurrent || undefined}
+        disabled={isCurrent || onlyKnown || disabled}
+        onClick={onMakeCurrent}
+      >
+        <b>v{number}</b>
+        <span>
+          {t(label)}
+          <small>
+            {origin} · {availability}
+          </small>
+          <time dateTime={createdAt}>{formatDate(createdAt)}</time>
+        </span>
+      </button>
+      <Fold title={t('node.revisions.detail')}>
+        <RevisionFacts revision={revision} />
+      </Fold>
+      {recipe !== undefined && (
+        <Fold title={t('node.revisions.conditions')}>
+          <pre>{JSON.stringify(recipe, null, 2)}</pre>
+        </Fold>
+      )}
+    </li>
+  );
+}
+
+function RevisionFacts({ revision }: { revision: NodeRevision }): ReactNode {
+  const { t } = useLocale();
+  return (
+    <dl className="facts">
+      <DetailRow label={t('node.info.revisionId')} value={revision.id} />
+      <DetailRow label={t('node.revisions.sourceRevisions')} value={revision.sourceRevisionIds.join(', ')} />
+      <DetailRow label={t('node.info.contentHash')} value={revision.contentHash} />
+      <DetailRow label={t('node.info.size')} value={formatByteSize(revision.byteSize)} />
+      <DetailRow label={t('node.info.locator')} value={revision.locator} />
+      <DetailRow label={t('node.info.agentRun')} value={revision.agentRunId} />
+    </dl>
+  );
+}
+
+function Fold({ title, children }: { title: string; children: ReactNode }): ReactNode {
+  return (
+    <details className="viewer__fold">
+      <summary>
+        <Icon name="chevron" className="icon--small" />
+        {title}
+      </summary>
+      {children}
+    </details>
+  );
+}

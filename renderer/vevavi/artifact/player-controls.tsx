@@ -1,0 +1,50 @@
+import type { CSSProperties, ReactNode } from 'react';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { Icon } from '../../app/ui/icon.js';
+import type { Playback } from './use-playback.js';
+
+/** One row: play, where the player stands, and how long it takes. */
+export function PlayerControls({ playing, time, duration, toggle, seek }: Playback): ReactNode {
+  const { t } = useLocale();
+  const position = `${clock(time)} / ${clock(duration)}`;
+  return (
+    <div className="player">
+      <button
+        // biome-ignore lint/a11y/noAutofocus: whoever opens a film or a song means to play it.
+        autoFocus
+        type="button"
+        className="icon-btn icon-btn--solid"
+        aria-label={t(playing ? 'player.pause' : 'player.play')}
+        onClick={toggle}
+      >
+        {playing ? <Icon name="pause" /> : <span className="player__play" />}
+      </button>
+      <input
+        type="range"
+        className="range"
+        aria-label={t('player.position')}
+        aria-valuetext={position}
+        min={0}
+        max={duration || 1}
+        step="any"
+        value={Math.min(time, duration)}
+        disabled={!duration}
+        style={{ '--value': `${duration && (time / duration) * 100}%` } as CSSProperties}
+        onChange={(event) => seek(event.currentTarget.valueAsNumber)}
+        onKeyDown={(event) => {
+          // Without fixed steps the browser moves by a hundredth of the length, whatever that is.
+          const travel = { ArrowLeft: -1, ArrowDown: -1, ArrowRight: 1, ArrowUp: 1 }[event.key];
+          if (!travel) return;
+          event.preventDefault();
+          seek(Math.min(duration, Math.max(0, time + travel)));
+        }}
+      />
+      <span className="note">{position}</span>
+    </div>
+  );
+}
+
+function clock(seconds: number): string {
+  const whole = Math.floor(seconds);
+  return `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, '0')}`;
+}

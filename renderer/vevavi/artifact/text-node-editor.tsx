@@ -1,0 +1,70 @@
+import { type ReactNode, useLayoutEffect, useRef } from 'react';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import type { MessageKey } from '../../app/locale/message-catalog.js';
+import type { NodeWriting } from './use-node-writing.js';
+
+/** The host takes no longer text. */
+const longestText = 40_000;
+
+const stateTexts: Readonly<Record<NodeWriting['state'], MessageKey>> = {
+  'as-stored': 'artifact.textSaveHint',
+  unsaved: 'artifact.textSaveHint',
+  saving: 'artifact.textSaveHint',
+  saved: 'artifact.textSaved',
+  'changed-elsewhere': 'artifact.textChangedElsewhere',
+};
+
+/** Where a card is written. */
+export function TextNodeEditor({ writing }: { writing: NodeWriting }): ReactNode {
+  const { t, formatNumber } = useLocale();
+  const { text, state, write, save, takeEarlier } = writing;
+  const area = useRef<HTMLTextAreaElement>(null);
+  useLayoutEffect(() => {
+    const { current: field } = area;
+    field?.focus({ preventScroll: true });
+    // One goes on where the text ends, but begins to read at its top.
+    field?.setSelectionRange(field.value.length, field.value.length);
+    field?.scrollTo(0, 0);
+  }, []);
+
+  const tooLong = text.trim().length > longestText;
+  const saving = state === 'saving';
+  return (
+    <form
+      className="text-editor"
+      onSubmit={(event) => {
+        event.preventDefault();
+        void save();
+      }}
+    >
+      {takeEarlier && (
+        <p className="text-editor__earlier">
+          {t('artifact.earlierText')}
+          <button type="button" className="btn btn--small btn--line" onClick={takeEarlier}>
+            {t('artifact.takeEarlierText')}
+          </button>
+        </p>
+      )}
+      <textarea
+        ref={area}
+        aria-label={t('artifact.textEditorLabel')}
+        placeholder={t('artifact.textPlaceholder')}
+        value={text}
+        onChange={(event) => write(event.currentTarget.value)}
+        onKeyDown={(event) => {
+          if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return;
+          event.preventDefault();
+          void save();
+        }}
+      />
+      <footer className="viewer__foot">
+        <span className={`note ${tooLong ? 'is-alert' : ''}`} role="status">
+          {tooLong ? `${formatNumber(text.trim().length)} / ${formatNumber(longestText)}` : t(stateTexts[state])}
+        </span>
+        <button type="submit" className="btn btn--solid" disabled={!text.trim() || saving || tooLong}>
+          {t(saving ? 'artifact.savingText' : 'artifact.saveText')}
+        </button>
+      </footer>
+    </form>
+  );
+}

@@ -1,0 +1,76 @@
+import { type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react';
+
+export interface Playback {
+  playing: boolean;
+  /** Seconds. */
+  time: number;
+  /** 0 until the file has told. */
+  duration: number;
+  toggle(): void;
+  seek(time: number): void;
+  /** For the player itself. */
+  handlers: Record<'onPlay' | 'onPause' | 'onTimeUpdate' | 'onLoadedMetadata' | 'onDurationChange', () => void>;
+}
+
+/** Follows a player that has no controls of its own. */
+export function usePlayback(player: RefObject<HTMLMediaElement | null>, onLoad?: () => void): Playback {
+  const [playing, setPlaying] = useState(false);
+  const [time, setTime] = useState(0);
+  const [duration, setDuration] = useState(0);
+  const reached = useRef(0);
+  const follow = () => {
+    const { current: media } = player;
+    // A player that has lost its file stands at 0, and goes on from here with the next address.
+    if (!media || media.readyState === 0) return;
+    reached.current = media.currentTime;
+    setTime(media.currentTime);
+  };
+  useFrames(playing, follow);
+
+  const seek = (to: number) => {
+    if (player.current) player.current.currentTime = to;
+    reached.current = to;
+    setTime(to);
+  };
+  const learnDuration = () => {
+    const seconds = player.current?.duration ?? 0;
+    setDuration(Number.isFinite(seconds) ? seconds : 0);
+  };
+  return {
+    playing,
+    time,
+    duration,
+    seek,
+    toggle() {
+      const { current: media } = player;
+      if (!media?.paused) media?.pause();
+      // The element reports by its error event what cannot be played; a pause during the start is no failure.
+      else media.play().catch(() => {});
+    },
+    handlers: {
+      onPlay: () => setPlaying(true),
+      onPause: () => setPlaying(false),
+      onTimeUpdate: follow,
+      onDurationChange: learnDuration,
+      onLoadedMetadata() {
+        learnDuration();
+        if (reached.current > 0) seek(reached.current);
+        onLoad?.();
+      },
+    },
+  };
+}
+
+/** Players tell their time only four times a second, too seldom for a film of six. */
+function useFrames(running: boolean, onFrame: () => void): void {
+  const newest = useEffectEvent(onFrame);
+  useEffect(() => {
+    if (!running) return;
+    const next = () => {
+      newest();
+      frame = requestAnimationFrame(next);
+    };
+    let frame = requestAnimationFrame(next);
+    return () => cancelAnimationFrame(frame);
+  }, [running]);
+}

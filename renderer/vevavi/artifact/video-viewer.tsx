@@ -1,0 +1,34 @@
+import { type ReactNode, useRef } from 'react';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import type { MediaViewerProps } from './image-viewer.js';
+import { PlayerControls } from './player-controls.js';
+import { usePlayback } from './use-playback.js';
+import { useRestingPointer } from './use-resting-pointer.js';
+
+/** A film, never above its own size. A click anywhere on it plays or stops it. */
+export function VideoViewer({ source, name, width, height, onLoad, onError }: MediaViewerProps): ReactNode {
+  const { t } = useLocale();
+  const viewer = useRef<HTMLDivElement>(null);
+  const player = useRef<HTMLVideoElement>(null);
+  const playback = usePlayback(player, onLoad);
+  const resting = useRestingPointer(viewer);
+  return (
+    <div ref={viewer} className={`video-viewer ${resting && playback.playing ? 'is-resting' : ''}`}>
+      <video
+        ref={player}
+        src={source}
+        width={width || undefined}
+        height={height || undefined}
+        aria-label={t('videoViewer.preview', { name })}
+        preload="metadata"
+        playsInline
+        {...playback.handlers}
+        onError={onError}
+        onClick={playback.toggle}
+      />
+      <div className="viewer__player viewer__aid">
+        <PlayerControls {...playback} />
+      </div>
+    </div>
+  );
+}

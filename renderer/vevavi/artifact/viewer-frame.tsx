@@ -1,0 +1,89 @@
+import './artifact.css';
+import {
+  type KeyboardEvent,
+  type MouseEvent,
+  type ReactNode,
+  useEffect,
+  useEffectEvent,
+  useRef,
+  useState,
+} from 'react';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { Icon } from '../../app/ui/icon.js';
+import { focusableSelector } from '../../app/ui/use-focus-scheduler.js';
+import { dismissOnBackdrop, isPreviewCloseKey } from '../../app/ui/use-outside-dismiss.js';
+import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
+import { isTakenKey } from './viewer-keys.js';
+
+export interface ViewerFrameProps {
+  title: string;
+  label: string;
+  phase: PresencePhase;
+  onClose(): void;
+  onContextMenu?(event: MouseEvent): void;
+  children: ReactNode;
+}
+
+/** The window over the window in which one thing is looked at or written. */
+export function ViewerFrame({ title, label, phase, onClose, onContextMenu, children }: ViewerFrameProps): ReactNode {
+  const { t } = useLocale();
+  const [maximized, setMaximized] = useState(false);
+  const dialog = useRef<HTMLDivElement>(null);
+  useCloseKeys(phase !== 'closing', onClose);
+  useEffect(() => {
+    // Not on the first button: its frame would stand out beside the picture.
+    if (!dialog.current?.contains(document.activeElement)) dialog.current?.focus({ preventScroll: true });
+  }, []);
+  return (
+    <div className="veil viewer-veil" onPointerDown={(event) => dismissOnBackdrop(event, onClose)}>
+      <div
+        ref={dialog}
+        role="dialog"
+        aria-modal="true"
+        aria-label={label}
+        tabIndex={-1}
+        className={`viewer ${maximized ? 'is-maximized' : ''}`}
+        onKeyDown={goBackInside}
+        onContextMenu={onContextMenu}
+      >
+        <header className="viewer__head">
+          <h2 className="cut">{title}</h2>
+          <button
+            type="button"
+            className="icon-btn"
+            aria-label={t(maximized ? 'artifact.restoreViewer' : 'artifact.maximizeViewer')}
+            onClick={() => setMaximized(!maximized)}
+          >
+            <Icon name={maximized ? 'collapse' : 'expand'} />
+          </button>
+          <button type="button" className="icon-btn" aria-label={t('artifact.closePreview')} onClick={onClose}>
+            <Icon name="close" />
+          </button>
+        </header>
+        {children}
+      </div>
+    </div>
+  );
+}
+
+function useCloseKeys(enabled: boolean, onClose: () => void): void {
+  const onKeyDown = useEffectEvent((event: globalThis.KeyboardEvent) => {
+    if (!isPreviewCloseKey(event) || isTakenKey(event)) return;
+    // Otherwise the space bar would also press the focused button.
+    event.preventDefault();
+    onClose();
+  });
+  useEffect(() => {
+    if (!enabled) return;
+    const listener = (event: globalThis.KeyboardEvent) => onKeyDown(event);
+    window.addEventListener('keydown', listener);
+    return () => window.removeEventListener('keydown', listener);
+  }, [enabled]);
+}
+
+/** From the dialog itself, where the focus begins, Shift+Tab would leave for the page behind. */
+function goBackInside(event: KeyboardEvent<HTMLElement>): void {
+  if (event.key !== 'Tab' || !event.shiftKey || event.target !== event.currentTarget) return;
+  event.preventDefault();
+  [...event.currentTarget.querySelectorAll<HTMLElement>(focusableSelector)].at(-1)?.focus();
+}

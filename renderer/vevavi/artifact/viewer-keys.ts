@@ -1,0 +1,12 @@
+const writingFields = 'input:not([type="range"]), textarea, select, [contenteditable="true"]';
+
+/** Whether the key goes into a text, or to a menu that lies over the viewer. */
+export function isTakenKey({ target }: KeyboardEvent): boolean {
+  // A prevented default says nothing: the graph view behind prevents that of every space bar.
+  return target instanceof Element && target.closest(`${writingFields}, [role="menu"]`) !== null;
+}
+
+/** For the viewer: no shortcut of the window such as Ctrl+R or Ctrl+0, and nothing that somebody writes. */
+export function isBareKey(event: KeyboardEvent): boolean {
+  return !event.ctrlKey && !event.metaKey && !event.altKey && !isTakenKey(event);
+}
