@@ -25,6 +25,8 @@ const grid = 24;
 const gap = 2 * grid;
 /** Room for the lines between cards, and between what does not belong together. */
 const wideGap = 4 * grid;
+/** In a second column beside the first, cards would hide the lines that lead to them. */
+const longestColumn = 8;
 
 /**
  * New places for the cards: related ones from left to right as their lines go, single ones below, all where the first card was
@@ -82,12 +84,16 @@ function blockOf(family: readonly PlacedCard[], relations: readonly Relation[]):
     const step = stepOf(card.id);
     columns[step] = [...(columns[step] ?? []), card];
   }
-  return row(columns.filter(Boolean).map(gridOf), wideGap);
+  const leastRows = columns.length > 1 ? longestColumn : 1;
+  return row(
+    columns.filter(Boolean).map((column) => gridOf(column, leastRows)),
+    wideGap,
+  );
 }
 
 /** About as many rows as columns, so that long lists stay in view. */
-function gridOf(cards: readonly PlacedCard[]): Block {
-  const rows = Math.ceil(Math.sqrt(cards.length));
+function gridOf(cards: readonly PlacedCard[], leastRows: number): Block {
+  const rows = Math.max(leastRows, Math.ceil(Math.sqrt(cards.length)));
   const columns = Array.from({ length: Math.ceil(cards.length / rows) }, (_, index) =>
     cards.slice(index * rows, (index + 1) * rows),
   );

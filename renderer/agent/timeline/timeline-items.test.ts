@@ -67,8 +67,10 @@ test('finished steps in a row are folded; what runs, failed or was refused stand
     activity(6, { status: 'denied' }),
     activity(7, { toolName: 'request_user_interaction' }),
     activity(8, { id: 'tool:direct-image-1' }),
+    activity(9, { kind: 'assistant', powerConsumption: 1 }),
+    activity(10),
   ];
-  expect(shape(items({ activities }))).toEqual([['a1', 'a2', 'a3'], 'a4', ['a5'], 'a6', 'a7']);
+  expect(shape(items({ activities }))).toEqual([['a1', 'a2', 'a3'], 'a4', ['a5'], 'a6', 'a7', ['a9', 'a10']]);
   const before = items({ activities: activities.slice(0, 2) })[0]!;
   const after = items({ activities: activities.slice(0, 3) })[0]!;
   // Whoever has opened the fold keeps it open.

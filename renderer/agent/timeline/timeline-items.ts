@@ -141,9 +141,11 @@ function markRecovered(items: TimelineItem[], runPending: boolean): void {
 
 function isProcessStep(item: TimelineItem): item is ActivityItem {
   if (item.type !== 'activity') return false;
-  const { status, kind, thinking, toolName } = item.activity;
+  const { status, kind, content, thinking, toolName } = item.activity;
   if (status !== 'completed') return false;
-  return kind === 'assistant' ? Boolean(thinking) : kind === 'tool' && toolName !== interactionToolName;
+  // Without a word, the model has only called a tool: what that cost belongs to the step.
+  if (kind === 'assistant') return Boolean(thinking) || !content?.trim();
+  return kind === 'tool' && toolName !== interactionToolName;
 }
 
 function withProcesses(items: TimelineItem[], runPending: boolean): TimelineItem[] {
