@@ -45,7 +45,9 @@ export function layOutCards(
   if (others.some((other) => overlap(area, other))) {
     corner.x = Math.max(...others.map(({ x, width }) => x + width)) + wideGap;
   }
-  return whole.cards.map((card) => ({ ...card, x: snap(corner.x + card.x), y: snap(corner.y + card.y) }));
+  // The whole lies on the grid: single cards on it would have uneven gaps.
+  const [left, top] = [snap(corner.x), snap(corner.y)];
+  return whole.cards.map((card) => ({ ...card, x: Math.round(left + card.x), y: Math.round(top + card.y) }));
 }
 
 /** The cards that lines join, directly or not; those without any line make up the last family. */

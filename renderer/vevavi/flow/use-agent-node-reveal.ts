@@ -1,31 +1,33 @@
-import { useEffect, useRef } from 'react';
+import { useEffect, useRef, useState } from 'react';
+import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { afterFrames } from '../../app/ui/use-focus-scheduler.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
-import { fitCards, isInView } from './fit-cards.js';
+import { FollowedAgentCards } from './followed-agent-cards.js';
 import { nothingToReveal, pendingAgentNodeReveal } from './pending-agent-node-reveal.js';
 
 /** The agent adds cards one after the other; the view moves once for all of them. */
 const quietMs = 120;
-const fitMs = 240;
 
-/** Brings cards that the agent adds out of sight into view. */
-export function useAgentNodeReveal(context: VevaviContext): void {
-  const { conversation, snapshot } = context;
+/** Brings cards that the agent adds out of sight into view, and stays with them when it puts them in order. */
+export function useAgentNodeReveal({ conversation, snapshot, flow, stage }: VevaviContext): void {
   const sessionId = conversation?.id;
   const nodes = conversation?.nodes;
   const activeAgentNodeIds = snapshot?.activeAgentNodeIds;
   const reveal = useRef(nothingToReveal);
-  const collected = useRef({ nodeIds: new Set<string>(), cancel: () => {} });
+  const [followed] = useState(() => new FollowedAgentCards());
+  const waiting = useRef({ added: new Map<string, VevaviNode>(), arranged: false, cancel: () => {} });
+  const lastMove = useRef(Promise.resolve());
 
   useEffect(() => {
     // For another conversation everything collected so far is void.
     void sessionId;
-    const { current } = collected;
+    const { current } = waiting;
     return () => {
       current.cancel();
-      current.nodeIds.clear();
+      current.added.clear();
+      followed.forget();
     };
-  }, [sessionId]);
+  }, [sessionId, followed]);
 
   useEffect(() => {
     const { state, nodeIds } = pendingAgentNodeReveal(reveal.current, {
@@ -34,15 +36,27 @@ export function useAgentNodeReveal(context: VevaviContext): void {
       activeAgentNodeIds: activeAgentNodeIds ?? [],
     });
     reveal.current = state;
-    if (!nodeIds.length) return;
-    const { current } = collected;
-    for (const id of nodeIds) current.nodeIds.add(id);
+    const arranged = followed.haveBeenArranged(nodes ?? []) && Boolean(activeAgentNodeIds?.length);
+    if (!nodeIds.length && !arranged) return;
+
+    const { current } = waiting;
+    const revealed = new Set(nodeIds);
+    for (const node of nodes ?? []) if (revealed.has(node.id)) current.added.set(node.id, node);
+    current.arranged ||= arranged;
+    const move = async () => {
+      if (!flow || !stage.current) return;
+      const added = [...current.added.values()];
+      const wereArranged = current.arranged;
+      current.added.clear();
+      current.arranged = false;
+      if (added.length) await followed.showAdded(flow, stage.current, added);
+      if (wereArranged) await followed.showArranged(flow);
+    };
     current.cancel();
     current.cancel = afterQuiet(() => {
-      bringIntoView(context, [...current.nodeIds]);
-      current.nodeIds.clear();
+      lastMove.current = lastMove.current.then(move);
     });
-  }, [context, sessionId, nodes, activeAgentNodeIds]);
+  }, [sessionId, nodes, activeAgentNodeIds, flow, stage, followed]);
 }
 
 function afterQuiet(run: () => void): () => void {
@@ -55,10 +69,4 @@ function afterQuiet(run: () => void): () => void {
     clearTimeout(timer);
     cancelFrames();
   };
-}
-
-function bringIntoView({ flow, stage }: VevaviContext, nodeIds: string[]): void {
-  const { current } = stage;
-  if (!flow || !current || nodeIds.every((id) => isInView(flow, current, id))) return;
-  void fitCards(flow, nodeIds, { minZoom: 0.05, maxZoom: flow.getZoom(), duration: fitMs });
 }
