@@ -6,6 +6,7 @@ import { previewSnapshot } from './preview-workspace.js';
 import { sampleSnapshot } from './sample-snapshot.js';
 import { upgradeScenes } from './upgrade-scenes.js';
 import { vevaviScenes } from './vevavi-scenes.js';
+import { viewerScenes } from './viewer-scenes.js';
 
 const withAccount = (auth: AuthSnapshot) => () => new FakeAmbrelDesktop({ auth, snapshot: previewSnapshot() });
 
@@ -13,6 +14,7 @@ const withAccount = (auth: AuthSnapshot) => () => new FakeAmbrelDesktop({ auth, 
 export const previewScenes: Readonly<Record<string, () => FakeAmbrelDesktop>> = {
   ...homeScenes,
   ...vevaviScenes,
+  ...viewerScenes,
   ...conversationScenes,
   ...upgradeScenes,
   'first-start': () =>

@@ -10,7 +10,7 @@ import { pictureItem, previewSnapshot } from './preview-workspace.js';
 
 type Content = Partial<Pick<ActiveVevavi, 'nodes' | 'edges' | 'trash'>>;
 
-function vevavi(content: Content = {}, activeAgentNodeIds: string[] = []): FakeAmbrelDesktop {
+export function vevavi(content: Content = {}, activeAgentNodeIds: string[] = []): FakeAmbrelDesktop {
   const snapshot = previewSnapshot();
   const activeVevavi = { ...snapshot.activeVevavi!, ...content };
   const desktop = home({ activeVevavi, activeAgentNodeIds });
@@ -20,7 +20,7 @@ function vevavi(content: Content = {}, activeAgentNodeIds: string[] = []): FakeA
 
 const sizes = { jar: [1200, 1200], tea: [1280, 854], ferry: [1600, 900], stairs: [900, 1200] } as const;
 
-function picture(name: string): ArtifactItem {
+export function picture(name: string): ArtifactItem {
   const [width, height] = sizes[name as keyof typeof sizes] ?? [1440, 960];
   return pictureItem(name, width, height);
 }
@@ -176,7 +176,7 @@ export function manyCards(count: number): { nodes: VevaviNode[]; edges: VevaviEd
   return { nodes, edges };
 }
 
-const refusal: RuntimeFailure = {
+export const refusal: RuntimeFailure = {
   diagnostic: 'The canvas has changed since',
   error: { category: 'runtime_conflict', source: 'system' },
 };

@@ -14,6 +14,7 @@ export const artifactMessages = {
     '卡片已在别处修改，保存会替换那里的文本',
     'The card has changed elsewhere. Saving replaces that text.',
   ],
+  'artifact.textRefused': ['还没有保存，你写的文本会留在这里', 'Not saved yet. What you wrote stays here.'],
   'artifact.earlierText': ['你之前在这里写的文本还没有保存。', 'Something you wrote here earlier was never saved.'],
   'artifact.takeEarlierText': ['取回', 'Bring it back'],
   'artifact.nodeDetail': ['节点详情 {{id}}', 'Node details {{id}}'],

@@ -25,6 +25,7 @@ export function ItemDialog(props: ArtifactDialogProps): ReactNode {
       title={node ? node.data.title || t('artifact.untitledNode') : name}
       label={node ? t('artifact.nodeDetail', { id: node.id }) : t('artifact.preview', { name })}
       phase={phase}
+      outcome={node && work.outcome && t(work.outcome)}
       onClose={onClose}
       onContextMenu={(event) => {
         if (!item?.exportToken) return;
@@ -35,7 +36,7 @@ export function ItemDialog(props: ArtifactDialogProps): ReactNode {
     >
       <ArtifactContentPane item={item} node={node} />
       <Beside {...props} shownId={item?.id} onShow={showInstead} />
-      {node ? <Outcome work={work} /> : <MaterialFooter {...props} shown={item} work={work} />}
+      {!node && <MaterialFooter {...props} shown={item} work={work} />}
       <ResourceMenu name={name} place={menu} onSave={work.save} onCopy={work.copy} onClose={() => setMenu(undefined)} />
     </ViewerFrame>
   );
@@ -79,15 +80,6 @@ function Beside({
   return <ArtifactVersionList versions={versions} itemId={shownId} onSelect={(version) => onShow(version.item)} />;
 }
 
-function Outcome({ work: { outcome } }: { work: ItemWork }): ReactNode {
-  const { t } = useLocale();
-  return (
-    <p className="viewer__outcome note" role="status">
-      {outcome && t(outcome)}
-    </p>
-  );
-}
-
 function MaterialFooter({
   item,
   onVevaviItemIds,
@@ -108,7 +100,7 @@ function MaterialFooter({
       {canRestore && (
         <button
           type="button"
-          className="btn"
+          className="btn btn--line"
           disabled={running === 'restoring'}
           onClick={() => restore(familyId, version)}
         >

@@ -11,6 +11,7 @@ const stateTexts: Readonly<Record<NodeWriting['state'], MessageKey>> = {
   unsaved: 'artifact.textSaveHint',
   saving: 'artifact.textSaveHint',
   saved: 'artifact.textSaved',
+  refused: 'artifact.textRefused',
   'changed-elsewhere': 'artifact.textChangedElsewhere',
 };
 

@@ -9,7 +9,7 @@ export type WriteText = (nodeId: string, text: string) => Promise<boolean>;
 export interface NodeWriting {
   text: string;
   /** `changed-elsewhere`: the card has got another text since the user began to write. */
-  state: 'as-stored' | 'unsaved' | 'changed-elsewhere' | 'saving' | 'saved';
+  state: 'as-stored' | 'unsaved' | 'changed-elsewhere' | 'saving' | 'saved' | 'refused';
   write(text: string): void;
   save(): Promise<boolean>;
   /** Saves what is unsaved before the editor closes. False: that failed, and the text is better looked at first. */
@@ -18,7 +18,7 @@ export interface NodeWriting {
   takeEarlier?(): void;
 }
 
-type Request = 'none' | 'saving' | 'saved' | 'failed';
+type Request = 'none' | 'saving' | 'saved' | 'refused';
 
 const isUnsaved = ({ text, over }: Writing) => text.trim() !== '' && text.trim() !== over;
 
@@ -53,7 +53,7 @@ export function useNodeWriting(node: VevaviNode, onWriteText: WriteText): NodeWr
     if (!sent || request === 'saving') return false;
     setRequest('saving');
     const done = await onWriteText(node.id, sent);
-    setRequest(done ? 'saved' : 'failed');
+    setRequest(done ? 'saved' : 'refused');
     if (done) change({ text: newest.current?.text ?? text, over: sent });
     return done;
   };
@@ -62,8 +62,8 @@ export function useNodeWriting(node: VevaviNode, onWriteText: WriteText): NodeWr
     state,
     write,
     save,
-    // Whoever asks again after a failure wants to go. What has changed elsewhere is only replaced on purpose.
-    leave: async () => state !== 'unsaved' || request === 'failed' || save(),
+    // Whoever asks again after a refusal wants to go. What has changed elsewhere is only replaced on purpose.
+    leave: async () => state !== 'unsaved' || save(),
     ...(earlier !== undefined && {
       takeEarlier() {
         setEarlier(writing && isUnsaved(writing) ? writing.text : undefined);
@@ -82,6 +82,7 @@ function keptFor(nodeId: string, stored: string): { writing?: Writing; earlier?:
 
 function writingState(shown: Writing | undefined, stored: string, request: Request): NodeWriting['state'] {
   if (request === 'saving') return 'saving';
-  if (shown && isUnsaved(shown)) return shown.over === stored.trim() ? 'unsaved' : 'changed-elsewhere';
-  return shown && request === 'saved' ? 'saved' : 'as-stored';
+  if (!shown || !isUnsaved(shown)) return shown && request === 'saved' ? 'saved' : 'as-stored';
+  if (request === 'refused') return 'refused';
+  return shown.over === stored.trim() ? 'unsaved' : 'changed-elsewhere';
 }

@@ -19,13 +19,16 @@ export interface ViewerFrameProps {
   title: string;
   label: string;
   phase: PresencePhase;
+  /** What has just been done with the content. */
+  outcome?: string;
   onClose(): void;
   onContextMenu?(event: MouseEvent): void;
   children: ReactNode;
 }
 
 /** The window over the window in which one thing is looked at or written. */
-export function ViewerFrame({ title, label, phase, onClose, onContextMenu, children }: ViewerFrameProps): ReactNode {
+export function ViewerFrame(props: ViewerFrameProps): ReactNode {
+  const { title, label, phase, outcome, onClose, onContextMenu, children } = props;
   const { t } = useLocale();
   const [maximized, setMaximized] = useState(false);
   const dialog = useRef<HTMLDivElement>(null);
@@ -48,6 +51,9 @@ export function ViewerFrame({ title, label, phase, onClose, onContextMenu, child
       >
         <header className="viewer__head">
           <h2 className="cut">{title}</h2>
+          <span className="note" role="status">
+            {outcome}
+          </span>
           <button
             type="button"
             className="icon-btn"

@@ -1,0 +1,238 @@
+// @vitest-environment happy-dom
+import { act } from 'react';
+import { createPortal } from 'react-dom';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { ArtifactItem } from '../../../shared/contracts/assets.js';
+import type { RuntimeFailure } from '../../../shared/contracts/runtime-messages.js';
+import { openVevavi } from '../../testing/open-vevavi.js';
+import { renderPage } from '../../testing/render-page.js';
+import { sampleNode, sampleSnapshot } from '../../testing/sample-snapshot.js';
+import { ArtifactContentPane } from './artifact-content-pane.js';
+
+const asset = (name: string, kind: ArtifactItem['kind'], more: Partial<ArtifactItem> = {}): ArtifactItem => ({
+  id: name,
+  name,
+  kind,
+  previewUrl: `ambrel-asset://preview/${name}`,
+  ...more,
+});
+const withItem = (id: string, item: ArtifactItem) => sampleNode({ id, data: { title: id, items: [item] } });
+const text = (id: string, description: string) =>
+  sampleNode({ id, kind: 'instruction', data: { title: id, contentKind: 'text', items: undefined, description } });
+
+const nodes = [
+  text('brief', 'One jar.'),
+  text('story', 'The keeper.'),
+  withItem('picture', asset('picture.png', 'image', { width: 400, height: 300, exportToken: 'old' })),
+  withItem('family', asset('night.png', 'image', { versionFamilyId: 'night' })),
+];
+const refusal: RuntimeFailure = {
+  diagnostic: 'The canvas has changed since',
+  error: { category: 'runtime_conflict', source: 'system' },
+};
+
+let close = () => {};
+afterEach(() => close());
+beforeEach(() => localStorage.clear());
+
+async function open() {
+  const page = await openVevavi({ nodes, edges: [{ id: 'edge', source: 'picture', target: 'brief' }] });
+  close = page.unmount;
+  const viewer = () => page.container.querySelector<HTMLElement>('.renderer-presence-layer:not([inert]) .viewer');
+  const field = () => viewer()?.querySelector('textarea') ?? undefined;
+  return {
+    ...page,
+    viewer,
+    field,
+    async view(nodeId: string) {
+      await page.click(nodeId);
+      await page.key('Enter', {}, document.body);
+    },
+    write: (written: string) => page.user.write('Edit Text Node content', written),
+    async leave() {
+      await page.user.press('Close the preview');
+      // Keys belong to the canvas again when the viewer has faded.
+      await act(() => new Promise((resolve) => setTimeout(resolve, 250)));
+    },
+    written: () => page.sent('vevavi.node.fillText').map((command) => [command.nodeId, command.text]),
+    fillElsewhere: (nodeId: string, filled: string) =>
+      page.changeElsewhere({
+        type: 'vevavi.node.fillText',
+        sessionId: 'session-1',
+        nodeId,
+        text: filled,
+        sourceNodeIds: [],
+      }),
+  };
+}
+
+test('a text is written into its card, with the cards that it rests on', async () => {
+  const page = await open();
+  await page.view('brief');
+  expect(document.activeElement).toBe(page.field());
+  await page.write('One jar, three places. ');
+  await page.key('Enter', { ctrlKey: true });
+  expect(page.sent('vevavi.node.fillText')).toEqual([
+    {
+      type: 'vevavi.node.fillText',
+      sessionId: 'session-1',
+      nodeId: 'brief',
+      text: 'One jar, three places.',
+      sourceNodeIds: ['picture'],
+    },
+  ]);
+  expect(page.viewer()?.textContent).toContain('Saved');
+  // Who goes on writing does not lose the space before the next word.
+  expect(page.field()?.value).toBe('One jar, three places. ');
+});
+
+test('closing the viewer saves what was written, and sends nothing when nothing was', async () => {
+  const page = await open();
+  await page.view('brief');
+  await page.leave();
+  expect(page.viewer()).toBeNull();
+  expect(page.written()).toEqual([]);
+  await page.view('brief');
+  await page.write('Two jars.');
+  await page.key(' ', {}, page.field());
+  await page.key('Escape', {}, page.field());
+  expect(page.viewer()).not.toBeNull();
+  await page.leave();
+  expect(page.viewer()).toBeNull();
+  expect(page.written()).toEqual([['brief', 'Two jars.']]);
+});
+
+test('what is being written stays while the card changes elsewhere, and neither text replaces the other by itself', async () => {
+  const page = await open();
+  await page.view('brief');
+  await page.fillElsewhere('brief', 'The first of the agent.');
+  expect(page.field()?.value).toBe('The first of the agent.');
+  await page.write('Mine.');
+  await page.fillElsewhere('brief', 'The second of the agent.');
+  expect(page.field()?.value).toBe('Mine.');
+  await page.leave();
+  expect(page.written().at(-1)).toEqual(['brief', 'The second of the agent.']);
+
+  await page.view('brief');
+  expect(page.field()?.value).toBe('The second of the agent.');
+  await page.user.press('Bring it back');
+  expect(page.field()?.value).toBe('Mine.');
+  await page.leave();
+  expect(page.written().at(-1)).toEqual(['brief', 'Mine.']);
+});
+
+test('a text that cannot be saved is kept, also when the window closes', async () => {
+  const page = await open();
+  page.desktop.answerCommand('vevavi.node.fillText', () => {
+    throw refusal;
+  });
+  await page.view('brief');
+  await page.write('Kept.');
+  await page.leave();
+  expect(page.field()?.value).toBe('Kept.');
+  await page.leave();
+  expect(page.viewer()).toBeNull();
+  expect(page.written()).toHaveLength(1);
+  page.unmount();
+
+  const next = await open();
+  await next.view('story');
+  expect(next.field()?.value).toBe('The keeper.');
+  await next.leave();
+  await next.view('brief');
+  expect(next.field()?.value).toBe('Kept.');
+  await next.leave();
+  expect(next.written()).toEqual([['brief', 'Kept.']]);
+  await next.view('brief');
+  expect(next.field()?.value).toBe('Kept.');
+  expect(next.container.textContent).not.toContain('Bring it back');
+});
+
+test('a page of the agent gets no rights at all', () => {
+  // Outside the document, because the test page complains of every frame that it shall load.
+  const place = document.createElement('div');
+  const pane = <ArtifactContentPane item={asset('launch.html', 'html')} />;
+  close = renderPage(createPortal(pane, place)).unmount;
+  const frame = place.querySelector('iframe');
+  expect(frame?.getAttribute('sandbox')).toBe('');
+  expect(frame?.src).toBe('https://ambrel-asset.invalid/preview/launch.html');
+});
+
+test('the space bar closes the viewer once, and a viewer whose card is deleted closes by itself', async () => {
+  const page = await open();
+  await page.view('picture');
+  await page.key(' ', { repeat: true });
+  await page.key(' ', { ctrlKey: true });
+  expect(page.viewer()).not.toBeNull();
+  const maximize = page.user.button('Maximize the viewer');
+  const press = new KeyboardEvent('keydown', { key: ' ', bubbles: true, cancelable: true });
+  await act(async () => void maximize.dispatchEvent(press));
+  expect(press.defaultPrevented).toBe(true);
+  await page.settle();
+  expect(page.viewer()).toBeNull();
+
+  await page.view('picture');
+  await page.changeElsewhere({ type: 'vevavi.node.remove', sessionId: 'session-1', nodeIds: ['picture'] });
+  expect(page.viewer()).toBeNull();
+});
+
+test('keys bring a picture closer, but those of the window are left alone', async () => {
+  const page = await open();
+  await page.view('picture');
+  const scale = () => page.viewer()?.querySelector('output')?.textContent;
+  const press = async (key: string, more: KeyboardEventInit = {}) => {
+    const event = new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true, ...more });
+    await act(async () => void document.activeElement?.dispatchEvent(event));
+    return event.defaultPrevented;
+  };
+  expect(await press('+')).toBe(true);
+  expect(scale()).toBe('120%');
+  for (const held of [{ ctrlKey: true }, { metaKey: true }, { altKey: true }]) {
+    for (const key of ['0', '+', 'r']) expect(await press(key, held)).toBe(false);
+  }
+  expect(scale()).toBe('120%');
+  await press('0');
+  expect(scale()).toBe('100%');
+});
+
+test('a card of a versioned file opens with the answer, unless another card was opened meanwhile', async () => {
+  const page = await open();
+  const answers: (() => void)[] = [];
+  const item = asset('night.png', 'image', { versionFamilyId: 'night' });
+  const versions = [{ itemId: item.id, familyId: 'night', version: 1, restorable: true, item }];
+  page.desktop.answer('getArtifactFamily', () => {
+    const detail = { family: { vevaviItemIds: [item.id] }, versions };
+    return new Promise((resolve) => answers.push(() => resolve(detail as never)));
+  });
+  await page.view('family');
+  expect(page.viewer()).toBeNull();
+  await page.view('story');
+  await act(async () => answers[0]?.());
+  expect(page.field()?.value).toBe('The keeper.');
+  await page.leave();
+  await page.view('family');
+  await act(async () => answers[1]?.());
+  expect(page.viewer()?.textContent).toContain('family');
+});
+
+test('a file is saved with a new token when the old one has expired', async () => {
+  const page = await open();
+  const save = vi.fn(async (exportToken: string) => {
+    if (exportToken === 'old') throw new Error('Asset export capability has expired');
+    return true;
+  });
+  page.desktop.answer('saveArtifact', save);
+  page.desktop.answerCommand('bootstrap', () => {
+    const renewed = withItem('picture', asset('picture.png', 'image', { exportToken: 'new' }));
+    return sampleSnapshot({ nodes: [renewed] });
+  });
+  await page.view('picture');
+  await page.mouse('contextmenu', page.viewer()!, { x: 50, y: 50 });
+  await page.user.press('Save as…');
+  await page.settle();
+  expect(save.mock.calls).toEqual([
+    ['old', 'picture'],
+    ['new', 'picture'],
+  ]);
+  expect(page.viewer()?.textContent).toContain('Saved to the chosen location');
+});
