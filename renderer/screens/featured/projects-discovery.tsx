@@ -5,17 +5,15 @@ import { Icon } from '../../app/ui/icon.js';
 import { type SampleWorkflow, sampleWorkflows } from './sample-workflows.js';
 import { workflowPictures } from './workflow-pictures.js';
 
-/** Workflows to try. One of them is drawn from the deck and shows what it does. */
+/** Workflows to try in the sample project. One of them is drawn from the deck and shows what it does. */
 export function ProjectsDiscovery({
   drawnIndex,
-  sampleProjectId,
   onSelect,
   onOpen,
 }: {
   drawnIndex: number;
-  sampleProjectId?: string;
   onSelect(index: number): void;
-  onOpen(projectId: string, title: string): void;
+  onOpen(vevaviTitle: string): void;
 }): ReactNode {
   const { t } = useLocale();
   const headingId = useId();
@@ -50,14 +48,14 @@ export function ProjectsDiscovery({
           key={drawn.id}
           id={drawnId}
           workflow={drawn}
-          onOpen={sampleProjectId === undefined ? undefined : () => onOpen(sampleProjectId, drawn.vevaviTitle)}
+          onOpen={() => onOpen(drawn.vevaviTitle)}
         />
       )}
     </section>
   );
 }
 
-function DrawnWorkflow({ id, workflow, onOpen }: { id: string; workflow: SampleWorkflow; onOpen?(): void }): ReactNode {
+function DrawnWorkflow({ id, workflow, onOpen }: { id: string; workflow: SampleWorkflow; onOpen(): void }): ReactNode {
   const { t } = useLocale();
   const pictures = workflowPictures[workflow.id];
   return (
@@ -69,7 +67,7 @@ function DrawnWorkflow({ id, workflow, onOpen }: { id: string; workflow: SampleW
           {t(workflow.title)}
         </h3>
         <p>{t(workflow.detail)}</p>
-        <button type="button" className="btn btn--line" disabled={!onOpen} onClick={onOpen}>
+        <button type="button" className="btn btn--line" onClick={onOpen}>
           {t('projects.discovery.openVevavi')}
           <Icon name="chevron" className="icon--small" />
         </button>

@@ -70,12 +70,13 @@ export function ProjectsHome(props: ProjectsHomeProps): ReactNode {
           {props.accountProfile}
         </div>
       </header>
-      <ProjectsDiscovery
-        drawnIndex={drawnWorkflow}
-        sampleProjectId={sampleProjectId}
-        onSelect={setDrawnWorkflow}
-        onOpen={actions.openSampleVevavi}
-      />
+      {sampleProjectId !== undefined && (
+        <ProjectsDiscovery
+          drawnIndex={drawnWorkflow}
+          onSelect={setDrawnWorkflow}
+          onOpen={(title) => actions.openSampleVevavi(sampleProjectId, title)}
+        />
+      )}
       <FeaturedSkills {...featured} />
       <RecentProjects
         projects={projects}

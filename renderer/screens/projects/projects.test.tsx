@@ -118,10 +118,11 @@ test('a menu closes on a press elsewhere, and another takes its place', async ()
 });
 
 test('the home says what there is when there is nothing', async () => {
-  const { user, text } = await openHome({ projects: [] });
+  const { text } = await openHome({ projects: [] });
   expect(text()).toContain('Create your first Project');
   expect(text()).not.toContain('No matching Project');
-  expect((user.button('Open canvas') as HTMLButtonElement).disabled).toBe(true);
+  // Workflows are tried in the sample project.
+  expect(text()).not.toContain('Sample workflows');
   close();
   const searched = await openHome();
   await searched.user.write('Search Projects', 'zzz');
