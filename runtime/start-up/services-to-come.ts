@@ -24,6 +24,7 @@ export type RuntimeComponentUpdates = ResidualCommandDependencies['componentUpda
 };
 
 const { platform } = process;
+/** Whatever `detectHostRuntimes` finds: nothing runs commands in it yet, and the prompt must promise agents no shell. */
 const noSandbox = {
   platform,
   sandboxBackend: 'unavailable',
