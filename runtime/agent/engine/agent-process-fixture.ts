@@ -1,29 +1,48 @@
 import { onTestFinished } from 'vitest';
 import { type LocalServices, startLocalServices } from '../../../packages/local-services/index.js';
-import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
+import type { AgentRun, InteractionRequest } from '../../../shared/contracts/agent-execution.js';
 import type { AppSnapshot } from '../../../shared/contracts/application.js';
 import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
+import type { RuntimeEvent } from '../../../shared/contracts/runtime-messages.js';
 import { openDataRoot } from '../../start-up/runtime-process-fixture.js';
 
 /** For tests: the built runtime with a project in front, and somebody signed in to the local services. */
-export async function openAgentProcess() {
-  const services = await startLocalServices({ anyPort: true });
+export async function openAgentProcess({ wordDelayMs = 0 } = {}) {
+  const services = await startLocalServices({ anyPort: true, wordDelayMs });
   onTestFinished(() => services.close());
   const dataRoot = openDataRoot();
+  const host = { ready: Promise.resolve() };
   const start = async () => {
-    const runtime = dataRoot.start(() => credentialOf(services));
+    const runtime = dataRoot.start(() => host.ready.then(() => credentialOf(services)));
     await runtime.ready;
     return runtime;
   };
   let runtime = await start();
   const { sessionId = '' } = await runtime.send({ type: 'project.create', name: 'Film' });
 
-  type Command = Exclude<RuntimeCommand, { type: 'bootstrap' }>;
-  const send = (command: Command) => runtime.send(command);
+  const send = (command: Exclude<RuntimeCommand, { type: 'bootstrap' }>) => runtime.send(command);
   const snapshot = () => runtime.snapshot();
   return {
     ...{ services, sessionId, send, snapshot },
+    /** Whoever asks for the user's sign-in waits for it. */
+    host,
     say: (prompt: string) => send({ type: 'agent.run', sessionId, prompt }),
+    tell: (run: AgentRun, content: string) => send({ type: 'agent.input', sessionId, runId: run.id, content }),
+    resume: (run: AgentRun) => send({ type: 'agent.resume', sessionId, runId: run.id }),
+    stop: (run: AgentRun) => send({ type: 'agent.cancel', sessionId, runId: run.id }),
+    /** Accepts a form as the agent has filled it in. */
+    submit({ id: runId, approval }: AgentRun, executionMode?: 'manual' | 'automatic') {
+      const { id: approvalId, revision: expectedRevision } = approval!;
+      const { steps } = approval!.input as InteractionRequest;
+      const fields = steps.flatMap((step) => (step.fields ?? []).map(({ id, value }) => [`${step.id}.${id}`, value]));
+      const interactionResponse = { source: 'form', values: Object.fromEntries(fields), executionMode } as const;
+      const answer = { decision: 'allow_once', interactionResponse } as const;
+      return send({ type: 'approval.respond', sessionId, runId, approvalId, expectedRevision, ...answer });
+    },
+    /** What pages hear while it happens. */
+    listen(hear: (event: RuntimeEvent) => void) {
+      runtime.child.on('message', (message) => hear(message as RuntimeEvent));
+    },
     /** As soon as the state is as the test wants it. */
     async once<T>(look: (state: AppSnapshot) => T | undefined | false): Promise<T> {
       for (;;) {
@@ -31,19 +50,22 @@ export async function openAgentProcess() {
         if (found !== undefined && found !== false) return found;
       }
     },
-    /** As the power cut does it. */
-    async restart() {
-      runtime.child.kill();
-      await runtime.exit;
+    /** After a power cut, or after the user has closed the application. */
+    async restart(how: 'killed' | 'closed' = 'killed') {
+      if (how === 'killed') runtime.child.kill();
+      else runtime.post({ kind: 'runtime.control.shutdown' });
+      const exit = await runtime.exit;
       runtime = await start();
+      return exit;
     },
   };
 }
 
 /** The newest run of the conversation in front. */
-export const lastRun = ({ activeSession }: AppSnapshot): AgentRun | undefined => activeSession?.runs.at(-1);
+export const lastRun = ({ activeSession }: AppSnapshot): AgentRun | undefined => activeSession?.runs[0];
 
+/** So short that the runtime asks for another one each time. */
 async function credentialOf({ addresses, signIn }: LocalServices) {
-  const { access_token: accessToken, expires_in } = await signIn();
-  return { ok: true, ...addresses, accessToken, expiresAt: Date.now() + expires_in * 1_000 };
+  const { access_token: accessToken } = await signIn();
+  return { ok: true, ...addresses, accessToken, expiresAt: Date.now() + 60_000 };
 }
