@@ -21,6 +21,7 @@ export interface WorkspaceCommandDependencies {
     | 'sessionActivation'
     | 'materialLibrary'
     | 'vevaviNodeCreations'
+    | 'vevaviStateReads'
   >;
 }
 
@@ -89,7 +90,12 @@ function vevaviActions({ services, ensureSessionModel }: WorkspaceCommandDepende
       services.workspaceVevaviDeletion.delete(vevaviId, options);
       return { vevaviId };
     },
-    'vevavi.setActive': ({ vevaviId }) => services.sessionActivation.activateVevavi(vevaviId),
+    'vevavi.setActive': ({ vevaviId }) => {
+      const activated = services.sessionActivation.activateVevavi(vevaviId);
+      // Takes over what other programs did in its folder. Pages that have shown it before would not ask again.
+      services.vevaviStateReads.getVevavi(vevaviId);
+      return activated;
+    },
   };
 }
 
