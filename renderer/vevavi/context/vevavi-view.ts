@@ -1,4 +1,5 @@
 import type { Point } from '../../../shared/contracts/foundation.js';
+import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import type { GroupDropPreview } from '../rules/group-assignment.js';
 import type { ArtifactPreview } from './artifact-preview.js';
 import type { CameraAngleRequest, ReferenceGeneration, VevaviMaskRequest } from './dialog-requests.js';
@@ -34,6 +35,8 @@ export interface VevaviViewState {
   dismissedBarNodeId?: string;
   dismissedImageToolDraftId?: string;
   referenceOrders: ReadonlyMap<string, string[]>;
+  /** Where the user has left each canvas. Snapshots know of it only after the next whole one. */
+  viewports: ReadonlyMap<string, VevaviViewport>;
 
   renamingGroupId?: string;
   groupDropPreview?: GroupDropPreview;

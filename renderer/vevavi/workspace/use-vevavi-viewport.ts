@@ -12,10 +12,11 @@ type ViewportHandlers = Required<
 export function useVevaviViewport(
   context: VevaviContext,
 ): ViewportHandlers & Pick<VevaviFlowViewProps, 'persistedViewport'> {
-  const { conversation } = context;
+  const { conversation, view } = context;
+  const { vevaviId = '', vevaviView } = conversation ?? {};
   const [stored] = useState(() => new StoredViewports());
   const suppressed = useRef(false);
-  const persistedViewport = stored.toRestore(conversation?.vevaviId, conversation?.vevaviView.viewport);
+  const persistedViewport = stored.toRestore(vevaviId, vevaviView?.viewport, view.state.viewports.get(vevaviId));
 
   const handlers = useMemo((): ViewportHandlers => {
     const { view } = context;
@@ -43,13 +44,14 @@ export function useVevaviViewport(
 }
 
 async function persist(
-  { conversation, activeSessionId, setError, errorMessage }: VevaviContext,
+  { conversation, activeSessionId, view, setError, errorMessage }: VevaviContext,
   stored: StoredViewports,
   { x, y, zoom }: VevaviViewport,
 ): Promise<void> {
   if (!conversation || conversation.id !== activeSessionId.current) return;
   const viewport = { x, y, zoom };
   stored.remember(viewport);
+  view.update(({ viewports }) => ({ viewports: new Map(viewports).set(conversation.vevaviId, viewport) }));
   try {
     await ambrelDesktop()?.persistVevaviViewport(conversation.id, viewport);
   } catch (error) {
@@ -72,11 +74,12 @@ export class StoredViewports {
   }
 
   /** The viewport to show: the same object until somebody else has stored another one. */
-  toRestore(vevaviId: string | undefined, viewport: VevaviViewport | undefined): VevaviViewport | undefined {
+  toRestore(vevaviId: string, viewport?: VevaviViewport, left?: VevaviViewport): VevaviViewport | undefined {
     if (vevaviId !== this.vevaviId) {
       this.vevaviId = vevaviId;
       this.own.clear();
-      this.restored = viewport;
+      this.restored = left ?? viewport;
+      if (viewport) this.remember(viewport);
     } else if (viewport && !this.isMoving && !this.own.has(keyOf(viewport)) && !isSame(viewport, this.restored)) {
       this.restored = viewport;
     }

@@ -8,6 +8,7 @@ export const initialViewState: VevaviViewState = {
   zoomPercent: 100,
   rubberBandActive: false,
   referenceOrders: new Map(),
+  viewports: new Map(),
   trashOpen: false,
   trashLoading: false,
   shortcutsOpen: false,
@@ -16,7 +17,7 @@ export const initialViewState: VevaviViewState = {
   vevaviMask: null,
 };
 
-/** What another canvas starts with. How the user moves over it and the orders of references are kept. */
+/** What another canvas starts with. How the user moves over it, the orders of references and the views are kept. */
 export const otherVevaviState: Partial<VevaviViewState> = {
   selectedNodeIds: [],
   selectedEdgeIds: [],

@@ -46,6 +46,13 @@ test('a window follows the views that others store, and never goes back to one o
   expect(stored.toRestore('other canvas', own)).toBe(own);
 });
 
+test('a canvas is found where the user left it, although the snapshot is older', () => {
+  const stored = new StoredViewports();
+  const [older, left] = [0, 1].map((x) => ({ x, y: 0, zoom: 1 }));
+  expect(stored.toRestore('canvas', older, left)).toBe(left);
+  expect(stored.toRestore('canvas', older, left)).toBe(left);
+});
+
 test('only a list of versions can be dropped as materials', () => {
   expect(parseMaterialVersions('{"versionIds":["a","b"]}')).toEqual(['a', 'b']);
   for (const data of ['null', '{}', '{"versionIds":[]}', '{"versionIds":[1]}', 'no json']) {
