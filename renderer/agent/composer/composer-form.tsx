@@ -75,6 +75,7 @@ export function ComposerForm(props: ComposerFormProps): ReactNode {
       {props.notices}
       <ComposerReferenceList
         references={references}
+        leftOutCount={composer.leftOutCount}
         onInsert={(token) => {
           const text = draft.text + token;
           composer.edit({ text, caret: text.length });

@@ -18,7 +18,7 @@ export function ComposerMentionMenu({
   const { t } = useLocale();
   const matching = useMemo(() => {
     const wanted = query.toLowerCase();
-    return candidates.filter(({ title }) => title.trim().toLowerCase().includes(wanted));
+    return candidates.filter(({ title }) => title.toLowerCase().includes(wanted));
   }, [candidates, query]);
   return (
     <ComposerMenu
@@ -34,7 +34,7 @@ export function ComposerMentionMenu({
       {({ nodeId, title, previewUrl, previewKind }) => (
         <>
           <ReferencePicture reference={{ token: nodeId, previewUrl, previewKind }} />
-          <span className="cut">{title.trim() || t('agent.unnamedAsset')}</span>
+          <span className="cut">{title}</span>
           <span className="key">@</span>
         </>
       )}

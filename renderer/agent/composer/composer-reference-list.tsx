@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { hostLimits } from '../../app/bridge/host-limits.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { ComposerReference } from '../references/composer-reference.js';
 import { ReferencePicture } from '../references/reference-picture.js';
@@ -8,35 +9,43 @@ const endLength = 10;
 /** The selected cards, which go with the message. A press names one in the text. */
 export function ComposerReferenceList({
   references,
+  leftOutCount,
   onInsert,
 }: {
   references: ComposerReference[];
+  leftOutCount: number;
   onInsert(composerToken: string): void;
 }): ReactNode {
-  const { t } = useLocale();
+  const { t, formatNumber } = useLocale();
   if (!references.length) return null;
   return (
-    <ul className="composer__references" aria-label={t('agent.composer.references')}>
-      {references.map((reference) => {
-        const { token, composerToken = '' } = reference;
-        const title = reference.title.trim() || t('agent.unnamedNode');
-        return (
-          <li key={token}>
-            <button
-              type="button"
-              className="chip"
-              title={t('agent.reference.insertTitle', { title, token: composerToken })}
-              aria-label={t('agent.reference.insert', { title, token: composerToken })}
-              onClick={() => onInsert(composerToken)}
-            >
-              <ReferencePicture reference={reference} />
-              {/* A long title loses its middle: the end tells files apart. */}
-              <span className="cut">{title.slice(0, -endLength)}</span>
-              <span className="chip__end">{title.slice(-endLength)}</span>
-            </button>
-          </li>
-        );
-      })}
-    </ul>
+    <>
+      <ul className="composer__references" aria-label={t('agent.composer.references')}>
+        {references.map(({ composerToken = '', ...reference }) => {
+          const { token, title } = reference;
+          return (
+            <li key={token}>
+              <button
+                type="button"
+                className="chip"
+                title={t('agent.reference.insertTitle', { title, token: composerToken })}
+                aria-label={t('agent.reference.insert', { title, token: composerToken })}
+                onClick={() => onInsert(composerToken)}
+              >
+                <ReferencePicture reference={reference} />
+                {/* A long title loses its middle: the end tells files apart. */}
+                <span className="cut">{title.slice(0, -endLength)}</span>
+                <span className="chip__end">{title.slice(-endLength)}</span>
+              </button>
+            </li>
+          );
+        })}
+      </ul>
+      {leftOutCount > 0 && (
+        <p className="composer__left-out" title={t('agent.reference.leftOutTitle', { most: hostLimits.selectedNodes })}>
+          {t('agent.reference.leftOut', { count: formatNumber(leftOutCount) })}
+        </p>
+      )}
+    </>
   );
 }

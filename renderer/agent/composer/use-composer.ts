@@ -1,7 +1,8 @@
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import { hostLimits } from '../../app/bridge/host-limits.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { type ComposerReference, composerReference, mentionToken } from '../references/composer-reference.js';
-import type { VevaviReference } from '../references/vevavi-references.js';
+import type { VevaviSelection } from '../references/vevavi-references.js';
 import { composerDrafts, type Draft, withText } from './composer-drafts.js';
 
 const newSessionPrefix = 'new-session:';
@@ -31,8 +32,13 @@ export interface ComposerEdit {
 
 export interface Composer {
   draft: Draft;
-  /** The selected cards; none after a message that took them along, until the selection changes. */
+  /**
+   * The selected cards that the message takes along; none after a message that took them, until the selection changes.
+   * Those that the text names come first when there is not room for all.
+   */
   references: ComposerReference[];
+  /** How many selected cards there is no room for. */
+  leftOutCount: number;
   /** Answers the draft as it then is. */
   edit(change: ComposerEdit): Draft;
   undo(): void;
@@ -43,17 +49,18 @@ export interface Composer {
 
 export function useComposer(input: {
   draftKey: string;
-  selection: VevaviReference[];
+  selection?: VevaviSelection;
   initialPrompt?: string;
 }): Composer {
   const { draftKey, selection, initialPrompt } = input;
   const { t } = useLocale();
   const draft = useSyncExternalStore(composerDrafts.subscribe, () => composerDrafts.read(draftKey));
   const { isUsed, markUsed } = useSelectionUse(draftKey, selection);
-  const references = useMemo(
-    () => (isUsed ? [] : selection.map((reference) => composerReference(reference, 'vevavi', t))),
-    [isUsed, selection, t],
-  );
+  const room = Math.max(0, hostLimits.selectedNodes - draft.attachments.length);
+  const references = useMemo(() => {
+    const selected = isUsed ? [] : (selection?.references ?? []);
+    return selected.slice(0, room).map((reference) => composerReference(reference, 'vevavi', t));
+  }, [isUsed, selection, room, t]);
   useEffect(() => {
     if (initialPrompt) composerDrafts.takeInitialPrompt(draftKey, initialPrompt);
   }, [draftKey, initialPrompt]);
@@ -61,6 +68,7 @@ export function useComposer(input: {
   return {
     draft,
     references,
+    leftOutCount: isUsed || !selection ? 0 : selection.count - references.length,
     edit({ text, caret, attach = [], typed }) {
       const before = composerDrafts.read(draftKey);
       const after = withText({ ...before, attachments: [...before.attachments, ...attach] }, text, caret);
@@ -95,8 +103,8 @@ const isMissingIn = (text: string) => (token: string) => !text.includes(token);
  * Whether the selection has already gone with a message of this conversation. A message that starts a new conversation
  * counts for that one too.
  */
-function useSelectionUse(draftKey: string, selection: VevaviReference[]) {
-  const selected = selection.map(({ nodeId }) => nodeId).join('\0');
+function useSelectionUse(draftKey: string, selection?: VevaviSelection) {
+  const selected = [selection?.count, ...(selection?.references ?? []).map(({ nodeId }) => nodeId)].join('\0');
   const [use, setUse] = useState<{ selected: string; draftKeys: string[]; startedFrom?: string }>({
     selected,
     draftKeys: [],

@@ -53,6 +53,8 @@ export const agentMessages = {
   'agent.mention.heading': ['一次性引用', 'One-off reference'],
   'agent.reference.insert': ['{{title}}，点击插入 {{token}}', '{{title}}, click to insert {{token}}'],
   'agent.reference.insertTitle': ['{{title}} · 点击插入 {{token}}', '{{title}} · click to insert {{token}}'],
+  'agent.reference.leftOut': ['另有 {{count}} 个已选节点不随消息发送', 'and {{count}} more selected, not sent'],
+  'agent.reference.leftOutTitle': ['一条消息最多引用 {{most}} 个节点', 'A message takes along {{most}} nodes at most'],
   'agent.approval.shell': ['将运行系统命令', 'Will run a system command'],
   'agent.approval.power': ['将消耗账户余额', 'Will spend account balance'],
   'agent.approval.web': ['将操作当前网页', 'Will act on the current web page'],

@@ -5,7 +5,7 @@ import type { ThinkingLevel } from '../../../shared/contracts/foundation.js';
 import type { ApprovalMode, SessionSummary } from '../../../shared/contracts/workspace.js';
 import type { ApprovalAnswer } from '../../vevavi/context/agent-commands.js';
 import type { ShownConversation } from '../../vevavi/context/shown-conversation.js';
-import type { VevaviReference } from '../references/vevavi-references.js';
+import type { VevaviReference, VevaviSelection } from '../references/vevavi-references.js';
 
 export interface PanelMessage {
   text: string;
@@ -25,8 +25,7 @@ export interface AgentWorkspaceProps {
   busy: boolean;
   busySessionIds: ReadonlySet<string>;
   unreadSessionIds: ReadonlySet<string>;
-  /** The selected cards. */
-  vevaviReferences?: { references: VevaviReference[] };
+  vevaviReferences?: VevaviSelection;
   /** All cards that a message can name. */
   vevaviMentions: VevaviReference[];
   agentDefinitionId: 'vevavi-agent' | 'material-library-agent';

@@ -31,8 +31,6 @@ export interface PanelComposerProps extends AgentWorkspaceProps {
   onSent(): void;
 }
 
-const noSelection: never[] = [];
-
 /** Where the conversation goes on. Typing draws this part alone again. */
 export function PanelComposer(props: PanelComposerProps): ReactNode {
   const { session, providers, ui, conversation, choice, footer, editor, onOpenMembership } = props;
@@ -42,7 +40,7 @@ export function PanelComposer(props: PanelComposerProps): ReactNode {
   const commandBusy = props.busy && !choice.drafting;
   const composer = useComposer({
     draftKey: choice.draftKey,
-    selection: props.vevaviReferences?.references ?? noSelection,
+    selection: props.vevaviReferences,
     initialPrompt: choice.drafting ? undefined : props.initialPrompt,
   });
   const skills = useSessionSkills(session.id, footer.key);

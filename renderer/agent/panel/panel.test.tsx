@@ -3,6 +3,7 @@ import { act } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { ActiveSession } from '../../../shared/contracts/application.js';
+import { type Translate, translate } from '../../app/locale/translate.js';
 import { approval, approvals, done, plan, run, said } from '../../testing/conversation-states.js';
 import { pageUser } from '../../testing/page-user.js';
 import { renderPage } from '../../testing/render-page.js';
@@ -19,6 +20,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
+const t: Translate = (key, values) => translate('en-US', key, values);
 const nodes = [sampleNode({ id: 'a', data: { title: 'Jar' } }), sampleNode({ id: 'b', data: { title: 'Cup' } })];
 let conversations = 0;
 
@@ -53,7 +55,7 @@ function openPanel(session: Partial<ActiveSession> = {}, change: Partial<AgentWo
       busy={false}
       busySessionIds={new Set()}
       unreadSessionIds={new Set()}
-      vevaviMentions={vevaviNodeReferences({ nodes })}
+      vevaviMentions={vevaviNodeReferences({ nodes }, t)}
       agentDefinitionId="vevavi-agent"
       {...calls}
       {...change}
@@ -85,7 +87,7 @@ function openPanel(session: Partial<ActiveSession> = {}, change: Partial<AgentWo
 }
 
 test('Enter sends the message with its cards; a selection goes along once', async () => {
-  const selection = { vevaviReferences: vevaviSelectionReferences({ nodes }, ['b']) };
+  const selection = { vevaviReferences: vevaviSelectionReferences({ nodes }, ['b'], t) };
   const panel = openPanel({}, selection);
   await panel.write('Put it on @Ja');
   await panel.enter({ isComposing: true });
@@ -100,6 +102,18 @@ test('Enter sends the message with its cards; a selection goes along once', asyn
   await panel.write('Again');
   await panel.enter();
   expect(panel.onSend.mock.lastCall?.[0].nodeIds).toEqual([]);
+});
+
+test('a message takes along the cards that it names and as many selected ones as there is room for', async () => {
+  const many = Array.from({ length: 45 }, (_, index) => sampleNode({ id: `card-${index}` }));
+  const selected = many.map(({ id }) => id);
+  const panel = openPanel({}, { vevaviReferences: vevaviSelectionReferences({ nodes: many }, selected, t) });
+  expect(panel.text()).toContain('and 5 more selected, not sent');
+  await panel.write('Like @Ja');
+  await panel.enter();
+  expect(panel.text()).toContain('and 6 more selected, not sent');
+  await panel.enter();
+  expect(panel.onSend.mock.lastCall?.[0].nodeIds).toEqual([...selected.slice(0, 39), 'a']);
 });
 
 test('a message that fails comes back, unless it is in the conversation or another one was begun', async () => {

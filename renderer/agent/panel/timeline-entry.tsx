@@ -105,7 +105,9 @@ function MessageEntry({
   const own = message.references?.map(({ nodeId, marker, title }): ComposerReference => {
     const card = references.find(({ token }) => token === nodeId);
     const { previewUrl, previewKind } = card ?? {};
-    const reference = { token: marker, nodeId, title, kind: 'artifact' as const, previewUrl, previewKind };
+    // A card without a title is called by what it is now.
+    const shownTitle = title || (card?.title ?? '');
+    const reference = { token: marker, nodeId, title: shownTitle, kind: 'artifact' as const, previewUrl, previewKind };
     return { ...composerReference(reference, 'mention', t), composerToken: marker };
   });
   return (

@@ -22,7 +22,7 @@ export function composerReference(
 ): ComposerReference {
   return {
     token: nodeId,
-    title: displayTitle(title) || translate('agent.unnamedAsset'),
+    title: displayTitle(title) || translate('agent.unnamedNode'),
     ...(previewUrl && { previewUrl, previewKind }),
     source,
     ...(source === 'vevavi' && { composerToken: token }),

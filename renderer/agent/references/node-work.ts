@@ -1,6 +1,7 @@
 import type { NodeWork } from '../../../shared/contracts/agent-execution.js';
 import type { RequestedKind } from '../../../shared/contracts/foundation.js';
 import type { ActiveVevavi } from '../../../shared/contracts/vevavi.js';
+import type { Translate } from '../../app/locale/translate.js';
 import { nodeDraft } from '../../vevavi/rules/node-content.js';
 import { referencesTo, type VevaviReference } from './vevavi-references.js';
 
@@ -16,6 +17,7 @@ export interface NodeWorkContext {
 export function nodeWorkContext(
   { nodes, edges }: Pick<ActiveVevavi, 'nodes' | 'edges'>,
   selectedNodeIds: string[],
+  t: Translate,
 ): NodeWorkContext | undefined {
   const [nodeId, ...others] = selectedNodeIds;
   const node = others.length ? undefined : nodes.find(({ id }) => id === nodeId);
@@ -27,7 +29,7 @@ export function nodeWorkContext(
     title: node.data.title,
     draft: nodeDraft(node) !== undefined,
     contentKind: node.data.contentKind,
-    references: referencesTo(sources),
+    references: referencesTo(sources, t),
   };
 }
 

@@ -15,22 +15,22 @@ const card = (id: string, kind: 'artifact' | 'group' = 'artifact') =>
 const nodes = [card('a'), card('g', 'group'), card('b')];
 
 test('selected cards are numbered in the order of their selection, once and only while they exist', () => {
-  const { references } = vevaviSelectionReferences({ nodes }, ['b', 'gone', 'a', 'b'])!;
+  const { references } = vevaviSelectionReferences({ nodes }, ['b', 'gone', 'a', 'b'], t)!;
   expect(references.map(({ token, nodeId, previewUrl }) => [token, nodeId, previewUrl])).toEqual([
     ['[^1]', 'b', '/b'],
     ['[^2]', 'a', '/a'],
   ]);
-  expect(vevaviSelectionReferences({ nodes }, [])).toBeUndefined();
-  expect(vevaviNodeReferences({ nodes }).map(({ nodeId }) => nodeId)).toEqual(['a', 'b']);
+  expect(vevaviSelectionReferences({ nodes }, [], t)).toBeUndefined();
+  expect(vevaviNodeReferences({ nodes }, t).map(({ nodeId }) => nodeId)).toEqual(['a', 'b']);
 });
 
 test.each([
   ['shots/day 1/jar_PREVIEW.png', 'jar.png'],
   ['123456789012345678901234567890', '123456789012345678…34567890'],
   [`${'x'.repeat(17)}😀${'y'.repeat(20)}`, `${'x'.repeat(17)}…yyyyyyyy`],
-  ['  ', 'Untitled asset'],
+  ['  ', 'Untitled node'],
 ])('the title "%s" is shown as "%s"', (title, shown) => {
-  const [reference] = vevaviNodeReferences({ nodes: [sampleNode({ data: { title } })] });
+  const [reference] = vevaviNodeReferences({ nodes: [sampleNode({ data: { title } })] }, t);
   expect(composerReference(reference!, 'mention', t).title).toBe(shown);
 });
 
@@ -60,7 +60,7 @@ test('work at one card says what to do with it and from what', () => {
     { id: '2', source: 'a', target: 'd' },
     { id: '3', source: 'b', target: 'd' },
   ];
-  const context = nodeWorkContext({ nodes: [...nodes, draft], edges }, ['d'])!;
+  const context = nodeWorkContext({ nodes: [...nodes, draft], edges }, ['d'], t)!;
   expect(agentNodeTarget(context, { kind: 'text', model: 'm' }, ' Write ')).toEqual({
     targetNodeId: 'd',
     action: 'fill',
@@ -76,8 +76,8 @@ test('work at one card says what to do with it and from what', () => {
   expect(agentNodeTarget(filled, { kind: 'text' }).action).toBe('replace');
   expect(agentNodeTarget({ ...filled, contentKind: 'file' })).toMatchObject({ action: 'revise' });
   expect(agentNodeTarget({ ...filled, contentKind: 'file' })).not.toHaveProperty('requestedKind');
-  expect(nodeWorkContext({ nodes, edges }, ['g'])).toBeUndefined();
-  expect(nodeWorkContext({ nodes, edges }, ['a', 'b'])).toBeUndefined();
+  expect(nodeWorkContext({ nodes, edges }, ['g'], t)).toBeUndefined();
+  expect(nodeWorkContext({ nodes, edges }, ['a', 'b'], t)).toBeUndefined();
   expect(generationSettingsPrompt(' Tea ', { kind: 'video', model: ' ', durationSeconds: 0 })).toBe(
     'Tea\n\nUse these generation settings:\n- Content type: Video\n- Model: Auto select\n- Duration: 0 seconds',
   );

@@ -1,6 +1,9 @@
 import type { MediaKind } from '../../../shared/contracts/foundation.js';
 import type { ActiveVevavi, VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { vevaviSelectionFootnoteToken } from '../../../shared/vevavi/vevavi-reference.js';
+import { hostLimits } from '../../app/bridge/host-limits.js';
+import type { Translate } from '../../app/locale/translate.js';
+import { nodeTitle } from '../../vevavi/rules/node-title.js';
 
 /** A card as a conversation can refer to it. */
 export interface VevaviReference {
@@ -13,16 +16,23 @@ export interface VevaviReference {
   previewKind?: MediaKind;
 }
 
+/** The selected cards. */
+export interface VevaviSelection {
+  /** The first ones, in the order in which they were selected: as many as a message can take along. */
+  references: VevaviReference[];
+  count: number;
+}
+
 type Vevavi = Pick<ActiveVevavi, 'nodes'>;
 
 /** Numbered in the order given, which is that in which the runtime numbers the cards of a message. */
-export function referencesTo(nodes: VevaviNode[]): VevaviReference[] {
+export function referencesTo(nodes: VevaviNode[], t: Translate): VevaviReference[] {
   return nodes.map((node, index) => {
     const previewed = node.data.items?.find(({ previewUrl }) => previewUrl);
     return {
       token: vevaviSelectionFootnoteToken(index),
       nodeId: node.id,
-      title: node.data.title,
+      title: nodeTitle(node, t),
       kind: node.kind,
       ...(previewed && { previewUrl: previewed.previewUrl, previewKind: previewed.kind }),
     };
@@ -32,14 +42,19 @@ export function referencesTo(nodes: VevaviNode[]): VevaviReference[] {
 export function vevaviSelectionReferences(
   vevavi: Vevavi,
   selectedNodeIds: string[],
-): { references: VevaviReference[] } | undefined {
+  t: Translate,
+): VevaviSelection | undefined {
   if (!selectedNodeIds.length) return undefined;
   const selected = new Set(selectedNodeIds);
   const found = new Map(vevavi.nodes.filter(({ id }) => selected.has(id)).map((node) => [node.id, node]));
-  return { references: referencesTo([...selected].flatMap((id) => found.get(id) ?? [])) };
+  const nodes = [...selected].flatMap((id) => found.get(id) ?? []);
+  return { references: referencesTo(nodes.slice(0, hostLimits.selectedNodes), t), count: nodes.length };
 }
 
 /** The cards that a message can name, in the order of the canvas. */
-export function vevaviNodeReferences(vevavi: Vevavi): VevaviReference[] {
-  return referencesTo(vevavi.nodes.filter(({ kind }) => kind !== 'group' && kind !== 'operation'));
+export function vevaviNodeReferences(vevavi: Vevavi, t: Translate): VevaviReference[] {
+  return referencesTo(
+    vevavi.nodes.filter(({ kind }) => kind !== 'group' && kind !== 'operation'),
+    t,
+  );
 }

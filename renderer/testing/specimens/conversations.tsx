@@ -20,6 +20,7 @@ function Panel({ name, state }: { name: string; state: ConversationState }): Rea
     return { ...preview, activeSession: { ...preview.activeSession!, ...empty, ...session, id: `session-${name}` } };
   });
   const conversation = shownConversation(snapshot)!;
+  const { t } = useLocale();
   return (
     <div style={{ display: 'grid', height: 760, border: '1px solid var(--rule)' }}>
       <AgentWorkspace
@@ -29,8 +30,10 @@ function Panel({ name, state }: { name: string; state: ConversationState }): Rea
         busy={busy}
         busySessionIds={quiet}
         unreadSessionIds={quiet}
-        vevaviReferences={name === 'plan' ? vevaviSelectionReferences(conversation, ['morning', 'brief']) : undefined}
-        vevaviMentions={vevaviNodeReferences(conversation)}
+        vevaviReferences={
+          name === 'plan' ? vevaviSelectionReferences(conversation, ['morning', 'brief'], t) : undefined
+        }
+        vevaviMentions={vevaviNodeReferences(conversation, t)}
         agentDefinitionId="vevavi-agent"
         powerBalanceAmount={powerBalanceAmount}
         onSend={async () => true}

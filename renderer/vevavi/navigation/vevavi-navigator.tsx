@@ -6,6 +6,7 @@ import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon } from '../../app/ui/icon.js';
 import { nodeKindLabel } from '../rules/node-kind-label.js';
+import { nodeTitle } from '../rules/node-title.js';
 import { VevaviNodeThumbnail } from '../rules/vevavi-node-thumbnail.js';
 import { cyclicNeighbour, navigatorEntries } from './navigator-entries.js';
 import { useReturnedFocus } from './use-returned-focus.js';
@@ -133,7 +134,7 @@ function EntryList(props: {
         {virtualizer.getVirtualItems().map(({ index, start }) => {
           const node = entries[index];
           if (!node) return null;
-          const title = node.data.title || t('agent.unnamedNode');
+          const title = nodeTitle(node, t);
           return (
             <button
               key={node.id}

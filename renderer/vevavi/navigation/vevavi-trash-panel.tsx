@@ -4,6 +4,7 @@ import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { useEscapeKey } from '../../app/ui/use-outside-dismiss.js';
 import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
+import { nodeTitle } from '../rules/node-title.js';
 import { VevaviNodeThumbnail } from '../rules/vevavi-node-thumbnail.js';
 
 /** What was taken off the canvas and can come back. */
@@ -30,7 +31,7 @@ export function VevaviTrashPanel({
     >
       <p className="menu__head">{t('vevavi.trash')}</p>
       {nodes.map((node) => {
-        const title = node.data.title || t('agent.unnamedNode');
+        const title = nodeTitle(node, t);
         return (
           <button
             key={node.id}

@@ -9,10 +9,10 @@ import {
 } from '../../../shared/vevavi/vevavi-node-geometry.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { CreativeNodeData, NodeResize } from '../context/creative-node-data.js';
+import { nodeTitle } from '../rules/node-title.js';
 import { AssetGrid, useAssetGridGeometry } from './asset-grid.js';
 import { CardBars } from './card-bars.js';
 import { CreativeNodeBody } from './creative-node-body.js';
-import { draftTitle } from './draft-content.js';
 import { NodeHandles } from './node-handles.js';
 import { nodePresentation } from './node-presentation.js';
 
@@ -68,7 +68,6 @@ export function ContentCard({
     userSized && 'is-user-sized',
     data.agentRunning && 'is-agent-running',
   ];
-  const displayTitle = data.title || (draft ? draftTitle(data, t) : t('node.untitled'));
   const assetSize: CSSProperties | undefined =
     assets && !userSized ? { width: geometry?.cardWidth, height: geometry?.cardHeight } : undefined;
   return (
@@ -80,7 +79,7 @@ export function ContentCard({
       >
         <CreativeNodeBody
           data={data}
-          displayTitle={displayTitle}
+          displayTitle={nodeTitle({ data }, t)}
           draft={draft}
           presentation={presentation}
           assetGrid={

@@ -1,31 +1,13 @@
 import type { ReactNode } from 'react';
-import type { RequestedKind } from '../../../shared/contracts/foundation.js';
-import type { VevaviNodeDraft } from '../../../shared/contracts/vevavi.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import type { MessageKey } from '../../app/locale/message-catalog.js';
-import type { Translate } from '../../app/locale/translate.js';
 import { Icon, type IconName } from '../../app/ui/icon.js';
 import type { CreativeNodeData } from '../context/creative-node-data.js';
-
-export const draftKindLabelKeys: Readonly<Record<RequestedKind, MessageKey>> = {
-  text: 'node.draftKind.text',
-  image: 'node.draftKind.image',
-  video: 'node.draftKind.video',
-  audio: 'node.draftKind.audio',
-  html: 'node.draftKind.html',
-};
-
-const draftOf = ({ draft }: CreativeNodeData) => (typeof draft === 'object' && draft ? (draft as VevaviNodeDraft) : {});
-
-export function draftTitle(data: CreativeNodeData, t: Translate): string {
-  const { requestedKind } = draftOf(data);
-  return requestedKind ? t('node.draftOfKind', { kind: t(draftKindLabelKeys[requestedKind]) }) : t('node.blank');
-}
+import { nodeDraft } from '../rules/node-content.js';
 
 /** An empty picture box, as in a layout, until something fills it. */
 export function DraftContent({ data }: { data: CreativeNodeData }): ReactNode {
   const { t } = useLocale();
-  const { requestedKind, prompt } = draftOf(data);
+  const { requestedKind, prompt } = nodeDraft({ data }) ?? {};
   if (requestedKind === 'text') {
     return <Invitation kind="text" icon="edit" label={t('node.textNotEdited')} text={t('node.clickGenerateText')} />;
   }

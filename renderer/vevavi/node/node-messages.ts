@@ -41,7 +41,6 @@ export const nodeMessages = {
   'node.draftKind.audio': ['音频', 'Audio'],
   'node.draftKind.html': ['网页', 'Web page'],
   'node.blank': ['空白节点', 'Blank node'],
-  'node.untitled': ['未命名', 'Untitled'],
   'node.groupName': ['组名称', 'Group name'],
   'node.doubleClickRename': ['双击重命名', 'Double-click to rename'],
   'node.expandGroup': ['展开组：{{title}}', 'Expand the group {{title}}'],

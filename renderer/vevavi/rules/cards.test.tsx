@@ -2,7 +2,7 @@
 import { expect, test } from 'vitest';
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { NodeRevision, VevaviNode } from '../../../shared/contracts/vevavi.js';
-import { translate } from '../../app/locale/translate.js';
+import { type Translate, translate } from '../../app/locale/translate.js';
 import { renderPage } from '../../testing/render-page.js';
 import { sampleNode } from '../../testing/sample-snapshot.js';
 import {
@@ -13,6 +13,7 @@ import {
 import { isAudioGenerationNode, isDirectGenerationTargetNode, isTextGenerationNode } from './generation-nodes.js';
 import { nodeOpenMode } from './node-content.js';
 import { nodeKindLabel } from './node-kind-label.js';
+import { nodeTitle } from './node-title.js';
 import { referenceDisplayTitle } from './reference-nodes.js';
 import { recipeArgument, revisionRecipe } from './revision-recipe.js';
 import { VevaviNodeThumbnail } from './vevavi-node-thumbnail.js';
@@ -79,8 +80,18 @@ test.each([
   expect(nodeKindLabel(kind, eyebrow, 'en-US')).toBe(label);
 });
 
+const t: Translate = (key, values) => translate('en-US', key, values);
+
+test.each([
+  [sampleNode({ data: { title: ' Jar ' } }), 'Jar'],
+  [draft({ requestedKind: 'text' }), 'Text draft'],
+  [draft({}), 'Blank node'],
+  [sampleNode({ data: { title: '' } }), 'Untitled node'],
+])('a card without a title is called by what it is to become: %#', (node, title) => {
+  expect(nodeTitle(node, t)).toBe(title);
+});
+
 test('a reference is named by its title, else by its file', () => {
-  const t = (key: string) => translate('en-US', key);
   const titled = (title: string, name?: string) =>
     referenceDisplayTitle(sampleNode({ data: { title, items: name ? [{ id: 'i', name, kind: 'image' }] : [] } }), t);
   expect(titled(' Jar ', 'jar.png')).toBe('Jar');

@@ -2,7 +2,7 @@ import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { NodeRevision, VevaviNode, VevaviNodeDraft } from '../../../shared/contracts/vevavi.js';
 
 /** What a card that is still to be filled asks for; none for every other card. */
-export function nodeDraft(node: VevaviNode): VevaviNodeDraft | undefined {
+export function nodeDraft(node: Pick<VevaviNode, 'data'>): VevaviNodeDraft | undefined {
   const { draft } = node.data;
   return typeof draft === 'object' && draft !== null ? draft : undefined;
 }

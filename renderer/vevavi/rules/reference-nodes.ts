@@ -1,5 +1,6 @@
 import type { VevaviEdge, VevaviNode } from '../../../shared/contracts/vevavi.js';
 import type { Translate } from '../../app/locale/translate.js';
+import { nodeTitle } from './node-title.js';
 
 /** The sources of a card: distinct, without itself, in the order of their edges. */
 export function referenceNodes(nodeId: string, nodes: VevaviNode[], edges: VevaviEdge[]): VevaviNode[] {
@@ -58,5 +59,5 @@ export function referenceDisplayTitle(node: VevaviNode, translate: Translate): s
   const trimmed = title.trim();
   if (trimmed && !placeholderNodeTitles.has(trimmed)) return trimmed;
   const fileName = items.find(({ name }) => name.trim())?.name.trim();
-  return fileName || title || translate('agent.unnamedNode');
+  return fileName || nodeTitle(node, translate);
 }

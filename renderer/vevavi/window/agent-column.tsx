@@ -2,6 +2,7 @@ import { type ReactNode, useMemo } from 'react';
 import { AgentWorkspace } from '../../agent/panel/agent-workspace.js';
 import type { AgentWorkspaceProps, PanelMessage } from '../../agent/panel/agent-workspace-props.js';
 import { vevaviNodeReferences, vevaviSelectionReferences } from '../../agent/references/vevavi-references.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
 import { RenderProfileBoundary } from '../../app/ui/render-profile-boundary.js';
 import type { AgentCommands, VevaviInitialPrompt } from '../context/agent-commands.js';
 import { type ShownConversation, vevaviSessionsByMembership } from '../context/shown-conversation.js';
@@ -71,10 +72,11 @@ type Surface = Pick<
 /** Read anew only when the canvas has changed: the conversation changes with every word of an answer. */
 function useCanvasAgent({ view }: WindowParts, { nodes }: ShownConversation): Surface {
   const { selectedNodeIds } = view.state;
-  const vevaviMentions = useMemo(() => vevaviNodeReferences({ nodes }), [nodes]);
+  const { t } = useLocale();
+  const vevaviMentions = useMemo(() => vevaviNodeReferences({ nodes }, t), [nodes, t]);
   const vevaviReferences = useMemo(
-    () => vevaviSelectionReferences({ nodes }, selectedNodeIds),
-    [nodes, selectedNodeIds],
+    () => vevaviSelectionReferences({ nodes }, selectedNodeIds, t),
+    [nodes, selectedNodeIds, t],
   );
   return { agentDefinitionId: 'vevavi-agent', vevaviReferences, vevaviMentions };
 }

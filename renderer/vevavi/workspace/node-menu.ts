@@ -10,6 +10,7 @@ import type { VevaviContext } from '../context/vevavi-context.js';
 import type { NodeMenuRequest } from '../context/vevavi-view.js';
 import { unbuiltScreens } from '../node/stand-ins/unbuilt-screens.js';
 import { nodeOpenMode, pickArtifactItem, transformableImageItem } from '../rules/node-content.js';
+import { nodeTitle } from '../rules/node-title.js';
 import { collectPrompt, reversePrompt } from './node-prompts.js';
 import { createGroup, importNodes, pasteNodes, redo, removeNodes, undo } from './vevavi-edits.js';
 
@@ -55,7 +56,7 @@ export function vevaviContextMenu(context: VevaviContext): ContextMenuProps | un
   if (!contextMenu || !actions.length) return undefined;
   const { node, batch } = nodeMenuTarget(conversation?.nodes ?? [], contextMenu);
   return {
-    title: node?.data.title || t('vevavi.default'),
+    title: node ? nodeTitle(node, t) : t('vevavi.default'),
     ...(!node && { label: t('vevavi.menuLabel') }),
     ...contextMenuPosition({
       ...contextMenu.clientPoint,
