@@ -82,12 +82,14 @@ function anthropicTurns({ role, content }: Record<string, unknown>): ChatTurn[] 
   const pictures = [...blocks, ...results.flatMap(({ content: shown }) => records(shown))].flatMap(({ source }) =>
     isRecord(source) && source.type === 'base64' ? [`data:${source.media_type};base64,${source.data}`] : [],
   );
-  const text = textOf(blocks);
+  const texts = blocks.filter(({ type }) => type === 'text').map((part) => textMember(part, 'text') ?? '');
+  if (texts.length === 0 && pictures.length > 0) texts.push('');
   return [
     ...results.map(
       (result): ChatTurn => ({ role: 'tool', callId: String(result.tool_use_id), text: textOf(result.content) }),
     ),
-    ...(text || pictures.length > 0 ? [{ role: 'user', text, pictures } satisfies ChatTurn] : []),
+    // Each text is something that the user has said; the protocol allows no two messages of the user in a row.
+    ...texts.map((text, index): ChatTurn => ({ role: 'user', text, pictures: index === 0 ? pictures : [] })),
   ];
 }
 

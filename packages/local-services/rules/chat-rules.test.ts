@@ -40,6 +40,17 @@ describe('a board of ideas', () => {
     expect(canvas.cards).toHaveLength(3 + 1 + 1);
   });
 
+  it.each([
+    ['Make a board of 3 ideas for a film', 'Go on'],
+    ['Sammle 3 Ideen für einen Film', 'Bitte weiter!'],
+    ['给我的咖啡店想3个点子', '继续'],
+  ])('adds nothing to "%s" after "%s"', (wish, words) => {
+    const canvas = new PracticeCanvas();
+    canvas.interruptions.set(3, words);
+    canvas.say(wish);
+    expect(canvas.cards).toHaveLength(3 + 1);
+  });
+
   it('stops when told to, and turns to another wish', () => {
     const stopped = new PracticeCanvas();
     stopped.interruptions.set(3, 'Stop, please');

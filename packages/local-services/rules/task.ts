@@ -57,5 +57,7 @@ export function readTask({ turns, tools }: ChatRequest): Task {
       taskWords += 1;
     }
   }
-  return { events, language: languageOf(said), tools, canvas, wantsTitle, userTurns: said.length };
+  const language = languageOf(said);
+  const isNew = (event: TaskEvent) => !('said' in event && language.wishes.goOn.test(event.said));
+  return { events: events.filter(isNew), language, tools, canvas, wantsTitle, userTurns: said.length };
 }

@@ -13,6 +13,7 @@ export const english: Language = {
     summary: /\b(?:sums? (?:\w+ )?up|summar\w+|recap)\b/i,
     also: /\b(?:add|also|plus|too)\b/i,
     stop: /^\W*(?:please )?(?:stop|cancel|enough|halt|never mind)\b/i,
+    goOn: /^\W*(?:please )?(?:go on|continue|carry on|keep going)(?: please)?\W*$/i,
     greeting: /^\W*(?:hi|hello|hey|good (?:morning|afternoon|evening))\b/i,
     wellbeing: /\bhow (?:are you|is it going|do you do)\b/i,
     thanks: /\b(?:thanks|thank you)\b/i,

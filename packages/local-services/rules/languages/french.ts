@@ -12,6 +12,7 @@ export const french: Language = {
     summary: /résum/i,
     also: /ajoute|aussi|encore/i,
     stop: /^\W*(?:arrête|stop|annule|ça suffit|assez)/i,
+    goOn: /^\W*(?:continue[rz]?|vas-y|poursuis)(?: s'il te plaît)?\W*$/i,
     greeting: /^\W*(?:bonjour|bonsoir|salut|coucou)/i,
     wellbeing: /(?:comment|ça) (?:vas|allez|va)/i,
     thanks: /merci/i,

@@ -12,6 +12,7 @@ export const german: Language = {
     summary: /zusammenfass|fass.*zusammen|überblick/i,
     also: /\b(?:auch|noch|außerdem|dazu|füge?|ergänze?)\b/i,
     stop: /^\W*(?:bitte )?(?:stopp?|halt|abbrechen|genug|lass es)\b/i,
+    goOn: /^\W*(?:bitte )?(?:mach |mache )?weiter(?:machen)?(?: bitte)?\W*$/i,
     greeting: /^\W*(?:hallo|hi|hey|moin|servus|grüß|guten (?:morgen|tag|abend))/i,
     wellbeing: /wie geht(?:'|’| e)?s/i,
     thanks: /\b(?:danke|dankeschön|vielen dank)\b/i,

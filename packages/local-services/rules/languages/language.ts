@@ -12,6 +12,8 @@ export interface Language {
     /** One more thing, in the middle of a task. */
     also: RegExp;
     stop: RegExp;
+    /** Nothing new: what was interrupted. */
+    goOn: RegExp;
     greeting: RegExp;
     wellbeing: RegExp;
     thanks: RegExp;

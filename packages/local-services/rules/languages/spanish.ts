@@ -12,6 +12,7 @@ export const spanish: Language = {
     summary: /resum/i,
     also: /añad|agrega|también|además/i,
     stop: /^\W*(?:para|alto|detente|cancela|basta)(?: ya)?\W*$/i,
+    goOn: /^\W*(?:sigue|continúa|adelante)(?: por favor)?\W*$/i,
     greeting: /^\W*(?:hola|buen[oa]s)/i,
     wellbeing: /cómo est[áa]s|qué tal/i,
     thanks: /gracias/i,
