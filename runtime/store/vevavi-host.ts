@@ -31,6 +31,9 @@ export function createVevaviHost({ options, services }: StoreContext): VevaviHos
     commitVevaviFileJournal: (journal) => services.vevaviFileJournal.commit(journal),
     rollbackVevaviFileJournal: (journal) => services.vevaviFileJournal.rollback(journal),
 
+    findNodeText: (id, nodeId, revisionId) => services.vevaviNodeCurrentRevisions.findText(id, nodeId, revisionId),
+    keepNodeContent: (id, nodeId, file) => services.vevaviNodeCurrentRevisions.keepContent(id, nodeId, file),
+
     reconcileRestoredVevaviOperations: (id) => services.vevaviOperationRecovery.reconcile(id),
     updateAgentToolCallVevaviNode: (stepId) =>
       services.vevaviOperationProjections.updateAgentToolCallVevaviNode(stepId),

@@ -38,6 +38,10 @@ export function openCanvasFolder() {
       }),
     fillText: (nodeId: string, text: string) =>
       services.vevaviNodeContentMutations.fillText(vevaviId, { nodeId, text }),
+    describe: (nodeId: string, description: string) =>
+      services.vevaviNodeContentMutations.update({ sessionOrVevaviId: vevaviId, updates: [{ nodeId, description }] }),
+    undo: () => services.vevaviRevisions.restoreLatest(vevaviId, 'undo'),
+    redo: () => services.vevaviRevisions.restoreLatest(vevaviId, 'redo'),
     /** Gives the card back what it held at the revision of this number. */
     setCurrent: (nodeId: string, number: number) => {
       const revisions = services.vevaviDocuments.listNodeRevisions([nodeId]).get(nodeId)!;

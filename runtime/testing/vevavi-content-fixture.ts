@@ -9,7 +9,7 @@ import { VevaviNodeSplitService } from '../modules/vevavi/application/vevavi-nod
 import { VevaviNodeTrashService } from '../modules/vevavi/application/vevavi-node-trash-service.js';
 import { VevaviTrashRestoreService } from '../modules/vevavi/application/vevavi-trash-restore-service.js';
 import type { VevaviDocumentHost } from '../modules/vevavi/ports/vevavi-document-host.js';
-import type { VevaviFileJournalEntry } from '../modules/vevavi/ports/vevavi-file-binding.js';
+import type { VevaviFileBindingInput } from '../modules/vevavi/ports/vevavi-file-binding.js';
 import { openVevavi } from './vevavi-fixture.js';
 
 /**
@@ -22,14 +22,19 @@ export function openVevaviContent(options?: Parameters<typeof openVevavi>[0]) {
   const recorded: ArtifactItem[] = [];
   const notices: string[] = [];
 
-  function writeFile(nodeId: string, name: string, text: string, journal: VevaviFileJournalEntry[] = []): void {
+  function writeFile(
+    nodeId: string,
+    name: string,
+    text: string,
+    { fileJournal: journal = [], revisionId }: Pick<VevaviFileBindingInput, 'fileJournal' | 'revisionId'>,
+  ): void {
     if (!workspace) return;
     const filePath = documents.findNodeFileState(vevaviId, nodeId)!.filePath ?? name;
     const target = join(workspace.vevaviRoot, filePath);
     const backup = existsSync(target) ? `${target}.rollback-${randomUUID()}` : undefined;
     if (backup) renameSync(target, backup);
     journal.push({ target, backup });
-    canvas.bindFile(nodeId, filePath, text);
+    canvas.bindFile(nodeId, filePath, text, revisionId);
   }
 
   function record(nodeId: string, { id, name, kind }: Pick<ArtifactItem, 'id' | 'name' | 'kind'>): ArtifactItem {
@@ -43,10 +48,10 @@ export function openVevaviContent(options?: Parameters<typeof openVevavi>[0]) {
     nextVevaviNodePosition: (_id, sourceNodeIds = []) => ({ x: 1_000, y: sourceNodeIds.length }),
     measuredVevaviNodeSizes: () => new Map<string, Size>(),
     clearMeasuredNodeGeometry: () => {},
-    bindTextNodeFile: ({ nodeId, content, fileJournal }) => writeFile(nodeId, `${nodeId}.md`, content, fileJournal),
-    bindInstructionFile: ({ nodeId, content, fileJournal }) => writeFile(nodeId, `${nodeId}.md`, content, fileJournal),
-    bindImportedItemFile: ({ nodeId, item, fileJournal }) => writeFile(nodeId, item.name, item.id, fileJournal),
-    bindArtifactVersionFile: ({ nodeId, item, fileJournal }) => writeFile(nodeId, item.name, item.id, fileJournal),
+    bindTextNodeFile: ({ nodeId, content, ...binding }) => writeFile(nodeId, `${nodeId}.md`, content, binding),
+    bindInstructionFile: ({ nodeId, content, ...binding }) => writeFile(nodeId, `${nodeId}.md`, content, binding),
+    bindImportedItemFile: ({ nodeId, item, ...binding }) => writeFile(nodeId, item.name, item.id, binding),
+    bindArtifactVersionFile: ({ nodeId, item, ...binding }) => writeFile(nodeId, item.name, item.id, binding),
     commitVevaviFileJournal: (journal) => {
       for (const { backup } of journal) if (backup) rmSync(backup);
     },

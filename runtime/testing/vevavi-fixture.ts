@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { onTestFinished } from 'vitest';
 import type { ActiveVevavi, VevaviNodeData, VevaviNodeKind } from '../../shared/contracts/vevavi.js';
 import type { VevaviChange, VevaviDocumentDelta } from '../../shared/contracts/vevavi-document.js';
@@ -87,6 +87,11 @@ export function openVevavi({ hasFolder = true } = {}) {
     copy: (key, values) => persistedWorkspaceCopy('en-US', key as PersistedWorkspaceCopyKey, values),
     // Belong to later rooms.
     persistVevaviWorkspace: (_vevaviId: string) => {},
+    findNodeText: (_vevaviId, _nodeId, revisionId) => {
+      const copy = workspace && textCopy(workspace, revisionId);
+      return copy && existsSync(copy) ? copy : undefined;
+    },
+    keepNodeContent: () => {},
     reconcileRestoredVevaviOperations: (_vevaviId: string) => {},
   } satisfies Partial<VevaviHost>;
 
@@ -154,11 +159,15 @@ export function openVevavi({ hasFolder = true } = {}) {
     return documents.findNodeRecord(vevaviId, id)!;
   }
 
-  function bindFile(nodeId: string, filePath: string, text: string): void {
+  function bindFile(nodeId: string, filePath: string, text: string, revisionId: string = randomUUID()): void {
     const path = join(workspace!.vevaviRoot, filePath);
     writeFileSync(path, text);
     documents.updateNodeFileBinding({ vevaviId, nodeId, filePath, fileMtimeMs: statSync(path).mtimeMs });
+    const copy = textCopy(workspace!, revisionId);
+    mkdirSync(dirname(copy), { recursive: true });
+    writeFileSync(copy, text);
     services.nodeRevisions.record(vevaviId, nodeId, {
+      id: revisionId,
       origin: 'user',
       availability: 'workspace',
       contentKind: 'text',
@@ -226,6 +235,11 @@ function bindFolder(database: SQLiteConnection, vevaviId: string, projectRoot: s
     directory,
     vevaviRoot: join(projectRoot, directory),
   };
+}
+
+/** Where the text of a card's file stays when the file gets another one. */
+function textCopy({ projectRoot }: VevaviWorkspace, revisionId: string): string {
+  return join(projectRoot, '.ambrel/revisions', revisionId);
 }
 
 /** One second later at each look. Set `time` to move it. */

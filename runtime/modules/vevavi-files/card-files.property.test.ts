@@ -30,12 +30,7 @@ const ours = {
   addText: ({ canvas, text, number }: Choice) => canvas.addText(pick(['Plan', 'plan', 'sky', ''], number), text),
   importFile: ({ canvas, text, number }: Choice) => canvas.importFile(pick(names, number), text),
   fillText: ({ canvas, cardId, text }: Choice) => cardId && canvas.fillText(cardId, text),
-  describe: ({ canvas, cardId, text }: Choice) =>
-    cardId &&
-    canvas.services.vevaviNodeContentMutations.update({
-      sessionOrVevaviId: canvas.vevaviId,
-      updates: [{ nodeId: cardId, description: text }],
-    }),
+  describe: ({ canvas, cardId, text }: Choice) => cardId && canvas.describe(cardId, text),
   bind: ({ canvas, cardId, text, number }: Choice) => cardId && canvas.bind(cardId, pick(names, number), text),
   setCurrent: ({ canvas, cardId, number }: Choice) => {
     const count = cardId && canvas.node(cardId).file?.revisions.length;
@@ -44,8 +39,8 @@ const ours = {
   trash: ({ canvas, cardId }: Choice) => cardId && canvas.services.vevaviNodeTrash.remove(canvas.vevaviId, [cardId]),
   restore: ({ canvas, trashedId }: Choice) =>
     trashedId && canvas.services.vevaviTrashRestore.restore(canvas.vevaviId, [trashedId]),
-  undo: ({ canvas }: Choice) => canvas.services.vevaviRevisions.restoreLatest(canvas.vevaviId, 'undo'),
-  redo: ({ canvas }: Choice) => canvas.services.vevaviRevisions.restoreLatest(canvas.vevaviId, 'redo'),
+  undo: ({ canvas }: Choice) => canvas.undo(),
+  redo: ({ canvas }: Choice) => canvas.redo(),
   read: ({ canvas }: Choice) => expectTogether(canvas),
 };
 

@@ -5,6 +5,7 @@ import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { openSQLiteConnection, type SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
 import { filesIn, openCanvasFolder } from '../../testing/canvas-folder-fixture.js';
 import { startCanvasServices } from '../../testing/canvas-services.js';
+import { recoverInterruptedFileMoves } from '../vevavi/application/vevavi-file-moves.js';
 
 afterEach(() => void vi.restoreAllMocks());
 
@@ -41,6 +42,10 @@ const changes: Record<string, (canvas: Canvas) => () => unknown> = {
     canvas.fillText(nodeId, 'Two');
     return () => canvas.setCurrent(nodeId, 1);
   },
+  'the undo of another text': (canvas) => {
+    canvas.describe(canvas.addText('Plan', 'One'), 'Two');
+    return canvas.undo;
+  },
 };
 
 const diskSteps = ['appendFileSync', 'copyFileSync', 'mkdirSync', 'renameSync', 'rmSync', 'writeFileSync'] as const;
@@ -75,8 +80,13 @@ function watchDisk(operation: () => void, before: () => void): void {
 }
 
 /** What the next process finds, after it has read the canvas. */
-function restart(database: SQLiteConnection, { folder, vevaviId, vevaviRoot }: Canvas) {
-  const { nodes } = startCanvasServices(database, folder).services.vevaviStateReads.getVevavi(vevaviId);
+function restart(database: SQLiteConnection, { folder, projectRoot, vevaviId, vevaviRoot }: Canvas) {
+  const { vevaviDocuments, vevaviStateReads } = startCanvasServices(database, folder).services;
+  recoverInterruptedFileMoves({
+    projectRoots: [projectRoot],
+    documentRevision: (id) => vevaviDocuments.getDocumentRevision(id),
+  });
+  const { nodes } = vevaviStateReads.getVevavi(vevaviId);
   return {
     cards: nodes.map(({ data, file }) => [
       data.title,

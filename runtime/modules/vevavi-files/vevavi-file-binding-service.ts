@@ -48,7 +48,8 @@ export class VevaviFileBindingService {
       const node = this.#requireNode(vevaviId, nodeId);
       const filePath = textFilePath(folders, workspace, node);
       const writeTo = (path: string) => writeFileSync(path, content, { flag: 'wx', flush: true });
-      const stored = storeNodeContent(keeper, { workspace, node, filePath, writeTo, journal });
+      const { revisionId } = input;
+      const stored = storeNodeContent(keeper, { workspace, node, filePath, writeTo, journal, revisionId });
       documents.updateNodeFileBinding({ vevaviId, nodeId, filePath, fileMtimeMs: stored.fileMtimeMs });
       return nodeRevisions.record(vevaviId, nodeId, {
         ...provenance(input),
@@ -75,7 +76,10 @@ export class VevaviFileBindingService {
       const writeTo = (path: string) =>
         copyFileSync(source, path, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
       const { contentHash: expectedHash, assetRef } = item;
-      const stored = storeNodeContent(keeper, { workspace, node, filePath, writeTo, source, expectedHash, journal });
+      const { revisionId } = input;
+      const stored = storeNodeContent(keeper, {
+        ...{ workspace, node, filePath, writeTo, source, expectedHash, journal, revisionId },
+      });
       const data = this.#withOwnFile(node.data, sessionId, item, workspace, filePath);
       documents.updateNodeFileBindingAndData({ vevaviId, nodeId, filePath, fileMtimeMs: stored.fileMtimeMs, data });
       keeper.readVersionFrom(stored.copy, workspace, sessionId, item);

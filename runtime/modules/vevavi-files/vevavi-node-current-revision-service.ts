@@ -87,6 +87,22 @@ export class VevaviNodeCurrentRevisionService {
     });
   }
 
+  /** A copy of a text that the card's file has held. Nothing when it is lost. */
+  findText(vevaviId: string, nodeId: string, revisionId: string): string | undefined {
+    const { nodeRevisions, materialization, host } = this.#deps;
+    const workspace = host.vevaviWorkspace(vevaviId);
+    const revision = nodeRevisions.find(nodeId, revisionId);
+    return workspace && revision && materialization.findText(workspace, revision);
+  }
+
+  /** Before the content of a card's file goes, from where the file lies now. */
+  keepContent(vevaviId: string, nodeId: string, file: string): void {
+    const { documents, keeper, host } = this.#deps;
+    const workspace = host.vevaviWorkspace(vevaviId);
+    const node = documents.findDocumentNode(vevaviId, nodeId);
+    if (workspace && node) keeper.keep(workspace, node, file);
+  }
+
   #write({ workspace, node, revision, item, content, journal }: RevisionSwitch): void {
     const { documents, folders, keeper } = this.#deps;
     const isText = !item || revision.contentKind === 'text';

@@ -36,6 +36,14 @@ export class VevaviNodeRevisionMaterializationService {
     return { source, contentHash };
   }
 
+  /** The card's own copy of a text. Nothing when it is lost or no longer the same. */
+  findText({ projectRoot }: VevaviWorkspace, revision: NodeRevision): string | undefined {
+    const { availability, contentKind, contentHash, locator } = revision;
+    if (availability !== 'managed' || contentKind !== 'text' || !locator) return undefined;
+    const copy = resolveProjectPath(projectRoot, locator);
+    return existsSync(copy) && fileContentIdentity(copy).contentHash === contentHash ? copy : undefined;
+  }
+
   /** What the card showed for the revision. Nothing for a text. */
   vevaviItem(sessionId: string, { availability, locator, artifactItemId }: NodeRevision): ArtifactItem | undefined {
     const recorded = artifactItemId ? this.#deps.versionReads.get(artifactItemId)?.item : undefined;

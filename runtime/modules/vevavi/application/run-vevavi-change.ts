@@ -3,7 +3,7 @@ import type { DomainEventCollector } from '../../../kernel/domain-event.js';
 import type { TransactionalDomainEventService } from '../../../kernel/transactional-domain-event-service.js';
 import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
 import type { VevaviMutationPlan } from '../domain/vevavi-document.js';
-import type { VevaviHost } from '../ports/vevavi-host.js';
+import type { VevaviHost, VevaviMutation } from '../ports/vevavi-host.js';
 import { publishVevaviChangeAfterCommit } from './publish-vevavi-change.js';
 import { commitVevaviDocumentDelta, type VevaviCommitDeps } from './vevavi-document-delta-commit.js';
 
@@ -31,6 +31,7 @@ export interface PlannedVevaviChange {
   plan: VevaviMutationPlan;
   reason: string;
   recordHistory?: boolean;
+  rewrittenTexts?: VevaviMutation<unknown>['rewrittenTexts'];
   /** Writes the rows, and answers what pages are to hear of them. */
   write: () => readonly VevaviChange[];
 }
@@ -39,13 +40,20 @@ export interface PlannedVevaviChange {
 export function applyVevaviPlan(
   deps: VevaviCommitDeps & { host: Pick<VevaviHost, 'mutateVevaviDatabase'> },
   events: DomainEventCollector,
-  { plan: { vevaviId, fromRevision, toRevision }, reason, recordHistory = true, write }: PlannedVevaviChange,
+  {
+    plan: { vevaviId, fromRevision, toRevision },
+    reason,
+    recordHistory = true,
+    rewrittenTexts,
+    write,
+  }: PlannedVevaviChange,
 ): VevaviDocumentDelta {
   const { documents, clock, createEventId, host } = deps;
   return host.mutateVevaviDatabase({
     vevaviId,
     reason,
     recordHistory,
+    rewrittenTexts,
     mutation: () =>
       commitVevaviDocumentDelta({
         vevaviDocuments: documents,

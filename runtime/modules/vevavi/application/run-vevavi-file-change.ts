@@ -1,9 +1,9 @@
 import type { DomainEventCollector } from '../../../kernel/domain-event.js';
 import type { FilesystemCheckpoint } from '../../../kernel/filesystem-checkpoint.js';
 import type { TransactionalDomainEventService } from '../../../kernel/transactional-domain-event-service.js';
-import { type VevaviFileMove, type VevaviFileMovePlan, VevaviFileMoves } from './vevavi-file-moves.js';
+import { type VevaviFileChange, type VevaviFileMovePlan, VevaviFileMoves } from './vevavi-file-moves.js';
 
-export type MoveVevaviFiles = (plan: VevaviFileMovePlan, moves: readonly VevaviFileMove[]) => void;
+export type MoveVevaviFiles = (plan: VevaviFileMovePlan, changes: readonly VevaviFileChange[]) => void;
 
 /**
  * A change that moves files together with its rows: both are done when this returns, and neither when it throws. It cannot
@@ -14,10 +14,10 @@ export function runVevaviFileChange<T>(
   change: (events: DomainEventCollector, moveFiles: MoveVevaviFiles) => T,
 ): T {
   const moved: VevaviFileMoves[] = [];
-  const moveFiles: MoveVevaviFiles = (plan, moves) => {
+  const moveFiles: MoveVevaviFiles = (plan, changes) => {
     const files = new VevaviFileMoves(plan);
     moved.push(files);
-    files.apply(moves);
+    files.apply(changes);
   };
   let result: T;
   try {

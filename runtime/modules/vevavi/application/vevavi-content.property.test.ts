@@ -92,10 +92,10 @@ it('keeps rows, files and pages in step, whatever fails', () => {
       }
       expect(shown()).toEqual(stored());
       for (const { filePath } of documents.listFileScanNodes(vevaviId)) expect(files()).toHaveProperty([filePath]);
-      // Only writing replaces a text; everything else just moves files.
-      if (['trash', 'restore', 'undo', 'redo', 'split'].includes(kind)) {
-        expect(contents(workspace!.projectRoot)).toEqual(texts);
-      }
+      // Only writing replaces a text. Undo and redo exchange it for another that is kept, and the rest just moves files.
+      const present = contents(workspace!.projectRoot);
+      if (kind === 'undo' || kind === 'redo') expect(new Set(present)).toEqual(new Set(texts));
+      else if (['trash', 'restore', 'split'].includes(kind)) expect(present).toEqual(texts);
     }
   };
   fc.assert(fc.property(fc.array(fc.tuple(kind, fc.nat(20), fc.nat(20), failure), { maxLength: 25 }), run), {

@@ -12,6 +12,14 @@ export interface VevaviFileMove {
   target: string;
 }
 
+/** A copy takes the place of a file, which is deleted after the commit. Absolute paths. */
+export interface VevaviFileExchange {
+  target: string;
+  copyOf: string;
+}
+
+export type VevaviFileChange = VevaviFileMove | VevaviFileExchange;
+
 export interface VevaviFileMovePlan {
   projectRoot: string;
   vevaviId: string;
@@ -25,26 +33,29 @@ export interface VevaviFileMovePlan {
  */
 export class VevaviFileMoves {
   readonly #plan: VevaviFileMovePlan;
-  readonly #journals: { path: string; moves: readonly VevaviFileMove[] }[] = [];
+  readonly #journals: { path: string; moves: VevaviFileMove[] }[] = [];
 
   constructor(plan: VevaviFileMovePlan) {
     this.#plan = plan;
   }
 
-  apply(moves: readonly VevaviFileMove[]): void {
-    if (moves.length === 0) return;
+  /** In their order. */
+  apply(changes: readonly VevaviFileChange[]): void {
+    if (changes.length === 0) return;
     const { projectRoot, vevaviId, toRevision } = this.#plan;
     const path = resolveProjectPath(projectRoot, `${journalFolder}/${journalPrefix}${randomUUID()}.json`);
+    const moves: VevaviFileMove[] = [];
+    this.#journals.push({ path, moves });
+    for (const change of changes) moves.push(...('copyOf' in change ? exchangeMoves(path, change) : [change]));
     const journal = JSON.stringify({ vevaviId, toRevision, moves: relativeMoves(projectRoot, moves) });
     mkdirSync(dirname(path), { recursive: true });
     writeFileSync(path, journal, { flag: 'wx', flush: true });
-    this.#journals.push({ path, moves });
     for (const move of moves) moveFile(move);
   }
 
   /** After the commit of the database. */
   commit(): void {
-    for (const { path } of this.#journals) removeJournal(path);
+    for (const { path } of this.#journals) finish(path);
   }
 
   /** For the way out of a failure, which is the one that the caller must hear of: this one never throws. */
@@ -62,7 +73,8 @@ export function recoverInterruptedFileMoves(input: {
   for (const projectRoot of input.projectRoots) {
     for (const path of journalsIn(projectRoot)) {
       const journal = readJournal(projectRoot, path);
-      if (!journal || isCommitted(journal, input.documentRevision)) removeJournal(path);
+      if (!journal) removeJournal(path);
+      else if (isCommitted(journal, input.documentRevision)) finish(path);
       else moveBack({ ...journal, projectRoot, path });
     }
   }
@@ -83,6 +95,20 @@ function isCommitted(
   documentRevision: (vevaviId: string) => number | undefined,
 ): boolean {
   return toRevision !== undefined && (documentRevision(vevaviId) ?? -1) >= toRevision;
+}
+
+/** Makes the copy before the journal names it. So all that is left are moves, which can be taken back. */
+function exchangeMoves(journalPath: string, { target, copyOf }: VevaviFileExchange): VevaviFileMove[] {
+  const folder = exchangeFolder(journalPath);
+  const [earlier, later] = [join(folder, randomUUID()), join(folder, randomUUID())];
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(later, readFileSync(copyOf), { flush: true });
+  return [...(existsSync(target) ? [{ source: target, target: earlier }] : []), { source: later, target }];
+}
+
+/** For what was exchanged. After a failure it stays: somebody may have written into a copy before it went back there. */
+function exchangeFolder(journalPath: string): string {
+  return journalPath.replace(/\.json$/, '');
 }
 
 function moveFile({ source, target }: VevaviFileMove): void {
@@ -162,6 +188,15 @@ function relativeMoves(projectRoot: string, moves: readonly VevaviFileMove[]): V
     source: projectRelativePath(projectRoot, source),
     target: projectRelativePath(projectRoot, target),
   }));
+}
+
+function finish(journalPath: string): void {
+  removeJournal(journalPath);
+  try {
+    rmSync(exchangeFolder(journalPath), { recursive: true, force: true });
+  } catch {
+    // Locked: nobody looks for it there, and its content is kept elsewhere.
+  }
 }
 
 function removeJournal(path: string): void {

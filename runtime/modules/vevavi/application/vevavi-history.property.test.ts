@@ -11,10 +11,13 @@ type Canvas = ReturnType<typeof open>;
 
 function open() {
   const canvas = openVevaviContent();
-  const { host, workspace, vevaviId, creations, content, bindFile } = canvas;
+  const { host, workspace, vevaviId, creations, content, documents, bindFile } = canvas;
   // All texts want the same name, so that a file from the trash may find it taken.
-  const bindText = ({ nodeId, content }: { nodeId: string; content: string }) =>
-    bindFile(nodeId, uniqueNodeFileName({ vevaviRoot: workspace!.vevaviRoot, title: 'Note' }), content);
+  const bindText = ({ nodeId, content, revisionId }: { nodeId: string; content: string; revisionId?: string }) => {
+    const { filePath } = documents.findNodeFileState(vevaviId, nodeId)!;
+    const name = filePath ?? uniqueNodeFileName({ vevaviRoot: workspace!.vevaviRoot, title: 'Note' });
+    bindFile(nodeId, name, content, revisionId);
+  };
   Object.assign(host, { bindInstructionFile: bindText, bindTextNodeFile: bindText });
   const addText = (description: string) =>
     creations.addNode({ sessionOrVevaviId: vevaviId, kind: 'instruction', data: { title: 'Note', description } });
@@ -22,6 +25,8 @@ function open() {
     ...canvas,
     addText,
     fill: (nodeId: string, text: string) => content.fillText(vevaviId, { nodeId, text }),
+    update: (nodeId: string, update: { title?: string; description?: string }) =>
+      content.update({ sessionOrVevaviId: vevaviId, updates: [{ nodeId, ...update }] }),
     geometry: new VevaviNodeGeometryMutationService(canvas),
     groups: new VevaviGroupingService(canvas),
     relations: new VevaviRelationService(canvas),
@@ -45,7 +50,12 @@ const changes = {
   writePrompt: ({ content, vevaviId }: Canvas, { draft, text }: Choice) =>
     draft && content.updateDraftIntent(vevaviId, { nodeId: draft.id, prompt: text }),
   /** Leaves no undo entry: the text cannot be taken back. */
-  fill: ({ fill }: Canvas, { draft, text }: Choice) => draft && fill(draft.id, text),
+  fill: ({ fill }: Canvas, { draft, first, number, text }: Choice) => {
+    const card = number % 3 === 0 ? first : draft;
+    return card && fill(card.id, text);
+  },
+  rename: ({ update }: Canvas, { first, text }: Choice) => first && update(first.id, { title: text }),
+  describe: ({ update }: Canvas, { first, text }: Choice) => first && update(first.id, { description: text }),
   move: ({ geometry, vevaviId }: Canvas, { first, number }: Choice) =>
     first && geometry.move({ sessionOrVevaviId: vevaviId, positions: [{ nodeId: first.id, x: number * 99, y: 0 }] }),
   resize: ({ geometry, vevaviId }: Canvas, { first, number }: Choice) =>
@@ -96,9 +106,12 @@ function look({ stored, textOf }: Canvas) {
 }
 type Sight = ReturnType<typeof look>;
 
-/** Undo leaves the content of files alone, which have a history of their own. So it is the same in all sights. */
-function takeOverTexts(sights: readonly Sight[], present: Sight): void {
-  const written = new Map(present.nodes.filter(({ text }) => text !== undefined).map((node) => [node.id, node]));
+/** What was written without an undo entry stays, whatever is undone and redone. So it is the same in all sights. */
+function takeOverTexts(sights: readonly Sight[], before: Sight, present: Sight): void {
+  const earlier = new Map(before.nodes.map(({ id, text }) => [id, text]));
+  const written = new Map(
+    present.nodes.filter(({ id, text }) => text !== earlier.get(id)).map((node) => [node.id, node]),
+  );
   for (const node of sights.flatMap(({ nodes }) => nodes)) {
     const { kind, text, data } = written.get(node.id) ?? node;
     // Its size is the canvas's own.
@@ -131,8 +144,9 @@ function makeChange(canvas: Canvas, stacks: Stacks, change: () => unknown): void
   if (entriesOf(canvas, 'undo')[0] !== newest) {
     stacks.undo.push(before);
     stacks.redo = [];
+  } else {
+    takeOverTexts([...stacks.undo, ...stacks.redo], before, look(canvas));
   }
-  takeOverTexts([...stacks.undo, ...stacks.redo], look(canvas));
 }
 
 /** Several steps at once lead where as many single ones would. */

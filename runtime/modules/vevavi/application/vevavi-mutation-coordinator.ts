@@ -25,12 +25,13 @@ export class VevaviMutationCoordinator {
     return resolveVevaviId(this.#deps.catalog, sessionOrVevaviId);
   }
 
-  mutateDatabase<T>({ vevaviId: reference, reason, mutation, recordHistory = true }: VevaviMutation<T>): T {
+  mutateDatabase<T>(change: VevaviMutation<T>): T {
+    const { reason, mutation, recordHistory = true, rewrittenTexts } = change;
     const { unitOfWork, revisions, catalog, now } = this.#deps;
-    const vevaviId = this.resolveVevaviId(reference);
+    const vevaviId = this.resolveVevaviId(change.vevaviId);
     return unitOfWork.run(() => {
       // Before the mutation: the entry holds the state that undo goes back to.
-      if (recordHistory) revisions.record(vevaviId, reason);
+      if (recordHistory) revisions.record(vevaviId, reason, rewrittenTexts);
       const result = mutation();
       catalog.touchVevaviAndProject(vevaviId, now());
       return result;

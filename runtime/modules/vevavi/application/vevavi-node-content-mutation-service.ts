@@ -1,5 +1,6 @@
+import { randomUUID } from 'node:crypto';
 import type { RequestedKind } from '../../../../shared/contracts/foundation.js';
-import type { DraftGeneration } from '../../../../shared/contracts/vevavi.js';
+import type { DraftGeneration, VevaviNodeData } from '../../../../shared/contracts/vevavi.js';
 import type { VevaviChange } from '../../../../shared/contracts/vevavi-document.js';
 import type { FilesystemCheckpoint } from '../../../kernel/filesystem-checkpoint.js';
 import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
@@ -87,9 +88,15 @@ export class VevaviNodeContentMutationService {
       if (plan.changes.length === 0) {
         throw new Error('Vevavi Node updates changed concurrently before the transaction began');
       }
-      const reason = host.copy('vevavi.reason.batchUpdateNodes');
-      const write = () => this.#writeUpdates(vevaviId, plan.changes, input, fileJournal);
-      const delta = applyVevaviPlan(this.#deps, events, { plan, reason, write });
+      const texts = this.#textsToWrite(vevaviId, plan.changes, updates);
+      // Before the undo entry is made, which can only lead back to a text that is in a file.
+      for (const { node } of texts) this.#keepText(vevaviId, node, fileJournal);
+      const delta = applyVevaviPlan(this.#deps, events, {
+        plan,
+        reason: host.copy('vevavi.reason.batchUpdateNodes'),
+        rewrittenTexts: Object.fromEntries(texts.map(({ node, revisionId }) => [node.id, revisionId])),
+        write: () => this.#writeUpdates(vevaviId, plan.changes, texts, { ...revision, fileJournal }),
+      });
       const result = { updatedNodeIds: plan.changes.map(({ nodeId }) => nodeId) };
       beforeCommit?.(result);
       return { result, delta };
@@ -129,7 +136,9 @@ export class VevaviNodeContentMutationService {
       const isDraft = node.data.draft !== undefined;
       const write = () => {
         documents.updateNodeDocument(vevaviId, nodeId, plan.change);
-        this.#writeText(vevaviId, node, `${text.trim()}\n`, {
+        this.#keepText(vevaviId, node, fileJournal);
+        host.bindTextNodeFile({
+          ...{ vevaviId, nodeId, content: `${text.trim()}\n`, persist: false },
           origin: 'agent',
           recipe: { prompt: prompt ?? '', output: 'text', ...(generation && { generation }) },
           sourceNodeIds,
@@ -160,26 +169,41 @@ export class VevaviNodeContentMutationService {
     });
   }
 
+  /** The texts that go into files: only a new description changes those. */
+  #textsToWrite(
+    vevaviId: string,
+    changes: readonly VevaviNodeDataChange[],
+    updates: readonly VevaviNodeUpdate[],
+  ): WrittenText[] {
+    const { documents, host } = this.#deps;
+    if (!host.vevaviWorkspace(vevaviId)) return [];
+    const isDescribed = new Map(updates.map(({ nodeId, description }) => [nodeId, description !== undefined]));
+    const nodeIds = changes.map(({ nodeId }) => nodeId).filter((nodeId) => isDescribed.get(nodeId));
+    const nodes = new Map(documents.findDocumentNodes(vevaviId, nodeIds).map((node) => [node.id, node]));
+    return changes.flatMap(({ nodeId, data }) => {
+      const node = nodes.get(nodeId);
+      return node && hasTextFile({ ...node, data }) ? [{ node, data, revisionId: randomUUID() }] : [];
+    });
+  }
+
   #writeUpdates(
     vevaviId: string,
     changes: readonly VevaviNodeDataChange[],
-    { updates, revision }: VevaviContentUpdate,
-    fileJournal: VevaviFileJournalEntry[],
+    texts: readonly WrittenText[],
+    binding: VevaviContentRevisionContext & Pick<VevaviFileBindingInput, 'fileJournal'>,
   ): VevaviChange[] {
     const { documents, host } = this.#deps;
-    const isDescribed = new Map(updates.map(({ nodeId, description }) => [nodeId, description !== undefined]));
     const nodeIds = changes.map(({ nodeId }) => nodeId);
     const nodes = new Map(documents.findDocumentNodes(vevaviId, nodeIds).map((node) => [node.id, node]));
     documents.updateNodeDataBatch(vevaviId, changes);
-
-    const rewrittenIds: string[] = [];
-    for (const { nodeId, data } of changes) {
-      const node = nodes.get(nodeId)!;
-      if (!isDescribed.get(nodeId) || !hasTextFile({ ...node, data }) || !host.vevaviWorkspace(vevaviId)) continue;
-      const recipe = data.description ? { prompt: data.description } : undefined;
-      this.#writeText(vevaviId, node, textFileContent(data), { origin: 'user', ...revision, recipe, fileJournal });
-      rewrittenIds.push(nodeId);
+    for (const { node, data, revisionId } of texts) {
+      host.bindTextNodeFile({
+        ...{ vevaviId, nodeId: node.id, revisionId, persist: false, origin: 'user', ...binding },
+        content: textFileContent(data),
+        recipe: data.description ? { prompt: data.description } : undefined,
+      });
     }
+    const rewrittenIds = texts.map(({ node }) => node.id);
     return [
       ...changes.map((change) => dataPatchChange(nodes.get(change.nodeId)!, change)),
       // Their files have got new revisions.
@@ -187,17 +211,22 @@ export class VevaviNodeContentMutationService {
     ];
   }
 
-  /** `node` is the card before the change. */
-  #writeText(vevaviId: string, node: VevaviDocumentNode, content: string, binding: VevaviFileBindingInput): void {
-    const { host } = this.#deps;
-    const { fileJournal } = binding;
-    const file = { vevaviId, nodeId: node.id, persist: false };
-    // One from before the project had a folder is in no file yet, and undo leaves the content of files alone.
-    if (!node.filePath && hasText(node)) {
-      host.bindTextNodeFile({ ...file, content: textFileContent(node.data), origin: 'user', fileJournal });
-    }
-    host.bindTextNodeFile({ ...file, ...binding, content });
+  /** A text from before the project had a folder is in no file yet, and only there will it have a history. */
+  #keepText(vevaviId: string, node: VevaviDocumentNode, fileJournal: VevaviFileJournalEntry[]): void {
+    if (node.filePath || !hasText(node)) return;
+    const content = textFileContent(node.data);
+    this.#deps.host.bindTextNodeFile({
+      ...{ vevaviId, nodeId: node.id, content, origin: 'user', fileJournal, persist: false },
+    });
   }
+}
+
+interface WrittenText {
+  /** As it was before the change. */
+  node: VevaviDocumentNode;
+  data: VevaviNodeData;
+  /** Of the new text. Known beforehand, so that the undo entry can name it. */
+  revisionId: string;
 }
 
 /** In the trash a card keeps its file as it is: a new one in the canvas folder would stand in the way of its return. */

@@ -15,6 +15,7 @@ import { restoreVevaviSnapshot, type SnapshotRestoreDeps } from './restore-vevav
 import { runVevaviFileChange } from './run-vevavi-file-change.js';
 import { commitVevaviDocumentDelta, type VevaviCommitDeps } from './vevavi-document-delta-commit.js';
 import { vevaviDocumentReplacement } from './vevavi-document-replacement.js';
+import { takeHistoryStep } from './vevavi-history-step.js';
 
 const entriesPerDirection = 30;
 
@@ -27,16 +28,9 @@ export interface VevaviRevisionServiceDependencies extends VevaviCommitDeps, Sna
     Pick<VevaviHost, 'getVevaviId' | 'persistVevaviWorkspace' | 'publishVevaviDocumentDelta'>;
 }
 
-/** A state of the canvas as its stack keeps it. */
-interface StoredState {
-  snapshotJson: string;
-  nodeCount: number;
-  edgeCount: number;
-}
-
 /** The changes that undo or redo goes over at once. */
 interface HistorySteps {
-  /** In the order in which they were made. */
+  /** In the order in which they are gone over. */
   entries: readonly StoredVevaviHistoryEntry[];
   /** The one whose state the canvas goes to. */
   target: StoredVevaviHistoryEntry;
@@ -62,10 +56,10 @@ export class VevaviRevisionService {
   }
 
   /** Called before a change writes anything, in its transaction. Answers the id of the undo entry. */
-  record(sessionOrVevaviId: string, reason: string): string {
+  record(sessionOrVevaviId: string, reason: string, rewrittenTexts?: VevaviHistorySnapshot['rewrittenTexts']): string {
     const vevaviId = this.#deps.host.getVevaviId(sessionOrVevaviId);
     this.#deps.history.clearRedo(vevaviId);
-    return this.#push(vevaviId, 'undo', reason, this.#presentState(vevaviId));
+    return this.#push(vevaviId, 'undo', reason, { ...this.snapshot(vevaviId), rewrittenTexts });
   }
 
   /** One step of undo or redo. */
@@ -98,7 +92,8 @@ export class VevaviRevisionService {
     const { entries, target } = this.#restore(sessionOrVevaviId, direction, (vevaviId) => {
       const target = history.findById(vevaviId, direction, revisionId);
       if (!target) throw new Error('Vevavi History checkpoint does not exist');
-      const entries = history.listFromRow(vevaviId, direction, target.rowNumber);
+      const made = history.listFromRow(vevaviId, direction, target.rowNumber);
+      const entries = direction === 'undo' ? made.toReversed() : made;
       return {
         entries,
         target,
@@ -122,7 +117,7 @@ export class VevaviRevisionService {
     const { documents, clock, createEventId, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
     let delta: VevaviDocumentDelta | undefined;
-    const steps = runVevaviFileChange(this.#deps, (events, moveFiles) => {
+    const steps = runVevaviFileChange(this.#deps, (events, changeFiles) => {
       const steps = findSteps(vevaviId);
       if (!steps) return steps;
       const { fromRevision, toRevision } = VevaviDocument.rehydrate({
@@ -131,10 +126,10 @@ export class VevaviRevisionService {
         // They will all be replaced, whatever they are.
         nodes: [],
       }).restoreHistory();
-      this.#moveToOppositeStack(vevaviId, direction, steps);
-      const snapshot = JSON.parse(steps.target.snapshotJson) as VevaviHistorySnapshot;
-      restoreVevaviSnapshot(this.#deps, vevaviId, snapshot, (projectRoot, moves) =>
-        moveFiles({ projectRoot, vevaviId, toRevision }, moves),
+      if (!steps.takeFromStack()) throw new Error(steps.conflict);
+      const snapshot = this.#goOver(steps.entries, vevaviId, direction === 'undo' ? 'redo' : 'undo');
+      restoreVevaviSnapshot(this.#deps, vevaviId, snapshot, (projectRoot, changes) =>
+        changeFiles({ projectRoot, vevaviId, toRevision }, changes),
       );
       delta = commitVevaviDocumentDelta({
         vevaviDocuments: documents,
@@ -152,46 +147,36 @@ export class VevaviRevisionService {
     return steps;
   }
 
-  /** So that each change can be redone, or undone again, one at a time. */
-  #moveToOppositeStack(vevaviId: string, direction: VevaviHistoryDirection, steps: HistorySteps): void {
-    const { entries } = steps;
-    const states = this.#storedStates(vevaviId, entries);
-    const present = this.#presentState(vevaviId);
-    if (!steps.takeFromStack()) throw new Error(steps.conflict);
-    if (direction === 'undo') {
-      // The state after a change is the one before the next. The first to redo goes on top.
-      const statesAfter = [...states.slice(1), present];
-      for (let index = entries.length - 1; index >= 0; index -= 1) {
-        this.#push(vevaviId, 'redo', entries[index]!.reason, statesAfter[index]!);
-      }
-    } else {
-      const statesBefore = [present, ...states.slice(0, -1)];
-      for (const [index, { reason }] of entries.entries()) this.#push(vevaviId, 'undo', reason, statesBefore[index]!);
+  /** Answers where the steps lead. The other stack gets them, so that each can be taken back alone. */
+  #goOver(
+    entries: readonly StoredVevaviHistoryEntry[],
+    vevaviId: string,
+    otherStack: VevaviHistoryDirection,
+  ): VevaviHistorySnapshot {
+    const { clock, host } = this.#deps;
+    const options = {
+      timestamp: clock.now().toISOString(),
+      hasText: (nodeId: string, revisionId: string) => host.findNodeText(vevaviId, nodeId, revisionId) !== undefined,
+    };
+    let present = this.snapshot(vevaviId);
+    for (const { reason, snapshotJson } of entries) {
+      const { next, back } = takeHistoryStep(present, JSON.parse(snapshotJson), options);
+      this.#push(vevaviId, otherStack, reason, back);
+      present = next;
     }
+    return present;
   }
 
-  /** The counts come from the list, so that states need not be read only to be stored again. */
-  #storedStates(vevaviId: string, entries: readonly StoredVevaviHistoryEntry[]): StoredState[] {
-    const listed = new Map(this.#deps.historyReads.list(vevaviId).map((entry) => [entry.id, entry]));
-    return entries.map(({ id, snapshotJson }) => {
-      const { nodeCount = 0, edgeCount = 0 } = listed.get(id) ?? {};
-      return { snapshotJson, nodeCount, edgeCount };
-    });
-  }
-
-  #presentState(vevaviId: string): StoredState {
-    const snapshot = this.snapshot(vevaviId);
-    return {
+  #push(vevaviId: string, direction: VevaviHistoryDirection, reason: string, snapshot: VevaviHistorySnapshot): string {
+    const { history, clock, createId } = this.#deps;
+    const id = createId();
+    history.insert({
+      ...{ id, vevaviId, direction, reason },
       snapshotJson: JSON.stringify(snapshot),
       nodeCount: snapshot.nodes.length,
       edgeCount: snapshot.edges.length,
-    };
-  }
-
-  #push(vevaviId: string, direction: VevaviHistoryDirection, reason: string, state: StoredState): string {
-    const { history, clock, createId } = this.#deps;
-    const id = createId();
-    history.insert({ id, vevaviId, direction, reason, ...state, createdAt: clock.now().toISOString() });
+      createdAt: clock.now().toISOString(),
+    });
     history.prune(vevaviId, direction, entriesPerDirection);
     return id;
   }

@@ -11,6 +11,8 @@ export interface VevaviFileJournalEntry {
 }
 
 export interface VevaviFileBindingInput {
+  /** For the new revision, when its id must be known before. */
+  revisionId?: string;
   origin: NodeRevision['origin'];
   recipe?: Record<string, unknown>;
   sourceNodeIds?: readonly string[];

@@ -27,6 +27,11 @@ export interface VevaviHistorySnapshot {
   view: VevaviView;
   nodes: VevaviHistoryNode[];
   edges: VevaviEdge[];
+  /**
+   * The texts that the change beside this state has written into the files of cards: the revisions on its other side, by
+   * node id. Undo and redo bring the text of this state back only from there, never over what somebody wrote later.
+   */
+  rewrittenTexts?: Readonly<Record<string, string>>;
 }
 
 export interface StoredVevaviHistoryEntry {
@@ -44,13 +49,8 @@ export interface VevaviHistoryRepository {
   listRestoreNodeStates(
     vevaviId: string,
   ): Pick<VevaviHistoryNode, 'id' | 'dataJson' | 'filePath' | 'currentRevisionId' | 'trashedAt' | 'trashPath'>[];
-  restoreDocument(input: {
-    vevaviId: string;
-    snapshot: VevaviHistorySnapshot;
-    /** By node id. */
-    trashPaths: ReadonlyMap<string, string>;
-    timestamp: string;
-  }): void;
+  /** Makes these the rows of the canvas, except that nodes which are not among them stay. */
+  restoreDocument(vevaviId: string, state: Pick<VevaviHistorySnapshot, 'nodes' | 'edges'>): void;
   clearRedo(vevaviId: string): void;
   insert(entry: {
     id: string;

@@ -24,6 +24,8 @@ export interface VevaviMutation<T> {
   reason: string;
   mutation: () => T;
   recordHistory?: boolean;
+  /** The revisions that the mutation makes of texts, by node id, so that undo can take them back. */
+  rewrittenTexts?: Readonly<Record<string, string>>;
 }
 
 /**
@@ -54,6 +56,11 @@ export interface VevaviHost {
 
   commitVevaviFileJournal(journal: readonly VevaviFileJournalEntry[]): void;
   rollbackVevaviFileJournal(journal: readonly VevaviFileJournalEntry[]): void;
+
+  /** A copy of the text that the card's file had at the revision. Nobody changes it; nothing when it is lost. */
+  findNodeText(vevaviId: string, nodeId: string, revisionId: string): string | undefined;
+  /** Before a file gives way to another content: whatever it holds stays available as a revision of the card. */
+  keepNodeContent(vevaviId: string, nodeId: string, file: string): void;
 
   reconcileRestoredVevaviOperations(vevaviId: string): void;
   updateAgentToolCallVevaviNode(stepId: string): void;

@@ -56,15 +56,15 @@ it('writes only the rows that an earlier state has otherwise', () => {
   const { addNodes, documents, history, database, vevaviId } = openVevavi();
   addNodes({ id: 'a' }, { id: 'b' }, { id: 'group', kind: 'group' });
   documents.insertEdgeIfMissing({ id: 'edge', vevaviId, source: 'a', target: 'b' });
-  const snapshot = { view: documents.readView(vevaviId), ...history.captureSnapshot(vevaviId) };
+  const snapshot = history.captureSnapshot(vevaviId);
   documents.updateNodePositions(vevaviId, [{ nodeId: 'b', x: 5, y: 5 }]);
   documents.deleteNodes(vevaviId, ['group']);
   const changes = () => database.prepare<[], number>('SELECT total_changes()').pluck().get()!;
   const before = changes();
-  history.restoreDocument({ vevaviId, snapshot, trashPaths: new Map(), timestamp: time });
+  history.restoreDocument(vevaviId, snapshot);
   // Each of the two also marks the package of the project.
   expect(changes() - before).toBe(4);
-  expect(history.captureSnapshot(vevaviId)).toEqual({ nodes: snapshot.nodes, edges: snapshot.edges });
+  expect(history.captureSnapshot(vevaviId)).toEqual(snapshot);
 });
 
 it('lists both stacks together, the newest first, within its limits', () => {

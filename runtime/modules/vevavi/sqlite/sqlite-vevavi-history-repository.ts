@@ -10,7 +10,6 @@ import type {
   VevaviHistorySnapshot,
 } from '../ports/vevavi-history-repository.js';
 import { completeOperationData } from './complete-operation-data.js';
-import { restoredNodes, type VevaviRestore } from './restored-nodes.js';
 import { mapNodeColumns } from './vevavi-node-rows.js';
 
 const entryColumns = 'rowid, id, direction, reason, snapshot_json';
@@ -34,14 +33,9 @@ export class SQLiteVevaviHistoryRepository implements VevaviHistoryRepository {
     return this.#read('SELECT * FROM vevavi_nodes WHERE vevavi_id = ? ORDER BY rowid', vevaviId).map(mapHistoryNode);
   }
 
-  restoreDocument({
-    vevaviId,
-    snapshot,
-    ...restore
-  }: { vevaviId: string; snapshot: VevaviHistorySnapshot } & VevaviRestore): void {
-    const current = this.listRestoreNodeStates(vevaviId);
-    this.#writeNodes(vevaviId, current, restoredNodes(current, snapshot.nodes, restore));
-    this.#writeEdges(vevaviId, snapshot.edges);
+  restoreDocument(vevaviId: string, { nodes, edges }: Pick<VevaviHistorySnapshot, 'nodes' | 'edges'>): void {
+    this.#writeNodes(vevaviId, this.listRestoreNodeStates(vevaviId), nodes);
+    this.#writeEdges(vevaviId, edges);
   }
 
   clearRedo(vevaviId: string): void {

@@ -1,0 +1,69 @@
+import { rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, it } from 'vitest';
+import { sha256Hex } from '../../../platform/sha256-hex.js';
+import { openCanvasFolder } from '../../testing/canvas-folder-fixture.js';
+
+/** A card whose text "One" became "Two". */
+function openEditedText() {
+  const canvas = openCanvasFolder();
+  const nodeId = canvas.addText('Plan', 'One');
+  canvas.describe(nodeId, 'Two');
+  const { node, files } = canvas;
+  return {
+    ...canvas,
+    nodeId,
+    look: () => [node(nodeId).data.title, node(nodeId).data.description, files()['Plan.md']],
+    hashes: () => node(nodeId).file!.revisions.map(({ contentHash }) => contentHash),
+  };
+}
+
+it('takes back what an edit changed, in the file too, and loses no text', () => {
+  const { services, vevaviId, nodeId, undo, redo, look, hashes } = openEditedText();
+  services.vevaviNodeContentMutations.update({
+    sessionOrVevaviId: vevaviId,
+    updates: [{ nodeId, title: 'Idea' }],
+  });
+  const [one, two] = ['# Plan\n\nOne\n', '# Plan\n\nTwo\n'];
+  expect(look()).toEqual(['Idea', 'Two', two]);
+  undo();
+  expect(look()).toEqual(['Plan', 'Two', two]);
+  undo();
+  expect(look()).toEqual(['Plan', 'One', one]);
+  expect(hashes()).toEqual([sha256Hex(two), sha256Hex(one)]);
+  redo();
+  expect(look()).toEqual(['Plan', 'Two', two]);
+  redo();
+  expect(look()).toEqual(['Idea', 'Two', two]);
+});
+
+it('leaves alone what was written since', () => {
+  const { fillText, nodeId, undo, look } = openEditedText();
+  fillText(nodeId, 'Three');
+  undo();
+  expect(look()).toEqual(['Plan', 'Three', 'Three\n']);
+});
+
+it('keeps what somebody has just written into the file as a revision', () => {
+  const { pathOf, undo, look, hashes } = openEditedText();
+  writeFileSync(pathOf('Plan.md'), 'By hand');
+  undo();
+  expect(look()).toEqual(['Plan', 'One', '# Plan\n\nOne\n']);
+  expect(hashes()).toContain(sha256Hex('By hand'));
+});
+
+it('keeps the present text when the earlier one is lost', () => {
+  const { projectRoot, undo, look } = openEditedText();
+  rmSync(join(projectRoot, '.ambrel/revisions'), { recursive: true });
+  undo();
+  expect(look()).toEqual(['Plan', 'Two', '# Plan\n\nTwo\n']);
+});
+
+it('goes back to a text from before the project had a folder', () => {
+  const { services, vevaviId, describe, undo, node, files } = openCanvasFolder();
+  const data = { title: 'Plan', description: 'One' };
+  services.vevaviDocuments.insertNode({ id: 'card', vevaviId, kind: 'instruction', x: 0, y: 0, data });
+  describe('card', 'Two');
+  undo();
+  expect([node('card').data.description, files()]).toEqual(['One', { 'Plan.md': '# Plan\n\nOne\n' }]);
+});
