@@ -42,9 +42,11 @@ export function MembershipButton({
 export function AgentErrorNotice(props: { failure: AgentFailureRef; onOpenMembership?(): void }): ReactNode {
   const { t } = useLocale();
   const { title, message, guidance } = agentErrorCopy(props.failure, t);
+  // Somebody wanted it so: nothing went wrong.
+  const wasStopped = props.failure.category === 'cancelled';
   return (
-    <div className="failure" role="alert">
-      <Icon name="warning" />
+    <div className={wasStopped ? 'failure is-wanted' : 'failure'} role={wasStopped ? 'status' : 'alert'}>
+      <Icon name={wasStopped ? 'pause' : 'warning'} />
       <strong>{title}</strong>
       <p>{message}</p>
       {guidance && <p className="note">{guidance}</p>}
