@@ -1,9 +1,26 @@
 import react from '@vitejs/plugin-react';
-import { defineConfig } from 'vite';
+import { defineConfig, type Plugin } from 'vite';
+
+/**
+ * The first paint waits until the page program has set the user's appearance. Vite writes the program's tag itself and
+ * leaves out the attribute of ours that says so.
+ */
+const firstPaintWaits: Plugin = {
+  name: 'first-paint-waits',
+  apply: 'build',
+  transformIndexHtml: {
+    order: 'post',
+    handler(page) {
+      const tag = '<script type="module"';
+      if (!page.includes(tag)) throw new Error(`The built page has no ${tag}: its first paint would not wait`);
+      return page.replace(tag, `${tag} blocking="render"`);
+    },
+  },
+};
 
 export default defineConfig({
   root: 'renderer',
   base: './',
-  plugins: [react()],
+  plugins: [react(), firstPaintWaits],
   build: { outDir: '../dist', emptyOutDir: true, target: 'chrome120', assetsInlineLimit: 0 },
 });

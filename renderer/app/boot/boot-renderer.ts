@@ -1,0 +1,27 @@
+// First of all imports: every other style sheet builds on these two.
+import '../styles/tokens.css';
+import '../styles/base.css';
+import type { ComponentType } from 'react';
+import { appearanceStore } from '../bridge/appearance-store.js';
+import { installRendererErrorLogging } from '../errors/report-client-error.js';
+import { type RendererWindowKind, rendererWindow } from './renderer-window.js';
+
+/** Each window loads its own screens only. */
+const contents: Readonly<Record<RendererWindowKind, () => Promise<ComponentType>>> = {
+  main: async () => (await import('../../vevavi/window/workspace-window.js')).WorkspaceWindow,
+  settings: async () => (await import('../../screens/settings/settings-window.js')).SettingsWindow,
+  upgrade: async () => (await import('../../screens/upgrade/desktop-upgrade-window-root.js')).DesktopUpgradeWindowRoot,
+};
+
+/**
+ * Turns the page into one of the three windows. The first paint waits for this file alone, so it imports little: an empty
+ * window in the user's appearance stands there while the rest is loaded.
+ */
+export async function bootRenderer(): Promise<void> {
+  appearanceStore.follow();
+  const shown = rendererWindow(window.location.search);
+  if (shown.platform) document.documentElement.dataset.platform = shown.platform;
+  installRendererErrorLogging(shown.name);
+  const [{ mountWindow }, Content] = await Promise.all([import('./mount-window.js'), contents[shown.kind]()]);
+  mountWindow(shown, Content);
+}
