@@ -25,6 +25,11 @@ const thinking = { defaultLevel: 'medium', supportedLevels: ['low', 'medium', 'h
 const models: AppSnapshot['providers']['tovin']['models'] = [
   { id: 'studio-4', label: 'Studio 4', thinking: { ...thinking, supportedLevels: [...thinking.supportedLevels] } },
   { id: 'studio-4-mini', label: 'Studio 4 mini' },
+  {
+    id: 'deepseek-v4-flash',
+    label: 'DeepSeek V4 Flash',
+    thinking: { ...thinking, supportedLevels: ['high'], defaultLevel: 'high' },
+  },
   { id: 'draft-2', label: 'Draft 2', thinking: { ...thinking, supportedLevels: ['off', 'max'], defaultLevel: 'off' } },
 ];
 

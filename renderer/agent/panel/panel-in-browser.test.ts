@@ -45,6 +45,19 @@ test('chips, line breaks and words of an input method are written, deleted and u
   await page.close();
 });
 
+test('beside a model with a long name every word below the text can be read', async () => {
+  const page = await browser.openCanvas('talk');
+  const choose = (name: string) => page.getByRole('option', { name }).click();
+  await page.getByRole('button', { name: 'Model:' }).click();
+  await choose('DeepSeek V4 Flash');
+  await choose('High');
+  const model = page.getByRole('button', { name: 'Model: DeepSeek V4 Flash · High' });
+  const isWhole = (label: HTMLElement) => label.scrollWidth <= label.clientWidth;
+  expect(await model.locator('.cut').evaluate(isWhole)).toBe(true);
+  expect(await page.getByRole('button', { name: 'Agent execution mode' }).locator('.cut').evaluate(isWhole)).toBe(true);
+  await page.close();
+});
+
 test('a copied message is pasted with its cards, and a page without its markup', async () => {
   const page = await browser.openCanvas('talk-chinese');
   await page.locator('.turn--user .turn__text').evaluate((message) => getSelection()?.selectAllChildren(message));
