@@ -37,6 +37,23 @@ CREATE UNIQUE INDEX IF NOT EXISTS idx_agent_tool_calls_durable_task_identity
   WHERE durable_task_id IS NOT NULL AND durable_task_item_id IS NOT NULL;
 `;
 
+/** What names rows of other tables. Without an index, each row that goes would cost a look at all of these. */
+const assetReferences = {
+  asset_fabric_version_entries: ['member_version_id'],
+  asset_fabric_catalog_entries: ['asset_id', 'pinned_version_id'],
+  asset_fabric_session_refs: ['version_id', 'source_scope_id'],
+  asset_fabric_folder_members: ['asset_id'],
+  asset_fabric_ingests: ['asset_id', 'version_id'],
+  asset_fabric_collect_effects: ['session_id'],
+  asset_fabric_member_access: ['container_version_id', 'member_version_id'],
+};
+
+const assetReferenceIndexes = Object.entries(assetReferences)
+  .flatMap(([table, columns]) =>
+    columns.map((column) => `CREATE INDEX IF NOT EXISTS idx_${table}_${column} ON ${table} (${column});`),
+  )
+  .join('\n');
+
 const agentIndexesBeforeV5 = `
 CREATE INDEX IF NOT EXISTS idx_runs_node_active ON operation_runs (node_id, status) WHERE ${activeRun};
 CREATE INDEX IF NOT EXISTS idx_runs_session_runtime_status_node
@@ -83,6 +100,6 @@ BEGIN ${refuseForeignOwner} END;
 export function installWorkspaceIdentityConstraints(database: SQLiteConnection): void {
   database.exec('DROP TRIGGER IF EXISTS trg_agent_approval_decision_workflow_binding_insert;');
   database.exec(commonIndexes);
-  database.exec(tableExists(database, 'agent_runs') ? agentIndexes : agentIndexesBeforeV5);
+  database.exec(tableExists(database, 'agent_runs') ? agentIndexes + assetReferenceIndexes : agentIndexesBeforeV5);
   database.exec(triggers);
 }

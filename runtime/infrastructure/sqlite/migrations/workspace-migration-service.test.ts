@@ -83,7 +83,11 @@ describe('a database at the present schema', () => {
   it('gets back indexes and triggers that were lost', () => {
     const { connection } = open(createWorkspaceDatabase());
     const before = schema(connection);
-    connection.exec('DROP INDEX idx_sessions_scope; DROP TRIGGER trg_project_package_v1_messages_insert;');
+    connection.exec(`
+      DROP INDEX idx_sessions_scope;
+      DROP INDEX idx_asset_fabric_ingests_asset_id;
+      DROP TRIGGER trg_project_package_v1_messages_insert;
+    `);
     migrate(connection);
     expect(schema(connection)).toEqual(before);
   });

@@ -163,6 +163,17 @@ it('lets two live executions share their input', () => {
   insert('provider_executions', { id: 'b', agent_tool_call_id: 't2', idempotency_key: 'k2' });
 });
 
+it('finds what names a deleted asset, scope or conversation without reading whole tables', () => {
+  const withoutIndex = workspace.connection.prepare(`
+    SELECT owner.name || '.' || reference."from"
+    FROM sqlite_schema AS owner, pragma_foreign_key_list(owner.name) AS reference
+    WHERE owner.name LIKE 'asset_fabric_%' AND reference."table" <> 'asset_fabric_tenants' AND NOT EXISTS (
+      SELECT 1 FROM pragma_index_list(owner.name) AS list, pragma_index_info(list.name) AS indexed
+      WHERE indexed.seqno = 0 AND indexed.name = reference."from"
+    )`);
+  expect(withoutIndex.pluck().all()).toEqual([]);
+});
+
 it('never lets an event consumer go back', () => {
   const { connection } = workspace;
   connection.exec(`
