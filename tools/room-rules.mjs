@@ -122,7 +122,7 @@ export const rooms = {
     'vevavi/dialogs': ['vevavi/context'],
     'vevavi/projection': ['vevavi/flow'],
     'vevavi/workspace': ['vevavi/projection', 'vevavi/navigation', 'vevavi/artifact'],
-    'vevavi/sidebar': ['vevavi/context', 'screens/projects'],
+    'vevavi/sidebar': ['vevavi/context'],
     'agent/references': ['vevavi/rules'],
     'agent/controller': ['vevavi/context'],
     'agent/skills': ['agent/references', 'screens/featured'],

@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react';
 import type { ProjectSummary } from '../../../shared/contracts/workspace.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { RemovalDialog } from '../../app/ui/removal-dialog.js';
 import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
 import { hasProjectFolder } from './listed-projects.js';
-import { RemovalDialog } from './removal-dialog.js';
 
 export function ProjectDeleteDialog({
   project,

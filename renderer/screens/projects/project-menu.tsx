@@ -1,9 +1,9 @@
 import { type ReactNode, useEffect, useRef } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon } from '../../app/ui/icon.js';
+import { OpenedMenu } from '../../app/ui/opened-menu.js';
 import { usePresenceTransition } from '../../app/ui/use-presence-transition.js';
 import type { MenuAction } from '../../app/ui/vevavi-node-context-menu.js';
-import { OpenedMenu } from './opened-menu.js';
 
 export interface ProjectMenuActions {
   open(): void;

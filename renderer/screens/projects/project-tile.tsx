@@ -3,7 +3,7 @@ import type { ProjectSummary } from '../../../shared/contracts/workspace.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { formatRelativeTime } from '../../app/ui/format-relative-time.js';
 import { Icon } from '../../app/ui/icon.js';
-import { InlineRename } from './inline-rename.js';
+import { InlineRename } from '../../app/ui/inline-rename.js';
 import { ProjectMenu, type ProjectMenuActions } from './project-menu.js';
 
 export interface ProjectTileProps {

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { RemovalDialog } from '../../app/ui/removal-dialog.js';
 import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
-import { RemovalDialog } from '../../screens/projects/removal-dialog.js';
 
 export function VevaviDeleteDialog({
   title,

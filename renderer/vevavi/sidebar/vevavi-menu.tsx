@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
 import type { Point } from '../../../shared/contracts/foundation.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { OpenedMenu } from '../../app/ui/opened-menu.js';
 import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
-import { OpenedMenu } from '../../screens/projects/opened-menu.js';
 
 /** The size of a tight menu with two entries, as the style sheet makes it. */
 export const vevaviMenuWidth = 148;

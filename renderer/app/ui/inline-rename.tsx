@@ -1,6 +1,6 @@
 import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
-import { Icon, type IconName } from '../../app/ui/icon.js';
-import { afterFrames } from '../../app/ui/use-focus-scheduler.js';
+import { Icon, type IconName } from './icon.js';
+import { afterFrames } from './use-focus-scheduler.js';
 
 const longestName = 80;
 

@@ -1,8 +1,8 @@
 import { type ReactNode, useId, useLayoutEffect, useRef, useState } from 'react';
-import { useLocale } from '../../app/locale/locale-provider.js';
-import { Icon } from '../../app/ui/icon.js';
-import { dismissOnBackdrop, useEscapeKey } from '../../app/ui/use-outside-dismiss.js';
-import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
+import { useLocale } from '../locale/locale-provider.js';
+import { Icon } from './icon.js';
+import { dismissOnBackdrop, useEscapeKey } from './use-outside-dismiss.js';
+import type { PresencePhase } from './use-presence-transition.js';
 
 export interface RemovalTexts {
   eyebrow: string;

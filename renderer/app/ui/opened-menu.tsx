@@ -1,6 +1,6 @@
 import { type ReactNode, useRef, useState } from 'react';
-import { useOutsideDismiss } from '../../app/ui/use-outside-dismiss.js';
-import { type ContextMenuProps, VevaviNodeContextMenu } from '../../app/ui/vevavi-node-context-menu.js';
+import { useOutsideDismiss } from './use-outside-dismiss.js';
+import { type ContextMenuProps, VevaviNodeContextMenu } from './vevavi-node-context-menu.js';
 
 /**
  * The menu of an entry in a list. It closes with every choice and gives the focus back to what opened it, so that a
