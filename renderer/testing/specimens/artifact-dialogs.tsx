@@ -3,7 +3,8 @@ import type { ArtifactItem, ArtifactVersionEntry } from '../../../shared/contrac
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import type { ArtifactActions } from '../../vevavi/artifact/artifact-actions.js';
 import { ArtifactDialog } from '../../vevavi/artifact/artifact-dialog.js';
-import type { ArtifactPreview } from '../../vevavi/context/artifact-preview.js';
+import { type ArtifactPreview, nodeRelations } from '../../vevavi/context/artifact-preview.js';
+import { sampleNode } from '../sample-snapshot.js';
 import { picture } from '../vevavi-scenes.js';
 
 const done = async () => true;
@@ -40,13 +41,20 @@ const versionHistory = [version(3, picture('night')), version(2, picture('clay')
 
 const sound: ArtifactItem = { id: 'rain', name: 'Rain on bamboo', kind: 'audio', previewUrl: '/rain.ogg' };
 
+const text = sampleNode({
+  id: 'brief',
+  kind: 'instruction',
+  data: { title: 'Brief', contentKind: 'text', items: undefined, description: 'One jar, three places, one spring.' },
+});
+
 const previews: Readonly<Record<string, ArtifactPreview>> = {
+  text: { onVevaviItemIds: [], context: nodeRelations(text, [text], []) },
   material: { item: picture('morning'), onVevaviItemIds: ['item-morning'], details },
   sound: { item: { ...sound, exportToken: 'token' }, onVevaviItemIds: [], details },
   versions: { item: { ...picture('night'), versionHistory }, onVevaviItemIds: ['item-night'] },
 };
 
-/** What the viewer shows of things that do not lie on the canvas: `--press '#material'`. */
+/** The viewer without a canvas: `--press '#material'`. */
 export default function ArtifactDialogs(): ReactNode {
   const [shown, setShown] = useState<string>();
   return (

@@ -3,8 +3,10 @@ import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import type { ArtifactActions } from './artifact-actions.js';
 
+type Work = 'saving' | 'copying' | 'restoring';
+
 export interface ItemWork {
-  running?: 'saving' | 'copying' | 'restoring';
+  running?: Work;
   /** How the last work with this very item ended. Nothing when the user changed their mind, or has been told why. */
   outcome?: MessageKey;
   save(): void;
@@ -19,35 +21,34 @@ export function useItemWork(
   actions: ArtifactActions,
   suggestedTitle?: string,
 ): ItemWork {
-  const [running, setRunning] = useState<ItemWork['running']>();
+  const [running, setRunning] = useState<Work>();
   const [last, setLast] = useState<{ itemId: string; outcome?: MessageKey }>();
-  const run =
-    <Input extends unknown[]>(
-      work: ItemWork['running'],
-      act: (item: ArtifactItem, ...input: Input) => Promise<boolean>,
-      texts: { done: MessageKey; failed?: MessageKey },
-    ) =>
-    async (...input: Input) => {
-      if (!item || running) return;
-      setRunning(work);
-      setLast(undefined);
-      const done = await act(item, ...input);
-      setLast({ itemId: item.id, outcome: done ? texts.done : texts.failed });
-      setRunning(undefined);
-    };
+  const run = async (
+    work: Work,
+    act: (item: ArtifactItem) => Promise<boolean>,
+    outcomes: { done: MessageKey; failed?: MessageKey },
+  ) => {
+    if (!item || running) return;
+    setRunning(work);
+    setLast(undefined);
+    const done = await act(item);
+    setLast({ itemId: item.id, outcome: done ? outcomes.done : outcomes.failed });
+    setRunning(undefined);
+  };
   return {
     running,
     outcome: last && last.itemId === item?.id ? last.outcome : undefined,
-    save: run('saving', (shown) => actions.save(shown, suggestedTitle), { done: 'node.info.savedToLocation' }),
-    copy: run('copying', actions.copyToClipboard, {
-      done: 'artifact.resourceCopied',
-      failed: 'artifact.resourceCopyFailed',
-    }),
-    restore: run(
-      'restoring',
-      ({ id }, familyId: string, version: number) => actions.restoreVersion(familyId, version, id),
-      { done: 'node.revisions.updated' },
-    ),
+    save: () =>
+      void run('saving', (shown) => actions.save(shown, suggestedTitle), { done: 'node.info.savedToLocation' }),
+    copy: () =>
+      void run('copying', actions.copyToClipboard, {
+        done: 'artifact.resourceCopied',
+        failed: 'artifact.resourceCopyFailed',
+      }),
+    restore: (familyId, version) =>
+      void run('restoring', ({ id }) => actions.restoreVersion(familyId, version, id), {
+        done: 'node.revisions.updated',
+      }),
     forgetOutcome: () => setLast(undefined),
   };
 }
