@@ -7,7 +7,7 @@ import { isTrustedPageUrl } from './trusted-page.js';
 
 test('only our page program is trusted', () => {
   const file = '/opt/My App/dist/index.html';
-  const page = { file, address: 'https://application.invalid/opt/My%20App/dist/index.html' };
+  const page = { file, address: 'https://application.invalid/dist/index.html' };
   const trusted = (url: string, developmentServerUrl?: string) =>
     isTrustedPageUrl(url, { ...page, ...(developmentServerUrl ? { developmentServerUrl } : {}) });
 
@@ -16,8 +16,9 @@ test('only our page program is trusted', () => {
   for (const other of [
     'nonsense',
     'about:blank',
-    'https://application.invalid/opt/My%20App/dist/other.html',
-    'https://elsewhere.invalid/opt/My%20App/dist/index.html',
+    'https://application.invalid/dist/other.html',
+    'https://application.invalid/opt/My%20App/dist/index.html',
+    'https://elsewhere.invalid/dist/index.html',
     'file://server/opt/My%20App/dist/index.html',
     'file:///opt/other/index.html',
   ]) {

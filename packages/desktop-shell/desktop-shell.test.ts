@@ -1,5 +1,6 @@
 import { once } from 'node:events';
 import { type AddressInfo, createServer } from 'node:net';
+import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import type { PageSender } from './page-channels.js';
 import { type ShellFixture, shellFixture } from './testing/shell-fixture.js';
@@ -132,12 +133,17 @@ describe('pages in a real browser', () => {
     const home = page.url;
     const wished: string[] = [];
     page.allowNavigation((url) => wished.push(url) === 0);
-    expect(home).toBe(fixture.shell.windows.fileAddress(`${folder}/${home.split('/').slice(-2).join('/')}`));
+    expect(home).toMatch(/^https:\/\/application\.invalid\/page-\d+\/index\.html$/);
+    const { windows } = fixture.shell;
+    expect(windows.fileAddress(join(folder, new URL(home).pathname))).toBe(home);
+    expect(() => windows.fileAddress('/etc/passwd')).toThrow('lies outside the application');
 
     await page.run(`document.links[0].click()`);
     await vi.waitFor(() => expect(wished).toEqual(['https://application.invalid/elsewhere']));
     expect(await page.run('[location.href, open("/x"), document.images[0].naturalWidth]')).toEqual([home, null, 0]);
-    expect(await page.run(`fetch('/etc/passwd').then((response) => response.status)`)).toBe(404);
+    for (const outside of ['/etc/passwd', '/page-1%2F..%2F..%2Fetc/passwd', '/bridge.js']) {
+      expect(await page.run(`fetch('${outside}').then((response) => response.status)`), outside).toBe(404);
+    }
 
     const failures: unknown[] = [];
     page.on('load-failed', (failure) => failures.push(failure));
@@ -148,7 +154,7 @@ describe('pages in a real browser', () => {
         mainFrame: true,
         errorCode: -6,
         errorDescription: 'ERR_FILE_NOT_FOUND',
-        url: `https://application.invalid${missing}`,
+        url: 'https://application.invalid/missing.html',
       },
     ]);
     await expect(window.loadUrl(await closedServerAddress())).rejects.toThrow('ERR_CONNECTION_REFUSED');

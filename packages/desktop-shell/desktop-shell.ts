@@ -24,7 +24,7 @@ import { PageRequests } from './windows/page-requests.js';
 export interface DesktopShellOptions extends ShellNetworkOptions {
   packaged: boolean;
   version: string;
-  applicationRoot: string;
+  applicationRoot: string; // the pages lie below it
   resourcesRoot: string;
   browserExecutable?: string; // default: the installed Chromium, Chrome or Edge
   /** For tests and development; a packaged application ignores the next three. */
@@ -52,7 +52,7 @@ export function createDesktopShell(options: DesktopShellOptions): DesktopShell {
   const channels = new ChannelRegistry();
   const schemes = new ResourceSchemes();
   const largeMessages = new LargeMessages();
-  const requests = new PageRequests(schemes, largeMessages);
+  const requests = new PageRequests(options.applicationRoot, schemes, largeMessages);
 
   const browserExecutable = () => options.browserExecutable ?? findBrowser();
 

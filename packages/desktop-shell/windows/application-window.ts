@@ -7,7 +7,6 @@ import type { ShellWindow, WindowOptions } from '../shell-window.js';
 import type { ApplicationBrowser, TabOwner } from './application-browser.js';
 import type { ApplicationPage, WindowMessage } from './application-page.js';
 import type { WindowAction } from './menu-accelerators.js';
-import { fileAddress } from './page-files.js';
 import type { PageRequests } from './page-requests.js';
 
 export interface ApplicationWindowDependencies {
@@ -53,9 +52,11 @@ export class ApplicationWindow implements ShellWindow, TabOwner {
   }
 
   async loadFile(path: string, query: Record<string, string> = {}): Promise<void> {
-    this.#dependencies.requests.files.admit(path);
+    const { files } = this.#dependencies.requests;
+    const address = files.address(path);
+    files.admit(path);
     const search = new URLSearchParams(query).toString();
-    await this.#load(fileAddress(path) + (search && `?${search}`));
+    await this.#load(address + (search && `?${search}`));
   }
 
   async loadUrl(url: string): Promise<void> {

@@ -6,7 +6,6 @@ import { ApplicationPage } from './application-page.js';
 import { ApplicationWindow, type ApplicationWindowDependencies } from './application-window.js';
 import type { LargeMessages } from './large-messages.js';
 import { findMenuAction } from './menu-accelerators.js';
-import { fileAddress } from './page-files.js';
 
 export interface ApplicationWindowsDependencies extends Pick<ApplicationWindowDependencies, 'browser' | 'requests'> {
   names: PageNames;
@@ -54,7 +53,7 @@ export class ApplicationWindows implements ShellWindows {
   }
 
   fileAddress(path: string): string {
-    return fileAddress(path);
+    return this.#dependencies.requests.files.address(path);
   }
 
   setMenu(entries: MenuEntry[]): void {

@@ -26,17 +26,23 @@ const contentTypes: Readonly<Record<string, string>> = {
   '.woff2': 'font/woff2',
 };
 
-export function fileAddress(path: string): string {
-  return FILE_PAGES_ORIGIN + pathToFileURL(path).pathname;
-}
-
 /** Serves pages from disk, with everything in and below the folder of each page that was opened. */
 export class PageFiles {
+  readonly #applicationRoot: string; // as an address that ends with a slash
   readonly #folders = new Set<string>();
   readonly #securityPolicy: () => string;
 
-  constructor(securityPolicy: () => string) {
+  constructor(applicationRoot: string, securityPolicy: () => string) {
+    this.#applicationRoot = pathToFileURL(applicationRoot + sep).href;
     this.#securityPolicy = securityPolicy;
+  }
+
+  /** Says where the page lies in the application, and nothing of where that lies: pages put their address into reports. */
+  address(path: string): string {
+    const { href } = pathToFileURL(path);
+    if (!href.startsWith(this.#applicationRoot))
+      throw new Error(`${path} lies outside the application, which shows its own pages only`);
+    return `${FILE_PAGES_ORIGIN}/${href.slice(this.#applicationRoot.length)}`;
   }
 
   admit(page: string): void {
@@ -47,7 +53,7 @@ export class PageFiles {
   async answer(address: string): Promise<Response | undefined> {
     let path: string;
     try {
-      path = fileURLToPath(`file://${new URL(address).pathname}`);
+      path = fileURLToPath(new URL(`.${new URL(address).pathname}`, this.#applicationRoot));
     } catch {
       return undefined; // an encoded slash, which could lead out of the folder
     }

@@ -11,8 +11,10 @@ export class PageRequests {
   readonly #largeMessages: LargeMessages;
   readonly #servers = new Set<string>();
 
-  constructor(schemes: ResourceSchemes, largeMessages: LargeMessages) {
-    this.files = new PageFiles(() => pageSecurityPolicy(schemes.origins('show'), schemes.origins('fetch')));
+  constructor(applicationRoot: string, schemes: ResourceSchemes, largeMessages: LargeMessages) {
+    this.files = new PageFiles(applicationRoot, () =>
+      pageSecurityPolicy(schemes.origins('show'), schemes.origins('fetch')),
+    );
     this.#schemes = schemes;
     this.#largeMessages = largeMessages;
   }
