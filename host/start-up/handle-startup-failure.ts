@@ -8,13 +8,12 @@ export async function handleStartupFailure(host: DesktopHost, reason: unknown): 
   if (shutdown.quitting) return; // the user has left, and with that all that was under way has failed
   const error = asDesktopUpgradeError(reason);
   console.error('[Desktop Upgrade] startup failed', reason);
-  const canRecover = upgrade.recovery !== undefined;
   upgrade.publishDesktopUpgradeSnapshot({
     phase: 'failed',
     failureCode: error.code,
     canRetry: error.code !== 'data_too_new',
-    canRestoreBackup: canRecover,
-    canOpenBackupDirectory: canRecover,
+    canRestoreBackup: upgrade.recovery?.restoreBackup !== undefined,
+    canOpenBackupDirectory: upgrade.recovery !== undefined,
   });
   // A newer version can read these data.
   if (error.code === 'data_too_new') void updater?.checkNow();

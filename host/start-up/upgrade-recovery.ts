@@ -3,7 +3,6 @@ import type { DesktopStorageLayout } from '../data-root/desktop-storage-layout.j
 import type { DesktopUpgradeState } from '../upgrade/desktop-upgrade-state.js';
 import type { DesktopHost } from './desktop-host.js';
 import type { UpgradeRecovery } from './desktop-upgrade-publisher.js';
-import { notBuiltYet } from './not-built-yet.js';
 
 /** The ways back to the data as they were before this upgrade, if it has failed and made a backup. */
 export function upgradeRecovery(
@@ -18,6 +17,5 @@ export function upgradeRecovery(
       const folder = dirname(resolve(stateRoot, backupRelativePath));
       if (await shell.system.openPath(folder)) throw new Error('Could not open the Ambrel backup directory');
     },
-    restoreBackup: async () => notBuiltYet('Restoring a backup'),
   };
 }
