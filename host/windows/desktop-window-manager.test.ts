@@ -21,7 +21,11 @@ const calls = {
 beforeAll(async () => {
   mkdirSync(compiledHostDirectory, { recursive: true });
   mkdirSync(join(folder, 'dist'));
-  writeFileSync(join(folder, 'dist', 'index.html'), '<!doctype html><title></title><iframe srcdoc="in"></iframe>');
+  const link = '<a style="position: fixed; inset: 0" href="https://shop.example/" target="_blank">Shop</a>';
+  writeFileSync(
+    join(folder, 'dist', 'index.html'),
+    `<!doctype html><title></title><iframe srcdoc="in"></iframe>${link}`,
+  );
   writeFileSync(join(folder, 'dist', 'other.html'), '<!doctype html>');
   writeFileSync(
     join(compiledHostDirectory, 'desktop-bridge.js'),
@@ -95,6 +99,14 @@ test('a page that wants to leave stays, and loses its access to files', async ()
   expect(page.url).toBe(url);
 });
 
+test('a link that asks for a window opens in the browser of the user', async () => {
+  const openUrl = vi.spyOn(shell.system, 'openUrl').mockResolvedValue();
+  for (const action of ['down', 'up'] as const) {
+    await windows.mainWindow!.page.sendInput({ kind: 'mouse', action, x: 50, y: 50 });
+  }
+  await vi.waitFor(() => expect(openUrl.mock.calls).toEqual([['https://shop.example/']]));
+});
+
 test('the settings open once, and hear what to show', async () => {
   await Promise.all([windows.createSettingsWindow('music-package'), windows.createSettingsWindow()]);
   const { page } = windows.settingsWindow!;
@@ -137,7 +149,7 @@ test('a closed main window is none, and what it could see is taken back', async 
 test('a packaged application ignores the development server', () => {
   const manager = (packaged: boolean) =>
     new DesktopWindowManager({
-      shell: { windows: shell.windows, application: { ...shell.application, packaged } },
+      shell: { ...shell, application: { ...shell.application, packaged } },
       compiledHostDirectory,
       productName: 'Ambrel',
       defaultLocale: 'en-US',

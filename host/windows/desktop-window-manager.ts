@@ -5,11 +5,12 @@ import { type AppLocale, resolveLocale } from '../../shared/copy/locale.js';
 import { applicationMenu } from './application-menu.js';
 import { desktopHostCopy } from './desktop-host-copy.js';
 import { type DesktopWindowKind, desktopWindowLook } from './desktop-window-options.js';
+import { OutsideLinks } from './outside-links.js';
 import { pushToWindows } from './push-to-windows.js';
 import { isTrustedPageUrl, type TrustedPage } from './trusted-page.js';
 
 export interface DesktopWindowManagerDependencies {
-  shell: Pick<DesktopShell, 'application' | 'windows'>;
+  shell: Pick<DesktopShell, 'application' | 'windows' | 'system'>;
   /** The bridge script lies in it, and the page program is found from it. */
   compiledHostDirectory: string;
   productName: string;
@@ -31,6 +32,7 @@ export type WindowAccess = Pick<DesktopWindowManager, 'mainWindow' | 'locale' | 
 export class DesktopWindowManager {
   readonly #dependencies: DesktopWindowManagerDependencies;
   readonly #page: TrustedPage;
+  readonly #links: OutsideLinks;
   readonly #windows = new Map<DesktopWindowKind, ShellWindow>();
   #selectedLocale: AppLocale | undefined;
 
@@ -43,6 +45,7 @@ export class DesktopWindowManager {
       address: shell.windows.fileAddress(file),
       ...(developmentServerUrl && !shell.application.packaged ? { developmentServerUrl } : {}),
     };
+    this.#links = new OutsideLinks((url) => shell.system.openUrl(url), { development: !shell.application.packaged });
   }
 
   get mainWindow(): ShellWindow | undefined {
@@ -170,7 +173,7 @@ export class DesktopWindowManager {
   }
 
   #keepOnOurPage(page: ShellPage, onRefused?: () => void): void {
-    page.allowNewWindow(() => false);
+    page.on('window-wanted', (url) => void this.#links.open(url));
     page.allowNavigation((url) => {
       const isOurs = this.isTrustedRendererUrl(url);
       if (!isOurs) onRefused?.();

@@ -1,8 +1,9 @@
 import { pathToFileURL } from 'node:url';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { applicationMenu } from './application-menu.js';
 import { desktopHostCopy, desktopUpgradeFailureCopy } from './desktop-host-copy.js';
 import { desktopWindowLook } from './desktop-window-options.js';
+import { isOutsideLink, OutsideLinks } from './outside-links.js';
 import { isTrustedPageUrl } from './trusted-page.js';
 
 test('only our page program is trusted', () => {
@@ -29,6 +30,30 @@ test('only our page program is trusted', () => {
   expect(trusted(`${server}/any?window=main`, server)).toBe(true);
   expect(trusted('http://127.0.0.1:5174/', server)).toBe(false);
   expect(trusted(page.address, server)).toBe(false);
+});
+
+test.each([
+  ['https://shop.example/a?b#c', true, true],
+  ['http://127.0.0.1:3000/pricing', false, true],
+  ['http://127.0.0.1.shop.example/', false, false],
+  ['http://shop.example/', false, false],
+  ['https://application.invalid/dist/index.html', false, false],
+  ['file:///etc/passwd', false, false],
+  ['javascript:alert(1)', false, false],
+  ['shop.example', false, false],
+])("%s belongs in the user's browser: %s, in development %s", (url, packaged, development) => {
+  expect([isOutsideLink(url, false), isOutsideLink(url, true)]).toEqual([packaged, development]);
+});
+
+test('a link that is clicked twice opens once, and the next one after it', async () => {
+  const print = vi.spyOn(console, 'error').mockReturnValue();
+  const openUrl = vi.fn().mockRejectedValueOnce(new Error('No browser')).mockResolvedValue(undefined);
+  const links = new OutsideLinks(openUrl, { development: false });
+  await Promise.all([links.open('https://shop.example/1'), links.open('https://shop.example/1')]);
+  await links.open('https://shop.example/2');
+  expect(openUrl.mock.calls).toEqual([['https://shop.example/1'], ['https://shop.example/2']]);
+  expect(print).toHaveBeenCalledOnce();
+  print.mockRestore();
 });
 
 test('the settings are in the menu where each system has them', () => {

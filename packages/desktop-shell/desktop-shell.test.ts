@@ -160,6 +160,41 @@ describe('pages in a real browser', () => {
     await expect(window.loadUrl(await closedServerAddress())).rejects.toThrow('ERR_CONNECTION_REFUSED');
   });
 
+  it('hands the links over that the user wants in another window, and opens none', async () => {
+    const { page } = await fixture.open(`
+      <style>body { margin: 0 } a { display: block; height: 20px }</style>
+      <a href="https://shop.example/blank" target="_blank">0</a>
+      <a href="https://shop.example/here">1</a>
+      <a href="https://shop.example/used" target="_blank">2</a>
+      <a href="mailto:shop@shop.example" target="_blank">3</a>`);
+    const session = await (page as ApplicationPage).session();
+    const click = async (link: number, options: { button?: 'left' | 'middle'; modifiers?: number } = {}) => {
+      for (const type of ['mousePressed', 'mouseReleased'] as const) {
+        const place = { x: 5, y: link * 20 + 10, clickCount: 1 };
+        await session.send('Input.dispatchMouseEvent', { type, button: 'left', modifiers: 0, ...place, ...options });
+      }
+    };
+    const wanted: string[] = [];
+    const visited: string[] = [];
+    page.on('window-wanted', (url) => wanted.push(url));
+    page.allowNavigation((url) => visited.push(url) === 0);
+    await page.run(`document.links[2].onclick = (event) => event.preventDefault()`);
+
+    const CONTROL = 2;
+    const SHIFT = 8;
+    await click(0);
+    await page.run('document.links[0].click()');
+    for (const modifiers of [0, CONTROL, SHIFT]) await click(1, { modifiers });
+    await click(1, { button: 'middle' });
+    await click(2);
+    await click(3);
+    await click(0, { modifiers: CONTROL });
+    const here = 'https://shop.example/here';
+    const blank = 'https://shop.example/blank';
+    await vi.waitFor(() => expect(wanted).toEqual([blank, here, here, here, blank]));
+    expect(visited).toEqual([here]);
+  });
+
   it('reads the path of a dropped file, and none for a file that the page made', async () => {
     const { page } = await fixture.open('<input type="file">');
     const session = await (page as ApplicationPage).session();

@@ -12,6 +12,11 @@ export interface ShellPageEvents {
   'process-gone': [ProcessGone];
   'load-failed': [LoadFailure];
   console: [ConsoleMessage];
+  /**
+   * The user has clicked a link to a web page that asks for a window of its own. No page ever opens one; the application may show
+   * the address elsewhere.
+   */
+  'window-wanted': [url: string];
 }
 
 export interface ShellPage {
@@ -27,8 +32,6 @@ export interface ShellPage {
   openDeveloperTools(): void;
   /** A navigation that any test refuses does not happen. */
   allowNavigation(test: (url: string) => boolean): void;
-  /** Without a test that allows it, no page opens another window. */
-  allowNewWindow(test: (url: string) => boolean): void;
   on<Name extends keyof ShellPageEvents>(
     event: Name,
     listener: (...details: ShellPageEvents[Name]) => void,

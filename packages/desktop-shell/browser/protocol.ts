@@ -26,7 +26,7 @@ export interface Commands {
       x: number;
       y: number;
       modifiers: number;
-      button: 'none' | 'left';
+      button: 'none' | 'left' | 'middle';
       clickCount: number;
     },
     None,

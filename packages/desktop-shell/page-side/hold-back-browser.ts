@@ -1,28 +1,14 @@
 import type { PageMessage } from './page-messages.js';
+import type { PreventUnseen } from './prevent-unseen.js';
 
 /**
  * Keeps from the page's window what belongs to a browser: its keys (a new tab, print, search), zooming with the wheel, opening
  * a dropped file, the context menu. The page gets each event first and as if nobody had touched it. Keys of which it makes no
  * use go to the shell, which knows the menu's. This function travels to the page as text and may use nothing from outside.
  */
-export function holdBackBrowser(post: (message: PageMessage) => void): void {
+export function holdBackBrowser(post: (message: PageMessage) => void, preventUnseen: PreventUnseen): void {
   const editingKeys = new Set(['a', 'c', 'v', 'x', 'y', 'z', 'home', 'end', 'enter', 'backspace', 'delete', 'insert']);
   const arrows = new Set(['arrowleft', 'arrowright', 'arrowup', 'arrowdown']);
-
-  /** Stops the browser's own reaction, while the page still sees and decides whether the event was "prevented". */
-  function preventUnseen(event: Event): () => boolean {
-    event.preventDefault();
-    let usedByPage = false;
-    Object.defineProperties(event, {
-      preventDefault: {
-        value: () => {
-          usedByPage = true;
-        },
-      },
-      defaultPrevented: { get: () => usedByPage },
-    });
-    return () => usedByPage;
-  }
 
   function isEditing({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
     const name = key.toLowerCase();

@@ -4,6 +4,7 @@ export type PageMessage =
   | { kind: 'send'; channel: string; arguments: Argument[] }
   | { kind: 'file-path'; call: number; file: number }
   | { kind: 'key'; stroke: KeyStroke } // one that the page made no use of
+  | { kind: 'link'; url: string } // that the user wants in a window of its own
   | { kind: 'resized' }
   | { kind: 'focused' }
   | { kind: 'hidden'; hidden: boolean };

@@ -115,7 +115,7 @@ export class ApplicationBrowser {
       this.#tabs.set(targetId, { owner, prepared });
       arrived();
     } else if (!this.#isWelcome(browser, url)) {
-      // A click on a link with ctrl or the middle button gets here, past everything that a page can forbid.
+      // A frame's link that is clicked with ctrl gets here, past everything that a page can forbid.
       browser.session.send('Target.closeTarget', { targetId }).catch(() => undefined);
     }
   }
@@ -123,9 +123,7 @@ export class ApplicationBrowser {
   #isWelcome({ options }: Browser, url: string): boolean {
     if (url.startsWith('devtools:')) return true;
     // A test that attaches to the debugging port may open pages of its own.
-    if (options.debugPort && url === 'about:blank') return true;
-    // The browser does not say which page asks.
-    return [...this.#tabs.values()].some(({ owner }) => owner.page.allowsNewWindow(url));
+    return options.debugPort !== undefined && url === 'about:blank';
   }
 
   #forget(targetId: string): void {

@@ -44,7 +44,6 @@ export class ApplicationPage implements ShellPage {
   readonly #options: ApplicationPageOptions;
   readonly #events = new EventHub<ShellPageEvents>();
   readonly #navigationTests: ((url: string) => boolean)[] = [];
-  readonly #newWindowTests: ((url: string) => boolean)[] = [];
   #tab: Promise<Tab>;
   #settleTab!: { resolve(tab: Tab): void; reject(error: Error): void };
   #link: PageLink | undefined;
@@ -95,10 +94,6 @@ export class ApplicationPage implements ShellPage {
     this.#navigationTests.push(test);
   }
 
-  allowNewWindow(test: (url: string) => boolean): void {
-    this.#newWindowTests.push(test);
-  }
-
   on<Name extends keyof ShellPageEvents>(
     event: Name,
     listener: (...details: ShellPageEvents[Name]) => void,
@@ -118,10 +113,6 @@ export class ApplicationPage implements ShellPage {
 
   allowsNavigation(url: string): boolean {
     return this.#navigationTests.every((test) => test(url));
-  }
-
-  allowsNewWindow(url: string): boolean {
-    return this.#newWindowTests.length > 0 && this.#newWindowTests.every((test) => test(url));
   }
 
   /** Everything that must stand before the tab's first document; the caller holds that back until then. */
@@ -213,6 +204,9 @@ export class ApplicationPage implements ShellPage {
       void settleCall(message.call, channels.invoke(sender, message.channel, message.arguments), answer);
     } else if (message.kind === 'file-path') {
       void settleCall(message.call, this.#link?.filePath(message.file) ?? Promise.resolve(''), answer);
+    } else if (message.kind === 'link') {
+      // A frame shows what others have made, and may have got hold of a way to us.
+      if (frame?.main) this.#events.emit('window-wanted', message.url);
     } else {
       this.#options.onWindowMessage(message);
     }
