@@ -1,29 +1,38 @@
-import { spawn } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { access } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { browserSwitchesForRoot } from '../browser/browser-switches.js';
 import type { ShellSystem } from '../shell-system.js';
-import { isInstalled, type ProgramResult, runProgram } from './run-program.js';
+import { isInstalled, runProgram } from './run-program.js';
+
+/**
+ * On desktops that start no programs themselves, `xdg-open` becomes the program that it opens. One that still runs after this time
+ * is showing what it was given.
+ */
+const SHOWING_MS = 5_000;
 
 /** What the shell asks of the desktop around it, by the programs that every Linux desktop has. */
 export class DesktopSystem implements ShellSystem {
   readonly #installedBrowser: () => string;
+  readonly #showingMs: number;
 
-  constructor(installedBrowser: () => string) {
+  constructor(installedBrowser: () => string, showingMs = SHOWING_MS) {
     this.#installedBrowser = installedBrowser;
+    this.#showingMs = showingMs;
   }
 
   async openPath(path: string): Promise<string | undefined> {
-    const { code, errorText } = await run('xdg-open', [path], 'xdg-utils');
-    return code === 0 ? undefined : errorText || `xdg-open ended with code ${code}`;
+    return (await this.#open(path)) ? undefined : `No program opens ${path}`;
   }
 
   async openUrl(url: string): Promise<void> {
     refuseOtherThanWeb(url);
-    const { code } = await run('xdg-open', [url], 'xdg-utils');
+    if (await this.#open(url)) return;
     // No browser is chosen as the user's own, or it does not start: the one that draws our windows can show pages too.
-    if (code !== 0) await startDetached(this.#installedBrowser(), [...browserSwitchesForRoot(), url]);
+    await once(startDetached(this.#installedBrowser(), [...browserSwitchesForRoot(), url]), 'spawn');
   }
 
   async revealPath(path: string): Promise<void> {
@@ -41,11 +50,26 @@ export class DesktopSystem implements ShellSystem {
       (await runProgram('gdbus', ['call', ...call, '--method', 'org.freedesktop.FileManager1.ShowItems', items, '']));
     if (selected && selected.code === 0) return;
     // A file manager that cannot select shows the folder at least.
-    succeed(await run('xdg-open', [dirname(path)], 'xdg-utils'), `${path} could not be shown`);
+    if (!(await this.#open(dirname(path)))) throw new Error(`No program shows the folder of ${path}`);
   }
 
   async moveToTrash(path: string): Promise<void> {
     await moveToTrash(path);
+  }
+
+  /** Whether the user's program for it has taken it. */
+  async #open(target: string): Promise<boolean> {
+    requireProgram('xdg-open', 'xdg-utils');
+    const opening = startDetached('xdg-open', [target]);
+    const limit = new AbortController();
+    try {
+      return await Promise.race([
+        once(opening, 'exit').then(([code]) => code === 0),
+        delay(this.#showingMs, true, { signal: limit.signal }),
+      ]);
+    } finally {
+      limit.abort();
+    }
   }
 }
 
@@ -75,29 +99,24 @@ export class HeadlessSystem implements ShellSystem {
   }
 }
 
-function startDetached(command: string, args: readonly string[]): Promise<void> {
+/** A program of the user's: it stays when this one ends, and does not hear of Ctrl+C in our terminal. */
+function startDetached(command: string, args: readonly string[]): ChildProcess {
   const child = spawn(command, args, { detached: true, stdio: 'ignore' });
   child.unref();
-  return new Promise((resolve, reject) => {
-    child.once('spawn', resolve);
-    child.once('error', reject);
-  });
+  return child;
 }
 
 async function moveToTrash(path: string): Promise<void> {
   await access(path);
-  succeed(await run('gio', ['trash', '--', path], 'libglib2.0-bin'), `${path} could not be moved to the trash`);
+  requireProgram('gio', 'libglib2.0-bin');
+  const { code, errorText } = await runProgram('gio', ['trash', '--', path]);
+  if (code !== 0) throw new Error(`${path} could not be moved to the trash: ${errorText || `exit code ${code}`}`);
 }
 
-async function run(program: string, args: readonly string[], debianPackage: string): Promise<ProgramResult> {
+function requireProgram(program: string, debianPackage: string): void {
   if (process.platform !== 'linux') throw new Error(`The shell cannot do this on ${process.platform} yet`);
-  if (!isInstalled(program))
-    throw new Error(`The program ${program} is missing. On Debian: apt install ${debianPackage}`);
-  return runProgram(program, args);
-}
-
-function succeed({ code, errorText }: ProgramResult, failure: string): void {
-  if (code !== 0) throw new Error(`${failure}: ${errorText || `exit code ${code}`}`);
+  if (isInstalled(program)) return;
+  throw new Error(`The program ${program} is missing. On Debian: apt install ${debianPackage}`);
 }
 
 /** Other schemes start programs, with whatever the address says. */
