@@ -56,12 +56,12 @@ export function draftNodeCreateCommand(input: {
   };
 }
 
-/** Answers the open menu for a new card, and goes on with that card. */
-export async function createNode(context: VevaviContext, kind: NodeTypeKind): Promise<void> {
+/** Answers the open menu for a new card, and goes on with that card, whose id it returns. */
+export async function createNode(context: VevaviContext, kind: NodeTypeKind): Promise<string | undefined> {
   const { conversation, view, invoke } = context;
   const { position, sourceNodeIds = [] } = view.current().createNodeRequest ?? {};
   view.update({ createNodeRequest: undefined });
-  if (!conversation) return;
+  if (!conversation) return undefined;
   const created = await invoke(
     draftNodeCreateCommand({
       sessionId: conversation.id,
@@ -71,9 +71,10 @@ export async function createNode(context: VevaviContext, kind: NodeTypeKind): Pr
     }),
   );
   const nodeId = created?.nodeIds?.[0];
-  if (!nodeId) return;
+  if (!nodeId) return undefined;
   view.selectNodes([nodeId]);
   await goOnWith(context, nodeId);
+  return nodeId;
 }
 
 /** In the middle of what the user sees of the canvas, or else to the right of the cards that lie there. */

@@ -1,11 +1,12 @@
 import type { ReactNode } from 'react';
 import type { Point } from '../../../shared/contracts/foundation.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
-import { type ContextMenuProps, VevaviNodeContextMenu } from '../../app/ui/vevavi-node-context-menu.js';
-import { type NodeTypeKind, VevaviNodeTypeMenu } from './vevavi-node-type-menu.js';
-
-/** The node-type menu with its heading is no larger than this. */
-const createMenuSize = { width: 190, height: 210 };
+import {
+  type ContextMenuProps,
+  contextMenuPosition,
+  VevaviNodeContextMenu,
+} from '../../app/ui/vevavi-node-context-menu.js';
+import { type NodeTypeKind, offeredNodeTypes, VevaviNodeTypeMenu } from './vevavi-node-type-menu.js';
 
 /** The menus that open where the hand is. */
 export function VevaviMenuHost({
@@ -23,13 +24,17 @@ export function VevaviMenuHost({
     <>
       <PresenceLayer value={menu}>{(shown, phase) => <VevaviNodeContextMenu {...shown} phase={phase} />}</PresenceLayer>
       <PresenceLayer value={createNodeClientPoint}>
-        {({ x, y }) => (
+        {(point) => (
           <VevaviNodeTypeMenu
             className="vevavi-node-type-menu--context"
-            x={Math.min(x, window.innerWidth - createMenuSize.width)}
-            y={Math.min(y, window.innerHeight - createMenuSize.height)}
+            {...contextMenuPosition({
+              ...point,
+              windowWidth: window.innerWidth,
+              windowHeight: window.innerHeight,
+              // With the heading, which is no higher than an entry.
+              itemCount: offeredNodeTypes().length + 1,
+            })}
             heading={createNodeHeading}
-            kinds={['text', 'image', 'video', 'audio']}
             onSelect={onCreateNode}
           />
         )}

@@ -3,15 +3,26 @@ import { type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { Icon, type IconName } from '../../app/ui/icon.js';
+import { isBuilt, type VevaviPart } from '../rules/unbuilt.js';
 
 export type NodeTypeKind = 'text' | 'image' | 'video' | 'audio';
 
-export const nodeTypeMenuEntries: readonly (readonly [kind: NodeTypeKind, label: MessageKey, icon: IconName])[] = [
-  ['text', 'node.draftKind.text', 'edit'],
-  ['image', 'node.draftKind.image', 'image'],
-  ['video', 'node.draftKind.video', 'video'],
-  ['audio', 'node.draftKind.audio', 'audio'],
+interface NodeType {
+  kind: NodeTypeKind;
+  label: MessageKey;
+  icon: IconName;
+  /** Without it nothing could fill the card. A text is written by hand. */
+  filledBy?: VevaviPart;
+}
+
+const nodeTypes: readonly NodeType[] = [
+  { kind: 'text', label: 'node.draftKind.text', icon: 'edit' },
+  { kind: 'image', label: 'node.draftKind.image', icon: 'image', filledBy: 'picture-generation' },
+  { kind: 'video', label: 'node.draftKind.video', icon: 'video', filledBy: 'picture-generation' },
+  { kind: 'audio', label: 'node.draftKind.audio', icon: 'audio', filledBy: 'music' },
 ];
+
+export const offeredNodeTypes = () => nodeTypes.filter(({ filledBy }) => isBuilt(filledBy));
 
 /** Asks what the new card is to hold. */
 export function VevaviNodeTypeMenu({
@@ -19,7 +30,6 @@ export function VevaviNodeTypeMenu({
   x,
   y,
   heading,
-  kinds,
   onSelect,
 }: {
   className?: string;
@@ -27,8 +37,6 @@ export function VevaviNodeTypeMenu({
   x?: number;
   y?: number;
   heading?: string;
-  /** All by default. */
-  kinds?: NodeTypeKind[];
   onSelect(kind: NodeTypeKind): void;
 }): ReactNode {
   const { t } = useLocale();
@@ -49,14 +57,12 @@ export function VevaviNodeTypeMenu({
       onKeyDown={moveFocus}
     >
       {heading && <p className="menu__head">{heading}</p>}
-      {nodeTypeMenuEntries
-        .filter(([kind]) => !kinds || kinds.includes(kind))
-        .map(([kind, label, icon]) => (
-          <button key={kind} type="button" role="menuitem" className="menu__item" onClick={() => onSelect(kind)}>
-            <Icon name={icon} />
-            {t(label)}
-          </button>
-        ))}
+      {offeredNodeTypes().map(({ kind, label, icon }) => (
+        <button key={kind} type="button" role="menuitem" className="menu__item" onClick={() => onSelect(kind)}>
+          <Icon name={icon} />
+          {t(label)}
+        </button>
+      ))}
     </div>
   );
 }

@@ -13,12 +13,12 @@ import {
 } from '../rules/generation-nodes.js';
 import { imageItemOfVersion, nodeDraft, transformableImageItem } from '../rules/node-content.js';
 import { connectableTargetNodes, referenceNodes } from '../rules/reference-nodes.js';
+import { isBuilt } from '../rules/unbuilt.js';
 import type { NodeCallbacks } from './node-callbacks.js';
 import {
   changeMask,
   expandImage,
   generateText,
-  nodeToolsBuilt,
   removeBackground,
   runImageTransforms,
 } from './stand-ins/node-tool-commands.js';
@@ -59,7 +59,7 @@ export function nodeBars(input: NodeBarsInput): NodeBars {
   const dismissed = view.dismissedBarNodeId === node.id;
   const eligible = !rubberBandActive && isBarEligible(node.id, selectedNodeIds, rubberBandSelectionKey);
   return {
-    ...(eligible && nodeToolsBuilt && transformableImageItem(node)
+    ...(eligible && isBuilt('image-tools') && transformableImageItem(node)
       ? { capabilityTools: input.callbacks.capabilityTools }
       : {}),
     ...(eligible && !dismissed && generationBars(input)),

@@ -4,12 +4,13 @@ import { SelectionReferenceHandle } from '../flow/selection-reference-handle.js'
 import { connectNodes } from '../flow/use-node-connections.js';
 import { useVevaviPreferences } from '../flow/use-vevavi-preferences.js';
 import { VevaviFlowView } from '../flow/vevavi-flow-view.js';
-import { createNode, fitView, focusNode, zoomIn, zoomOut } from '../navigation/node-navigation.js';
+import { fitView, focusNode, zoomIn, zoomOut } from '../navigation/node-navigation.js';
 import { VevaviMinimap } from '../navigation/vevavi-minimap.js';
 import { VevaviNavigator } from '../navigation/vevavi-navigator.js';
 import { VevaviStart } from '../navigation/vevavi-start.js';
 import { VevaviViewControls } from '../navigation/vevavi-view-controls.js';
 import { withGroupMembers } from '../rules/reference-nodes.js';
+import { beginNode } from '../workspace/begin-node.js';
 
 /** The graph view with the aids for finding one's way. */
 export function StageVevavi({ context, flowView }: Omit<VevaviStageProps, 'menu'>): ReactNode {
@@ -40,7 +41,7 @@ export function StageVevavi({ context, flowView }: Omit<VevaviStageProps, 'menu'
         )}
         {!rubberBandActive && selectedNodeIds.length > 1 && <SelectionHandle context={context} />}
       </VevaviFlowView>
-      {conversation && !nodes.length && <VevaviStart onCreateNode={(kind) => void createNode(context, kind)} />}
+      {conversation && !nodes.length && <VevaviStart onCreateNode={(kind) => void beginNode(context, kind)} />}
       <VevaviViewControls
         zoomPercent={zoomPercent}
         navigatorOpen={navigatorOpen}

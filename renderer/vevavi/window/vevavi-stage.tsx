@@ -1,10 +1,11 @@
 import type { MouseEvent, ReactNode } from 'react';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import type { VevaviContext, VevaviStageProps } from '../context/vevavi-context.js';
-import { createNode, restoreNode, toggleTrash } from '../navigation/node-navigation.js';
+import { restoreNode, toggleTrash } from '../navigation/node-navigation.js';
 import { VevaviMenuHost } from '../navigation/vevavi-menu-host.js';
 import { VevaviNodeTypeMenu } from '../navigation/vevavi-node-type-menu.js';
 import { VevaviTrashPanel } from '../navigation/vevavi-trash-panel.js';
+import { beginNode } from '../workspace/begin-node.js';
 import { createGroup, importNodes, quickAlign, redo, undo } from '../workspace/vevavi-edits.js';
 import { GroupButton } from './group-button.js';
 import { StageVevavi } from './stage-vevavi.js';
@@ -30,7 +31,7 @@ export function VevaviStage({ context, flowView, menu }: VevaviStageProps): Reac
           menu={menu}
           createNodeClientPoint={createNodeRequest?.clientPoint}
           createNodeHeading={createNodeRequest?.sourceNodeIds?.length ? t('nodeType.createFromNode') : undefined}
-          onCreateNode={(kind) => void createNode(context, kind)}
+          onCreateNode={(kind) => void beginNode(context, kind)}
         />
       </div>
       <VevaviToolBar
@@ -53,7 +54,7 @@ function NewNodeMenu({ context }: { context: VevaviContext }): ReactNode {
   const isOpen = createNodeRequest !== undefined && !createNodeRequest.clientPoint;
   return (
     <PresenceLayer value={isOpen || undefined}>
-      {() => <VevaviNodeTypeMenu onSelect={(kind) => void createNode(context, kind)} />}
+      {() => <VevaviNodeTypeMenu onSelect={(kind) => void beginNode(context, kind)} />}
     </PresenceLayer>
   );
 }

@@ -2,6 +2,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { type Translate, translate } from '../../app/locale/translate.js';
+import '../../testing/everything-built.js';
 import { pageUser } from '../../testing/page-user.js';
 import { renderPage } from '../../testing/render-page.js';
 import { sampleNode, sampleSnapshot } from '../../testing/sample-snapshot.js';

@@ -1,6 +1,7 @@
 import { type ReactNode, useState } from 'react';
 import { Icon, type IconName } from '../../app/ui/icon.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
+import { isBuilt } from '../rules/unbuilt.js';
 
 type Edit = (context: VevaviContext) => Promise<void>;
 
@@ -49,7 +50,9 @@ export function VevaviToolBar({
         <Tool icon="plus" label={t('vevavi.newNode')} menu expanded={newNodeOpen} onPress={toggleNewNode} />
         {newNodeMenu}
       </span>
-      <Tool icon="import" label={t('vevavi.importNode')} onPress={() => edits.importNodes(context)} />
+      {isBuilt('file-import') && (
+        <Tool icon="import" label={t('vevavi.importNode')} onPress={() => edits.importNodes(context)} />
+      )}
       <Tool
         icon={interactionMode === 'select' ? 'pointer' : 'hand'}
         label={t(interactionMode === 'select' ? 'vevavi.selectNode' : 'vevavi.panVevavi')}

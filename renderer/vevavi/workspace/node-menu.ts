@@ -8,9 +8,9 @@ import { openNode } from '../artifact/artifact-actions.js';
 import { saveItems } from '../artifact/item-files.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import type { NodeMenuRequest } from '../context/vevavi-view.js';
-import { unbuiltScreens } from '../node/stand-ins/unbuilt-screens.js';
 import { nodeOpenMode, pickArtifactItem, transformableImageItem } from '../rules/node-content.js';
 import { nodeTitle } from '../rules/node-title.js';
+import { isBuilt, type VevaviPart } from '../rules/unbuilt.js';
 import { collectPrompt, reversePrompt } from './node-prompts.js';
 import { createGroup, importNodes, pasteNodes, redo, removeNodes, undo } from './vevavi-edits.js';
 
@@ -72,6 +72,19 @@ export function vevaviContextMenu(context: VevaviContext): ContextMenuProps | un
   };
 }
 
+/** Without its part an entry is not offered. */
+const neededParts: Readonly<Record<string, VevaviPart>> = {
+  'camera-angle': 'camera-angle',
+  mask: 'mask',
+  collect: 'material-library',
+  'save-as': 'file-export',
+  'save-many': 'file-export',
+  'reveal-file': 'file-places',
+  'reveal-many': 'file-places',
+  upload: 'file-import',
+  paste: 'clipboard',
+};
+
 /** The entries of the open menu: of one card, of several, or of the empty canvas. Each closes it before it acts. */
 export function contextMenuActions(context: VevaviContext): MenuAction[] {
   const { conversation, view } = context;
@@ -83,8 +96,10 @@ export function contextMenuActions(context: VevaviContext): MenuAction[] {
     : target.node
       ? nodeActions(context, target, target.node)
       : vevaviActions(context, contextMenu);
-  return actions.map((action) => ({
+  const offered = actions.filter(({ id }) => isBuilt(neededParts[id]));
+  return offered.map((action, index) => ({
     ...action,
+    dividerBefore: index > 0 && action.dividerBefore,
     onSelect() {
       view.update({ contextMenu: undefined });
       action.onSelect();
@@ -183,14 +198,14 @@ function nodeActions(context: VevaviContext, target: NodeMenuTarget, node: Vevav
       id: 'camera-angle',
       label: t('cameraAngle.label'),
       icon: 'sparkle',
-      when: Boolean(previewUrl) && !unbuiltScreens.has('camera-angle'),
+      when: previewUrl !== undefined,
       onSelect: () => view.update({ cameraAngle: source }),
     },
     {
       id: 'mask',
       label: t('vevavi.menu.maskEdit'),
       icon: 'image',
-      when: canMask && !unbuiltScreens.has('mask'),
+      when: canMask,
       onSelect: () => view.update({ vevaviMask: { ...source, width, height } }),
     },
     {

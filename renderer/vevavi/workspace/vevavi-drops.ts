@@ -2,6 +2,7 @@ import type { DragEvent } from 'react';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
 import { hostLimits } from '../../app/replica/host-limits.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
+import { isBuilt } from '../rules/unbuilt.js';
 
 /** Cards of the material library carry the versions that they stand for. */
 export const materialVersionsType = 'application/x-ambrel-material-versions';
@@ -27,7 +28,7 @@ export function dragOverVevavi(event: DragEvent): void {
   const { types } = event.dataTransfer;
   if (!types.includes('Files') && !types.includes(materialVersionsType)) return;
   event.preventDefault();
-  event.dataTransfer.dropEffect = 'copy';
+  event.dataTransfer.dropEffect = isBuilt('file-import') ? 'copy' : 'none';
 }
 
 export async function dropOnVevavi(context: VevaviContext, event: DragEvent): Promise<void> {

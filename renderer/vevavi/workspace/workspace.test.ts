@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { type Translate, translate } from '../../app/locale/translate.js';
+import '../../testing/everything-built.js';
 import { sampleNode, sampleSnapshot } from '../../testing/sample-snapshot.js';
 import { shownConversation } from '../context/shown-conversation.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
@@ -98,7 +99,11 @@ function menuOf(request: Partial<NodeMenuRequest>) {
 
 test.each<[string, Partial<NodeMenuRequest>, string[]]>([
   ['a text', { nodeId: 'text' }, ['inspect', 'delete']],
-  ['a picture', { nodeId: 'picture' }, ['inspect', 'reverse-prompt', 'collect', 'save-as', 'reveal-file', 'delete']],
+  [
+    'a picture',
+    { nodeId: 'picture' },
+    ['inspect', 'reverse-prompt', 'camera-angle', 'mask', 'collect', 'save-as', 'reveal-file', 'delete'],
+  ],
   ['a group', { nodeId: 'group' }, ['rename', 'ungroup', 'delete']],
   ['several cards', { nodeId: 'text', nodeIds: ['text', 'picture'] }, ['save-many', 'reveal-many', 'delete-many']],
   ['the empty canvas', {}, ['upload', 'add-node', 'add-group', 'undo', 'redo', 'paste']],

@@ -9,9 +9,6 @@ import type { VevaviContext } from '../../context/vevavi-context.js';
 
 // Holds the place of `node-tools/node-tool-commands.ts`.
 
-/** Until the tools are built no card offers them. */
-export const nodeToolsBuilt = false;
-
 const refuse = () => Promise.reject(new Error('The tools of a card are not built yet'));
 
 export const createNodeToolDraft: (context: VevaviContext, nodeId: string, tool: NodeTool) => Promise<void> = refuse;
