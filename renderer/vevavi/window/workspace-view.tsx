@@ -1,8 +1,10 @@
 import type { CSSProperties, ReactNode } from 'react';
+import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import { ArtifactViewer } from '../artifact/artifact-viewer.js';
 import type { VevaviInitialPrompt } from '../context/agent-commands.js';
 import type { ShownConversation } from '../context/shown-conversation.js';
 import type { AppView, WindowParts } from '../context/window-parts.js';
+import { VevaviShortcutsDialog } from '../dialogs/vevavi-shortcuts-dialog.js';
 import { useVevaviWorkspace } from '../workspace/use-vevavi-workspace.js';
 import { AgentColumn } from './agent-column.js';
 import { SidebarColumn } from './sidebar-column.js';
@@ -25,6 +27,7 @@ export function WorkspaceView({
 }): ReactNode {
   const width = useAgentPanelWidth();
   const stage = useVevaviWorkspace(parts, conversation);
+  const { view } = parts;
   return (
     <>
       <div
@@ -50,6 +53,9 @@ export function WorkspaceView({
       </div>
       {/* Above everything: the artifact viewer, then the dialogs of the canvas. */}
       <ArtifactViewer context={stage.context} />
+      <PresenceLayer value={view.state.shortcutsOpen || undefined} modal>
+        {(_, phase) => <VevaviShortcutsDialog phase={phase} onClose={() => view.update({ shortcutsOpen: false })} />}
+      </PresenceLayer>
     </>
   );
 }

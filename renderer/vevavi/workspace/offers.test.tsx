@@ -33,6 +33,15 @@ test('no button and no menu leads to a part that is not there', async () => {
   expect(texts('[data-action-id]')).toEqual(['View and edit', 'Move to trash']);
 });
 
+test('the help button shows what the keys do, and Escape leads back to the canvas', async () => {
+  const { user, key, texts, container } = await openWithout(['clipboard']);
+  await user.press('View the canvas shortcuts');
+  expect(texts('[role=dialog] dt')).toContain('Select every node on the canvas');
+  expect(texts('[role=dialog] dt')).not.toContain('Copy the selected nodes');
+  await key('Escape');
+  expect(container.querySelector('[role=dialog]')?.closest('[inert]')).toBeTruthy();
+});
+
 test('a new text is written at once', async () => {
   const { user, sent, settle } = await openWithout([]);
   await user.press('Text');
