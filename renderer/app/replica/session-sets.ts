@@ -37,6 +37,12 @@ export function reconcileBusySessions(
   return next.size === set.size && [...next].every((id) => set.has(id)) ? set : next;
 }
 
+/** Whether a run that was at work can now be resumed, as after a crash. */
+export function wasInterrupted(previous: readonly AgentRun[] = [], runs: readonly AgentRun[] = []): boolean {
+  const working = new Set(previous.filter(({ status }) => status === 'running').map(({ id }) => id));
+  return runs.some(({ id, status }) => status === 'queued' && working.has(id));
+}
+
 export function newlyCompletedSessionIds(
   previousStatuses: ReadonlyMap<string, string>,
   sessions: SessionSummary[],

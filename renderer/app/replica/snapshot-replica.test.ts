@@ -130,6 +130,29 @@ test('a failed command is shown where it belongs and reported', async () => {
   expect(replica.getState().transientAgentFailures.size).toBe(0);
 });
 
+test('a task that a crash of the runtime interrupted is looked up again, and waits to be resumed', async () => {
+  const desktop = new FakeAmbrelDesktop();
+  const withRun = (status: AgentRun['status']) => {
+    const snapshot = sampleSnapshot();
+    snapshot.activeSession!.runs = [{ id: 'run-1', status } as AgentRun];
+    return snapshot;
+  };
+  desktop.answerCommand('bootstrap', async () => withRun('running'));
+  const replica = startReplica(desktop);
+  await settled();
+  let crash = (_failure: RuntimeFailure) => {};
+  desktop.answerCommand('agent.run', () => new Promise((_, reject) => (crash = reject)));
+  const run = { type: 'agent.run', sessionId: 'session-1', prompt: 'A board' } as const;
+  const ended = replica.getState().invoke(run, { failureTarget: { kind: 'agent-transcript', sessionId: 'session-1' } });
+  desktop.answerCommand('bootstrap', async () => withRun('queued'));
+  crash(failure('unknown'));
+  await ended;
+  expect(replica.getState().transientAgentFailures.size).toBe(1);
+  await settled();
+  expect(replica.getState().snapshot?.activeSession?.runs[0]?.status).toBe('queued');
+  expect(replica.getState().transientAgentFailures.size).toBe(0);
+});
+
 test('conversations are busy while they work and unread when they end unseen', async () => {
   const agentRun = { id: 'run-1', status: 'running' } as AgentRun;
   const withStatus = (status: 'running' | 'completed', runs: AgentRun[]) => {

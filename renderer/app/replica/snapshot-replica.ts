@@ -9,7 +9,13 @@ import { applyRuntimeEvent, SnapshotRefresh } from './apply-runtime-event.js';
 import { commandDiagnostics, transientCommandFailureActivity } from './command-diagnostics.js';
 import { invokeRuntimeCommand } from './invoke-runtime-command.js';
 import { mergeBootstrapSnapshot } from './merge-bootstrap-snapshot.js';
-import { addUnreadSession, newlyCompletedSessionIds, reconcileBusySessions, removeSetMember } from './session-sets.js';
+import {
+  addUnreadSession,
+  newlyCompletedSessionIds,
+  reconcileBusySessions,
+  removeSetMember,
+  wasInterrupted,
+} from './session-sets.js';
 import { telemetryFailureCategory, trackTelemetry } from './track-telemetry.js';
 import type { FailureTarget, Update, WorkspaceState } from './workspace-state.js';
 
@@ -146,10 +152,14 @@ export class SnapshotReplica {
     if (!snapshot) return;
     const { sessions, activeSession, activeSessionId } = snapshot;
     let { unreadCompletedSessionIds, transientAgentFailures } = this.state;
-    const previousId = this.published.snapshot?.activeSessionId;
+    const { activeSessionId: previousId, activeSession: previous } = this.published.snapshot ?? {};
     if (activeSessionId && activeSessionId !== previousId) {
       unreadCompletedSessionIds = removeSetMember(unreadCompletedSessionIds, activeSessionId);
       if (previousId) transientAgentFailures = withoutKey(transientAgentFailures, previousId);
+    }
+    // It has not failed: it waits for the user, and says so.
+    if (activeSession && wasInterrupted(previous?.runs, activeSession.runs)) {
+      transientAgentFailures = withoutKey(transientAgentFailures, activeSession.id);
     }
     for (const id of newlyCompletedSessionIds(this.sessionStatuses, sessions, activeSessionId)) {
       unreadCompletedSessionIds = addUnreadSession(unreadCompletedSessionIds, id, activeSessionId);
@@ -207,6 +217,8 @@ export class SnapshotReplica {
     // Whoever set it ahead of a command that opens a conversation was wrong.
     activeSessionId.current = snapshot?.activeSessionId;
     this.setNow(failureTarget ? this.transientFailure(error, failureTarget.sessionId) : { error: message });
+    // When the runtime has crashed, nobody else starts it again or tells what has become of the task.
+    if (failureTarget) this.refresh.request('runtime.error.agentActivityRefresh');
   }
 
   private transientFailure(error: unknown, sessionId: string): Pick<WorkspaceState, 'transientAgentFailures'> {
