@@ -1,4 +1,5 @@
 // @vitest-environment happy-dom
+import '../../testing/everything-built.js';
 import { act } from 'react';
 import { createPortal } from 'react-dom';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';

@@ -3,6 +3,7 @@ import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { DetailRow } from '../../app/ui/detail-row.js';
 import { Icon } from '../../app/ui/icon.js';
+import { isBuilt } from '../rules/unbuilt.js';
 import { ArtifactContentPane } from './artifact-content-pane.js';
 import type { ArtifactDialogProps } from './artifact-dialog.js';
 import { ArtifactVersionList } from './artifact-version-list.js';
@@ -28,7 +29,7 @@ export function ItemDialog(props: ArtifactDialogProps): ReactNode {
       outcome={node && work.outcome && t(work.outcome)}
       onClose={onClose}
       onContextMenu={(event) => {
-        if (!item?.exportToken) return;
+        if (!canExport(item)) return;
         event.preventDefault();
         work.forgetOutcome();
         setMenu(resourceMenuPlace(event));
@@ -41,6 +42,8 @@ export function ItemDialog(props: ArtifactDialogProps): ReactNode {
     </ViewerFrame>
   );
 }
+
+const canExport = (item?: ArtifactItem) => item?.exportToken !== undefined && isBuilt('file-export');
 
 /** The given one, until the user looks at another version of it. */
 function useShownItem(given: ArtifactItem | undefined): [ArtifactItem | undefined, (item?: ArtifactItem) => void] {
@@ -107,7 +110,7 @@ function MaterialFooter({
           {t(running === 'restoring' ? 'common.restoring' : 'artifact.restoreToVevavi')}
         </button>
       )}
-      {shown?.exportToken && (
+      {canExport(shown) && (
         <button type="button" className="btn btn--line" disabled={running === 'saving'} onClick={save}>
           <Icon name="download" />
           {t(running === 'saving' ? 'node.info.saving' : 'node.info.saveAs')}
