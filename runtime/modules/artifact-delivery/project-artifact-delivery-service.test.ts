@@ -1,0 +1,140 @@
+import { mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { describe, expect, it } from 'vitest';
+import { sha256Hex } from '../../../platform/sha256-hex.js';
+import { openWiredServices } from '../../store/wired-services-fixture.js';
+import { insertRow } from '../asset-fabric/insert-row.js';
+
+/** A project with a folder and a conversation. */
+function openProject() {
+  const { services, database, folder } = openWiredServices();
+  const { projectId, sessionId } = services.workspaceCreation.createManagedProject('Cats');
+  const { id: cwdId, path: root } = services.projectWorkspaceQueries.getByProjectId(projectId).folder!;
+  const write = (path: string) => {
+    const file = join(root, path);
+    mkdirSync(dirname(file), { recursive: true });
+    writeFileSync(file, 'cat');
+    return file;
+  };
+  /** Without a path, the delivery is still under way. */
+  const deliver = (versionId: string, relativePath: string | null) =>
+    insertRow(database, 'project_artifact_deliveries', {
+      version_id: versionId,
+      project_id: projectId,
+      folder_id: cwdId,
+      relative_path: relativePath,
+      content_hash: sha256Hex('cat'),
+      total_bytes: 3,
+      status: relativePath === null ? 'pending' : 'completed',
+      created_at: '',
+      updated_at: '',
+    });
+  const deliveries = services.projectArtifactDeliveryService;
+  return { services, deliveries, outside: folder, sessionId, cwdId, root, write, deliver };
+}
+
+describe('a file of the project folder as an artifact', () => {
+  it('comes with what its version will be checked against', () => {
+    const { deliveries, sessionId, cwdId, write } = openProject();
+    const localPath = write('pictures/cat.png');
+    const candidate = (input: { projectRelativePath: string; name?: string; kind?: 'file' }) =>
+      deliveries.createProjectFileArtifactCandidate(sessionId, { cwdId, ...input });
+    const file = { localPath, size: 3, contentHash: sha256Hex('cat') };
+    const item = candidate({ projectRelativePath: 'pictures\\cat.png', name: ' ' });
+    expect(item).toEqual({ id: expect.any(String), name: 'cat.png', kind: 'image', ...file });
+    const named = candidate({ projectRelativePath: 'pictures/cat.png', name: ' My cat ', kind: 'file' });
+    expect(named).toEqual({ id: expect.any(String), name: 'My cat', kind: 'file', ...file });
+    expect(named.id).not.toBe(item.id);
+  });
+
+  it('may lie behind a link that stays in the project', () => {
+    const { deliveries, sessionId, cwdId, root, write } = openProject();
+    const localPath = write('pictures/cat.png');
+    symlinkSync(join(root, 'pictures'), join(root, 'linked'));
+    const input = { cwdId, projectRelativePath: 'linked/cat.png' };
+    expect(deliveries.createProjectFileArtifactCandidate(sessionId, input)).toMatchObject({ localPath });
+  });
+
+  const denormal = 'Project file must use a normalized relative path';
+  it.each([
+    ['', denormal],
+    ['/cat.png', denormal],
+    ['../cat.png', denormal],
+    ['a/./cat.png', denormal],
+    ['a//cat.png', denormal],
+    ['cat\0.png', denormal],
+    ['dog.png', 'Project file does not exist'],
+    ['cat.png/dog.png', 'Project file does not exist'],
+    ['pictures', 'Project file is not a regular file'],
+    ['link.png', 'Project file is not a regular file'],
+    ['away/secret.png', 'Project file escapes the working directory through a symbolic link'],
+  ])('is refused at %j', (projectRelativePath, message) => {
+    const { deliveries, sessionId, cwdId, root, outside, write } = openProject();
+    write('pictures/cat.png');
+    symlinkSync(write('cat.png'), join(root, 'link.png'));
+    writeFileSync(join(outside, 'secret.png'), 'secret');
+    symlinkSync(outside, join(root, 'away'));
+    const create = () => deliveries.createProjectFileArtifactCandidate(sessionId, { cwdId, projectRelativePath });
+    expect(create).toThrow(new Error(message));
+  });
+
+  it('is refused for the folder of another project, and while the drive is away', () => {
+    const { services, deliveries, sessionId, cwdId, root, write } = openProject();
+    write('cat.png');
+    const other = services.workspaceCreation.createManagedProject('Dogs');
+    const input = { cwdId, projectRelativePath: 'cat.png' };
+    expect(() => deliveries.createProjectFileArtifactCandidate(other.sessionId, input)).toThrow(
+      'Project file cwdId does not belong to the current Project',
+    );
+    renameSync(root, `${root} away`);
+    expect(() => deliveries.createProjectFileArtifactCandidate(sessionId, input)).toThrow(
+      'Project working directory is unavailable',
+    );
+  });
+});
+
+describe('the delivered file of a version', () => {
+  it('is found in the project of the conversation', () => {
+    const { services, deliveries, sessionId, cwdId, write, deliver } = openProject();
+    for (const name of ['one', 'two']) write(`outputs/${name}.png`);
+    deliver('one', 'outputs/one.png');
+    deliver('two', 'outputs\\two.png');
+    deliver('three', null);
+    const one = { cwdId, projectRelativePath: 'outputs/one.png' };
+    const two = { cwdId, projectRelativePath: 'outputs/two.png' };
+    const found = deliveries.projectFilesForVersions(sessionId, ['two', 'one', 'one', 'three', 'four']);
+    expect(Object.fromEntries(found)).toEqual({ one, two });
+    expect(deliveries.projectFileForVersion(sessionId, 'one')).toEqual(one);
+    const other = services.workspaceCreation.createManagedProject('Dogs');
+    expect(deliveries.projectFileForVersion(other.sessionId, 'one')).toBeUndefined();
+  });
+
+  it.each<[string, (file: string, root: string) => void]>([
+    ['deleted', (file) => rmSync(file)],
+    ['changed', (file) => writeFileSync(file, 'another cat')],
+    [
+      'replaced by a link',
+      (file) => {
+        renameSync(file, `${file}.old`);
+        symlinkSync(`${file}.old`, file);
+      },
+    ],
+    ['out of reach with its drive', (_file, root) => renameSync(root, `${root} away`)],
+  ])('is no longer found once it is %s', (_case, change) => {
+    const { deliveries, sessionId, root, write, deliver } = openProject();
+    const file = write('cat.png');
+    deliver('cat', 'cat.png');
+    expect(deliveries.projectFileForVersion(sessionId, 'cat')).toBeDefined();
+    change(file, root);
+    expect(deliveries.projectFileForVersion(sessionId, 'cat')).toBeUndefined();
+  });
+
+  it('is not looked for outside the project, and does not hide the others', () => {
+    const { deliveries, sessionId, root, write, deliver } = openProject();
+    writeFileSync(join(root, '../cat.png'), 'cat');
+    write('cat.png');
+    deliver('outside', '../cat.png');
+    deliver('inside', 'cat.png');
+    expect([...deliveries.projectFilesForVersions(sessionId, ['outside', 'inside']).keys()]).toEqual(['inside']);
+  });
+});
