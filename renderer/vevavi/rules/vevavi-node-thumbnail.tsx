@@ -17,7 +17,7 @@ export function vevaviNodeThumbnailSource(
 
 function thumbnailIcon({ kind, data }: VevaviNode): IconName {
   for (const shown of [data.contentKind, data.items?.[0]?.kind]) {
-    if (shown === 'image' || shown === 'video') return shown;
+    if (shown === 'image' || shown === 'video' || shown === 'audio') return shown;
   }
   return kind === 'group' || kind === 'collection' ? 'collection' : 'file';
 }
