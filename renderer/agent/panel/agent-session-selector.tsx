@@ -54,6 +54,7 @@ export function AgentSessionSelector(props: AgentSessionSelectorProps): ReactNod
       focusTrigger();
     },
   });
+  const title = drafting ? t('agent.session.newConversation') : sessionDisplayTitle(session.title, t);
   const hasNews = props.sessions.some(({ id }) => id !== session.id && unreadSessionIds.has(id));
   return (
     <header className="agent-panel__head">
@@ -64,12 +65,11 @@ export function AgentSessionSelector(props: AgentSessionSelectorProps): ReactNod
           className="btn"
           aria-haspopup="listbox"
           aria-expanded={open}
+          title={title}
           onClick={() => onOpenChange(!open)}
         >
           {props.surface === 'material-library' && <Icon name="library" />}
-          <span className="cut">
-            {drafting ? t('agent.session.newConversation') : sessionDisplayTitle(session.title, t)}
-          </span>
+          <span className="cut">{title}</span>
           {hasNews && <span className="dot" role="img" aria-label={t('agent.session.unreadOther')} />}
           <Icon name="chevron" className="icon--small icon--down" />
         </button>
@@ -115,6 +115,7 @@ function SessionList(props: AgentSessionSelectorProps): ReactNode {
             role="option"
             aria-selected={isShown}
             className="menu__item menu__item--two"
+            title={sessionDisplayTitle(title, t)}
             onClick={() => props.onSelect(id)}
           >
             <span className="cut">

@@ -80,7 +80,9 @@ function ProjectFacts({ project, vevaviCount, sample }: ProjectTileProps): React
     <>
       <strong className="project__name">
         <Icon name="collection" />
-        <span className="cut">{project.name}</span>
+        <span className="cut" title={project.name}>
+          {project.name}
+        </span>
       </strong>
       <span className={`project__place ${sample ? '' : 'cut'}`} title={place}>
         {place}

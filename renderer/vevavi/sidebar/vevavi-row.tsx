@@ -39,6 +39,7 @@ export function VevaviRow({
     if (menuOpen) onCloseMenu();
     else onOpenMenu({ x: right - vevaviMenuWidth, y: bottom + 4 });
   };
+  const name = stateText ? t('workspace.vevaviWithState', { title, state: stateText }) : title;
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the menu is also behind the button.
     <div
@@ -53,8 +54,8 @@ export function VevaviRow({
         type="button"
         className="vevavi-row__open"
         aria-current={active ? 'page' : undefined}
-        aria-label={stateText ? t('workspace.vevaviWithState', { title, state: stateText }) : title}
-        title={stateText}
+        aria-label={name}
+        title={name}
         onClick={onSelect}
       >
         <StateMark state={state} />

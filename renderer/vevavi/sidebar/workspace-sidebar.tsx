@@ -60,7 +60,7 @@ export function WorkspaceSidebar(props: WorkspaceSidebarProps): ReactNode {
         type="button"
         className="sidebar__project"
         aria-label={t('workspace.backToProjectsFrom', { project: projectName })}
-        title={t('workspace.backToProjects')}
+        title={t('workspace.backToProjectsFrom', { project: projectName })}
         onClick={props.onBack}
       >
         <Icon name="chevron" className="icon--small icon--back" />
