@@ -97,6 +97,7 @@ export const agentMessages = {
   'agent.thinking.level.high': ['高', 'High'],
   'agent.thinking.level.xhigh': ['极高', 'Extra high'],
   'agent.thinking.level.max': ['最高', 'Maximum'],
+  'agent.process.completedOne': ['已处理 {{count}} 步 · {{elapsed}}', '{{count}} step processed · {{elapsed}}'],
   'agent.process.completed': ['已处理 {{count}} 步 · {{elapsed}}', '{{count}} steps processed · {{elapsed}}'],
   'agent.power.modelConsumed': ['模型消耗 {{amount}} 点', 'Model used {{amount}} points'],
   'agent.power.consumed': ['消耗 {{amount}} 点', 'Used {{amount}} points'],

@@ -21,11 +21,12 @@ export function AgentProcessDisclosure({
   const start = Math.min(...items.map(({ activity }) => timeOf(activity.createdAt)));
   const end = Math.max(...items.map(({ activity }) => timeOf(activity.updatedAt)));
   const elapsed = formatStepElapsed(Math.max(0, end - start) / 1000, locale);
+  const count = items.length;
   return (
     <details className="fold" onToggle={(event) => setOpen(event.currentTarget.open)}>
       <summary>
         <Icon name="chevron" className="icon--small" />
-        {t('agent.process.completed', { count: items.length, elapsed })}
+        {t(count === 1 ? 'agent.process.completedOne' : 'agent.process.completed', { count, elapsed })}
       </summary>
       {open && (
         <ol className="steps">
