@@ -4,6 +4,7 @@ import { useLocale } from '../../app/locale/locale-provider.js';
 import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
 import type { ArtifactPreview } from '../context/artifact-preview.js';
 import { nodeContentKind, nodeDraft } from '../rules/node-content.js';
+import { nodeTitle } from '../rules/node-title.js';
 import type { ArtifactActions } from './artifact-actions.js';
 import { ItemDialog } from './item-dialog.js';
 import { NodeRevisionsPanel } from './node-revisions-panel.js';
@@ -40,7 +41,7 @@ function TextDialog({
   };
   return (
     <ViewerFrame
-      title={node.data.title || t('artifact.untitledNode')}
+      title={nodeTitle(node, t)}
       label={t('artifact.nodeDetail', { id: node.id })}
       phase={phase}
       onClose={() => void close()}

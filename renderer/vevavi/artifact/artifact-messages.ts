@@ -19,7 +19,6 @@ export const artifactMessages = {
   'artifact.takeEarlierText': ['取回', 'Bring it back'],
   'artifact.nodeDetail': ['节点详情 {{id}}', 'Node details {{id}}'],
   'artifact.preview': ['预览 {{name}}', 'Preview {{name}}'],
-  'artifact.untitledNode': ['未命名节点', 'Untitled Node'],
   'artifact.restoreViewer': ['还原查看器', 'Restore the viewer size'],
   'artifact.maximizeViewer': ['最大化查看器', 'Maximize the viewer'],
   'artifact.closePreview': ['关闭预览', 'Close the preview'],

@@ -3,6 +3,7 @@ import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { DetailRow } from '../../app/ui/detail-row.js';
 import { Icon } from '../../app/ui/icon.js';
+import { nodeTitle } from '../rules/node-title.js';
 import { isBuilt } from '../rules/unbuilt.js';
 import { ArtifactContentPane } from './artifact-content-pane.js';
 import type { ArtifactDialogProps } from './artifact-dialog.js';
@@ -23,7 +24,7 @@ export function ItemDialog(props: ArtifactDialogProps): ReactNode {
   const name = item?.name ?? '';
   return (
     <ViewerFrame
-      title={node ? node.data.title || t('artifact.untitledNode') : name}
+      title={node ? nodeTitle(node, t) : name}
       label={node ? t('artifact.nodeDetail', { id: node.id }) : t('artifact.preview', { name })}
       phase={phase}
       outcome={node && work.outcome && t(work.outcome)}
