@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { appendFileSync } from 'node:fs';
+import { appendFileSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { chromium, type Page } from 'playwright-core';
 import { onTestFinished, vi } from 'vitest';
@@ -39,6 +39,7 @@ export async function openApplication(options: ApplicationOptions = {}): Promise
 export class Application {
   /** The user's home folder. */
   readonly home: string;
+  readonly locale: AppLocale;
   readonly #options: ApplicationOptions;
   readonly #services: RunningServices;
   #page?: Page;
@@ -46,6 +47,7 @@ export class Application {
 
   constructor(home: string, options: ApplicationOptions, services: RunningServices) {
     this.home = home;
+    this.locale = options.locale ?? 'en-US';
     this.#options = options;
     this.#services = services;
   }
@@ -110,30 +112,36 @@ export class Application {
       () => console.error(`The window when the journey failed: ${picture}`),
       () => console.error('There was no window when the journey failed'),
     );
-    if (this.#errorText) console.error(this.#errorText);
+    const log = readFileSync(join(this.#dataRoot, 'logs', 'ambrel.log'), 'utf8');
+    const troubles = log.split('\n').filter((line) => /^\S+ (?:WARN|ERROR)/.test(line));
+    console.error([this.#errorText, ...troubles].join('\n'));
   }
 
   #spawnHost(debugPort: number): ChildProcess {
     const { addresses } = this.#services;
-    const { locale = 'en-US' } = this.#options;
+
     return spawn(process.execPath, [...endWithParent(), 'out/host/index.js'], {
       cwd: projectRoot,
       stdio: ['ignore', 'ignore', 'pipe'],
       env: {
         ...process.env,
-        ...{ HOME: this.home, LANG: `${locale.replace('-', '_')}.UTF-8`, LANGUAGE: '', LC_ALL: '' },
+        ...{ HOME: this.home, LANG: `${this.locale.replace('-', '_')}.UTF-8`, LANGUAGE: '', LC_ALL: '' },
         AMBREL_STAGE: 'dev',
         AMBREL_WEB_BASE_URL: addresses.webBaseUrl,
         AMBREL_AUTH_BASE_URL: addresses.apiBaseUrl,
         AMBREL_OPENAPI_BASE_URL: addresses.openApiBaseUrl,
         AMBREL_NPM_REGISTRY: `${addresses.secureBaseUrl}/registry`,
         NODE_EXTRA_CA_CERTS: addresses.certificateFile,
-        AMBREL_USER_DATA_PATH: join(this.home, 'data'),
+        AMBREL_USER_DATA_PATH: this.#dataRoot,
         AMBREL_SHELL_HEADLESS: '1',
         AMBREL_SHELL_DEBUG_PORT: String(debugPort),
         AMBREL_SHELL_DIALOG_ANSWERS: this.#dialogAnswers,
       },
     });
+  }
+
+  get #dataRoot(): string {
+    return join(this.home, 'data');
   }
 
   get #dialogAnswers(): string {

@@ -1,0 +1,27 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { openApplication } from './open-application.js';
+import { User } from './user.js';
+
+test('what another program wrote into the file of a card is on the canvas, and the earlier text can be had back', async () => {
+  const application = await openApplication();
+  const user = new User(application);
+  await user.press('auth.signIn');
+  const folder = await user.createProject('Spring tea');
+  await user.writeCard('A jar by the window');
+
+  writeFileSync(join(folder, 'Vevavies', 'Untitled Vevavi', 'A jar by the window.md'), 'Two jars, and a cup');
+  await user.leaveProject('Spring tea');
+  await user.openProject('Spring tea');
+  await user.cards('Two jars, and a cup').waitFor();
+  await user.page.screenshot({ path: '/tmp/journeys/j4.png' });
+  await user.cards('Two jars').click({ button: 'right' });
+  await user.page.getByRole('menuitem', { name: user.reads('artifact.versionHistory') }).click();
+  await user.page.screenshot({ path: '/tmp/journeys/j4b.png' });
+  await user.press('node.revisions.setCurrent');
+  await user.press('artifact.closePreview');
+  await user.cards('A jar by the window').waitFor();
+  expect(await user.cards().count()).toBe(1);
+  await user.page.screenshot({ path: '/tmp/journeys/j4c.png' });
+});

@@ -1,0 +1,130 @@
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Locator, Page } from 'playwright-core';
+import { expect } from 'vitest';
+import type { MessageKey } from '../renderer/app/locale/message-catalog.js';
+import { type MessageValues, translate } from '../renderer/app/locale/translate.js';
+import type { Application } from './open-application.js';
+
+/** Does what a person does, by the names that the application shows in the person's language. */
+export class User {
+  readonly #application: Application;
+
+  constructor(application: Application) {
+    this.#application = application;
+  }
+
+  get page(): Page {
+    return this.#application.page;
+  }
+
+  reads(key: MessageKey, values?: MessageValues): string {
+    return translate(this.#application.locale, key, values);
+  }
+
+  /** The first one of this name that can be seen. */
+  button(key: MessageKey, values?: MessageValues): Locator {
+    return this.page.getByRole('button', { name: this.reads(key, values) }).first();
+  }
+
+  press(key: MessageKey, values?: MessageValues): Promise<void> {
+    return this.button(key, values).click();
+  }
+
+  /** In a folder of this name in the user's home, which the answer is. */
+  async createProject(name: string): Promise<string> {
+    const folder = join(this.#application.home, name);
+    mkdirSync(folder);
+    await this.press('sidebar.newProject');
+    this.#application.willChoose(folder);
+    await this.press('project.create.selectFolder');
+    await this.page.getByLabel(this.reads('project.create.nameLabel')).fill(name);
+    await this.press('project.create.submit');
+    await this.page.getByRole('toolbar', { name: this.reads('vevavi.tools') }).waitFor();
+    return folder;
+  }
+
+  async leaveProject(name: string): Promise<void> {
+    await this.press('workspace.backToProjectsFrom', { project: name });
+    await this.button('sidebar.newProject').waitFor();
+  }
+
+  async openProject(name: string): Promise<void> {
+    await this.page.getByRole('button', { name }).first().click();
+    await this.cards().first().waitFor();
+  }
+
+  cards(text?: string | RegExp): Locator {
+    return this.page.locator('.react-flow__node', { hasText: text });
+  }
+
+  connections(): Locator {
+    return this.page.locator('.react-flow__edge');
+  }
+
+  /** Writes on a new card. */
+  async writeCard(text: string): Promise<void> {
+    const before = await this.cards().count();
+    await this.press('vevavi.newNode');
+    await this.page.getByRole('menuitem', { name: this.reads('node.draftKind.text') }).click();
+    await expect.poll(() => this.cards().count()).toBe(before + 1);
+    // A new text opens by itself.
+    await this.writeText(text);
+  }
+
+  async changeCard(shown: string, text: string): Promise<void> {
+    await this.cards(shown).dblclick();
+    await this.writeText(text);
+  }
+
+  /** Into the card that is open. */
+  private async writeText(text: string): Promise<void> {
+    await this.page.getByLabel(this.reads('artifact.textEditorLabel')).fill(text);
+    await this.press('artifact.saveText');
+    await this.page.getByText(this.reads('artifact.textSaved')).waitFor();
+    await this.press('artifact.closePreview');
+    await this.cards(text).waitFor();
+  }
+
+  /** Draws a line from one card to the other. */
+  async connect(source: string, target: string): Promise<void> {
+    const before = await this.connections().count();
+    await this.cards(source).hover();
+    await this.cards(source).locator('.react-flow__handle.source').dragTo(this.cards(target));
+    await expect.poll(() => this.connections().count()).toBe(before + 1);
+  }
+
+  async group(...texts: string[]): Promise<void> {
+    const [first, ...others] = texts;
+    await this.cards(first).click();
+    for (const text of others) await this.cards(text).click({ modifiers: ['Shift'] });
+    const cards = await this.cards().count();
+    await this.press('vevavi.createGroup');
+    await expect.poll(() => this.cards().count()).toBe(cards + 1);
+  }
+
+  /** Every card with its place, and what is connected. */
+  readCanvas(): Promise<string[]> {
+    return this.page
+      .locator('.react-flow__node, .react-flow__edge')
+      .evaluateAll((elements) =>
+        elements.map((element) => `${element.ariaLabel} ${(element as HTMLElement).style.transform}`).sort(),
+      );
+  }
+
+  /** To the agent, also in the middle of its work. */
+  async say(text: string): Promise<void> {
+    const field = this.page.getByRole('textbox', { name: this.reads('agent.composer.inputLabel') });
+    await field.fill(text);
+    await field.press('Enter');
+    await this.page
+      .getByRole('list', { name: this.reads('agent.activityStream') })
+      .getByText(text)
+      .waitFor();
+  }
+
+  /** The points that the account still has. */
+  async readBalance(): Promise<number> {
+    return Number((await this.page.locator('.account-menu__usage strong').textContent())?.replace(/\D/g, ''));
+  }
+}
