@@ -12,7 +12,8 @@ export interface ComposerFooterProps {
   appendToRun: boolean;
   mode: ModeMenuProps;
   model: ModelMenuProps;
-  onOpenSkills(): void;
+  /** Only where there are some. */
+  onOpenSkills?(): void;
 }
 
 export function ComposerFooter(props: ComposerFooterProps): ReactNode {
@@ -20,16 +21,18 @@ export function ComposerFooter(props: ComposerFooterProps): ReactNode {
   const { t } = useLocale();
   return (
     <div className="composer__foot">
-      <button
-        type="button"
-        className="btn btn--small"
-        aria-label={t('agent.composer.openSkills')}
-        disabled={props.blocked}
-        onClick={props.onOpenSkills}
-      >
-        <Icon name="sparkle" />
-        {t('agent.composer.skills')}
-      </button>
+      {props.onOpenSkills && (
+        <button
+          type="button"
+          className="btn btn--small"
+          aria-label={t('agent.composer.openSkills')}
+          disabled={props.blocked}
+          onClick={props.onOpenSkills}
+        >
+          <Icon name="sparkle" />
+          {t('agent.composer.skills')}
+        </button>
+      )}
       <ModeMenu {...props.mode} />
       <ModelMenu {...props.model} />
       <button

@@ -168,6 +168,10 @@ export const agentMessages = {
     '输入 / 使用 Skill · 选中画布节点作为引用 · 点击引用可插入',
     'Type / for a Skill · select canvas nodes to reference · click a reference to insert it',
   ],
+  'agent.composer.placeholderNodeOnly': [
+    '选中画布节点作为引用 · 点击引用可插入',
+    'Select canvas nodes to reference · click a reference to insert it',
+  ],
   'agent.composer.placeholderVevavi': [
     '输入 / 使用 Skill · 输入 @ 引用画布素材',
     'Type / for a Skill · type @ to reference a canvas asset',

@@ -44,6 +44,7 @@ export function PanelComposer(props: PanelComposerProps): ReactNode {
     initialPrompt: choice.drafting ? undefined : props.initialPrompt,
   });
   const skills = useSessionSkills(session.id, footer.key);
+  const hasSkills = skills.length > 0;
   const send = useSend(props, composer);
   const isCanvas = ui.surface === 'vevavi';
   const toggle = (menu: 'mode' | 'model') => () => footer.setOpenMenu(footer.openMenu === menu ? undefined : menu);
@@ -60,7 +61,9 @@ export function PanelComposer(props: PanelComposerProps): ReactNode {
       skills={skills}
       blocked={blocking !== undefined}
       placeholder={placeholders[blocking ?? 'none']}
-      hint={isCanvas ? t('agent.composer.placeholderNode') : undefined}
+      hint={
+        isCanvas ? t(hasSkills ? 'agent.composer.placeholderNode' : 'agent.composer.placeholderNodeOnly') : undefined
+      }
       editorRef={editor}
       onSubmit={() => void send()}
       notices={
@@ -74,7 +77,7 @@ export function PanelComposer(props: PanelComposerProps): ReactNode {
           blocked={blocking !== undefined}
           sendDisabled={blocking !== undefined || !composer.draft.text.trim() || (commandBusy && !activeRun)}
           appendToRun={activeRun !== undefined}
-          onOpenSkills={() => offerSkills(composer, editor)}
+          onOpenSkills={hasSkills ? () => offerSkills(composer, editor) : undefined}
           mode={{
             mode: session.approvalMode,
             open: footer.openMenu === 'mode',

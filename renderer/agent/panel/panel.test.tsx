@@ -5,6 +5,7 @@ import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { ActiveSession } from '../../../shared/contracts/application.js';
 import { type Translate, translate } from '../../app/locale/translate.js';
 import { approval, approvals, done, plan, run, said } from '../../testing/conversation-states.js';
+import { FakeAmbrelDesktop } from '../../testing/fake-ambrel-desktop.js';
 import { pageUser } from '../../testing/page-user.js';
 import { renderPage } from '../../testing/render-page.js';
 import { sampleNode, sampleSnapshot } from '../../testing/sample-snapshot.js';
@@ -29,7 +30,11 @@ function conversation(session: Partial<ActiveSession>): AgentWorkspaceProps['ses
 }
 
 /** Each has a conversation of its own: what is written outlives the panel. */
-function openPanel(session: Partial<ActiveSession> = {}, change: Partial<AgentWorkspaceProps> = {}) {
+function openPanel(
+  session: Partial<ActiveSession> = {},
+  change: Partial<AgentWorkspaceProps> = {},
+  bridge = new FakeAmbrelDesktop(),
+) {
   conversations += 1;
   const id = `session-${conversations}`;
   const calls = {
@@ -62,7 +67,7 @@ function openPanel(session: Partial<ActiveSession> = {}, change: Partial<AgentWo
       {...props}
     />
   );
-  const page = renderPage(panel(session));
+  const page = renderPage(panel(session), { bridge });
   close = page.unmount;
   const editor = () => page.container.querySelector<HTMLElement>('.composer__editor')!;
   return {
@@ -114,6 +119,19 @@ test('a message takes along the cards that it names and as many selected ones as
   expect(panel.text()).toContain('and 6 more selected, not sent');
   await panel.enter();
   expect(panel.onSend.mock.lastCall?.[0].nodeIds).toEqual([...selected.slice(0, 39), 'a']);
+});
+
+test('skills are offered where there are some', async () => {
+  expect(openPanel().text()).not.toContain('Skill');
+  close();
+  const bridge = new FakeAmbrelDesktop();
+  const skill = { id: 'cut', name: 'cut', description: '', source: 'package', locationLabel: '' } as const;
+  bridge.answer('getWorkspaceCapabilities', async (sessionId) => ({ sessionId, skills: [skill] }) as never);
+  const panel = openPanel({}, {}, bridge);
+  await panel.write('Go on');
+  await panel.user.press('Open Skills');
+  expect(panel.written()).toBe('Go on /');
+  expect(panel.container.querySelector('[role=listbox]')?.textContent).toContain('/skill:cut');
 });
 
 test('a message that fails comes back, unless it is in the conversation or another one was begun', async () => {
