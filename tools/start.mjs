@@ -6,40 +6,53 @@ import { createInterface } from 'node:readline';
 import { buildIfChanged } from './build-if-changed.mjs';
 import { fail, prepareMachine, programs, projectRoot } from './machine.mjs';
 
+const SERVICES_END_LIMIT_MS = 3_000;
+const parentId = process.ppid;
+
 prepareMachine(Object.keys(programs));
 buildIfChanged();
 
-/** The services answer with their addresses; when an earlier start runs them already, with those. */
-function startServices() {
-  const services = spawn(process.execPath, ['out/local-services/index.js', ...process.argv.slice(2)], {
-    cwd: projectRoot,
-    stdio: ['ignore', 'pipe', 'inherit'],
-  });
-  return new Promise((resolve) => {
-    createInterface({ input: services.stdout }).once('line', (line) =>
-      resolve({ services, addresses: JSON.parse(line) }),
-    );
-    services.once('exit', (code) => code && fail('The local services did not start: see the line above.'));
-  });
+let host; // once the services answer
+let ending = false;
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => end(signal));
+// When npm is told to end, it ends its shell, and that tells nobody.
+if (process.env.npm_lifecycle_event) setInterval(() => process.ppid === parentId || end('SIGTERM'), 500).unref();
+
+const services = start('out/local-services/index.js', process.argv.slice(2), { stdio: ['ignore', 'pipe', 'inherit'] });
+const servicesEnded = new Promise((resolve) => services.once('exit', resolve));
+servicesEnded.then((code) => code && !host && !ending && fail('The local services did not start: see the line above.'));
+// They answer with their addresses; when an earlier start runs them already, with those.
+createInterface({ input: services.stdout }).once('line', (line) => ending || startHost(JSON.parse(line)));
+
+/** Each in a session of its own: Ctrl+C in the terminal reaches them through us, in order and only once. */
+function start(program, args, options) {
+  return spawn(process.execPath, [program, ...args], { cwd: projectRoot, detached: true, ...options });
 }
 
-const { services, addresses } = await startServices();
-const host = spawn(process.execPath, ['out/host/index.js'], {
-  cwd: projectRoot,
-  stdio: 'inherit',
-  env: {
+function startHost({ webBaseUrl, apiBaseUrl, openApiBaseUrl, secureBaseUrl, certificateFile }) {
+  const env = {
     AMBREL_STAGE: 'dev',
-    AMBREL_WEB_BASE_URL: addresses.webBaseUrl,
-    AMBREL_AUTH_BASE_URL: addresses.apiBaseUrl,
-    AMBREL_OPENAPI_BASE_URL: addresses.openApiBaseUrl,
-    AMBREL_NPM_REGISTRY: `${addresses.secureBaseUrl}/registry`,
-    NODE_EXTRA_CA_CERTS: addresses.certificateFile,
+    AMBREL_WEB_BASE_URL: webBaseUrl,
+    AMBREL_AUTH_BASE_URL: apiBaseUrl,
+    AMBREL_OPENAPI_BASE_URL: openApiBaseUrl,
+    AMBREL_NPM_REGISTRY: `${secureBaseUrl}/registry`,
+    NODE_EXTRA_CA_CERTS: certificateFile,
     ...process.env,
-  },
-});
+  };
+  host = start('out/host/index.js', [], { stdio: 'inherit', env });
+  host.once('exit', (code) => leave(code ?? 1));
+}
 
-for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => host.kill(signal));
-host.once('exit', (code, signal) => {
+/** The application saves its work and ends; everything else follows it. */
+function end(signal) {
+  ending = true;
+  if (host) host.kill(signal);
+  else leave(1);
+}
+
+async function leave(code) {
   services.kill();
-  process.exit(code ?? (signal ? 1 : 0));
-});
+  setTimeout(() => services.kill('SIGKILL'), SERVICES_END_LIMIT_MS);
+  await servicesEnded;
+  process.exit(code);
+}

@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { readlinkSync } from 'node:fs';
 import { connect } from 'node:net';
 import { join } from 'node:path';
@@ -11,14 +12,21 @@ const ANSWER_LIMIT_MS = 2_000;
  * the same profile hands its command line to the running one and ends; the window opens there. We hand it over ourselves,
  * which saves the 0.3 seconds of that second start, and start it only where that does not work.
  */
-export async function openApplicationWindow(options: BrowserOptions, address: string): Promise<void> {
+export async function openApplicationWindow(
+  options: BrowserOptions,
+  address: string,
+  browserGone: AbortSignal,
+): Promise<void> {
   const command = [options.executable, ...windowSwitches(options), `--app=${address}`];
   if (await handOver(options.profile, command)) return;
-  await new Promise<void>((resolve, reject) => {
-    spawn(options.executable, command.slice(1), { stdio: 'ignore' })
-      .on('error', reject)
-      .on('exit', () => resolve());
+  // Without a running browser the second start would become one itself, which nobody knows and nobody ends.
+  browserGone.throwIfAborted();
+  const start = spawn(options.executable, command.slice(1), {
+    stdio: 'ignore',
+    signal: browserGone,
+    killSignal: 'SIGKILL',
   });
+  await once(start, 'exit');
 }
 
 function handOver(profile: string, command: string[]): Promise<boolean> {

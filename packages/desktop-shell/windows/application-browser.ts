@@ -1,4 +1,5 @@
 import type { BrowserOptions } from '../browser/browser-switches.js';
+import { BrowserGoneError } from '../browser/debugging-pipe.js';
 import { interceptRequests } from '../browser/intercept-requests.js';
 import { openApplicationWindow } from '../browser/open-application-window.js';
 import type { TargetInfo } from '../browser/protocol.js';
@@ -29,8 +30,8 @@ export class ApplicationBrowser {
   #starting: Promise<Browser> | undefined;
   #browser: Browser | undefined; // while it runs
   #openings: Promise<void> = Promise.resolve();
-  #awaited: { owner: TabOwner; address: string; arrived(): void } | undefined;
-  #closing = false;
+  #awaited: { owner: TabOwner; address: string; arrived(): void; refused(reason: Error): void } | undefined;
+  readonly #gone = new AbortController();
 
   constructor(requests: PageRequests, onUnexpectedEnd: (end: BrowserEnd) => void) {
     this.#requests = requests;
@@ -42,7 +43,7 @@ export class ApplicationBrowser {
   }
 
   get running(): boolean {
-    return this.#browser !== undefined && !this.#closing;
+    return this.#browser !== undefined && !this.#gone.signal.aborted;
   }
 
   /**
@@ -62,7 +63,7 @@ export class ApplicationBrowser {
   }
 
   async close(): Promise<void> {
-    this.#closing = true;
+    this.#openNoMore();
     await this.#starting?.catch(() => undefined);
     await this.#browser?.close();
   }
@@ -90,21 +91,28 @@ export class ApplicationBrowser {
   async #open(owner: TabOwner, address: string, size: { width: number; height: number }): Promise<void> {
     if (!this.#starting) throw new Error('Windows can open once the application is ready');
     const browser = await this.#starting;
+    this.#gone.signal.throwIfAborted();
     let timer: NodeJS.Timeout | undefined;
     const arrival = new Promise<void>((resolve, reject) => {
-      this.#awaited = { owner, address: new URL(address).href, arrived: resolve };
+      this.#awaited = { owner, address: new URL(address).href, arrived: resolve, refused: reject };
       timer = setTimeout(() => reject(new Error(`The browser opened no window for ${address}`)), OPENING_LIMIT_MS);
     });
     try {
       // The protocol's own way opens an ordinary browser window, which without a display nobody sees.
       const request = browser.options.headless
         ? browser.session.send('Target.createTarget', { url: address, newWindow: true, ...size })
-        : openApplicationWindow(browser.options, address);
+        : openApplicationWindow(browser.options, address, this.#gone.signal);
       await Promise.all([request, arrival]);
     } finally {
       clearTimeout(timer);
       this.#awaited = undefined;
     }
+  }
+
+  #openNoMore(): void {
+    const reason = new BrowserGoneError();
+    this.#gone.abort(reason);
+    this.#awaited?.refused(reason);
   }
 
   #welcome(browser: Browser, { targetId, url }: TargetInfo): void {
@@ -134,7 +142,8 @@ export class ApplicationBrowser {
 
   #end(end: BrowserEnd): void {
     this.#browser = undefined;
-    if (!this.#closing) this.#onUnexpectedEnd(end);
+    if (!this.#gone.signal.aborted) this.#onUnexpectedEnd(end);
+    this.#openNoMore();
     for (const targetId of [...this.#tabs.keys()]) this.#forget(targetId);
   }
 }
