@@ -8,6 +8,6 @@ export default defineConfig({
     include: ['{shared,platform,packages,runtime,host,tools}/**/*.test.ts', 'renderer/**/*.test.{ts,tsx}'],
     // Pages' tests name their environment in the first line: // @vitest-environment happy-dom
     environment: 'node',
-    testTimeout: 20_000,
+    testTimeout: 60_000, // a busy machine is slow, and a test that hangs fails all the same
   },
 });

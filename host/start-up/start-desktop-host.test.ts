@@ -61,7 +61,8 @@ describe.runIf(process.platform === 'linux')('the application', { timeout: 60_00
       });
     }, 10_000);
     rmSync(fault);
-    await upgrade.evaluate(() => void ambrelDesktop.retryDesktopUpgrade());
+    // The application starts anew at once, and this page with it.
+    await upgrade.evaluate(() => void ambrelDesktop.retryDesktopUpgrade()).catch(() => {});
     await once(start.process, 'exit');
     await (await application.page()).close();
     await vi.waitFor(() => expect(application.processes()).toEqual([]), 5_000);
