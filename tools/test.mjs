@@ -1,5 +1,6 @@
 #!/usr/bin/env node
-// Everything that must hold before a change lands: the check, the build and all tests.
+// Everything that must hold before a change lands: the check, the build and all tests, the journeys through the whole
+// application last.
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -12,27 +13,33 @@ check();
 buildIfChanged();
 
 const folder = mkdtempSync(join(tmpdir(), 'ambrel-test-'));
-const report = join(folder, 'report.json');
-const vitest = join(projectRoot, 'node_modules', 'vitest', 'vitest.mjs');
-const status = run(process.execPath, [
-  vitest,
-  'run',
-  '--reporter=dot',
-  '--reporter=json',
-  `--outputFile.json=${report}`,
-  ...process.argv.slice(2),
-]);
-let result;
-try {
-  result = JSON.parse(readFileSync(report, 'utf8'));
-} catch {
-  fail('The tests ended without a result: see the lines above.');
-} finally {
-  rmSync(folder, { recursive: true, force: true });
+process.once('exit', () => rmSync(folder, { recursive: true, force: true }));
+
+const results = ['vitest.config.ts', 'journeys/vitest.config.ts'].map(runTests);
+const [passed, failed] = ['passed', 'failed'].map((name) => results.reduce((sum, result) => sum + result[name], 0));
+if (passed + failed === 0) fail('No test has this name.');
+console.log(`${passed} passed, ${failed} failed`);
+process.exit(Math.max(...results.map(({ status }) => status)));
+
+function runTests(config, index) {
+  const report = join(folder, `report-${index}.json`);
+  const status = run(process.execPath, [
+    join(projectRoot, 'node_modules', 'vitest', 'vitest.mjs'),
+    'run',
+    `--config=${config}`,
+    '--reporter=dot',
+    '--reporter=json',
+    `--outputFile.json=${report}`,
+    // Whoever names some tests may mean those of one kind only.
+    '--passWithNoTests',
+    ...process.argv.slice(2),
+  ]);
+  try {
+    const { testResults, numPassedTests, numFailedTests } = JSON.parse(readFileSync(report, 'utf8'));
+    // A file that cannot even be loaded holds no test that could fail, but it has failed.
+    const broken = testResults.filter((file) => file.status === 'failed' && file.assertionResults.length === 0);
+    return { status, passed: numPassedTests, failed: numFailedTests + broken.length };
+  } catch {
+    return fail('The tests ended without a result: see the lines above.');
+  }
 }
-// A file that cannot even be loaded holds no test that could fail, but it has failed.
-const broken = result.testResults.filter(
-  (file) => file.status === 'failed' && file.assertionResults.length === 0,
-).length;
-console.log(`${result.numPassedTests} passed, ${result.numFailedTests + broken} failed`);
-process.exit(status);
