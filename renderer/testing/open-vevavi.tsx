@@ -61,6 +61,7 @@ export async function openVevavi(content: { nodes: VevaviNode[]; edges?: VevaviE
   giveLayout();
   const snapshot = sampleSnapshot(content);
   Object.assign(snapshot.activeVevavi!, {
+    directory: 'Vevavies/Three places',
     trash: content.trash ?? [],
     vevaviView: { background: 'dots', viewport: { x: 0, y: 0, zoom: 1 } },
   });
@@ -92,6 +93,7 @@ export async function openVevavi(content: { nodes: VevaviNode[]; edges?: VevaviE
     user,
     settle,
     card,
+    tell,
     mouse,
     text: () => page.container.textContent,
     titleOf: (nodeId: string) => card(nodeId).querySelector('.creative-node__title')?.textContent,

@@ -12,7 +12,7 @@ type Content = Partial<Pick<ActiveVevavi, 'nodes' | 'edges' | 'trash'>>;
 
 export function vevavi(content: Content = {}, activeAgentNodeIds: string[] = []): FakeAmbrelDesktop {
   const snapshot = previewSnapshot();
-  const activeVevavi = { ...snapshot.activeVevavi!, ...content };
+  const activeVevavi = { ...snapshot.activeVevavi!, directory: 'Vevavies/Three places', ...content };
   const desktop = home({ activeVevavi, activeAgentNodeIds });
   new LivingVevavi(desktop, { ...snapshot, activeVevavi, activeAgentNodeIds });
   return desktop;

@@ -21,6 +21,10 @@ export const navigationMessages = {
   'navigator.focusNode': ['定位到节点：{{title}}', 'Go to the node: {{title}}'],
   'navigator.noMatch': ['没有匹配的节点', 'No matching node'],
   'navigator.empty': ['画布暂无节点', 'No node on this canvas yet'],
+  'navigator.folderHint': [
+    '放进“{{directory}}”的文件会出现在这里。',
+    'Files that you put into “{{directory}}” appear here.',
+  ],
 
   'minimap.overview': ['画布空间总览', 'The canvas at a glance'],
 

@@ -86,7 +86,15 @@ test('a restored card comes back selected', async () => {
   await page.settle();
   expect(page.sent('vevavi.node.restore')).toMatchObject([{ nodeIds: ['gone'] }]);
   expect(page.selected()).toEqual(['gone']);
-  expect(page.card('gone').className).toContain('is-recently-restored');
+  const isMarked = () => page.card('gone').className.includes('is-recently-restored');
+  expect(isMarked()).toBe(true);
+  await vi.waitFor(
+    async () => {
+      await page.settle();
+      expect(isMarked()).toBe(false);
+    },
+    { timeout: 3_000 },
+  );
 });
 
 test.each([

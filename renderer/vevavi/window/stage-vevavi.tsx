@@ -11,6 +11,7 @@ import { VevaviStart } from '../navigation/vevavi-start.js';
 import { VevaviViewControls } from '../navigation/vevavi-view-controls.js';
 import { withGroupMembers } from '../rules/reference-nodes.js';
 import { beginNode } from '../workspace/begin-node.js';
+import { revealProjectFolder } from '../workspace/vevavi-edits.js';
 
 /** The graph view with the aids for finding one's way. */
 export function StageVevavi({ context, flowView }: Omit<VevaviStageProps, 'menu'>): ReactNode {
@@ -41,7 +42,13 @@ export function StageVevavi({ context, flowView }: Omit<VevaviStageProps, 'menu'
         )}
         {!rubberBandActive && selectedNodeIds.length > 1 && <SelectionHandle context={context} />}
       </VevaviFlowView>
-      {conversation && !nodes.length && <VevaviStart onCreateNode={(kind) => void beginNode(context, kind)} />}
+      {conversation && !nodes.length && (
+        <VevaviStart
+          directory={context.snapshot?.activeVevavi?.directory}
+          onCreateNode={(kind) => void beginNode(context, kind)}
+          onRevealFolder={() => void revealProjectFolder(context)}
+        />
+      )}
       <VevaviViewControls
         zoomPercent={zoomPercent}
         navigatorOpen={navigatorOpen}

@@ -21,7 +21,7 @@ async function openWithout(parts: VevaviPart[], nodeIds: string[] = []) {
 
 test('only cards that can be filled are offered', async () => {
   const { user, texts } = await openWithout(['picture-generation']);
-  expect(texts('.vevavi-start button')).toEqual(['Text', 'Audio']);
+  expect(texts('.vevavi-start__kind')).toEqual(['Text', 'Audio']);
   await user.press('New node');
   expect(texts('.vevavi-node-type-menu button')).toEqual(['Text', 'Audio']);
 });
@@ -40,6 +40,16 @@ test('the help button shows what the keys do, and Escape leads back to the canva
   expect(texts('[role=dialog] dt')).not.toContain('Copy the selected nodes');
   await key('Escape');
   expect(container.querySelector('[role=dialog]')?.closest('[inert]')).toBeTruthy();
+});
+
+test('files that are put into the folder of the canvas are looked for when the user comes back', async () => {
+  const { user, desktop, texts, sent, tell } = await openWithout([]);
+  expect(texts('.vevavi-start .note').join()).toContain('“Vevavies/Three places”');
+  await user.press('Open local folder');
+  expect(desktop.calls.at(-1)).toMatchObject({ method: 'revealProjectFolder', arguments: ['project-1'] });
+  const before = sent('bootstrap').length;
+  await tell(window, new Event('focus'));
+  expect(sent('bootstrap')).toHaveLength(before + 1);
 });
 
 test('a new text is written at once', async () => {

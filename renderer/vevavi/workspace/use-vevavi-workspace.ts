@@ -20,6 +20,7 @@ import { flowAriaLabels } from './flow-aria-labels.js';
 import { vevaviContextMenu } from './node-menu.js';
 import { useMenuDismissal } from './use-menu-dismissal.js';
 import { useNodeSizeReports } from './use-node-size-reports.js';
+import { useOutsideFiles } from './use-outside-files.js';
 import { useVevaviKeys } from './use-vevavi-keys.js';
 import { useVevaviSelection } from './use-vevavi-selection.js';
 import { useVevaviViewport } from './use-vevavi-viewport.js';
@@ -37,6 +38,7 @@ export function useVevaviWorkspace(parts: WindowParts, conversation: ShownConver
   useVevaviChange(context);
   useRemovedNodesLeaveSelection(context);
   useMenuDismissal(context);
+  useOutsideFiles(context);
   useAgentNodeReveal(context);
 
   const open = useCallback((node: VevaviNode) => void openNode(context, node), [context]);

@@ -123,6 +123,18 @@ export async function createGroup(
   });
 }
 
+/** Shows the folder of the project, in which that of the canvas lies. */
+export async function revealProjectFolder({ snapshot, setError, errorMessage }: VevaviContext): Promise<void> {
+  const projectId = snapshot?.activeVevavi?.projectId;
+  if (!projectId) return;
+  setError(null);
+  try {
+    await ambrelDesktop()?.revealProjectFolder(projectId);
+  } catch (error) {
+    setError(errorMessage(error, 'app.error.revealProjectFolder'));
+  }
+}
+
 /** Asks for files and puts them into the middle of the canvas. */
 export async function importNodes({ conversation, stage, flow, setError, errorMessage }: VevaviContext): Promise<void> {
   if (!conversation) return;
