@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon } from '../../app/ui/icon.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 
@@ -11,6 +12,7 @@ export function GroupButton({
   context: VevaviContext;
   onCreateGroup(context: VevaviContext, nodeIds: string[]): Promise<void>;
 }): ReactNode {
+  const { formatNumber } = useLocale();
   const { t, view, conversation } = context;
   const { selectedNodeIds } = view.state;
   if (!canBeGrouped(selectedNodeIds, conversation?.nodes ?? [])) return null;
@@ -22,7 +24,7 @@ export function GroupButton({
     <button type="button" className="btn stage__group" data-diagnostic-action="group" onClick={create}>
       <Icon name="collection" />
       {t('vevavi.createGroup')}
-      <span className="count">{selectedNodeIds.length}</span>
+      <span className="count">{formatNumber(selectedNodeIds.length)}</span>
     </button>
   );
 }
