@@ -33,4 +33,5 @@ test.each([
     expect(readFileSync(join(folder, 'Vevavies', canvas, `${text}.md`), 'utf8').trim()).toBe(text);
   }
   expect(await user.page.evaluate(() => document.documentElement.dataset.theme)).toBe(settings.appearance);
+  expect(application.readTroubles()).toEqual([]);
 });

@@ -28,9 +28,9 @@ export async function openApplication(options: ApplicationOptions = {}): Promise
   fakeKeyStore();
   onTestFinished(() => void vi.unstubAllEnvs());
   const application = new Application(home, options, await startServices());
+  onTestFinished(() => application.end());
   onTestFinished(async ({ task }) => {
     if (task.result?.state === 'fail') await application.explain(task.name);
-    await application.end();
   });
   await application.start();
   return application;
@@ -112,14 +112,17 @@ export class Application {
       () => console.error(`The window when the journey failed: ${picture}`),
       () => console.error('There was no window when the journey failed'),
     );
+    console.error([this.#errorText, ...this.readTroubles()].join('\n'));
+  }
+
+  /** What the application has noted as wrong. */
+  readTroubles(): string[] {
     const log = readFileSync(join(this.#dataRoot, 'logs', 'ambrel.log'), 'utf8');
-    const troubles = log.split('\n').filter((line) => /^\S+ (?:WARN|ERROR)/.test(line));
-    console.error([this.#errorText, ...troubles].join('\n'));
+    return log.split('\n').filter((line) => /^\S+ (?:WARN|ERROR)/.test(line));
   }
 
   #spawnHost(debugPort: number): ChildProcess {
     const { addresses } = this.#services;
-
     return spawn(process.execPath, [...endWithParent(), 'out/host/index.js'], {
       cwd: projectRoot,
       stdio: ['ignore', 'ignore', 'pipe'],

@@ -69,16 +69,6 @@ export class User {
     await this.page.getByRole('menuitem', { name: this.reads('node.draftKind.text') }).click();
     await expect.poll(() => this.cards().count()).toBe(before + 1);
     // A new text opens by itself.
-    await this.writeText(text);
-  }
-
-  async changeCard(shown: string, text: string): Promise<void> {
-    await this.cards(shown).dblclick();
-    await this.writeText(text);
-  }
-
-  /** Into the card that is open. */
-  private async writeText(text: string): Promise<void> {
     await this.page.getByLabel(this.reads('artifact.textEditorLabel')).fill(text);
     await this.press('artifact.saveText');
     await this.page.getByText(this.reads('artifact.textSaved')).waitFor();

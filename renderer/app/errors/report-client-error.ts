@@ -39,6 +39,8 @@ const describeThrown = (thrown: unknown) =>
 /** Both kinds of error still reach the page's own handling. */
 export function installRendererErrorLogging(windowName: string): void {
   window.addEventListener('error', ({ message, filename, lineno, colno, error }) => {
+    // No error: sizes that changed while others were being told are told a frame later.
+    if (message.startsWith('ResizeObserver loop')) return;
     writeErrorLog('renderer.uncaught-error', {
       windowKind: windowName,
       message,
