@@ -9,8 +9,8 @@ interface FitView {
   duration?: number;
 }
 
-/** The tool bars above and below the canvas lie over none of it. */
-const vevaviPadding = { x: '5%', top: '72px', bottom: '72px' } as const;
+/** The tool bars above and below the canvas lie over none of it, nor over the titles above its cards. */
+const vevaviPadding = { x: '5%', top: '84px', bottom: '72px' } as const;
 
 /** Brings the whole canvas into view. */
 export async function fitVevavi(flow: FlowControl, view: FitView): Promise<void> {

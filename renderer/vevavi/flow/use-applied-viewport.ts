@@ -59,8 +59,12 @@ export function useAppliedViewport(props: ViewportProps): (control: FlowControl)
         if (stored) apply(control, stored);
         else {
           onViewportPersistenceSuppressed();
-          if (initialFocusNodeIds) await fitCards(control, initialFocusNodeIds, firstZoom);
-          else await fitVevavi(control, firstZoom);
+          await fitVevavi(control, firstZoom);
+          // Only where the whole canvas would be too small to read.
+          if (initialFocusNodeIds && control.getZoom() <= firstZoom.minZoom) {
+            onViewportPersistenceSuppressed();
+            await fitCards(control, initialFocusNodeIds, firstZoom);
+          }
           newest.current.onViewportApplied(percent(control.getZoom()));
         }
         shown.current = control;

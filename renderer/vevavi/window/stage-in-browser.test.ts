@@ -1,0 +1,34 @@
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { PreviewBrowser } from '../../testing/preview-browser.js';
+
+// What only a real browser knows: where things lie once they have their sizes.
+
+const browser = new PreviewBrowser();
+beforeAll(() => browser.start(), 60_000);
+afterAll(() => browser.close());
+
+/** Titles and cards that the bars over the canvas lie on. */
+const covered = (page: Page) =>
+  page.evaluate(() => {
+    const bars = [...document.querySelectorAll('.stage .bar')].map((bar) => bar.getBoundingClientRect());
+    const parts = [...document.querySelectorAll('.react-flow__node, .creative-node__title')];
+    return parts.flatMap((part) => {
+      const { left, right, top, bottom } = part.getBoundingClientRect();
+      const lies = bars.some((bar) => left < bar.right && right > bar.left && top < bar.bottom && bottom > bar.top);
+      return lies ? [part.textContent] : [];
+    });
+  });
+
+test('a canvas opens with its cards clear of the tool bars, and is shown whole so', async () => {
+  const page = await browser.openCanvas('vevavi');
+  await page.setViewportSize({ width: 1280, height: 800 });
+  await page.reload();
+  await page.click('.project__open');
+  await expect.poll(() => page.locator('.stage-views output').textContent()).not.toBe('100%');
+  expect(await covered(page)).toEqual([]);
+  await page.setViewportSize({ width: 1440, height: 600 });
+  await page.getByRole('button', { name: 'Show the whole canvas' }).click();
+  await expect.poll(() => covered(page)).toEqual([]);
+  await page.close();
+});
