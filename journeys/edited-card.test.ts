@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { openApplication } from './open-application.js';
@@ -11,17 +11,16 @@ test('what another program wrote into the file of a card is on the canvas, and t
   const folder = await user.createProject('Spring tea');
   await user.writeCard('A jar by the window');
 
-  writeFileSync(join(folder, 'Vevavies', 'Untitled Vevavi', 'A jar by the window.md'), 'Two jars, and a cup');
+  const file = join(folder, 'Vevavies', 'Untitled Vevavi', 'A jar by the window.md');
+  writeFileSync(file, 'Two jars, and a cup');
   await user.leaveProject('Spring tea');
   await user.openProject('Spring tea');
-  await user.cards('Two jars, and a cup').waitFor();
-  await user.page.screenshot({ path: '/tmp/journeys/j4.png' });
-  await user.cards('Two jars').click({ button: 'right' });
+  const card = user.cards('Two jars, and a cup');
+  await card.click({ button: 'right' });
   await user.page.getByRole('menuitem', { name: user.reads('artifact.versionHistory') }).click();
-  await user.page.screenshot({ path: '/tmp/journeys/j4b.png' });
   await user.press('node.revisions.setCurrent');
-  await user.press('artifact.closePreview');
-  await user.cards('A jar by the window').waitFor();
+  await card.waitFor({ state: 'detached' });
   expect(await user.cards().count()).toBe(1);
-  await user.page.screenshot({ path: '/tmp/journeys/j4c.png' });
+  expect(readFileSync(file, 'utf8').trim()).toBe('A jar by the window');
+  expect(application.readTroubles()).toEqual([]);
 });
