@@ -82,19 +82,19 @@ describe('a new conversation', () => {
     const source = creation.create({ vevaviId: 'canvas' });
     const references = [{ nodeId: 'card', marker: '[^1]', title: 'Card' }];
     timeline.addMessage({ sessionId: source, role: 'user', kind: 'message', content: 'one', references });
-    // Two in the same moment.
-    const createdAt = '2030-02-01T00:00:00.000Z';
-    for (const id of ['b', 'a']) {
+    // Two in the same moment, and one after the clock was set back.
+    const moment = '2030-02-01T00:00:00.000Z';
+    for (const [id, createdAt] of Object.entries({ b: moment, a: moment, c: '2029-01-01T00:00:00.000Z' })) {
       timeline.appendKnownMessage(source, { id, role: 'assistant', kind: 'message', content: id, createdAt });
     }
 
     const fork = navigation.forkSession({ sourceSessionId: source, sessionId: 'fork', title: 'Branch' });
     expect(fork).toBe('fork');
-    expect(session(fork)).toMatchObject({ forked_from_session_id: source, title: 'Branch', timeline_revision: 3 });
+    expect(session(fork)).toMatchObject({ forked_from_session_id: source, title: 'Branch', timeline_revision: 4 });
     expect(sessions.copyableMessages(fork, 'canvas')).toEqual(sessions.copyableMessages(source, 'canvas'));
-    expect(timeline.listText(fork).map(({ content }) => content)).toEqual(['one', 'b', 'a']);
+    expect(timeline.listText(fork).map(({ content }) => content)).toEqual(['one', 'b', 'a', 'c']);
     const copies = events().filter(({ aggregateId }) => aggregateId === fork);
-    expect(copies.map(({ aggregateRevision }) => aggregateRevision)).toEqual([1, 2, 3]);
+    expect(copies.map(({ aggregateRevision }) => aggregateRevision)).toEqual([1, 2, 3, 4]);
     expect(copies[0]?.payload).not.toHaveProperty('message.references');
     expect(messages.find('a')?.sessionId).toBe(source);
   });

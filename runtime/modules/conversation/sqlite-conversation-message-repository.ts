@@ -55,7 +55,7 @@ export class SQLiteConversationMessageRepository implements ConversationMessageR
     return this.#database
       .prepare<[string], { role: 'user' | 'assistant'; content: string }>(
         `SELECT role, content FROM messages
-         WHERE session_id = ? AND kind = 'message' AND role IN ('user', 'assistant') ORDER BY created_at, rowid`,
+         WHERE session_id = ? AND kind = 'message' AND role IN ('user', 'assistant') ORDER BY rowid`,
       )
       .all(sessionId);
   }

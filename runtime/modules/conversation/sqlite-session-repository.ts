@@ -74,10 +74,10 @@ export class SQLiteSessionRepository implements SessionRepository {
 
   copyableMessages(sourceSessionId: string, vevaviId: string): CopyableMessage[] | undefined {
     if (!this.sourceBelongsToVevavi(sourceSessionId, vevaviId)) return undefined;
+    // As they were stored, and as pages show them: the clock may have been set back in between.
     return this.#database
       .prepare<[string], CopyableMessage>(
-        `SELECT role, kind, content, created_at AS createdAt FROM messages
-         WHERE session_id = ? ORDER BY created_at, rowid`,
+        'SELECT role, kind, content, created_at AS createdAt FROM messages WHERE session_id = ? ORDER BY rowid',
       )
       .all(sourceSessionId);
   }
