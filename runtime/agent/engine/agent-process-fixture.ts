@@ -7,13 +7,14 @@ import type { RuntimeEvent } from '../../../shared/contracts/runtime-messages.js
 import { openDataRoot } from '../../start-up/runtime-process-fixture.js';
 
 /** For tests: the built runtime with a project in front, and somebody signed in to the local services. */
-export async function openAgentProcess({ wordDelayMs = 0 } = {}) {
-  const services = await startLocalServices({ anyPort: true, wordDelayMs });
+export async function openAgentProcess() {
+  const services = await startLocalServices({ anyPort: true });
   onTestFinished(() => services.close());
   const dataRoot = openDataRoot();
-  const host = { ready: Promise.resolve() };
+  let signedIn = Promise.resolve();
+  let letSignIn = () => {};
   const start = async () => {
-    const runtime = dataRoot.start(() => host.ready.then(() => credentialOf(services)));
+    const runtime = dataRoot.start(() => signedIn.then(() => credentialOf(services)));
     await runtime.ready;
     return runtime;
   };
@@ -24,8 +25,13 @@ export async function openAgentProcess({ wordDelayMs = 0 } = {}) {
   const snapshot = () => runtime.snapshot();
   return {
     ...{ services, sessionId, send, snapshot },
-    /** Whoever asks for the user's sign-in waits for it. */
-    host,
+    /** Until `letSignIn`, whoever asks for the user's sign-in waits for it. */
+    holdSignIn() {
+      signedIn = new Promise((resolve) => {
+        letSignIn = resolve;
+      });
+    },
+    letSignIn: () => letSignIn(),
     say: (prompt: string) => send({ type: 'agent.run', sessionId, prompt }),
     tell: (run: AgentRun, content: string) => send({ type: 'agent.input', sessionId, runId: run.id, content }),
     resume: (run: AgentRun) => send({ type: 'agent.resume', sessionId, runId: run.id }),
@@ -44,9 +50,9 @@ export async function openAgentProcess({ wordDelayMs = 0 } = {}) {
       runtime.child.on('message', (message) => hear(message as RuntimeEvent));
     },
     /** As soon as the state is as the test wants it. */
-    async once<T>(look: (state: AppSnapshot) => T | undefined | false): Promise<T> {
+    async once<T>(look: (state: AppSnapshot) => T | undefined | false | Promise<T | false>): Promise<T> {
       for (;;) {
-        const found = look(await snapshot());
+        const found = await look(await snapshot());
         if (found !== undefined && found !== false) return found;
       }
     },
@@ -54,9 +60,8 @@ export async function openAgentProcess({ wordDelayMs = 0 } = {}) {
     async restart(how: 'killed' | 'closed' = 'killed') {
       if (how === 'killed') runtime.child.kill();
       else runtime.post({ kind: 'runtime.control.shutdown' });
-      const exit = await runtime.exit;
+      await runtime.exit;
       runtime = await start();
-      return exit;
     },
   };
 }

@@ -1,0 +1,137 @@
+import { describe, expect, it, vi } from 'vitest';
+import { answer } from '../transcripts/transcript-fixture.js';
+import { resumeQueuedAgent, runAgent } from './execute-pi-prompt.js';
+import { openPiRuns, type Reply } from './pi-run-fixture.js';
+import { PiSessionCleanupError } from './pi-session-cleanup.js';
+
+const words = (text: string) => () => text;
+
+describe('what the user writes while the agent works', () => {
+  it('reaches it in one piece after its answer, and the run ends with the next one', async () => {
+    const { createContext, answering, heard, run, input } = openPiRuns();
+    const context = createContext();
+    const interrupted = () => {
+      input(context.runId, 'Make it red');
+      input(context.runId, 'And large');
+      return 'A cat';
+    };
+    await expect(runAgent(context, answering(interrupted, words('A red cat')))).resolves.toBe('completed');
+    expect(heard()[1]).toMatch(
+      /^\[USER_STEERING\]\nMake it red\n\nAnd large\n\[\/USER_STEERING\]\nThese are the user's/,
+    );
+    expect(run(context.runId)).toMatchObject({ status: 'completed' });
+  });
+
+  it('is taken up by another session when the last one is being closed', async () => {
+    const { createContext, answering, sessions, heard, input, services, sessionId } = openPiRuns();
+    const context = createContext();
+    const open = answering(words('A cat'), words('A red cat'));
+    const close = vi.fn(async () => {
+      if (close.mock.calls.length === 1) input(context.runId, 'Make it red');
+    });
+    await runAgent(context, (opened) => open(opened, { browser: { close } }));
+    expect(sessions).toHaveLength(2);
+    expect(heard()[1]).toContain(
+      "Make it red\n[/USER_STEERING]\nThese are the user's latest instructions added before",
+    );
+    const messages = services.conversationTimeline.listText(sessionId).map(({ content }) => content);
+    expect(messages).toEqual(['Make it red', 'A red cat']);
+  });
+
+  it('waits for a session when none can be opened', async () => {
+    const { createContext, answering, heard, input, services } = openPiRuns();
+    const context = createContext();
+    const { runId } = context;
+    const offline = async () => Promise.reject(new Error('The gateway cannot be reached'));
+    await expect(runAgent(context, offline)).rejects.toThrow('The gateway cannot be reached');
+    input(runId, 'Make it red');
+    for (const open of [offline, answering(words('A red cat'))]) {
+      services.agentRunUpdates.update(runId, { status: 'queued' });
+      await resumeQueuedAgent({ ...context, initialPrompt: undefined }, open).catch(() => {});
+    }
+    // Nor has the task itself been forgotten, which the model had never heard of.
+    expect(heard()).toEqual([expect.stringMatching(/^Draw a cat/)]);
+    expect(services.agentRuns.getStatus(runId)).toBe('completed');
+  });
+});
+
+describe('an answer', () => {
+  it('without a word gives the model one more chance, without its tools', async () => {
+    const { createContext, answering, sessions, services } = openPiRuns();
+    const titleOnly = words('<!--AMBREL_SESSION_TITLE: A cat-->');
+    await expect(runAgent(createContext(), answering(titleOnly, words('A cat')))).resolves.toBe('completed');
+    expect(sessions[0]!.heard.map(({ toolNames }) => toolNames)).toEqual([['look'], []]);
+    expect(sessions[0]!.activeToolNames()).toEqual(['look']);
+
+    const context = createContext();
+    await expect(runAgent(context, answering(words(''), words(' ')))).rejects.toThrow('consecutive empty responses');
+    expect(services.agentRuns.getStatus(context.runId)).toBe('running');
+  });
+
+  it('names the conversation once', async () => {
+    const { createContext, answering, heard, services, sessionId } = openPiRuns();
+    services.sessionSettings.prepareTitle(sessionId, 'Draw a cat');
+    const named = (title: string) => words(`Done\n<!--AMBREL_SESSION_TITLE: ${title}-->`);
+    for (const title of ['The red cat', 'The blue cat']) await runAgent(createContext(), answering(named(title)));
+    expect(heard().map((text) => text.includes('AMBREL_SESSION_TITLE_REQUEST'))).toEqual([true, false]);
+    expect(services.activeSessionQueries.read(sessionId).title).toBe('The red cat');
+  });
+
+  it('that failed ends the run with its reason', async () => {
+    const { createContext, answering } = openPiRuns();
+    const failed = () => answer([], { stopReason: 'error', errorMessage: 'No power points left' });
+    await expect(runAgent(createContext(), answering(failed))).rejects.toThrow('No power points left');
+  });
+});
+
+it('stops an agent that goes round in circles, and says why', async () => {
+  const { createContext, answering, activities, sessions } = openPiRuns();
+  const endless: Reply = (_, session) => {
+    for (let turn = 0; turn < 2; turn += 1) session.emit({ type: 'turn_start' });
+    return new Promise(() => {});
+  };
+  const running = runAgent(createContext({ runBudgetLimits: { maxTurns: 2 } }), answering(endless));
+  await expect(running).rejects.toThrow('Agent execution exceeded the 2-turn limit');
+  expect(activities).toMatchObject([{ status: 'failed', content: expect.stringContaining('2-turn limit') }]);
+  expect(sessions[0]!.abort).toHaveBeenCalled();
+});
+
+describe('a conversation', () => {
+  it('has one agent at a time, and a stopped one must have let go of it', async () => {
+    const { createContext, answering, anotherConversation } = openPiRuns();
+    const controller = new AbortController();
+    const open = answering(words('one'), words('two'));
+    let finish = () => {};
+    const slow = async (...opened: Parameters<typeof open>) => {
+      await new Promise<void>((resolve) => {
+        finish = resolve;
+      });
+      return open(...opened);
+    };
+    const first = runAgent(createContext({ signal: controller.signal }), slow);
+    await expect(runAgent(createContext(), open)).rejects.toThrow('A task is already running');
+    await expect(runAgent(createContext({ sessionId: anotherConversation() }), open)).resolves.toBe('completed');
+
+    controller.abort();
+    await expect(first).resolves.toBe('cancelled');
+    await expect(runAgent(createContext(), open)).rejects.toThrow('still cleaning up resources');
+    finish();
+    await vi.waitFor(async () => expect(await runAgent(createContext(), open)).toBe('completed'));
+  });
+
+  it('is isolated when an agent does not let go of it', async () => {
+    const { createContext, answering, sessions, run, anotherConversation } = openPiRuns();
+    const open = answering(words('one'), words('two'));
+    const stuck = async (...opened: Parameters<typeof open>) => {
+      const pi = await open(...opened);
+      sessions[0]!.dispose.mockRejectedValue(new Error('stuck'));
+      return pi;
+    };
+    const [first, second] = [createContext(), createContext()];
+    await expect(runAgent(first, stuck)).rejects.toThrow(PiSessionCleanupError);
+    await expect(runAgent(second, open)).rejects.toThrow('Restart Ambrel before continuing');
+    expect(run(first.runId)).toMatchObject({ status: 'failed' });
+    expect(run(second.runId)).toMatchObject({ status: 'failed', detail: expect.stringContaining('was rejected') });
+    await expect(runAgent(createContext({ sessionId: anotherConversation() }), open)).resolves.toBe('completed');
+  });
+});
