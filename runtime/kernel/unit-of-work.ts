@@ -9,8 +9,8 @@ export interface UnitOfWork {
    */
   run<T>(operation: () => T): T;
   /**
-   * Runs the effect once the outermost call has committed, never after a rollback. Refused in a transaction that this
-   * unit of work did not begin, because nobody would tell it of the commit.
+   * Runs the effect once the outermost call has committed, never after a rollback, be it only to a savepoint. Refused
+   * in a transaction that this unit of work did not begin, because nobody would tell it of the commit.
    */
   afterCommit(effect: () => void, onError: (error: unknown) => void): void;
 }

@@ -91,17 +91,38 @@ function runInNewTransaction<T>(database: SQLiteConnection, operation: () => T, 
 /** Counts for all connections of the process, so that a name never comes twice. */
 let savepointOrdinal = 0;
 
+interface Savepoint {
+  outer: Savepoint | undefined;
+  isUndone: boolean;
+}
+
+const innermostSavepoints = new WeakMap<SQLiteConnection, Savepoint | undefined>();
+
+/** Gives the question whether a savepoint that is open now was undone since, and with it what is written now. */
+export function watchOpenSavepoints(database: SQLiteConnection): () => boolean {
+  const innermost = innermostSavepoints.get(database);
+  return () => {
+    for (let savepoint = innermost; savepoint; savepoint = savepoint.outer) if (savepoint.isUndone) return true;
+    return false;
+  };
+}
+
 function runInSavepoint<T>(database: SQLiteConnection, operation: () => T): T {
   savepointOrdinal += 1;
   const name = `ambrel_adapter_${savepointOrdinal}`;
+  const savepoint: Savepoint = { outer: innermostSavepoints.get(database), isUndone: false };
   database.exec(`SAVEPOINT ${name};`);
+  innermostSavepoints.set(database, savepoint);
   try {
     const result = runSynchronously(operation);
     database.exec(`RELEASE SAVEPOINT ${name};`);
     return result;
   } catch (error) {
+    savepoint.isUndone = true;
     if (database.inTransaction) undo(database, `ROLLBACK TO SAVEPOINT ${name}; RELEASE SAVEPOINT ${name};`);
     throw error;
+  } finally {
+    innermostSavepoints.set(database, savepoint.outer);
   }
 }
 

@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import { withSQLiteTransaction } from './connection.js';
 import { SQLiteFilesystemCheckpoint } from './sqlite-filesystem-checkpoint.js';
 import { SQLiteUnitOfWork } from './sqlite-unit-of-work.js';
 import { addWord, temporaryDatabase, words } from './temporary-database.js';
@@ -68,6 +69,30 @@ describe('a unit of work', () => {
     });
     expect(words(database)).toEqual(['nested']);
     expect(log).toEqual(['nested effect']);
+  });
+
+  it('drops the effects of what a savepoint has undone, and of nothing else', () => {
+    const { database, unitOfWork, log, note, noteError } = setUp();
+    const inSavepoint = (operation: () => void) => withSQLiteTransaction(database, operation, { nesting: 'savepoint' });
+    const write = (word: string) =>
+      unitOfWork.run(() => {
+        addWord(database, word);
+        unitOfWork.afterCommit(note(word), noteError);
+      });
+    unitOfWork.run(() => {
+      write('before');
+      expect(() =>
+        inSavepoint(() => {
+          inSavepoint(() => write('undone with the outer savepoint'));
+          write('undone');
+          throw new Error('caught');
+        }),
+      ).toThrow('caught');
+      inSavepoint(() => write('kept'));
+      write('after');
+    });
+    expect(words(database)).toEqual(['before', 'kept', 'after']);
+    expect(log).toEqual(['before', 'kept', 'after']);
   });
 
   it('lets an effect begin a unit of work of its own, and keeps quiet when its handler fails too', () => {

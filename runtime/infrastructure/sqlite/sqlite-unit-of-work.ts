@@ -1,9 +1,14 @@
 import type { UnitOfWork } from '../../kernel/unit-of-work.js';
-import { type SQLiteConnection, withImmediateTransaction } from './connection.js';
+import { type SQLiteConnection, watchOpenSavepoints, withImmediateTransaction } from './connection.js';
 
 interface AfterCommitEffect {
   run(): void;
   onError(error: unknown): void;
+}
+
+interface QueuedEffect extends AfterCommitEffect {
+  /** Whether the change that it tells of was undone alone, inside the transaction. */
+  isUndone(): boolean;
 }
 
 export class SQLiteUnitOfWork implements UnitOfWork {
@@ -12,7 +17,7 @@ export class SQLiteUnitOfWork implements UnitOfWork {
   #depth = 0;
   /** False while the outermost call works in a transaction that somebody else began. */
   #ownsTransaction = false;
-  #effects: AfterCommitEffect[] = [];
+  #effects: QueuedEffect[] = [];
 
   constructor(database: SQLiteConnection) {
     this.#database = database;
@@ -28,14 +33,14 @@ export class SQLiteUnitOfWork implements UnitOfWork {
       throw new Error('SQLite UnitOfWork cannot register an afterCommit effect for an external transaction');
     }
     if (this.#depth === 0) runEffect({ run: effect, onError });
-    else this.#effects.push({ run: effect, onError });
+    else this.#effects.push({ run: effect, onError, isUndone: watchOpenSavepoints(this.#database) });
   }
 
   #runOutermost<T>(operation: () => T): T {
     this.#ownsTransaction = !this.#database.inTransaction;
     this.#effects = [];
     let result: T;
-    let effects: AfterCommitEffect[] = [];
+    let effects: QueuedEffect[] = [];
     this.#depth = 1;
     try {
       result = withImmediateTransaction(this.#database, operation);
@@ -46,7 +51,7 @@ export class SQLiteUnitOfWork implements UnitOfWork {
       this.#ownsTransaction = false;
       this.#effects = [];
     }
-    for (const effect of effects) runEffect(effect);
+    for (const effect of effects) if (!effect.isUndone()) runEffect(effect);
     return result;
   }
 
