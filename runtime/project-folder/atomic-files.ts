@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { constants, copyFileSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { constants, copyFileSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { type FileContentIdentity, identifyFile } from './identify-file.js';
 import { cutToBytes } from './project-names.js';
@@ -49,6 +49,15 @@ export function removeTemporaryFile(temporaryPath: string): void {
     rmSync(temporaryPath, { force: true });
   } catch {
     // The folder became unwritable or its drive is gone; nobody reads a file of this name.
+  }
+}
+
+const temporaryName = /\.tmp-[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}(?:-journal)?$/;
+
+/** Those that a process left in the folder when it ended while it wrote. Nobody else may be writing there now. */
+export function removeTemporaryFiles(folder: string): void {
+  for (const name of readdirSync(folder)) {
+    if (temporaryName.test(name)) removeTemporaryFile(join(folder, name));
   }
 }
 

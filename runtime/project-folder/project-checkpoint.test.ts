@@ -1,5 +1,5 @@
-import { readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
-import { join } from 'node:path';
+import { readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
 import { describe, expect, it } from 'vitest';
 import { sha256Hex } from '../../platform/sha256-hex.js';
 import { openSQLiteConnection } from '../infrastructure/sqlite/connection.js';
@@ -160,6 +160,16 @@ describe('the checkpoint of a project', () => {
     rmSync(join(projectRoot, transcriptOf('session')));
     save();
     expect(read().transcripts).toMatchObject([{ relative_locator: transcriptOf('session'), content_hash: null }]);
+  });
+
+  it('clears away what is left of one that a crash interrupted', () => {
+    const { save, checkpointPath } = setUp();
+    const folder = dirname(checkpointPath);
+    const others = readdirSync(folder);
+    const leftover = `${checkpointPath}.tmp-0d7c4a3e-3b1a-4c11-9f57-2f6d1f9b0c55`;
+    for (const path of [leftover, `${leftover}-journal`]) writeFileSync(path, 'half');
+    save();
+    expect(readdirSync(folder).sort()).toEqual([...others, basename(checkpointPath)].sort());
   });
 
   it('is replaced whole or not at all', () => {

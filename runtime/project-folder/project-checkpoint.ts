@@ -1,5 +1,5 @@
 import { existsSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { projectPackageVersion } from '../../shared/compatibility/data-format-versions.js';
 import type { SessionScope } from '../../shared/contracts/workspace.js';
 import {
@@ -7,7 +7,7 @@ import {
   type SQLiteConnection,
   withImmediateTransaction,
 } from '../infrastructure/sqlite/connection.js';
-import { replaceFile } from './atomic-files.js';
+import { removeTemporaryFiles, replaceFile } from './atomic-files.js';
 import { createPortableJson } from './portable-json.js';
 import { findUnexpectedProjectCheckpointForeignKeyViolation } from './project-checkpoint-integrity.js';
 import { checkpointTables } from './project-checkpoint-tables.js';
@@ -34,6 +34,8 @@ export function writeProjectCheckpoint(input: {
 }): { targetPath: string; counts: Record<string, number> } {
   const targetPath = resolveProjectPath(canonicalProjectRoot(input.projectRoot), projectStateDatabaseRelativePath);
   let counts: Record<string, number> = {};
+  // After a crash, one as large as the whole history of the project would stay and travel with it.
+  if (existsSync(dirname(targetPath))) removeTemporaryFiles(dirname(targetPath));
   replaceFile(targetPath, (temporaryPath) => {
     // Made here, because SQLite would say only that it cannot open the file, and not why.
     writeFileSync(temporaryPath, '', { flag: 'wx' });
