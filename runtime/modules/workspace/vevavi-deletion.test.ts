@@ -99,6 +99,8 @@ describe('a canvas that is deleted', () => {
     addCard(vevaviId, 'note');
     const failure = new Error('disk full');
     vi.spyOn(projectPackages, 'flush').mockImplementationOnce(() => {
+      // The process may end here as well.
+      expect(readdirSync(join(projectRoot, 'Vevavies'))).toEqual([]);
       throw failure;
     });
     expect(() => vevavies.delete(vevaviId)).toThrow(failure);

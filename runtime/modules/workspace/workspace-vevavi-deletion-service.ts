@@ -42,11 +42,12 @@ export class WorkspaceVevaviDeletionService {
     });
     measurements.clearVevavi(vevaviId);
     try {
-      this.#deps.projectPackages.flush(projectId);
-    } finally {
-      // Also without a new package: the next start would take a folder that is left for a canvas that got lost.
+      // Before the package, which takes longer and may fail: the next start would take a folder that is left for a canvas
+      // that got lost.
       if (isFolderWanted) filesystem.preserve(workspace);
       else if (workspace) filesystem.delete(workspace);
+    } finally {
+      this.#deps.projectPackages.flush(projectId);
     }
   }
 }
