@@ -18,33 +18,28 @@ export class TransactionalDomainEventService {
   }
 
   run<T>(operation: (events: DomainEventCollector) => T): T {
-    const { unitOfWork, onCommitted } = this.#dependencies;
+    const { unitOfWork, outbox, onCommitted } = this.#dependencies;
     return unitOfWork.run(() => {
-      const { value, events } = this.#appendEventsOf(operation);
+      const { value, events } = gatherEvents(operation);
       if (events.length > 0 && onCommitted) {
+        // Before the events are written: an outer change that catches a failure half-way commits those written by then.
         unitOfWork.afterCommit(
           () => this.#notify(),
           () => {}, // `#notify` reports by itself and never throws.
         );
       }
+      outbox.append(events);
       return value;
     });
   }
 
   /** For a change inside a filesystem checkpoint, whose `commit` ends the transaction. */
   runWithExternalCommit<T>(operation: (events: DomainEventCollector) => T, commit: () => void): T {
-    const { value, events } = this.#appendEventsOf(operation);
+    const { value, events } = gatherEvents(operation);
+    this.#dependencies.outbox.append(events);
     commit();
     if (events.length > 0) this.#notify();
     return value;
-  }
-
-  #appendEventsOf<T>(operation: (events: DomainEventCollector) => T): { value: T; events: readonly DomainEvent[] } {
-    const collector = new DomainEventCollector();
-    const value = operation(collector);
-    const events = collector.drain();
-    this.#dependencies.outbox.append(events);
-    return { value, events };
   }
 
   /** A committed change is never reported as failed because of its listener. */
@@ -60,4 +55,10 @@ export class TransactionalDomainEventService {
       }
     }
   }
+}
+
+function gatherEvents<T>(operation: (events: DomainEventCollector) => T): { value: T; events: readonly DomainEvent[] } {
+  const collector = new DomainEventCollector();
+  const value = operation(collector);
+  return { value, events: collector.drain() };
 }

@@ -30,8 +30,9 @@ function setUp() {
   const outbox = new SQLiteDomainEventOutboxRepository(database);
   const told: number[] = [];
   const errors: unknown[] = [];
+  const unitOfWork = new SQLiteUnitOfWork(database);
   const events = new TransactionalDomainEventService({
-    unitOfWork: new SQLiteUnitOfWork(database),
+    unitOfWork,
     outbox,
     onCommitted: () => {
       expect(database.inTransaction).toBe(false);
@@ -40,7 +41,7 @@ function setUp() {
     },
     onCommittedError: (error) => errors.push(error),
   });
-  return { database, outbox, events, told, errors };
+  return { database, outbox, unitOfWork, events, told, errors };
 }
 
 describe('a change with events', () => {
@@ -88,6 +89,20 @@ describe('a change with events', () => {
       }),
     ).toThrow('UNIQUE constraint failed');
     expect(words(database)).toEqual(['revision 1']);
+    expect(outbox.listAfter(0, 1000)).toHaveLength(1);
+    expect(told).toEqual([1]);
+  });
+
+  it('tells of the events that an outer change commits although a later one was refused', () => {
+    const { outbox, unitOfWork, events, told } = setUp();
+    unitOfWork.run(() => {
+      expect(() =>
+        events.run((collector) => {
+          collector.collect(eventOf(1));
+          collector.collect(eventOf(1, { eventId: 'other' }));
+        }),
+      ).toThrow('UNIQUE constraint failed');
+    });
     expect(outbox.listAfter(0, 1000)).toHaveLength(1);
     expect(told).toEqual([1]);
   });
