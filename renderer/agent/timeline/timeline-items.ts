@@ -45,8 +45,7 @@ export const interactionToolName = 'request_user_interaction';
 /** What was said and what was done, as one conversation. */
 export function timelineItems(input: TimelineInput): TimelineItem[] {
   const items = [...messageItems(input.messages), ...activityItems(input)].sort(inTime);
-  markRecovered(items, input.runPending);
-  return withProcesses(items, input.runPending);
+  return withProcesses(withRecovered(items, input.runPending), input.runPending);
 }
 
 const stopNotice = '已停止当前任务；已完成的步骤和交付物会保留。';
@@ -81,15 +80,15 @@ function isShown(message: TimelineMessage): boolean {
 
 function activityItems({ messages, activities, transientActivity }: TimelineInput): ActivityItem[] {
   const replies = replyTexts(messages);
-  const items = activities.flatMap((activity): ActivityItem[] => {
+  const items = activities.flatMap((activity): ActivityItem | [] => {
     const { id, kind, content, thinking } = activity;
     // They belong to the bars of cards.
     if (id.startsWith('tool:direct-image-')) return [];
     const isReply = kind === 'assistant' && content !== undefined && replies.has(content.trim());
-    return isReply && !thinking ? [] : [activityItem(`activity:${id}`, activity, isReply)];
+    return isReply && !thinking ? [] : activityItem(activity, isReply);
   });
   if (transientActivity && !isRecorded(transientActivity, activities)) {
-    items.push(activityItem(`transient-activity:${transientActivity.id}`, transientActivity, false));
+    items.push({ ...activityItem(transientActivity, false), id: `transient-activity:${transientActivity.id}` });
   }
   return items;
 }
@@ -105,9 +104,22 @@ function replyTexts(messages: TimelineMessage[]): ReadonlySet<string> {
   return texts;
 }
 
-function activityItem(id: string, activity: AgentActivity, suppressAssistantContent: boolean): ActivityItem {
-  const time = timeOf(activity.createdAt);
-  return { type: 'activity', id, time, activity, suppressAssistantContent, recovered: false };
+/** With every word of an answer the thousands before it are listed again. */
+const knownActivityItems = new WeakMap<AgentActivity, ActivityItem>();
+
+function activityItem(activity: AgentActivity, suppressAssistantContent: boolean): ActivityItem {
+  const known = knownActivityItems.get(activity);
+  if (known?.suppressAssistantContent === suppressAssistantContent) return known;
+  const item: ActivityItem = {
+    type: 'activity',
+    id: `activity:${activity.id}`,
+    time: timeOf(activity.createdAt),
+    activity,
+    suppressAssistantContent,
+    recovered: false,
+  };
+  knownActivityItems.set(activity, item);
+  return item;
 }
 
 const sameFailureMs = 5_000;
@@ -126,17 +138,16 @@ function inTime(left: TimelineItem, right: TimelineItem): number {
 
 const isThinkingAlone = (item: TimelineItem) => item.type === 'activity' && item.suppressAssistantContent;
 
-function markRecovered(items: TimelineItem[], runPending: boolean): void {
-  let wentOn = runPending;
-  for (const item of items.toReversed()) {
-    if (item.type !== 'activity') {
-      wentOn = true;
-      continue;
-    }
-    const { status } = item.activity;
-    if (status === 'failed') item.recovered = wentOn;
-    if (status === 'completed' || status === 'running') wentOn = true;
-  }
+function withRecovered(items: TimelineItem[], runPending: boolean): TimelineItem[] {
+  const lastProgress = runPending ? items.length : items.findLastIndex(isProgress);
+  return items.map((item, index) => {
+    const isFailed = item.type === 'activity' && item.activity.status === 'failed';
+    return isFailed && index < lastProgress ? { ...item, recovered: true } : item;
+  });
+}
+
+function isProgress(item: TimelineItem): boolean {
+  return item.type !== 'activity' || item.activity.status === 'completed' || item.activity.status === 'running';
 }
 
 function isProcessStep(item: TimelineItem): item is ActivityItem {
