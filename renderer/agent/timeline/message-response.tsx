@@ -49,10 +49,13 @@ const MarkdownBlock = memo(function MarkdownBlock({ text }: { text: string }): R
   return <Markdown {...markdownOptions}>{text}</Markdown>;
 });
 
-/** Opens outside the application, or the settings where the agent asks for the music package. */
+/**
+ * Opens outside the application, or the settings where the agent asks for the music package. Footnotes are looked up in
+ * their own answer: others number theirs alike.
+ */
 export function MessageLink({ href, onClick, ...attributes }: AnchorHTMLAttributes<HTMLAnchorElement>): ReactNode {
   if (!href) return <span>{attributes.children}</span>;
-  if (href !== musicPackageAnchor) {
+  if (!href.startsWith('#')) {
     return <a target="_blank" rel="noreferrer" {...attributes} href={href} onClick={onClick} />;
   }
   return (
@@ -63,10 +66,20 @@ export function MessageLink({ href, onClick, ...attributes }: AnchorHTMLAttribut
         onClick?.(event);
         if (event.defaultPrevented) return;
         event.preventDefault();
-        ambrelDesktop()
-          ?.openSettings('music-package')
-          .catch((error) => reportClientError('renderer.settings-link.open-failed', error));
+        if (href === musicPackageAnchor) openMusicPackageSettings();
+        else showInAnswer(event.currentTarget, href.slice(1));
       }}
     />
   );
+}
+
+function openMusicPackageSettings(): void {
+  ambrelDesktop()
+    ?.openSettings('music-package')
+    .catch((error) => reportClientError('renderer.settings-link.open-failed', error));
+}
+
+function showInAnswer(link: HTMLElement, id: string): void {
+  const place = link.closest('.answer')?.querySelector(`[id="${CSS.escape(id)}"]`);
+  place?.scrollIntoView({ block: 'nearest' });
 }

@@ -49,6 +49,17 @@ test.each([
   expect(show(text).querySelector('strong')?.textContent).toBe(stressed);
 });
 
+test('a footnote is shown in its own answer, not in a browser', () => {
+  const answer = show('Celadon[^釉].\n\n[^釉]: A grey-green glaze.');
+  const link = answer.querySelector('a')!;
+  const note = answer.querySelector('li')!;
+  note.scrollIntoView = vi.fn();
+  const press = new MouseEvent('click', { bubbles: true, cancelable: true });
+  act(() => void link.dispatchEvent(press));
+  expect([link.target, press.defaultPrevented]).toEqual(['', true]);
+  expect(note.scrollIntoView).toHaveBeenCalledOnce();
+});
+
 test('the link to the music package opens the settings, and a refusal stays in the log', async () => {
   const bridge = new FakeAmbrelDesktop();
   bridge.answer('openSettings', async () => {
