@@ -222,6 +222,13 @@ const request = {
   branchCount: 2,
 } as const;
 
+test('a message longer than the host takes is not sent, and the user hears why', async () => {
+  const { agent, sent, seen } = startWindow();
+  expect(await agent.sendPrompt({ prompt: 'x'.repeat(12_001) })).toBe(false);
+  expect(sent).toEqual([]);
+  expect(seen.error).toContain('too long');
+});
+
 test('generation from references selects them, and a failure brings the dialog back with its text', async () => {
   const sourceNodeIds = Array.from({ length: 40 }, (_, index) => `node-${index}`);
   const { agent, sent, seen, show, dialogs } = startWindow({ fails: ['agent.run'] });

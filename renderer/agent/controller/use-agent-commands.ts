@@ -6,10 +6,10 @@ import type { AppSnapshot } from '../../../shared/contracts/application.js';
 import type { AuthSnapshot } from '../../../shared/contracts/authentication.js';
 import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
+import { hostLimits } from '../../app/bridge/host-limits.js';
 import { type ErrorMessage, useErrorMessage } from '../../app/errors/use-error-message.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { Translate } from '../../app/locale/translate.js';
-import { hostLimits } from '../../app/replica/host-limits.js';
 import { toggleSetMember } from '../../app/replica/session-sets.js';
 import type { InvokeCommand, Update } from '../../app/replica/workspace-state.js';
 import type { AgentCommands, AgentPrompt, WorkspaceNavigation } from '../../vevavi/context/agent-commands.js';
@@ -125,6 +125,11 @@ async function sendPrompt(read: ReadInput, prompt: AgentPrompt): Promise<boolean
   if (!session || !snapshot) return false;
   if (agentMessagingBlocked(authSnapshot.account)) {
     setError(t('agent.error.powerExhausted'));
+    return false;
+  }
+  if (prompt.prompt.length > hostLimits.messageLength) {
+    // The host would refuse it without a word about its length.
+    setError(`${t('agentError.input_too_long.message')} ${t('agentError.input_too_long.guidance')}`);
     return false;
   }
   const selectedNodeIds = prompt.workspaceContext ? undefined : (prompt.selectedNodeIds ?? read().selectedNodeIds);

@@ -7,6 +7,8 @@ export const hostLimits = {
   measuredSize: 8_192,
   libraryVersions: 40,
   libraryMembers: 1_000,
+  /** Letters that the user may send to the agent at once. */
+  messageLength: 12_000,
   /** Cards that a prompt may refer to. */
   selectedNodes: 40,
   directReferences: 5,

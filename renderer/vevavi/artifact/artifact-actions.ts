@@ -1,7 +1,7 @@
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
-import { hostLimits, inChunks } from '../../app/replica/host-limits.js';
+import { hostLimits, inChunks } from '../../app/bridge/host-limits.js';
 import { type ArtifactPreview, nodeRelations } from '../context/artifact-preview.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { nodeOpenMode, pickArtifactItem } from '../rules/node-content.js';

@@ -1,5 +1,5 @@
 import { useMemo } from 'react';
-import { hostLimits, inChunks } from '../../app/replica/host-limits.js';
+import { hostLimits, inChunks } from '../../app/bridge/host-limits.js';
 import type { VevaviFlowViewProps } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { withGroupMembers } from '../rules/reference-nodes.js';

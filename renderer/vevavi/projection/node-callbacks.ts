@@ -1,5 +1,5 @@
 import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
-import { hostLimits, inChunks } from '../../app/replica/host-limits.js';
+import { hostLimits, inChunks } from '../../app/bridge/host-limits.js';
 import type { CreativeNodeData } from '../context/creative-node-data.js';
 import type { DirectGenerationBarInput, NodeTool, NodeToolActions } from '../context/node-bar-inputs.js';
 import type { VevaviContext } from '../context/vevavi-context.js';

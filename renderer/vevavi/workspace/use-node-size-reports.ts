@@ -2,7 +2,7 @@ import type { NodeChangeset } from '@xyflow/react';
 import { useCallback, useEffect, useRef } from 'react';
 import type { VevaviNodeGeometryMeasurement } from '../../../shared/contracts/vevavi.js';
 import { vevaviNodeGeometryKey } from '../../../shared/vevavi/vevavi-node-geometry.js';
-import { hostLimits, inChunks } from '../../app/replica/host-limits.js';
+import { hostLimits, inChunks } from '../../app/bridge/host-limits.js';
 import { invokeRuntimeCommand } from '../../app/replica/invoke-runtime-command.js';
 import type { ProjectedNode } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';

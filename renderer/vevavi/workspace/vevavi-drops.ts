@@ -1,6 +1,6 @@
 import type { DragEvent } from 'react';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
-import { hostLimits } from '../../app/replica/host-limits.js';
+import { hostLimits } from '../../app/bridge/host-limits.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { isBuilt } from '../rules/unbuilt.js';
 

@@ -2,7 +2,7 @@ import type { Point } from '../../../shared/contracts/foundation.js';
 import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
 import type { PastePlacement } from '../../../shared/contracts/vevavi.js';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
-import { hostLimits, inChunks } from '../../app/replica/host-limits.js';
+import { hostLimits, inChunks } from '../../app/bridge/host-limits.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { collapsedGroupProxyEdges } from '../rules/collapsed-group-proxy-edges.js';
 
