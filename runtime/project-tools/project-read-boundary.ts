@@ -41,8 +41,15 @@ export class ProjectExternalReadApprovalRequired extends Error {
   }
 }
 
-/** The project comes first. Managed places that do not exist, or that are there already, are left out. */
-export function projectReadRoots(projectRoot: string, managedRoots: readonly string[] = []): ProjectReadRoot[] {
+/**
+ * The project comes first. Managed places that do not exist, or that are there already, are left out. `allowedPath` is the
+ * real path that the user was asked for, and is not looked up: a link that took its place meanwhile would lead elsewhere.
+ */
+export function projectReadRoots(
+  projectRoot: string,
+  managedRoots: readonly string[] = [],
+  allowedPath?: string,
+): ProjectReadRoot[] {
   const configured = resolve(projectRoot);
   const roots: ProjectReadRoot[] = [{ configured, canonical: realPath(configured) ?? configured, kind: 'project' }];
   for (const root of managedRoots) {
@@ -50,6 +57,7 @@ export function projectReadRoots(projectRoot: string, managedRoots: readonly str
     if (canonical === undefined || roots.some((other) => other.canonical === canonical)) continue;
     roots.push({ configured: resolve(root), canonical, kind: 'managed' });
   }
+  if (allowedPath !== undefined) roots.push({ configured: allowedPath, canonical: allowedPath, kind: 'managed' });
   return roots;
 }
 

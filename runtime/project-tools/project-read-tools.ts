@@ -17,8 +17,10 @@ export type { ProjectGrepInput } from './project-search.js';
 export interface ProjectReadToolOptions {
   /** The folder of the run. */
   projectRoot: string;
-  /** Folders of skills, and what the user has allowed for once. */
+  /** Folders of skills. */
   managedRoots?: readonly string[];
+  /** The real path of what the user has allowed for once. */
+  allowedPath?: string;
   /** Folders of skills by the short names that the prompt gives them. */
   pathAliases?: Readonly<Record<string, string>>;
   modelSupportsImages: boolean;
@@ -41,7 +43,8 @@ const descriptions = {
 
 /** `read`, `grep`, `find` and `ls`, in this order. */
 export function createProjectReadToolDefinitions(options: ProjectReadToolOptions): AgentTool[] {
-  const boundary = new ProjectReadBoundary(projectReadRoots(options.projectRoot, options.managedRoots));
+  const { projectRoot, managedRoots, allowedPath } = options;
+  const boundary = new ProjectReadBoundary(projectReadRoots(projectRoot, managedRoots, allowedPath));
   return [readTool(boundary, options), grepTool(boundary, options), findTool(boundary), lsTool(boundary)];
 }
 

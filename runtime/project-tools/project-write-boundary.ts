@@ -60,7 +60,8 @@ export class ProjectWriteBoundary {
 
   constructor({ projectRoot, allowProtectedPaths = false }: { projectRoot: string; allowProtectedPaths?: boolean }) {
     this.#configuredRoot = resolve(projectRoot);
-    this.projectRoot = canonicalFolder(this.#configuredRoot);
+    // What the user has allowed is a real path. Looked up again, it could lead elsewhere by now.
+    this.projectRoot = allowProtectedPaths ? this.#configuredRoot : canonicalFolder(this.#configuredRoot);
     this.#allowProtectedPaths = allowProtectedPaths;
   }
 

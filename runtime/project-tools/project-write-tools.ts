@@ -20,7 +20,7 @@ export interface ProjectWriteToolOptions {
   projectRoot: string;
   /** Folders of skills that the agent may change. */
   managedRoots?: readonly string[];
-  /** Only for a place that the user has allowed. */
+  /** Only for a place that the user has allowed, given by its real path. */
   allowProtectedPaths?: boolean;
 }
 

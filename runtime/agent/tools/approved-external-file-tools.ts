@@ -28,8 +28,7 @@ export function approvedExternalReadTools(
     access: 'read',
     pathOutside: (error) =>
       error instanceof ProjectExternalReadApprovalRequired ? externalReadPath(error.path) : undefined,
-    toolsFor: (path) =>
-      createProjectReadToolDefinitions({ ...options, managedRoots: [...(options.managedRoots ?? []), path] }),
+    toolsFor: (allowedPath) => createProjectReadToolDefinitions({ ...options, allowedPath }),
   });
 }
 

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
 import type { AgentDefinition } from '../../../shared/agents/agent-definition-registry.js';
@@ -96,6 +96,33 @@ describe('files', () => {
     await asked();
     answer('allow_once');
     await failed;
+  });
+
+  it('elsewhere are the ones that the user was asked for, whatever takes their place meanwhile', async () => {
+    const { execute, folder, asked, answer } = open();
+    const [shown, secret] = [join(folder, 'shown'), join(folder, 'secret')];
+    for (const place of [shown, secret]) {
+      mkdirSync(place);
+      writeFileSync(join(place, 'note.txt'), `in ${place}`);
+    }
+    const file = join(shown, 'note.txt');
+    const calls: [tool: string, args: object, exchanged: string][] = [
+      ['read', { path: file }, file],
+      ['ls', { path: shown }, shown],
+      ['write', { path: file, content: 'Mine' }, shown],
+      ['edit', { path: file, edits: [{ oldText: 'in', newText: 'Mine' }] }, shown],
+    ];
+    for (const [tool, args, exchanged] of calls) {
+      const failed = expect(execute(tool, args), tool).rejects.toThrow(/Project (?:read|write) /);
+      await asked();
+      renameSync(exchanged, `${exchanged}.moved`);
+      symlinkSync(exchanged.replace('shown', 'secret'), exchanged);
+      answer('allow_once');
+      await failed;
+      rmSync(exchanged);
+      renameSync(`${exchanged}.moved`, exchanged);
+    }
+    expect(readFileSync(join(secret, 'note.txt'), 'utf8')).toBe(`in ${secret}`);
   });
 
   it('with a picture are shown to a model that sees, and never stored with the run', async () => {
