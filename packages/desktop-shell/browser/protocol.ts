@@ -7,6 +7,7 @@ export interface Commands {
   'Browser.setDownloadBehavior': [{ behavior: 'deny' }, None];
   'Browser.setWindowBounds': [{ windowId: number; bounds: Partial<WindowBounds> }, None];
   'DOM.getFileInfo': [{ objectId: string }, { path: string }];
+  'Emulation.getScreenInfos': [None, { screenInfos: ScreenInfo[] }];
   'Emulation.setDefaultBackgroundColorOverride': [{ color: Color }, None];
   'Emulation.setDeviceMetricsOverride': [
     { width: number; height: number; deviceScaleFactor: number; mobile: boolean },
@@ -93,6 +94,14 @@ export interface WindowBounds {
   width: number;
   height: number;
   windowState: 'normal' | 'minimized' | 'maximized' | 'fullscreen';
+}
+
+/** The part of a screen that windows may use. */
+export interface ScreenInfo {
+  availLeft: number;
+  availTop: number;
+  availWidth: number;
+  availHeight: number;
 }
 
 export interface Color {

@@ -116,10 +116,13 @@ export class ApplicationPage implements ShellPage {
   }
 
   /** Everything that must stand before the tab's first document; the caller holds that back until then. */
-  async attach(browser: Browser, targetId: string, backgroundColor: string | undefined): Promise<void> {
+  async attach(
+    browser: Browser,
+    targetId: string,
+    session: DebuggingSession,
+    backgroundColor: string | undefined,
+  ): Promise<void> {
     const { names, bridgeScript, largeMessages } = this.#options;
-    const { sessionId } = await browser.session.send('Target.attachToTarget', { targetId, flatten: true });
-    const session = browser.pipe.session(sessionId);
     const link = new PageLink({
       session,
       mainFrameId: targetId,

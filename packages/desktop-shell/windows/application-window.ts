@@ -1,4 +1,4 @@
-import { BrowserGoneError } from '../browser/debugging-pipe.js';
+import { BrowserGoneError, type DebuggingSession } from '../browser/debugging-pipe.js';
 import type { WindowBounds } from '../browser/protocol.js';
 import type { Browser } from '../browser/start-browser.js';
 import { EventHub } from '../event-hub.js';
@@ -8,6 +8,7 @@ import type { ApplicationBrowser, TabOwner } from './application-browser.js';
 import type { ApplicationPage, WindowMessage } from './application-page.js';
 import type { WindowAction } from './menu-accelerators.js';
 import type { PageRequests } from './page-requests.js';
+import { findPlace } from './window-place.js';
 
 export interface ApplicationWindowDependencies {
   browser: ApplicationBrowser;
@@ -105,12 +106,18 @@ export class ApplicationWindow implements ShellWindow, TabOwner {
 
   async prepare(browser: Browser, targetId: string): Promise<void> {
     try {
-      const { windowId } = await browser.session.send('Browser.getWindowForTarget', { targetId });
+      const [{ windowId, bounds }, { sessionId }] = await Promise.all([
+        browser.session.send('Browser.getWindowForTarget', { targetId }),
+        browser.session.send('Target.attachToTarget', { targetId, flatten: true }),
+      ]);
       this.#frame = { browser, targetId, windowId };
       if (this.#destroyed) return this.#closeTab();
-      await this.page.attach(browser, targetId, this.#options.backgroundColor);
-      const bounds = await this.#firstBounds(browser);
-      await browser.session.send('Browser.setWindowBounds', { windowId, bounds });
+      const session = browser.pipe.session(sessionId);
+      await Promise.all([
+        this.page.attach(browser, targetId, session, this.#options.backgroundColor),
+        // The user sees the window already: its place must not wait for the page's process.
+        this.#takePlace(this.#frame, session, bounds),
+      ]);
     } catch (error) {
       this.page.load.fail(error as Error);
     }
@@ -162,20 +169,11 @@ export class ApplicationWindow implements ShellWindow, TabOwner {
     }
   }
 
-  /** In the middle of the screen, and no larger than that. */
-  async #firstBounds({ options }: Browser): Promise<Partial<WindowBounds>> {
+  async #takePlace({ browser, windowId }: Frame, session: DebuggingSession, opened: WindowBounds): Promise<void> {
     const { width, height } = this.#options;
-    if (options.headless) return { width, height };
-    const screen = await this.page.run<{ left: number; top: number; width: number; height: number }>(
-      '({ left: screen.availLeft, top: screen.availTop, width: screen.availWidth, height: screen.availHeight })',
-    );
-    const [fittingWidth, fittingHeight] = [Math.min(width, screen.width), Math.min(height, screen.height)];
-    return {
-      left: Math.round(screen.left + (screen.width - fittingWidth) / 2),
-      top: Math.round(screen.top + (screen.height - fittingHeight) / 2),
-      width: fittingWidth,
-      height: fittingHeight,
-    };
+    const size = { width, height };
+    const bounds = browser.options.headless ? size : await findPlace(session, opened, size);
+    await browser.session.send('Browser.setWindowBounds', { windowId, bounds });
   }
 
   #hear(message: WindowMessage): void {
