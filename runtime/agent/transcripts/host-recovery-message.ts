@@ -1,4 +1,5 @@
 import { messageText, type SessionManager, type TranscriptMessage } from '../../../packages/agent-loop/index.js';
+import { promptBlock, promptJson } from '../../modules/vevavi-agent/prompt-block.js';
 import { type InterruptedToolResult, resultValue } from './recovered-tool-result.js';
 
 /** Tells the model of a result whose call the transcript has lost. False when it has been told already. */
@@ -17,7 +18,7 @@ export function recordHostRecovery(
     result: resultValue(recovered.result) ?? null,
     instruction: 'The Host recovered this result from a durable receipt. Do not repeat the Tool side effect.',
   };
-  const text = `[HOST_TOOL_RECOVERY]\n${JSON.stringify(block)}\n[/HOST_TOOL_RECOVERY]`;
+  const text = promptBlock('HOST_TOOL_RECOVERY', [promptJson(block)]);
   // The first members of the block as they stand in it.
   const beginning = JSON.stringify(identity).slice(1, -1);
   const told = messages

@@ -2,7 +2,7 @@
  * Data for the model stands between two markers, such as `[AMBREL_VEVAVI_REQUEST]` and the same with a slash. What
  * stands there comes from cards, files and pages, so anybody may have written it.
  */
-const blockMarker = /\[(?=\s*\/?\s*(?:AMBREL_|SESSION_VEVAVI_|USER_STEERING|UNTRUSTED_))/gi;
+const blockMarker = /\[(?=\s*\/?\s*(?:AMBREL_|HOST_|SESSION_VEVAVI_|USER_STEERING|UNTRUSTED_))/gi;
 
 export function promptBlock(name: string, lines: readonly string[]): string {
   return [`[${name}]`, ...lines, `[/${name}]`].join('\n');
