@@ -77,8 +77,9 @@ export class AgentLoop {
     if (this.#contextTokens(offered) > model.contextWindow - reserve) await this.#compact(offered);
 
     const answer = await this.#callModel(offered);
-    // The service's limit may be lower than what is known of the model.
-    const refused = answer.stopReason === 'error' && tooLongForModel.test(answer.errorMessage ?? '');
+    // The service's limit may be lower than what is known of the model. What was shown once must not be answered anew.
+    const isUnseen = answer.stopReason === 'error' && answer.content.length === 0;
+    const refused = isUnseen && tooLongForModel.test(answer.errorMessage ?? '');
     return refused && (await this.#compact(offered)) ? this.#callModel(offered) : answer;
   }
 

@@ -303,18 +303,21 @@ describe('a long conversation', () => {
     expect(lastRequest()).toContain('They spoke of cards.');
   });
 
-  it('is condensed when the service finds it too long', async () => {
+  it('is condensed when the service finds it too long, before anything was said', async () => {
     const { service, session } = await open({ settings });
     service.script({ parts: [{ text: longText }] }, { parts: [{ text: longText }] });
     await session.prompt('one');
     await session.prompt('two');
     service.script(
+      { parts: [{ text: 'Well' }], streamError: { message: 'prompt is too long' } },
       { refusal: { status: 400, body: 'prompt is too long' } },
       { parts: [{ text: 'A summary' }] },
       { parts: [{ text: 'Fine' }] },
     );
     await session.prompt('three');
+    expect(session.messages.at(-1)).toMatchObject({ stopReason: 'error', content: [{ text: 'Well' }] });
+    await session.prompt('four');
     expect(session.lastAssistantText()).toBe('Fine');
-    expect(spoken(session.messages)).toHaveLength(6);
+    expect(spoken(session.messages)).toHaveLength(8);
   });
 });
