@@ -2,6 +2,7 @@ import { callModel, type ModelCaller } from './call-model.js';
 import { estimateMessageTokens, estimateTokens } from './context-size.js';
 import { type AgentMessage, messageText, toolCallsOf } from './messages.js';
 import type { ModelView } from './model-view.js';
+import { promptElement } from './prompt-element.js';
 import type { TranscriptMessage } from './transcript.js';
 
 const longestQuotedMessage = 8_000;
@@ -61,8 +62,12 @@ function findFirstKept(messages: readonly TranscriptMessage[], keepTokens: numbe
 }
 
 async function summarise(summary: string, part: string, caller: ModelCaller): Promise<string> {
-  const before = summary ? `The summary so far, to be kept up to date:\n<summary>\n${summary}\n</summary>\n\n` : '';
-  const content = `${before}The next part of the conversation:\n<conversation>\n${part}\n</conversation>\n\nWrite the summary.`;
+  const content = [
+    ...(summary ? ['The summary so far, to be kept up to date:', `${promptElement('summary', summary)}\n`] : []),
+    'The next part of the conversation:',
+    `${promptElement('conversation', part)}\n`,
+    'Write the summary.',
+  ].join('\n');
   const messages: AgentMessage[] = [{ role: 'user', content, timestamp: Date.now() }];
   const maxTokens = Math.min(caller.model.maxTokens, Math.floor(caller.model.contextWindow / 4));
   const answer = await callModel(caller, { systemPrompt: instructions, messages, tools: [] }, { maxTokens });
@@ -72,10 +77,12 @@ async function summarise(summary: string, part: string, caller: ModelCaller): Pr
   return text;
 }
 
+/** Indented, so that no line of a file can pass for the name of a speaker, and what follows it for the user's words. */
 function quoteMessage(message: AgentMessage): string {
   const speaker = message.role === 'toolResult' ? `Result of ${message.toolName}` : message.role;
   const calls = toolCallsOf(message).map((call) => `Calls ${call.name} with ${clip(JSON.stringify(call.arguments))}`);
-  return [`[${speaker}]`, clip(messageText(message)), ...calls].join('\n');
+  const said = [clip(messageText(message)), ...calls].join('\n');
+  return `[${speaker}]\n${said.replace(/^/gm, '  ')}`;
 }
 
 /** Keeps both ends: results often name their outcome last. */

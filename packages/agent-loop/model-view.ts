@@ -1,4 +1,5 @@
 import type { AgentMessage, UserMessage } from './messages.js';
+import { promptElement } from './prompt-element.js';
 import type { TranscriptCompaction, TranscriptEntry, TranscriptMessage } from './transcript.js';
 
 /** What the model reads of a branch: the latest summary, if there is one, and the messages that it does not cover. */
@@ -26,6 +27,6 @@ export function viewedMessages({ compaction, messages }: ModelView): AgentMessag
 }
 
 function summaryMessage({ summary, timestamp }: TranscriptCompaction): UserMessage {
-  const content = `The earlier part of this conversation was condensed into this summary:\n\n<summary>\n${summary}\n</summary>`;
+  const content = `The earlier part of this conversation was condensed into this summary:\n\n${promptElement('summary', summary)}`;
   return { role: 'user', content, timestamp: Date.parse(timestamp) };
 }
