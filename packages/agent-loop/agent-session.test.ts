@@ -1,3 +1,5 @@
+import { mkdirSync, rmdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterEach, describe, expect, it } from 'vitest';
 import { type AgentMessage, type AgentTool, messageText, type TranscriptEntry, textResult } from './index.js';
 import { openTestAgent, type TestAgent, testTool } from './testing/test-agent.js';
@@ -147,6 +149,17 @@ describe('a prompt', () => {
     service.script({ parts: [{ text: 'Hi again' }] });
     await session.prompt('still there?');
     expect(session.lastAssistantText()).toBe('Hi again');
+  });
+
+  it('that cannot be written down is refused at once, and the next one is heard', async () => {
+    const { service, session, folder } = await open();
+    const transcriptPath = join(folder, 'session', 'transcript.jsonl');
+    mkdirSync(transcriptPath, { recursive: true });
+    expect(() => session.prompt('hello')).toThrow('EISDIR');
+    rmdirSync(transcriptPath);
+    service.script({ parts: [{ text: 'Hi' }] });
+    await session.prompt('hello again');
+    expect(spoken(session.messages)).toEqual(['user: hello again', 'assistant: Hi']);
   });
 
   it('repeats a failed call when the settings say so', async () => {

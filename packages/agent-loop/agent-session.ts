@@ -47,11 +47,14 @@ export interface AgentSession {
   /** Of the active branch, also those that the model reads only as a summary by now. */
   readonly messages: readonly AgentMessage[];
   subscribe(listener: (event: AgentSessionEvent) => void): () => void;
-  /** Settles when the loop stops. A failed or aborted model call ends it with that stop reason, not with a rejection. */
+  /**
+   * Settles when the loop stops. A failed or aborted model call ends it with that stop reason, not with a rejection. Once
+   * this returns, the text is on disk; when it cannot be written it throws at once, so that the caller can keep it.
+   */
   prompt(text: string): Promise<void>;
   /**
    * True: the text is on disk and enters before the next model call, for which the loop goes on if need be; after an abort
-   * it enters with the next prompt. False: no loop takes it.
+   * it enters with the next prompt. False: no loop takes it. Throws at once like `prompt`.
    */
   steer(text: string): Promise<boolean>;
   /** Settles when the loop has stopped. */
@@ -89,13 +92,22 @@ class LoopSession implements AgentSession {
     return () => this.#listeners.delete(listener);
   }
 
-  async prompt(text: string): Promise<void> {
+  prompt(text: string): Promise<void> {
     if (this.#disposed) throw new Error('The agent session is closed');
     if (this.#run) throw new Error('The agent is still answering; steer it, or wait for its answer');
+    const { sessionManager } = this.#options;
+    // Texts that an earlier loop took and could not deliver any more come first.
+    const earlier = sessionManager.deliverSteering();
+    const question = userMessage(text);
+    sessionManager.appendMessage(question);
+    return this.#answer(text, [...earlier, question]);
+  }
+
+  async #answer(text: string, messages: readonly UserMessage[]): Promise<void> {
     const run = new PromptRun();
     this.#run = run;
     try {
-      await this.#answer(text, run);
+      await this.#work(text, messages, run);
     } catch (error) {
       // What fails after an abort fails because of it.
       if (!run.signal.aborted) throw error;
@@ -105,10 +117,10 @@ class LoopSession implements AgentSession {
     }
   }
 
-  async steer(text: string): Promise<boolean> {
-    if (!this.#run?.takesSteering) return false;
-    this.#options.sessionManager.appendSteering(userMessage(text));
-    return true;
+  steer(text: string): Promise<boolean> {
+    const isHeard = this.#run?.takesSteering === true;
+    if (isHeard) this.#options.sessionManager.appendSteering(userMessage(text));
+    return Promise.resolve(isHeard);
   }
 
   async abort(): Promise<void> {
@@ -134,17 +146,13 @@ class LoopSession implements AgentSession {
     this.#listeners.clear();
   }
 
-  async #answer(text: string, run: PromptRun): Promise<void> {
+  async #work(text: string, messages: readonly UserMessage[], run: PromptRun): Promise<void> {
     const { cwd, model, settings, thinkingLevel, thinkingBudgets } = this.#options;
     const { sessionManager: session, resourceLoader, modelRuntime: models } = this.#options;
     const emit = (event: AgentSessionEvent) => {
       for (const listener of this.#listeners) listener(event);
     };
-    // Texts that an earlier loop took and could not deliver any more come first.
-    const messages = session.deliverSteering();
-    const question = userMessage(text);
-    session.appendMessage(question);
-    for (const message of [...messages, question]) emit({ type: 'message_end', message });
+    for (const message of messages) emit({ type: 'message_end', message });
 
     const { signal, abandoned } = run;
     const starting = systemPromptAtStart(resourceLoader.extensions, text, resourceLoader.systemPrompt);
