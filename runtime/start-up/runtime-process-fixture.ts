@@ -58,9 +58,9 @@ export function startRuntime(launchArguments: readonly string[], host: Host = no
       const received = message as RuntimeProtocolReady | RuntimeEvent | RuntimeResponse | { kind: string };
       if ('kind' in received) {
         const { kind, requestId } = received as { kind: string; requestId?: string };
-        void Promise.resolve(host(received)).then((answer) =>
-          child.post({ kind: `${kind}.result`, requestId, ...answer }),
-        );
+        Promise.resolve(host(received))
+          .then((answer) => child.post({ kind: `${kind}.result`, requestId, ...answer }))
+          .catch(() => {}); // it has ended by now
       } else if ('requestId' in received) {
         waiting.get(received.requestId)?.(received);
       } else if (received.type === 'runtime.protocol.ready') {

@@ -1,20 +1,29 @@
+import { existsSync, mkdirSync, symlinkSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import { onTestFinished } from 'vitest';
 import { type LocalServices, startLocalServices } from '../../../packages/local-services/index.js';
 import type { AgentRun, InteractionRequest } from '../../../shared/contracts/agent-execution.js';
 import type { AppSnapshot } from '../../../shared/contracts/application.js';
 import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
 import type { RuntimeEvent } from '../../../shared/contracts/runtime-messages.js';
-import { openDataRoot } from '../../start-up/runtime-process-fixture.js';
+import { openDataRoot, startRuntime } from '../../start-up/runtime-process-fixture.js';
+import { memoryExtensionPath } from '../tools/memory-extension-tools.js';
+
+/** The built one. */
+const memoryExtension = fileURLToPath(new URL('../../../packages/agent-loop/memory-extension.ts', import.meta.url));
 
 /** For tests: the built runtime with a project in front, and somebody signed in to the local services. */
 export async function openAgentProcess() {
   const services = await startLocalServices({ anyPort: true });
   onTestFinished(() => services.close());
-  const dataRoot = openDataRoot();
+  const { folder, launchArguments } = openDataRoot();
   let signedIn = Promise.resolve();
   let letSignIn = () => {};
   const start = async () => {
-    const runtime = dataRoot.start(() => signedIn.then(() => credentialOf(services)));
+    const runtime = startRuntime(launchArguments.with(1, applicationIn(folder)), () =>
+      signedIn.then(() => credentialOf(services)),
+    );
     await runtime.ready;
     return runtime;
   };
@@ -45,10 +54,14 @@ export async function openAgentProcess() {
       const answer = { decision: 'allow_once', interactionResponse } as const;
       return send({ type: 'approval.respond', sessionId, runId, approvalId, expectedRevision, ...answer });
     },
-    /** What pages hear while it happens. */
-    listen(hear: (event: RuntimeEvent) => void) {
-      runtime.child.on('message', (message) => hear(message as RuntimeEvent));
-    },
+    /** When pages show this text of the agent. */
+    shown: (text: string) =>
+      new Promise<void>((resolve) => {
+        runtime.child.on('message', (message) => {
+          const event = message as RuntimeEvent;
+          if (event.type === 'agent.activity' && event.activity.content === text) resolve();
+        });
+      }),
     /** As soon as the state is as the test wants it. */
     async once<T>(look: (state: AppSnapshot) => T | undefined | false | Promise<T | false>): Promise<T> {
       for (;;) {
@@ -64,6 +77,16 @@ export async function openAgentProcess() {
       runtime = await start();
     },
   };
+}
+
+/** Somebody may build `out/` anew while tests run, so the runtime gets a folder of its own for the application's files. */
+function applicationIn(folder: string): string {
+  const path = memoryExtensionPath(join(folder, 'application'));
+  if (!existsSync(path)) {
+    mkdirSync(dirname(path), { recursive: true });
+    symlinkSync(memoryExtension, path);
+  }
+  return join(folder, 'application');
 }
 
 /** The newest run of the conversation in front. */

@@ -101,17 +101,9 @@ export class PiRunSegment {
     } finally {
       active.phase = 'cleanup';
       executionContext.signal.removeEventListener('abort', abort);
-      const held = { pi, unsubscribe };
+      const held = () => ({ pi, unsubscribe });
       try {
-        if (unsettled)
-          cleanUpDetached(
-            context,
-            'prompting',
-            unsettled.then(
-              () => held,
-              () => held,
-            ),
-          );
+        if (unsettled) cleanUpDetached(context, 'prompting', unsettled.then(held, held));
         else await this.#release(pi, unsubscribe);
       } finally {
         if (activePiRuns.get(runId) === active) activePiRuns.delete(runId);
@@ -145,6 +137,7 @@ export class PiRunSegment {
       const { answer, title } = parseAgentSessionTitleResponse(session.lastAssistantText());
       const response = resolvePiFinalResponse(answer, this.#emptyAnswers);
       if ('answer' in response) return { answer: response.answer, ...(wantsTitle && title && { title }) };
+      // It comes at once, so there can be no new input to go with it.
       this.#prompt = () => [response.retryPrompt];
       this.#emptyAnswers = response.emptyAnswers;
       this.#toolsOff = true;
