@@ -19,6 +19,7 @@ export type * from './memory-extension.js';
 export * from './messages.js';
 export * from './model.js';
 export * from './model-runtime.js';
+export { newAssistantMessage } from './protocols/assistant-message.js';
 export * from './protocols/stream-anthropic-messages.js';
 export * from './protocols/stream-openai-completions.js';
 export * from './resource-loader.js';
