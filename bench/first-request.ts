@@ -102,11 +102,12 @@ function command(runtime: ChildProcess, request: RuntimeCommand): Promise<unknow
   return new Promise((resolve, reject) => {
     const hear = (message: { requestId?: string; ok?: boolean; data?: unknown; error?: string }) => {
       if (message.requestId !== requestId) return;
-      runtime.off('message', hear);
+      runtime.off('message', hear).off('exit', fail);
       if (message.ok) resolve(message.data);
       else reject(new Error(message.error));
     };
-    runtime.on('message', hear);
+    const fail = () => reject(new Error('The runtime has ended'));
+    runtime.on('message', hear).on('exit', fail);
     runtime.send({ requestId, kind: 'command', command: request });
   });
 }
