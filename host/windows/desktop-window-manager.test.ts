@@ -24,7 +24,7 @@ beforeAll(async () => {
   const link = '<a style="position: fixed; inset: 0" href="https://shop.example/" target="_blank">Shop</a>';
   writeFileSync(
     join(folder, 'dist', 'index.html'),
-    `<!doctype html><title></title><iframe srcdoc="in"></iframe>${link}`,
+    `<!doctype html><title>Page</title><iframe srcdoc="in"></iframe>${link}`,
   );
   writeFileSync(join(folder, 'dist', 'other.html'), '<!doctype html>');
   writeFileSync(

@@ -255,7 +255,7 @@ describe('pages in a real browser', () => {
   it('keeps a frozen and a crashed page from disturbing another', async () => {
     const healthy = await fixture.open('');
     const frozen = await fixture.open('');
-    const crashed = await fixture.open('');
+    const crashed = await fixture.open('<p>Back');
     const gone = vi.fn();
     crashed.page.on('process-gone', gone);
     const loadedAgain = new Promise<void>((resolve) => crashed.page.on('loaded', resolve));
@@ -266,7 +266,7 @@ describe('pages in a real browser', () => {
     expect(await healthy.page.run('1 + 1')).toBe(2);
     await loadedAgain;
     expect(gone).toHaveBeenCalledOnce();
-    expect(await crashed.page.run('document.title')).toMatch(/^Page/);
+    expect(await crashed.page.run('document.body.textContent')).toBe('Back');
     expect(await healthy.page.run('2 + 2')).toBe(4);
 
     const closed = new Promise<void>((resolve) => frozen.on('closed', resolve));

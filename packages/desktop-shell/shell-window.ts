@@ -2,15 +2,15 @@ import type { ShellPage } from './shell-page.js';
 
 /**
  * Size, minimum size, background and `closable` hold everywhere. The desktop draws the frame, with all its buttons, and a
- * window shows from the moment it opens: on Linux, `titleBar`, `show` and the other flags have no effect. Its title and icon
- * are the page's own.
+ * window shows from the moment it opens: on Linux, `titleBar`, `show` and the other flags have no effect. Its icon is the
+ * page's own.
  */
 export interface WindowOptions {
   width: number;
   height: number;
   minWidth?: number;
   minHeight?: number;
-  title: string; // until the page has one
+  title: string; // takes the place of the page's own once that has loaded
   backgroundColor?: string; // '#rrggbb', behind the page's own
   icon?: string;
   show?: boolean;

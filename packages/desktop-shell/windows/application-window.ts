@@ -29,6 +29,7 @@ export class ApplicationWindow implements ShellWindow, TabOwner {
   readonly #options: WindowOptions;
   readonly #dependencies: ApplicationWindowDependencies;
   readonly #events = new EventHub<{ 'ready-to-show': []; closed: [] }>();
+  #title: string;
   #frame: Frame | undefined;
   #opened = false;
   #destroyed = false;
@@ -36,10 +37,11 @@ export class ApplicationWindow implements ShellWindow, TabOwner {
 
   constructor(options: WindowOptions, dependencies: ApplicationWindowDependencies) {
     this.#options = options;
+    this.#title = options.title;
     this.#dependencies = dependencies;
     this.page = dependencies.createPage(options.bridgeScript, (message) => this.#hear(message));
     this.page.on('loaded', () => {
-      this.#runInPage(`document.title ||= ${JSON.stringify(options.title)}`);
+      this.#showTitle();
       this.#events.emit('ready-to-show');
     });
   }
@@ -85,7 +87,8 @@ export class ApplicationWindow implements ShellWindow, TabOwner {
   }
 
   setTitle(title: string): void {
-    this.#runInPage(`document.title = ${JSON.stringify(title)}`);
+    this.#title = title;
+    this.#showTitle();
   }
 
   hideMenuBar(): void {
@@ -212,6 +215,11 @@ export class ApplicationWindow implements ShellWindow, TabOwner {
     if (!this.#frame) return; // `prepare` closes a tab that opens too late
     const { browser, targetId } = this.#frame;
     inBackground(browser.session.send('Target.closeTarget', { targetId }));
+  }
+
+  /** The desktop writes the document's title on the frame. */
+  #showTitle(): void {
+    this.#runInPage(`document.title = ${JSON.stringify(this.#title)}`);
   }
 
   #runInPage(script: string): void {
