@@ -35,8 +35,11 @@ export function wireProjectPackages({ database, now, options, services }: StoreC
     projectPackageProjections: projections,
     projectPackageSchedule: new ProjectPackageSchedule({
       projections,
-      onFailure: ({ projectId, error }) =>
-        console.error(`The package of project ${projectId} is behind; its next change or start tries again`, error),
+      onFailure: ({ projectId, error }) => {
+        // After the end of the store, the next start writes them.
+        if (!database.open) return;
+        console.error(`The package of project ${projectId} is behind; its next change or start tries again`, error);
+      },
     }),
     workspaceProjectionReconciliation: new WorkspaceProjectionReconciliationService({
       repository: new SQLiteWorkspaceProjectionReconciliationRepository(database),

@@ -88,7 +88,7 @@ function buildStore(database: SQLiteConnection, options: WorkspaceStoreOptions):
 
   const startUp = new RuntimeBootstrap({ steps: createStartUpSteps(services), now });
   if (options.bootstrap !== 'deferred') startUp.run();
-  return { services, bootstrap: () => startUp.run(), close: () => writeProjectPackages(services) };
+  return { services, bootstrap: () => startUp.run(), close: () => writeProjectFolders(services) };
 }
 
 function createFoundation(database: SQLiteConnection, options: WorkspaceStoreOptions): StoreFoundation {
@@ -135,7 +135,8 @@ function returnMovedFiles({ workspaceCatalog, vevaviDocuments }: StoreServices):
   });
 }
 
-function writeProjectPackages({ projectPackageSchedule }: StoreServices): void {
+function writeProjectFolders({ vevaviWorkspacePersistence, projectPackageSchedule }: StoreServices): void {
+  vevaviWorkspacePersistence.flush();
   try {
     projectPackageSchedule.flush();
   } catch (error) {

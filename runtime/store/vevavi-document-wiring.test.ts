@@ -48,7 +48,7 @@ function openStore() {
     vevaviFileScan: { scan },
     vevaviFileJournal: { commit: () => {}, rollback: () => {} },
     vevaviFileBindings: { bind: () => undefined, bindText: () => undefined },
-    vevaviWorkspacePersistence: { get: () => undefined, persist: () => {} },
+    vevaviWorkspacePersistence: { get: () => undefined, requestPersist: () => {} },
     vevaviOperationRecovery: { reconcile: () => {} },
     projectArtifactDeliveryService: { projectFilesForVersions: () => new Map() },
   } satisfies { [Name in keyof StoreServices]?: Partial<StoreServices[Name]> } as unknown as StoreServices;

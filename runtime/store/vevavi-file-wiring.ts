@@ -52,6 +52,11 @@ export function wireVevaviFiles(context: StoreContext): VevaviFileServices {
     keeper: new VevaviContentKeeper({ nodeRevisions, versionReads, versionWrites, assetFabric, foundFiles }),
     materialization: new VevaviNodeRevisionMaterializationService({ versionReads, assetFabric }),
     projectPackages: { request: (projectId: string) => services.projectPackageSchedule.request(projectId) },
+    onFailure: (vevaviId: string, error: unknown) => {
+      // After the end of the store, the next start writes them.
+      if (!database.open) return;
+      console.error(`The folder of Vevavi ${vevaviId} is behind; its next change or start tries again`, error);
+    },
   };
   return {
     nodeRevisionRepository: nodeRevisions,

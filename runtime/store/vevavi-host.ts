@@ -18,7 +18,7 @@ export function createVevaviHost({ options, services }: StoreContext): VevaviHos
     mutateVevaviDatabase: (mutation) => services.vevaviMutations.mutateDatabase(mutation),
     mutateVevavi: (mutation) => services.vevaviMutations.mutate(mutation),
     vevaviWorkspace: (id) => services.vevaviWorkspacePersistence.get(id),
-    persistVevaviWorkspace: (id) => services.vevaviWorkspacePersistence.persist(id),
+    persistVevaviWorkspace: (id) => services.vevaviWorkspacePersistence.requestPersist(id),
     publishVevaviDocumentDelta: (delta) => options.onVevaviDocumentDelta?.(delta),
     recordVevaviRevision: (id, reason) => services.vevaviRevisions.record(id, reason),
 

@@ -61,6 +61,13 @@ export class ProjectPackageProjectionService {
     }
   }
 
+  /** When the package was written. Nothing when the project has changed since, or the folder has another package. */
+  wholeSince(projectId: string): string | undefined {
+    const [candidate] = this.#deps.repository.listReconciliationCandidates(projectId);
+    const isWhole = candidate && !candidate.projectionPending && hasWholePackage(candidate);
+    return isWhole ? (candidate.attemptedAt ?? undefined) : undefined;
+  }
+
   /** Leaves a package alone that is as it should be, such as most at the start: writing all would take long. */
   persistUnlessWhole(projectId: string): void {
     const [candidate] = this.#deps.repository.listReconciliationCandidates(projectId);
@@ -102,13 +109,14 @@ export class ProjectPackageProjectionService {
     }
   }
 
-  /** Readers refuse a package when a canvas that it lists has no manifest. */
+  /** Readers refuse a package when a canvas that it lists has no manifest, or one that does not fit. */
   #completeVevavies({ id: projectId, projectRoot, canvases }: ProjectPackageSource): void {
+    const { vevaviFolders } = this.#deps;
     const hasManifest = (directory: string) =>
       existsSync(resolveProjectPath(projectRoot, `${directory}/${vevaviManifestFileName}`));
     for (const { id, directory } of canvases) {
       const isComplete = !this.#failed.has(projectId) && directory !== undefined && hasManifest(directory);
-      if (!isComplete) this.#deps.vevaviFolders.persistVevaviManifest(id);
+      if (!isComplete || vevaviFolders.isManifestBehind(id)) vevaviFolders.persistVevaviManifest(id);
     }
   }
 

@@ -16,6 +16,8 @@ export interface ProjectPackageReconciliationCandidate {
   projectionPending: boolean;
   /** Of the last package; 0 before the first. */
   projectedRevision: number;
+  /** When the last try to write the package began. */
+  attemptedAt: string | null;
 }
 
 /**
@@ -44,4 +46,8 @@ export interface WorkspaceProjectionReconciliationRepository {
 export interface VevaviManifests {
   /** Gives the id of the project, or nothing when there is no such folder now. */
   persistVevaviManifest(vevaviId: string): string | undefined;
+  /** Whether the canvas has changed since its manifest was written. */
+  isManifestBehind(vevaviId: string): boolean;
+  /** Whether there is a manifest that nobody has written to since then. */
+  hasManifestSince(vevaviId: string, time: string): boolean;
 }

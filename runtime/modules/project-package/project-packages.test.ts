@@ -11,7 +11,7 @@ import {
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { sha256Hex } from '../../../platform/sha256-hex.js';
-import { readPortableProjectManifest } from '../../project-folder/portable-manifests.js';
+import { readPortableProjectManifest, readPortableVevaviManifest } from '../../project-folder/portable-manifests.js';
 import { readPortableProjectState } from '../../project-folder/project-state-reader.js';
 import { openWiredServices } from '../../store/wired-services-fixture.js';
 import { reconcileSessionTranscriptFile, resolvePiSessionTranscript } from '../conversation/session-storage.js';
@@ -216,6 +216,25 @@ describe('the start', () => {
     rmSync(manifestPath(), { recursive: true });
     packages().persist(projectId);
     expect(readPackage().name).toBe('Dogs');
+  });
+
+  it('writes only the canvases of projects that have changed since, and packages never without them', () => {
+    const { services } = store;
+    const write = vi.spyOn(services.vevaviWorkspacePersistence, 'persistVevaviManifest');
+    const { vevaviId } = addProject('Dogs');
+    write.mockClear();
+    run();
+    expect(write).not.toHaveBeenCalled();
+
+    const data = { title: 'Note' };
+    const nodeId = services.vevaviNodeCreations.addNode({ sessionOrVevaviId: vevaviId, kind: 'artifact', data });
+    services.projectPackageSchedule.flush();
+    expect(write.mock.calls).toEqual([[vevaviId]]);
+    const { projectRoot, directory } = services.vevaviWorkspacePersistence.get(vevaviId)!;
+    expect(readPortableVevaviManifest(projectRoot, directory).nodes).toMatchObject([{ id: nodeId }]);
+    store.database.exec(`UPDATE vevavi_nodes SET x = 5`);
+    run();
+    expect(write).toHaveBeenCalledTimes(2);
   });
 
   it.each<[string, () => void]>([

@@ -75,7 +75,7 @@ export class SQLiteProjectPackageProjectionRepository implements ProjectPackageP
     return this.#database
       .prepare<[string | null], Omit<ProjectPackageReconciliationCandidate, 'projectionPending'> & { pending: number }>(
         `SELECT projects.id AS projectId, canonical_path AS projectRoot, coalesce(status <> 'completed', 0) AS pending,
-           coalesce(projected_revision, 0) AS projectedRevision
+           coalesce(projected_revision, 0) AS projectedRevision, package.updated_at AS attemptedAt
          FROM projects JOIN project_folder_bindings AS folder ON folder.project_id = projects.id
          LEFT JOIN project_package_outbox AS package ON package.project_id = projects.id
          WHERE projects.id = coalesce(?, projects.id)

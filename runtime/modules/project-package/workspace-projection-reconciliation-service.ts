@@ -5,7 +5,7 @@ import type { ProjectPackageProjectionService } from './project-package-projecti
 export interface WorkspaceProjectionReconciliationDependencies {
   repository: WorkspaceProjectionReconciliationRepository;
   vevaviFolders: VevaviManifests;
-  projections: Pick<ProjectPackageProjectionService, 'persistUnlessWhole' | 'recordFailure'>;
+  projections: Pick<ProjectPackageProjectionService, 'wholeSince' | 'persistUnlessWhole' | 'recordFailure'>;
 }
 
 /** Brings the folders of all projects up to date, whatever a crash or another program has done to them. */
@@ -21,9 +21,14 @@ export class WorkspaceProjectionReconciliationService {
     const { repository, vevaviFolders, projections } = this.#deps;
     for (const { projectId, vevaviIds } of repository.listProjectsWithFolders()) {
       try {
-        const written = vevaviIds.filter((id) => vevaviFolders.persistVevaviManifest(id) !== undefined);
+        // To write the manifest of a large canvas takes longer than all the rest of the start.
+        const time = projections.wholeSince(projectId);
+        const isUnchanged = (id: string) => time !== undefined && vevaviFolders.hasManifestSince(id, time);
+        const present = vevaviIds.filter(
+          (id) => isUnchanged(id) || vevaviFolders.persistVevaviManifest(id) !== undefined,
+        );
         // None when the folder is away, as with a drive that is not connected.
-        if (written.length > 0) projections.persistUnlessWhole(projectId);
+        if (time === undefined && present.length > 0) projections.persistUnlessWhole(projectId);
       } catch (error) {
         projections.recordFailure(projectId, error);
         onFailure({ projectId, error });

@@ -159,6 +159,7 @@ describe('a canvas stays readable, and takes over the rest,', () => {
     });
     writeFileSync(pathOf('a.md'), 'One');
     expect(read().nodes).toHaveLength(1);
+    services.vevaviWorkspacePersistence.flush();
     expect(log).toHaveBeenCalledOnce();
   });
 });

@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, expect, it, vi } from 'vitest';
+import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
 import { readPortableVevaviManifest } from '../../project-folder/portable-manifests.js';
 import { openCanvasFolder } from '../../testing/canvas-folder-fixture.js';
 import { startCanvasServices } from '../../testing/canvas-services.js';
@@ -34,6 +34,7 @@ it('writes what another machine needs to rebuild the canvas', () => {
   services.vevaviNodeTrash.remove(vevaviId, [sky]);
   services.vevaviViewPersistence.persistViewport(vevaviId, { x: 1, y: 2, zoom: 0.5 });
 
+  services.vevaviWorkspacePersistence.flush();
   const manifest = readPortableVevaviManifest(workspace.projectRoot, workspace.directory);
   expect(manifest).toMatchObject({
     schema: 'ambrel.vevavi.v2',
@@ -52,6 +53,24 @@ it('writes what another machine needs to rebuild the canvas', () => {
   expect(portable!.revisions).toEqual(JSON.parse(JSON.stringify(node(plan).file!.revisions)));
   expect(Object.keys(portable!)).toEqual(['id', 'path', 'currentRevisionId', 'title', 'frame', 'revisions']);
   expect(new Set(requestedPackages)).toEqual(new Set([workspace.projectId]));
+});
+
+it('writes its manifest once for many changes, as soon as the user pauses', () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { services, addText, workspace, vevaviId } = openCanvasFolder();
+  const nodeId = addText('Plan', 'One');
+  vi.runAllTimers();
+  const write = vi.spyOn(services.vevaviWorkspacePersistence, 'persistVevaviManifest');
+  for (let x = 1; x <= 40; x += 1) {
+    services.vevaviNodeGeometryMutations.move({ sessionOrVevaviId: vevaviId, positions: [{ nodeId, x, y: 0 }] });
+    vi.advanceTimersByTime(16);
+  }
+  expect(write).not.toHaveBeenCalled();
+  vi.runAllTimers();
+  expect(write).toHaveBeenCalledOnce();
+  const { nodes } = readPortableVevaviManifest(workspace.projectRoot, workspace.directory);
+  expect(nodes).toMatchObject([{ id: nodeId, frame: { x: 40 } }]);
 });
 
 it('leaves a project alone whose drive is away', () => {

@@ -1,4 +1,5 @@
 import { existsSync, mkdirSync, statSync } from 'node:fs';
+import { PostponedWork } from '../../kernel/postponed-work.js';
 import { writeJsonAtomic } from '../../project-folder/atomic-files.js';
 import { maximumManifestBytes, vevaviManifestFileName } from '../../project-folder/portable-manifests.js';
 import {
@@ -23,6 +24,8 @@ export interface VevaviWorkspacePersistenceDependencies {
   documents: Pick<VevaviDocumentRepository, 'listNodeRevisions' | 'readView' | 'findDocumentNode'>;
   nodeRevisions: Pick<NodeRevisionRepository, 'find'>;
   projectPackages: ProjectPackageRequests;
+  /** Hears of manifests that could not be written later on, when nobody waits for them any more. */
+  onFailure: (vevaviId: string, error: unknown) => void;
 }
 
 /** Looks after the folder that a canvas has in the folder of its project. */
@@ -31,6 +34,9 @@ export class VevaviWorkspacePersistenceService {
   /** Canvases whose folder this process has opened. */
   readonly #opened = new Set<string>();
   readonly #tooLarge = new Set<string>();
+  /** Canvases that have changed since their manifest was written. */
+  readonly #behind = new Set<string>();
+  readonly #postponed = new PostponedWork((vevaviId) => this.#writeLater(vevaviId), { idleMs: 100, maximumMs: 1_000 });
 
   constructor(deps: VevaviWorkspacePersistenceDependencies) {
     this.#deps = deps;
@@ -49,6 +55,7 @@ export class VevaviWorkspacePersistenceService {
   persistVevaviManifest(vevaviId: string): string | undefined {
     const { repository, documents } = this.#deps;
     const stored = repository.getWorkspace(vevaviId);
+    this.#postponed.cancel(vevaviId);
     // Back on its drive, the folder gets its manifest with the next change, at the latest with the next start.
     if (!stored || this.#isAway(stored)) return undefined;
     const workspace = this.#open(stored);
@@ -59,8 +66,9 @@ export class VevaviWorkspacePersistenceService {
       revisions: documents.listNodeRevisions(snapshot.contentNodes.map(({ id }) => id)),
       view: documents.readView(vevaviId),
     });
-    const path = resolveProjectPath(workspace.projectRoot, `${workspace.directory}/${vevaviManifestFileName}`);
+    const path = manifestPath(workspace);
     writeJsonAtomic(path, manifest);
+    this.#behind.delete(vevaviId);
     if (statSync(path).size > maximumManifestBytes) this.#reportSize(vevaviId);
     return workspace.projectId;
   }
@@ -69,6 +77,37 @@ export class VevaviWorkspacePersistenceService {
   persist(vevaviId: string): void {
     const projectId = this.persistVevaviManifest(vevaviId);
     if (projectId !== undefined) this.#deps.projectPackages.request(projectId);
+  }
+
+  /** The same soon, and once for the many small changes of a user at work: a large canvas takes a while to write. */
+  requestPersist(vevaviId: string): void {
+    this.#behind.add(vevaviId);
+    this.#postponed.request(vevaviId);
+  }
+
+  /** Writes what still waits, as before the end of the process. */
+  flush(): void {
+    for (const vevaviId of [...this.#behind]) this.#writeLater(vevaviId);
+  }
+
+  isManifestBehind(vevaviId: string): boolean {
+    return this.#behind.has(vevaviId);
+  }
+
+  /** Whether there is a manifest that nobody has written to since then. */
+  hasManifestSince(vevaviId: string, time: string): boolean {
+    const { projectRoot, directory } = this.#deps.repository.getWorkspace(vevaviId) ?? {};
+    if (projectRoot === undefined || directory === undefined) return false;
+    const manifest = statSync(manifestPath({ projectRoot, directory }), { throwIfNoEntry: false });
+    return manifest?.isFile() === true && Math.floor(manifest.mtimeMs) <= Date.parse(time);
+  }
+
+  #writeLater(vevaviId: string): void {
+    try {
+      this.persist(vevaviId);
+    } catch (error) {
+      this.#deps.onFailure(vevaviId, error);
+    }
   }
 
   #open(stored: StoredVevaviFolder): VevaviWorkspace {
@@ -116,4 +155,8 @@ export class VevaviWorkspacePersistenceService {
       console.error(`Could not clear up the folder of Vevavi ${workspace.vevaviId}; the next start tries again`, error);
     }
   }
+}
+
+function manifestPath({ projectRoot, directory }: Pick<VevaviWorkspace, 'projectRoot' | 'directory'>): string {
+  return resolveProjectPath(projectRoot, `${directory}/${vevaviManifestFileName}`);
 }
