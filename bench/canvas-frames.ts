@@ -1,18 +1,11 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { extname, join } from 'node:path';
-import { type Browser, chromium, type Page } from 'playwright-core';
+import { join } from 'node:path';
+import type { Browser, Page } from 'playwright-core';
 import { build } from 'vite';
+import { openBuiltPage, startBrowser } from '../renderer/testing/preview-browser.js';
 import type { Benchmark } from './benchmark.js';
 
-const origin = 'https://preview.invalid';
-const types: Readonly<Record<string, string>> = {
-  '.html': 'text/html',
-  '.js': 'text/javascript',
-  '.css': 'text/css',
-  '.svg': 'image/svg+xml',
-  '.webp': 'image/webp',
-};
 /** Between the two columns beside it the canvas of the window is as large as the bare page. */
 const columns = 200 + 390;
 const stage = { width: 850, height: 900 };
@@ -33,16 +26,7 @@ async function buildPage(root: string, page: string): Promise<void> {
   });
 }
 
-async function openPage(path: string, width: number): Promise<Page> {
-  const page = await browser.newPage({ viewport: { ...stage, width } });
-  await page.route(`${origin}/**`, (route) => {
-    const file = join(site, decodeURIComponent(new URL(route.request().url()).pathname));
-    if (!existsSync(file)) return route.fulfill({ status: 404 });
-    return route.fulfill({ body: readFileSync(file), contentType: types[extname(file)] });
-  });
-  await page.goto(`${origin}/${path}`);
-  return page;
-}
+const openPage = (path: string, width: number) => openBuiltPage(browser, { site, path, viewport: { ...stage, width } });
 
 /** Over the canvas, far out, back over it and in again, as with a touchpad. Answers how many frames were drawn. */
 async function framesOfMove(page: Page): Promise<number> {
@@ -85,8 +69,7 @@ export default {
   async prepare() {
     await buildPage('renderer', 'testing/preview.html');
     await buildPage('bench/canvas-frames-page', 'bare.html');
-    const programs = ['/usr/bin/chromium', '/usr/bin/google-chrome', '/usr/bin/microsoft-edge'];
-    browser = await chromium.launch({ executablePath: programs.find(existsSync), args: ['--no-sandbox'] });
+    browser = await startBrowser();
     vevavi = await openPage('renderer/testing/preview.html?window=main&scene=vevavi-thousands', stage.width + columns);
     await vevavi.click('.project__open');
     await vevavi.waitForSelector('.react-flow__node');

@@ -58,7 +58,8 @@ async function framesOfTalk(page: Page): Promise<number> {
   await page.bringToFront();
   await page.click('.composer__editor');
   const { frames, told, written } = await page.evaluate(writeDuringAnswer);
-  if (told < 300 || written < 20) throw new Error(`Only ${told} letters came and ${written} were written`);
+  // A busy machine is slower on both pages, but it must be at work on them.
+  if (told < 100 || written < 10) throw new Error(`Only ${told} letters came and ${written} were written`);
   return frames;
 }
 

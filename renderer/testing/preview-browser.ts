@@ -13,6 +13,26 @@ const types: Readonly<Record<string, string>> = {
   '.webp': 'image/webp',
 };
 
+export function startBrowser(): Promise<Browser> {
+  const programs = ['/usr/bin/chromium', '/usr/bin/google-chrome', '/usr/bin/microsoft-edge'];
+  return chromium.launch({ executablePath: programs.find(existsSync), args: ['--no-sandbox'] });
+}
+
+/** Opens a page of a built site without a server, at an address that is as secure as the application's own. */
+export async function openBuiltPage(
+  browser: Browser,
+  { site, path, viewport }: { site: string; path: string; viewport: { width: number; height: number } },
+): Promise<Page> {
+  const page = await browser.newPage({ viewport });
+  await page.route(`${origin}/**`, (route) => {
+    const file = join(site, decodeURIComponent(new URL(route.request().url()).pathname));
+    if (!existsSync(file)) return route.fulfill({ status: 404 });
+    return route.fulfill({ body: readFileSync(file), contentType: types[extname(file)] });
+  });
+  await page.goto(`${origin}/${path}`);
+  return page;
+}
+
 /** The pages with their fake bridge in a browser that nobody sees. */
 export class PreviewBrowser {
   private readonly site = mkdtempSync(join(tmpdir(), 'ambrel-preview-'));
@@ -28,19 +48,13 @@ export class PreviewBrowser {
         rolldownOptions: { input: 'renderer/testing/preview.html' },
       },
     });
-    const programs = ['/usr/bin/chromium', '/usr/bin/google-chrome', '/usr/bin/microsoft-edge'];
-    this.browser = await chromium.launch({ executablePath: programs.find(existsSync), args: ['--no-sandbox'] });
+    this.browser = await startBrowser();
   }
 
   /** A scene of `renderer/testing/preview-scenes.ts`, with its canvas open. */
-  async openCanvas(scene: string): Promise<Page> {
-    const page = await this.browser!.newPage({ viewport: { width: 1440, height: 900 } });
-    await page.route(`${origin}/**`, (route) => {
-      const file = join(this.site, decodeURIComponent(new URL(route.request().url()).pathname));
-      if (!existsSync(file)) return route.fulfill({ status: 404 });
-      return route.fulfill({ body: readFileSync(file), contentType: types[extname(file)] });
-    });
-    await page.goto(`${origin}/testing/preview.html?window=main&scene=${scene}`);
+  async openCanvas(scene: string, viewport = { width: 1440, height: 900 }): Promise<Page> {
+    const path = `testing/preview.html?window=main&scene=${scene}`;
+    const page = await openBuiltPage(this.browser!, { site: this.site, path, viewport });
     await page.click('.project__open');
     return page;
   }

@@ -21,10 +21,7 @@ const covered = (page: Page) =>
   });
 
 test('a canvas opens with its cards clear of the tool bars, and is shown whole so', async () => {
-  const page = await browser.openCanvas('vevavi');
-  await page.setViewportSize({ width: 1280, height: 800 });
-  await page.reload();
-  await page.click('.project__open');
+  const page = await browser.openCanvas('vevavi', { width: 1280, height: 800 });
   await expect.poll(() => page.locator('.stage-views output').textContent()).not.toBe('100%');
   expect(await covered(page)).toEqual([]);
   await page.setViewportSize({ width: 1440, height: 600 });
