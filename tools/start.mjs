@@ -39,7 +39,8 @@ function startHost({ webBaseUrl, apiBaseUrl, openApiBaseUrl, secureBaseUrl, cert
     NODE_EXTRA_CA_CERTS: certificateFile,
     ...process.env,
   };
-  host = start('out/host/index.js', [], { stdio: 'inherit', env });
+  // Over the channel it notices our end, however that comes.
+  host = start('out/host/index.js', [], { stdio: ['inherit', 'inherit', 'inherit', 'ipc'], env });
   host.once('exit', (code) => leave(code ?? 1));
 }
 

@@ -37,16 +37,17 @@ describe.runIf(process.platform === 'linux')('processes of an application', () =
     await vi.waitFor(() => expect(() => process.kill(childId, 0)).toThrow('ESRCH'), { timeout: 10_000 });
   });
 
-  it('are all gone after the last window closed, and after the browser died', { timeout: 30_000 }, async () => {
-    for (const signal of ['SIGTERM', 'SIGKILL'] as const) {
-      const { host, folder, childId } = await startHost();
-      const [browser] = processesWith(`--user-data-dir=${folder}`);
-      const ended = once(host, 'exit');
-      if (signal === 'SIGTERM') host.kill(signal);
-      else process.kill(browser ?? 0, signal);
-      expect(await ended).toEqual([0, null]);
-      await vi.waitFor(() => expect(processesWith(folder)).toEqual([]), { timeout: 5_000 });
-      process.kill(childId, 'SIGKILL');
-    }
+  it.each<[string, (host: ChildProcess, browser: number) => void]>([
+    ['the host was told to end', (host) => host.kill('SIGTERM')],
+    ['whoever has started the host left', (host) => host.disconnect()],
+    ['the browser died', (_, browser) => process.kill(browser, 'SIGKILL')],
+  ])('are all gone after %s', { timeout: 30_000 }, async (_, end) => {
+    const { host, folder, childId } = await startHost();
+    const [browser = 0] = processesWith(`--user-data-dir=${folder}`);
+    const ended = once(host, 'exit');
+    end(host, browser);
+    expect(await ended).toEqual([0, null]);
+    await vi.waitFor(() => expect(processesWith(folder)).toEqual([]), { timeout: 5_000 });
+    process.kill(childId, 'SIGKILL');
   });
 });

@@ -153,6 +153,8 @@ export class HostApplication implements ShellApplication {
     });
     // The first signal asks for an orderly quit; a second one ends the process as usual.
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, () => this.quit());
+    // A process that has started us over a channel, and is gone.
+    process.once('disconnect', () => this.quit());
     this.#isReady = true;
   }
 }

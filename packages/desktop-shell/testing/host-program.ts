@@ -3,8 +3,6 @@ import { join } from 'node:path';
 import { forkBackgroundProcess } from '../background-process.js';
 import { shellFixture } from './shell-fixture.js';
 
-process.on('disconnect', () => process.exit()); // the test has ended
-
 const folder = process.argv[2] ?? '';
 const { shell, open } = shellFixture(folder);
 const { application } = shell;
