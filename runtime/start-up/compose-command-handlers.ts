@@ -1,3 +1,4 @@
+import { toolNamesWithoutService } from '../agent/tools/pi-tool-names.js';
 import { agentToolDescriptions } from '../commands/agent-tool-descriptions.js';
 import { handleAwaitedCommand } from '../commands/awaited-command-handler.js';
 import { createConversationCommandHandler } from '../commands/conversation-command-handler.js';
@@ -38,6 +39,9 @@ export function composeQueryHandler(parts: RuntimeParts): HandleQuery {
   const { services } = store;
   return createRuntimeQueryHandler({
     ...{ migrationReport, services },
-    workspaceCapabilities: createWorkspaceCapabilities({ ...parts, services, tools: agentToolDescriptions }),
+    workspaceCapabilities: createWorkspaceCapabilities({
+      ...{ ...parts, services },
+      tools: agentToolDescriptions.filter(({ name }) => !toolNamesWithoutService.has(name)),
+    }),
   });
 }

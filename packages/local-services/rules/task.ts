@@ -51,7 +51,11 @@ export function readTask({ turns, tools }: ChatRequest): Task {
       answered = false;
       canvas = { ...canvas, ...spoken.canvas };
       wantsTitle ||= spoken.wantsTitle;
-      if (!spoken.words) continue;
+      if (!spoken.words) {
+        // The application resumes after a crash: what was cut off is tried again, not given up.
+        if (spoken.continues) while (hasFailed(events.at(-1))) events.pop();
+        continue;
+      }
       events.push({ said: spoken.words });
       said.splice(taskWords, 0, spoken.words);
       taskWords += 1;
@@ -60,4 +64,8 @@ export function readTask({ turns, tools }: ChatRequest): Task {
   const language = languageOf(said);
   const isNew = (event: TaskEvent) => !('said' in event && language.wishes.goOn.test(event.said));
   return { events: events.filter(isNew), language, tools, canvas, wantsTitle, userTurns: said.length };
+}
+
+function hasFailed(event: TaskEvent | undefined): boolean {
+  return event !== undefined && 'call' in event && event.result === undefined;
 }

@@ -5,7 +5,12 @@ import type { AgentDefinition } from '../../../shared/agents/agent-definition-re
 import { materialLibraryAgentDefinition } from '../../../shared/agents/agent-definitions.js';
 import { openAgentTools } from './agent-tools-fixture.js';
 import { createPiCustomTools } from './pi-custom-tools.js';
-import { piCreativeToolNames, piToolNames } from './pi-tool-names.js';
+import {
+  memoryExtensionToolNames,
+  piCreativeToolNames,
+  piToolNames,
+  toolNamesWithoutService,
+} from './pi-tool-names.js';
 
 const open = (modelSupportsImages?: boolean) =>
   openAgentTools((context, cwd) => createPiCustomTools({ context, cwd, modelSupportsImages }));
@@ -21,8 +26,9 @@ describe('the tools of a session', () => {
     expect(names.filter((name) => !name.startsWith('vevavi_'))).toEqual([
       ...['read', 'grep', 'find', 'ls', 'material_search', 'edit', 'write', 'request_user_interaction'],
     ]);
-    expect(names.filter((name) => !piCreativeToolNames.includes(name))).toEqual([]);
-    expect(piCreativeToolNames).toHaveLength(39);
+    expect([...names, ...memoryExtensionToolNames, ...toolNamesWithoutService].sort()).toEqual(
+      [...piCreativeToolNames].sort(),
+    );
     const active = piToolNames([...names, 'unheard_of'].map((name) => ({ name })));
     expect(active.slice(0, 8)).toEqual(['read', 'bash', 'edit', 'write', 'grep', 'find', 'ls', 'memory_add']);
     expect(active).toEqual(piCreativeToolNames.filter((name) => active.includes(name)));

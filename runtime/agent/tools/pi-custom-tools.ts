@@ -7,7 +7,7 @@ import { bundledAppAgentSkillsDir, customSkillsDir } from '../../skills/skill-so
 import { filterAgentTools } from '../prompt/agent-definition-runtime.js';
 import { approvedExternalReadTools, approvedExternalWriteTools } from './approved-external-file-tools.js';
 import type { PiRunContext } from './pi-run-context.js';
-import { piCreativeToolNames } from './pi-tool-names.js';
+import { piCreativeToolNames, toolNamesWithoutService } from './pi-tool-names.js';
 import { createUserInteractionTool } from './user-interaction-tool.js';
 import { createVevaviTools } from './vevavi-tools.js';
 
@@ -18,18 +18,6 @@ export interface PiCustomToolsInput {
   /** Whether the chosen model can look at pictures. */
   modelSupportsImages?: boolean;
 }
-
-/**
- * These tools need services that the runtime does not have yet, and a model must not be offered what can only fail. Whoever
- * builds such a service takes its tools out here.
- */
-const withoutService = new Set([
-  'music_search',
-  'music_use',
-  'asset_catalog_collect',
-  'vevavi_asset_project',
-  'project_file_publish',
-]);
 
 const nonVisionImageNote = [
   'IMAGE_REQUIRES_VISUAL_INSPECTION',
@@ -51,7 +39,7 @@ export function createPiCustomTools({ context, cwd, modelSupportsImages = false 
   const writeOptions = { projectRoot: cwd, managedRoots: [customSkills, skillIntake] };
   const tools = [
     ...approvedExternalReadTools(context, readOptions),
-    ...createVevaviTools(context).filter(({ name }) => !withoutService.has(name)),
+    ...createVevaviTools(context).filter(({ name }) => !toolNamesWithoutService.has(name)),
     ...approvedExternalWriteTools(context, writeOptions, commitProjectFile(context)),
     createUserInteractionTool(context),
   ];

@@ -1,0 +1,17 @@
+import { expect, it } from 'vitest';
+import type { ChatRequest } from '../chat/chat-request.js';
+import { readTask } from './task.js';
+
+it('tries again what a crash cut off', () => {
+  const call = { id: '1', name: 'vevavi_inspect', arguments: {} };
+  const turns: ChatRequest['turns'] = [
+    { role: 'user', text: 'Ideas for a film', pictures: [] },
+    { role: 'assistant', text: '', calls: [call] },
+    { role: 'tool', callId: '1', text: 'The call was interrupted' },
+  ];
+  const events = (...more: ChatRequest['turns']) => readTask({ turns: [...turns, ...more], tools: [] } as never).events;
+  expect(events()).toHaveLength(2);
+  expect(events({ role: 'user', text: 'Continue the task left unfinished.', pictures: [] })).toEqual([
+    { said: 'Ideas for a film' },
+  ]);
+});
