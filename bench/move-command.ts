@@ -1,6 +1,7 @@
 import { mkdtempSync, realpathSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { AgentRuntimeClient } from '../host/runtime-link/agent-runtime-client.js';
 import { forkBackgroundProcess } from '../packages/desktop-shell/index.js';
@@ -41,18 +42,30 @@ export default {
 
   async subject() {
     const { sessionId, changes } = remote;
+    const start = performance.now();
     for (let count = 0; count < moveCount; count += 1) {
       await runtime.invoke({ type: 'vevavi.nodes.move', sessionId, positions: [nextMove()] });
     }
+    const time = performance.now() - start;
     requireChanges(remote, changes);
+    // A snapshot writes the files of the project first.
+    await runtime.invoke({ type: 'bootstrap' });
+    return time;
   },
 
-  baseline() {
+  async baseline() {
     const { store, sessionId, changes } = direct;
+    const start = performance.now();
     for (let count = 0; count < moveCount; count += 1) {
       store.services.vevaviQuickAlign.move({ sessionOrVevaviId: sessionId, positions: [nextMove()] });
+      // The runtime writes project files between requests when they are due, and so must this side.
+      await setImmediate();
     }
+    const time = performance.now() - start;
     requireChanges(direct, changes);
+    // Left to its timer, this work would hold up the client of the other side, and count there.
+    store.services.projectPackageProjections.reconcile();
+    return time;
   },
 
   async dispose() {
