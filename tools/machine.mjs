@@ -78,7 +78,8 @@ function installLibraries() {
 
 /** On Debian as root missing programs are installed by name; elsewhere the user learns what to install. */
 function installPrograms(wanted) {
-  const missing = wanted.filter((name) => !findProgram(programs[name].names));
+  const findMissing = () => wanted.filter((name) => !findProgram(programs[name].names));
+  const missing = findMissing();
   if (!missing.length) return;
   const packages = missing.flatMap((name) => programs[name].debian);
   if (process.platform === 'linux' && process.getuid?.() === 0 && existsSync('/usr/bin/apt-get')) {
@@ -86,7 +87,9 @@ function installPrograms(wanted) {
     const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
     const quiet = { env, stdio: ['ignore', 'ignore', 'inherit'] };
     run('apt-get', ['update'], quiet);
-    if (run('apt-get', ['install', '-y', '--no-install-recommends', ...packages], quiet) === 0) return;
+    run('apt-get', ['install', '-y', '--no-install-recommends', ...packages], quiet);
+    // Not what apt-get says counts: a program that is installed already may lie outside PATH.
+    if (!findMissing().length) return;
   }
   const needs = missing.map((name) => `${programs[name].names[0]} (${programs[name].purpose})`).join(', ');
   fail(`Please install ${needs}. On Debian or Ubuntu: sudo apt-get install ${packages.join(' ')}`);
