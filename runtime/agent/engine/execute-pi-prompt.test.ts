@@ -38,14 +38,21 @@ describe('what the user writes while the agent works', () => {
     expect(messages).toEqual(['Make it red', 'A red cat']);
   });
 
-  it('waits for a session when none can be opened', async () => {
+  it('waits for a session that can be opened and can write it down', async () => {
     const { createContext, answering, heard, input, services } = openPiRuns();
     const context = createContext();
     const { runId } = context;
     const offline = async () => Promise.reject(new Error('The gateway cannot be reached'));
     await expect(runAgent(context, offline)).rejects.toThrow('The gateway cannot be reached');
+    const fullDisk = async (opened: typeof context) => {
+      const pi = await answering()(opened);
+      pi.session.prompt = () => {
+        throw new Error('The disk is full');
+      };
+      return pi;
+    };
     input(runId, 'Make it red');
-    for (const open of [offline, answering(words('A red cat'))]) {
+    for (const open of [offline, fullDisk, answering(words('A red cat'))]) {
       services.agentRunUpdates.update(runId, { status: 'queued' });
       await resumeQueuedAgent({ ...context, initialPrompt: undefined }, open).catch(() => {});
     }

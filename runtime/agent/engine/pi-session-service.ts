@@ -7,16 +7,15 @@ const recoveryPrompt = [
   '[/AMBREL_EMPTY_RESPONSE_RECOVERY]',
 ].join('\n');
 
-/** Settles with the prompt. With `toolsOff` the model can only answer in words this once. */
-export async function promptPiSession(session: AgentSession, prompt: string, toolsOff = false): Promise<void> {
+/**
+ * Settles with the prompt, and throws at once when that cannot be written down. With `toolsOff` the model can only answer in
+ * words this once.
+ */
+export function promptPiSession(session: AgentSession, prompt: string, toolsOff = false): Promise<void> {
   if (!toolsOff) return session.prompt(prompt);
   const toolNames = session.activeToolNames();
   session.setActiveToolNames([]);
-  try {
-    await session.prompt(prompt);
-  } finally {
-    session.setActiveToolNames(toolNames);
-  }
+  return session.prompt(prompt).finally(() => session.setActiveToolNames(toolNames));
 }
 
 /** A model that ends without a word gets one more chance to say what has come of the task. */
