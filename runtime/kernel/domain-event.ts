@@ -42,13 +42,17 @@ export interface DomainEventOutbox {
   append(events: readonly DomainEvent[]): void;
 }
 
-/** Checks an event and brings its labels and times into their stored form. */
-export function defineDomainEvent(event: DomainEventInput): DomainEvent {
-  return prepareDomainEvent(event).event;
+/** Of the events that were defined here. Whole documents travel in payloads, which take long to write. */
+const payloadTexts = new WeakMap<object, string>();
+
+/** The payload as the outbox stores it: that of the moment when the event was defined. */
+export function domainEventPayloadText(event: DomainEvent): string {
+  return payloadTexts.get(defineDomainEvent(event))!;
 }
 
-/** The same, with the payload's text: whole documents travel in payloads, so nobody should write them twice. */
-export function prepareDomainEvent(event: DomainEventInput): { event: DomainEvent; payloadJson: string } {
+/** Checks an event and brings its labels and times into their stored form, once. */
+export function defineDomainEvent(event: DomainEventInput): DomainEvent {
+  if (payloadTexts.has(event as DomainEvent)) return event as DomainEvent;
   const occurredAt = instantText(event.occurredAt);
   const availableAt = instantText(event.availableAt);
   if (!occurredAt || !availableAt) throw new Error('Domain Event timestamp is invalid');
@@ -72,7 +76,8 @@ export function prepareDomainEvent(event: DomainEventInput): { event: DomainEven
     occurredAt,
     availableAt,
   });
-  return { event: definedEvent, payloadJson };
+  payloadTexts.set(definedEvent, payloadJson);
+  return definedEvent;
 }
 
 /** Gathers the events of one change while it runs. */

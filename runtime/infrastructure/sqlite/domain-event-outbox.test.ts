@@ -71,6 +71,20 @@ describe('a change with events', () => {
     ]);
   });
 
+  it('writes a payload once, which may hold a whole document', () => {
+    const { outbox, events } = setUp();
+    let reads = 0;
+    const payload = {
+      get document() {
+        reads += 1;
+        return 'long';
+      },
+    };
+    events.run((collector) => collector.collect(eventOf(1, { payload })));
+    expect(reads).toBe(1);
+    expect(outbox.listAfter(0, 1)).toMatchObject([{ payload: { document: 'long' } }]);
+  });
+
   it('keeps neither when it fails, and tells nobody', () => {
     const { database, outbox, events, told } = setUp();
     const change = (revision: number) =>

@@ -3,7 +3,8 @@ import { type Instant, instantText } from '../../kernel/clock.js';
 import {
   type DomainEvent,
   type DomainEventOutbox,
-  prepareDomainEvent,
+  defineDomainEvent,
+  domainEventPayloadText,
   type StoredDomainEvent,
 } from '../../kernel/domain-event.js';
 import type { SQLiteConnection } from './connection.js';
@@ -113,7 +114,7 @@ export class SQLiteDomainEventOutboxRepository implements DomainEventOutbox {
 }
 
 function columnsOf(input: DomainEvent): EventColumns {
-  const { event, payloadJson } = prepareDomainEvent(input);
+  const event = defineDomainEvent(input);
   return {
     event_id: event.eventId,
     aggregate_type: event.aggregateType,
@@ -121,7 +122,7 @@ function columnsOf(input: DomainEvent): EventColumns {
     aggregate_revision: event.aggregateRevision,
     event_type: event.eventType,
     schema_version: event.schemaVersion,
-    payload_json: payloadJson,
+    payload_json: domainEventPayloadText(event),
     correlation_id: event.correlationId,
     causation_id: event.causationId ?? null,
     occurred_at: event.occurredAt,
