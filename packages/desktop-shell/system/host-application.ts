@@ -153,8 +153,9 @@ export class HostApplication implements ShellApplication {
     });
     // The first signal asks for an orderly quit; a second one ends the process as usual.
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, () => this.quit());
-    // A process that has started us over a channel, and is gone.
+    // Who has started us over a channel is gone, perhaps since before we listened.
     process.once('disconnect', () => this.quit());
+    if (process.connected === false) this.quit();
     this.#isReady = true;
   }
 }
