@@ -1,6 +1,6 @@
 import { readdirSync } from 'node:fs';
 import { defineConfig } from 'vite';
-import { nodeEntries } from './node-entries.js';
+import { ignoreMovedMarks, nodeEntries } from './node-entries.js';
 
 const files = readdirSync('bench').filter((name) => name.endsWith('.ts'));
 
@@ -12,6 +12,7 @@ export default defineConfig({
     outDir: 'node_modules/.cache/bench',
     emptyOutDir: true,
     rolldownOptions: {
+      onLog: ignoreMovedMarks,
       input: Object.fromEntries(files.map((name) => [name.slice(0, -3), `bench/${name}`])),
       output: { entryFileNames: '[name].js', chunkFileNames: 'chunks/[name]-[hash].js' },
     },

@@ -1,5 +1,6 @@
 import { dirname, posix, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import type { LogLevel, RolldownLog } from 'rolldown';
 import { build, type Plugin } from 'vite';
 
 /**
@@ -10,8 +11,10 @@ export const nodeEntries = (): Plugin => ({
   name: 'node-entries',
   enforce: 'pre',
   async transform(code, id) {
-    if (id.includes('node_modules') || !code.includes('import.meta.url')) return;
-    for (const [whole, path = ''] of code.matchAll(/new URL\('(\.[^']+\.ts)', import\.meta\.url\)/g)) {
+    if (id.includes('node_modules')) return;
+    const entries = [...code.matchAll(/new URL\('(\.[^']+\.ts)', import\.meta\.url\)/g)];
+    if (!entries.length) return;
+    for (const [whole, path = ''] of entries) {
       const file = resolve(dirname(id), path);
       if (process.env.VITEST) {
         const outDir = resolve('node_modules/.cache/entries', file.replace(/\W/g, '_') + process.pid);
@@ -43,3 +46,12 @@ export const nodeEntries = (): Plugin => ({
     });
   },
 });
+
+/** The replaced addresses are shorter or longer than the source, which only moves the marks of their own lines. */
+export const ignoreMovedMarks = (
+  level: LogLevel,
+  log: RolldownLog,
+  report: (level: LogLevel, log: RolldownLog) => void,
+) => {
+  if (log.code !== 'SOURCEMAP_BROKEN') report(level, log);
+};

@@ -22,5 +22,15 @@ export default defineConfig({
   root: 'renderer',
   base: './',
   plugins: [react(), firstPaintWaits],
-  build: { outDir: '../dist', emptyOutDir: true, target: 'chrome120', assetsInlineLimit: 0 },
+  build: {
+    outDir: '../dist',
+    emptyOutDir: true,
+    target: 'chrome120',
+    assetsInlineLimit: 0,
+    chunkSizeWarningLimit: 2_000, // the pages are read from this machine
+    rolldownOptions: {
+      // Libraries say "use client" for servers that draw pages; there is none here.
+      onLog: (level, log, report) => log.code !== 'MODULE_LEVEL_DIRECTIVE' && report(level, log),
+    },
+  },
 });

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { defineConfig } from 'vite';
-import { nodeEntries } from './node-entries.js';
+import { ignoreMovedMarks, nodeEntries } from './node-entries.js';
 
 /** What starts as a process of its own, by its place under `out/`. Addresses and arguments of these files are fixed. */
 const programs = {
@@ -20,6 +20,7 @@ export default defineConfig({
     emptyOutDir: true,
     sourcemap: true,
     rolldownOptions: {
+      onLog: ignoreMovedMarks,
       input: Object.fromEntries(Object.entries(programs).filter(([, file]) => existsSync(file))),
       output: { entryFileNames: '[name].js', chunkFileNames: 'chunks/[name]-[hash].js' },
     },
