@@ -12,6 +12,7 @@ prepareMachine(Object.keys(programs));
 check();
 buildIfChanged();
 
+const words = process.argv.slice(2);
 const folder = mkdtempSync(join(tmpdir(), 'ambrel-test-'));
 process.once('exit', () => rmSync(folder, { recursive: true, force: true }));
 
@@ -31,8 +32,7 @@ function runTests(config, index) {
     '--reporter=json',
     `--outputFile.json=${report}`,
     // Whoever names some tests may mean those of one kind only.
-    '--passWithNoTests',
-    ...process.argv.slice(2),
+    ...(words.length ? ['--passWithNoTests', ...words] : []),
   ]);
   try {
     const { testResults, numPassedTests, numFailedTests } = JSON.parse(readFileSync(report, 'utf8'));
