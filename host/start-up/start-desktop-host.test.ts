@@ -29,6 +29,18 @@ describe.runIf(process.platform === 'linux')('the application', { timeout: 60_00
     expect(first.errorText()).toBe('');
   });
 
+  test('starts when the user wants it back while it still ends', async () => {
+    const application = await createTestApplication();
+    const first = application.start();
+    const main = await application.page();
+    for (const id of application.processes('Ambrel Agent Runtime')) process.kill(id, 'SIGSTOP'); // it ends late
+    await main.close();
+    const second = application.start();
+    expect(await first.ended).toEqual([0, null]);
+    await application.page();
+    expect(second.process.exitCode).toBeNull();
+  });
+
   test('says in a box why it does not start, and ends', async () => {
     const application = await createTestApplication();
     writeFileSync(join(application.folder, 'runtime-fails'), '');

@@ -29,7 +29,7 @@ const folderSelectionLifetimeMs = 10 * 60 * 1_000;
 export async function startDesktopHost(options: DesktopHostOptions): Promise<void> {
   const { application } = options.shell;
   const host = loadDesktopHost(options);
-  if (!(await application.acquireSingleInstance(() => showMainWindow(host)))) {
+  if (!(await application.acquireSingleInstance(() => !host.shutdown.quitting && showMainWindow(host)))) {
     application.quit();
     return;
   }

@@ -32,8 +32,11 @@ export interface ShellApplication {
   setDockIcon(path: string): void; // only macOS has a dock
   /** Before `whenReady`. */
   setFolders(folders: ApplicationFolders): void;
-  /** False: another instance runs and was told. Needs the name and the folders. */
-  acquireSingleInstance(onSecondInstance: () => void): Promise<boolean>;
+  /**
+   * False: another instance runs and was told. When its listener answers false, it is about to end, and this one waits to
+   * take its place. Needs the name and the folders.
+   */
+  acquireSingleInstance(onSecondInstance: () => unknown): Promise<boolean>;
   /** Of the browser's processes, into the folder for crash dumps; nothing is uploaded. Before `whenReady`. */
   startCrashDumps(options: { productName: string; extra: Record<string, string> }): void;
   /**

@@ -68,7 +68,7 @@ export class HostApplication implements ShellApplication {
     this.#folders = folders;
   }
 
-  acquireSingleInstance(onSecondInstance: () => void): Promise<boolean> {
+  acquireSingleInstance(onSecondInstance: () => unknown): Promise<boolean> {
     return acquireSingleInstance(this.#name, this.folders.profile, onSecondInstance);
   }
 

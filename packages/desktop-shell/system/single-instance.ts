@@ -4,14 +4,18 @@ import { connect, createServer } from 'node:net';
 import { tmpdir, userInfo } from 'node:os';
 import { join } from 'node:path';
 
+/** False when this instance is about to end. */
+export type SecondInstanceListener = () => unknown;
+
 /**
  * One instance for each user and data folder: the first one listens, a later one tells it by connecting. The address ends with
- * the process, however that ends, so nothing stale can lock the user out.
+ * the process, however that ends, so nothing stale can lock the user out. While the first one ends, a later one waits
+ * and takes its place: the user who starts the application right after closing it would otherwise see nothing open.
  */
 export async function acquireSingleInstance(
   name: string,
   dataFolder: string,
-  onSecondInstance: () => void,
+  onSecondInstance: SecondInstanceListener,
 ): Promise<boolean> {
   const address = instanceAddress(name, dataFolder);
   for (;;) {
@@ -22,11 +26,12 @@ export async function acquireSingleInstance(
   }
 }
 
-function listen(address: string, onSecondInstance: () => void): Promise<boolean> {
+function listen(address: string, onSecondInstance: SecondInstanceListener): Promise<boolean> {
   const server = createServer((socket) => {
     socket.on('error', () => undefined); // the other instance may leave without a goodbye
-    socket.end();
-    onSecondInstance();
+    if (onSecondInstance() === false)
+      socket.unref().write('ending'); // and the connection ends with this process
+    else socket.end();
   });
   server.unref();
   return new Promise((resolve, reject) => {
@@ -37,15 +42,19 @@ function listen(address: string, onSecondInstance: () => void): Promise<boolean>
   });
 }
 
+/** False when the other one has ended, if need be after waiting for that. */
 function tell(address: string): Promise<boolean> {
   return new Promise((resolve, reject) => {
     const socket = connect(address);
+    let isEnding = false;
+    socket.on('data', () => {
+      isEnding = true;
+    });
     socket.on('error', (error: NodeJS.ErrnoException) => {
-      if (error.code === 'ECONNREFUSED' || error.code === 'ENOENT') resolve(false);
+      if (isEnding || error.code === 'ECONNREFUSED' || error.code === 'ENOENT') resolve(false);
       else reject(error);
     });
-    socket.on('close', () => resolve(true));
-    socket.resume();
+    socket.on('close', () => resolve(!isEnding));
   });
 }
 
