@@ -13,14 +13,12 @@ import { Traffic } from './http/traffic.js';
 import { generationRoutes } from './media/generation-service.js';
 import { MediaStore } from './media/media-store.js';
 import { skillMediaRoute } from './media/skill-media.js';
-import { type LocalServicesAddresses, openServers } from './open-servers.js';
+import { type LocalServicesAddresses, openServers, type PlaceOfServers } from './open-servers.js';
 import type { LocalServiceName, RecordedRequest, ScriptedAnswer } from './service-script.js';
 
 export type { LocalServicesAddresses, PublishedPackage };
 
-export interface LocalServicesOptions {
-  /** Any free ports, in place of the ones where the application looks by itself. */
-  anyPort?: boolean;
+export interface LocalServicesOptions extends PlaceOfServers {
   market?: Market;
   /** Base address of an OpenAI-compatible model server. */
   forwardChatTo?: string;
@@ -54,8 +52,8 @@ export async function startLocalServices(options: LocalServicesOptions = {}): Pr
   const opened = new Promise<ControlTarget>((resolve) => {
     open = resolve;
   });
-  const { anyPort = false, market = 'global', forwardChatTo, wordDelayMs = 0 } = options;
-  const { web, api, openApi, secure, addresses, close } = await openServers(traffic, anyPort, controlListener(opened));
+  const { market = 'global', forwardChatTo, wordDelayMs = 0 } = options;
+  const { web, api, openApi, secure, addresses, close } = await openServers(traffic, options, controlListener(opened));
 
   const account = new Account(market);
   const signIns = new SignIns();

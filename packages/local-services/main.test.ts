@@ -1,10 +1,12 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { readFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { createInterface } from 'node:readline';
 import { fileURLToPath } from 'node:url';
 import { expect, it, onTestFinished } from 'vitest';
+import { startLocalServices } from './local-services.js';
 import { findRunningServices } from './running-services.js';
 import { openServices } from './testing/open-services.js';
 
@@ -33,4 +35,16 @@ it('tells running services of ours from another program at their port', async ()
   onTestFinished(() => void other.close());
   await once(other, 'listening');
   expect(await findRunningServices(`http://127.0.0.1:${(other.address() as AddressInfo).port}`)).toBeUndefined();
+});
+
+it('takes the place of services that have ended, for whoever still uses their addresses', async () => {
+  const earlier = await startLocalServices({ anyPort: true });
+  const { refresh_token } = await earlier.signIn();
+  await earlier.close();
+  const { services } = await openServices({ inPlaceOf: earlier.addresses });
+  expect(services.addresses).toEqual(earlier.addresses);
+  expect(readFileSync(services.addresses.certificateFile, 'utf8')).toContain('BEGIN CERTIFICATE');
+  const form = new URLSearchParams({ grant_type: 'refresh_token', refresh_token, client_id: 'ambrel-desktop' });
+  const tokenAddress = `${services.addresses.apiBaseUrl}/v1/desktop/oauth/token`;
+  expect((await fetch(tokenAddress, { method: 'POST', body: form })).status).toBe(200);
 });

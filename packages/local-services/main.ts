@@ -1,11 +1,13 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import { parseArgs } from 'node:util';
 import { endWithParent } from './end-with-parent.js';
 import { type LocalServicesOptions, startLocalServices } from './local-services.js';
-import { usualWebBaseUrl } from './open-servers.js';
+import { type LocalServicesAddresses, usualWebBaseUrl } from './open-servers.js';
 import { findRunningServices } from './running-services.js';
 
 /** Slow enough to read along and to say something in between. */
 const wordDelayMs = 20;
+const takeOverIntervalMs = 250;
 
 endWithParent();
 console.log(JSON.stringify(await addressesOf(readOptions())));
@@ -24,7 +26,27 @@ function readOptions(): LocalServicesOptions {
 }
 
 /** Those of our own services, or of the ones that an earlier start has running: they serve both. */
-async function addressesOf(options: LocalServicesOptions) {
+async function addressesOf(options: LocalServicesOptions): Promise<LocalServicesAddresses> {
+  const own = await serve(options);
+  if (typeof own === 'object') return own;
+  const running = await findRunningServices(usualWebBaseUrl);
+  if (!running) return fail(`Port ${own} is taken by another program. End that program, then start again.`);
+  void takeOver(running, options);
+  return running;
+}
+
+/** The earlier start may end before the application that was started with us, which knows only these addresses. */
+async function takeOver(earlier: LocalServicesAddresses, options: LocalServicesOptions): Promise<void> {
+  for (;;) {
+    await pause(takeOverIntervalMs);
+    if (await findRunningServices(earlier.webBaseUrl)) continue;
+    // A third start may have been quicker.
+    if (typeof (await serve({ ...options, inPlaceOf: earlier })) === 'object') return;
+  }
+}
+
+/** The addresses, or the port that somebody else has. */
+async function serve(options: LocalServicesOptions): Promise<LocalServicesAddresses | number | undefined> {
   try {
     const services = await startLocalServices(options);
     for (const signal of ['SIGINT', 'SIGTERM'] as const) {
@@ -34,8 +56,7 @@ async function addressesOf(options: LocalServicesOptions) {
   } catch (error) {
     const { code, port } = error as NodeJS.ErrnoException & { port?: number };
     if (code !== 'EADDRINUSE') throw error;
-    const running = await findRunningServices(usualWebBaseUrl);
-    return running ?? fail(`Port ${port} is taken by another program. End that program, then start again.`);
+    return port;
   }
 }
 

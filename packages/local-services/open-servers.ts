@@ -1,7 +1,7 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import type { RequestListener } from 'node:http';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { createLocalCertificate } from './http/local-certificate.js';
 import { type ServerOptions, ServiceServer } from './http/service-server.js';
 import type { Traffic } from './http/traffic.js';
@@ -16,16 +16,26 @@ export interface LocalServicesAddresses {
   certificateFile: string;
 }
 
+export interface PlaceOfServers {
+  /** Any free ports, in place of the ones where the application looks by itself. */
+  anyPort?: boolean;
+  /** The very addresses of services that have ended, for the applications that still use them. */
+  inPlaceOf?: LocalServicesAddresses;
+}
+
 /** Where the application looks by itself. */
-const usualPorts = { web: 3000, api: 8080, openApi: 8081 };
+const usualPorts = { web: 3000, api: 8080, openApi: 8081, secure: 0 };
 export const usualWebBaseUrl = `http://127.0.0.1:${usualPorts.web}`;
 
 /** The servers behind the addresses: all of them, or none when a port is taken. */
-export async function openServers(traffic: Traffic, anyPort: boolean, control: RequestListener) {
-  const folder = await mkdtemp(join(tmpdir(), 'ambrel-local-services-'));
+export async function openServers(traffic: Traffic, { anyPort, inPlaceOf }: PlaceOfServers, control: RequestListener) {
+  const ports = inPlaceOf ? portsOf(inPlaceOf) : anyPort ? { web: 0, api: 0, openApi: 0, secure: 0 } : usualPorts;
+  const folder = inPlaceOf
+    ? dirname(inPlaceOf.certificateFile)
+    : await mkdtemp(join(tmpdir(), 'ambrel-local-services-'));
   const servers: ServiceServer[] = [];
   const listen = async (options: ServerOptions) => {
-    const server = await ServiceServer.listen(traffic, { ...options, port: anyPort ? 0 : options.port });
+    const server = await ServiceServer.listen(traffic, options);
     servers.push(server);
     return server;
   };
@@ -34,13 +44,14 @@ export async function openServers(traffic: Traffic, anyPort: boolean, control: R
     await rm(folder, { recursive: true, force: true });
   };
   try {
+    const web = await listen({ port: ports.web, control });
+    const api = await listen({ port: ports.api, basePath: '/api' });
+    const openApi = await listen({ port: ports.openApi, basePath: '/openapi' });
     const identity = createLocalCertificate();
+    const secure = await listen({ port: ports.secure, identity });
     const certificateFile = join(folder, 'certificate.pem');
+    await mkdir(folder, { recursive: true });
     await writeFile(certificateFile, identity.cert);
-    const web = await listen({ port: usualPorts.web, control });
-    const api = await listen({ port: usualPorts.api, basePath: '/api' });
-    const openApi = await listen({ port: usualPorts.openApi, basePath: '/openapi' });
-    const secure = await listen({ port: 0, identity });
     const addresses: LocalServicesAddresses = {
       webBaseUrl: web.baseUrl,
       apiBaseUrl: api.baseUrl,
@@ -53,4 +64,9 @@ export async function openServers(traffic: Traffic, anyPort: boolean, control: R
     await close();
     throw error;
   }
+}
+
+function portsOf({ webBaseUrl, apiBaseUrl, openApiBaseUrl, secureBaseUrl }: LocalServicesAddresses) {
+  const port = (address: string) => Number(new URL(address).port);
+  return { web: port(webBaseUrl), api: port(apiBaseUrl), openApi: port(openApiBaseUrl), secure: port(secureBaseUrl) };
 }
