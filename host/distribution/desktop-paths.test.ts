@@ -1,5 +1,8 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { type DesktopPathInputs, resolveDesktopPaths } from './desktop-paths.js';
+import { temporaryFolder } from '../../platform/temporary-folder.js';
+import { type DesktopPathInputs, prepareDesktopWebViewDataRoot, resolveDesktopPaths } from './desktop-paths.js';
 
 const unix: DesktopPathInputs = {
   platform: 'linux',
@@ -61,4 +64,12 @@ test('one setting moves everything into one folder, development included', () =>
     overridden: true,
   });
   expect(resolveDesktopPaths({ ...unix, environment: { AMBREL_USER_DATA_PATH: '  ' } }).overridden).toBe(false);
+});
+
+test('a data folder that cannot be made is reported with what to do', () => {
+  const obstacle = join(temporaryFolder(), 'file');
+  writeFileSync(obstacle, '');
+  expect(() => prepareDesktopWebViewDataRoot({ webViewDataRoot: join(obstacle, 'webview') })).toThrow(
+    "Ambrel cannot write its data. Check the folder's permissions and the free space: ENOTDIR",
+  );
 });

@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs';
+import { accessSync, constants, mkdirSync } from 'node:fs';
 import path, { type PlatformPath } from 'node:path';
 import type { DistributionConfig } from './distribution-config.js';
 
@@ -38,8 +38,19 @@ export function resolveDesktopPaths(inputs: DesktopPathInputs): DesktopPaths {
   });
 }
 
-export function prepareDesktopWebViewDataRoot(paths: Pick<DesktopPaths, 'webViewDataRoot'>): { initialized: true } {
-  mkdirSync(paths.webViewDataRoot, { recursive: true });
+/** The first thing that the application writes, so it tells the user of a folder that takes nothing. */
+export function prepareDesktopWebViewDataRoot({ webViewDataRoot }: Pick<DesktopPaths, 'webViewDataRoot'>): {
+  initialized: true;
+} {
+  try {
+    mkdirSync(webViewDataRoot, { recursive: true });
+    accessSync(webViewDataRoot, constants.W_OK);
+  } catch (cause) {
+    const reason = (cause as Error).message;
+    throw new Error(`Ambrel cannot write its data. Check the folder's permissions and the free space: ${reason}`, {
+      cause,
+    });
+  }
   return { initialized: true };
 }
 
