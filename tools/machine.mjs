@@ -26,6 +26,10 @@ export const programs = {
   dialogs: { names: ['zenity'], debian: ['zenity'], purpose: 'asks for files and folders' },
 };
 
+/** The database driver is compiled where its maker's download cannot be reached. */
+const compilers = ['g++', 'clang++'];
+const compilerPackages = ['g++', 'make', 'python3'];
+
 /** Ends the command with one line that says what is wrong and what to do. */
 export function fail(message) {
   console.error(message);
@@ -65,6 +69,7 @@ function installLibraries() {
     .digest('hex');
   const stamp = join(projectRoot, 'node_modules', '.installed');
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) return;
+  if (!findProgram(compilers) && installsDebianPackages()) installDebianPackages(compilerPackages);
   console.log('Installing the libraries (about a minute) …');
   // Native modules build against the headers that came with this Node.js where it has them.
   const prefix = dirname(dirname(process.execPath));
@@ -72,8 +77,25 @@ function installLibraries() {
     ? { ...process.env, npm_config_nodedir: prefix }
     : process.env;
   const status = run(process.platform === 'win32' ? 'npm.cmd' : 'npm', ['ci', '--no-audit', '--no-fund'], { env });
+  if (status && !findProgram(compilers)) {
+    fail(
+      'The libraries could not be installed. Install a C++ compiler, make and Python 3, then run the command again.',
+    );
+  }
   if (status) fail('The libraries could not be installed: see the lines above, then run the command again.');
   writeFileSync(stamp, lock);
+}
+
+function installsDebianPackages() {
+  return process.platform === 'linux' && process.getuid?.() === 0 && existsSync('/usr/bin/apt-get');
+}
+
+function installDebianPackages(packages) {
+  console.log(`Installing ${packages.join(', ')} …`);
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
+  const quiet = { env, stdio: ['ignore', 'ignore', 'inherit'] };
+  run('apt-get', ['update'], quiet);
+  run('apt-get', ['install', '-y', '--no-install-recommends', ...packages], quiet);
 }
 
 /** On Debian as root missing programs are installed by name; elsewhere the user learns what to install. */
@@ -82,12 +104,8 @@ function installPrograms(wanted) {
   const missing = findMissing();
   if (!missing.length) return;
   const packages = missing.flatMap((name) => programs[name].debian);
-  if (process.platform === 'linux' && process.getuid?.() === 0 && existsSync('/usr/bin/apt-get')) {
-    console.log(`Installing ${packages.join(', ')} …`);
-    const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
-    const quiet = { env, stdio: ['ignore', 'ignore', 'inherit'] };
-    run('apt-get', ['update'], quiet);
-    run('apt-get', ['install', '-y', '--no-install-recommends', ...packages], quiet);
+  if (installsDebianPackages()) {
+    installDebianPackages(packages);
     // Not what apt-get says counts: a program that is installed already may lie outside PATH.
     if (!findMissing().length) return;
   }
