@@ -19,7 +19,7 @@ it('can leave the root itself out', () => {
 
 it('compares paths as the platform does', () => {
   expect(sameNativePath('C:\\Work\\.\\a', 'c:\\work\\A', 'win32')).toBe(true);
-  expect(sameNativePath('/work/a', '/work/A', 'linux')).toBe(false);
+  expect(sameNativePath('/home/a', '/home/A', 'linux')).toBe(false);
 });
 
 describe('a stored locator', () => {

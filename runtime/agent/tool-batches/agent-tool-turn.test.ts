@@ -94,7 +94,7 @@ it('shows a turn that has both words and calls', () => {
 });
 
 describe('a failed call', () => {
-  const path = '/home/me/work/cat.png';
+  const path = '/home/me/pictures/cat.png';
   const refusal = new DomainError('busy', `Busy with ${path}`, { nodeId: 'cat' });
 
   it.each<[string, unknown, string]>([
