@@ -1,7 +1,21 @@
-import { dirname, posix, resolve } from 'node:path';
+import { rmSync } from 'node:fs';
+import { dirname, join, posix, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { LogLevel, RolldownLog } from 'rolldown';
 import { build, type Plugin } from 'vite';
+
+let testFolder: string | undefined;
+/** Each bundle gets a folder of its own: two tests may ask for the same file at once, and one must not take it from the other. */
+let entryCount = 0;
+
+function testEntries(): string {
+  if (!testFolder) {
+    const folder = resolve('node_modules/.cache/entries', String(process.pid));
+    process.once('exit', () => rmSync(folder, { recursive: true, force: true }));
+    testFolder = folder;
+  }
+  return testFolder;
+}
 
 /**
  * Bundles worker threads and child processes, which Vite leaves out: code names them as
@@ -17,7 +31,7 @@ export const nodeEntries = (): Plugin => ({
     for (const [whole, path = ''] of entries) {
       const file = resolve(dirname(id), path);
       if (process.env.VITEST) {
-        const outDir = resolve('node_modules/.cache/entries', file.replace(/\W/g, '_') + process.pid);
+        const outDir = join(testEntries(), String(entryCount++));
         await build({
           configFile: false,
           logLevel: 'error',
@@ -26,7 +40,6 @@ export const nodeEntries = (): Plugin => ({
             ssr: file,
             target: 'node20',
             outDir,
-            emptyOutDir: true,
             rolldownOptions: { output: { entryFileNames: 'entry.js' } },
           },
         });
