@@ -10,6 +10,7 @@ function coordinate(options: Partial<RuntimeLifecycleOptions> = {}) {
   const events: string[] = [];
   const note = (event: string) => () => void events.push(event);
   const taskScope = new TaskScope({ owner: 'runtime.lifecycle' });
+  const log = vi.spyOn(console, 'error').mockReturnValue();
   const lifecycle = new RuntimeLifecycleCoordinator({
     taskScope,
     modelCatalog: { start: async () => true, trigger: async () => true, stop: note('stop catalog') },
@@ -22,8 +23,11 @@ function coordinate(options: Partial<RuntimeLifecycleOptions> = {}) {
     wait: async (delayMs) => void events.push(`wait ${delayMs}`),
     ...options,
   });
-  onTestFinished(() => lifecycle.stop());
-  return { lifecycle, events, taskScope };
+  onTestFinished(() => {
+    lifecycle.stop();
+    log.mockRestore();
+  });
+  return { lifecycle, events, taskScope, log };
 }
 
 const stopped = ['stop catalog', 'stop skills', 'stop provider recovery'];
@@ -70,6 +74,26 @@ it('recovers tasks from time to time, one pass after the other', async () => {
   expect(recoverDurableTasks).toHaveBeenCalledTimes(3);
 });
 
+it('logs each failure of recovery once, however often it comes back', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  let passes = 0;
+  const recoverDurableTasks = async () => {
+    passes += 1;
+    if (passes % 3 === 0) throw new Error('The database is locked');
+    // A task that was tried in the background fails in every other pass.
+    return passes % 3 === 1 ? unfinished : clean;
+  };
+  const { lifecycle, log } = coordinate({ recoverDurableTasks });
+  await lifecycle.start();
+  await vi.advanceTimersByTimeAsync(10 * 15_000);
+  expect(passes).toBeGreaterThan(9);
+  expect(log.mock.calls).toEqual([
+    [expect.stringContaining('Durable task run cannot be recovered yet'), 'busy'],
+    [expect.stringContaining('Durable tasks cannot be recovered yet'), new Error('The database is locked')],
+  ]);
+});
+
 it('stops the work before it closes what the work uses, each once', async () => {
   const { lifecycle, events } = coordinate({ updateCli: (signal) => aborted(signal) });
   await lifecycle.start();
@@ -106,7 +130,6 @@ it('waits no longer than it may for a resource that does not let go, or for the 
 });
 
 it('releases the lock although something before it fails, and stops a worker that comes too late', async () => {
-  vi.spyOn(console, 'error').mockReturnValue();
   let deliver = (_: { stop(): void }) => {};
   const worker = new Promise<{ stop(): void }>((resolve) => (deliver = resolve));
   const release = vi.fn();

@@ -38,6 +38,8 @@ export class RuntimeLifecycleCoordinator {
   readonly #options: Required<RuntimeLifecycleOptions>;
   /** What is to be stopped, in the order of its start. */
   readonly #running: (() => void)[] = [];
+  /** The failures of recovery that stand in the log. It fails in the same way at each try, every few seconds. */
+  readonly #loggedFailures = new Set<string>();
   #startupRecovery: Promise<void> | undefined;
   #isRecovering = false;
   #isStopped = false;
@@ -159,11 +161,23 @@ export class RuntimeLifecycleCoordinator {
     this.#isRecovering = true;
     try {
       const report = await this.#options.recoverDurableTasks(startup);
+      for (const { runId, error } of report.failures) this.#logFailure(`Durable task ${runId}`, error);
       if (report.changedRunIds.length > 0) this.#options.onDurableTaskRecoveryChanged(report);
       return report;
+    } catch (error) {
+      this.#logFailure('Durable tasks', error);
+      throw error;
     } finally {
       this.#isRecovering = false;
     }
+  }
+
+  /** Once for each failure. What the end of the runtime breaks off has not failed. */
+  #logFailure(subject: string, error: unknown): void {
+    const failure = `${subject}: ${error}`;
+    if (this.#isStopped || this.#loggedFailures.has(failure)) return;
+    this.#loggedFailures.add(failure);
+    console.error(`[Agent Runtime] ${subject} cannot be recovered yet; the runtime keeps trying`, error);
   }
 
   #runInBackground(
