@@ -44,6 +44,10 @@ export class AgentRunSettlement {
     });
   }
 
+  isUnanswered({ agentRunId, toolCallId }: BoundTask['binding']): boolean {
+    return this.#unansweredCallsOf(agentRunId).has(toolCallId);
+  }
+
   /** An answer that the agent has had already stays, even if the task has ended otherwise since. */
   noteOutcome(task: BoundTask): boolean {
     const { agentRunId, toolCallId } = task.binding;

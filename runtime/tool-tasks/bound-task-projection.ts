@@ -35,7 +35,7 @@ export class BoundTaskProjection {
   }
 
   /** Tells whether there was anything new to show. */
-  show(task: BoundTask): boolean {
+  show(task: Pick<BoundTask, 'record' | 'binding'>): boolean {
     const { services, durableTasks } = this.#parts;
     const { agentRunId, toolCallId, durableTaskId, itemId } = task.binding;
     const shown = services.agentToolCallReads.findByToolCall(agentRunId, toolCallId);
@@ -87,7 +87,7 @@ function isShownAs(toolCall: AgentToolCall, step: DurableTaskStep, copy: Convers
   );
 }
 
-function toProjection({ record, binding }: BoundTask) {
+function toProjection({ record, binding }: Pick<BoundTask, 'record' | 'binding'>) {
   const { agentRunId, sessionId, toolCallId, capability, stepKind: kind, durableTaskId, itemId } = binding;
   return {
     ...{ agentRunId, sessionId, toolCallId, capability, kind, durableTaskId, durableTaskItemId: itemId },

@@ -114,20 +114,20 @@ export class BoundTasks {
   }
 
   /** For a task that has ended. Its receipt may be open still, after a crash. Tells whether there was anything to show. */
-  close(task: BoundTask): boolean {
+  close(task: Pick<BoundTask, 'record' | 'binding'>): boolean {
     this.#parts.toolRuntime.reconcileDurableTaskTerminal(task.record.id, task.binding.itemId);
     return this.projection.show(task);
   }
 
   #tellRun(record: DurableTaskRecord): void {
-    // Whoever runs a task has identified it before.
     const { id: itemId, capability } = record.spec.items[0]!;
     const binding = this.#parts.durableTasks.readBinding(record.id, itemId);
+    if (!binding) return;
+    this.projection.show({ record, binding });
+    // Whoever runs a task has identified it before. One that is only cancelled may have lost its tool to an update.
     const tool = this.#parts.tools.find((known) => known.capability === capability);
-    if (!binding || !tool) return;
-    const task = { record, binding, tool };
-    this.projection.show(task);
-    if (isTerminalDurableTaskStatus(record.status)) this.projection.noteOutcome(binding, outcomeOf(task));
+    if (!tool || !isTerminalDurableTaskStatus(record.status)) return;
+    this.projection.noteOutcome(binding, outcomeOf({ record, binding, tool }));
   }
 
   #noteCall({ capability, enabled }: BoundToolDescriptor, call: CheckedToolCall): void {

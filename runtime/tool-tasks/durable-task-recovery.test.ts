@@ -183,6 +183,35 @@ describe('recovery', () => {
     expect(read(stopped)).toMatchObject({ status: 'cancelled', steps: ['cancelled'] });
   });
 
+  it('lets a run go on and end although an update has changed the tools that it had used', async () => {
+    const held = heldTool();
+    const first = setUp({ adapters: { 'test.command': held } });
+    const run = first.startRun();
+    await first.call(run, 'test.look');
+    void first.call(run, 'test.command', { toolCallId: 'interrupted' });
+    await held.begun;
+    const changed = { specVersion: 2 };
+    const { bootstrap, coordinator, read, services } = setUp(
+      { tools: { 'test.look': changed, 'test.command': changed } },
+      first.database.serialize(),
+    );
+    bootstrap();
+    const warn = vi.spyOn(console, 'warn').mockReturnValue();
+    onTestFinished(() => warn.mockRestore());
+    await coordinator.settleAgentRunTasks(run.agentRunId);
+    expect(warn).toHaveBeenCalledOnce();
+    const advice = 'It may have taken effect; check that before running it again';
+    expect(read(run.agentRunId)).toMatchObject({
+      steps: ['completed', 'cancelled'],
+      outcomes: [
+        { type: 'json', value: 'a text' },
+        { type: 'error-text', value: `The call was interrupted and cannot go on. ${advice}` },
+      ],
+    });
+    const answer = { runId: run.agentRunId, message: 'Done', detail: 'Completed' };
+    expect(services.agentRunCompletionService.completeAgentRun(answer)).toBe(true);
+  });
+
   it('ends a task whose run has ended without it, and reports that once', async () => {
     const held = heldTool();
     const { startRun, call, database, services } = setUp({ adapters: { 'test.look': held } });

@@ -1,12 +1,16 @@
 import type { TaskScope } from '../kernel/task-scope.js';
 import { startUnreferencedTimer } from '../kernel/unreferenced-timer.js';
 import { isActiveAgentStatus } from '../modules/agent-execution/domain/agent-run.js';
-import { isPageCommandCall, type UnsettledDurableTask } from '../modules/durable-task/durable-task-binding.js';
+import {
+  type DurableTaskBinding,
+  isPageCommandCall,
+  type UnsettledDurableTask,
+} from '../modules/durable-task/durable-task-binding.js';
 import { isTerminalDurableTaskStatus } from '../modules/durable-task/durable-task-record.js';
 import type { DurableTaskScheduler } from '../modules/durable-task/durable-task-scheduler.js';
 import { AgentRunSettlement, pageCommandDetail } from './agent-run-settlement.js';
 import type { BoundTask } from './bound-task-identity.js';
-import { stepOf } from './bound-task-outcome.js';
+import { abandonedOutcome, stepOf } from './bound-task-outcome.js';
 import type { BoundTaskProjectionParts } from './bound-task-projection.js';
 import type { BoundTasks } from './bound-tasks.js';
 
@@ -72,18 +76,24 @@ export class DurableTaskRecovery {
     return report;
   }
 
-  /** Waits for the tasks of one run, and notes what came of them. */
+  /** Waits for the tasks of one run, and notes what came of them. Afterwards none of them is open. */
   async settleAgentRun(agentRunId: string): Promise<void> {
-    const { tasks } = this.#parts;
+    const { tasks, durableTasks, scope } = this.#parts;
+    const unsettled = new Map(this.#listUnsettled().map((task) => [task.durableTaskId, task]));
     const settlement = this.#createSettlement();
-    for (const task of this.#listUnsettled()) {
-      if (task.agentRunId !== agentRunId) continue;
-      if (canGoOn(task)) await this.carryOn(task.durableTaskId);
-      // What could not go on is reported by the next pass, and must not hold up the rest of the run.
-      if (this.#untold.get(task.durableTaskId)?.failure) continue;
-      this.#untold.delete(task.durableTaskId);
-      settlement.noteOutcome(tasks.identify(await tasks.read(task.durableTaskId)));
-      this.#settled.add(task.durableTaskId);
+    for (const binding of durableTasks.listSingleToolBindingsForAgentRun(agentRunId)) {
+      const { durableTaskId } = binding;
+      const task = unsettled.get(durableTaskId);
+      if (!task) continue;
+      if (canGoOn(task)) await this.carryOn(durableTaskId);
+      scope.signal.throwIfAborted(); // The next start takes up what is still open.
+      const failure = this.#untold.get(durableTaskId)?.failure;
+      this.#untold.delete(durableTaskId);
+      if (failure) await this.#giveUp(binding, failure);
+      else if (settlement.isUnanswered(binding)) {
+        settlement.noteOutcome(tasks.identify(await tasks.read(durableTaskId)));
+      }
+      this.#settled.add(durableTaskId);
     }
   }
 
@@ -133,6 +143,15 @@ export class DurableTaskRecovery {
     const task = tasks.identify(await tasks.read(durableTaskId));
     task.record = await scheduler.run(durableTaskId, scope.signal);
     tasks.close(task);
+  }
+
+  /** For a task that cannot go on, for instance because an update has changed its tool. Open, it would keep its run open. */
+  async #giveUp(binding: DurableTaskBinding, failure: unknown): Promise<void> {
+    const { tasks, scheduler, services } = this.#parts;
+    console.warn('[Agent Runtime] An interrupted tool call cannot go on', failure);
+    tasks.projection.noteOutcome(binding, abandonedOutcome(binding));
+    const reason = services.conversationCopy('durable.schedulingCancelled');
+    tasks.close({ binding, record: await scheduler.cancelRun(binding.durableTaskId, reason) });
   }
 
   async #waitPatiently(): Promise<void> {
