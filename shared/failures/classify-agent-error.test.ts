@@ -84,4 +84,15 @@ describe('the category of a failure', () => {
       expect(classifyAgentError(value)).toBe('unknown');
     },
   );
+
+  it('takes no longer for a text of brackets than for any other', () => {
+    const timeFor = (text: string) => {
+      const startedAt = performance.now();
+      expect(classifyAgentError(text)).toBe('unknown');
+      return performance.now() - startedAt;
+    };
+    const usual = timeFor('('.repeat(3_000_000));
+    expect(timeFor('['.repeat(3_000_000))).toBeLessThan(6 * usual);
+    expect(timeFor('{"a":'.repeat(600_000))).toBeLessThan(6 * usual);
+  });
 });

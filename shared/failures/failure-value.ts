@@ -15,12 +15,30 @@ export function memberOf(value: object, name: string): unknown {
 
 /** The record or list that a text is the JSON of. */
 export function parseJsonText(value: unknown): object | undefined {
-  if (typeof value !== 'string' || !/^\s*[{[]/.test(value)) return undefined;
+  if (typeof value !== 'string' || !/^\s*[{[]/.test(value) || isDeeplyNested(value)) return undefined;
   try {
     return JSON.parse(value.trim());
   } catch {
     return undefined;
   }
+}
+
+/** More levels than any failure has. */
+const deepestJson = 1_000;
+
+/** The parser takes seconds for millions of brackets that open one within the other, and no rule looks that deep. */
+function isDeeplyNested(json: string): boolean {
+  let depth = 0;
+  let isInText = false;
+  for (let index = 0; index < json.length && depth <= deepestJson; index += 1) {
+    const character = json[index];
+    if (character === '\\') index += 1;
+    else if (character === '"') isInText = !isInText;
+    else if (isInText) continue;
+    else if (character === '{' || character === '[') depth += 1;
+    else if (character === '}' || character === ']') depth -= 1;
+  }
+  return depth > deepestJson;
 }
 
 /** The lower-case text on which all text rules run. */
