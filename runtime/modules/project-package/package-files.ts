@@ -1,9 +1,10 @@
-import { existsSync, readFileSync, statSync } from 'node:fs';
+import { readFileSync, statSync } from 'node:fs';
 import { projectPackageVersion } from '../../../shared/compatibility/data-format-versions.js';
 import { readPortableProjectManifest } from '../../project-folder/portable-manifests.js';
 import { type ProjectAssetManifest, projectAssetManifestExists } from '../../project-folder/project-assets.js';
 import {
   projectAssetManifestRelativePath,
+  projectManifestRelativePath,
   projectStateDatabaseRelativePath,
 } from '../../project-folder/project-package.js';
 import { resolveProjectPath } from '../../project-folder/project-paths.js';
@@ -15,7 +16,7 @@ export function hasPresentPackage(projectRoot: string): boolean {
   return readPresentManifest(projectRoot) !== undefined;
 }
 
-/** Whether it is the one that was written last, with all its files. Sizes are compared, contents are not read. */
+/** Whether it is the one that was written last, with all its files. Times and sizes are compared: this is asked of every project at the start. */
 export function hasWholePackage({
   projectId,
   projectRoot,
@@ -25,7 +26,7 @@ export function hasWholePackage({
   return (
     manifest?.id === projectId &&
     manifest.package.checkpointRevision === projectedRevision &&
-    existsSync(resolveProjectPath(projectRoot, projectStateDatabaseRelativePath)) &&
+    isUntouched(projectRoot) &&
     hasDeliveredFiles(projectRoot)
   );
 }
@@ -38,6 +39,16 @@ function readPresentManifest(projectRoot: string): ProjectManifestWithPackage | 
   } catch {
     return undefined;
   }
+}
+
+/** The manifest is written last, so a file that is newer was changed by somebody else, or damaged. */
+function isUntouched(projectRoot: string): boolean {
+  const timeOf = (relativePath: string) =>
+    statSync(resolveProjectPath(projectRoot, relativePath), { throwIfNoEntry: false })?.mtimeMs;
+  const manifestTime = timeOf(projectManifestRelativePath) ?? 0;
+  return [projectStateDatabaseRelativePath, projectAssetManifestRelativePath].every(
+    (relativePath) => (timeOf(relativePath) ?? Infinity) <= manifestTime,
+  );
 }
 
 function hasDeliveredFiles(projectRoot: string): boolean {

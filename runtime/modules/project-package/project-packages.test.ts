@@ -6,6 +6,7 @@ import {
   renameSync,
   rmSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
@@ -190,6 +191,12 @@ describe('reconciling', () => {
 });
 
 describe('the start', () => {
+  const damageLater = (file: string, content: string) => {
+    const path = join(projectRoot, '.ambrel', file);
+    writeFileSync(path, content);
+    const later = Date.now() / 1000 + 1;
+    utimesSync(path, later, later);
+  };
   const run = (onFailure?: () => void) => store.services.workspaceProjectionReconciliation.run({ onFailure });
   const manifestPath = (root = projectRoot) => join(root, 'Vevavies/Untitled Vevavi/.ambrel-vevavi.json');
 
@@ -239,6 +246,8 @@ describe('the start', () => {
 
   it.each<[string, () => void]>([
     ['lacks its checkpoint', () => rmSync(join(projectRoot, '.ambrel/project-state.sqlite'))],
+    ['has a damaged one', () => damageLater('project-state.sqlite', 'damaged')],
+    ['names no files any more', () => damageLater('assets/manifest.json', '{"versions":[]}')],
     [
       'was written by another installation',
       () => store.database.exec('UPDATE project_package_outbox SET projected_revision = 9'),
