@@ -90,6 +90,16 @@ it('leaves a project alone whose drive is away', () => {
   expect(files()).toEqual({ 'Plan.md': '# Plan\n\nOne\n' });
 });
 
+it('does not make the folder of a project anew, even when it held no canvas yet', () => {
+  const { services, database, vevaviId, projectRoot } = openCanvasFolder();
+  database.exec('UPDATE canvases SET directory_path = NULL');
+  rmSync(projectRoot, { recursive: true });
+  const { vevaviWorkspacePersistence: folders } = services;
+  expect(() => folders.get(vevaviId)).toThrow('Project working directory is unavailable');
+  expect(folders.persistVevaviManifest(vevaviId)).toBeUndefined();
+  expect(existsSync(projectRoot)).toBe(false);
+});
+
 it('does nothing for a project without a folder', () => {
   const { services, database, vevaviId, projectRoot, addText } = openCanvasFolder();
   database.exec('DELETE FROM project_folder_bindings');

@@ -57,7 +57,7 @@ export class VevaviWorkspacePersistenceService {
     const stored = repository.getWorkspace(vevaviId);
     this.#postponed.cancel(vevaviId);
     // Back on its drive, the folder gets its manifest with the next change, at the latest with the next start.
-    if (!stored || this.#isAway(stored)) return undefined;
+    if (!stored || !existsSync(stored.projectRoot)) return undefined;
     const workspace = this.#open(stored);
     const snapshot = repository.getSnapshot(vevaviId);
     const manifest = portableVevaviManifest({
@@ -112,7 +112,7 @@ export class VevaviWorkspacePersistenceService {
 
   #open(stored: StoredVevaviFolder): VevaviWorkspace {
     const { vevaviId, projectRoot } = stored;
-    if (this.#isAway(stored)) requireProjectFolder(projectRoot);
+    requireProjectFolder(projectRoot);
     const directory = stored.directory ?? this.#allocate(stored);
     const vevaviRoot = resolveProjectPath(projectRoot, directory);
     if (!existsSync(vevaviRoot)) {
@@ -125,11 +125,6 @@ export class VevaviWorkspacePersistenceService {
       this.#recover(workspace);
     }
     return workspace;
-  }
-
-  /** A project that never had a canvas in its folder has nothing to lose there. */
-  #isAway({ projectId, projectRoot }: StoredVevaviFolder): boolean {
-    return !existsSync(projectRoot) && this.#deps.repository.listDirectories(projectId).length > 0;
   }
 
   #allocate({ vevaviId, projectId, projectRoot, vevaviTitle: title }: StoredVevaviFolder): string {
