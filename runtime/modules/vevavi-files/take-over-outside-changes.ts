@@ -36,21 +36,30 @@ export function takeOverOutsideChanges(
   { missing, edited, added }: ExaminedChanges,
 ): void {
   const { documents, nodeRevisions, host } = deps;
+  const texts = edited.filter(({ text }) => text !== undefined);
+  const rewrittenTexts = Object.fromEntries(texts.map(({ card }) => [card.nodeId, randomUUID()]));
   host.mutateVevaviDatabase({
     vevaviId,
     reason: host.copy('vevavi.reason.syncDirectory'),
+    rewrittenTexts,
     mutation: () => {
       for (const { nodeId, revisionId } of missing) {
         documents.updateNodeFileMtime(vevaviId, nodeId, null);
         if (revisionId) nodeRevisions.markWorkspaceRevisionMetadataOnly(revisionId);
       }
-      for (const file of edited) updateCard(deps, vevaviId, owner, file);
+      for (const file of edited) updateCard(deps, vevaviId, owner, file, rewrittenTexts[file.card.nodeId]);
       if (added.length > 0) addCards(deps, vevaviId, owner, added);
     },
   });
 }
 
-function updateCard(deps: TakeOverDeps, vevaviId: string, owner: FoundFileOwner, file: EditedFile): void {
+function updateCard(
+  deps: TakeOverDeps,
+  vevaviId: string,
+  owner: FoundFileOwner,
+  file: EditedFile,
+  revisionId: string | undefined,
+): void {
   const { documents, foundFiles } = deps;
   const { card, mtimeMs, text } = file;
   const { data } = documents.findDocumentNode(vevaviId, card.nodeId)!;
@@ -60,7 +69,7 @@ function updateCard(deps: TakeOverDeps, vevaviId: string, owner: FoundFileOwner,
     data: { ...data, title: item.name, ...(text !== undefined && { description: text }), items: [item] },
     fileMtimeMs: mtimeMs,
   });
-  recordRevision(deps, vevaviId, card.nodeId, { ...file, filePath: card.filePath, item });
+  recordRevision(deps, vevaviId, card.nodeId, { ...file, filePath: card.filePath, item }, revisionId);
 }
 
 /** What stands between two cards that follow from nothing. */
@@ -95,8 +104,10 @@ function recordRevision(
   vevaviId: string,
   nodeId: string,
   { filePath, contentHash, byteSize, item }: ExaminedFile,
+  id?: string,
 ): void {
   nodeRevisions.record(vevaviId, nodeId, {
+    id,
     origin: 'external',
     availability: 'workspace',
     contentHash,

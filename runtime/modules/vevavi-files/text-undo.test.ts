@@ -52,6 +52,37 @@ it('keeps what somebody has just written into the file as a revision', () => {
   expect(hashes()).toContain(sha256Hex('By hand'));
 });
 
+it('takes back what another program wrote, and gives it again', () => {
+  const { pathOf, read, undo, redo, look, hashes, describe, nodeId } = openEditedText();
+  writeFileSync(pathOf('Plan.md'), 'By hand');
+  read();
+  const edited = ['Plan.md', 'By hand', 'By hand'];
+  expect(look()).toEqual(edited);
+  undo();
+  expect(look()).toEqual(['Plan', 'Two', '# Plan\n\nTwo\n']);
+  read();
+  expect(look()).toEqual(['Plan', 'Two', '# Plan\n\nTwo\n']);
+  redo();
+  read();
+  expect(look()).toEqual(edited);
+  undo();
+  undo();
+  expect(look()).toEqual(['Plan', 'One', '# Plan\n\nOne\n']);
+  expect(hashes()).toContain(sha256Hex('By hand'));
+  describe(nodeId, 'Three');
+  expect(look()).toEqual(['Plan', 'Three', '# Plan\n\nThree\n']);
+});
+
+it('leaves a text of which only the last of several outside edits is there', () => {
+  const { pathOf, read, undo, look } = openEditedText();
+  for (const text of ['By hand', 'By hand, longer']) {
+    writeFileSync(pathOf('Plan.md'), text);
+    read();
+  }
+  undo();
+  expect(look()).toEqual(['Plan.md', 'By hand, longer', 'By hand, longer']);
+});
+
 it('keeps the present text when the earlier one is lost', () => {
   const { projectRoot, undo, look } = openEditedText();
   rmSync(join(projectRoot, '.ambrel/revisions'), { recursive: true });

@@ -7,6 +7,7 @@ import { managedRevisionPath, resolveProjectPath, resolveVevaviPath } from '../.
 import type { AssetFabricGateway, AssetVersionDetail } from '../asset-fabric/asset-fabric.js';
 import type { ArtifactVersionReadRepository } from '../assets/artifact-version-repositories.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
+import { isNodeText } from './vevavi-found-files.js';
 
 export interface VevaviNodeRevisionMaterializationDependencies {
   versionReads: Pick<ArtifactVersionReadRepository, 'get'>;
@@ -38,8 +39,11 @@ export class VevaviNodeRevisionMaterializationService {
 
   /** The card's own copy of a text. Nothing when it is lost or no longer the same. */
   findText({ projectRoot }: VevaviWorkspace, revision: NodeRevision): string | undefined {
-    const { availability, contentKind, contentHash, locator } = revision;
-    if (availability !== 'managed' || contentKind !== 'text' || !locator) return undefined;
+    const { availability, contentKind, contentHash, byteSize, locator } = revision;
+    if (availability !== 'managed' || !locator) return undefined;
+    // Nobody has said what a file from outside holds.
+    const isText = contentKind ? contentKind === 'text' : isNodeText(locator, byteSize ?? Infinity);
+    if (!isText) return undefined;
     const copy = resolveProjectPath(projectRoot, locator);
     return existsSync(copy) && fileContentIdentity(copy).contentHash === contentHash ? copy : undefined;
   }
