@@ -9,13 +9,14 @@ import { RuntimeHtmlArtifactRenderer } from './host-link/runtime-html-artifact-r
 import { createRuntimeNotifier } from './host-link/runtime-notifier.js';
 import { TaskScope } from './kernel/task-scope.js';
 import { createModelCatalogPublication } from './publication/model-catalog-publication.js';
+import { configureSkillDiscovery } from './skills/skill-discovery.js';
 import { composeAgentEngine, type RuntimeParts } from './start-up/compose-agent-engine.js';
 import { composeCommandHandlers, composeQueryHandler } from './start-up/compose-command-handlers.js';
 import { openWorkspace } from './start-up/open-workspace.js';
 import { parseRuntimeLaunchArguments } from './start-up/runtime-launch-arguments.js';
 import { RuntimeLifecycleCoordinator } from './start-up/runtime-lifecycle-coordinator.js';
 import { createRuntimeMessageLoop } from './start-up/runtime-message-loop.js';
-import { projectShellToCome, servicesToCome } from './start-up/services-to-come.js';
+import { projectShellToCome, servicesToCome, skillsSoFar } from './start-up/services-to-come.js';
 import { createRuntimeToolComposition } from './tool-tasks/runtime-tool-composition.js';
 
 // The Agent Runtime: one process beside the desktop host, which starts it. What fails before the announcement ends it
@@ -29,7 +30,13 @@ const credentials = loadCredentials(process.env);
 const providers = toProviderStatus(credentials);
 providers.tovin.models = tovinModelOptionsWithThinkingFallback(providers.tovin.models);
 
-const { componentUpdates, skills } = servicesToCome;
+configureSkillDiscovery({
+  market: launch.runtimeMarket,
+  locale: launch.runtimeLocale,
+  mediaBaseUrl: launch.runtimeSkillMediaBaseUrl,
+});
+const skills = skillsSoFar(launch);
+const { componentUpdates } = servicesToCome;
 const { workspace, database, publisher, closeTargets } = openWorkspace({
   ...{ launch, providers, notifier: createRuntimeNotifier(port) },
   componentUpdates: () => componentUpdates.snapshot(),
@@ -44,7 +51,7 @@ const { services } = workspace.store;
 const tools = createRuntimeToolComposition({ database, services, scope: taskScope });
 const parts: RuntimeParts = {
   ...{ launch, credentials, providers, database, workspace, publisher, taskScope, authTokenClient, models },
-  ...{ ...servicesToCome, tools },
+  ...{ ...servicesToCome, skills, tools },
   projectShell: projectShellToCome(services, launch.scratchRoot),
 };
 const engine = composeAgentEngine(parts, (command) => handleCommand(command));

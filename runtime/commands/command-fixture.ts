@@ -8,7 +8,7 @@ import { TaskScope } from '../kernel/task-scope.js';
 import { createRuntimeStatePublisher } from '../publication/runtime-state-publisher.js';
 import { type AgentEngine, composeAgentEngine, type RuntimeParts } from '../start-up/compose-agent-engine.js';
 import { composeCommandHandlers } from '../start-up/compose-command-handlers.js';
-import { projectShellToCome, servicesToCome } from '../start-up/services-to-come.js';
+import { projectShellToCome, servicesToCome, skillsSoFar } from '../start-up/services-to-come.js';
 import { createWorkspaceRuntime } from '../start-up/workspace-runtime.js';
 import { createWorkspaceDatabase } from '../testing/workspace-database.js';
 import { createRuntimeToolComposition } from '../tool-tasks/runtime-tool-composition.js';
@@ -50,14 +50,16 @@ export function openCommands(neighbours: Neighbours = {}) {
   const taskScope = new TaskScope({ owner: 'test' });
   const tools = createRuntimeToolComposition({ database, services, scope: taskScope });
   onTestFinished(() => tools.close());
+  const launch = { repoRoot: folder, artifactRoot: join(folder, 'artifacts'), agentDataRoot: join(folder, 'agent') };
+  const skills = skillsSoFar(launch);
   const parts = {
-    ...{ credentials, providers, workspace, database, taskScope, tools, ...servicesToCome, ...neighbours },
+    ...{ credentials, providers, workspace, database, taskScope, tools, skills, ...servicesToCome, ...neighbours },
     projectShell: projectShellToCome(services, join(folder, 'scratch')),
-    launch: { artifactRoot: join(folder, 'artifacts'), agentDataRoot: join(folder, 'agent') },
+    launch,
     publisher: createRuntimeStatePublisher({
       ...{ notifier, providers, services },
       componentUpdates: servicesToCome.componentUpdates.snapshot,
-      featuredSkills: servicesToCome.skills.featured,
+      featuredSkills: skills.featured,
       liveAgentNodeIds: () => [],
       transcriptActivities: () => [],
     }),

@@ -1,5 +1,9 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import type { RuntimeQuery } from '../../shared/contracts/runtime-queries.js';
+import type { WorkspaceCapabilities } from '../../shared/contracts/workspace.js';
+import { skillsSoFar } from '../start-up/services-to-come.js';
 import { agentToolDescriptions } from './agent-tool-descriptions.js';
 import { openProject } from './command-fixture.js';
 import { createRuntimeQueryHandler } from './runtime-query-handler.js';
@@ -13,11 +17,7 @@ async function openQueries() {
     workspaceCapabilities: createWorkspaceCapabilities({
       services,
       projectShell: { snapshot: () => ({ locations: [], runs: [] }) },
-      skills: {
-        list: (workingDirectory) => [{ id: workingDirectory } as never],
-        featured: () => [],
-        packageStatus: () => ({ updating: false }),
-      },
+      skills: skillsSoFar({ repoRoot: project.folder, artifactRoot: project.folder }),
       models: { snapshot: () => [] },
       tools: agentToolDescriptions,
     }),
@@ -50,10 +50,15 @@ it('refuses what it does not know, and fields that are no text where one is need
   );
 });
 
-it('lists the skills of the project folder, and the tools in their order', async () => {
+it('lists the skills of the project folder and of the application, and the tools in their order', async () => {
   const { ask, projectId, sessionId, folder } = await openQueries();
-  const capabilities = await ask({ type: 'workspace.capabilities.get', sessionId });
-  expect(capabilities).toMatchObject({ sessionId, projectId, skills: [{ id: `${folder}/Projects/Film` }] });
+  const ownSkill = join(folder, 'Projects/Film/.agents/skills/credits');
+  mkdirSync(ownSkill, { recursive: true });
+  writeFileSync(join(ownSkill, 'SKILL.md'), '---\nname: credits\ndescription: Writes the credits.\n---\n');
+  const capabilities = (await ask({ type: 'workspace.capabilities.get', sessionId })) as WorkspaceCapabilities;
+  expect(capabilities).toMatchObject({ sessionId, projectId });
+  const sources = capabilities.skills.map(({ name, source }) => `${source}:${name}`);
+  expect(sources).toEqual(expect.arrayContaining(['project:credits', 'package:storyboard']));
   expect(agentToolDescriptions).toHaveLength(30);
   expect(agentToolDescriptions[1]).toMatchObject({ name: 'bash', capability: 'system.shell.exec', approval: 'none' });
   expect(agentToolDescriptions.find(({ name }) => name === 'shell_exec')).toMatchObject({

@@ -1,6 +1,7 @@
 import { mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, it } from 'vitest';
+import { toolNamesWithoutService } from '../../shared/agents/tool-names-without-service.js';
 import { buildPiSkillRegistrySnapshot, resolvePiSkillExecutionTarget } from './pi-skill-registry.js';
 import { createSkillFolders } from './skill-folders-fixture.js';
 import { piSkillPathAliases } from './skill-path-aliases.js';
@@ -44,6 +45,15 @@ it('sees at once what has changed on disk', () => {
   ]);
   rmSync(file);
   expect(namesOf()).toEqual([['painting', 'public']]);
+});
+
+it('offers no official skill that needs a tool which does not exist yet', () => {
+  const { roots, addSkill } = createSkillFolders();
+  const [missing] = toolNamesWithoutService;
+  addSkill('package', 'later', { catalog: `- Tools: read, ${missing}` });
+  addSkill('package', 'now', { catalog: '- Tools: read, write' });
+  addSkill('custom', 'own', { catalog: `- Tools: ${missing}` });
+  expect(buildPiSkillRegistrySnapshot(roots).entries.map(({ skill }) => skill.name)).toEqual(['own', 'now']);
 });
 
 it('leaves out the skills by which the application itself is developed', () => {

@@ -1,6 +1,7 @@
 import { existsSync, lstatSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { loadSkills, type Skill } from '../../packages/agent-loop/load-skills.js';
+import { toolNamesWithoutService } from '../../shared/agents/tool-names-without-service.js';
 import { readSkillText, skillCatalogValue } from './skill-markdown.js';
 import { readSkillPackageCatalog, type SkillPackageCatalog } from './skill-package-catalog.js';
 import {
@@ -94,12 +95,18 @@ function loadSource({ root, ...source }: SkillSource, { cwd, artifactRoot }: Ski
   const agentDir = join(artifactRoot, 'pi-agent');
   const isOfficial = source.source === 'package' || source.source === 'app';
   return loadSkills({ cwd, agentDir, skillPaths: [root], includeDefaults: false })
-    .filter(({ name }) => !retiredNames.includes(name))
+    .filter(({ name, filePath }) => !retiredNames.includes(name) && !(isOfficial && needsMissingTool(filePath)))
     .map((skill) => {
       const claimed = skillCatalogValue(readSkillText(skill.filePath), 'Visibility')?.toLowerCase();
       const visibility = isOfficial && claimed === 'system' ? 'system' : 'public';
       return { ...source, skill, visibility, qualifiedId: `${source.sourceId}:${skill.name}` };
     });
+}
+
+/** Official skills name the tools that they cannot do without. Nobody is offered a skill that could only fail. */
+function needsMissingTool(filePath: string): boolean {
+  const needed = skillCatalogValue(readSkillText(filePath), 'Tools')?.split(',') ?? [];
+  return needed.some((name) => toolNamesWithoutService.has(name.trim()));
 }
 
 /** The first of each name. One that is reached in two ways is still one. */

@@ -27,14 +27,20 @@ export type SkillPackageCatalog = ReadonlyMap<string, SkillPackageCatalogEntry>;
 
 /** Empty when it is missing or cannot be read: skills work without it. */
 export function readSkillPackageCatalog(packageRoot: string): SkillPackageCatalog {
-  const { schemaVersion, skills } = parseCatalog(readSkillText(join(packageRoot, 'catalog', 'skills.json')));
+  const { schemaVersion, skills } = readRecord(join(packageRoot, 'catalog', 'skills.json'));
   const entries = schemaVersion === '1.0.0' && Array.isArray(skills) ? skills.filter(isEntry) : [];
   return new Map(entries.map((entry) => [entry.id, entry]));
 }
 
-function parseCatalog(text: string): Record<string, unknown> {
+/** None when the package does not say it in the usual form. */
+export function readSkillPackageVersion(packageRoot: string): string | undefined {
+  const { version } = readRecord(join(packageRoot, 'package.json'));
+  return typeof version === 'string' && /^\d+\.\d+\.\d+(?:[-+][a-zA-Z0-9.-]+)?$/.test(version) ? version : undefined;
+}
+
+function readRecord(path: string): Record<string, unknown> {
   try {
-    return recordOf(JSON.parse(text));
+    return recordOf(JSON.parse(readSkillText(path)));
   } catch {
     return {};
   }

@@ -30,7 +30,9 @@ describe('the package that the application carries', () => {
     expect(activePackageSkillsDir(roots.artifactRoot)).toBe(places.package);
     expect(() => activePackageSkillsDir(nowhere, tmpdir())).toThrow('Bundled Ambrel Skill Package is unavailable');
     const found = buildPiSkillRegistrySnapshot({ cwd: nowhere, repoRoot: nowhere, artifactRoot: nowhere });
-    expect(found.entries.map(({ skill }) => skill.name).sort()).toEqual(skillNames);
+    const names = found.entries.map(({ skill }) => skill.name);
+    expect(names).toEqual(expect.arrayContaining(['organize-vevavi', 'storyboard']));
+    expect(skillNames).toEqual(expect.arrayContaining(names));
   });
 
   it.each(skillNames)('has a skill in the form that it asks of others: %s', (name) => {

@@ -1,4 +1,4 @@
-import { toolNamesWithoutService } from '../agent/tools/pi-tool-names.js';
+import { toolNamesWithoutService } from '../../shared/agents/tool-names-without-service.js';
 import { agentToolDescriptions } from '../commands/agent-tool-descriptions.js';
 import { handleAwaitedCommand } from '../commands/awaited-command-handler.js';
 import { createConversationCommandHandler } from '../commands/conversation-command-handler.js';

@@ -9,6 +9,8 @@ import type { WorkspaceCapabilityDependencies } from '../commands/workspace-capa
 import type { WorkspaceCommandDependencies } from '../commands/workspace-command-handler.js';
 import type { HostRuntimes } from '../infrastructure/process/host-runtimes.js';
 import { localAccountKey, storageIdentitySegment } from '../project-folder/storage-identities.js';
+import { listPiSkills } from '../skills/list-pi-skills.js';
+import type { SkillRoots } from '../skills/pi-skill-registry.js';
 import { standIn } from '../store/store-context.js';
 import type { Services } from '../store/store-services.js';
 
@@ -41,11 +43,6 @@ export const servicesToCome = {
     snapshot: () => ({ checking: false, musicPackage: { installed: false } }),
     updateCli: async () => {},
   }),
-  skills: standIn<InstalledSkills>('InstalledSkills', {
-    list: () => [],
-    featured: () => [],
-    packageStatus: () => ({ updating: false }),
-  }),
   musicPackageForSession: () => standIn<SessionMusicPackage>('SessionMusicPackage'),
   hostRuntimes: {
     platform,
@@ -53,6 +50,18 @@ export const servicesToCome = {
     shell: () => ({ ...noSandbox, commandLanguage: 'posix-shell', shell: 'unavailable' }),
   } satisfies HostRuntimes,
 };
+
+/**
+ * Skills can be chosen, from the package as the application came with it: nothing looks for a newer one yet. None is
+ * featured, as the sample project in which such a skill is tried does not exist.
+ */
+export function skillsSoFar({ repoRoot, artifactRoot }: Omit<SkillRoots, 'cwd'>): InstalledSkills {
+  return standIn<InstalledSkills>('InstalledSkills', {
+    list: (cwd) => listPiSkills({ cwd, repoRoot, artifactRoot }),
+    featured: () => [],
+    packageStatus: () => ({ updating: false }),
+  });
+}
 
 /** The shell is still to come, but agents have their folders: one for the conversation, and that of the project. */
 export function projectShellToCome(

@@ -1,3 +1,4 @@
+import { toolNamesWithoutService } from '../../../shared/agents/tool-names-without-service.js';
 import { promptSection } from './prompt-markup.js';
 
 export interface HostContractOptions {
@@ -90,6 +91,15 @@ const interactionAndOutput = [
   '- `AMBREL_SESSION_TITLE_REQUEST` asks for exactly one separate line `<!--AMBREL_SESSION_TITLE:title-->` after the visible final answer. The title summarises the conversation in the language of the user, in at most 24 CJK or 40 Latin characters, without quotes or closing punctuation, and is never "New conversation". Never write that line without a request in the current run.',
 ];
 
+/** The rules above are written for all tools. What an agent may promise depends on those that are there. */
+function missingTools(): string[] {
+  if (toolNamesWithoutService.size === 0) return [];
+  const names = [...toolNamesWithoutService].map((name) => `\`${name}\``).join(', ');
+  return [
+    `- This version does not have these tools yet: ${names}. Nor does it have a skill that a guide names and the registry does not. Say at once and plainly that this version cannot do what needs them, such as generating pictures, video or sound, and offer what you can do. Make no Drafts for it: nobody could run them.`,
+  ];
+}
+
 function runtimeBoundaries({ projectWorkspace, shellAvailable }: HostContractOptions): string[] {
   return [
     projectWorkspace
@@ -99,6 +109,7 @@ function runtimeBoundaries({ projectWorkspace, shellAvailable }: HostContractOpt
     projectWorkspace
       ? '- `edit` and `write` may change the project and the agent-managed custom skill workspaces atomically. Other paths on this computer (roots, homes, credential stores, system folders, start-up locations) need approval of the exact path. Official packages stay read-only.'
       : '- You have no permission for the folder of the project. `edit`, `write` and `project_file_publish` stay visible in the shared tool schema, but the host rejects them without a project output contract. Reach content of other projects only through the material catalog and the asset tools.',
+    ...missingTools(),
     shellAvailable
       ? '- Use `bash` for ordinary commands of the project. It runs in a verified sandbox with the workspace, an isolated session home, temporary folders of the application and the public internet. Reach one external file through the file tools. Use `shell_exec` only for local or private networking, an exact path outside the project or the automation of a named application, with the least capability and a reason; write the same canonical absolute path in the command and in `hostReadPaths` or `hostWritePaths`. `~` and `$HOME` mean the isolated session home. Do not first guess that a named location such as Desktop or Downloads is a folder of the project.'
       : '- There is no verified general shell sandbox on this platform, so `bash` and `shell_exec` are not offered. This limits only arbitrary commands, not the structured file tools: still try them for a path that the user names before you refuse.',

@@ -3,14 +3,10 @@ import { join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
 import type { AgentDefinition } from '../../../shared/agents/agent-definition-registry.js';
 import { materialLibraryAgentDefinition } from '../../../shared/agents/agent-definitions.js';
+import { toolNamesWithoutService } from '../../../shared/agents/tool-names-without-service.js';
 import { openAgentTools } from './agent-tools-fixture.js';
 import { createPiCustomTools } from './pi-custom-tools.js';
-import {
-  memoryExtensionToolNames,
-  piCreativeToolNames,
-  piToolNames,
-  toolNamesWithoutService,
-} from './pi-tool-names.js';
+import { memoryExtensionToolNames, piCreativeToolNames, piToolNames } from './pi-tool-names.js';
 
 const open = (modelSupportsImages?: boolean) =>
   openAgentTools((context, cwd) => createPiCustomTools({ context, cwd, modelSupportsImages }));

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import type { AgentTool } from '../../../packages/agent-loop/index.js';
+import { toolNamesWithoutService } from '../../../shared/agents/tool-names-without-service.js';
 import type { CommitProjectFile } from '../../project-tools/project-write-tools.js';
 import { activePackageRootDir } from '../../skills/skill-package-manager.js';
 import { piSkillPathAliases } from '../../skills/skill-path-aliases.js';
@@ -7,7 +8,7 @@ import { bundledAppAgentSkillsDir, customSkillsDir } from '../../skills/skill-so
 import { filterAgentTools } from '../prompt/agent-definition-runtime.js';
 import { approvedExternalReadTools, approvedExternalWriteTools } from './approved-external-file-tools.js';
 import type { PiRunContext } from './pi-run-context.js';
-import { piCreativeToolNames, toolNamesWithoutService } from './pi-tool-names.js';
+import { piCreativeToolNames } from './pi-tool-names.js';
 import { createUserInteractionTool } from './user-interaction-tool.js';
 import { createVevaviTools } from './vevavi-tools.js';
 

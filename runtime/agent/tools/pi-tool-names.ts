@@ -46,25 +46,6 @@ export const piCreativeToolNames: readonly string[] = [
 ];
 
 /**
- * These tools need services that the runtime does not have yet, and neither a model nor a user must be promised what can
- * only fail. Whoever builds such a service takes its tools out here.
- */
-export const toolNamesWithoutService: ReadonlySet<string> = new Set([
-  'bash',
-  'shell_exec',
-  'music_search',
-  'music_use',
-  'asset_catalog_collect',
-  'vevavi_asset_project',
-  'project_file_publish',
-  'custom_skill_intake',
-  'skill_script',
-  'image_inspect',
-  'ambrel_cli',
-  'browser',
-]);
-
-/**
  * The names that a session activates. The built-in ones are always among them: the loop offers none for which it has no
  * tool, so a machine without a shell has no `bash`.
  */

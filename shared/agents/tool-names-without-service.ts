@@ -1,0 +1,18 @@
+/**
+ * These tools of the agents need services that the runtime does not have yet, and neither a model nor a user must be
+ * promised what can only fail. Whoever builds such a service takes its tools out here.
+ */
+export const toolNamesWithoutService: ReadonlySet<string> = new Set([
+  'bash',
+  'shell_exec',
+  'music_search',
+  'music_use',
+  'asset_catalog_collect',
+  'vevavi_asset_project',
+  'project_file_publish',
+  'custom_skill_intake',
+  'skill_script',
+  'image_inspect',
+  'ambrel_cli',
+  'browser',
+]);
