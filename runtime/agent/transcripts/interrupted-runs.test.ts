@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import type { DurableAgentMessage } from '../../modules/agent-execution/domain/durable-agent-context.js';
 import { toolResultMessage } from '../../modules/agent-execution/domain/durable-agent-context.js';
 import { PiApprovalService } from '../approvals/pi-approval-service.js';
@@ -75,8 +75,8 @@ it('needs no transcript where no tool was called', () => {
   expect(reconcileInterruptedPiToolSteps(run.run, run.context)).toBe(0);
 });
 
-/** The user has allowed the call, and the application stopped before its step was done. */
-async function openApprovedCall() {
+/** The user has answered the question for the call, and the application stopped before anything came of that. */
+async function openAnsweredCall(decision: 'allow_once' | 'deny') {
   const run = openInterruptedRun({ messages: [answer([call('a')])] });
   const approvals = new PiApprovalService({ services: run.services, publishState: () => {} });
   const asked = approvals.request({
@@ -86,11 +86,15 @@ async function openApprovedCall() {
   });
   await new Promise((resolve) => setImmediate(resolve));
   const { id: approvalId, revision: expectedRevision } = run.services.agentRunReads.get(run.runId)!.approval!;
-  approvals.respond({ ...run.run, approvalId, expectedRevision, decision: 'allow_once' });
-  const { agentToolCallId = '' } = await asked;
+  const agentToolCallId = run.services.agentToolCallReads.findByToolCall(run.runId, 'a')!.id;
+  if (decision === 'deny') vi.spyOn(approvals, 'complete').mockReturnValue();
+  approvals.respond({ ...run.run, approvalId, expectedRevision, decision });
+  await asked.catch(() => {});
   const step = () => run.services.agentToolCallReads.get(agentToolCallId)!;
   return { ...run, approvals, approvalId, agentToolCallId, step };
 }
+
+const openApprovedCall = () => openAnsweredCall('allow_once');
 
 it('makes no approved call again whose effect nobody knows', async () => {
   const run = await openApprovedCall();
@@ -121,3 +125,22 @@ it('believes an approved tool that had told its outcome', async () => {
   expect(told(run).a).toEqual({ text: 'The whole file', isError: false });
   expect(run.step().status).toBe('completed');
 });
+
+it.each([
+  ['allow_once', { text: 'The whole file', isError: false }],
+  ['deny', { text: 'The user chose not to run this operation', isError: true }],
+] as const)(
+  'lets a run complete that was cut off between the end of a step and its note: %s',
+  async (decision, end) => {
+    const run = await openAnsweredCall(decision);
+    const { services, runId, agentToolCallId } = run;
+    if (decision === 'allow_once') {
+      services.agentToolCallLifecycle.completeAgentToolCall(agentToolCallId, 'The whole file');
+    }
+    services.runtimeRecovery.recoverInterruptedDurableTasks();
+    reconcileInterruptedApprovedPiToolCalls(run.run, run.context);
+    expect(told(run).a).toEqual(end);
+    const answer = { runId, message: 'Done', detail: 'Completed' };
+    expect(services.agentRunCompletionService.completeAgentRun(answer)).toBe(true);
+  },
+);

@@ -12,6 +12,7 @@ export interface PiTranscriptContext extends WorkingDirectoryContext {
       | 'sessionTranscripts'
       | 'sessionNavigation'
       | 'agentRuns'
+      | 'agentRunUpdates'
       | 'agentApprovalService'
       | 'agentToolCallReads'
       | 'agentToolCallLifecycle'

@@ -1,3 +1,8 @@
+import type { AgentToolCall } from '../../../shared/contracts/agent-execution.js';
+import {
+  parseDurableAgentContext,
+  toolResultMessage,
+} from '../../modules/agent-execution/domain/durable-agent-context.js';
 import { reconcileSessionTranscriptFile } from '../../modules/conversation/session-storage.js';
 import {
   checkpointInterruptedPiToolResult,
@@ -32,6 +37,7 @@ export function reconcileInterruptedApprovedPiToolCalls(run: InterruptedRun, con
     agentApprovalService.settleInterruptedApprovedPiToolCall({ runId, stepId, toolCallId, toolName, error });
     unknown.add(toolCallId);
   }
+  answerCallsOfEndedSteps(run, context);
   const changes = unknown.size + reconcileInterruptedPiToolSteps({ ...run, exceptToolCallIds: unknown }, context);
   if (changes > 0) reconcileSessionTranscriptFile(sessionTranscripts, context.agentDataRoot, sessionId);
 }
@@ -48,4 +54,33 @@ function settleAsStored(
   const { agentToolCallLifecycle: steps } = services;
   if (isError) steps.failAgentToolCall(stepId, typeof result === 'string' ? result : JSON.stringify(result));
   else steps.completeAgentToolCall(stepId, result);
+}
+
+/**
+ * A step ends a moment before its run hears of it. A stop in between leaves the call open in the context of the run, and
+ * a run with an open call cannot complete.
+ */
+function answerCallsOfEndedSteps(run: InterruptedRun, { services }: PiTranscriptContext): void {
+  const { agentRuns, agentRunUpdates, agentToolCallReads } = services;
+  const open = readStoredToolCalls(run, services)?.unresolved ?? [];
+  const results = open.flatMap((call) => {
+    const outcome = endOf(agentToolCallReads.findByToolCall(run.runId, call.toolCallId));
+    return outcome ? [toolResultMessage(call, outcome)] : [];
+  });
+  if (results.length === 0) return;
+  const { messages, ...context } = parseDurableAgentContext(agentRuns.getContext(run.runId));
+  agentRunUpdates.update(run.runId, { context: { ...context, messages: [...messages, ...results] } });
+}
+
+/** Nothing while the step can still go on. */
+function endOf(step: AgentToolCall | undefined): object | undefined {
+  switch (step?.status) {
+    case 'completed':
+      return { type: 'json', value: step.output ?? null };
+    case 'failed':
+    case 'cancelled':
+      return { type: 'error-text', value: step.error ?? '' };
+    default:
+      return undefined;
+  }
 }
