@@ -7,6 +7,7 @@ import type { RuntimeCommandCompleted } from '../../shared/contracts/runtime-com
 import type { NativeActionDependencies } from '../asset-access/native-action.js';
 import type { RuntimeLink } from '../asset-access/runtime-link.js';
 import { desktopHostCopy } from '../windows/desktop-host-copy.js';
+import { forgetProjectDeletion, isProjectFolderInTrash, noteProjectDeletion } from './interrupted-project-deletions.js';
 import type { ProjectFolderSelectionRegistry } from './project-folder-selection-registry.js';
 import { regularEntry } from './regular-entry.js';
 import { validateProjectTrashTarget } from './validate-project-trash-target.js';
@@ -16,6 +17,7 @@ export interface ProjectActionsDependencies extends Omit<NativeActionDependencie
   system: ShellSystem;
   /** Folders that hold more than a project: the user's own, and the application's data. */
   protectedDirectories: readonly string[];
+  applicationDataRoot: string;
 }
 
 const maxNameLength = 80;
@@ -83,14 +85,25 @@ export class ProjectActions {
     }
     // The folder goes first: without the project, nobody would know any more where it is.
     if (deleteWorkspaceDirectory) await this.#moveFolderToTrash(runtime, projectId);
-    return runtime.invoke({ type: 'project.delete', projectId });
+    const deleted = await runtime.invoke({ type: 'project.delete', projectId });
+    forgetProjectDeletion(this.#dependencies.applicationDataRoot, projectId);
+    return deleted;
   }
 
   async #moveFolderToTrash(runtime: RuntimeLink, projectId: string): Promise<void> {
-    const { protectedDirectories, system } = this.#dependencies;
+    const { protectedDirectories, applicationDataRoot, system } = this.#dependencies;
     const { directory } = await runtime.query({ type: 'project.deletion.inspect', projectId });
     if (!directory) throw new Error('Project has no bound directory to move to Trash');
-    await system.moveToTrash(await validateProjectTrashTarget({ projectId, directory, protectedDirectories }));
+    if (isProjectFolderInTrash(applicationDataRoot, projectId, directory)) return;
+    const folder = await validateProjectTrashTarget({ projectId, directory, protectedDirectories });
+    noteProjectDeletion(applicationDataRoot, projectId, directory);
+    try {
+      await system.moveToTrash(folder);
+    } catch (error) {
+      // The folder stays, and so does the project, wherever the user moves it.
+      forgetProjectDeletion(applicationDataRoot, projectId);
+      throw error;
+    }
   }
 
   #runtime(): RuntimeLink {

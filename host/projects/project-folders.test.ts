@@ -1,11 +1,12 @@
-import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import type { ShellDialogs, ShellSystem, ShellWindow } from '../../packages/desktop-shell/index.js';
 import { temporaryFolder } from '../../platform/temporary-folder.js';
 import type { RuntimeLink } from '../asset-access/runtime-link.js';
 import { openAssetAccess } from '../asset-access/testing/fake-asset-runtime.js';
 import type { WindowAccess } from '../windows/desktop-window-manager.js';
+import { finishProjectDeletions } from './interrupted-project-deletions.js';
 import { ProjectActions } from './project-actions.js';
 import { ProjectFolderSelectionRegistry } from './project-folder-selection-registry.js';
 import { validateProjectTrashTarget } from './validate-project-trash-target.js';
@@ -32,6 +33,7 @@ function openProjects() {
   };
   const home = join(root, 'home');
   mkdirSync(home);
+  const applicationDataRoot = join(root, 'data');
   const actions = new ProjectActions({
     getRuntime: () => runtime as unknown as RuntimeLink,
     windows: { locale: 'en-US' } as WindowAccess,
@@ -39,8 +41,10 @@ function openProjects() {
     system: system as unknown as ShellSystem,
     selections,
     protectedDirectories: [home, join(root, 'missing')],
+    applicationDataRoot,
   });
-  return { root, folder, home, writeManifest, clock, selections, runtime, dialogs, system, actions };
+  const restart = () => finishProjectDeletions(applicationDataRoot, runtime as unknown as RuntimeLink);
+  return { restart, root, folder, home, writeManifest, clock, selections, runtime, dialogs, system, actions };
 }
 
 test('a page creates a project in the folder that the user chose, without naming it', async () => {
@@ -98,6 +102,80 @@ test('deleting a project moves its folder to the trash first', async () => {
   expect(system.moveToTrash).toHaveBeenCalledOnce();
   await expect(actions.deleteProject('project', 'yes')).rejects.toThrow('Project deletion option is invalid');
   await expect(actions.deleteProject('', true)).rejects.toThrow('Project is invalid');
+});
+
+describe('a project whose folder is in the trash', () => {
+  const deletion = { type: 'project.delete', projectId: 'project' };
+
+  /** The folder goes, and then the runtime fails. */
+  async function openHalfDeleted() {
+    const projects = openProjects();
+    const { actions, runtime, system, folder } = projects;
+    const trashed = `${folder} in the trash`;
+    system.moveToTrash.mockImplementation(async (path) => renameSync(path, trashed));
+    runtime.query.mockResolvedValue({ directory: folder, folder: { path: folder } } as never);
+    runtime.invoke.mockRejectedValueOnce(new Error('Disk full'));
+    await expect(actions.deleteProject('project', true)).rejects.toThrow('Disk full');
+    runtime.invoke.mockClear();
+    return { ...projects, trashed };
+  }
+
+  test('is deleted when the user tries again', async () => {
+    const { actions, runtime, restart } = await openHalfDeleted();
+    await actions.deleteProject('project', true);
+    expect(runtime.invoke.mock.calls).toEqual([[deletion]]);
+    await restart();
+    expect(runtime.invoke).toHaveBeenCalledOnce();
+  });
+
+  test('is deleted by the next start at which that succeeds', async () => {
+    const error = vi.spyOn(console, 'error').mockImplementation(() => {});
+    const { runtime, restart } = await openHalfDeleted();
+    runtime.invoke.mockRejectedValueOnce(new Error('Disk full'));
+    for (let start = 0; start < 3; start += 1) await restart();
+    expect(runtime.invoke.mock.calls).toEqual([[deletion], [deletion]]);
+    expect(error).toHaveBeenCalledOnce();
+    error.mockRestore();
+  });
+
+  test.each<[string, (projects: Awaited<ReturnType<typeof openHalfDeleted>>) => void]>([
+    ['the user has taken the folder back', ({ folder, trashed }) => renameSync(trashed, folder)],
+    [
+      'it has another folder',
+      ({ runtime }) => void runtime.query.mockResolvedValue({ folder: { path: '/b' } } as never),
+    ],
+    ['it is gone', ({ runtime }) => void runtime.query.mockRejectedValue(new Error('Project does not exist'))],
+  ])('is let be when %s', async (_, change) => {
+    const projects = await openHalfDeleted();
+    change(projects);
+    await projects.restart();
+    rmSync(projects.folder, { recursive: true, force: true });
+    await projects.restart();
+    expect(projects.runtime.invoke).not.toHaveBeenCalled();
+  });
+
+  test('waits for a drive that is away', async () => {
+    const { root, runtime, restart } = await openHalfDeleted();
+    const data = join(root, 'data');
+    cpSync(data, `${root} data`, { recursive: true });
+    rmSync(root, { recursive: true });
+    await finishProjectDeletions(`${root} data`, runtime as unknown as RuntimeLink);
+    expect(runtime.invoke).not.toHaveBeenCalled();
+    cpSync(`${root} data`, data, { recursive: true });
+    rmSync(`${root} data`, { recursive: true });
+    await restart();
+    expect(runtime.invoke).toHaveBeenCalledWith(deletion);
+  });
+});
+
+test('a folder that cannot go to the trash keeps its project, also when it is moved later', async () => {
+  const { actions, runtime, system, folder, restart } = openProjects();
+  runtime.query.mockResolvedValue({ directory: folder } as never);
+  system.moveToTrash.mockRejectedValue(new Error('No trash here'));
+  await expect(actions.deleteProject('project', true)).rejects.toThrow('No trash here');
+  renameSync(folder, `${folder} 2`);
+  await restart();
+  expect(runtime.invoke).not.toHaveBeenCalled();
 });
 
 test.each<[string, string, (projects: ReturnType<typeof openProjects>) => string | undefined]>([

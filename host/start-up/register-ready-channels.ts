@@ -47,6 +47,7 @@ function registerNativeChannels(host: DesktopHost): void {
     projects: new ProjectActions({
       ...{ getRuntime, windows, dialogs, system, selections },
       protectedDirectories: [...userFolders, applicationDataRoot],
+      applicationDataRoot,
     }),
     nodeFiles: new VevaviNodeFileReveal({ getRuntime, grants, system }),
     covers: new ProjectCoverImage(assets),

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { finishProjectDeletions } from '../projects/interrupted-project-deletions.js';
 import { prepareDesktopUpgrade } from '../upgrade/prepare-desktop-upgrade.js';
 import { answerSchemes } from './answer-schemes.js';
 import type { DesktopHost } from './desktop-host.js';
@@ -46,4 +47,5 @@ async function prepareWorkspace(host: DesktopHost): Promise<void> {
   host.runtime = createRuntimeClient(host, prepared);
   upgrade.publishDesktopUpgradeSnapshot({ phase: 'starting', canRetry: false });
   await bootstrapRuntime(host, host.runtime, prepared);
+  await finishProjectDeletions(applicationDataRoot, host.runtime);
 }
