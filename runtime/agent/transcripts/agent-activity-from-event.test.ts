@@ -111,6 +111,7 @@ it('keeps secrets, files and endless texts from pages', () => {
 it('tells a refusal of the user from a failure, and what a call has cost', () => {
   const denial = persistedConversationCopy('zh-CN', 'approval.userDenied');
   expect(finish(denial, true)).toMatchObject({ status: 'denied', output: denial });
+  expect(finish('The user declined the operation', true)).toMatchObject({ status: 'denied' });
   expect(finish(persistedConversationCopy('en-US', 'approval.userDenied'), true).status).toBe('failed');
   expect(finish('{"powerConsumption":12}').powerConsumption).toBe(12);
   expect(finish('{"powerConsumption":-1}')).not.toHaveProperty('powerConsumption');

@@ -4,7 +4,7 @@ import { isRecord } from '../../project-folder/outside-values.js';
 import { powerPoints } from './assistant-presentation.js';
 
 /** How a refusal of the user reads in results; only these texts tell it from a failure. */
-const denialText = /用户(?:拒绝当前操作|选择暂不执行)/;
+const denialText = /^The user declined the operation$|用户(?:拒绝当前操作|选择暂不执行)/;
 /** Most results tell no cost, and some are long. */
 const powerMember = /"power(?:Points)?Consumption"/;
 
