@@ -37,6 +37,13 @@ const markdownOptions: Options = {
     a: ({ node: _, ...attributes }) => <MessageLink {...attributes} />,
     // To load a picture would tell its server who reads this, and whatever else the address holds.
     img: ({ src, alt }) => <MessageLink href={typeof src === 'string' ? src : undefined}>{alt || src}</MessageLink>,
+    // Numbers hang to the left of their text, where those of more than two digits would be cut off.
+    ol: ({ node, start = 1, ...attributes }) => {
+      const items = node?.children.filter(({ type }) => type === 'element') ?? [];
+      const digits = String(start + items.length - 1).length;
+      const style = digits > 2 ? { paddingInlineStart: `${digits + 1}ch` } : undefined;
+      return <ol {...attributes} start={start} style={style} />;
+    },
     table: ({ node: _, ...attributes }) => (
       <div className="answer__table">
         <table {...attributes} />

@@ -49,6 +49,12 @@ test.each([
   expect(show(text).querySelector('strong')?.textContent).toBe(stressed);
 });
 
+test('a long list has room for its numbers', () => {
+  const room = (first: number) =>
+    show(`${first}. cup\n${first + 1}. jar`).querySelector('ol')?.style.paddingInlineStart;
+  expect([1, 98, 99, 999].map(room)).toEqual(['', '', '4ch', '5ch']);
+});
+
 test('a footnote is shown in its own answer, not in a browser', () => {
   const answer = show('Celadon[^釉].\n\n[^釉]: A grey-green glaze.');
   const link = answer.querySelector('a')!;
