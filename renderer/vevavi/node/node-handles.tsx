@@ -21,6 +21,7 @@ export function NodeHandles({
   onOutputClick,
 }: {
   selected: boolean;
+  /** Without it there is nothing to take hold of, but relations still end at the card: the agent makes them too. */
   showInput: boolean;
   showOutput: boolean;
   /** A dragged selection is about to be connected to this card. */
@@ -53,18 +54,16 @@ export function NodeHandles({
   };
   return (
     <>
-      {showInput && (
-        <Handle
-          type="target"
-          id={vevaviHandleIds.input}
-          position={Position.Left}
-          className={`card-handle ${hidden} ${inputActive ? 'is-target' : ''}`}
-          isConnectable={!suppressed}
-          aria-label={t('node.handle.input')}
-        >
-          <span className="card-handle__grip" />
-        </Handle>
-      )}
+      <Handle
+        type="target"
+        id={vevaviHandleIds.input}
+        position={Position.Left}
+        className={`card-handle ${hidden} ${inputActive ? 'is-target' : ''}`}
+        isConnectable={showInput && !suppressed}
+        aria-label={showInput ? t('node.handle.input') : undefined}
+      >
+        {showInput && <span className="card-handle__grip" />}
+      </Handle>
       {showOutput && (
         <Handle
           type="source"

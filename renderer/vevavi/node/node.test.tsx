@@ -49,9 +49,9 @@ test.each<[string, Partial<CreativeNodeData>, number]>([
   ['an asset', { kind: 'artifact', items: items(1) }, 2],
   // What was brought along was not made from anything.
   ['a source', { kind: 'source', items: items(1) }, 1],
-])('%s has %i handles', (_name, data, count) => {
+])('%s has %i handles to take hold of', (_name, data, count) => {
   show(data);
-  expect(document.querySelectorAll('.card-handle')).toHaveLength(count);
+  expect(document.querySelectorAll('.card-handle__grip')).toHaveLength(count);
 });
 
 test.each<[Partial<CreativeNodeData>, boolean]>([

@@ -29,3 +29,23 @@ test('a canvas opens with its cards clear of the tool bars, and is shown whole s
   await expect.poll(() => covered(page)).toEqual([]);
   await page.close();
 });
+
+test('relations are drawn to whatever they end at: also to a picture that was brought along, and to a folded group', async () => {
+  const page = await browser.openCanvas('vevavi');
+  const card = (title: string) => page.locator('.react-flow__node', { hasText: title }).last();
+  const connect = async (from: string, to: string) => {
+    await card(from).hover();
+    await card(from).getByRole('button', { name: 'Create from this node' }).locator('.card-handle__grip').hover();
+    await page.mouse.down();
+    await card(to).hover();
+    await page.mouse.up();
+  };
+  const relations = page.getByRole('group', { name: ' → ' });
+  await expect.poll(() => relations.count()).toBe(5);
+  await connect('Brief', 'celadon-jar.png');
+  await expect.poll(() => page.getByLabel('Brief → celadon-jar.png').count()).toBe(1);
+  await connect('Brief', 'Let the steam rise');
+  await page.getByRole('button', { name: 'Collapse the group Launch film' }).click();
+  await expect.poll(() => page.getByLabel('Brief → Launch film').count()).toBe(1);
+  await page.close();
+});
