@@ -27,7 +27,8 @@ export function ZoomSteps(): null {
       if (!domNode || state === shown) return;
       shown = state;
       domNode.style.setProperty('--enlarged', enlargement(zoom).toFixed(3));
-      domNode.classList.toggle('is-far', isFar);
+      // Not a class: React writes the classes of this element anew with every selection.
+      domNode.toggleAttribute('data-far', isFar);
     };
     apply();
     const stops = [viewportStore.subscribe(apply), optionsStore.subscribe(apply)];
