@@ -10,7 +10,8 @@ export interface ProjectMenuActions {
   rename(): void;
   /** Only for a project with a folder. */
   revealFolder?(): void;
-  chooseCover(): void;
+  /** Only where the pictures of a project can be listed. */
+  chooseCover?(): void;
   /** Only for a project with a cover. */
   removeCover?(): void;
   delete(): void;
@@ -36,19 +37,23 @@ export function ProjectMenu({
     if (open) button.current?.nextElementSibling?.scrollIntoView({ block: 'nearest' });
   }, [open]);
 
-  const { revealFolder, removeCover } = actions;
+  const { revealFolder, chooseCover, removeCover } = actions;
   const items: MenuAction[] = [
     { id: 'open', icon: 'expand', label: t('common.open'), onSelect: actions.open },
     { id: 'rename', icon: 'edit', label: t('common.rename'), onSelect: actions.rename },
     ...(revealFolder
       ? [{ id: 'reveal', icon: 'file', label: t('projects.menu.revealFolder'), onSelect: revealFolder } as const]
       : []),
-    {
-      id: 'cover',
-      icon: 'image',
-      label: t(removeCover ? 'projects.menu.changeCover' : 'projects.menu.setCover'),
-      onSelect: actions.chooseCover,
-    },
+    ...(chooseCover
+      ? [
+          {
+            id: 'cover',
+            icon: 'image',
+            label: t(removeCover ? 'projects.menu.changeCover' : 'projects.menu.setCover'),
+            onSelect: chooseCover,
+          } as const,
+        ]
+      : []),
     ...(removeCover
       ? [{ id: 'remove-cover', icon: 'close', label: t('projects.menu.removeCover'), onSelect: removeCover } as const]
       : []),

@@ -40,6 +40,8 @@ export interface ProjectsHomeProps {
   sessions: SessionSummary[];
   featuredSkills: FeaturedSkill[];
   accountProfile?: ReactNode;
+  /** Whether the pictures of a project can be listed. */
+  offersCovers: boolean;
   actions: ProjectsHomeActions;
 }
 
@@ -84,7 +86,7 @@ export function ProjectsHome(props: ProjectsHomeProps): ReactNode {
         covers={covers.covers}
         sampleProjectId={sampleProjectId}
         actions={actions}
-        onChooseCover={setCovered}
+        onChooseCover={props.offersCovers ? setCovered : undefined}
         onRemoveCover={covers.remove}
         onDelete={setDeleted}
       />

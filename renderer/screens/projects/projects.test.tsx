@@ -60,6 +60,7 @@ async function openHome(
       canvases={sample.canvases.map((vevavi) => ({ ...vevavi, projectId: 'tea' }))}
       sessions={sessions}
       featuredSkills={[]}
+      offersCovers
       actions={actions}
     />,
     input.bridge && { bridge: input.bridge },

@@ -15,11 +15,11 @@ export function RecentProjects(props: {
   covers: ProjectCovers;
   sampleProjectId?: string;
   actions: ProjectsHomeActions;
-  onChooseCover(project: ProjectSummary): void;
+  onChooseCover?(project: ProjectSummary): void;
   onRemoveCover(projectId: string): void;
   onDelete(project: ProjectSummary): void;
 }): ReactNode {
-  const { projects, canvases, covers, actions } = props;
+  const { projects, canvases, covers, actions, onChooseCover } = props;
   const { t, locale } = useLocale();
   const headingId = useId();
   const [search, setSearch] = useState('');
@@ -81,7 +81,7 @@ export function RecentProjects(props: {
                 open: () => actions.openProject(id),
                 rename: () => setRenamedId(id),
                 ...(hasProjectFolder(project) && { revealFolder: () => actions.revealProjectFolder(id) }),
-                chooseCover: () => props.onChooseCover(project),
+                ...(onChooseCover && { chooseCover: () => onChooseCover(project) }),
                 ...(cover && { removeCover: () => props.onRemoveCover(id) }),
                 delete: () => props.onDelete(project),
               }}

@@ -6,6 +6,7 @@ import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import { ProjectsHome, type ProjectsHomeActions } from '../../screens/projects/projects-home.js';
 import type { AppView, WindowParts } from '../context/window-parts.js';
 import { ProjectCreateDialog } from '../dialogs/project-create-dialog.js';
+import { isBuilt } from '../rules/unbuilt.js';
 import { WorkspaceProfileMenu } from '../sidebar/workspace-profile-menu.js';
 import { accountProfile } from './account-profile.js';
 
@@ -39,6 +40,7 @@ export function ProjectsView({
             onSignOut={actions.signOut}
           />
         }
+        offersCovers={isBuilt('material-library')}
         actions={homeActions}
       />
       {notices}
