@@ -1,12 +1,6 @@
-import { copyFileSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
-import Database from 'better-sqlite3';
 import { describe, expect, it } from 'vitest';
-import { temporaryFolder } from '../../platform/temporary-folder.js';
 import { createCurrentAppCompatibilityManifest } from '../../shared/compatibility/app-compatibility.js';
 import { compatibilityManifest } from './data-compatibility.js';
-import { writeWorkspaceDatabase } from './testing/data-root.js';
-import { readWorkspaceDatabase } from './workspace-database.js';
 
 describe('the manifest of a packaged build', () => {
   const build = { appVersion: '1.2.0', buildNumber: '34' };
@@ -30,19 +24,4 @@ describe('the manifest of a packaged build', () => {
       `Compatibility Manifest ${message}`,
     );
   });
-});
-
-it('reads what a crash has left beside the database without writing it there', () => {
-  const folder = temporaryFolder();
-  const [live, crashed] = [join(folder, 'live.sqlite'), join(folder, 'crashed.sqlite')];
-  writeWorkspaceDatabase(live, { schema: 11 });
-  const database = new Database(live);
-  database.exec("UPDATE metadata SET value = '12'");
-  for (const suffix of ['', '-wal']) copyFileSync(live + suffix, crashed + suffix);
-  database.close();
-
-  const before = readFileSync(crashed);
-  const read = () => readWorkspaceDatabase(crashed, (copy) => copy.prepare('SELECT value FROM metadata').pluck().get());
-  expect(read()).toBe('12');
-  expect(readFileSync(crashed)).toEqual(before);
 });

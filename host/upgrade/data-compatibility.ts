@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs';
+import { readWorkspaceDatabase } from '../../platform/workspace-database.js';
 import {
   type AppCompatibilityManifest,
   createCurrentAppCompatibilityManifest,
@@ -12,7 +13,6 @@ import {
 import type { DesktopStorageLayout } from '../data-root/desktop-storage-layout.js';
 import { desktopStorageLayoutVersion, highestStorageLayoutMarker } from '../data-root/desktop-storage-markers.js';
 import { DesktopUpgradeError } from './desktop-upgrade-error.js';
-import { readWorkspaceDatabase } from './workspace-database.js';
 
 export interface InstalledBuild {
   appVersion: string;

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { sha256Hex } from '../../platform/sha256-hex.js';
+import { hasWorkspaceData } from '../../platform/workspace-database.js';
 import type { AppCompatibilityManifest } from '../../shared/compatibility/app-compatibility.js';
 import { type DesktopStorageLayout, resolveDesktopStorageLayout } from '../data-root/desktop-storage-layout.js';
 import { desktopStorageLayoutVersion } from '../data-root/desktop-storage-markers.js';
@@ -20,7 +21,6 @@ import {
 import { pendingUpgradeSteps, resumeUpgradeSteps } from './desktop-upgrade-steps.js';
 import { filesystemFreeBytes, workspaceUpgradeRequiredBytes } from './upgrade-disk-space.js';
 import { storagePlanIdentity, upgradePlanHash } from './upgrade-plan-hash.js';
-import { hasWorkspaceData } from './workspace-database.js';
 
 export interface DesktopUpgradeRequest extends InstalledBuild {
   applicationDataRoot: string;

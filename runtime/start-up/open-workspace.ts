@@ -1,15 +1,18 @@
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { readWorkspaceDatabase } from '../../platform/workspace-database.js';
 import type { ProviderStatus } from '../../shared/contracts/application.js';
 import type { ComponentUpdateSnapshot, FeaturedSkill } from '../../shared/contracts/skills.js';
 import { activePiRunNodeIds } from '../agent/engine/active-pi-runs.js';
 import { conversationTranscriptActivities } from '../agent/transcripts/agent-transcript.js';
 import type { RuntimeNotifier } from '../host-link/runtime-notifier.js';
+import { WorkspaceMigrationService } from '../infrastructure/sqlite/migrations/workspace-migration-service.js';
 import { RuntimeSQLiteDatabase } from '../infrastructure/sqlite/runtime-sqlite-database.js';
 import { createRuntimeStatePublisher, type RuntimeStatePublisher } from '../publication/runtime-state-publisher.js';
 import { acquireRuntimeInstanceLock } from './runtime-instance-lock.js';
 import type { RuntimeLaunchArguments } from './runtime-launch-arguments.js';
 import type { CloseTarget } from './runtime-lifecycle-coordinator.js';
-import { createWorkspaceRuntime, type WorkspaceRuntime } from './workspace-runtime.js';
+import { createWorkspaceRuntime, type WorkspaceRuntime, type WorkspaceRuntimeOptions } from './workspace-runtime.js';
 
 export interface OpenWorkspaceInput {
   launch: RuntimeLaunchArguments;
@@ -34,13 +37,15 @@ export interface OpenWorkspace {
 export function openWorkspace(input: OpenWorkspaceInput): OpenWorkspace {
   const { launch, notifier } = input;
   const lock = acquireRuntimeInstanceLock(launch.databasePath);
+  const migration = {
+    runId: launch.migrationRunId,
+    sourceVersion: launch.migrationSourceWorkspaceVersion,
+    targetVersion: launch.migrationTargetWorkspaceVersion,
+  };
+  refuseForeignData(launch.databasePath, migration);
   const database = new RuntimeSQLiteDatabase(launch.databasePath);
   const workspace = createWorkspaceRuntime(database.connection, {
-    migration: {
-      runId: launch.migrationRunId,
-      sourceVersion: launch.migrationSourceWorkspaceVersion,
-      targetVersion: launch.migrationTargetWorkspaceVersion,
-    },
+    migration,
     agentDataRoot: launch.agentDataRoot,
     managedProjectsRoot: launch.managedProjectsRoot,
     managedImportsRoot: join(launch.artifactRoot, 'imports'),
@@ -71,6 +76,14 @@ export function openWorkspace(input: OpenWorkspaceInput): OpenWorkspace {
       { name: 'runtime-instance-lock', close: () => lock.release() },
     ],
   };
+}
+
+/** Data of another version stay as they are. Opening them for writing would already change their journal mode. */
+function refuseForeignData(databasePath: string, migration: WorkspaceRuntimeOptions['migration']): void {
+  if (!existsSync(databasePath)) return;
+  readWorkspaceDatabase(databasePath, (database) =>
+    new WorkspaceMigrationService({ database, ...migration }).preflight(),
+  );
 }
 
 function tellOfUnheardMessages(workspace: WorkspaceRuntime): void {

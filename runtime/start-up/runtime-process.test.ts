@@ -1,7 +1,8 @@
 import { type ChildProcess, fork } from 'node:child_process';
 import { once } from 'node:events';
-import { readdirSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import Database from 'better-sqlite3';
 import { describe, expect, it } from 'vitest';
 import { openDataRoot, runtimeProgram, startRuntime } from './runtime-process-fixture.js';
 
@@ -19,6 +20,25 @@ it('says on its error output why it does not start', async () => {
   const { code, errors } = await startRuntime(launchArguments.with(10, '3')).exit;
   expect(code).not.toBe(0);
   expect(errors).toContain('Agent Runtime Host protocol identity is invalid');
+});
+
+it.each([
+  ['newer', 12, 'Workspace data version is too new'],
+  ['older', 10, 'cannot upgrade workspace data of schema 10 yet'],
+])('leaves %s data byte for byte as they were', async (_, schema, reason) => {
+  const { folder, launchArguments } = openDataRoot();
+  const [path = ''] = launchArguments;
+  const database = new Database(path); // not in the journal mode that we use
+  database.exec(`
+    CREATE TABLE projects (id TEXT);
+    CREATE TABLE metadata (key TEXT, value TEXT);
+    INSERT INTO metadata VALUES ('workspace_schema_version', '${schema}');
+  `);
+  database.close();
+  const before = readFileSync(path);
+  expect((await startRuntime(launchArguments.with(8, '1')).exit).errors).toContain(reason);
+  expect(readFileSync(path).equals(before)).toBe(true);
+  expect(readdirSync(join(folder, 'state')).filter((name) => !name.endsWith('.lock'))).toEqual(['workspace.sqlite']);
 });
 
 it('goes on after requests that nobody can carry out, and says what is wrong with each', async () => {
