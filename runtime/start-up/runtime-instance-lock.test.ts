@@ -99,6 +99,21 @@ it('lets only the quicker of two starts take over the lock of a dead process', (
   expect(owner().ownerId).toBe('quicker');
 });
 
+it.runIf(process.platform === 'linux').each<[string, RuntimeInstanceLockOptions['processStartedAt']]>([
+  ['the clock was set forward since', () => new Date(Date.now() + 3_600_000)],
+  ['the system tells no start times', () => undefined],
+])('knows its own process from another with the same id when %s', (_, processStartedAt) => {
+  const { acquire, owner, leave, lockPath } = openFolder();
+  acquire();
+  expect(() => acquire({ processStartedAt })).toThrow(`(PID ${process.pid})`);
+
+  const left = owner();
+  rmSync(lockPath, { recursive: true });
+  leave({ ...left, processMark: 'of an earlier process' });
+  acquire({ processStartedAt, ownerId: 'next' });
+  expect(owner().ownerId).toBe('next');
+});
+
 it('does not release what another process has taken over', () => {
   const { acquire, owner } = openFolder();
   const lock = acquire({ ownerId: 'first' });

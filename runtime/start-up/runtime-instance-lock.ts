@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
-import { defaultIsProcessAlive, nativeProcessStartedAt } from '../../platform/native-process-started-at.js';
+import { nativeProcessStartedAt } from '../../platform/native-process-started-at.js';
+import { isProcessRunning, processMark } from './running-process.js';
 
 export interface RuntimeInstanceLock {
   readonly lockPath: string;
@@ -15,6 +16,8 @@ export interface RuntimeInstanceLockOwner {
   pid: number;
   databasePath: string;
   createdAt: string;
+  /** Missing in locks of older builds, and where the system gives none. */
+  processMark?: string;
 }
 
 export interface RuntimeInstanceLockOptions {
@@ -38,7 +41,10 @@ export function acquireRuntimeInstanceLock(
   const lockPath = `${path}.agent-runtime.lock`;
   const { pid = process.pid, ownerId = randomUUID(), now = () => new Date() } = options;
   const createdAt = now().toISOString();
-  const owner: RuntimeInstanceLockOwner = { version: 1, ownerId, pid, databasePath: path, createdAt };
+  const owner: RuntimeInstanceLockOwner = {
+    ...{ version: 1, ownerId, pid, databasePath: path, createdAt },
+    processMark: processMark(pid),
+  };
   for (let attempt = 0; attempt < attempts; attempt += 1) {
     if (placeLock(lockPath, owner)) return { lockPath, release: () => releaseLock(lockPath, ownerId) };
     const holder = readOwner(lockPath);
@@ -95,26 +101,16 @@ function isOwner(value: unknown): value is RuntimeInstanceLockOwner {
 }
 
 function isActive(
-  { pid, createdAt }: RuntimeInstanceLockOwner,
+  { pid, createdAt, processMark: mark }: RuntimeInstanceLockOwner,
   { isProcessAlive = isProcessRunning, processStartedAt = nativeProcessStartedAt }: RuntimeInstanceLockOptions,
 ): boolean {
   if (!isProcessAlive(pid)) return false;
+  const presentMark = mark && processMark(pid);
+  if (presentMark) return presentMark === mark;
   const startedAt = processStartedAt(pid)?.getTime();
   const lockedAt = Date.parse(createdAt);
   // A process that is younger than the lock has only got the same id.
   return startedAt === undefined || Number.isNaN(lockedAt) || startedAt <= lockedAt + startTimeToleranceMs;
-}
-
-/** In a container, nobody may collect a killed process; its id stays taken, although it has ended. */
-function isProcessRunning(pid: number): boolean {
-  if (!defaultIsProcessAlive(pid)) return false;
-  try {
-    // The state follows the program's name, which stands in brackets and may hold some itself.
-    return readFileSync(`/proc/${pid}/stat`, 'latin1').split(') ').at(-1)?.[0] !== 'Z';
-  } catch {
-    // Other systems have no such file.
-    return true;
-  }
 }
 
 /**
