@@ -18,7 +18,7 @@ export interface RunningServices {
 export async function startServices(): Promise<RunningServices> {
   const program = spawn(process.execPath, ['out/local-services/index.js', '--any-port'], {
     cwd: projectRoot,
-    stdio: ['ignore', 'pipe', 'inherit'],
+    stdio: ['ignore', 'pipe', 'inherit', 'ipc'], // it ends with us
   });
   const ended = once(program, 'exit');
   onTestFinished(async () => {

@@ -18,13 +18,18 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => e
 // When npm is told to end, it ends its shell, and that tells nobody.
 if (process.env.npm_lifecycle_event) setInterval(() => process.ppid === parentId || end('SIGTERM'), 500).unref();
 
-const services = start('out/local-services/index.js', process.argv.slice(2), { stdio: ['ignore', 'pipe', 'inherit'] });
+const services = start('out/local-services/index.js', process.argv.slice(2), {
+  stdio: ['ignore', 'pipe', 'inherit', 'ipc'],
+});
 const servicesEnded = new Promise((resolve) => services.once('exit', resolve));
 servicesEnded.then((code) => code && !host && !ending && fail('The local services did not start: see the line above.'));
 // They answer with their addresses; when an earlier start runs them already, with those.
 createInterface({ input: services.stdout }).once('line', (line) => ending || startHost(JSON.parse(line)));
 
-/** Each in a session of its own: Ctrl+C in the terminal reaches them through us, in order and only once. */
+/**
+ * Each in a session of its own: Ctrl+C in the terminal reaches them through us, in order and only once. Over their channel
+ * they notice our end, however that comes.
+ */
 function start(program, args, options) {
   return spawn(process.execPath, [program, ...args], { cwd: projectRoot, detached: true, ...options });
 }
@@ -39,7 +44,6 @@ function startHost({ webBaseUrl, apiBaseUrl, openApiBaseUrl, secureBaseUrl, cert
     NODE_EXTRA_CA_CERTS: certificateFile,
     ...process.env,
   };
-  // Over the channel it notices our end, however that comes.
   host = start('out/host/index.js', [], { stdio: ['inherit', 'inherit', 'inherit', 'ipc'], env });
   host.once('exit', (code) => leave(code ?? 1));
 }

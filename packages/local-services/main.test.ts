@@ -12,20 +12,34 @@ import { openServices } from './testing/open-services.js';
 
 const program = fileURLToPath(new URL('./main.ts', import.meta.url));
 
-it('prints its addresses when they answer, and ends when its parent is gone', async () => {
-  const start = `require('node:child_process').spawn(process.execPath, process.argv.slice(1), { stdio: 'inherit' })`;
+/** Starts the program from another process, which first does what `next` says. Both write to the same output. */
+function startFromParent(next = '') {
+  const start = `
+    const stdio = ['ignore', 'inherit', 'inherit', 'ipc'];
+    require('node:child_process').spawn(process.execPath, process.argv.slice(1), { stdio });
+    ${next}`;
   const parent = spawn(process.execPath, ['-e', start, program, '--any-port'], {
     stdio: ['ignore', 'pipe', 'inherit'],
   });
   onTestFinished(() => void parent.kill('SIGKILL'));
+  // The output stays open as long as somebody could still write to it.
+  return { parent, bothEnded: once(parent.stdout, 'close') };
+}
+
+it('prints its addresses when they answer, and ends when its parent is gone', async () => {
+  const { parent, bothEnded } = startFromParent();
   const [line] = await once(createInterface({ input: parent.stdout }), 'line');
   const { webBaseUrl } = JSON.parse(line);
   expect((await fetch(webBaseUrl)).status).toBe(200);
-  // The output stays open as long as somebody could still write to it.
-  const ended = once(parent.stdout, 'close');
   parent.kill('SIGKILL');
-  await ended;
+  await bothEnded;
   await expect(fetch(webBaseUrl)).rejects.toThrow('fetch failed');
+});
+
+it('ends also when its parent was gone before it could look', async () => {
+  const { parent, bothEnded } = startFromParent("process.kill(process.pid, 'SIGKILL');");
+  parent.stdout.resume();
+  await bothEnded;
 });
 
 it('tells running services of ours from another program at their port', async () => {
