@@ -40,8 +40,9 @@ export function slashMenuItems(input: {
 }): SlashMenuItem[] {
   const { skills, favorites, locale } = input;
   const query = input.query.toLowerCase();
-  const matches = ({ name, title, description }: SlashMenuItem) =>
-    `${name} ${title} ${description}`.toLowerCase().includes(query);
+  // Users also type what the row shows: "/skill:…".
+  const matches = ({ name, title, description, invocation }: SlashMenuItem) =>
+    `${name} ${title} ${description}`.toLowerCase().includes(query) || invocation.startsWith(`/${query}`);
   const favoritesFirst = [
     ...skills.filter(({ name }) => favorites.has(name)),
     ...skills.filter(({ name }) => !favorites.has(name)),

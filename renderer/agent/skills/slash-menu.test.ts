@@ -27,6 +27,7 @@ test('offers commands, then eight skills with the favourites first', () => {
     ...[0, 1, 2, 3, 4, 5, 6].map((index) => `number-${index}`),
   ]);
   expect(names('Mo')).toEqual(['model', 'glow', 'mine']);
+  expect(names('skill:m')).toEqual(['mine']);
   const items = slashMenuItems({ skills, favorites: new Set(), query: 'mo', locale: 'en-US' });
   const item = (name: string) => items.find((each) => each.name === name);
   expect(item('model')).toMatchObject({ invocation: '/model', input: '/model ' });
