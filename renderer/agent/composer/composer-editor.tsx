@@ -13,6 +13,7 @@ import {
   caretOffset,
   chipBesideCaret,
   composerFragment,
+  leaveChips,
   placeCaret,
   referenceKey,
   selectedText,
@@ -144,6 +145,7 @@ export function ComposerEditor(props: ComposerEditorProps): ReactNode {
       spellCheck={false}
       {...props.aria}
       onInput={report}
+      onClick={({ currentTarget, target, clientX }) => leaveChips(currentTarget, target as Element, clientX)}
       onCompositionStart={() => {
         composing.current = true;
       }}

@@ -127,6 +127,33 @@ export function chipBesideCaret(editor: HTMLElement, key: string): { start: numb
   return direction < 0 ? { start: caret - token.length, end: caret } : { start: caret, end: caret + token.length };
 }
 
+/**
+ * After a press: in a chip the browser would show no caret and take no letter. The caret goes to the nearer side of the
+ * pressed chip, and a selection takes the whole chip.
+ */
+export function leaveChips(editor: HTMLElement, pressed: Node, x: number): void {
+  const selection = document.getSelection();
+  const range = selection?.rangeCount ? selection.getRangeAt(0) : document.createRange();
+  if (!range.collapsed && editor.contains(range.commonAncestorContainer)) {
+    const [first, last] = [chipAround(range.startContainer), chipAround(range.endContainer)];
+    if (!first && !last) return;
+    if (first) range.setStartBefore(first);
+    if (last) range.setEndAfter(last);
+  } else {
+    const chip = chipAround(pressed);
+    if (!chip) return;
+    const { left, width } = chip.getBoundingClientRect();
+    range.selectNode(chip);
+    range.collapse(x < left + width / 2);
+  }
+  selection?.removeAllRanges();
+  selection?.addRange(range);
+}
+
+function chipAround(node: Node): Element | null | undefined {
+  return (node instanceof Element ? node : node.parentElement)?.closest('[data-composer-token]');
+}
+
 export function caretOffset(editor: HTMLElement): number {
   const { focusNode, focusOffset } = document.getSelection() ?? {};
   const isInside = focusNode && focusOffset !== undefined && editor.contains(focusNode);

@@ -45,6 +45,25 @@ test('chips, line breaks and words of an input method are written, deleted and u
   await page.close();
 });
 
+test('who presses a chip writes on beside it', async () => {
+  const page = await browser.openCanvas('talk');
+  const { keyboard } = page;
+  await page.click('.composer__editor');
+  await keyboard.type('@morn');
+  await keyboard.press('Enter');
+  const chip = page.locator('.composer__editor [data-composer-token]');
+  const width = (await chip.boundingBox())?.width ?? 0;
+  await chip.click({ position: { x: width - 4, y: 8 } });
+  await keyboard.type('b');
+  await chip.click({ position: { x: 4, y: 8 } });
+  await keyboard.type('a');
+  expect(await written(page)).toBe('a{@Morning·window\u2063}b ');
+  await chip.dblclick();
+  await keyboard.type('-');
+  expect(await written(page)).toBe('a-b ');
+  await page.close();
+});
+
 test('beside a model with a long name every word below the text can be read', async () => {
   const page = await browser.openCanvas('talk');
   const choose = (name: string) => page.getByRole('option', { name }).click();
