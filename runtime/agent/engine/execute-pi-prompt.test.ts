@@ -1,6 +1,8 @@
 import { describe, expect, it, vi } from 'vitest';
 import { answer } from '../transcripts/transcript-fixture.js';
 import { resumeQueuedAgent, runAgent } from './execute-pi-prompt.js';
+import { createExecutePiRun } from './execute-pi-run.js';
+import type { PiRunEngine } from './pi-run-engine.js';
 import { openPiRuns, type Reply } from './pi-run-fixture.js';
 import { PiSessionCleanupError } from './pi-session-cleanup.js';
 
@@ -54,12 +56,29 @@ describe('what the user writes while the agent works', () => {
     input(runId, 'Make it red');
     for (const open of [offline, fullDisk, answering(words('A red cat'))]) {
       services.agentRunUpdates.update(runId, { status: 'queued' });
-      await resumeQueuedAgent({ ...context, initialPrompt: undefined }, open).catch(() => {});
+      await resumeQueuedAgent(context, open).catch(() => {});
     }
     // Nor has the task itself been forgotten, which the model had never heard of.
     expect(heard()).toEqual([expect.stringMatching(/^Draw a cat/)]);
     expect(services.agentRuns.getStatus(runId)).toBe('completed');
   });
+});
+
+it('is told its task although the application was killed as soon as the run stood in the database', async () => {
+  const { services, database, sessionId, createContext, answering, heard } = openPiRuns();
+  const engine = {
+    run: { services },
+    offer: { credentials: { tovinModel: 'hy3' }, providers: { tovin: { models: [] } } },
+    publishState: () => {
+      throw new Error('Killed');
+    },
+  };
+  const execute = createExecutePiRun(engine as unknown as PiRunEngine);
+  await expect(execute({ sessionId, prompt: 'Draw a cat' })).rejects.toThrow('Killed');
+  const runId = database.prepare<[], string>('SELECT id FROM agent_runs').pluck().get()!;
+  services.agentRunUpdates.update(runId, { status: 'queued' });
+  await resumeQueuedAgent(createContext({ runId }), answering(words('A cat')));
+  expect(heard()).toEqual([expect.stringMatching(/^Draw a cat/)]);
 });
 
 describe('an answer', () => {

@@ -11,7 +11,7 @@ import { PiRunBudget, PiRunBudgetExceededError } from './pi-run-budget.js';
 import { isRunCancelled, type PiRunOutcome, PiRunSegment, type PiSessionFactory } from './pi-run-segment.js';
 import { refuseQuarantinedSession } from './pi-session-cleanup.js';
 import { type QueuedInputs, resumeInstruction, steeringBlock } from './run-instructions.js';
-import { findUnheardTask, forgetUnheardTask, keepUnheardTask, type RunTask } from './unheard-task.js';
+import { findUnheardTask, forgetUnheardTask, type RunTask } from './unheard-task.js';
 import { tellPages } from './watch-pi-session.js';
 
 export type { PiRunOutcome, PiSessionFactory } from './pi-run-segment.js';
@@ -24,12 +24,8 @@ export type RunInstruction = (inputs: QueuedInputs) => RunTask & { followUp?: st
 
 /** Lets the agent work on the task with which the run was created. */
 export async function runAgent(context: PiRunContext, createSession?: PiSessionFactory): Promise<PiRunOutcome> {
-  const userText = context.initialPrompt?.trim();
-  if (!userText) throw new Error('Agent Run initial prompt is required');
-  const { services, runId, sessionId } = context;
-  const agentDefinition = services.sessionSettings.getAgentDefinition(sessionId);
-  const task = { userText, message: composePromptForRun({ ...context, agentDefinition }, userText) };
-  keepUnheardTask(runId, task, services);
+  const task = findUnheardTask(context.runId, context.services);
+  if (!task) throw new Error('Agent Run initial prompt is required');
   return executePiPrompt(context, tellTask(context, task), createSession);
 }
 

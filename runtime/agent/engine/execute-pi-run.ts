@@ -4,7 +4,7 @@ import { normalizeAgentToolBatchError } from '../../kernel/normalize-agent-tool-
 import { agentRunProjectsToConversation } from '../../modules/agent-execution/domain/agent-run.js';
 import { cutText } from '../../project-folder/project-names.js';
 import { validateAgentRunContext } from '../prompt/agent-definition-runtime.js';
-import type { AgentWorkspaceContext } from '../prompt/run-prompt.js';
+import { type AgentWorkspaceContext, composePromptForRun } from '../prompt/run-prompt.js';
 import type { PiRun, PiRunContext } from '../tools/pi-run-context.js';
 import { activeRunBySession, piSessionReleased } from './active-pi-runs.js';
 import { chooseModel } from './choose-model.js';
@@ -13,6 +13,7 @@ import { createRunContext, isLeftToNextStart, type PiRunEngine, runSegment } fro
 import { PiSessionCleanupError } from './pi-session-cleanup.js';
 import { messageReferences, selectedVevaviReferences } from './selected-references.js';
 import { settlesWithin } from './settle-or-abort.js';
+import { keepUnheardTask } from './unheard-task.js';
 
 export type { WithRunController } from './pi-run-engine.js';
 export { selectedVevaviReferences } from './selected-references.js';
@@ -61,7 +62,8 @@ function createRun({ run: { services }, offer }: PiRunEngine, request: PiRunRequ
   if (!stored) throw new Error('Conversation does not exist');
   const { modelId, thinkingLevel } = chooseModel(offer, request, stored);
   const workspaceType = workspaceContext?.type === 'material_library' ? workspaceContext.type : 'vevavi';
-  validateAgentRunContext(sessionSettings.ensureAgentDefinitionForWorkspace(sessionId, workspaceType), request);
+  const agentDefinition = sessionSettings.ensureAgentDefinitionForWorkspace(sessionId, workspaceType);
+  validateAgentRunContext(agentDefinition, request);
   const { vevaviId } = services.sessionActivation.activateSession(sessionId);
   sessionSettings.setModel(sessionId, modelId, thinkingLevel);
 
@@ -73,6 +75,10 @@ function createRun({ run: { services }, offer }: PiRunEngine, request: PiRunRequ
   const referenceAssets = nodeWork?.referenceAssets ?? vevaviAgentContext.resolveReferences(sessionId, selection);
   const pendingExecutions =
     nodeWork?.pendingExecutions ?? vevaviAgentContext.resolvePendingExecutions(sessionId, selectedNodeIds);
+
+  const subject = { selectedNodeIds, nodeWork, referenceAssets };
+  const details = { targetContext: nodeWork?.targetContext, pendingExecutions, workspaceContext, agentDefinition };
+  const message = composePromptForRun({ ...subject, ...details }, prompt);
 
   const runId = services.unitOfWork.run(() => {
     const vevaviNodeId = nodeWork?.targetNodeId;
@@ -88,13 +94,11 @@ function createRun({ run: { services }, offer }: PiRunEngine, request: PiRunRequ
       });
     }
     const title = cutText(nodeWork?.displayPrompt ?? prompt, 80);
-    return services.agentRunCreation.create({ sessionId, title, kernel: 'pi', vevaviNodeId });
+    const id = services.agentRunCreation.create({ sessionId, title, kernel: 'pi', vevaviNodeId });
+    keepUnheardTask(id, { userText: prompt, message }, services);
+    return id;
   });
-  return {
-    ...{ runId, sessionId, vevaviId, modelId, thinkingLevel, initialPrompt: prompt },
-    ...{ selectedNodeIds, nodeWork, referenceAssets, pendingExecutions, workspaceContext },
-    targetContext: nodeWork?.targetContext,
-  };
+  return { runId, sessionId, vevaviId, modelId, thinkingLevel, ...subject };
 }
 
 async function work({ publishState }: PiRunEngine, context: PiRunContext): Promise<void> {

@@ -5,6 +5,7 @@ import { openWiredServices } from '../../store/wired-services-fixture.js';
 import type { PiRunContext } from '../tools/pi-run-context.js';
 import { answer } from '../transcripts/transcript-fixture.js';
 import type { PiSession } from './pi-session-cleanup.js';
+import { keepUnheardTask } from './unheard-task.js';
 
 /** What the model does when it is told something: it answers in words, or in a whole message. */
 export type Reply = (text: string, session: ScriptedSession) => unknown;
@@ -63,8 +64,9 @@ export function openPiRuns() {
   const createContext = (run: Partial<PiRunContext> = {}): PiRunContext => {
     const conversation = run.sessionId ?? sessionId;
     const runId = services.agentRunCreation.create({ sessionId: conversation, title: 'Run', kernel: 'pi' });
+    keepUnheardTask(runId, { userText: 'Draw a cat', message: 'Draw a cat' }, services);
     return {
-      ...{ services, runId, sessionId: conversation, vevaviId, initialPrompt: 'Draw a cat' },
+      ...{ services, runId, sessionId: conversation, vevaviId },
       approvalRuntime: { request: async () => ({ approvalId: 'approval' }), complete: () => {} },
       notifySnapshot: () => {},
       notify: () => {},

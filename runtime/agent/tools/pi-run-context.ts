@@ -7,16 +7,13 @@ import type { AgentModelCredentials } from '../../gateway/load-credentials.js';
 import type { RuntimeAuthTokenClient } from '../../host-link/runtime-auth-token-client.js';
 import type { HostRuntimes } from '../../infrastructure/process/host-runtimes.js';
 import type { DurableActivityInput } from '../../modules/agent-execution/application/agent-activity-event-service.js';
-import type { PendingVevaviExecution } from '../../modules/vevavi-agent/pending-vevavi-execution.js';
 import type {
   PreparedVevaviNodeWork,
   VevaviReferenceContext,
-  VevaviTargetContext,
 } from '../../modules/vevavi-agent/vevavi-agent-context.js';
 import type { StoreServices } from '../../store/store-services.js';
 import type { CapabilityRuntime } from '../../tool-runtime/bound-tool.js';
 import type { ApprovalRuntime } from '../approvals/pi-approval-service.js';
-import type { AgentWorkspaceContext } from '../prompt/run-prompt.js';
 import type { GenerationExecutionPolicy } from './generation-execution-policy.js';
 import type { SessionMusicPackage } from './session-music-package.js';
 
@@ -56,13 +53,9 @@ export interface PiRun {
   models: readonly ModelOption[];
   runBudgetLimits?: Partial<PiRunBudgetLimits>;
 
-  // What the first message says. A resumed run has none of it.
-  initialPrompt?: string;
+  // What the first message is about. A resumed run has none of it.
   selectedNodeIds?: readonly string[];
   referenceAssets?: VevaviReferenceContext[];
-  targetContext?: VevaviTargetContext;
-  pendingExecutions?: PendingVevaviExecution[];
-  workspaceContext?: AgentWorkspaceContext;
 }
 
 export interface PiRunBudgetLimits {
