@@ -44,6 +44,16 @@ test.each([
   expect(page.news()).toEqual([command]);
 });
 
+test('the space bar shows the selected card, and puts it back', async () => {
+  const page = await open();
+  const shown = () => [...page.container.querySelectorAll('.viewer')].filter((viewer) => !viewer.closest('[inert]'));
+  await page.click('a');
+  await page.key(' ', { code: 'Space' });
+  expect(shown()).toHaveLength(1);
+  await page.key(' ', { code: 'Space' });
+  expect(shown()).toHaveLength(0);
+});
+
 test('after a press on a button shortcuts still mean the canvas, and bare keys the button', async () => {
   const page = await open();
   await page.click('a');

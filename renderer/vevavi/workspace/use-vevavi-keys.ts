@@ -60,7 +60,9 @@ export function useVevaviKeys(context: VevaviContext, openNode: OpenNode): () =>
 
 /** Keys belong to the canvas while it shows and nobody writes, uses a button or copies a marked text. */
 function isForVevavi({ conversation, library }: VevaviContext, event: KeyboardEvent): boolean {
-  if (!conversation || library.libraryOpen || isModalLayerOpen() || event.defaultPrevented) return false;
+  if (!conversation || library.libraryOpen || isModalLayerOpen()) return false;
+  // Somebody else has used the key, but for the space bar, of which the graph view takes note at every press.
+  if (event.defaultPrevented && event.key !== ' ') return false;
   const target = event.target instanceof Element ? event.target : undefined;
   if (target?.closest(fields) || (target?.closest(buttons) && !hasPrimary(event))) return false;
   const copiesText = isKey(event, 'c') && hasPrimary(event) && !event.shiftKey && !getSelection()?.isCollapsed;
