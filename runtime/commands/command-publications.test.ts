@@ -133,6 +133,16 @@ it('shows pages everything anew after files came in from outside', async () => {
   ]);
 });
 
+it('shows the conversation that a failed import has brought to the front', async () => {
+  const { send, published, sessionId, projectId } = await openProject();
+  await send({ type: 'vevavi.create', projectId });
+  published.length = 0;
+  const asset = { id: 'lake', name: 'lake.txt', kind: 'file', localPath: '/gone/lake.txt', size: 1 } as const;
+  const assets = [{ ...asset, contentHash: sha256Hex('A') }];
+  await expect(send({ type: 'asset.addMany', sessionId, assets })).rejects.toThrow('no such file');
+  expect(published).toEqual(['catalog']);
+});
+
 it('describes a new note by what it is made from', async () => {
   const { services, send, sessionId, vevaviId, note } = await openProject();
   const source = await note('Source');

@@ -29,12 +29,13 @@ export interface WorkspaceCommandDependencies {
 export function createWorkspaceCommandHandler(dependencies: WorkspaceCommandDependencies): RuntimeCommandHandler {
   const { projectShell, publisher } = dependencies;
   return createCommandHandler({
-    // The folders of projects are written after the commit, and that may fail.
     ...publishAnyway(publisher.notifyWorkspaceSnapshot, {
+      // The folders of projects are written after the commit, and that may fail.
       ...projectActions(dependencies),
       ...vevaviActions(dependencies),
+      // These bring their conversation to the front first. Told only later, that would take the user there unasked.
+      ...publishAfter(publisher.notifySnapshot, { ...libraryActions(dependencies), ...shellActions(dependencies) }),
     }),
-    ...publishAfter(publisher.notifySnapshot, { ...libraryActions(dependencies), ...shellActions(dependencies) }),
     'shell.cancel': ({ sessionId, runId }) => projectShell.cancel(sessionId, runId),
   });
 }
