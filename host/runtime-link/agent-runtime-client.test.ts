@@ -154,6 +154,15 @@ describe('events and answers', () => {
     expect(events).toEqual([{ type: 'snapshot.changed', snapshot: { name: 'a', prepared: true } }, activity]);
   });
 
+  test('a snapshot that a page has asked for arrives before the events that follow it', async () => {
+    const arrived: unknown[] = [];
+    const { client } = linked({}, { eventSink: ({ type }) => void arrived.push(type) });
+    const ask = { type: 'bootstrap', steps: [{ post: snapshot('a') }, { answer: 'whole' }, { post: activity }] };
+    arrived.push(await client.invoke(ask as never));
+    await client.query(query({ answer: 1 }));
+    expect(arrived).toEqual(['snapshot.changed', 'whole', 'agent.activity']);
+  });
+
   test('a preparation may ask the runtime while others wait for it', async () => {
     const { client, events } = linked(
       {},

@@ -35,10 +35,14 @@ export interface AgentRuntimeClientDependencies extends RuntimeLaunch, RuntimeEv
 
 type RequestBody = { kind: 'command'; command: RuntimeCommand } | { kind: 'query'; query: RuntimeQuery };
 
-interface PendingRequest {
+interface AnswerHandling {
+  waitsForEvents?: boolean;
+  isSnapshot?: boolean;
+}
+
+interface PendingRequest extends AnswerHandling {
   complete(data: unknown): void;
   fail(reason: unknown): void;
-  waitsForEvents: boolean;
 }
 
 /**
@@ -72,10 +76,8 @@ export class AgentRuntimeClient implements RuntimeLink {
   }
 
   async invoke<Command extends RuntimeCommand>(command: Command): Promise<RuntimeCommandAnswer<Command>> {
-    const answer = await this.#request({ kind: 'command', command });
-    const result =
-      command.type === 'bootstrap' ? await this.#dependencies.prepareSnapshot(answer as AppSnapshot) : answer;
-    return result as RuntimeCommandAnswer<Command>;
+    const answer = await this.#request({ kind: 'command', command }, { isSnapshot: command.type === 'bootstrap' });
+    return answer as RuntimeCommandAnswer<Command>;
   }
 
   async query<Query extends RuntimeQuery>(query: Query): Promise<RuntimeQueryAnswers[Query['type']]> {
@@ -163,7 +165,7 @@ export class AgentRuntimeClient implements RuntimeLink {
     }
   }
 
-  async #request(body: RequestBody, { waitsForEvents = true } = {}): Promise<unknown> {
+  async #request(body: RequestBody, handling: AnswerHandling = {}): Promise<unknown> {
     await this.start();
     if (this.#supervisor.stopped) throw new RuntimeHostStoppingError();
     const runtime = this.#runtime;
@@ -171,7 +173,7 @@ export class AgentRuntimeClient implements RuntimeLink {
     const request: RuntimeRequest = { requestId: randomUUID(), ...body };
     return new Promise((complete, fail) => {
       runtime.post(request);
-      this.#pending.set(request.requestId, { complete, fail, waitsForEvents });
+      this.#pending.set(request.requestId, { complete, fail, ...handling });
     });
   }
 
@@ -200,12 +202,16 @@ export class AgentRuntimeClient implements RuntimeLink {
     const request = this.#pending.get(response.requestId);
     if (!request) return;
     this.#pending.delete(response.requestId);
+    if (request.isSnapshot && response.ok) {
+      void this.#events.prepareAnswer(response.data as AppSnapshot).then(request.complete, request.fail);
+      return;
+    }
     const settle = () => {
       if (response.ok) request.complete(response.data);
       else request.fail(response.failure ?? new Error(response.error || 'Agent Runtime request failed'));
     };
     // Whoever sees a command complete finds its effects in the pages already.
-    if (request.waitsForEvents) void this.#events.delivered().then(settle);
+    if (request.waitsForEvents ?? true) void this.#events.delivered().then(settle);
     else settle();
   }
 

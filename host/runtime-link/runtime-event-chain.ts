@@ -22,6 +22,19 @@ export class RuntimeEventChain {
     this.#last = this.#last.then(() => this.#deliver(event));
   }
 
+  /**
+   * Prepares the snapshot that one page has asked for. Later events wait until it is on its way: the page would lay it over
+   * them, and it does not hold what they tell.
+   */
+  prepareAnswer(snapshot: AppSnapshot): Promise<AppSnapshot> {
+    const prepared = this.#last.then(() => this.#delivery.prepareSnapshot(snapshot));
+    this.#last = prepared.then(
+      () => new Promise<void>((resolve) => setImmediate(resolve)),
+      () => {}, // Whoever asked hears of it.
+    );
+    return prepared;
+  }
+
   /** Settles when every event so far has reached the sink or was dropped; later ones do not count. Never rejects. */
   delivered(): Promise<void> {
     return this.#last;
