@@ -149,6 +149,18 @@ test('a text that cannot be saved is kept, also when the window closes', async (
   expect(next.container.textContent).not.toContain('Bring it back');
 });
 
+test('a text that another program has put into the folder can be read', () => {
+  const item = asset('todo.txt', 'file', { previewUrl: undefined });
+  const node = sampleNode({
+    id: 'todo',
+    kind: 'instruction',
+    data: { title: 'todo.txt', items: [item], description: 'Buy tea' },
+  });
+  const page = renderPage(<ArtifactContentPane item={item} node={node} />);
+  close = page.unmount;
+  expect(page.container.textContent).toBe('Buy tea');
+});
+
 test('a page of the agent gets no rights at all', () => {
   // Outside the document, because the test page complains of every frame that it shall load.
   const place = document.createElement('div');
