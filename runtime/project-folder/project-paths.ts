@@ -115,7 +115,10 @@ function ownStatus(path: string): Stats | undefined {
 /** The real path of the folder. Fails when it is gone, as with a drive that is not connected. */
 export function canonicalProjectRoot(projectRoot: string): string {
   const status = statSync(projectRoot, { throwIfNoEntry: false });
-  if (!status?.isDirectory()) throw new Error('Project working directory is unavailable');
+  if (!status?.isDirectory()) {
+    // The code lets pages say what is missing.
+    throw Object.assign(new Error('Project working directory is unavailable'), { code: 'ENOENT' });
+  }
   return realpathSync.native(projectRoot);
 }
 
