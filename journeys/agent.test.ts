@@ -6,6 +6,8 @@ const ideas = ['Who it is for', 'The mood', 'The opening', 'A surprise', 'The op
 
 /** Each ends with an answer of the model that never comes, so that there is a middle of the task. */
 const oneStep = [{ service: 'chat' }, { service: 'chat', fault: 'hang' }] as const;
+/** An answer that leaves time to say something in between, also on a busy machine. */
+const slowStep = { service: 'chat', delayMs: 3_000 } as const;
 
 async function askForBoard() {
   const application = await openApplication();
@@ -24,13 +26,23 @@ async function expectBoard(user: User, titles: readonly string[]): Promise<void>
   expect(await user.connections().count()).toBe(titles.length);
 }
 
+/** After a crash. What is on the canvas by then stays, and nothing happens until the user says so. */
+async function expectPause(user: User, titles: readonly string[]): Promise<void> {
+  await user.page.getByRole('status', { name: user.reads('agent.run.paused') }).waitFor();
+  for (const title of titles) await user.cards(title).waitFor();
+  expect(await user.cards().count()).toBe(titles.length);
+}
+
 test('the agent makes a board of ideas, and can be steered, stopped and sent on', async () => {
-  const { user, services } = await askForBoard();
-  await services.script({ service: 'chat' }, { service: 'chat', delayMs: 1_500 }, ...oneStep);
+  const { application, user, services } = await askForBoard();
+  await services.script({ service: 'chat' }, slowStep, ...oneStep);
   await user.press('agent.interaction.createAutomatic');
   await user.cards(ideas[0]).waitFor();
   await user.say('Also think of the weather');
   await user.cards(ideas[2]).waitFor();
+  // The agent has passed it on to the model, before anybody stops it.
+  const lastRequest = async () => JSON.stringify((await services.requests('chat')).at(-1)?.body);
+  await expect.poll(lastRequest).toContain('Also think of the weather');
   await user.press('agent.run.stop');
   await user.button('agent.run.stop').waitFor({ state: 'detached' });
   expect(await user.cards().count()).toBe(3);
@@ -40,6 +52,12 @@ test('the agent makes a board of ideas, and can be steered, stopped and sent on'
   const unanswered = 1;
   const answered = (await services.requests('chat')).length - unanswered;
   await expect.poll(() => user.readBalance()).toBe(1_000 - answered);
+  expect(await user.readOwnWords()).toEqual([
+    'Make a board of ideas for a tea stand',
+    'Also think of the weather',
+    'Go on',
+  ]);
+  expect(application.readTroubles()).toEqual([]);
 });
 
 test('a board survives a crash of the runtime, one of the application, and the loss of the network', async () => {
@@ -48,6 +66,7 @@ test('a board survives a crash of the runtime, one of the application, and the l
   await user.press('agent.interaction.createAutomatic');
   await user.cards(ideas[0]).waitFor();
   await application.kill('runtime');
+  await expectPause(user, ideas.slice(0, 1));
 
   await services.script(...oneStep);
   await user.press('agent.run.continue');
@@ -56,6 +75,7 @@ test('a board survives a crash of the runtime, one of the application, and the l
 
   await application.start();
   await user.openProject('Spring tea');
+  await expectPause(user, ideas.slice(0, 2));
   await services.script({ service: 'chat' }, { service: 'chat', times: 100, fault: 'disconnect' });
   await user.press('agent.run.continue');
   await user.page.getByRole('alert').getByText(user.reads('agentError.network_unavailable.title')).waitFor();
@@ -64,4 +84,5 @@ test('a board survives a crash of the runtime, one of the application, and the l
   await services.reset();
   await user.say('Go on');
   await expectBoard(user, ideas);
+  expect(await user.readOwnWords()).toEqual(['Make a board of ideas for a tea stand', 'Go on']);
 });

@@ -20,6 +20,7 @@ test('what another program wrote into the file of a card is on the canvas, and t
   await user.page.getByRole('menuitem', { name: user.reads('artifact.versionHistory') }).click();
   await user.press('node.revisions.setCurrent');
   await card.waitFor({ state: 'detached' });
+  await user.cards('A jar by the window').waitFor();
   expect(await user.cards().count()).toBe(1);
   expect(readFileSync(file, 'utf8').trim()).toBe('A jar by the window');
   expect(application.readTroubles()).toEqual([]);

@@ -28,7 +28,8 @@ test.each([
 
   await application.restart();
   await user.openProject('Spring tea');
-  expect(await user.readCanvas()).toEqual(grouped);
+  await expect.poll(() => user.readCanvas()).toEqual(grouped);
+  expect(await user.readBalance()).toBe(1_000); // still signed in
   for (const text of [jar, steam]) {
     expect(readFileSync(join(folder, 'Vevavies', canvas, `${text}.md`), 'utf8').trim()).toBe(text);
   }

@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { appendFileSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { chromium, type Page } from 'playwright-core';
-import { onTestFinished, vi } from 'vitest';
+import { expect, onTestFinished, vi } from 'vitest';
 import { applicationProcesses, killProcess } from '../host/start-up/testing/application-processes.js';
 import { endWithParent } from '../packages/desktop-shell/system/end-with-parent.js';
 import { fakeKeyStore } from '../packages/desktop-shell/testing/fake-key-store.js';
@@ -43,6 +43,7 @@ export class Application {
   readonly #options: ApplicationOptions;
   readonly #services: RunningServices;
   #page?: Page;
+  #host?: ChildProcess;
   #errorText = '';
 
   constructor(home: string, options: ApplicationOptions, services: RunningServices) {
@@ -70,6 +71,7 @@ export class Application {
   async start(): Promise<void> {
     const debugPort = await freePort();
     const host = this.#spawnHost(debugPort);
+    this.#host = host;
     host.stderr?.setEncoding('utf8').on('data', (text: string) => {
       this.#errorText += text;
     });
@@ -81,10 +83,11 @@ export class Application {
     await this.#page.emulateMedia({ colorScheme: this.#options.appearance ?? 'light' });
   }
 
-  /** As the user does. */
+  /** As the user does, who expects it to end without a word. */
   async close(): Promise<void> {
     await this.page.close();
     await this.#ended();
+    await expect.poll(() => this.#host?.exitCode).toBe(0);
   }
 
   async restart(): Promise<void> {

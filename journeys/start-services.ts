@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { createInterface } from 'node:readline';
+import type { Readable } from 'node:stream';
 import { onTestFinished } from 'vitest';
 import {
   controlLocalServices,
@@ -26,7 +27,7 @@ export async function startServices(): Promise<RunningServices> {
     await ended;
   });
   const failed = ended.then(([code]) => Promise.reject(new Error(`The local services ended with code ${code}`)));
-  const [line] = await Promise.race([once(createInterface({ input: program.stdout }), 'line'), failed]);
+  const [line] = await Promise.race([once(createInterface({ input: program.stdout as Readable }), 'line'), failed]);
   const addresses: LocalServicesAddresses = JSON.parse(line);
   return { addresses, control: controlLocalServices(addresses.webBaseUrl) };
 }

@@ -113,6 +113,11 @@ export class User {
       .waitFor();
   }
 
+  /** All that the user has said in this conversation. */
+  readOwnWords(): Promise<string[]> {
+    return this.page.locator('.turn--user').allInnerTexts();
+  }
+
   /** The points that the account still has. */
   async readBalance(): Promise<number> {
     return Number((await this.page.locator('.account-menu__usage strong').textContent())?.replace(/\D/g, ''));
