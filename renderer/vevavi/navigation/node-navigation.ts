@@ -1,6 +1,7 @@
 import type { Point } from '../../../shared/contracts/foundation.js';
 import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
 import type { DraftGeneration } from '../../../shared/contracts/vevavi.js';
+import { afterFrames } from '../../app/ui/use-focus-scheduler.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { draftPlaceAround, freeDraftPlace } from '../flow/draft-place.js';
 import { fitCards, fitVevavi, isInView, shownCards } from '../flow/fit-cards.js';
@@ -27,6 +28,17 @@ export function zoomOut({ flow }: VevaviContext): void {
 
 export function fitView({ flow }: VevaviContext): void {
   if (flow) void fitVevavi(flow, { minZoom: 0.05, maxZoom: 0.96, duration: 260 });
+}
+
+/** The cards that the user sees now are still to be seen once `arrange` has given all of them new places. */
+export async function keepInView({ flow, stage }: VevaviContext, arrange: () => Promise<void>): Promise<void> {
+  const isSeen = (nodeId: string) => flow && stage.current && isInView(flow, stage.current, nodeId);
+  const seen = flow?.getNodes().flatMap(({ id }) => (isSeen(id) ? id : [])) ?? [];
+  await arrange();
+  // By then the graph view knows the new places.
+  await new Promise<void>((resolve) => afterFrames(2, resolve));
+  if (!flow || seen.every(isSeen)) return;
+  await fitCards(flow, seen, { minZoom: 0.05, maxZoom: flow.getZoom(), duration: 240 });
 }
 
 const draftGenerations: Readonly<Partial<Record<NodeTypeKind, DraftGeneration>>> = {

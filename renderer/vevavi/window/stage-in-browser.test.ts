@@ -49,3 +49,23 @@ test('relations are drawn to whatever they end at: also to a picture that was br
   await expect.poll(() => page.getByLabel('Brief → Launch film').count()).toBe(1);
   await page.close();
 });
+
+test('a card that is in view is still there when all of them have got new places', async () => {
+  const page = await browser.openCanvas('vevavi');
+  await page.emulateMedia({ reducedMotion: 'reduce' });
+  const card = page.locator('.react-flow__node', { hasText: 'Night, two cups' });
+  const place = () => card.evaluate((element) => (element as HTMLElement).style.transform);
+  const isInView = async () => {
+    const [stage, { x, width }] = [(await page.locator('.stage').boundingBox())!, (await card.boundingBox())!];
+    return x > stage.x && x + width < stage.x + stage.width;
+  };
+  for (let step = 0; step < 4; step += 1) await page.getByRole('button', { name: 'Zoom in' }).click();
+  await page.getByRole('button', { name: 'Open the node list' }).click();
+  await page.keyboard.type('Night, two cups\n');
+  await expect.poll(isInView).toBe(true);
+  const before = await place();
+  await page.getByRole('button', { name: 'Quick align' }).click();
+  await expect.poll(place).not.toBe(before);
+  await expect.poll(isInView).toBe(true);
+  await page.close();
+});

@@ -4,6 +4,7 @@ import type { PastePlacement } from '../../../shared/contracts/vevavi.js';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
 import { hostLimits, inChunks } from '../../app/bridge/host-limits.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
+import { keepInView } from '../navigation/node-navigation.js';
 import { collapsedGroupProxyEdges } from '../rules/collapsed-group-proxy-edges.js';
 
 // What the user does to the canvas. `invoke` tells of every failure, so each step goes on only with an answer.
@@ -27,7 +28,7 @@ export function redo(context: VevaviContext): Promise<void> {
 }
 
 export function quickAlign(context: VevaviContext): Promise<void> {
-  return invokeSettled(context, (sessionId) => ({ type: 'vevavi.autoLayout', sessionId }));
+  return keepInView(context, () => invokeSettled(context, (sessionId) => ({ type: 'vevavi.autoLayout', sessionId })));
 }
 
 export async function copySelection({ conversation, view, invoke }: VevaviContext): Promise<void> {
