@@ -104,8 +104,11 @@ export function composeAgentEngine(parts: RuntimeParts, handleCommand: HandleCom
       }),
       lifecycle: createAgentLifecycleCommandHandler({
         ...{ services, runs, approvals, tasks, publishState },
-        reconcileInterrupted: (sessionId, runId) =>
-          reconcileInterruptedApprovedPiToolCalls({ sessionId, runId }, transcripts),
+        reconcileInterrupted(sessionId, runId) {
+          reconcileInterruptedApprovedPiToolCalls({ sessionId, runId }, transcripts);
+          // Pages still show the tools at work that the stop has cut off, or that the user has only now allowed.
+          publisher.notifySnapshot();
+        },
         resumeQueued: createResumePiRun(engine, ensureSessionModel),
         // No paid generation is there yet that would have to be recovered.
         cancelProviderRecovery: () => undefined,

@@ -62,6 +62,16 @@ export async function openAgentProcess() {
           if (event.type === 'agent.activity' && event.activity.content === text) resolve();
         });
       }),
+    /** When pages hear that the tool has ended which the run asked about. */
+    shownEnd: ({ approval }: AgentRun) =>
+      new Promise<void>((resolve) => {
+        runtime.child.on('message', (message) => {
+          const event = message as RuntimeEvent;
+          const activities = event.type === 'snapshot.changed' ? event.snapshot.activeSession?.agentActivity : [];
+          const tool = activities?.find(({ id }) => id === `tool:${approval?.toolCallId}`);
+          if (tool && tool.status !== 'running') resolve();
+        });
+      }),
     /** As soon as the state is as the test wants it. */
     async once<T>(look: (state: AppSnapshot) => T | undefined | false | Promise<T | false>): Promise<T> {
       for (;;) {

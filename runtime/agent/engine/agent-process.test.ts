@@ -88,7 +88,10 @@ it('takes an answer also when it has been closed since the question', async () =
   void agent.say('Make a board of ideas for a summer party');
   await agent.once(asked);
   await agent.restart();
-  await agent.submit(await agent.once(asked));
+  const run = await agent.once(asked);
+  const shownEnd = agent.shownEnd(run);
+  await agent.submit(run);
+  await shownEnd;
   const state = await agent.snapshot();
   expect(lastRun(state)).toMatchObject({ status: 'completed' });
   expect(cards(state)).toHaveLength(6);
