@@ -11,18 +11,22 @@ export function isProcessRunning(pid: number): boolean {
  * does not tell.
  */
 export function processMark(pid: number): string | undefined {
+  const bootId = linuxFact('/proc/sys/kernel/random/boot_id');
   const status = linuxStatus(pid);
-  return status && `${status.bootId}:${status.startedAfterBoot}`;
+  return bootId && status && `${bootId.trim()}:${status.startedAfterBoot}`;
 }
 
-function linuxStatus(pid: number): { state: string; startedAfterBoot: string; bootId: string } | undefined {
+function linuxStatus(pid: number): { state?: string; startedAfterBoot?: string } | undefined {
+  // The fields follow the program's name, which stands in brackets and may hold some itself.
+  const fields = linuxFact(`/proc/${pid}/stat`)?.split(') ').at(-1)?.split(' ');
+  return fields && { state: fields[0], startedAfterBoot: fields[19] };
+}
+
+/** Other systems have no such files. */
+function linuxFact(path: string): string | undefined {
   try {
-    // The fields follow the program's name, which stands in brackets and may hold some itself.
-    const fields = readFileSync(`/proc/${pid}/stat`, 'latin1').split(') ').at(-1)!.split(' ');
-    const bootId = readFileSync('/proc/sys/kernel/random/boot_id', 'latin1').trim();
-    return { state: fields[0]!, startedAfterBoot: fields[19]!, bootId };
+    return readFileSync(path, 'latin1');
   } catch {
-    // Other systems have no such files.
     return undefined;
   }
 }
