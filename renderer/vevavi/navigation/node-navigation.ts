@@ -30,15 +30,17 @@ export function fitView({ flow }: VevaviContext): void {
   if (flow) void fitVevavi(flow, { minZoom: 0.05, maxZoom: 0.96, duration: 260 });
 }
 
-/** The cards that the user sees now are still to be seen once `arrange` has given all of them new places. */
-export async function keepInView({ flow, stage }: VevaviContext, arrange: () => Promise<void>): Promise<void> {
-  const isSeen = (nodeId: string) => flow && stage.current && isInView(flow, stage.current, nodeId);
-  const seen = flow?.getNodes().flatMap(({ id }) => (isSeen(id) ? id : [])) ?? [];
-  await arrange();
+/** Goes after the cards that the user sees when `change` takes most of them elsewhere. */
+export async function keepInView({ flow, stage }: VevaviContext, change: () => Promise<void>): Promise<void> {
+  const inView = (nodeIds: string[]) =>
+    nodeIds.filter((id) => flow && stage.current && isInView(flow, stage.current, id));
+  const seen = inView(flow?.getNodes().map(({ id }) => id) ?? []);
+  await change();
   // By then the graph view knows the new places.
   await new Promise<void>((resolve) => afterFrames(2, resolve));
-  if (!flow || seen.every(isSeen)) return;
-  await fitCards(flow, seen, { minZoom: 0.05, maxZoom: flow.getZoom(), duration: 240 });
+  const remaining = seen.filter((id) => flow?.getNode(id));
+  if (!flow || inView(remaining).length * 2 >= remaining.length) return;
+  await fitCards(flow, remaining, { minZoom: 0.05, maxZoom: flow.getZoom(), duration: 240 });
 }
 
 const draftGenerations: Readonly<Partial<Record<NodeTypeKind, DraftGeneration>>> = {

@@ -1,5 +1,4 @@
 import type { Point } from '../../../shared/contracts/foundation.js';
-import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
 import type { PastePlacement } from '../../../shared/contracts/vevavi.js';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
 import { hostLimits, inChunks } from '../../app/bridge/host-limits.js';
@@ -9,26 +8,27 @@ import { collapsedGroupProxyEdges } from '../rules/collapsed-group-proxy-edges.j
 
 // What the user does to the canvas. `invoke` tells of every failure, so each step goes on only with an answer.
 
-/** After every move that is still on its way: what it does must not overtake them. */
-async function invokeSettled(
-  { conversation, geometryQueue, invoke }: VevaviContext,
-  make: (sessionId: string) => RuntimeCommand,
-): Promise<void> {
-  if (!conversation) return;
-  await geometryQueue.settled();
-  await invoke(make(conversation.id));
-}
-
 export function undo(context: VevaviContext): Promise<void> {
-  return invokeSettled(context, (sessionId) => ({ type: 'vevavi.undo', sessionId }));
+  return rearrange(context, 'vevavi.undo');
 }
 
 export function redo(context: VevaviContext): Promise<void> {
-  return invokeSettled(context, (sessionId) => ({ type: 'vevavi.redo', sessionId }));
+  return rearrange(context, 'vevavi.redo');
 }
 
 export function quickAlign(context: VevaviContext): Promise<void> {
-  return keepInView(context, () => invokeSettled(context, (sessionId) => ({ type: 'vevavi.autoLayout', sessionId })));
+  return rearrange(context, 'vevavi.autoLayout');
+}
+
+/** After every move that is still on its way: what it does must not overtake them. It may move the whole canvas. */
+async function rearrange(
+  context: VevaviContext,
+  type: 'vevavi.undo' | 'vevavi.redo' | 'vevavi.autoLayout',
+): Promise<void> {
+  const { conversation, geometryQueue, invoke } = context;
+  if (!conversation) return;
+  await geometryQueue.settled();
+  await keepInView(context, async () => void (await invoke({ type, sessionId: conversation.id })));
 }
 
 export async function copySelection({ conversation, view, invoke }: VevaviContext): Promise<void> {
