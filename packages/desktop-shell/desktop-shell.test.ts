@@ -1,4 +1,5 @@
 import { once } from 'node:events';
+import { readFileSync } from 'node:fs';
 import { type AddressInfo, createServer } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
@@ -237,6 +238,15 @@ describe('pages in a real browser', () => {
     await page.run(`addEventListener('keydown', (event) => event.preventDefault())`);
     expect(await press(',')).toBe(true);
     expect(clicked).toEqual(['settings']);
+  });
+
+  it('remembers on which colour its pages draw', async () => {
+    const ground = () => JSON.parse(readFileSync(join(folder, 'profile', 'window-ground.json'), 'utf8'));
+    const style = '<style>:root { background: #101418 } .light body { background: oklch(1 0 0) }</style>';
+    const { page } = await fixture.open(`${style}<p>Dark`);
+    await vi.waitFor(() => expect(ground()).toEqual([16, 20, 24]));
+    await page.run("document.documentElement.className = 'light'");
+    await vi.waitFor(() => expect(ground()).toEqual([255, 255, 255]), 5_000);
   });
 
   it('opens a window again that the user must not close', async () => {

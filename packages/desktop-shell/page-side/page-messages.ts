@@ -7,7 +7,8 @@ export type PageMessage =
   | { kind: 'link'; url: string } // that the user wants in a window of its own
   | { kind: 'resized' }
   | { kind: 'focused' }
-  | { kind: 'hidden'; hidden: boolean };
+  | { kind: 'hidden'; hidden: boolean }
+  | { kind: 'ground'; color: [red: number, green: number, blue: number] };
 
 /** `[]` stands for `undefined`, which JSON does not know. */
 export type Argument = [] | [unknown];

@@ -4,6 +4,7 @@ import { holdBackBrowser } from './hold-back-browser.js';
 import { offerTextMenu } from './offer-text-menu.js';
 import type { PageNames } from './page-messages.js';
 import { preventUnseen } from './prevent-unseen.js';
+import { reportGround } from './report-ground.js';
 import { reportWindowState } from './report-window-state.js';
 
 /** What runs in each document before its own scripts: the shell's part, then the application's bridge script. */
@@ -15,6 +16,7 @@ export function pageScript(names: PageNames, bridgeScript: string): string {
     (${holdBackBrowser})(connection.post, preventUnseen);
     (${handOverLinks})(connection.post, preventUnseen);
     (${reportWindowState})(connection.post);
+    (${reportGround})(connection.post);
     (${offerTextMenu})();
     const pageBridge = connection.bridge;
     ${bridgeScript}

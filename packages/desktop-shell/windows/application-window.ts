@@ -1,3 +1,4 @@
+import { rememberGround } from '../browser/browser-profile.js';
 import { BrowserGoneError, type DebuggingSession } from '../browser/debugging-pipe.js';
 import type { WindowBounds } from '../browser/protocol.js';
 import type { Browser } from '../browser/start-browser.js';
@@ -183,7 +184,13 @@ export class ApplicationWindow implements ShellWindow, TabOwner {
     if (message.kind === 'key') this.#dependencies.onKey(this, message.stroke);
     else if (message.kind === 'focused') this.#dependencies.onFocus(this);
     else if (message.kind === 'hidden') this.#minimized = message.hidden;
+    else if (message.kind === 'ground') this.#rememberGround(message.color);
     else inBackground(this.#keepMinimumSize());
+  }
+
+  /** For the next start. */
+  #rememberGround(color: number[]): void {
+    if (this.#frame) inBackground(rememberGround(this.#frame.browser.options.profile, color));
   }
 
   /** Neither the browser nor the hints of X11 hold a window at a minimum size. */
