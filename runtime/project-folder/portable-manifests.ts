@@ -86,16 +86,18 @@ export function readPortableVevaviManifest(projectRoot: string, directory: strin
   return { ...manifest, schema: 'ambrel.vevavi.v2', nodes };
 }
 
-/** The canvases of a project that are there on disk, whatever its manifest lists. */
+/** The canvases of a project that are there on disk, whatever its manifest lists. Folders in `except` are not read. */
 export function discoverPortableVevaviManifests(
   projectRoot: string,
   projectId: string,
+  except: readonly string[] = [],
 ): { directory: string; manifest: PortableVevaviManifest }[] {
   const path = resolveProjectPath(projectRoot, vevaviesFolder);
   if (!lstatSync(path, { throwIfNoEntry: false })?.isDirectory()) return [];
   return readdirSync(path, { withFileTypes: true })
     .filter((entry) => entry.isDirectory())
     .map((entry) => `${vevaviesFolder}/${entry.name}`)
+    .filter((directory) => !except.includes(directory))
     .sort((left, right) => left.localeCompare(right))
     .flatMap((directory) => {
       const manifest = readIfValid(projectRoot, directory);

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
 import { readPortableVevaviManifest } from '../../project-folder/portable-manifests.js';
@@ -88,6 +88,23 @@ it('leaves a project alone whose drive is away', () => {
   renameSync(`${projectRoot} away`, projectRoot);
   expect(read().nodes).toMatchObject([{ position: { x: 5, y: 5 }, file: before.nodes[0]!.file }]);
   expect(files()).toEqual({ 'Plan.md': '# Plan\n\nOne\n' });
+});
+
+it('finds the folder of a canvas again that somebody has renamed, unless two claim to be it', () => {
+  const { services, vevaviId, vevaviRoot, addText, pathOf, read, files } = openCanvasFolder();
+  addText('Plan', 'One');
+  writeFileSync(pathOf('sky.png'), 'blue');
+  const before = read();
+  services.vevaviWorkspacePersistence.flush();
+  renameSync(vevaviRoot, `${vevaviRoot} of mine`);
+  expect(read()).toEqual(before);
+  expect(Object.keys(files())).toEqual(['Plan.md', 'sky.png']);
+  expect(existsSync(`${vevaviRoot} of mine`)).toBe(false);
+
+  for (const name of ['a', 'b']) cpSync(vevaviRoot, join(vevaviRoot, '..', name), { recursive: true });
+  rmSync(vevaviRoot, { recursive: true });
+  services.vevaviWorkspacePersistence.get(vevaviId);
+  expect(files()).toEqual({});
 });
 
 it('does not make the folder of a project anew, even when it held no canvas yet', () => {

@@ -1,7 +1,11 @@
-import { existsSync, mkdirSync, statSync } from 'node:fs';
+import { existsSync, mkdirSync, renameSync, statSync } from 'node:fs';
 import { PostponedWork } from '../../kernel/postponed-work.js';
 import { writeJsonAtomic } from '../../project-folder/atomic-files.js';
-import { maximumManifestBytes, vevaviManifestFileName } from '../../project-folder/portable-manifests.js';
+import {
+  discoverPortableVevaviManifests,
+  maximumManifestBytes,
+  vevaviManifestFileName,
+} from '../../project-folder/portable-manifests.js';
 import {
   ensureProjectWorkspace,
   resolveProjectPath,
@@ -117,7 +121,9 @@ export class VevaviWorkspacePersistenceService {
     const vevaviRoot = resolveProjectPath(projectRoot, directory);
     if (!existsSync(vevaviRoot)) {
       ensureProjectWorkspace(projectRoot);
-      mkdirSync(vevaviRoot, { recursive: true });
+      const renamed = this.#findRenamedFolder(stored);
+      if (renamed) renameSync(renamed, vevaviRoot);
+      else mkdirSync(vevaviRoot, { recursive: true });
     }
     const workspace = { ...stored, directory, vevaviRoot };
     if (!this.#opened.has(vevaviId)) {
@@ -125,6 +131,18 @@ export class VevaviWorkspacePersistenceService {
       this.#recover(workspace);
     }
     return workspace;
+  }
+
+  /**
+   * Somebody has renamed the folder of the canvas, which has the name of its title. Made anew instead, it would count as
+   * emptied. Of two folders that claim the canvas, nobody can tell which is the copy.
+   */
+  #findRenamedFolder({ vevaviId, projectId, projectRoot }: StoredVevaviFolder): string | undefined {
+    const ownDirectories = this.#deps.repository.listDirectories(projectId);
+    const claims = discoverPortableVevaviManifests(projectRoot, projectId, ownDirectories).filter(
+      ({ manifest }) => manifest.id === vevaviId,
+    );
+    return claims.length === 1 ? resolveProjectPath(projectRoot, claims[0]!.directory) : undefined;
   }
 
   #allocate({ vevaviId, projectId, projectRoot, vevaviTitle: title }: StoredVevaviFolder): string {
