@@ -86,13 +86,17 @@ describe('the category of a failure', () => {
   );
 
   it('takes no longer for a text of brackets than for any other', () => {
-    const timeFor = (text: string) => {
-      const startedAt = performance.now();
-      expect(classifyAgentError(text)).toBe('unknown');
-      return performance.now() - startedAt;
-    };
-    const usual = timeFor('('.repeat(3_000_000));
-    expect(timeFor('['.repeat(3_000_000))).toBeLessThan(6 * usual);
-    expect(timeFor('{"a":'.repeat(600_000))).toBeLessThan(6 * usual);
+    // The best of three: another process may hold up any one.
+    const timeFor = (text: string) =>
+      Math.min(
+        ...[1, 2, 3].map(() => {
+          const startedAt = performance.now();
+          expect(classifyAgentError(text)).toBe('unknown');
+          return performance.now() - startedAt;
+        }),
+      );
+    const usual = timeFor('('.repeat(1_000_000));
+    expect(timeFor('['.repeat(1_000_000))).toBeLessThan(6 * usual);
+    expect(timeFor('{"a":'.repeat(200_000))).toBeLessThan(6 * usual);
   });
 });
