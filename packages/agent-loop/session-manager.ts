@@ -17,6 +17,7 @@ import {
   type TranscriptCompaction,
   type TranscriptEntry,
   type TranscriptSession,
+  type TranscriptSteering,
   transcriptBranch,
   transcriptFormat,
   transcriptLeafId,
@@ -78,10 +79,16 @@ export class SessionManager {
     this.#append({ ...this.#next('steering'), message });
   }
 
+  /** What the user has said in the active branch, and what waits to be delivered into it. */
+  userMessages(): UserMessage[] {
+    const said = this.activeBranch().flatMap((entry) => (entry.type === 'message' ? entry.message : []));
+    const waiting = this.#waitingSteering().map(({ message }) => message);
+    return [...said.filter((message) => message.role === 'user'), ...waiting];
+  }
+
   /** Makes the waiting texts part of the conversation, in their order. */
   deliverSteering(): UserMessage[] {
-    const delivered = new Set(this.#entries.map((entry) => entry.type === 'message' && entry.steeringId));
-    const waiting = this.#entries.filter((entry) => entry.type === 'steering').filter(({ id }) => !delivered.has(id));
+    const waiting = this.#waitingSteering();
     for (const { id, message } of waiting) {
       this.#appendLeaf({ ...this.#next('message'), message, steeringId: id });
     }
@@ -102,6 +109,11 @@ export class SessionManager {
       throw error;
     }
     return path;
+  }
+
+  #waitingSteering(): TranscriptSteering[] {
+    const delivered = new Set(this.#entries.map((entry) => entry.type === 'message' && entry.steeringId));
+    return this.#entries.filter((entry) => entry.type === 'steering').filter(({ id }) => !delivered.has(id));
   }
 
   #next<Type extends TranscriptEntry['type']>(type: Type) {

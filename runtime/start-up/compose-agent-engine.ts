@@ -5,6 +5,7 @@ import { abortPiAgent } from '../agent/engine/abort-pi-agent.js';
 import { createEnsureSessionModel, type EnsureSessionModel } from '../agent/engine/ensure-session-model.js';
 import { createExecutePiRun, type ExecutePiRun } from '../agent/engine/execute-pi-run.js';
 import { createHandlePiSessionCommand } from '../agent/engine/handle-pi-session-command.js';
+import { noteHeardTexts } from '../agent/engine/note-heard-texts.js';
 import type { PiRunEngine } from '../agent/engine/pi-run-engine.js';
 import { createResumePiRun } from '../agent/engine/resume-pi-run.js';
 import { steerPiAgent } from '../agent/engine/steer-pi-agent.js';
@@ -106,6 +107,7 @@ export function composeAgentEngine(parts: RuntimeParts, handleCommand: HandleCom
         ...{ services, runs, approvals, tasks, publishState },
         reconcileInterrupted(sessionId, runId) {
           reconcileInterruptedApprovedPiToolCalls({ sessionId, runId }, transcripts);
+          noteHeardTexts({ sessionId, runId }, transcripts);
           // Pages still show the tools at work that the stop has cut off, or that the user has only now allowed.
           publisher.notifySnapshot();
         },

@@ -69,6 +69,11 @@ export class AgentInputService {
     return this.#dependencies.inputs.hasQueued(runId);
   }
 
+  /** The oldest first. */
+  listQueued(runId: string): AgentInput[] {
+    return this.#dependencies.inputs.listQueued(runId);
+  }
+
   /** False when somebody else has taken it. */
   markInjected(runId: string, inputId: string): boolean {
     return this.#dependencies.inputs.markInjected(runId, inputId, this.#dependencies.now());
