@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, realpathSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, realpathSync, rmSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import type { ProjectFolderInput } from '../../../shared/contracts/workspace.js';
 import { numberedNames, safeProjectDirectoryLeaf } from '../../project-folder/project-names.js';
@@ -12,14 +12,23 @@ export class NodeManagedProjectDirectoryAllocator implements ManagedProjectDirec
     this.#root = resolve(managedProjectsRoot);
   }
 
-  allocate(projectName: string): { folder: ProjectFolderInput; rollbackIfEmpty(): boolean } {
+  allocate(
+    projectName: string,
+    announce: (path: string) => void,
+  ): { folder: ProjectFolderInput; rollbackIfEmpty(): boolean } {
     mkdirSync(this.#root, { recursive: true });
     const root = realpathSync.native(this.#root);
     for (const name of numberedNames(safeProjectDirectoryLeaf(projectName))) {
       const path = join(root, name);
+      if (existsSync(path)) continue;
+      announce(path);
       if (createFolder(path)) return { folder: { path, name }, rollbackIfEmpty: once(() => removeIfEmpty(path)) };
     }
     throw new Error('Could not allocate a unique Project workspace directory');
+  }
+
+  removeAbandoned(path: string): void {
+    if (existsSync(path)) removeIfEmpty(path);
   }
 }
 

@@ -35,6 +35,9 @@ export interface WorkspaceCreationDependencies {
   createId?: () => string;
 }
 
+/** The folder that is being made for a new project; empty when none is. */
+const announcedFolderKey = 'announced_project_folder';
+
 export interface VevaviCreationResult {
   vevaviId: string;
   sessionId: string;
@@ -124,9 +127,13 @@ export class WorkspaceCreationService {
     const { catalog, managedProjectDirectories } = this.#deps;
     const projectName = requireProjectName(name);
     if (!managedProjectDirectories) throw new Error('Default Project working directory is unavailable');
-    const { folder, rollbackIfEmpty } = managedProjectDirectories.allocate(projectName);
+    this.#removeAbandonedFolder(managedProjectDirectories);
+    const announce = (path: string) => catalog.setMetadata(announcedFolderKey, path);
+    const { folder, rollbackIfEmpty } = managedProjectDirectories.allocate(projectName, announce);
     try {
-      return this.createProjectWithFolder(projectName, folder);
+      const created = this.createProjectWithFolder(projectName, folder);
+      announce('');
+      return created;
     } catch (error) {
       try {
         // What failed after the commit leaves a project that keeps its folder.
@@ -141,6 +148,18 @@ export class WorkspaceCreationService {
   /** Brings back canvases that are there on disk but not in the catalog. Gives their number. */
   recoverMissingVevavies(options?: MaintenanceOptions): number {
     return recoverMissingVevavies(this.#deps, options);
+  }
+
+  /** A process that ended before the project stood in the catalog has left its folder, which would keep the name taken. */
+  #removeAbandonedFolder(directories: ManagedProjectDirectoryAllocator): void {
+    const { catalog } = this.#deps;
+    const path = catalog.getMetadata(announcedFolderKey);
+    if (!path || catalog.findProjectIdByFolderPath(path) !== undefined) return;
+    try {
+      directories.removeAbandoned(path);
+    } catch {
+      // Then the new project gets another name.
+    }
   }
 
   #requireProject(projectId: string | undefined): string {

@@ -68,6 +68,21 @@ describe('a new project', () => {
     expect(catalog.findProjectIdByFolderPath(join(managedProjectsRoot, 'Dogs'))).toBeDefined();
     expect(existsSync(join(managedProjectsRoot, 'Dogs'))).toBe(true);
   });
+
+  it('takes the name whose empty folder a crash has left, but no empty folder of the user', () => {
+    const { createProject, creation, managedProjectsRoot, conversations } = setUp();
+    const folder = join(managedProjectsRoot, 'Dogs');
+    vi.spyOn(conversations, 'createRecords').mockImplementationOnce(() => {
+      throw new Error('killed');
+    });
+    expect(() => creation.createManagedProject('Dogs')).toThrow('killed');
+    // A process that is killed tidies nothing up.
+    mkdirSync(join(folder, 'Vevavies'), { recursive: true });
+    expect(createProject('Dogs').projectRoot).toBe(folder);
+
+    mkdirSync(join(managedProjectsRoot, 'Cats'));
+    expect(createProject('Cats').projectRoot).toBe(join(managedProjectsRoot, 'Cats 2'));
+  });
 });
 
 describe('a chosen folder', () => {

@@ -76,9 +76,15 @@ export interface WorkspaceVevaviPathFilesystem {
 }
 
 export interface ManagedProjectDirectoryAllocator {
-  allocate(projectName: string): {
+  /** Says which folder it is about to make. */
+  allocate(
+    projectName: string,
+    announce: (path: string) => void,
+  ): {
     folder: ProjectFolderInput;
     /** Removes the new folder while it holds nothing but folders, and tells whether it did. */
     rollbackIfEmpty(): boolean;
   };
+  /** Removes a folder that an earlier process has announced, if there is one that holds nothing but folders. */
+  removeAbandoned(path: string): void;
 }
