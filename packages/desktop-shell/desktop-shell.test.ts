@@ -73,11 +73,15 @@ describe('pages in a real browser', () => {
     });
     const { page } = await fixture.open('');
     page.push('news', ['large', 'y'.repeat(FILM_SIZE)]);
+    // Callers await an answer through functions of their own, each of which takes a moment.
     const heard = await page.run(`
-      shell.call('read-film').then((film) => shell.heard.push('answer of ' + film.length)).then(async () => {
+      (async () => {
+        const passedOn = async (depth) => depth ? await passedOn(depth - 1) : await shell.call('read-film');
+        const film = await passedOn(5);
+        shell.heard.push('answer of ' + film.length);
         while (!shell.heard.includes('small')) await new Promise(requestAnimationFrame);
         return shell.heard.map((entry) => typeof entry === 'string' ? entry : entry[0]);
-      })`);
+      })()`);
     expect(heard).toEqual(['large', `answer of ${FILM_SIZE}`, 'small']);
   });
 

@@ -65,15 +65,30 @@ export function connectPage({ binding, receiver }: PageNames): PageConnection | 
   async function deliverAfter(previous: Promise<void>, message: ShellMessage): Promise<void> {
     if (message.kind !== 'fetch') {
       await previous;
-      return deliver(message);
+      deliver(message);
+    } else {
+      const whole = await fetch(message.address)
+        .then((response): Promise<ShellMessage> => response.json())
+        .catch((error: Error) => error);
+      await previous;
+      if (!(whole instanceof Error)) deliver(whole);
+      else if (message.call !== undefined) settle(message.call, ({ reject }) => reject(whole));
+      else reportError(whole);
     }
-    const whole = await fetch(message.address)
-      .then((response): Promise<ShellMessage> => response.json())
-      .catch((error: Error) => error);
-    await previous;
-    if (!(whole instanceof Error)) deliver(whole);
-    else if (message.call !== undefined) settle(message.call, ({ reject }) => reject(whole));
-    else reportError(whole);
+    // Whoever waits for an answer may do so through several functions, and takes it before the next message comes.
+    if ('call' in message) await nextTask();
+  }
+
+  /** Unlike a timer it does not wait longer in a hidden page. */
+  function nextTask(): Promise<void> {
+    return new Promise((resolve) => {
+      const { port1, port2 } = new MessageChannel();
+      port1.onmessage = () => {
+        port1.close();
+        resolve();
+      };
+      port2.postMessage(undefined);
+    });
   }
 
   function takeFile(id: number): File | undefined {
