@@ -3,8 +3,10 @@ import './flow.css';
 import { type NodeChangeset, ReactFlow, SelectionMode } from '@xyflow/react';
 import { type ReactNode, useMemo, useRef, useState } from 'react';
 import type { VevaviEdge, VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
 import type { DrawnEdge, ProjectedNode, VevaviFlowViewProps } from '../context/projected-node.js';
 import { collapsedGroupProxyEdges } from '../rules/collapsed-group-proxy-edges.js';
+import { nodeTitle } from '../rules/node-title.js';
 import { DotGrid } from './dot-grid.js';
 import { drawnEdges } from './drawn-edges.js';
 import { FarCards } from './far/far-cards.js';
@@ -107,9 +109,10 @@ function useDrawnEdges(input: {
   selectedEdgeIds: string[];
 }): DrawnEdge[] {
   const { vevaviNodes, vevaviEdges, selectedNodeIds, selectedEdgeIds } = input;
+  const { t } = useLocale();
   const drawn = useRef<DrawnEdge[]>([]);
   const displayEdges = useMemo(() => collapsedGroupProxyEdges(vevaviNodes, vevaviEdges), [vevaviNodes, vevaviEdges]);
-  const titles = useMemo(() => new Map(vevaviNodes.map(({ id, data }) => [id, data.title])), [vevaviNodes]);
+  const titles = useMemo(() => new Map(vevaviNodes.map((node) => [node.id, nodeTitle(node, t)])), [vevaviNodes, t]);
   const edges = useMemo(
     () =>
       drawnEdges(displayEdges, selectedNodeIds, selectedEdgeIds, {

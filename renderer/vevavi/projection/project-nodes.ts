@@ -6,11 +6,13 @@ import {
   vevaviAssetGridGeometry,
   vevaviSingleAssetResizeBounds,
 } from '../../../shared/vevavi/vevavi-node-geometry.js';
+import { type Translate, translate } from '../../app/locale/translate.js';
 import type { CreativeNodeData } from '../context/creative-node-data.js';
 import type { ProjectedNode } from '../context/projected-node.js';
 import type { VevaviViewState } from '../context/vevavi-view.js';
 import { nodePresentation } from '../node/node-presentation.js';
 import { nodeKindLabel } from '../rules/node-kind-label.js';
+import { nodeTitle } from '../rules/node-title.js';
 import { type GroupIndex, groupIndex } from './group-index.js';
 import type { NodeBars } from './node-bars.js';
 import type { NodeCallbacks, SharedNodeCallbacks } from './node-callbacks.js';
@@ -75,6 +77,7 @@ function placeOf(node: VevaviNode, { groups, selected, view, locale }: Scene): O
   const isGroup = kind === 'group';
   const { x, y } = group?.position ?? { x: 0, y: 0 };
   const { groupDropPreview: drop, recentlyRestoredNodeId } = view;
+  const t: Translate = (key, values) => translate(locale, key, values);
   const classes = [
     isGroup && 'vevavi-group-flow-node',
     group && 'is-member',
@@ -92,7 +95,7 @@ function placeOf(node: VevaviNode, { groups, selected, view, locale }: Scene): O
     zIndex: isGroup ? 0 : 2,
     selected: selected.has(id),
     className: classes.filter(Boolean).join(' '),
-    ariaLabel: `${nodeKindLabel(kind, data.eyebrow, locale)}: ${data.title}`,
+    ariaLabel: `${nodeKindLabel(kind, data.eyebrow, locale)}: ${nodeTitle(node, t)}`,
     ...(isGroup ? groupSize(node) : cardSize(node)),
   };
 }
