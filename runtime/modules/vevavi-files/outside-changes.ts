@@ -21,12 +21,6 @@ export interface OutsideChanges {
   added: UnknownFile[];
 }
 
-/** As file managers have it: "2.png" comes before "10.png". */
-const fileOrder = new Intl.Collator(undefined, { numeric: true });
-
-/** Hidden files, and those that editors, office programs and file managers keep beside the user's own. */
-const othersOwnName = /^\.|^~\$|~$|^(?:thumbs\.db|desktop\.ini)$/i;
-
 /**
  * Compares the cards of a canvas with its folder, by names, times and sizes alone: most reads of a canvas find thousands
  * of files as they were. What cannot be the file of a card is reported and left out.
@@ -65,41 +59,13 @@ export function findOutsideChanges(
 
   for (const entry of entries) {
     const { name } = entry;
-    if (!entry.isFile() || othersOwnName.test(name) || isTransientVevaviFile(name) || ownNames.has(name)) continue;
+    if (!entry.isFile() || name.startsWith('.') || isTransientVevaviFile(name) || ownNames.has(name)) continue;
     const path = join(vevaviRoot, name);
     const status = lstatSync(path, { throwIfNoEntry: false });
     if (!status || ownFilesUnderOtherNames.has(status.ino)) continue;
     changes.added.push({ filePath: name, path, mtimeMs: status.mtimeMs });
   }
-  changes.added.sort((left, right) => fileOrder.compare(left.filePath, right.filePath));
   return changes;
-}
-
-export interface RenamedFile<File> {
-  card: VevaviCardFile;
-  file: File;
-}
-
-/** A file keeps its content and its time under another name. What is left over has really gone, or is new. */
-export function findRenamedFiles<File extends Pick<UnknownFile, 'mtimeMs'> & { contentHash: string }>(
-  missing: readonly VevaviCardFile[],
-  added: readonly File[],
-): { renamed: RenamedFile<File>[]; missing: VevaviCardFile[]; added: File[] } {
-  const keyOf = (contentHash: string | null, mtimeMs: number | null) => `${contentHash} ${mtimeMs}`;
-  const cards = new Map(missing.map((card) => [keyOf(card.contentHash, card.fileMtimeMs), card]));
-  const renamed = added.flatMap((file) => {
-    const key = keyOf(file.contentHash, file.mtimeMs);
-    const card = cards.get(key);
-    // One file only: the others are copies.
-    cards.delete(key);
-    return card ? [{ card, file }] : [];
-  });
-  const found = new Set<unknown>(renamed.flatMap(({ card, file }) => [card, file]));
-  return {
-    renamed,
-    missing: missing.filter((card) => !found.has(card)),
-    added: added.filter((file) => !found.has(file)),
-  };
 }
 
 /** The folder itself has been checked, so a plain name needs no look at every folder above it. */

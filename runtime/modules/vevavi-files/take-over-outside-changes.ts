@@ -1,30 +1,19 @@
 import { randomUUID } from 'node:crypto';
-import { parse } from 'node:path';
 import type { VevaviNodeData } from '../../../shared/contracts/vevavi.js';
-import { type NodeFileRenameDeps, renameNodeFile } from '../vevavi/application/rename-node-file.js';
 import { wholeCoordinate } from '../vevavi/domain/vevavi-position.js';
 import { resolveVevaviNodeSize } from '../vevavi/layout/vevavi-node-size.js';
 import type { NodeRevisionRepository } from '../vevavi/ports/node-revision-repository.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
-import type { VevaviWorkspace } from '../workspace/project-workspace.js';
-import type { RenamedFile, UnknownFile } from './outside-changes.js';
-import type { VevaviContentKeeper } from './vevavi-content-keeper.js';
+import type { UnknownFile } from './outside-changes.js';
 import type { VevaviCardFile, VevaviFileScanHost } from './vevavi-file-hosts.js';
 import { type FoundFile, type FoundFileOwner, foundFileRecipe, type VevaviFoundFiles } from './vevavi-found-files.js';
 
-export interface TakeOverDeps extends NodeFileRenameDeps {
-  documents: NodeFileRenameDeps['documents'] &
-    Pick<
-      VevaviDocumentRepository,
-      | 'findDocumentNode'
-      | 'updateNodeData'
-      | 'updateNodeFileMtime'
-      | 'updateNodeFromExternalFile'
-      | 'updateNodeFileBinding'
-    >;
-  nodeRevisions: NodeFileRenameDeps['nodeRevisions'] &
-    Pick<NodeRevisionRepository, 'record' | 'markWorkspaceRevisionMetadataOnly'>;
-  keeper: VevaviContentKeeper;
+export interface TakeOverDeps {
+  documents: Pick<
+    VevaviDocumentRepository,
+    'findDocumentNode' | 'updateNodeFileMtime' | 'updateNodeFromExternalFile' | 'updateNodeFileBinding'
+  >;
+  nodeRevisions: Pick<NodeRevisionRepository, 'record' | 'markWorkspaceRevisionMetadataOnly'>;
   foundFiles: VevaviFoundFiles;
   host: VevaviFileScanHost;
 }
@@ -34,7 +23,6 @@ export type ExaminedFile = UnknownFile & FoundFile;
 export type EditedFile = ExaminedFile & { card: VevaviCardFile };
 
 export interface ExaminedChanges {
-  renamed: readonly RenamedFile<ExaminedFile>[];
   missing: readonly VevaviCardFile[];
   edited: readonly EditedFile[];
   added: readonly ExaminedFile[];
@@ -43,11 +31,10 @@ export interface ExaminedChanges {
 /** As one change, which the user can undo. It reads no file: whatever could be wrong with one has been found out before. */
 export function takeOverOutsideChanges(
   deps: TakeOverDeps,
-  workspace: VevaviWorkspace,
+  vevaviId: string,
   owner: FoundFileOwner,
-  { renamed, missing, edited, added }: ExaminedChanges,
+  { missing, edited, added }: ExaminedChanges,
 ): void {
-  const { vevaviId } = workspace;
   const { documents, nodeRevisions, host } = deps;
   const texts = edited.filter(({ text }) => text !== undefined);
   const rewrittenTexts = Object.fromEntries(texts.map(({ card }) => [card.nodeId, randomUUID()]));
@@ -56,7 +43,6 @@ export function takeOverOutsideChanges(
     reason: host.copy('vevavi.reason.syncDirectory'),
     rewrittenTexts,
     mutation: () => {
-      for (const { card, file } of renamed) renameCard(deps, workspace, card, file);
       for (const { nodeId, revisionId } of missing) {
         documents.updateNodeFileMtime(vevaviId, nodeId, null);
         if (revisionId) nodeRevisions.markWorkspaceRevisionMetadataOnly(revisionId);
@@ -65,32 +51,6 @@ export function takeOverOutsideChanges(
       if (added.length > 0) addCards(deps, vevaviId, owner, added);
     },
   });
-}
-
-/** The card stays what and where it is. Its title follows as long as it is the name of the file. */
-function renameCard(
-  deps: TakeOverDeps,
-  workspace: VevaviWorkspace,
-  { nodeId, filePath }: VevaviCardFile,
-  file: ExaminedFile,
-): void {
-  const { documents, keeper } = deps;
-  const { vevaviId } = workspace;
-  renameNodeFile(deps, workspace, nodeId, file.filePath);
-  const node = documents.findDocumentNode(vevaviId, nodeId)!;
-  const [from, to] = [parse(filePath), parse(file.filePath)];
-  const names = new Map([
-    [from.name, to.name],
-    [from.base, to.base],
-  ]);
-  const follow = (name: string) => names.get(name) ?? name;
-  const { title, items } = node.data;
-  documents.updateNodeData(vevaviId, nodeId, {
-    ...node.data,
-    title: follow(title),
-    ...(items && { items: items.map((item) => ({ ...item, name: follow(item.name) })) }),
-  });
-  keeper.followFile(workspace, node, file.path);
 }
 
 function updateCard(
@@ -115,19 +75,11 @@ function updateCard(
 /** What stands between two cards that follow from nothing. */
 const gap = 96;
 
-/** How many stand in a row, unless there are so many files that the rows would make a tower. */
-const usualRow = 10;
-
-/** To the right of everything else: in a row, or in several when somebody has put a whole collection into the folder. */
+/** In a row, to the right of everything else. */
 function addCards(deps: TakeOverDeps, vevaviId: string, owner: FoundFileOwner, files: readonly ExaminedFile[]): void {
   const { documents, foundFiles, host } = deps;
-  // To ask for the next place of each would measure the whole canvas again, for what may be thousands of files.
-  const first = host.nextVevaviNodePosition(vevaviId);
-  const rowLength = Math.max(usualRow, Math.ceil(Math.sqrt(files.length)));
-  let position = first;
-  let bottom = first.y;
-  for (const [index, file] of files.entries()) {
-    if (index > 0 && index % rowLength === 0) position = { x: first.x, y: wholeCoordinate(bottom + gap) };
+  let position = host.nextVevaviNodePosition(vevaviId);
+  for (const file of files) {
     const id = randomUUID();
     const item = foundFiles.record(owner, id, file.item);
     const kind = item.kind === 'file' ? 'instruction' : 'source';
@@ -141,8 +93,8 @@ function addCards(deps: TakeOverDeps, vevaviId: string, owner: FoundFileOwner, f
     host.insertNode({ vevaviId, id, kind, ...position, data });
     documents.updateNodeFileBinding({ vevaviId, nodeId: id, filePath: file.filePath, fileMtimeMs: file.mtimeMs });
     recordRevision(deps, vevaviId, id, { ...file, item });
-    const { width, height } = resolveVevaviNodeSize({ id, kind, data });
-    bottom = Math.max(bottom, position.y + height);
+    // To ask for the next place would measure the whole canvas again, for each of what may be thousands of files.
+    const { width } = resolveVevaviNodeSize({ id, kind, data });
     position = { x: wholeCoordinate(position.x + width + gap), y: position.y };
   }
 }

@@ -78,26 +78,15 @@ export class VevaviContentKeeper {
     }
   }
 
-  /** The file of the card has another name now: what is only there is read from `file`. */
-  followFile(workspace: VevaviWorkspace, { id, currentRevisionId }: VevaviDocumentNode, file: string): void {
-    const current = currentRevisionId ? this.#deps.nodeRevisions.find(id, currentRevisionId) : undefined;
-    if (current?.availability === 'workspace') this.#readRevisionFrom(file, workspace, current);
-  }
-
   /** The revision was only in the file. */
-  #copy(revision: NodeRevision, content: EarlierContent): void {
-    const { nodeRevisions } = this.#deps;
-    const revisionId = revision.id;
+  #copy({ id: revisionId, artifactItemId }: NodeRevision, content: EarlierContent): void {
+    const { nodeRevisions, versionReads } = this.#deps;
     const { workspace, contentHash, byteSize } = content;
     const copy = copyToRevisions(content, revisionId);
     const locator = projectRelativePath(workspace.projectRoot, copy);
     nodeRevisions.preserveWorkspaceRevisionAsManaged({ revisionId, locator, contentHash, byteSize });
-    this.#readRevisionFrom(copy, workspace, revision);
-  }
-
-  #readRevisionFrom(file: string, workspace: VevaviWorkspace, { artifactItemId }: NodeRevision): void {
-    const version = artifactItemId ? this.#deps.versionReads.get(artifactItemId) : undefined;
-    if (version?.item) this.readVersionFrom(file, workspace, version.sessionId, version.item);
+    const version = artifactItemId ? versionReads.get(artifactItemId) : undefined;
+    if (version?.item) this.readVersionFrom(copy, workspace, version.sessionId, version.item);
   }
 
   /** Somebody has changed the file, and no scan has seen it yet. */

@@ -1,7 +1,7 @@
 import type { UnitOfWork } from '../../kernel/unit-of-work.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
-import { findOutsideChanges, findRenamedFiles, type UnknownFile } from './outside-changes.js';
+import { findOutsideChanges, type UnknownFile } from './outside-changes.js';
 import { type EditedFile, type TakeOverDeps, takeOverOutsideChanges } from './take-over-outside-changes.js';
 import type { VevaviFileScanHost, VevaviWorkspacePersistenceRepository } from './vevavi-file-hosts.js';
 import type { FoundFile, FoundFileOwner } from './vevavi-found-files.js';
@@ -34,14 +34,14 @@ export class VevaviFileScanService {
       folders.listCardFiles(vevaviId),
       (filePath, reason) => this.#report(vevaviId, filePath, reason),
     );
-    // A card that has lost its file for good must not change the canvas at every read.
-    const lost = missing.filter((card) => card.fileMtimeMs !== null || card.availability === 'workspace');
     const changes = {
+      // A card that has lost its file for good must not change the canvas at every read.
+      missing: missing.filter((card) => card.fileMtimeMs !== null || card.availability === 'workspace'),
       edited: this.#withNewContent(vevaviId, this.#examine(workspace, owner, touched)),
-      ...findRenamedFiles(lost, this.#examine(workspace, owner, added)),
+      added: this.#examine(workspace, owner, added),
     };
     if (Object.values(changes).every((files) => files.length === 0)) return false;
-    takeOverOutsideChanges(this.#deps, workspace, owner, changes);
+    takeOverOutsideChanges(this.#deps, vevaviId, owner, changes);
     this.#persist(vevaviId);
     return true;
   }

@@ -1,4 +1,4 @@
-import { cpSync, mkdirSync, renameSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
+import { mkdirSync, renameSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { openCanvasFolder } from '../../testing/canvas-folder-fixture.js';
@@ -66,69 +66,6 @@ describe('a card whose file was changed outside', () => {
   });
 });
 
-describe('a file that somebody has renamed', () => {
-  it('stays the file of its card, whose title follows where it was the name', () => {
-    const { addText, importFile, read, pathOf, services, vevaviId, undoReasons, undo, files } = openCanvasFolder();
-    const plan = addText('Plan', 'One');
-    const idea = addText('Idea', 'Two');
-    services.vevaviNodeContentMutations.update({
-      sessionOrVevaviId: vevaviId,
-      updates: [{ nodeId: idea, title: 'My idea' }],
-    });
-    const sky = importFile('sky.png', 'blue');
-    writeFileSync(pathOf('sea.png'), 'green');
-    const before = read().nodes;
-    for (const [from, to] of [
-      ['Plan.md', 'Night plan.md'],
-      ['Idea.md', 'b.md'],
-      ['sky.png', 'night.png'],
-      ['sea.png', 'lake.png'],
-    ]) {
-      renameSync(pathOf(from!), pathOf(to!));
-    }
-    const { nodes } = read();
-    expect(nodes.map(({ id, data, file }) => [id, data.title, file?.vevaviRelativePath])).toEqual([
-      [plan, 'Night plan', 'Night plan.md'],
-      [idea, 'My idea', 'b.md'],
-      [sky, 'night.png', 'night.png'],
-      [before[3]!.id, 'lake.png', 'lake.png'],
-    ]);
-    expect(nodes.map(({ position }) => position)).toEqual(before.map(({ position }) => position));
-    expect(nodes[3]).toMatchObject({
-      data: { items: [{ name: 'lake.png', localPath: pathOf('lake.png') }] },
-      file: { revisions: [{ availability: 'workspace', locator: 'lake.png' }] },
-    });
-    const [item] = nodes[3]!.data.items!;
-    expect(services.artifactVersionReads.get(item!.id)!.item).toMatchObject({ localPath: pathOf('lake.png') });
-    expect(undoReasons().filter((reason) => reason === synchronized)).toHaveLength(2);
-    expect(services.vevaviFileScan.scan(vevaviId)).toBe(false);
-
-    undo();
-    expect(Object.keys(files())).toEqual(['Night plan.md', 'b.md', 'lake.png', 'night.png']);
-    expect(read().nodes[0]).toMatchObject({ data: { title: 'Plan' }, file: { vevaviRelativePath: 'Night plan.md' } });
-  });
-
-  it('is a new one when it was copied', () => {
-    const { addText, read, pathOf } = openCanvasFolder();
-    addText('Plan', 'One');
-    cpSync(pathOf('Plan.md'), pathOf('Plan 2.md'), { preserveTimestamps: true });
-    expect(read().nodes.map(({ data }) => data.title)).toEqual(['Plan', 'Plan 2.md']);
-  });
-});
-
-it('lays a collection of files out in rows, in the order of their names', () => {
-  const { read, pathOf } = openCanvasFolder();
-  for (let number = 1; number <= 23; number += 1) writeFileSync(pathOf(`${number}.png`), `${number}`);
-  const { nodes } = read();
-  expect(nodes.map(({ data }) => data.title)).toEqual(nodes.map((_, index) => `${index + 1}.png`));
-  const [first, , , , , , , , , tenth, eleventh, twelfth] = nodes.map(({ position }) => position);
-  expect(tenth!.y).toBe(first!.y);
-  expect(eleventh!.x).toBe(first!.x);
-  expect(eleventh!.y).toBeGreaterThan(first!.y + 96);
-  expect(twelfth!.y).toBe(eleventh!.y);
-  expect(new Set(nodes.map(({ position }) => position.y)).size).toBe(3);
-});
-
 describe('a file that is new in the folder', () => {
   it('becomes a card, to the right of all others', () => {
     const { read, pathOf, files, services, sessionId, undoReasons } = openCanvasFolder();
@@ -179,9 +116,7 @@ describe('a file that is new in the folder', () => {
     writeFileSync(join(folder, 'secret.txt'), 'secret');
     symlinkSync(join(folder, 'secret.txt'), pathOf('link.txt'));
     mkdirSync(pathOf('folder'));
-    const foreign = ['~$Plan.docx', 'Plan.md~', 'Thumbs.db', 'desktop.ini'];
-    for (const name of ['.notes.md', 'folder/a.md', `a.md.tmp-${crypto.randomUUID()}`, ...foreign])
-      writeFileSync(pathOf(name), '');
+    for (const name of ['.notes.md', 'folder/a.md', `a.md.tmp-${crypto.randomUUID()}`]) writeFileSync(pathOf(name), '');
     expect(read().nodes).toEqual([]);
   });
 });
