@@ -82,6 +82,19 @@ describe('a lock that another process has left', () => {
   });
 });
 
+it('clears away what killed processes have left beside it, but no lock that somebody holds', () => {
+  const { lockPath, holder, acquire, entries } = openFolder();
+  const leave = (name: string, pid?: number) => {
+    mkdirSync(`${lockPath}.${name}`);
+    if (pid) writeFileSync(join(`${lockPath}.${name}`, 'owner.json'), JSON.stringify({ ...holder, pid }));
+  };
+  leave('new-a');
+  leave('stale-b-0', 1);
+  leave('stale-c-0', 4711);
+  acquire({ ...alive, isProcessAlive: (pid) => pid === 4711 });
+  expect(entries()).toEqual(['lock', 'lock.stale-c-0'].map((name) => `workspace.sqlite.agent-runtime.${name}`));
+});
+
 it('lets only the quicker of two starts take over the lock of a dead process', () => {
   const { holder, leave, acquire, owner } = openFolder();
   leave(holder);

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { join, resolve } from 'node:path';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { basename, dirname, join, resolve } from 'node:path';
 import { nativeProcessStartedAt } from '../../platform/native-process-started-at.js';
 import { isProcessRunning, processMark } from './running-process.js';
 
@@ -46,7 +46,10 @@ export function acquireRuntimeInstanceLock(
     processMark: processMark(pid),
   };
   for (let attempt = 0; attempt < attempts; attempt += 1) {
-    if (placeLock(lockPath, owner)) return { lockPath, release: () => releaseLock(lockPath, ownerId) };
+    if (placeLock(lockPath, owner)) {
+      removeLeftovers(lockPath, options);
+      return { lockPath, release: () => releaseLock(lockPath, ownerId) };
+    }
     const holder = readOwner(lockPath);
     // It was released just now.
     if (!holder) continue;
@@ -121,6 +124,28 @@ function removeStaleLock(lockPath: string, { ownerId }: RuntimeInstanceLockOwner
   if (readOwner(lockPath)?.ownerId !== ownerId || !moveAway(lockPath, aside)) return;
   if (readOwner(aside)?.ownerId === ownerId) rmSync(aside, { recursive: true, force: true });
   else renameSync(aside, lockPath);
+}
+
+/**
+ * What processes have left that were killed while they took a lock or removed one. Another start that loses its prepared
+ * lock here finds ours.
+ */
+function removeLeftovers(lockPath: string, options: RuntimeInstanceLockOptions): void {
+  const folder = dirname(lockPath);
+  const leftovers = readdirSync(folder).filter((name) => name.startsWith(`${basename(lockPath)}.`));
+  for (const path of leftovers.map((name) => join(folder, name))) {
+    if (!isHeld(path, options)) rmSync(path, { recursive: true, force: true });
+  }
+}
+
+/** A lock that was moved aside by mistake goes back at once. */
+function isHeld(path: string, options: RuntimeInstanceLockOptions): boolean {
+  try {
+    const holder = readOwner(path);
+    return holder !== undefined && isActive(holder, options);
+  } catch {
+    return false;
+  }
 }
 
 function releaseLock(lockPath: string, ownerId: string): void {
