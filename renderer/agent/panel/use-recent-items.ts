@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { afterFrames } from '../../app/ui/use-focus-scheduler.js';
 import { nearEnd } from '../timeline/use-stick-to-bottom.js';
 
@@ -32,7 +33,8 @@ export function useRecentItems<Item>(items: Item[], scroller: RefObject<HTMLElem
       ([mark]) => {
         if (!mark?.isIntersecting || !scroller.current) return;
         distanceToEnd.current = scroller.current.scrollHeight - scroller.current.scrollTop;
-        setRange((range) => ({ ...range, start: Math.max(0, start - count) }));
+        // At once: until a later drawing the user may scroll on, and entries that come into view get their real size.
+        flushSync(() => setRange((range) => ({ ...range, start: Math.max(0, start - count) })));
       },
       { root: scroller.current, rootMargin: `${margin} 0px` },
     );
@@ -59,7 +61,7 @@ export function useRecentItems<Item>(items: Item[], scroller: RefObject<HTMLElem
       const distance = current ? current.scrollHeight - current.scrollTop : Number.POSITIVE_INFINITY;
       if (!current || distance - current.clientHeight > nearEnd) return;
       distanceToEnd.current = distance;
-      setRange({ start: recentStart, begunAt: recentStart });
+      flushSync(() => setRange({ start: recentStart, begunAt: recentStart }));
     });
   }, [count, recentStart, scroller]);
 
