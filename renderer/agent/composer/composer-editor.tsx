@@ -66,7 +66,9 @@ export function ComposerEditor(props: ComposerEditorProps): ReactNode {
     // What the user types is there already; drawing it again would disturb the caret.
     if (serializeComposer(editor) === text && drawnChips.current === chips) return;
     drawnChips.current = chips;
+    const { scrollTop } = editor;
     editor.replaceChildren(composerFragment(text, references, skillToken));
+    editor.scrollTop = scrollTop;
     if (document.activeElement === editor) placeCaret(editor, caret);
   });
 

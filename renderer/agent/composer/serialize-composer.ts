@@ -183,6 +183,16 @@ export function placeCaret(editor: HTMLElement, offset: number): void {
   const selection = document.getSelection();
   selection?.removeAllRanges();
   selection?.addRange(range);
+  showCaret(editor, range);
+}
+
+/** Browsers scroll to the caret only when the user types. */
+function showCaret(editor: HTMLElement, range: Range): void {
+  const caret = range.getBoundingClientRect();
+  // It has no box beside a chip, where it is in sight anyway.
+  if (!caret.height) return;
+  const view = editor.getBoundingClientRect();
+  editor.scrollTop += Math.max(0, caret.bottom - view.bottom) + Math.min(0, caret.top - view.top);
 }
 
 /** The first place in the raw text with so much text before it. */

@@ -64,6 +64,32 @@ test('who presses a chip writes on beside it', async () => {
   await page.close();
 });
 
+test('the line that is written stays in sight', async () => {
+  const page = await browser.openCanvas('talk');
+  const editor = page.locator('.composer__editor');
+  const isCaretInSight = () =>
+    editor.evaluate((element) => {
+      const caret = getSelection()!.getRangeAt(0).getBoundingClientRect();
+      const view = element.getBoundingClientRect();
+      return caret.height > 0 && caret.top >= view.top - 1 && caret.bottom <= view.bottom + 1;
+    });
+  await editor.click();
+  await editor.evaluate((element) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData('text/plain', 'A line\n'.repeat(60));
+    element.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+  });
+  expect(await isCaretInSight()).toBe(true);
+  await page.keyboard.press('Shift+Enter');
+  expect(await isCaretInSight()).toBe(true);
+  for (let line = 0; line < 30; line += 1) await page.keyboard.press('ArrowUp');
+  const before = await editor.evaluate(({ scrollTop }) => scrollTop);
+  await page.keyboard.press('Shift+Enter');
+  expect(await isCaretInSight()).toBe(true);
+  expect(await editor.evaluate(({ scrollTop }) => scrollTop)).toBeLessThan(before + 40);
+  await page.close();
+});
+
 test('beside a model with a long name every word below the text can be read', async () => {
   const page = await browser.openCanvas('talk');
   const choose = (name: string) => page.getByRole('option', { name }).click();
