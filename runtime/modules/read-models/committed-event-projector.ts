@@ -42,7 +42,7 @@ export class CommittedEventProjector {
     const now = clock.now();
     let projected = 0;
     for (const event of events) {
-      if (Date.parse(event.availableAt) > now.getTime()) break;
+      if (!isDue(event, now)) break;
       if (this.#project(event, now)) projected += 1;
     }
     return Object.freeze({ consumerId, projected, lastSequence: checkpoints.get(consumerId) });
@@ -58,4 +58,12 @@ export class CommittedEventProjector {
       return true;
     });
   }
+}
+
+/**
+ * An event that was never put off is due however late its time: the clock was set back since, and everything after the
+ * event would wait until it catches up.
+ */
+function isDue({ occurredAt, availableAt }: StoredDomainEvent, now: Date): boolean {
+  return availableAt === occurredAt || Date.parse(availableAt) <= now.getTime();
 }

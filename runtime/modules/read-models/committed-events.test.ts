@@ -78,6 +78,12 @@ describe('committed events', () => {
     expect(openProjector().projectBatch()).toMatchObject({ projected: 1, lastSequence: 1 });
   });
 
+  it('do not wait for the clock when it was set back after one of them', () => {
+    const later = '2030-01-01T13:00:00.000Z';
+    append(messageAppended(1, { occurredAt: later, availableAt: later }), messageAppended(2));
+    expect(openProjector().projectBatch()).toMatchObject({ projected: 2, lastSequence: 2 });
+  });
+
   it('wait for one that failed', () => {
     append(messageAppended(1), messageAppended(2), messageAppended(3));
     const publishFirst = (delta: ConversationTimelineDelta) => {
