@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
+import { processMark } from '../../platform/lock-owner.js';
 import { temporaryFolder } from '../../platform/temporary-folder.js';
 import { withDesktopStorageMigrationLock } from './desktop-storage-migration-lock.js';
 
@@ -26,7 +27,8 @@ it('names its owner while the operation runs, and is gone afterwards whatever ha
   const stateRoot = join(temporaryFolder(), 'state');
   const readOwner = () => JSON.parse(readFileSync(join(stateRoot, lockFolder, 'owner.json'), 'utf8'));
   const owner = withDesktopStorageMigrationLock({ stateRoot }, readOwner);
-  expect(owner).toEqual({ pid: process.pid, createdAt: expect.any(String) });
+  const { pid } = process;
+  expect(owner).toEqual({ pid, createdAt: expect.any(String), processMark: processMark(pid) });
   const failing = () => {
     throw new Error('disk full');
   };
@@ -61,4 +63,13 @@ it('takes over what a crash has left, also when the process id is in use again',
     expect(withDesktopStorageMigrationLock({ stateRoot }, () => 'entered')).toBe('entered');
     expect(readdirSync(stateRoot)).toEqual([]);
   }
+});
+
+it.runIf(process.platform === 'linux')('knows its holder also after the clock was set', async () => {
+  const pid = await startProcess();
+  const enter = (owner: object) =>
+    withDesktopStorageMigrationLock({ stateRoot: leaveLock({ pid, ...owner }) }, () => 'entered');
+  const [past, future] = [-3_600_000, 3_600_000].map((shift) => new Date(Date.now() + shift).toISOString());
+  expect(() => enter({ createdAt: past, processMark: processMark(pid) })).toThrow(`(PID ${pid})`);
+  expect(enter({ createdAt: future, processMark: 'of an earlier process' })).toBe('entered');
 });

@@ -2,16 +2,9 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { uptime } from 'node:os';
 import { join } from 'node:path';
-import { defaultIsProcessAlive, nativeProcessStartedAt } from '../../platform/native-process-started-at.js';
+import { isOwnerRunning, type LockOwner, processMark } from '../../platform/lock-owner.js';
+import { nativeProcessStartedAt } from '../../platform/native-process-started-at.js';
 import type { DesktopStorageLayout } from './desktop-storage-layout.js';
-
-interface LockOwner {
-  pid: number;
-  createdAt: string;
-}
-
-/** The system tells start times in whole seconds, by a clock that may differ a little from ours. */
-const clockToleranceMs = 3_000;
 
 /** Keeps a second process away from the folders while the operation changes them. Nobody waits: the second one fails. */
 export function withDesktopStorageMigrationLock<Result>(
@@ -42,7 +35,8 @@ function publish(lock: string): boolean {
   const prepared = `${lock}.${randomUUID()}`;
   mkdirSync(prepared);
   try {
-    const owner: LockOwner = { pid: process.pid, createdAt: new Date().toISOString() };
+    const { pid } = process;
+    const owner: LockOwner = { pid, createdAt: new Date().toISOString(), processMark: processMark(pid) };
     writeFileSync(join(prepared, 'owner.json'), JSON.stringify(owner));
     renameSync(prepared, lock);
     return true;
@@ -57,25 +51,21 @@ function publish(lock: string): boolean {
 function readOwner(lock: string): LockOwner | undefined {
   try {
     const owner = JSON.parse(readFileSync(join(lock, 'owner.json'), 'utf8')) as Partial<LockOwner> | null;
-    return typeof owner?.pid === 'number' ? { pid: owner.pid, createdAt: String(owner.createdAt) } : undefined;
+    if (typeof owner?.pid !== 'number') return undefined;
+    const { pid, createdAt, processMark } = owner;
+    return { pid, createdAt: String(createdAt), ...(typeof processMark === 'string' && { processMark }) };
   } catch {
     return undefined; // whoever wrote this never finished taking the lock
   }
 }
 
-/** Process ids are used again: a lock that is older than its process was left by an earlier one. */
-function isHeld({ pid, createdAt }: LockOwner): boolean {
+function isHeld(owner: LockOwner): boolean {
   // 0 and negative numbers would ask about whole groups of processes.
-  if (!Number.isSafeInteger(pid) || pid <= 0 || !defaultIsProcessAlive(pid)) return false;
-  return !(Date.parse(createdAt) < processStartedAt(pid));
+  return Number.isSafeInteger(owner.pid) && owner.pid > 0 && isOwnerRunning(owner, { processStartedAt });
 }
 
-function processStartedAt(pid: number): number {
-  // Known exactly, and in a container every start may have the same id.
-  if (pid === process.pid) return performance.timeOrigin;
-  const startedAt = nativeProcessStartedAt(pid)?.getTime() ?? Date.now() - uptime() * 1_000;
-  return startedAt - clockToleranceMs;
-}
+/** No process is older than the system's start. */
+const processStartedAt = (pid: number) => nativeProcessStartedAt(pid) ?? new Date(Date.now() - uptime() * 1_000);
 
 const lockedBy = (pid: number | undefined) =>
   new Error(`Workspace storage is being migrated by another Ambrel process (PID ${pid ?? 'unknown'})`);

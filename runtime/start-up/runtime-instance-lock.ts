@@ -1,8 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
-import { nativeProcessStartedAt } from '../../platform/native-process-started-at.js';
-import { isProcessRunning, processMark } from './running-process.js';
+import { isOwnerRunning, type LockOwner, type ProcessProbes, processMark } from '../../platform/lock-owner.js';
 
 export interface RuntimeInstanceLock {
   readonly lockPath: string;
@@ -10,27 +9,19 @@ export interface RuntimeInstanceLock {
   release(): void;
 }
 
-export interface RuntimeInstanceLockOwner {
+export interface RuntimeInstanceLockOwner extends LockOwner {
   version: 1;
   ownerId: string;
-  pid: number;
   databasePath: string;
-  createdAt: string;
-  /** Missing in locks of older builds, and where the system gives none. */
-  processMark?: string;
 }
 
-export interface RuntimeInstanceLockOptions {
+export interface RuntimeInstanceLockOptions extends ProcessProbes {
   pid?: number;
   ownerId?: string;
-  isProcessAlive?: (pid: number) => boolean;
-  processStartedAt?: (pid: number) => Date | undefined;
   now?: () => Date;
 }
 
 const attempts = 8;
-/** Some systems tell the start of a process in whole seconds. */
-const startTimeToleranceMs = 1_000;
 
 /** Makes this process the only one that changes the workspace. The lock is a folder beside the database. */
 export function acquireRuntimeInstanceLock(
@@ -53,7 +44,7 @@ export function acquireRuntimeInstanceLock(
     const holder = readOwner(lockPath);
     // It was released just now.
     if (!holder) continue;
-    if (isActive(holder, options)) {
+    if (isOwnerRunning(holder, options)) {
       throw new Error(`Another Ambrel instance owns the current Workspace Runtime lock (PID ${holder.pid})`);
     }
     removeStaleLock(lockPath, holder, `${lockPath}.stale-${ownerId}-${attempt}`);
@@ -103,19 +94,6 @@ function isOwner(value: unknown): value is RuntimeInstanceLockOwner {
   return version === 1 && hasTexts && Number.isInteger(pid) && Number(pid) > 0;
 }
 
-function isActive(
-  { pid, createdAt, processMark: mark }: RuntimeInstanceLockOwner,
-  { isProcessAlive = isProcessRunning, processStartedAt = nativeProcessStartedAt }: RuntimeInstanceLockOptions,
-): boolean {
-  if (!isProcessAlive(pid)) return false;
-  const presentMark = mark && processMark(pid);
-  if (presentMark) return presentMark === mark;
-  const startedAt = processStartedAt(pid)?.getTime();
-  const lockedAt = Date.parse(createdAt);
-  // A process that is younger than the lock has only got the same id.
-  return startedAt === undefined || Number.isNaN(lockedAt) || startedAt <= lockedAt + startTimeToleranceMs;
-}
-
 /**
  * Another process may have judged the same owner and be quicker, so that its fresh lock stands here now. Then that one
  * stays, or goes back.
@@ -142,7 +120,7 @@ function removeLeftovers(lockPath: string, options: RuntimeInstanceLockOptions):
 function isHeld(path: string, options: RuntimeInstanceLockOptions): boolean {
   try {
     const holder = readOwner(path);
-    return holder !== undefined && isActive(holder, options);
+    return holder !== undefined && isOwnerRunning(holder, options);
   } catch {
     return false;
   }
