@@ -1,3 +1,4 @@
+import { rmSync } from 'node:fs';
 import { describe, expect, it } from 'vitest';
 import { createWorkspaceDatabase } from '../../testing/workspace-database.js';
 import { workspaceIn } from './workspace-fixture.js';
@@ -99,6 +100,14 @@ describe('a project', () => {
     expect(flushedPackages).toEqual(['project']);
     expect(() => lifecycle.renameProject('project', '\t')).toThrow('Project name cannot be empty');
     expect(() => lifecycle.renameProject('gone', 'New')).toThrow('Project does not exist');
+  });
+
+  it('keeps its name while its folder is away', () => {
+    const { lifecycle, database, createProject } = setUp();
+    const { projectId, projectRoot } = createProject('Film');
+    rmSync(projectRoot, { recursive: true });
+    expect(() => lifecycle.renameProject(projectId, 'New')).toThrow('Project working directory is unavailable');
+    expect(database.prepare('SELECT name FROM projects WHERE id = ?').pluck().get(projectId)).toBe('Film');
   });
 
   it('gets one folder, which no other project has', () => {
