@@ -1,10 +1,12 @@
 // @vitest-environment happy-dom
 import { act } from 'react';
-import { expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import type { AuthSnapshot } from '../../../shared/contracts/authentication.js';
 import { FakeAmbrelDesktop, sampleAuth } from '../../testing/fake-ambrel-desktop.js';
 import { renderPage } from '../../testing/render-page.js';
 import { AuthGate } from './auth-gate.js';
+
+afterEach(() => void vi.useRealTimers());
 
 function renderGate(desktop: FakeAmbrelDesktop) {
   const page = renderPage(<AuthGate>the window</AuthGate>, { bridge: desktop });
@@ -66,8 +68,9 @@ test('a failed first read is repeated, and an old one does not undo a push', asy
     if (reads === 1) throw new Error('not ready');
     return sampleAuth;
   });
+  vi.useFakeTimers();
   const second = renderGate(failing);
-  await act(async () => void (await new Promise((resolve) => setTimeout(resolve, 600))));
+  await act(() => vi.advanceTimersByTimeAsync(500));
   expect(second.text()).toBe('the window');
   second.unmount();
 });
