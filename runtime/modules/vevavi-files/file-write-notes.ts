@@ -17,6 +17,12 @@ export interface FileWriteNote {
   replaced?: { path: string; backup: string };
 }
 
+/** The copy of its content that a new revision gets, named before it is made: it may be large, and nobody else knows it. */
+export interface RevisionCopyNote {
+  nodeId: string;
+  revisionId: string;
+}
+
 const notesPrefix = '.ambrel-writes-';
 
 /**
@@ -24,7 +30,11 @@ const notesPrefix = '.ambrel-writes-';
  * notes of one change stand in one file, which goes together with its journal. Not flushed: what a process has written
  * survives its end, and after a power cut the names of the backups still tell enough.
  */
-export function noteFileWrite(vevaviRoot: string, journal: VevaviFileJournalEntry[], note: FileWriteNote): void {
+export function noteFileWrite(
+  vevaviRoot: string,
+  journal: VevaviFileJournalEntry[],
+  note: FileWriteNote | RevisionCopyNote,
+): void {
   const known = journal.find(({ target }) => isFileWriteNotes(target) && dirname(target) === vevaviRoot);
   const notes = known?.target ?? join(vevaviRoot, `${notesPrefix}${randomUUID()}`);
   if (!known) journal.push({ target: notes });
@@ -36,13 +46,13 @@ export function isFileWriteNotes(path: string): boolean {
 }
 
 /** In the order of the writes. A last one that is cut off was never carried out. */
-export function readFileWriteNotes(notes: string): FileWriteNote[] {
+export function readFileWriteNotes(notes: string): (FileWriteNote | RevisionCopyNote)[] {
   return readFileSync(notes, 'utf8')
     .split('\n')
     .flatMap((line) => {
       try {
         const note: unknown = JSON.parse(line);
-        return isFileWriteNote(note) ? [note] : [];
+        return isRevisionCopyNote(note) || isFileWriteNote(note) ? [note] : [];
       } catch {
         return [];
       }
@@ -56,4 +66,8 @@ function isFileWriteNote(value: unknown): value is FileWriteNote {
     (value.replaced === undefined ||
       (isRecord(value.replaced) && isText(value.replaced.path) && isText(value.replaced.backup)))
   );
+}
+
+function isRevisionCopyNote(value: unknown): value is RevisionCopyNote {
+  return isRecord(value) && [value.nodeId, value.revisionId].every(isText) && value.path === undefined;
 }

@@ -94,7 +94,15 @@ function restart(database: SQLiteConnection, { folder, projectRoot, vevaviId, ve
       file?.revisions.map((revision) => revision.contentHash),
     ]),
     files: filesIn(vevaviRoot),
+    copies: countCopies(projectRoot),
   };
+}
+
+/** How many files the revisions have for themselves, whole ones and others. */
+function countCopies(projectRoot: string): number {
+  const folder = join(projectRoot, '.ambrel', 'revisions');
+  if (!fs.existsSync(folder)) return 0;
+  return fs.readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile()).length;
 }
 
 /** The outcomes of one change that was stopped at every moment, from the first to the last. */

@@ -1,11 +1,11 @@
 import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
-import { basename, dirname, join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { fileContentIdentity } from '../../project-folder/atomic-files.js';
 import { managedRevisionPath, nodeTrashTargetPath, resolveVevaviPath } from '../../project-folder/project-paths.js';
 import type { NodeRevisionRepository } from '../vevavi/ports/node-revision-repository.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
-import { type FileWriteNote, isFileWriteNotes, readFileWriteNotes } from './file-write-notes.js';
+import { type FileWriteNote, isFileWriteNotes, type RevisionCopyNote, readFileWriteNotes } from './file-write-notes.js';
 import type { VevaviCardFile, VevaviWorkspacePersistenceRepository } from './vevavi-file-hosts.js';
 
 interface RecoveryDeps {
@@ -32,7 +32,8 @@ export function recoverVevaviFileBackups(deps: RecoveryDeps, workspace: VevaviWo
     const notes = join(vevaviRoot, name);
     // The newest first, since one change may have written a file twice.
     for (const note of readFileWriteNotes(notes).toReversed()) {
-      if (!isCommitted(deps, vevaviId, note)) takeBack(workspace, note);
+      if (!('path' in note)) removeUnusedCopy(deps, workspace, note);
+      else if (!isCommitted(deps, vevaviId, note)) takeBack(workspace, note);
       else if (note.replaced) setAside(workspace, resolveVevaviPath(vevaviRoot, note.replaced.backup));
     }
     rmSync(notes);
@@ -57,13 +58,20 @@ function isCommitted(
     : documents.findDocumentNode(vevaviId, nodeId)?.currentRevisionId === revisionId;
 }
 
+/** With what the process may have written of it under another name. */
+function removeUnusedCopy(
+  { nodeRevisions }: RecoveryDeps,
+  { projectRoot }: VevaviWorkspace,
+  { nodeId, revisionId }: RevisionCopyNote,
+): void {
+  if (nodeRevisions.find(nodeId, revisionId)) return;
+  const copy = managedRevisionPath({ projectRoot, nodeId, revisionId, fileName: '' });
+  rmSync(dirname(copy), { recursive: true, force: true });
+}
+
 function takeBack(workspace: VevaviWorkspace, note: FileWriteNote): void {
-  const { projectRoot, vevaviRoot } = workspace;
-  const { nodeId, revisionId, isNewRevision, path, contentHash, replaced } = note;
-  if (isNewRevision) {
-    const copy = managedRevisionPath({ projectRoot, nodeId, revisionId, fileName: basename(path) });
-    rmSync(copy, { force: true });
-  }
+  const { vevaviRoot } = workspace;
+  const { path, contentHash, replaced } = note;
   const backup = replaced && resolveVevaviPath(vevaviRoot, replaced.backup);
   // The card's file was never moved, and nothing written.
   if (backup && !existsSync(backup)) return;

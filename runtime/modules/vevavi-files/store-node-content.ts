@@ -6,6 +6,7 @@ import { managedRevisionPath, projectRelativePath, resolveVevaviPath } from '../
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
 import type { VevaviFileJournalEntry } from '../vevavi/ports/vevavi-file-binding.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
+import { noteFileWrite } from './file-write-notes.js';
 import { replaceNodeFile } from './replace-node-file.js';
 import type { VevaviContentKeeper } from './vevavi-content-keeper.js';
 
@@ -42,6 +43,7 @@ export function storeNodeContent(keeper: VevaviContentKeeper, content: NewNodeCo
   const isInPlace = source !== undefined && resolve(source) === target;
   // Before it is read: the next scan notices whoever changes the file meanwhile.
   const presentMtimeMs = isInPlace ? statSync(target).mtimeMs : undefined;
+  noteFileWrite(vevaviRoot, journal, { nodeId: node.id, revisionId: id });
   journal.push({ target: copy });
   replaceFile(copy, writeTo);
   const identity = fileContentIdentity(copy);
