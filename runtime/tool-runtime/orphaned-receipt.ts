@@ -27,10 +27,7 @@ export function endOfOrphanedReceipt(
 ): OrphanedReceiptEnd | undefined {
   const { status } = item;
   if (status !== 'completed' && status !== 'failed' && status !== 'cancelled' && status !== 'skipped') return undefined;
-  const hasNoEffect =
-    manifest.idempotency === 'read_only' ||
-    (manifest.idempotency === 'effect_key' && recordedEffectTables.has(manifest.capability) && !hasEffectRecord);
-  if (!hasNoEffect) {
+  if (mayHaveHadEffect(manifest, hasEffectRecord)) {
     return end(
       'needs_attention',
       'external_effect_terminal_unknown',
@@ -47,6 +44,12 @@ export function endOfOrphanedReceipt(
   return status === 'failed'
     ? end('failed', 'scheduler_failed', shortText(item.error) ?? 'Durable Task Item execution failed')
     : end('cancelled', 'scheduler_cancelled', shortText(item.detail) ?? 'Durable Task Item was cancelled');
+}
+
+/** Of a call that has begun, and whose receipt tells no end. */
+export function mayHaveHadEffect({ idempotency, capability }: ToolManifest, hasEffectRecord: boolean): boolean {
+  const leavesRecord = idempotency === 'effect_key' && recordedEffectTables.has(capability);
+  return idempotency !== 'read_only' && (!leavesRecord || hasEffectRecord);
 }
 
 function end(phase: OrphanedReceiptEnd['phase'], code: string, message: string): OrphanedReceiptEnd {

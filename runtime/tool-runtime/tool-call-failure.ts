@@ -1,15 +1,31 @@
 import { DomainError } from '../kernel/domain-error.js';
 import { sanitizePersistedText, type ToolJsonObject } from '../kernel/tool-json.js';
 import { durableTaskFailureMessage } from '../modules/durable-task/durable-task-errors.js';
-import type { ToolReceipt } from './tool-receipt.js';
+import { mayHaveHadEffect } from './orphaned-receipt.js';
+import { isTerminalToolReceiptPhase, type ToolReceipt } from './tool-receipt.js';
 
 /** A call ended midway, and nobody can tell whether it has had its effect. */
 export class ToolInterruptedError extends Error {
   override readonly name = 'ToolInterruptedError';
 
   constructor(capability: string, options?: ErrorOptions) {
-    super(`Tool ${capability} was interrupted and may have taken effect; check that before running it again`, options);
+    super(interruption(capability), options);
   }
+}
+
+const interruption = (capability: string) =>
+  `Tool ${capability} was interrupted and may have taken effect; check that before running it again`;
+
+/**
+ * What to throw when a call that had begun cannot be taken up again. The reason alone would have the agent repeat what
+ * may be done already.
+ */
+export function failureToGoOn(error: unknown, { phase, capability, manifest }: ToolReceipt): unknown {
+  const hasBegunWork = phase !== 'prepared' && phase !== 'awaiting_approval';
+  // A recorded effect would have ended the receipt with it.
+  const isInDoubt = hasBegunWork && !isTerminalToolReceiptPhase(phase) && mayHaveHadEffect(manifest, false);
+  if (!isInDoubt || !(error instanceof Error)) return error;
+  return new Error(`${error.message}. ${interruption(capability)}`, { cause: error });
 }
 
 /** For failures without a code of their own. */

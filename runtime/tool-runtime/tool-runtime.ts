@@ -11,8 +11,9 @@ import type { ToolEffectBroker } from './effect-broker.js';
 import type { ToolReceiptSQLite } from './receipt-sqlite.js';
 import type { ToolAdapter, ToolAdapterContext } from './tool-adapter.js';
 import { recordedOutput, ToolCall } from './tool-call.js';
+import { failureToGoOn } from './tool-call-failure.js';
 import type { ToolManifest } from './tool-effects.js';
-import { toolReceiptId } from './tool-receipt.js';
+import { type ToolReceipt, toolReceiptId } from './tool-receipt.js';
 
 export interface ToolRuntimeParts {
   catalog: ToolCatalog;
@@ -53,11 +54,23 @@ export class ToolRuntime {
   }
 
   #plan(capability: string, receiptId: string, task: DecodedToolTaskInput): PlannedToolCall {
-    const { catalog, receipts } = this.#parts;
+    const begun = this.#parts.receipts.get(receiptId);
+    try {
+      return { receiptId, ...this.#planCall(capability, task, begun) };
+    } catch (error) {
+      throw begun ? failureToGoOn(error, begun) : error;
+    }
+  }
+
+  #planCall(
+    capability: string,
+    task: DecodedToolTaskInput,
+    begun: ToolReceipt | undefined,
+  ): Omit<PlannedToolCall, 'receiptId'> {
+    const { catalog } = this.#parts;
     const { specVersion } = catalog.getDefinition(capability).spec;
     const input = catalog.normalizeInput(capability, task.input);
     const context: ToolAdapterContext = { ...task, capability, specVersion, input };
-    const begun = receipts.get(receiptId);
     const adapter = begun
       ? catalog.requireAdapter({
           id: begun.adapterId,
@@ -72,7 +85,7 @@ export class ToolRuntime {
     if (stray) throw new Error(`Tool Adapter ${routeKey(adapter)} may not plan the effect ${stray.type}`);
     // As the scheduler leases them, because the receipt compares.
     const resourceKeys = normalizeResourceKeys(manifest.resourceKeys);
-    return { receiptId, adapter, context, manifest: { ...manifest, resourceKeys } };
+    return { adapter, context, manifest: { ...manifest, resourceKeys } };
   }
 
   #execute(

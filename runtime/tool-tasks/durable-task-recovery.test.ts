@@ -212,6 +212,25 @@ describe('recovery', () => {
     expect(services.agentRunCompletionService.completeAgentRun(answer)).toBe(true);
   });
 
+  it.each<[TestCapability, string]>([
+    ['test.look', ''],
+    ['test.note', '. Tool test.note was interrupted and may have taken effect; check that before running it again'],
+  ])('tells the agent what an update has left in doubt: %s', async (capability, doubt) => {
+    const held = heldTool();
+    const first = setUp({ adapters: { [capability]: held } });
+    const run = first.startRun();
+    void first.call(run, capability);
+    await held.begun;
+    const { bootstrap, coordinator, read } = setUp(
+      { adapters: { [capability]: { digest: 'f'.repeat(64) } } },
+      first.database.serialize(),
+    );
+    bootstrap();
+    await coordinator.recoverInterruptedAgentRuns();
+    const value = `Tool Adapter adapter.of.${capability}@1 digest changed${doubt}`;
+    expect(read(run.agentRunId).outcomes).toEqual([{ type: 'error-text', value }]);
+  });
+
   it('ends a task whose run has ended without it, and reports that once', async () => {
     const held = heldTool();
     const { startRun, call, database, services } = setUp({ adapters: { 'test.look': held } });
