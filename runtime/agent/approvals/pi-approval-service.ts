@@ -30,6 +30,7 @@ import type {
   ApprovalRequestInput,
   ApprovalRuntime,
 } from './approval-runtime.js';
+import { writeOutcome } from './call-outcomes.js';
 import { checkInteractionResponse } from './interaction-response-checks.js';
 
 export type * from './approval-runtime.js';
@@ -85,7 +86,7 @@ export class PiApprovalService implements ApprovalRuntime {
       const { decision, interactionResponse } = await answer;
       if (decision === 'deny') {
         const result = this.#dependencies.services.conversationCopy('approval.userDenied');
-        this.complete({ runId, approvalId, result, isError: true });
+        writeOutcome(runId, () => this.complete({ runId, approvalId, result, isError: true }));
         throw new Error('The user declined the operation');
       }
       return {

@@ -1,4 +1,6 @@
 import { describe, expect, it, vi } from 'vitest';
+import { PiApprovalService } from '../approvals/pi-approval-service.js';
+import { runApproved } from '../tools/approved-call.js';
 import { answer } from '../transcripts/transcript-fixture.js';
 import { resumeQueuedAgent, runAgent } from './execute-pi-prompt.js';
 import { createExecutePiRun } from './execute-pi-run.js';
@@ -80,6 +82,39 @@ it('is told its task although the application was killed as soon as the run stoo
   await resumeQueuedAgent(createContext({ runId }), answering(words('A cat')));
   expect(heard()).toEqual([expect.stringMatching(/^Draw a cat/)]);
 });
+
+it.each([
+  ['allow_once', 'completed'],
+  ['deny', 'cancelled'],
+] as const)(
+  'completes a run although the database was locked when the outcome of a call came: %s',
+  async (decision, end) => {
+    const { createContext, answering, run, services, sessionId } = openPiRuns();
+    const approvalRuntime = new PiApprovalService({ services, publishState: () => {} });
+    const context = createContext({ approvalRuntime });
+    const { runId } = context;
+    vi.spyOn(console, 'error').mockReturnValue();
+    const callTool = async () => {
+      const asked = approvalRuntime.request({
+        ...{ agentRunId: runId, sessionId, toolCallId: 'call', modelToolName: 'read', executionOwner: 'tool_loop' },
+        ...{ capability: 'system.file.read.external', input: { path: '/a' }, title: 'Read?', summary: 'Reads a file' },
+        ...{ riskClass: 'R4', allowedDecisions: ['deny', 'allow_once'] },
+      });
+      await new Promise((resolve) => setImmediate(resolve));
+      const { id: approvalId, revision: expectedRevision } = run(runId).approval!;
+      approvalRuntime.respond({ sessionId, runId, approvalId, expectedRevision, decision });
+      vi.spyOn(services.agentRunUpdates, 'update').mockImplementationOnce(() => {
+        throw new Error('database is locked');
+      });
+      const called = asked.then((allowed) => runApproved(context, allowed, { run: () => 'The whole file' }));
+      if (decision === 'deny') await expect(called).rejects.toThrow('The user declined the operation');
+      else await expect(called).resolves.toBe('The whole file');
+      return 'Done';
+    };
+    await expect(runAgent(context, answering(callTool))).resolves.toBe('completed');
+    expect(run(runId)).toMatchObject({ status: 'completed', steps: [{ status: end }] });
+  },
+);
 
 describe('an answer', () => {
   it('without a word gives the model one more chance, without its tools', async () => {

@@ -1,3 +1,4 @@
+import { writeMissedOutcomes } from '../approvals/call-outcomes.js';
 import { composePromptForRun } from '../prompt/run-prompt.js';
 import {
   type GenerationExecutionPolicy,
@@ -72,6 +73,7 @@ export async function executePiPrompt(
     if (error instanceof PiRunBudgetExceededError) tellPages(() => publishBudgetStop(context, error));
     throw error;
   } finally {
+    writeMissedOutcomes(runId);
     budget.dispose();
     if (activeRunBySession.get(sessionId) === runId) activeRunBySession.delete(sessionId);
   }

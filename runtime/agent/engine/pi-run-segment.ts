@@ -1,6 +1,7 @@
 import type { AgentSession } from '../../../packages/agent-loop/index.js';
 import type { AgentInput } from '../../modules/agent-execution/ports/agent-input-repository.js';
 import { parseAgentSessionTitleResponse } from '../../modules/conversation/agent-session-title.js';
+import { writeMissedOutcomes } from '../approvals/call-outcomes.js';
 import type { PiRunContext } from '../tools/pi-run-context.js';
 import { type ActivePiRun, activePiRuns, activeRunBySession } from './active-pi-runs.js';
 import type { PiRunBudget } from './pi-run-budget.js';
@@ -181,6 +182,7 @@ export class PiRunSegment {
       ...{ runId, message: answer, detail: services.conversationCopy('agent.run.completed') },
       ...(title !== undefined && { generatedSessionTitle: title }),
     };
+    writeMissedOutcomes(runId);
     try {
       if (services.agentRunCompletionService.completeAgentRun(completion)) return 'completed';
     } catch (error) {

@@ -1,4 +1,5 @@
 import type { Services } from '../../store/store-services.js';
+import { writeOutcome } from '../approvals/call-outcomes.js';
 import type { AllowedApproval, ApprovalRuntime } from '../approvals/pi-approval-service.js';
 
 export interface ApprovedCallContext {
@@ -27,25 +28,16 @@ export async function runApproved<T>(
     result = await run();
   } catch (error) {
     const message = (error instanceof Error && error.message) || failure;
-    writeDown(() => {
+    writeOutcome(runId, () => {
       if (agentToolCallId) agentToolCallLifecycle.failAgentToolCall(agentToolCallId, message);
       approvalRuntime.complete({ runId, approvalId, result: message, isError: true });
     });
     throw error;
   }
-  writeDown(() => {
+  writeOutcome(runId, () => {
     const output = kept(result);
     if (agentToolCallId) agentToolCallLifecycle.completeAgentToolCall(agentToolCallId, output);
     approvalRuntime.complete({ runId, approvalId, result: output, isError: false });
   });
   return result;
-}
-
-/** The call has ended one way or the other, and the model must hear of that, not of what failed afterwards. */
-function writeDown(record: () => void): void {
-  try {
-    record();
-  } catch (error) {
-    console.error('[Agent Runtime] The outcome of an approved call could not be kept with its run', error);
-  }
 }
