@@ -16,7 +16,13 @@ export type ChatTurn =
       pictures: string[];
     }
   | { role: 'assistant'; text: string; calls: ToolCall[] }
-  | { role: 'tool'; callId: string; text: string };
+  | {
+      role: 'tool';
+      callId: string;
+      text: string;
+      /** Left out where the protocol does not say. */
+      isError?: boolean;
+    };
 
 export interface OfferedTool {
   name: string;
@@ -86,7 +92,12 @@ function anthropicTurns({ role, content }: Record<string, unknown>): ChatTurn[] 
   if (texts.length === 0 && pictures.length > 0) texts.push('');
   return [
     ...results.map(
-      (result): ChatTurn => ({ role: 'tool', callId: String(result.tool_use_id), text: textOf(result.content) }),
+      ({ tool_use_id, content: shown, is_error }): ChatTurn => ({
+        role: 'tool',
+        callId: String(tool_use_id),
+        text: textOf(shown),
+        isError: is_error === true,
+      }),
     ),
     // Each text is something that the user has said; the protocol allows no two messages of the user in a row.
     ...texts.map((text, index): ChatTurn => ({ role: 'user', text, pictures: index === 0 ? pictures : [] })),

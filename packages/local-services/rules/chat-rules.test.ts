@@ -1,5 +1,7 @@
 import { describe, expect, it } from 'vitest';
+import { type ChatProtocol, readChatRequest } from '../chat/chat-request.js';
 import { PracticeCanvas } from '../testing/practice-canvas.js';
+import { answerByRules } from './chat-rules.js';
 
 const selection = (...cards: { title: string; description: string }[]) => {
   const inputs = cards.map((card, index) => ({ role: 'user_selected', nodeId: `n${index + 1}`, ...card }));
@@ -137,4 +139,23 @@ it('talks in the language of the latest words that show one, and gives a title w
     ),
   );
   expect(canvas.say(`Ideas for a tea house${titleRequest}`)).toMatch(/\n<!--AMBREL_SESSION_TITLE:A tea house-->$/);
+});
+
+it.each<[ChatProtocol, result: string, isError: boolean, answer: string]>([
+  ['anthropic-messages', 'Successfully wrote 5 bytes to notes.txt', false, 'That is done.'],
+  ['anthropic-messages', 'The disk is full', true, 'That did not work: The disk is full'],
+  ['openai-completions', 'Successfully wrote 5 bytes to notes.txt', false, 'That is done.'],
+])('knows over %s what has come of a call that a script has made: %s', (protocol, result, isError, answer) => {
+  const wish = { role: 'user', content: 'Write down my notes' };
+  const messages =
+    protocol === 'anthropic-messages'
+      ? [
+          { role: 'assistant', content: [{ type: 'tool_use', id: '1', name: 'write', input: {} }] },
+          { role: 'user', content: [{ type: 'tool_result', tool_use_id: '1', content: result, is_error: isError }] },
+        ]
+      : [
+          { role: 'assistant', tool_calls: [{ id: '1', function: { name: 'write', arguments: '{}' } }] },
+          { role: 'tool', tool_call_id: '1', content: result },
+        ];
+  expect(answerByRules(readChatRequest(protocol, { messages: [wish, ...messages] }))).toEqual([{ text: answer }]);
 });

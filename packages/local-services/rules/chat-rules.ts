@@ -9,6 +9,7 @@ import type { Language } from './languages/language.js';
 import { makePicture } from './make-picture.js';
 import { sumUp } from './sum-up.js';
 import { readTask, type Task } from './task.js';
+import { isKnownTool } from './tool-results.js';
 
 const pursue: Record<Goal, (task: Task) => ChatPart[]> = {
   board: ideaBoard,
@@ -35,6 +36,8 @@ function nextStep(task: Task): ChatPart[] {
     const declined = /declined/i.test(latest.text);
     return [{ text: declined ? language.say.declined : language.say.failed(latest.text) }];
   }
+  // Only a script calls such a tool, and the rules know nothing that would follow from it.
+  if (latest && 'call' in latest && !isKnownTool(latest.call.name)) return [{ text: language.say.done }];
   const words = events.flatMap((event) => ('said' in event ? [event.said] : [])).at(-1) ?? '';
   if (language.wishes.stop.test(words)) return [{ text: language.say.stopped }];
   const { goal, task: current } = currentGoal(task);

@@ -1,7 +1,8 @@
-import { type ChatRequest, type OfferedTool, parseRecord, type ToolCall } from '../chat/chat-request.js';
+import { type ChatRequest, type ChatTurn, type OfferedTool, parseRecord, type ToolCall } from '../chat/chat-request.js';
 import { type CanvasRequest, readUserWords } from './application-blocks.js';
 import type { Language } from './languages/language.js';
 import { languageOf } from './languages/language-of.js';
+import { isKnownTool } from './tool-results.js';
 
 /** What has happened in the task so far: the user spoke, or a tool was called and answered. */
 export type TaskEvent =
@@ -39,7 +40,7 @@ export function readTask({ turns, tools }: ChatRequest): Task {
       answered = turn.calls.length === 0;
     } else if (turn.role === 'tool') {
       const call = calls.get(turn.callId);
-      if (call) events.push({ call, result: parseRecord(turn.text), text: turn.text });
+      if (call) events.push({ call, result: resultOf(call, turn), text: turn.text });
     } else {
       const spoken = readUserWords(turn.text);
       if (answered && !spoken.continues && spoken.words) {
@@ -64,6 +65,15 @@ export function readTask({ turns, tools }: ChatRequest): Task {
   const language = languageOf(said);
   const isNew = (event: TaskEvent) => !('said' in event && language.wishes.goOn.test(event.said));
   return { events: events.filter(isNew), language, tools, canvas, wantsTitle, userTurns: said.length };
+}
+
+/** Where nobody says whether a call has failed, its answer does: the tools that the rules use answer with a record. */
+function resultOf(
+  { name }: ToolCall,
+  { text, isError }: Extract<ChatTurn, { role: 'tool' }>,
+): Record<string, unknown> | undefined {
+  if (isError) return undefined;
+  return parseRecord(text) ?? (isError === undefined && isKnownTool(name) ? undefined : {});
 }
 
 function hasFailed(event: TaskEvent | undefined): boolean {

@@ -11,6 +11,8 @@ export const tools = {
   generate: 'ambrel_cli',
 } as const;
 
+export const isKnownTool = (name: string): boolean => Object.values<string>(tools).includes(name);
+
 export interface ToolResult {
   arguments: Record<string, unknown>;
   result: Record<string, unknown>;

@@ -59,6 +59,7 @@ export const chinese: Language = {
     summary: (count) => `选中的 ${count} 张卡片，简单来说：`,
     nothingSelected: '还没有选中任何内容。请先选中几张卡片，再告诉我。',
     declined: '好的，一切保持原样。',
+    done: '已经完成。',
     stopped: '已停止。目前完成的内容会留在画布上。',
     failed: (reason) => `没有成功：${reason}`,
   },

@@ -62,6 +62,7 @@ export const english: Language = {
     summary: (count) => (count === 1 ? 'In short:' : `Your ${count} selected cards in short:`),
     nothingSelected: 'Nothing is selected. Select some cards, then ask me again.',
     declined: 'All right, I leave everything as it is.',
+    done: 'That is done.',
     stopped: 'I have stopped. What is done so far stays on the canvas.',
     failed: (reason) => `That did not work: ${reason}`,
   },

@@ -62,6 +62,7 @@ export const french: Language = {
     summary: (count) => (count === 1 ? 'En bref :' : `Tes ${count} cartes sélectionnées, en bref :`),
     nothingSelected: "Rien n'est sélectionné. Choisis quelques cartes, puis redemande-moi.",
     declined: "D'accord, je laisse tout comme c'est.",
+    done: "C'est fait.",
     stopped: 'Je me suis arrêté. Ce qui est déjà fait reste sur le canevas.',
     failed: (reason) => `Cela n'a pas marché : ${reason}`,
   },

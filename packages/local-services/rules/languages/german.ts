@@ -64,6 +64,7 @@ export const german: Language = {
     summary: (count) => (count === 1 ? 'Kurz gesagt:' : `Deine ${count} ausgewählten Karten in Kürze:`),
     nothingSelected: 'Es ist nichts ausgewählt. Wähle ein paar Karten aus und frag mich noch einmal.',
     declined: 'In Ordnung, ich lasse alles, wie es ist.',
+    done: 'Das ist erledigt.',
     stopped: 'Ich habe aufgehört. Was schon fertig ist, bleibt auf der Leinwand.',
     failed: (reason) => `Das hat nicht geklappt: ${reason}`,
   },

@@ -61,6 +61,7 @@ export const japanese: Language = {
     summary: (count) => `選んだ${count}枚のカードをまとめると：`,
     nothingSelected: '何も選ばれていません。カードを選んでから、もう一度どうぞ。',
     declined: 'わかりました。このままにしておきます。',
+    done: 'できました。',
     stopped: '止めました。ここまでの分はキャンバスに残ります。',
     failed: (reason) => `うまくいきませんでした：${reason}`,
   },

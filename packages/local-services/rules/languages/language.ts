@@ -53,6 +53,8 @@ export interface Language {
     nothingSelected: string;
 
     declined: string;
+    /** Of something that the rules know nothing about. */
+    done: string;
     stopped: string;
     failed(reason: string): string;
   };

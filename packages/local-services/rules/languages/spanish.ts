@@ -62,6 +62,7 @@ export const spanish: Language = {
     summary: (count) => (count === 1 ? 'En resumen:' : `Tus ${count} tarjetas seleccionadas, en resumen:`),
     nothingSelected: 'No hay nada seleccionado. Elige algunas tarjetas y pídemelo otra vez.',
     declined: 'De acuerdo, lo dejo todo como está.',
+    done: 'Ya está hecho.',
     stopped: 'He parado. Lo que ya está hecho se queda en el lienzo.',
     failed: (reason) => `No ha funcionado: ${reason}`,
   },
