@@ -11,7 +11,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { dirname, join } from 'node:path';
-import type { AgentMessage, UserMessage } from './messages.js';
+import type { AgentMessage, AssistantMessage, UserMessage } from './messages.js';
 import {
   parseTranscriptEntries,
   type TranscriptCompaction,
@@ -84,6 +84,14 @@ export class SessionManager {
     const said = this.activeBranch().flatMap((entry) => (entry.type === 'message' ? entry.message : []));
     const waiting = this.#waitingSteering().map(({ message }) => message);
     return [...said.filter((message) => message.role === 'user'), ...waiting];
+  }
+
+  /** The answer with which the agent has ended its work; nothing when there is more for it to read or to do. */
+  finalAnswer(): AssistantMessage | undefined {
+    const last = this.activeBranch().at(-1);
+    if (last?.type !== 'message' || last.message.role !== 'assistant' || last.message.stopReason !== 'stop')
+      return undefined;
+    return this.#waitingSteering().length === 0 ? last.message : undefined;
   }
 
   /** Makes the waiting texts part of the conversation, in their order. */

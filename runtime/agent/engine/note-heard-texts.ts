@@ -1,8 +1,6 @@
-import { existsSync } from 'node:fs';
 import { messageText } from '../../../packages/agent-loop/index.js';
-import { resolvePiSessionTranscript } from '../../modules/conversation/session-storage.js';
 import type { Services } from '../../store/store-services.js';
-import { openPiTranscript, type PiTranscriptContext } from '../transcripts/open-pi-transcript.js';
+import { findPiTranscript, type PiTranscriptContext } from '../transcripts/open-pi-transcript.js';
 import { findUnheardTask, forgetUnheardTask } from './unheard-task.js';
 
 type HeardTextsContext = PiTranscriptContext & { services: Services<'agentInputs' | 'agentRunReads'> };
@@ -12,14 +10,12 @@ type HeardTextsContext = PiTranscriptContext & { services: Services<'agentInputs
  * and after a stop in between the agent would be told the same again, and might do it again.
  */
 export function noteHeardTexts(run: { sessionId: string; runId: string }, context: HeardTextsContext): void {
-  const { services, agentDataRoot } = context;
+  const { services } = context;
   const { sessionId, runId } = run;
   const task = findUnheardTask(runId, services);
   const inputs = services.agentInputs.listQueued(runId);
   if (!task && inputs.length === 0) return;
-  const { transcriptPath } = resolvePiSessionTranscript(services.sessionTranscripts, agentDataRoot, sessionId);
-  if (!existsSync(transcriptPath)) return;
-  const known = openPiTranscript(sessionId, context).userMessages();
+  const known = findPiTranscript(sessionId, context)?.userMessages() ?? [];
   // The user may have said the same in an earlier task, or a word of it as a part of something else.
   const isKnown = (text: string, since: string) =>
     known.some((message) => message.timestamp >= Date.parse(since) && hasLines(messageText(message), text));

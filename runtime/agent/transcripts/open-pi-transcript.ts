@@ -44,11 +44,17 @@ export function openPiTranscript(
   context: PiTranscriptContext,
   messageWhenMissing = 'Current conversation transcript is unavailable',
 ): SessionManager {
+  const transcript = findPiTranscript(sessionId, context);
+  if (!transcript) throw new Error(messageWhenMissing);
+  return transcript;
+}
+
+/** Nothing when no agent has heard anything in the conversation yet. */
+export function findPiTranscript(sessionId: string, context: PiTranscriptContext): SessionManager | undefined {
   const { services, agentDataRoot } = context;
   const workingDirectory = agentWorkingDirectory(sessionId, context);
   const location = resolvePiSessionTranscript(services.sessionTranscripts, agentDataRoot, sessionId);
   const { directory, transcriptPath } = location;
   mkdirSync(directory, { recursive: true });
-  if (!existsSync(transcriptPath)) throw new Error(messageWhenMissing);
-  return SessionManager.open(transcriptPath, directory, workingDirectory);
+  return existsSync(transcriptPath) ? SessionManager.open(transcriptPath, directory, workingDirectory) : undefined;
 }
