@@ -1,5 +1,14 @@
 import { randomUUID } from 'node:crypto';
-import { constants, copyFileSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  constants,
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { type FileContentIdentity, identifyFile } from './identify-file.js';
 import { cutToBytes } from './project-names.js';
@@ -56,6 +65,7 @@ const temporaryName = /\.tmp-[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}(?:-journal
 
 /** Those that a process left in the folder when it ended while it wrote. Nobody else may be writing there now. */
 export function removeTemporaryFiles(folder: string): void {
+  if (!existsSync(folder)) return;
   for (const name of readdirSync(folder)) {
     if (temporaryName.test(name)) removeTemporaryFile(join(folder, name));
   }

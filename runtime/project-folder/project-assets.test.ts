@@ -1,5 +1,5 @@
-import { mkdirSync, readFileSync, renameSync, rmSync, symlinkSync } from 'node:fs';
-import { join } from 'node:path';
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
 import { sha256Hex } from '../../platform/sha256-hex.js';
 import { createWorkspaceDatabase } from '../testing/workspace-database.js';
@@ -79,6 +79,13 @@ describe('the asset manifest', () => {
     expect(() => readManifest()).toThrow(
       'Project Asset replica does not match the manifest: locator="outputs/images/b.png", expectedBytes=4, actualBytes=4',
     );
+  });
+
+  it('clears away what is left of one that a crash interrupted', () => {
+    const { writeManifest, manifestPath, write } = setUp();
+    write('.ambrel/assets/manifest.json.tmp-0d7c4a3e-3b1a-4c11-9f57-2f6d1f9b0c55', '{');
+    writeManifest();
+    expect(readdirSync(dirname(manifestPath))).toEqual(['manifest.json']);
   });
 
   it('drops files that are no longer what was delivered, and has them delivered again', () => {

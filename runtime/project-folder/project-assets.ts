@@ -1,7 +1,13 @@
 import { lstatSync, readFileSync, statSync } from 'node:fs';
+import { dirname } from 'node:path';
 import type { MediaKind } from '../../shared/contracts/foundation.js';
 import type { SQLiteConnection } from '../infrastructure/sqlite/connection.js';
-import { type FileContentIdentity, fileContentIdentity, writeJsonAtomic } from './atomic-files.js';
+import {
+  type FileContentIdentity,
+  fileContentIdentity,
+  removeTemporaryFiles,
+  writeJsonAtomic,
+} from './atomic-files.js';
 import { isMediaKind, isRecord, isText } from './outside-values.js';
 import { maximumManifestBytes } from './portable-manifests.js';
 import { isDateText, projectAssetManifestRelativePath, projectAssetManifestSchema } from './project-package.js';
@@ -57,7 +63,10 @@ export function writeProjectAssetManifest(input: {
     updatedAt,
     versions: deliveries.filter(({ fault }) => !fault).map(({ entry }) => entry),
   };
-  writeJsonAtomic(resolveProjectPath(projectRoot, projectAssetManifestRelativePath), manifest);
+  const manifestPath = resolveProjectPath(projectRoot, projectAssetManifestRelativePath);
+  // What a crash has left half written would travel with the project.
+  removeTemporaryFiles(dirname(manifestPath));
+  writeJsonAtomic(manifestPath, manifest);
 
   // After the file: when it cannot be written, no delivery is given up.
   const retire = source.prepare(`

@@ -35,7 +35,7 @@ export function writeProjectCheckpoint(input: {
   const targetPath = resolveProjectPath(canonicalProjectRoot(input.projectRoot), projectStateDatabaseRelativePath);
   let counts: Record<string, number> = {};
   // After a crash, one as large as the whole history of the project would stay and travel with it.
-  if (existsSync(dirname(targetPath))) removeTemporaryFiles(dirname(targetPath));
+  removeTemporaryFiles(dirname(targetPath));
   replaceFile(targetPath, (temporaryPath) => {
     // Made here, because SQLite would say only that it cannot open the file, and not why.
     writeFileSync(temporaryPath, '', { flag: 'wx' });
