@@ -27,6 +27,7 @@ export function createVevaviHost({ options, services }: StoreContext): VevaviHos
     measuredVevaviNodeSizes: (id, nodes) => services.vevaviGeometryMeasurements.sizesFor(id, nodes),
     clearMeasuredNodeGeometry: (id, nodeIds) => services.vevaviGeometryMeasurements.clearMany(id, nodeIds),
     nextVevaviNodePosition: (id, sourceNodeIds) => services.vevaviNodePlacement.next(id, sourceNodeIds),
+    nextVevaviNodePositions: (id, sizes) => services.vevaviNodePlacement.nextForEach(id, sizes),
 
     commitVevaviFileJournal: (journal) => services.vevaviFileJournal.commit(journal),
     rollbackVevaviFileJournal: (journal) => services.vevaviFileJournal.rollback(journal),

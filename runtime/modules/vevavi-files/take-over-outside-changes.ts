@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto';
 import type { VevaviNodeData } from '../../../shared/contracts/vevavi.js';
-import { wholeCoordinate } from '../vevavi/domain/vevavi-position.js';
 import { resolveVevaviNodeSize } from '../vevavi/layout/vevavi-node-size.js';
 import type { NodeRevisionRepository } from '../vevavi/ports/node-revision-repository.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
@@ -72,17 +71,11 @@ function updateCard(
   recordRevision(deps, vevaviId, card.nodeId, { ...file, filePath: card.filePath, item }, revisionId);
 }
 
-/** What stands between two cards that follow from nothing. */
-const gap = 96;
-
-/** In a row, to the right of everything else. */
 function addCards(deps: TakeOverDeps, vevaviId: string, owner: FoundFileOwner, files: readonly ExaminedFile[]): void {
   const { documents, foundFiles, host } = deps;
-  let position = host.nextVevaviNodePosition(vevaviId);
-  for (const file of files) {
+  const cards = files.map((file) => {
     const id = randomUUID();
     const item = foundFiles.record(owner, id, file.item);
-    const kind = item.kind === 'file' ? 'instruction' : 'source';
     const data: VevaviNodeData = {
       eyebrow: 'NODE FILE',
       title: item.name,
@@ -90,12 +83,17 @@ function addCards(deps: TakeOverDeps, vevaviId: string, owner: FoundFileOwner, f
       items: [item],
       badge: host.copy('asset.badge.workspace'),
     };
-    host.insertNode({ vevaviId, id, kind, ...position, data });
+    return { id, kind: item.kind === 'file' ? 'instruction' : 'source', data, item, file } as const;
+  });
+  // Together: to ask for one after the other would measure the whole canvas again for each of what may be thousands.
+  const positions = host.nextVevaviNodePositions(
+    vevaviId,
+    cards.map((card) => resolveVevaviNodeSize(card)),
+  );
+  for (const [index, { id, kind, data, item, file }] of cards.entries()) {
+    host.insertNode({ vevaviId, id, kind, ...positions[index]!, data });
     documents.updateNodeFileBinding({ vevaviId, nodeId: id, filePath: file.filePath, fileMtimeMs: file.mtimeMs });
     recordRevision(deps, vevaviId, id, { ...file, item });
-    // To ask for the next place would measure the whole canvas again, for each of what may be thousands of files.
-    const { width } = resolveVevaviNodeSize({ id, kind, data });
-    position = { x: wholeCoordinate(position.x + width + gap), y: position.y };
   }
 }
 

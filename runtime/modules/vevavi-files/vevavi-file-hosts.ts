@@ -15,7 +15,7 @@ export type VevaviFileScanHost = FoundFileHost &
   Pick<
     VevaviHost,
     | 'vevaviWorkspace'
-    | 'nextVevaviNodePosition'
+    | 'nextVevaviNodePositions'
     | 'insertNode'
     | 'mutateVevaviDatabase'
     | 'persistVevaviWorkspace'

@@ -1,9 +1,9 @@
-import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
+import type { Point } from '../../../../shared/contracts/foundation.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { RectangleGrid } from '../layout/rectangle-grid.js';
 import { grownBy } from '../layout/rectangles.js';
 import { nearestFreePosition, placementGap } from '../layout/vevavi-fragment-placement.js';
-import { resolveVevaviNodeSize } from '../layout/vevavi-node-size.js';
+import { isCard, nodeBounds } from './node-bounds.js';
 
 /** Where nodes go that come back, by id: close to where they were, and clear of the other cards and of one another. */
 export function restoredPositions(
@@ -11,7 +11,7 @@ export function restoredPositions(
   restored: readonly VevaviDocumentNode[],
 ): ReadonlyMap<string, Point> {
   const cards = active.filter(isCard);
-  const occupied = new RectangleGrid(cards.map((card) => grownBy(placementGap, boundsOf(card))));
+  const occupied = new RectangleGrid(cards.map((card) => grownBy(placementGap, nodeBounds(card))));
   const groupsWithMembers = new Set([...active, ...restored].map(({ groupId }) => groupId));
   const positions = new Map<string, Point>();
   for (const node of restored) {
@@ -21,20 +21,10 @@ export function restoredPositions(
       positions.set(id, { x, y });
       continue;
     }
-    const bounds = boundsOf(node);
+    const bounds = nodeBounds(node);
     const position = nearestFreePosition(bounds, bounds, occupied, placementGap);
     positions.set(id, position);
     if (isCard(node)) occupied.set(cards.length + positions.size, grownBy(placementGap, { ...bounds, ...position }));
   }
   return positions;
-}
-
-function isCard({ kind }: VevaviDocumentNode): boolean {
-  return kind !== 'group' && kind !== 'operation';
-}
-
-function boundsOf(node: VevaviDocumentNode): Rectangle {
-  const { x, y, width, height } = node;
-  const size = width !== undefined && height !== undefined ? { width, height } : resolveVevaviNodeSize(node);
-  return { x, y, ...size };
 }

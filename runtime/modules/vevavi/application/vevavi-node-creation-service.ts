@@ -6,9 +6,11 @@ import type { DomainEventCollector } from '../../../kernel/domain-event.js';
 import type { FilesystemCheckpoint } from '../../../kernel/filesystem-checkpoint.js';
 import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
 import { type NewVevaviNode, VevaviDocument, type VevaviDocumentNode } from '../domain/vevavi-document.js';
+import { isWithinVevavi } from '../domain/vevavi-position.js';
 import type { ImportedAsset, VevaviDocumentHost, VevaviMutationHost } from '../ports/vevavi-document-host.js';
 import type { VevaviFileJournalEntry } from '../ports/vevavi-file-binding.js';
 import { draftNodeData, importedNodeData, restoredVersionData, textFileContent } from './created-node-data.js';
+import { nodesWithinVevavi } from './nodes-within-vevavi.js';
 import { applyVevaviPlan, runVevaviChange } from './run-vevavi-change.js';
 import { runVevaviFileWrites } from './run-vevavi-file-writes.js';
 import { shownEdgeChanges } from './shown-edge-changes.js';
@@ -169,7 +171,7 @@ export class VevaviNodeCreationService {
     const { documents, createId, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionId);
     const nodeId = createId();
-    const position = besideAll(documents.listActiveDocumentNodes(vevaviId));
+    const position = this.#unlessPastEdge(vevaviId, besideAll(documents.listActiveDocumentNodes(vevaviId)));
     this.#create({
       vevaviId,
       reason: host.copy('vevavi.reason.restoreArtifact', { version }),
@@ -185,7 +187,9 @@ export class VevaviNodeCreationService {
     const create = (events: DomainEventCollector, fileJournal: VevaviFileJournalEntry[]) => {
       const active = documents.listActiveDocumentNodes(vevaviId);
       const revision = documents.getDocumentRevision(vevaviId);
-      const plan = VevaviDocument.rehydrate({ id: vevaviId, revision, nodes: active }).createNodes(nodes());
+      const plan = VevaviDocument.rehydrate({ id: vevaviId, revision, nodes: active }).createNodes(
+        nodesWithinVevavi(nodes(), active),
+      );
       const nodeIds = plan.nodes.map(({ id }) => id);
       const write = () => {
         const edges = documents.listDocumentEdges(vevaviId);
@@ -221,7 +225,12 @@ export class VevaviNodeCreationService {
     const { documents, host } = this.#deps;
     if (sourceNodeIds.length > 0) return host.nextVevaviNodePosition(vevaviId, sourceNodeIds);
     const count = documents.countNodes(vevaviId);
-    return { x: firstPlace.x + (count % 3) * 360, y: firstPlace.y + Math.floor(count / 3) * 280 };
+    const place = { x: firstPlace.x + (count % 3) * 360, y: firstPlace.y + Math.floor(count / 3) * 280 };
+    return this.#unlessPastEdge(vevaviId, place);
+  }
+
+  #unlessPastEdge(vevaviId: string, place: Point): Point {
+    return isWithinVevavi(place) ? place : this.#deps.host.nextVevaviNodePosition(vevaviId);
   }
 }
 

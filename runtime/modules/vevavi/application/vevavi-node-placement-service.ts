@@ -1,7 +1,10 @@
-import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
+import type { Point, Rectangle, Size } from '../../../../shared/contracts/foundation.js';
 import type { VevaviRelation } from '../../../../shared/contracts/vevavi.js';
 import { wholeCoordinate } from '../domain/vevavi-position.js';
+import { cardsInLines } from '../layout/cards-in-lines.js';
 import { boundsOf } from '../layout/rectangles.js';
+import { positionsWithinVevavi } from '../layout/vevavi-fragment-placement.js';
+import { type LayoutAxes, layoutAxes } from '../layout/vevavi-layout-coordinates.js';
 import { resolveVevaviNodeSize } from '../layout/vevavi-node-size.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import type { VevaviDocumentIdentityService } from './vevavi-document-identity-service.js';
@@ -9,7 +12,7 @@ import type { VevaviGeometryMeasurementService } from './vevavi-geometry-measure
 
 const firstPosition: Point = { x: 170, y: 140 };
 const gapBelowSiblings = 72;
-const gapBesideSources = 96;
+const gapBesideOthers = 96;
 
 export interface VevaviNodePlacementServiceDependencies {
   identity: Pick<VevaviDocumentIdentityService, 'resolveVevaviId'>;
@@ -37,8 +40,26 @@ export class VevaviNodePlacementService {
     const sourceIds = new Set(typeof sourceNodeIds === 'string' ? [sourceNodeIds] : sourceNodeIds);
     const sources = cards.filter(({ id }) => sourceIds.has(id));
     const { x, y } =
-      sources.length > 0 ? besideSources(cards, sources, sourceIds, documents.listEdges(vevaviId)) : rightOf(cards);
+      sources.length > 0
+        ? besideSources(cards, sources, sourceIds, documents.listEdges(vevaviId))
+        : behind(boundsOf(cards), layoutAxes.horizontal, gapBesideOthers);
     return { x: wholeCoordinate(x), y: wholeCoordinate(y) };
+  }
+
+  /** For several new nodes of these sizes that follow from nothing: a row to the right of everything. */
+  nextForEach(sessionOrVevaviId: string, sizes: readonly Size[]): Point[] {
+    const cards = this.#cards(this.#deps.identity.resolveVevaviId(sessionOrVevaviId));
+    const added = sizes.map((size) => [{ ...firstPosition, ...size }]);
+    const all = boundsOf(cards);
+    const gaps = { inLine: gapBesideOthers, betweenLines: gapBesideOthers };
+    const row =
+      cards.length > 0
+        ? cardsInLines([[all], ...added], all, layoutAxes.horizontal, gaps).slice(1)
+        : cardsInLines(added, firstPosition, layoutAxes.horizontal, gaps);
+    return positionsWithinVevavi(row, () => cards).map(({ x, y }) => ({
+      x: wholeCoordinate(x),
+      y: wholeCoordinate(y),
+    }));
   }
 
   /** Groups only count while there is nothing else: a new node belongs beside content, not beside a frame. */
@@ -68,18 +89,17 @@ function besideSources(
     feeding.set(target, (feeding.get(target) ?? new Set()).add(source));
   }
   const siblings = cards.filter(({ id }) => haveSameMembers(feeding.get(id), sourceIds));
-  if (siblings.length > 0) {
-    const { x, y, height } = boundsOf(siblings);
-    return { x, y: y + height + gapBelowSiblings };
-  }
-  const { x, width } = boundsOf(sources);
-  const meanY = sources.reduce((sum, source) => sum + source.y, 0) / sources.length;
-  return { x: x + width + gapBesideSources, y: meanY };
+  if (siblings.length > 0) return behind(boundsOf(siblings), layoutAxes.vertical, gapBelowSiblings);
+  const bounds = boundsOf(sources);
+  const place = behind(bounds, layoutAxes.horizontal, gapBesideOthers);
+  const isBeside = place.y === bounds.y;
+  return isBeside ? { x: place.x, y: sources.reduce((sum, source) => sum + source.y, 0) / sources.length } : place;
 }
 
-function rightOf(cards: readonly Card[]): Point {
-  const { x, y, width } = boundsOf(cards);
-  return { x: x + width + gapBesideSources, y };
+/** The next place in the line that these cards form, or the first one of the next line where the canvas ends. */
+function behind(cards: Rectangle, axes: LayoutAxes, gap: number): Point {
+  const next = { x: 0, y: 0, width: 0, height: 0 };
+  return cardsInLines([[cards], [next]], cards, axes, { inLine: gap, betweenLines: gap })[1]!;
 }
 
 function haveSameMembers(one: ReadonlySet<string> | undefined, other: ReadonlySet<string>): boolean {

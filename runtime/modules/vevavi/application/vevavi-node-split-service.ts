@@ -5,6 +5,7 @@ import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
 import { type NewVevaviNode, VevaviDocument, type VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { resolveVevaviNodeSize } from '../layout/vevavi-node-size.js';
 import type { VevaviDocumentHost, VevaviMutationHost } from '../ports/vevavi-document-host.js';
+import { nodesWithinVevavi } from './nodes-within-vevavi.js';
 import { refitVevaviGroups } from './refit-vevavi-groups.js';
 import { applyVevaviPlan, runVevaviChange } from './run-vevavi-change.js';
 import { shownEdgeChanges } from './shown-edge-changes.js';
@@ -49,10 +50,11 @@ export class VevaviNodeSplitService {
       if (!node || node.kind === 'group' || node.kind === 'operation') {
         throw new Error('Vevavi node cannot be split into asset references');
       }
-      const [first, ...others] = this.#cardsOf(node);
+      const others = active.filter((other) => other !== node);
+      const [first, ...added] = nodesWithinVevavi(this.#cardsOf(node), others);
       const revision = documents.getDocumentRevision(vevaviId);
-      const plan = VevaviDocument.rehydrate({ id: vevaviId, revision, nodes: active }).createNodes(others);
-      const reason = host.copy('vevavi.reason.splitAssets', { count: 1 + others.length });
+      const plan = VevaviDocument.rehydrate({ id: vevaviId, revision, nodes: active }).createNodes(added);
+      const reason = host.copy('vevavi.reason.splitAssets', { count: 1 + added.length });
       const write = () => this.#write(vevaviId, active, first!, plan.nodes);
       return {
         result: { createdNodeIds: [nodeId, ...plan.nodes.map(({ id }) => id)] },

@@ -1,7 +1,7 @@
 import type { Point } from '../../../../shared/contracts/foundation.js';
 
 /** How far from the origin a node may stand, on either axis. */
-const farthestCoordinate = 100_000;
+export const farthestCoordinate = 100_000;
 
 /** To the nearest integer, halves upwards. Never -0, which comparisons and stored JSON tell apart from 0. */
 export function wholeCoordinate(value: number): number {
@@ -10,6 +10,10 @@ export function wholeCoordinate(value: number): number {
 
 export function isFinitePoint({ x, y }: Point): boolean {
   return Number.isFinite(x) && Number.isFinite(y);
+}
+
+export function isWithinVevavi({ x, y }: Point): boolean {
+  return Math.abs(x) <= farthestCoordinate && Math.abs(y) <= farthestCoordinate;
 }
 
 /** Where a node that was asked to stand at the point really goes. */

@@ -1,6 +1,6 @@
 import type { Point, Rectangle, Size } from '../../../../shared/contracts/foundation.js';
 import type { PastePlacement } from '../../../../shared/contracts/vevavi.js';
-import { wholeCoordinate } from '../domain/vevavi-position.js';
+import { isFinitePoint, isWithinVevavi, positionWithinVevavi, wholeCoordinate } from '../domain/vevavi-position.js';
 import { bestPlace, type Offer, offerRings } from './best-place.js';
 import { RectangleGrid } from './rectangle-grid.js';
 import { grownBy, overlapOf } from './rectangles.js';
@@ -25,10 +25,22 @@ export function chooseNearestFreeVevaviPosition(input: {
   return nearestFreePosition(input.preferredPosition, input.nodeSize, occupied, gap);
 }
 
-/** The same for callers that place one after the other. `occupied` holds the rectangles with the gap around them. */
-export function nearestFreePosition(preferred: Point, size: Size, occupied: RectangleGrid, gap: number): Point {
-  const centre = { x: wholeCoordinate(preferred.x), y: wholeCoordinate(preferred.y) };
-  const offerPlaces = (offer: Offer) => {
+/**
+ * The same for callers that place one after the other. `occupied` holds the rectangles with the gap around them.
+ * `lastCorner` is how far from the position the farthest card begins, where several are placed as one.
+ */
+export function nearestFreePosition(
+  preferred: Point,
+  size: Size,
+  occupied: RectangleGrid,
+  gap: number,
+  lastCorner: Point = { x: 0, y: 0 },
+): Point {
+  const centre = positionWithinVevavi(preferred);
+  const offerPlaces = (offerAny: Offer) => {
+    const offer = (x: number, y: number) => {
+      if (isWithinVevavi({ x, y }) && isWithinVevavi({ x: x + lastCorner.x, y: y + lastCorner.y })) offerAny(x, y);
+    };
     offer(centre.x, centre.y);
     offerRings(centre, size, offer);
     for (const { x, y, width, height } of occupied.values()) {
@@ -41,6 +53,21 @@ export function nearestFreePosition(preferred: Point, size: Size, occupied: Rect
     }
   };
   return bestPlace(offerPlaces, centre, size, occupied);
+}
+
+/** Where cards go that were given these places: what would stand past the edge of the canvas, to the nearest free ones. */
+export function positionsWithinVevavi(cards: readonly Rectangle[], others: () => readonly Rectangle[]): Point[] {
+  // One that has no place at all is for others to refuse.
+  const isPastEdge = (card: Rectangle) => isFinitePoint(card) && !isWithinVevavi(card);
+  if (!cards.some(isPastEdge)) return cards.map(({ x, y }) => ({ x, y }));
+  const standing = [...others(), ...cards.filter(isWithinVevavi)];
+  const occupied = new RectangleGrid(standing.map((bounds) => grownBy(placementGap, bounds)));
+  return cards.map((card, index) => {
+    if (!isPastEdge(card)) return { x: card.x, y: card.y };
+    const position = nearestFreePosition(card, card, occupied, placementGap);
+    occupied.set(standing.length + index, grownBy(placementGap, { ...card, ...position }));
+    return position;
+  });
 }
 
 /** What to add to the positions of a pasted fragment. In view, if it fits, and beside what it was copied from. */

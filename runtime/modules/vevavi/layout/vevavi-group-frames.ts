@@ -1,4 +1,4 @@
-import type { Rectangle } from '../../../../shared/contracts/foundation.js';
+import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
 import type { VevaviNodeMove } from '../../../../shared/contracts/vevavi.js';
 import {
   COLLAPSED_VEVAVI_GROUP_SIZE,
@@ -96,7 +96,8 @@ export function ejectFromVevaviGroups(
     for (const unit of units.filter((unit) => unit !== group && overlapOf(unit.bounds, group.bounds) > 0)) {
       occupied ??= new RectangleGrid(units.map(({ bounds }) => grownBy(placementGap, bounds)));
       occupied.delete(unit.number);
-      unit.bounds = { ...unit.bounds, ...nearestFreePosition(unit.bounds, unit.bounds, occupied, placementGap) };
+      const position = nearestFreePosition(unit.bounds, unit.bounds, occupied, placementGap, lastCornerOf(unit));
+      unit.bounds = { ...unit.bounds, ...position };
       occupied.set(unit.number, grownBy(placementGap, unit.bounds));
     }
   }
@@ -124,6 +125,12 @@ function isMember(node: VevaviDocumentNode): node is VevaviDocumentNode & { grou
 function groupBounds(group: VevaviDocumentNode): Rectangle {
   const size = group.data.collapsed ? COLLAPSED_VEVAVI_GROUP_SIZE : estimateVevaviNodeSize(group);
   return { x: group.x, y: group.y, ...size };
+}
+
+/** From the corner of the unit. */
+function lastCornerOf({ nodes }: Unit): Point {
+  const { width, height } = boundsOf(nodes.map(({ x, y }) => ({ x, y, width: 0, height: 0 })));
+  return { x: width, y: height };
 }
 
 function movesOf({ bounds, nodes }: Unit): VevaviNodeMove[] {

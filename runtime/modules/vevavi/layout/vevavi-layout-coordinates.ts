@@ -1,12 +1,15 @@
-import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
+import type { Rectangle } from '../../../../shared/contracts/foundation.js';
 import type { VevaviNode } from '../../../../shared/contracts/vevavi.js';
-import { wholeCoordinate } from '../domain/vevavi-position.js';
+import { farthestCoordinate, wholeCoordinate } from '../domain/vevavi-position.js';
 import { resolveVevaviNodeSize, type VevaviNodeSizes } from './vevavi-node-size.js';
 
 export const REFINEMENT_GRID_SIZE = 24;
 
+const farthestGridLine = Math.floor(farthestCoordinate / REFINEMENT_GRID_SIZE);
+
 export function snapToGrid(coordinate: number): number {
-  return wholeCoordinate(coordinate / REFINEMENT_GRID_SIZE) * REFINEMENT_GRID_SIZE;
+  const line = wholeCoordinate(coordinate / REFINEMENT_GRID_SIZE);
+  return Math.max(-farthestGridLine, Math.min(farthestGridLine, line)) * REFINEMENT_GRID_SIZE;
 }
 
 /** A node with its size. */
@@ -25,34 +28,3 @@ export const layoutAxes = {
 } as const;
 
 export type LayoutAxes = (typeof layoutAxes)[keyof typeof layoutAxes];
-
-export interface LayoutGaps {
-  /** Between layers. */
-  column: number;
-  /** Between the cards of a layer. */
-  row: number;
-}
-
-/** Puts the cards of each layer in a row that begins at the origin. `size` is the room they take across the layers. */
-export function layoutComponent(
-  layers: readonly (readonly VevaviCard[])[],
-  origin: Point,
-  { along, across, length, breadth }: LayoutAxes,
-  gaps: LayoutGaps,
-): { cards: VevaviCard[]; size: number } {
-  const cards: VevaviCard[] = [];
-  let size = 0;
-  let start = origin[along];
-  for (const layer of layers) {
-    let next = origin[across];
-    let thickness = 0;
-    for (const card of layer) {
-      cards.push({ ...card, [along]: start, [across]: next });
-      next += card[breadth] + gaps.row;
-      thickness = Math.max(thickness, card[length]);
-    }
-    start += thickness + gaps.column;
-    size = Math.max(size, next - origin[across] - gaps.row);
-  }
-  return { cards, size };
-}

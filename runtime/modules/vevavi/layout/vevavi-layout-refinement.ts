@@ -1,8 +1,9 @@
 import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
 import type { VevaviNode } from '../../../../shared/contracts/vevavi.js';
-import { wholeCoordinate } from '../domain/vevavi-position.js';
+import { isWithinVevavi, wholeCoordinate } from '../domain/vevavi-position.js';
 import { RectangleGrid } from './rectangle-grid.js';
 import { grownBy } from './rectangles.js';
+import { nearestFreePosition } from './vevavi-fragment-placement.js';
 import {
   compareStableId,
   type VevaviLayoutInput,
@@ -44,8 +45,11 @@ export function refineVevaviLayout(input: VevaviLayoutInput): VevaviLayoutResult
       const place = { ...card, ...pushedAside(snapped, occupied, axes, 4 * nodes.length) };
       // Where pushing led nowhere, the card goes behind everything.
       if (!occupied.isFree(place)) place[axes.across] = end;
-      occupy(place);
-      return place;
+      const placed = isWithinVevavi(place)
+        ? place
+        : { ...place, ...nearestFreePosition(place, place, occupied, REFINEMENT_COLLISION_GAP) };
+      occupy(placed);
+      return placed;
     });
   const nodeIds = refined.map((card) => card.nodeId);
   return vevaviLayoutResult(refined, nodeIds, graphComponents(nodeIds, edges).length);
@@ -89,6 +93,6 @@ function nearestNonOverlappingRect(card: Rectangle, blocking: Rectangle, { acros
       one.x - other.x ||
       one.y - other.y,
   );
-  const { x, y } = ways[0]!;
+  const { x, y } = ways.find(isWithinVevavi) ?? ways[0]!;
   return { x, y };
 }

@@ -2,6 +2,7 @@ import fc from 'fast-check';
 import { describe, expect, it } from 'vitest';
 import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
 import type { VevaviNode, VevaviNodeKind } from '../../../../shared/contracts/vevavi.js';
+import { isWithinVevavi, positionWithinVevavi } from '../domain/vevavi-position.js';
 import {
   computeCompactVevaviLayout,
   computeVevaviLayout,
@@ -132,7 +133,10 @@ describe('the layout by dependency', () => {
   it('copes with a chain of thousands', () => {
     const ids = Array.from({ length: 5_000 }, (_, at) => `n${at}`);
     const long = { nodes: ids.map((id) => node(id, 0, 0)), edges: ids.slice(1).map((id, at) => edge(ids[at]!, id)) };
-    expect(computeVevaviLayout(long).bounds.width).toBe(5_000 * 480 - 180);
+    const { positions, bounds } = computeVevaviLayout(long);
+    // 209 begin on the canvas; the others follow in rows below.
+    expect(bounds).toEqual({ x: 0, y: 0, width: 209 * 480 - 180, height: 24 * 340 - 180 });
+    expect(positions[209]).toEqual({ nodeId: 'n209', x: 0, y: 340 });
   });
 });
 
@@ -230,6 +234,23 @@ describe('any canvas', () => {
           const result = layOut(given);
           expect(smallestGap(cardsAfter(given, result))).toBeGreaterThanOrEqual(24);
           expect(layOut({ ...given, edges: given.edges.toReversed() })).toEqual(result);
+        }
+      }),
+    );
+  });
+
+  it('stays on its plane, in the last corner too', () => {
+    const corner = 99_700;
+    fc.assert(
+      fc.property(canvas, fc.constantFrom(-corner, corner), fc.constantFrom(-corner, corner), (given, right, down) => {
+        const nodes = given.nodes.map((node) => {
+          const { x, y } = node.position;
+          return { ...node, position: positionWithinVevavi({ x: x + right, y: y + down }) };
+        });
+        for (const layOut of [computeVevaviLayout, computeCompactVevaviLayout, refineVevaviLayout]) {
+          const cards = cardsAfter(given, layOut({ ...given, nodes }));
+          expect(cards.filter((card) => !isWithinVevavi(card))).toEqual([]);
+          expect(smallestGap(cards)).toBeGreaterThanOrEqual(24);
         }
       }),
     );

@@ -1,15 +1,9 @@
-import type { Rectangle } from '../../../../shared/contracts/foundation.js';
+import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
 import type { VevaviEdge, VevaviNode, VevaviNodeMove } from '../../../../shared/contracts/vevavi.js';
-import { wholeCoordinate } from '../domain/vevavi-position.js';
+import { isWithinVevavi, wholeCoordinate } from '../domain/vevavi-position.js';
+import { cardsInLines } from './cards-in-lines.js';
 import { boundsOf } from './rectangles.js';
-import {
-  type LayoutAxes,
-  layoutAxes,
-  layoutComponent,
-  snapToGrid,
-  type VevaviCard,
-  vevaviCard,
-} from './vevavi-layout-coordinates.js';
+import { type LayoutAxes, layoutAxes, snapToGrid, type VevaviCard, vevaviCard } from './vevavi-layout-coordinates.js';
 import { componentDepths, graphComponents } from './vevavi-layout-layers.js';
 import { selectVevaviLayoutNodes, type VevaviLayoutScope } from './vevavi-layout-selection.js';
 import type { VevaviNodeSizes } from './vevavi-node-size.js';
@@ -56,42 +50,60 @@ export function computeVevaviLayout(input: VevaviLayoutInput): VevaviLayoutResul
 
 /** The same, closer together and with its corner on the grid. */
 export function computeCompactVevaviLayout(input: VevaviLayoutInput): VevaviLayoutResult {
-  const layout = layOut(input, {
+  const gaps = {
     columnGap: COMPACT_COLUMN_GAP,
     rowGap: COMPACT_ROW_GAP,
     componentGap: COMPACT_COMPONENT_GAP,
-  });
-  const { bounds } = layout;
-  const [left, top] = [snapToGrid(bounds.x), snapToGrid(bounds.y)];
-  const positions = layout.positions.map(({ nodeId, x, y }) => ({
-    nodeId,
-    x: x - bounds.x + left,
-    y: y - bounds.y + top,
-  }));
-  return { ...layout, positions, bounds: { ...bounds, x: left, y: top } };
+  };
+  return layOut(input, gaps, onGrid);
 }
 
-function layOut({ nodes, edges, options = {}, measuredSizes }: VevaviLayoutInput, defaults: Gaps): VevaviLayoutResult {
-  const selected = selectVevaviLayoutNodes(nodes, edges, options).map((node) => vevaviCard(node, measuredSizes));
-  const axes = layoutAxes[options.direction === 'vertical' ? 'vertical' : 'horizontal'];
-  const gaps = {
-    column: finiteGap(options.columnGap, defaults.columnGap),
-    row: finiteGap(options.rowGap, defaults.rowGap),
-  };
-  const componentGap = finiteGap(options.componentGap, defaults.componentGap);
+/** Moved by whole pixels, so that every card is rounded as it would be without. */
+function onGrid({ x, y }: Point): Point {
+  const [left, top] = [wholeCoordinate(x), wholeCoordinate(y)];
+  return { x: x + (snapToGrid(left) - left), y: y + (snapToGrid(top) - top) };
+}
 
-  const start = boundsOf(selected);
-  const components = layeredComponents(selected, edges, axes);
-  const placed: VevaviCard[] = [];
-  let offset = 0;
-  for (const layers of components) {
-    const origin = { ...start, [axes.across]: start[axes.across] + offset };
-    const { cards, size } = layoutComponent(layers, origin, axes, gaps);
-    for (const card of cards) placed.push(card);
-    offset += size + componentGap;
-  }
+const middle: Point = { x: 0, y: 0 };
+
+function layOut(
+  { nodes, edges, options = {}, measuredSizes }: VevaviLayoutInput,
+  defaults: Gaps,
+  startAt = (corner: Point) => corner,
+): VevaviLayoutResult {
+  const selected = selectVevaviLayoutNodes(nodes, edges, options).map((node) => vevaviCard(node, measuredSizes));
+  const isVertical = options.direction === 'vertical';
+  const gaps = {
+    columnGap: finiteGap(options.columnGap, defaults.columnGap),
+    rowGap: finiteGap(options.rowGap, defaults.rowGap),
+    componentGap: finiteGap(options.componentGap, defaults.componentGap),
+  };
+  const components = layeredComponents(selected, edges, layoutAxes[isVertical ? 'vertical' : 'horizontal']);
+  const arrangeFrom = (start: Point) => arranged(components, start, isVertical, gaps);
+  let placed = arrangeFrom(startAt(boundsOf(selected)));
+  // Too close to the last corner of the canvas for all of them.
+  if (!placed.every(isWithinVevavi)) placed = arrangeFrom(middle);
   const selectedNodeIds = selected.map((card) => card.nodeId);
   return vevaviLayoutResult(placed, selectedNodeIds, components.length);
+}
+
+/** Layers follow one another along one axis; the cards of a layer, and the components, along the other. */
+function arranged(
+  components: readonly (readonly (readonly VevaviCard[])[])[],
+  start: Point,
+  isVertical: boolean,
+  { columnGap, rowGap, componentGap }: Gaps,
+): VevaviCard[] {
+  const axes = layoutAxes[isVertical ? 'vertical' : 'horizontal'];
+  const crossAxes = layoutAxes[isVertical ? 'horizontal' : 'vertical'];
+  const cardsOfLayer = (layer: readonly VevaviCard[]) => {
+    const cards = layer.map((card) => [card]);
+    return cardsInLines(cards, start, crossAxes, { inLine: rowGap, betweenLines: columnGap });
+  };
+  const cardsOfComponent = (layers: readonly (readonly VevaviCard[])[]) =>
+    cardsInLines(layers.map(cardsOfLayer), start, axes, { inLine: columnGap, betweenLines: columnGap });
+  const gaps = { inLine: componentGap, betweenLines: componentGap };
+  return cardsInLines(components.map(cardsOfComponent), start, crossAxes, gaps);
 }
 
 function finiteGap(given: unknown, fallback: number): number {

@@ -1,5 +1,5 @@
 import type { ArtifactItem, ProjectFileLocation } from '../../../../shared/contracts/assets.js';
-import type { Point } from '../../../../shared/contracts/foundation.js';
+import type { Point, Size } from '../../../../shared/contracts/foundation.js';
 import type { VevaviNodeData, VevaviNodeKind } from '../../../../shared/contracts/vevavi.js';
 import type { VevaviDocumentDelta } from '../../../../shared/contracts/vevavi-document.js';
 import type { SessionStatus } from '../../../../shared/contracts/workspace.js';
@@ -53,6 +53,8 @@ export interface VevaviHost {
   measuredVevaviNodeSizes(vevaviId: string, nodes: readonly VevaviNodeContent[]): VevaviNodeSizes;
   clearMeasuredNodeGeometry(vevaviId: string, nodeIds: readonly string[]): void;
   nextVevaviNodePosition(vevaviId: string, sourceNodeIds?: readonly string[]): Point;
+  /** For several nodes of these sizes that follow from nothing. */
+  nextVevaviNodePositions(vevaviId: string, sizes: readonly Size[]): Point[];
 
   commitVevaviFileJournal(journal: readonly VevaviFileJournalEntry[]): void;
   rollbackVevaviFileJournal(journal: readonly VevaviFileJournalEntry[]): void;
