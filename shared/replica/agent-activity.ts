@@ -9,6 +9,18 @@ export function modelRequestActivityId(runId: string): string {
   return `${modelRequestPrefix}${runId}`;
 }
 
+const recoveryPrefix = 'system:runtime-recovery:';
+
+/** What a start has found of a run that the last process left unfinished. */
+export function recoveryActivityId(runId: string): string {
+  return `${recoveryPrefix}${runId}`;
+}
+
+/** Says that a run waits to be resumed, which is true only as long as the run does. */
+export function isWaitingNotice({ id, status }: AgentActivity): boolean {
+  return status === 'completed' && id.startsWith(recoveryPrefix);
+}
+
 /** A durable activity does not follow the last one that the receiver has. */
 export class AgentActivityDeltaGapError extends Error {
   readonly sessionId: string;

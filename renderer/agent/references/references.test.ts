@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { recoveryActivityId } from '../../../shared/replica/agent-activity.js';
 import type { Translate } from '../../app/locale/translate.js';
 import { translate } from '../../app/locale/translate.js';
 import { run } from '../../testing/conversation-states.js';
@@ -100,4 +101,14 @@ test('what was done for a single card stays out of the conversation', () => {
   expect(activityRun(activity('old', 5), runs)?.id).toBe('bound');
   const activities = [activity('1', 1, 'own'), activity('2', 5, 'bound'), activity('3', 5), activity('4', 30, 'gone')];
   expect(ids(conversationActivities(activities, runs))).toEqual(['1', '4']);
+});
+
+test('the notice that a task waits is gone once it goes on', () => {
+  const time = new Date(0).toISOString();
+  const notice = (runId: string, status: 'completed' | 'failed' = 'completed') =>
+    ({ id: recoveryActivityId(runId), runId, kind: 'system', status, createdAt: time, updatedAt: time }) as const;
+  const runs = (['queued', 'running', 'completed'] as const).map((status) => run(status, 0, { id: status }));
+  const lost = notice('lost', 'failed');
+  const activities = [...runs.map(({ id }) => notice(id)), lost];
+  expect(conversationActivities(activities, runs)).toEqual([notice('queued'), lost]);
 });

@@ -1,4 +1,5 @@
 import type { AgentActivity, AgentRun } from '../../../shared/contracts/agent-execution.js';
+import { isWaitingNotice, recoveryActivityId } from '../../../shared/replica/agent-activity.js';
 import { isDirectGenerationRun } from '../../vevavi/rules/direct-generation-runs.js';
 
 /** Such runs show at their card, never in the conversation. */
@@ -25,8 +26,10 @@ export function activityRun(activity: AgentActivity, runs: AgentRun[]): AgentRun
   );
 }
 
-/** Without what was done for a single card. */
-export function conversationActivities(activities: AgentActivity[], runs: AgentRun[]): AgentActivity[] {
+/** Without what was done for a single card, and without notices that a run waits which has gone on since. */
+export function conversationActivities(recorded: AgentActivity[], runs: AgentRun[]): AgentActivity[] {
+  const waiting = new Set(runs.filter(({ status }) => status === 'queued').map(({ id }) => recoveryActivityId(id)));
+  const activities = recorded.filter((activity) => !isWaitingNotice(activity) || waiting.has(activity.id));
   const boundRuns = runs.filter(({ vevaviNodeId }) => vevaviNodeId);
   if (!boundRuns.length) return activities;
   const boundIds = new Set(boundRuns.map(({ id }) => id));

@@ -1,7 +1,11 @@
 import { sha256Hex } from '../../../../platform/sha256-hex.js';
 import type { AgentActivity } from '../../../../shared/contracts/agent-execution.js';
 import type { ConversationCopy } from '../../../../shared/copy/persisted-conversation-copy.js';
-import { mergeAgentActivity, modelRequestActivityId } from '../../../../shared/replica/agent-activity.js';
+import {
+  mergeAgentActivity,
+  modelRequestActivityId,
+  recoveryActivityId,
+} from '../../../../shared/replica/agent-activity.js';
 import type { AgentActivityEvent, AgentActivityEventRepository } from '../ports/agent-activity-event-repository.js';
 import { RecentEntries } from './recent-entries.js';
 
@@ -102,7 +106,7 @@ export class AgentActivityEventService {
         runId,
         idempotencyKey: `startup-recovery:${status}:${updatedAt}`,
         activity: {
-          id: `system:runtime-recovery:${runId}`,
+          id: recoveryActivityId(runId),
           kind: 'system',
           status: status === 'failed' ? 'failed' : 'completed',
           content: detail,
