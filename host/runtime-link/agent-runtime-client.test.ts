@@ -85,7 +85,10 @@ describe('the process', () => {
   test('fails every request when it crashes, and starts again for the next one', async () => {
     const { client, fork, log } = linked();
     const requests = [client.query(query()), client.query(query()), client.query(query({ exit: 3 }))];
-    for (const request of requests) await expect(request).rejects.toThrow('Agent Runtime exited (3)');
+    for (const request of requests) {
+      const error = { message: 'Agent Runtime exited (3)', code: 'agent_runtime_exited' };
+      await expect(request).rejects.toMatchObject(error);
+    }
     expect(log).toHaveBeenCalledWith('error', 'utility.process-exited', {
       code: 3,
       supervisor: expect.objectContaining({ consecutiveCrashes: 1, stopped: false }),

@@ -21,7 +21,11 @@ import { RuntimeEventChain, type RuntimeEventDelivery } from './runtime-event-ch
 import { runtimeHandshakeLimitMs } from './runtime-handshake.js';
 import { RuntimeHostRequests, type RuntimeHostServices } from './runtime-host-requests.js';
 import { type RuntimeLaunch, RuntimeProcess } from './runtime-process.js';
-import { RuntimeHostStoppingError, RuntimeProcessSupervisor } from './runtime-process-supervisor.js';
+import {
+  RuntimeHostStoppingError,
+  RuntimeProcessExitedError,
+  RuntimeProcessSupervisor,
+} from './runtime-process-supervisor.js';
 
 /** Why the runtime is asked to end in order. */
 export type DrainReason = 'application-quit' | 'update-install' | 'upgrade-restore' | 'upgrade-retry';
@@ -218,7 +222,7 @@ export class AgentRuntimeClient implements RuntimeLink {
   #processEnded(runtime: RuntimeProcess, code: number | undefined): void {
     if (this.#runtime !== runtime) return;
     const { stopped } = this.#supervisor;
-    const error = new Error(`Agent Runtime exited (${code ?? 'unknown'})`);
+    const error = new RuntimeProcessExitedError(code);
     this.#lose(error);
     runtime.giveUp(error);
     if (stopped) return;

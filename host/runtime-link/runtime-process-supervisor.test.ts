@@ -36,6 +36,7 @@ test('each crash makes the next start wait longer, and the fourth one refuses it
   expect(refusal).toMatchObject({
     retryAfterMs: 29_001,
     message: 'Agent Runtime crashed repeatedly; restart is paused for 30 seconds',
+    code: 'agent_runtime_restart_paused',
   });
   clock.now += 29_001;
   await crash();

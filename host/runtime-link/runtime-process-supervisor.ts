@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
+import type { RuntimeErrorCode } from '../../shared/failures/agent-error-category.js';
 
 export interface RuntimeProcessSupervisorSettings {
   /** How long a crash counts. */
@@ -23,11 +24,22 @@ export interface RuntimeProcessSupervisorSnapshot {
 
 export class RuntimeProcessCircuitOpenError extends Error {
   override readonly name = 'RuntimeProcessCircuitOpenError';
+  readonly code = 'agent_runtime_restart_paused' satisfies RuntimeErrorCode;
   readonly retryAfterMs: number;
 
   constructor(retryAfterMs: number) {
     super(`Agent Runtime crashed repeatedly; restart is paused for ${Math.ceil(retryAfterMs / 1_000)} seconds`);
     this.retryAfterMs = retryAfterMs;
+  }
+}
+
+/** The process has ended by itself, and with it whatever it was asked for. */
+export class RuntimeProcessExitedError extends Error {
+  override readonly name = 'RuntimeProcessExitedError';
+  readonly code = 'agent_runtime_exited' satisfies RuntimeErrorCode;
+
+  constructor(exitCode: number | undefined) {
+    super(`Agent Runtime exited (${exitCode ?? 'unknown'})`);
   }
 }
 

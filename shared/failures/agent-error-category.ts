@@ -84,7 +84,7 @@ const detailCodes = {
   provider_unavailable: ['ambrel_provider_unavailable'],
   submission_unknown: ['tool_result_identity_conflict', 'ambrel_remote_recovery_required'],
   cancelled: ['operation_aborted'],
-  unknown: ['ambrel_request_failed'],
+  unknown: ['ambrel_request_failed', 'agent_runtime_exited', 'agent_runtime_restart_paused', 'agent_run_interrupted'],
 } as const satisfies Partial<Record<AgentErrorCategory, readonly string[]>>;
 
 export type RuntimeErrorCode = (typeof detailCodes)[keyof typeof detailCodes][number];

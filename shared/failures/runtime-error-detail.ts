@@ -90,6 +90,9 @@ const legacyTexts: readonly (readonly [RuntimeErrorCode, RegExp])[] = [
     'workspace_vevavi_rename_active_task',
     /vevavi 正在执行任务，结束任务后才能重命名目录|cannot rename the canvas directory while a task is running/,
   ],
+  // What a start writes about runs that it cannot take up again.
+  ['agent_run_interrupted', /^execution was interrupted without a recovery checkpoint$|^执行已中断，且没有恢复检查点$/],
+  ['agent_run_interrupted', /^the write step was interrupted and needs confirmation$|^写入步骤已中断，需要确认$/],
 ];
 
 export function runtimeErrorDetailFromLegacyText(value: unknown): RuntimeErrorDetail | undefined {

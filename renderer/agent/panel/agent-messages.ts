@@ -106,6 +106,10 @@ export const agentMessages = {
   'agent.power.exhaustedHint': ['充值后继续', 'Top up to continue'],
   'agent.power.topUp': ['充值', 'Top up'],
   'agent.run.paused': ['任务已暂停，可以继续', 'The task is paused and can be resumed'],
+  'agent.run.interrupted': [
+    '应用在任务进行时停止。已完成的内容会保留，你可以继续这个任务。',
+    'The application stopped in the middle of this task. What was finished is kept, and you can resume the task.',
+  ],
   'agent.run.pausedShort': ['任务已暂停', 'Task paused'],
   'agent.run.executingTool': ['正在执行{{tool}}', 'Running {{tool}}'],
   'agent.run.thinking': ['Agent 正在思考', 'The Agent is thinking'],

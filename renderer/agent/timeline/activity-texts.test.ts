@@ -1,6 +1,14 @@
 import { expect, test } from 'vitest';
 import type { AgentActivity } from '../../../shared/contracts/agent-execution.js';
-import { activityFailure, runStatusText, toolStatusText } from './activity-texts.js';
+import { supportedLocales } from '../../../shared/copy/locale.js';
+import {
+  type PersistedConversationCopyKey,
+  persistedConversationCopy,
+} from '../../../shared/copy/persisted-conversation-copy.js';
+import { recoveryActivityId } from '../../../shared/replica/agent-activity.js';
+import { agentErrorCopy } from '../../app/errors/agent-error-copy.js';
+import { type Translate, translate } from '../../app/locale/translate.js';
+import { activityFailure, runStatusText, systemActivityText, toolStatusText } from './activity-texts.js';
 import { agentErrorAction } from './agent-error-notice.js';
 import { formatElapsed, formatStepElapsed, powerDeltaText } from './elapsed-time.js';
 
@@ -63,6 +71,19 @@ test.each([
 ] satisfies [AgentActivity[], string][])('the run with %o says "%s"', (activities, text) => {
   expect(runStatusText(activities, 'running', 'en-US')).toBe(text);
   expect(runStatusText(activities, 'queued', 'en-US')).toBe('The task is paused and can be resumed');
+});
+
+test.each(supportedLocales)('what a crash has left says in %s what happened and what to do', (locale) => {
+  const t: Translate = (key, values) => translate(locale, key, values);
+  const left = (status: AgentActivity['status'], key: PersistedConversationCopyKey) =>
+    tool({ id: recoveryActivityId('run'), kind: 'system', status, content: persistedConversationCopy(locale, key) });
+  const waiting = left('completed', 'recovery.piWaitingAfterRestart');
+  expect(systemActivityText(waiting, t)).toBe(t('agent.run.interrupted'));
+  for (const key of ['recovery.toolInterruptedNoCheckpoint', 'recovery.writeNeedsConfirmation'] as const) {
+    const { message, guidance } = agentErrorCopy(activityFailure(left('failed', key)), t);
+    expect(message).toBe(t('agentError.detail.agentRunInterrupted.message'));
+    expect(guidance).toBe(t('agentError.detail.agentRunInterrupted.guidance'));
+  }
 });
 
 test('a failure is known from its record, or else from what the tool said', () => {

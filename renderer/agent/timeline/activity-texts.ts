@@ -2,6 +2,7 @@ import type { AgentActivity, AgentFailureRef } from '../../../shared/contracts/a
 import type { TimelineMessage } from '../../../shared/contracts/workspace.js';
 import type { AppLocale } from '../../../shared/copy/locale.js';
 import { presentAgentError } from '../../../shared/failures/present-agent-error.js';
+import { isWaitingNotice } from '../../../shared/replica/agent-activity.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { type Translate, translate } from '../../app/locale/translate.js';
 import { timeOf } from './time-of.js';
@@ -27,7 +28,10 @@ export function lifecycleNoticeText({ kind, attempt, maxAttempts }: Lifecycle, t
   return Object.hasOwn(lifecycleMessages, kind) ? t(lifecycleMessages[kind], { attempt, maxAttempts }) : undefined;
 }
 
-export function systemActivityText({ lifecycle, content }: AgentActivity, t: Translate): string | undefined {
+export function systemActivityText(activity: AgentActivity, t: Translate): string | undefined {
+  const { lifecycle, content } = activity;
+  // What is stored speaks to engineers, and does not say what the user can do.
+  if (isWaitingNotice(activity)) return t('agent.run.interrupted');
   return lifecycle ? lifecycleNoticeText(lifecycle, t) : content;
 }
 

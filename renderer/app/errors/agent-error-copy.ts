@@ -13,6 +13,9 @@ export interface ErrorCopy {
 /** Codes that runtime and services name, and where their texts stand. All others show the copy of their category. */
 const detailStems = {
   agent_node_run_active: 'agentNodeRunActive',
+  agent_runtime_exited: 'agentRuntimeExited',
+  agent_runtime_restart_paused: 'agentRuntimeRestartPaused',
+  agent_run_interrupted: 'agentRunInterrupted',
   workspace_vevavi_rename_active_task: 'workspaceVevaviRenameActiveTask',
   conversation_model_not_found: 'conversationModelNotFound',
   ambrel_remote_recovery_required: 'ambrelRemoteRecoveryRequired',

@@ -135,6 +135,33 @@ export const errorMessages = {
     '继续、确认或停止当前的节点任务，然后重试。',
     'Continue, confirm, or stop the current Node task, then try again.',
   ],
+  'agentError.detail.agentRuntimeExited.title': ['后台进程意外停止', 'The background process stopped'],
+  'agentError.detail.agentRuntimeExited.message': [
+    '应用的后台进程意外停止，现在会自动重新启动。已完成的内容不会丢失。',
+    'The application’s background process stopped unexpectedly and is starting again. What was finished is kept.',
+  ],
+  'agentError.detail.agentRuntimeExited.guidance': [
+    '稍等片刻，然后继续任务或重试',
+    'Wait a moment, then resume the task or try again',
+  ],
+  'agentError.detail.agentRuntimeRestartPaused.title': ['后台进程多次停止', 'The background process keeps stopping'],
+  'agentError.detail.agentRuntimeRestartPaused.message': [
+    '应用的后台进程接连停止，因此暂停片刻后才会重新启动。已完成的内容不会丢失。',
+    'The application’s background process stopped several times in a row, so it pauses before it starts again. What was finished is kept.',
+  ],
+  'agentError.detail.agentRuntimeRestartPaused.guidance': [
+    '请在半分钟后重试；如果持续出现，请重启应用',
+    'Try again in half a minute; if it persists, restart the application',
+  ],
+  'agentError.detail.agentRunInterrupted.title': ['任务被中断', 'The task was interrupted'],
+  'agentError.detail.agentRunInterrupted.message': [
+    '应用在任务进行时停止，这个任务无法从中断处继续。',
+    'The application stopped in the middle of this task, which cannot go on from there.',
+  ],
+  'agentError.detail.agentRunInterrupted.guidance': [
+    '先查看已完成的内容，然后重新发送请求',
+    'Check what was finished, then send your request again',
+  ],
   'agentError.detail.workspaceVevaviRenameActiveTask.message': [
     '有任务正在运行时，无法重命名这个画布。',
     'This Vevavi cannot be renamed while a task is running.',

@@ -43,6 +43,13 @@ const messages: [name: string, error: unknown, fallback: MessageKey, options: Er
     'The current account does not have enough power points for this task.',
   ],
   [
+    'what a crash means for the user',
+    failure('unknown', 'agent_runtime_exited'),
+    'runtime.error.operationFailed',
+    {},
+    'The application’s background process stopped unexpectedly and is starting again. What was finished is kept.',
+  ],
+  [
     'the text that the caller has for the category',
     failure('timeout'),
     'app.error.signOut',
