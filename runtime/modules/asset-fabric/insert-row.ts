@@ -1,4 +1,5 @@
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
+import { preparedStatement } from '../../infrastructure/sqlite/prepared-statement.js';
 
 /** A new row, its columns by name. Table and columns stand in the code and never come from outside. */
 export function insertRow(
@@ -7,7 +8,7 @@ export function insertRow(
   columns: Readonly<Record<string, string | number | null>>,
 ): void {
   const names = Object.keys(columns);
-  database
-    .prepare(`INSERT INTO ${table} (${names.join(', ')}) VALUES (${names.map((name) => `@${name}`).join(', ')})`)
-    .run(columns);
+  const values = names.map((name) => `@${name}`);
+  const sql = `INSERT INTO ${table} (${names.join(', ')}) VALUES (${values.join(', ')})`;
+  preparedStatement<typeof columns>(database, sql).run(columns);
 }

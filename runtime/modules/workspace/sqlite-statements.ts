@@ -1,4 +1,5 @@
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
+import { preparedStatement } from '../../infrastructure/sqlite/prepared-statement.js';
 
 type Value = string | number | null;
 
@@ -11,25 +12,23 @@ export class SQLiteStatements {
   }
 
   row<Row>(sql: string, ...values: Value[]): Row | undefined {
-    return this.#database.prepare<Value[], Row>(sql).get(...values);
+    return preparedStatement<Value[], Row>(this.#database, sql).get(...values);
   }
 
   rows<Row>(sql: string, ...values: Value[]): Row[] {
-    return this.#database.prepare<Value[], Row>(sql).all(...values);
+    return preparedStatement<Value[], Row>(this.#database, sql).all(...values);
   }
 
   /** The only column of the first row. */
   value<Column = string>(sql: string, ...values: Value[]): Column | undefined {
-    return this.#database
-      .prepare<Value[], Column>(sql)
+    return preparedStatement<Value[], Column>(this.#database, sql)
       .pluck()
       .get(...values);
   }
 
   /** The only column of all rows. */
   values<Column = string>(sql: string, ...values: Value[]): Column[] {
-    return this.#database
-      .prepare<Value[], Column>(sql)
+    return preparedStatement<Value[], Column>(this.#database, sql)
       .pluck()
       .all(...values);
   }
@@ -40,6 +39,6 @@ export class SQLiteStatements {
 
   /** Whether a row changed. */
   change(sql: string, ...values: Value[]): boolean {
-    return this.#database.prepare(sql).run(...values).changes > 0;
+    return preparedStatement<Value[]>(this.#database, sql).run(...values).changes > 0;
   }
 }

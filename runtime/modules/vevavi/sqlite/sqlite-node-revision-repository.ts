@@ -3,6 +3,7 @@ import type { NodeRevision } from '../../../../shared/contracts/vevavi.js';
 import type { SQLiteConnection } from '../../../infrastructure/sqlite/connection.js';
 import { mapNodeRevision } from '../../../infrastructure/sqlite/map-node-revision.js';
 import { optionalText } from '../../../infrastructure/sqlite/optional-text.js';
+import { preparedStatement } from '../../../infrastructure/sqlite/prepared-statement.js';
 import type { SQLiteRow } from '../../../infrastructure/sqlite/record-mappers.js';
 import { insertRow } from '../../asset-fabric/insert-row.js';
 import type {
@@ -129,10 +130,10 @@ export class SQLiteNodeRevisionRepository implements NodeRevisionRepository {
   }
 
   #get(sql: string, ...parameters: string[]): SQLiteRow | undefined {
-    return this.#database.prepare<string[], SQLiteRow>(sql).get(...parameters);
+    return preparedStatement<string[], SQLiteRow>(this.#database, sql).get(...parameters);
   }
 
   #run(sql: string, ...parameters: (string | number)[]): void {
-    this.#database.prepare(sql).run(...parameters);
+    preparedStatement<unknown[]>(this.#database, sql).run(...parameters);
   }
 }

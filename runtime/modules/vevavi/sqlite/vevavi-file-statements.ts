@@ -1,6 +1,7 @@
 import type { VevaviNodeData, VevaviNodeKind } from '../../../../shared/contracts/vevavi.js';
 import type { SQLiteConnection } from '../../../infrastructure/sqlite/connection.js';
 import { optionalText } from '../../../infrastructure/sqlite/optional-text.js';
+import { preparedStatement } from '../../../infrastructure/sqlite/prepared-statement.js';
 import type { SQLiteRow } from '../../../infrastructure/sqlite/record-mappers.js';
 import type {
   VevaviDocumentRepository,
@@ -164,16 +165,16 @@ export class VevaviFileStatements {
   }
 
   protected get(sql: string, ...parameters: unknown[]): SQLiteRow | undefined {
-    return this.database.prepare<unknown[], SQLiteRow>(sql).get(...parameters);
+    return preparedStatement<unknown[], SQLiteRow>(this.database, sql).get(...parameters);
   }
 
   protected all(sql: string, ...parameters: unknown[]): SQLiteRow[] {
-    return this.database.prepare<unknown[], SQLiteRow>(sql).all(...parameters);
+    return preparedStatement<unknown[], SQLiteRow>(this.database, sql).all(...parameters);
   }
 
   /** How many rows it changed. */
   protected run(sql: string, ...parameters: unknown[]): number {
-    return this.database.prepare(sql).run(...parameters).changes;
+    return preparedStatement<unknown[]>(this.database, sql).run(...parameters).changes;
   }
 
   /** For a statement on one node, which must be there. */

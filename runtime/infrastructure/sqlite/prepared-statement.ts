@@ -1,0 +1,21 @@
+import type { Statement } from 'better-sqlite3';
+import type { SQLiteConnection } from './connection.js';
+
+const statements = new WeakMap<SQLiteConnection, Map<string, Statement>>();
+
+/**
+ * To compile a statement often takes longer than to run it, and a change of a large canvas runs the same ones thousands of
+ * times. Each stays as long as its connection: only for texts that stand in the code, with their values bound.
+ */
+export function preparedStatement<Values extends unknown[] | object, Row = unknown>(
+  database: SQLiteConnection,
+  sql: string,
+) {
+  const known = statements.get(database) ?? new Map<string, Statement>();
+  statements.set(database, known);
+  const statement = known.get(sql) ?? database.prepare(sql);
+  known.set(sql, statement);
+  // Whoever had it before may have wanted the first column alone.
+  if (statement.reader) statement.pluck(false);
+  return statement as unknown as ReturnType<typeof database.prepare<Values, Row>>;
+}
