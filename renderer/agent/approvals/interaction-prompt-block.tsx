@@ -1,6 +1,6 @@
 import { type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import { textLanguage } from '../references/text-language.js';
+import { textLanguage } from '../../app/locale/text-language.js';
 import { plainText } from './plain-text.js';
 
 const closedLines = 4;

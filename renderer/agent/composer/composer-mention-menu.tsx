@@ -1,5 +1,6 @@
 import { type ReactNode, useMemo } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { textLanguage } from '../../app/locale/text-language.js';
 import { ReferencePicture } from '../references/reference-picture.js';
 import type { VevaviReference } from '../references/vevavi-references.js';
 import { ComposerMenu, type ComposerMenuControls } from '../skills/composer-menu.js';
@@ -34,7 +35,9 @@ export function ComposerMentionMenu({
       {({ nodeId, title, previewUrl, previewKind }) => (
         <>
           <ReferencePicture reference={{ token: nodeId, previewUrl, previewKind }} />
-          <span className="cut">{title}</span>
+          <span className="cut" lang={textLanguage(title)}>
+            {title}
+          </span>
           <span className="key">@</span>
         </>
       )}

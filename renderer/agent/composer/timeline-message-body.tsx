@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
+import { textLanguage } from '../../app/locale/text-language.js';
 import { type ComposerReference, mentionEnd, mentionText, textWithTokens } from '../references/composer-reference.js';
 import { ReferencePicture } from '../references/reference-picture.js';
-import { textLanguage } from '../references/text-language.js';
 
 /** What the user wrote, with the cards and skills that it names. The marks carry their tokens for copying. */
 export function TimelineMessageBody({

@@ -2,6 +2,7 @@ import { type ReactNode, useRef } from 'react';
 import type { SessionSummary } from '../../../shared/contracts/workspace.js';
 import type { AppLocale } from '../../../shared/copy/locale.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { textLanguage } from '../../app/locale/text-language.js';
 import { type Translate, translate } from '../../app/locale/translate.js';
 import { Icon, WorkingMark } from '../../app/ui/icon.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
@@ -69,7 +70,9 @@ export function AgentSessionSelector(props: AgentSessionSelectorProps): ReactNod
           onClick={() => onOpenChange(!open)}
         >
           {props.surface === 'material-library' && <Icon name="library" />}
-          <span className="cut">{title}</span>
+          <span className="cut" lang={textLanguage(title)}>
+            {title}
+          </span>
           {hasNews && <span className="dot" role="img" aria-label={t('agent.session.unreadOther')} />}
           <Icon name="chevron" className="icon--small icon--down" />
         </button>
@@ -118,7 +121,7 @@ function SessionList(props: AgentSessionSelectorProps): ReactNode {
             title={sessionDisplayTitle(title, t)}
             onClick={() => props.onSelect(id)}
           >
-            <span className="cut">
+            <span className="cut" lang={textLanguage(title)}>
               {sessionDisplayTitle(title, t)}
               <small>{state}</small>
             </span>

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { recoveryActivityId } from '../../../shared/replica/agent-activity.js';
+import { textLanguage } from '../../app/locale/text-language.js';
 import type { Translate } from '../../app/locale/translate.js';
 import { translate } from '../../app/locale/translate.js';
 import { run } from '../../testing/conversation-states.js';
@@ -7,7 +8,6 @@ import { sampleNode } from '../../testing/sample-snapshot.js';
 import { activeSkillToken, chipLabel, composerReference, mentionToken, textWithTokens } from './composer-reference.js';
 import { agentNodeTarget, generationSettingsPrompt, nodeWorkContext } from './node-work.js';
 import { activityRun, conversationActivities, conversationRuns } from './run-classification.js';
-import { textLanguage } from './text-language.js';
 import { vevaviNodeReferences, vevaviSelectionReferences } from './vevavi-references.js';
 
 const t: Translate = (key, values) => translate('en-US', key, values);

@@ -5,7 +5,7 @@ import remarkCjkFriendly from 'remark-cjk-friendly';
 import remarkGfm from 'remark-gfm';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
 import { reportClientError } from '../../app/errors/report-client-error.js';
-import { textLanguage } from '../references/text-language.js';
+import { textLanguage } from '../../app/locale/text-language.js';
 import { growingMarkdown, markdownBlocks } from './markdown-blocks.js';
 import { useRevealedText } from './use-revealed-text.js';
 

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import type { ProjectSummary } from '../../../shared/contracts/workspace.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { textLanguage } from '../../app/locale/text-language.js';
 import { formatRelativeTime } from '../../app/ui/format-relative-time.js';
 import { Icon } from '../../app/ui/icon.js';
 import { InlineRename } from '../../app/ui/inline-rename.js';
@@ -80,7 +81,7 @@ function ProjectFacts({ project, vevaviCount, sample }: ProjectTileProps): React
     <>
       <strong className="project__name">
         <Icon name="collection" />
-        <span className="cut" title={project.name}>
+        <span className="cut" lang={textLanguage(project.name)} title={project.name}>
           {project.name}
         </span>
       </strong>

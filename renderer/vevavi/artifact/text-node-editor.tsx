@@ -1,6 +1,7 @@
 import { type ReactNode, useLayoutEffect, useRef } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
+import { textLanguage } from '../../app/locale/text-language.js';
 import type { NodeWriting } from './use-node-writing.js';
 
 /** The host takes no longer text. */
@@ -50,6 +51,7 @@ export function TextNodeEditor({ writing }: { writing: NodeWriting }): ReactNode
         ref={area}
         aria-label={t('artifact.textEditorLabel')}
         placeholder={t('artifact.textPlaceholder')}
+        lang={textLanguage(text)}
         value={text}
         onChange={(event) => write(event.currentTarget.value)}
         onKeyDown={(event) => {

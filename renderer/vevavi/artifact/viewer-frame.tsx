@@ -1,3 +1,4 @@
+import { textLanguage } from '../../app/locale/text-language.js';
 import './artifact.css';
 import {
   type KeyboardEvent,
@@ -50,7 +51,9 @@ export function ViewerFrame(props: ViewerFrameProps): ReactNode {
         onContextMenu={onContextMenu}
       >
         <header className="viewer__head">
-          <h2 className="cut">{title}</h2>
+          <h2 className="cut" lang={textLanguage(title)}>
+            {title}
+          </h2>
           <span className="note" role="status">
             {outcome}
           </span>

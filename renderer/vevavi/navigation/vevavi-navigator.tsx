@@ -1,3 +1,4 @@
+import { textLanguage } from '../../app/locale/text-language.js';
 import './navigation.css';
 import { useVirtualizer } from '@tanstack/react-virtual';
 import { Panel } from '@xyflow/react';
@@ -153,7 +154,9 @@ function EntryList(props: {
               onClick={() => props.onChoose(node.id)}
             >
               <VevaviNodeThumbnail node={node} />
-              <span className="cut">{title}</span>
+              <span className="cut" lang={textLanguage(title)}>
+                {title}
+              </span>
               <span className="key">{nodeKindLabel(node.kind, node.data.eyebrow, locale)}</span>
             </button>
           );

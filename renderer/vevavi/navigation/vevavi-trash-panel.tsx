@@ -1,3 +1,4 @@
+import { textLanguage } from '../../app/locale/text-language.js';
 import './navigation.css';
 import type { ReactNode } from 'react';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
@@ -41,7 +42,7 @@ export function VevaviTrashPanel({
             onClick={() => onRestore(node.id)}
           >
             <VevaviNodeThumbnail node={node} />
-            <span className="cut">
+            <span className="cut" lang={textLanguage(title)}>
               {title}
               <small>{node.file?.vevaviRelativePath ?? t('trash.blankNode')}</small>
             </span>

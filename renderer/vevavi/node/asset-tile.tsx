@@ -5,6 +5,7 @@ import { codePreviewLanguage } from '../../../shared/files/code-preview.js';
 import { vevaviItemAspectRatio } from '../../../shared/vevavi/vevavi-node-geometry.js';
 import { type Preview, usePreview } from '../../app/bridge/use-preview.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { textLanguage } from '../../app/locale/text-language.js';
 import { Icon, type IconName } from '../../app/ui/icon.js';
 import { AudioWaveform } from './audio-waveform.js';
 
@@ -66,7 +67,9 @@ function TileContent({
     return (
       <>
         <Icon name={kindIcons[kind] ?? 'file'} />
-        <span className="asset-tile__name">{name}</span>
+        <span className="asset-tile__name" lang={textLanguage(name)}>
+          {name}
+        </span>
       </>
     );
   }

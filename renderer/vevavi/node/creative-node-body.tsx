@@ -2,6 +2,7 @@ import { type CSSProperties, type ReactNode, useRef } from 'react';
 import { usePreview } from '../../app/bridge/use-preview.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
+import { textLanguage } from '../../app/locale/text-language.js';
 import { Icon, WorkingMark } from '../../app/ui/icon.js';
 import type { CreativeNodeData } from '../context/creative-node-data.js';
 import { DraftContent } from './draft-content.js';
@@ -25,7 +26,9 @@ export function CreativeNodeBody({
   return (
     <>
       <div className={`creative-node__title ${data.title ? '' : 'is-empty'}`} title={displayTitle}>
-        <span className="cut">{displayTitle}</span>
+        <span className="cut" lang={textLanguage(displayTitle)}>
+          {displayTitle}
+        </span>
         {data.agentRunning && presentation !== 'operation' && (
           <span className="creative-node__running" role="status">
             <WorkingMark />
@@ -65,7 +68,11 @@ function Instruction({ data }: { data: CreativeNodeData }): ReactNode {
   const generation = generationOf(data);
   return (
     <>
-      {description && <p className="creative-node__text">{description}</p>}
+      {description && (
+        <p className="creative-node__text" lang={textLanguage(description)}>
+          {description}
+        </p>
+      )}
       {contentKind && (
         <p className="creative-node__kind">
           <Icon name={contentKind === 'text' ? 'edit' : 'file'} className="icon--small" />

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { textLanguage } from '../../app/locale/text-language.js';
 import { Icon } from '../../app/ui/icon.js';
 import type { CreativeNodeData } from '../context/creative-node-data.js';
 import { VevaviNodeThumbnail } from '../rules/vevavi-node-thumbnail.js';
@@ -22,6 +23,7 @@ export function GroupNode({ id, data }: { id: string; data: CreativeNodeData }):
           // biome-ignore lint/a11y/noStaticElementInteractions: the group's menu renames it by keyboard.
           <span
             className="group-head__title cut"
+            lang={textLanguage(title)}
             title={t('node.doubleClickRename')}
             onDoubleClick={(event) => {
               event.stopPropagation();

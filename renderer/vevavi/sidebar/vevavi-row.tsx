@@ -1,6 +1,7 @@
 import type { MouseEvent, ReactNode } from 'react';
 import type { Point } from '../../../shared/contracts/foundation.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { textLanguage } from '../../app/locale/text-language.js';
 import { Icon, WorkingMark } from '../../app/ui/icon.js';
 import { vevaviMenuWidth } from './vevavi-menu.js';
 import type { ListedVevavi, VevaviTaskState } from './vevavi-task-state.js';
@@ -59,7 +60,9 @@ export function VevaviRow({
         onClick={onSelect}
       >
         <StateMark state={state} />
-        <span className="cut">{title}</span>
+        <span className="cut" lang={textLanguage(title)}>
+          {title}
+        </span>
       </button>
       <button
         type="button"

@@ -1,3 +1,4 @@
+import { textLanguage } from '../../app/locale/text-language.js';
 import './sidebar.css';
 import { Fragment, type ReactNode, useEffect, useRef, useState } from 'react';
 import type { AppSnapshot } from '../../../shared/contracts/application.js';
@@ -64,7 +65,9 @@ export function WorkspaceSidebar(props: WorkspaceSidebarProps): ReactNode {
         onClick={props.onBack}
       >
         <Icon name="chevron" className="icon--small icon--back" />
-        <strong className="cut">{projectName}</strong>
+        <strong className="cut" lang={textLanguage(projectName)}>
+          {projectName}
+        </strong>
       </button>
       <header className="sidebar__head">
         <h2>{t('workspace.canvases')}</h2>

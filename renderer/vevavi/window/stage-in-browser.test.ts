@@ -69,3 +69,39 @@ test('a card that is in view is still there when all of them have got new places
   await expect.poll(isInView).toBe(true);
   await page.close();
 });
+
+test('names keep the quotation marks of their own language, whatever the interface speaks', async () => {
+  /** How wide the mark is in the name, in widths of its first letter. */
+  const markWidths = async (locale: string) => {
+    const page = await browser.openCanvas(`vevavi&locale=${locale}`);
+    const title = page.locator('.group-head__title').first();
+    const widths: number[] = [];
+    for (const [name, mark] of [
+      ['Baker’s film', '’'],
+      ['春茶，开场', '，'],
+    ] as const) {
+      await title.dblclick();
+      await page.keyboard.press('Control+a');
+      await page.keyboard.insertText(name);
+      await page.keyboard.press('Enter');
+      await title.filter({ hasText: name }).waitFor();
+      widths.push(
+        await title.evaluate((element, place) => {
+          const widthAt = (start: number) => {
+            const range = document.createRange();
+            range.setStart(element.firstChild!, start);
+            range.setEnd(element.firstChild!, start + 1);
+            return range.getBoundingClientRect().width;
+          };
+          return Math.round((widthAt(place) / widthAt(0)) * 10) / 10;
+        }, name.indexOf(mark)),
+      );
+    }
+    await page.close();
+    return widths;
+  };
+  const [english, chinese] = [await markWidths('en-US'), await markWidths('zh-CN')];
+  expect(chinese).toEqual(english);
+  expect(english[0]).toBeLessThan(0.6);
+  expect(english[1]).toBe(1);
+});
