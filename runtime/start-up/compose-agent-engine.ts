@@ -6,11 +6,10 @@ import { createEnsureSessionModel, type EnsureSessionModel } from '../agent/engi
 import { createExecutePiRun, type ExecutePiRun } from '../agent/engine/execute-pi-run.js';
 import { createHandlePiSessionCommand } from '../agent/engine/handle-pi-session-command.js';
 import { noteHeardTexts } from '../agent/engine/note-heard-texts.js';
-import { createRunContext, type PiRunEngine } from '../agent/engine/pi-run-engine.js';
-import { repeatApprovedFileCall } from '../agent/engine/repeat-approved-file-call.js';
+import type { PiRunEngine } from '../agent/engine/pi-run-engine.js';
 import { createResumePiRun } from '../agent/engine/resume-pi-run.js';
 import { steerPiAgent } from '../agent/engine/steer-pi-agent.js';
-import { type ApprovedToolCall, executeApprovedRuntimeTool } from '../agent/tools/execute-approved-runtime-tool.js';
+import { executeApprovedRuntimeTool } from '../agent/tools/execute-approved-runtime-tool.js';
 import type { SessionMusicPackage } from '../agent/tools/session-music-package.js';
 import { checkpointInterruptedPiToolResult } from '../agent/transcripts/checkpoint-interrupted-pi-tool-result.js';
 import { reconcileInterruptedApprovedPiToolCalls } from '../agent/transcripts/reconcile-interrupted-approved-pi-tool-calls.js';
@@ -88,11 +87,6 @@ export function composeAgentEngine(parts: RuntimeParts, handleCommand: HandleCom
   const transcripts = { services, agentDataRoot, projectShell };
   const ensureSessionModel = createEnsureSessionModel({ ...offer, services });
   const executePiRun = createExecutePiRun(engine);
-  const repeatFileCall = (call: ApprovedToolCall) => {
-    const { runId, sessionId } = call;
-    const vevaviId = services.vevaviDocumentIdentity.resolveVevaviId(sessionId);
-    return repeatApprovedFileCall(call, createRunContext(engine, { runId, sessionId, vevaviId }));
-  };
   return {
     ...{ approvals, runs, executePiRun, ensureSessionModel },
     resolveModel: (requestedModelId) =>
@@ -105,7 +99,7 @@ export function composeAgentEngine(parts: RuntimeParts, handleCommand: HandleCom
       }),
       approval: createApprovalCommandHandler({
         ...{ services, approvals, publisher },
-        executeApprovedTool: (call) => executeApprovedRuntimeTool({ capabilityRuntime: tasks, repeatFileCall }, call),
+        executeApprovedTool: (call) => executeApprovedRuntimeTool(tasks, call),
         checkpoint: (result) => checkpointInterruptedPiToolResult(result, transcripts),
         resumeAgent: (sessionId, runId) => handleCommand({ type: 'agent.resume', sessionId, runId }),
       }),

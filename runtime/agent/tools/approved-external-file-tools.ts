@@ -82,7 +82,7 @@ function withApprovedAccess(
 }
 
 /** The run is stored and shown as a whole each time it changes; megabytes of a picture would weigh on all of that. */
-export function withoutImages({ content, ...result }: AgentToolResult): AgentToolResult {
+function withoutImages({ content, ...result }: AgentToolResult): AgentToolResult {
   const kept = content.map((part) =>
     part.type === 'image'
       ? { type: 'text' as const, text: '(The image itself is not kept. Read it again to see it.)' }

@@ -4,9 +4,7 @@ import { executeApprovedRuntimeTool } from './execute-approved-runtime-tool.js';
 
 const unrecoverable = 'cannot recover this approved capability';
 
-it.each<
-  [outcome: 'runs' | 'is repeated' | string, toolName: string, capability: string, changes?: Partial<ApprovalRequest>]
->([
+it.each<[outcome: 'runs' | string, toolName: string, capability: string, changes?: Partial<ApprovalRequest>]>([
   ['runs', 'shell_exec', 'system.shell.exec.elevated'],
   ['runs', 'ambrel_cli', 'ambrel.cli.execute'],
   ['runs', 'asset_catalog_collect', 'asset.catalog.collect', { executionOwner: 'tool_loop' }],
@@ -15,22 +13,13 @@ it.each<
   [unrecoverable, 'skill_script', 'skill.script.execute', { input: { action: 'run' } }],
   [unrecoverable, 'shell_exec', 'system.shell.exec.elevated', { executionOwner: 'tool_loop' }],
   ['page context closed after restart', 'browser', 'browser.interact'],
-  ['is repeated', 'write', 'system.file.write.external', { executionOwner: 'tool_loop' }],
-  ['is repeated', 'ls', 'system.file.read.external', { executionOwner: 'tool_loop' }],
-  [unrecoverable, 'write', 'system.file.write', { executionOwner: 'tool_loop' }],
+  [unrecoverable, 'write', 'system.file.write.external', { executionOwner: 'tool_loop' }],
   ['missing Tool Call identity', 'shell_exec', 'system.shell.exec.elevated', { toolCallId: undefined }],
 ])('%s: an approved %s of %s %j', async (outcome, toolName, capability, changes) => {
   const executeModelTool = vi.fn(async () => ({ done: true }));
   const request = { toolName, capability, toolCallId: 'call', executionOwner: 'durable_task', input: 1, ...changes };
   const call = { runId: 'run', sessionId: 'session', request: request as ApprovalRequest };
-  const repeatFileCall = vi.fn(async () => 'repeated');
-  const executed = executeApprovedRuntimeTool({ capabilityRuntime: { executeModelTool }, repeatFileCall }, call);
-  if (outcome === 'is repeated') {
-    expect(await executed).toBe('repeated');
-    expect(repeatFileCall).toHaveBeenCalledWith(call);
-    expect(executeModelTool).not.toHaveBeenCalled();
-    return;
-  }
+  const executed = executeApprovedRuntimeTool({ executeModelTool }, call);
   if (outcome !== 'runs') {
     await expect(executed).rejects.toThrow(outcome);
     expect(executeModelTool).not.toHaveBeenCalled();

@@ -8,25 +8,16 @@ export interface ApprovedToolCall {
   request: ApprovalRequest;
 }
 
-export interface ApprovedToolDependencies {
-  capabilityRuntime: CapabilityRuntime;
-  repeatFileCall(call: ApprovedToolCall): Promise<unknown>;
-}
-
-const fileAccess: ReadonlySet<string> = new Set(['system.file.read.external', 'system.file.write.external']);
-
 /**
- * Carries out a call that the user allowed after the tool that asked was gone. Durable tools are begun from their approved
- * input alone; a task that exists already gives its outcome.
+ * Carries out a call that the user allowed after the tool that asked was gone. Only durable tools can be begun from their
+ * approved input alone; a task that exists already gives its outcome.
  */
 export async function executeApprovedRuntimeTool(
-  { capabilityRuntime, repeatFileCall }: ApprovedToolDependencies,
-  call: ApprovedToolCall,
+  capabilityRuntime: CapabilityRuntime,
+  { runId: agentRunId, sessionId, request }: ApprovedToolCall,
 ): Promise<unknown> {
-  const { runId: agentRunId, sessionId, request } = call;
   const { toolCallId, toolName: modelToolName, input } = request;
   if (!toolCallId) throw new Error('Approval request is missing Tool Call identity');
-  if (fileAccess.has(request.capability)) return repeatFileCall(call);
   const obstacle = obstacleToReplay(request);
   if (obstacle) throw new Error(obstacle);
   return capabilityRuntime.executeModelTool({ agentRunId, toolCallId, sessionId, modelToolName, input });
