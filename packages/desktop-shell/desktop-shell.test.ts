@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { type AddressInfo, createServer } from 'node:net';
 import { join } from 'node:path';
-import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { PageSender } from './page-channels.js';
 import { type ShellFixture, shellFixture } from './testing/shell-fixture.js';
 import { temporaryFolder } from './testing/temporary-folder.js';
@@ -62,6 +62,22 @@ describe('pages in a real browser', () => {
     expect(await noted).toBe('ping');
     page.push('news', { fresh: '中文 𝒳 \u2028' });
     expect(await page.run('shell.heard')).toEqual([{ fresh: '中文 𝒳 \u2028' }]);
+  });
+
+  it('greets no server on another machine, whatever a page asks for', async () => {
+    const greeted: string[] = [];
+    const greeting = async (host: string) => {
+      const server = createServer((socket) => {
+        greeted.push(host);
+        socket.on('error', () => undefined).destroy();
+      }).listen(0, host);
+      onTestFinished(() => void server.close());
+      await once(server, 'listening');
+      return `<link rel="preconnect" href="http://${host}:${(server.address() as AddressInfo).port}">`;
+    };
+    await fixture.open((await greeting('127.0.0.2')) + (await greeting('127.0.0.1')));
+    await vi.waitFor(() => expect(greeted).toContain('127.0.0.1'));
+    expect(greeted).not.toContain('127.0.0.2');
   });
 
   it('keeps the order of large and small messages', async () => {

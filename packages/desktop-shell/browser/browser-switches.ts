@@ -20,6 +20,10 @@ const common = [
   '--disable-sync',
   '--disable-quic',
   '--disable-extensions',
+  // Nobody is asked before the browser looks up and greets the servers that a page names (`preconnect`), and even their
+  // names can carry something out. Only servers on this machine can be the application's own.
+  '--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE localhost, EXCLUDE 127.0.0.1',
+  '--no-proxy-server', // it would look them up for us
   '--disable-default-apps',
   '--disable-search-engine-choice-screen',
   '--password-store=basic', // the profile holds no passwords, and the desktop's key store would ask for its own
