@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
 import { shellFixture } from '../testing/shell-fixture.js';
@@ -47,4 +47,21 @@ it.runIf(process.platform === 'linux')("knows the user's folders and languages",
   vi.stubEnv('LC_MESSAGES', '');
   vi.stubEnv('LANG', 'de_AT.UTF-8');
   expect(shell.application.systemLanguages()).toEqual(['fr', 'zh-TW', 'de-AT']);
+});
+
+it.runIf(process.platform === 'linux')('keeps its temporary files from other users, who share the folder', () => {
+  const folder = temporaryFolder();
+  const { application } = shellFixture(folder).shell;
+  vi.stubEnv('TMPDIR', folder);
+  const own = application.userFolder('temporary');
+  expect(statSync(own).mode & 0o777).toBe(0o700);
+  expect(application.userFolder('temporary')).toBe(own);
+
+  // Somebody who was there first, with a folder that they can still change or with a link to one.
+  const refusal = `Other users have access to ${own}. Remove it, or set TMPDIR to a folder of your own`;
+  chmodSync(own, 0o777);
+  expect(() => application.userFolder('temporary')).toThrow(refusal);
+  rmSync(own, { recursive: true });
+  symlinkSync(folder, own);
+  expect(() => application.userFolder('temporary')).toThrow(refusal);
 });

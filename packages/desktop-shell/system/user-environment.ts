@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
-import { homedir, tmpdir } from 'node:os';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { ownTemporaryFolder } from './own-temporary-folder.js';
 
 export type UserFolder = 'home' | 'applicationData' | 'temporary' | 'documents' | 'desktop' | 'downloads';
 
@@ -10,7 +11,7 @@ export function userFolder(name: UserFolder): string {
     case 'home':
       return home;
     case 'temporary':
-      return tmpdir();
+      return ownTemporaryFolder();
     case 'applicationData':
       if (process.platform === 'darwin') return join(home, 'Library', 'Application Support');
       if (process.platform === 'win32') return process.env.APPDATA ?? join(home, 'AppData', 'Roaming');
