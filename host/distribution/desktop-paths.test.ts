@@ -1,5 +1,5 @@
-import { writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { chmodSync, statSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { temporaryFolder } from '../../platform/temporary-folder.js';
 import { type DesktopPathInputs, prepareDesktopWebViewDataRoot, resolveDesktopPaths } from './desktop-paths.js';
@@ -69,7 +69,21 @@ test('one setting moves everything into one folder, development included', () =>
 test('a data folder that cannot be made is reported with what to do', () => {
   const obstacle = join(temporaryFolder(), 'file');
   writeFileSync(obstacle, '');
-  expect(() => prepareDesktopWebViewDataRoot({ webViewDataRoot: join(obstacle, 'webview') })).toThrow(
+  const paths = resolveDesktopPaths({ ...unix, environment: { AMBREL_USER_DATA_PATH: obstacle } });
+  expect(() => prepareDesktopWebViewDataRoot(paths)).toThrow(
     "Ambrel cannot write its data. Check the folder's permissions and the free space: ENOTDIR",
   );
+});
+
+test.skipIf(process.platform === 'win32')('no other user of the machine can read the data', () => {
+  const paths = resolveDesktopPaths({ ...unix, homeFolder: temporaryFolder() });
+  const access = () =>
+    [paths.applicationDataRoot, dirname(paths.webViewDataRoot)].map((folder) => statSync(folder).mode & 0o777);
+  prepareDesktopWebViewDataRoot(paths);
+  expect(access()).toEqual([0o700, 0o700]);
+  chmodSync(paths.applicationDataRoot, 0o755);
+  prepareDesktopWebViewDataRoot({ ...paths, overridden: true });
+  expect(access()).toEqual([0o755, 0o700]);
+  prepareDesktopWebViewDataRoot(paths);
+  expect(access()).toEqual([0o700, 0o700]);
 });

@@ -1,4 +1,4 @@
-import { accessSync, constants, mkdirSync } from 'node:fs';
+import { accessSync, chmodSync, constants, mkdirSync } from 'node:fs';
 import path, { type PlatformPath } from 'node:path';
 import type { DistributionConfig } from './distribution-config.js';
 
@@ -39,11 +39,16 @@ export function resolveDesktopPaths(inputs: DesktopPathInputs): DesktopPaths {
 }
 
 /** The first thing that the application writes, so it tells the user of a folder that takes nothing. */
-export function prepareDesktopWebViewDataRoot({ webViewDataRoot }: Pick<DesktopPaths, 'webViewDataRoot'>): {
-  initialized: true;
-} {
+export function prepareDesktopWebViewDataRoot({
+  applicationDataRoot,
+  webViewDataRoot,
+  overridden,
+}: Pick<DesktopPaths, 'applicationDataRoot' | 'webViewDataRoot' | 'overridden'>): { initialized: true } {
   try {
-    mkdirSync(webViewDataRoot, { recursive: true });
+    // Conversations and projects will lie here, and most systems let all users read what is made without a mode.
+    mkdirSync(webViewDataRoot, { recursive: true, mode: 0o700 });
+    // Earlier builds left their folder open. One that somebody chose may hold other things, and is theirs to close.
+    if (!overridden) chmodSync(applicationDataRoot, 0o700);
     accessSync(webViewDataRoot, constants.W_OK);
   } catch (cause) {
     const reason = (cause as Error).message;
