@@ -17,6 +17,9 @@ interface ParsedSkillFile {
   head?: Pick<Skill, 'name' | 'description' | 'disableModelInvocation'>;
 }
 
+/** Far more than skills need. In a project that somebody else has made, a link may lead to the whole disk. */
+const mostFolders = 2_000;
+
 /** Skills are looked up for every message, but their files seldom change. */
 const parsedFiles = new Map<string, ParsedSkillFile>();
 
@@ -50,7 +53,7 @@ function skillsIn(folder: string, visited: Set<string>): Skill[] {
 function listFolder(folder: string, visited: Set<string>): { folders: string[]; hasSkillFile: boolean } {
   try {
     const realPath = realpathSync(folder);
-    if (visited.has(realPath)) return { folders: [], hasSkillFile: false };
+    if (visited.has(realPath) || visited.size >= mostFolders) return { folders: [], hasSkillFile: false };
     visited.add(realPath);
     const entries = readdirSync(realPath, { withFileTypes: true });
     const folders = entries.flatMap((entry) =>
@@ -67,7 +70,10 @@ function listFolder(folder: string, visited: Set<string>): { folders: string[]; 
 
 function readSkillHead(filePath: string): ParsedSkillFile['head'] {
   try {
-    const { size, mtimeMs } = statSync(filePath);
+    const status = statSync(filePath);
+    // A named pipe would keep us waiting for somebody who writes to it, and a device may never end.
+    if (!status.isFile()) return undefined;
+    const { size, mtimeMs } = status;
     const version = `${size} ${mtimeMs}`;
     const known = parsedFiles.get(filePath);
     if (known?.version === version) return known.head;

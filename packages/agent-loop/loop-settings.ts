@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 
 export interface LoopSettingsOverrides {
@@ -55,7 +55,8 @@ export class LoopSettings {
 /** No file, or one that is no JSON, sets nothing: a slip in it must not keep the user from the conversation. */
 function readSettingsFile(path: string): unknown {
   try {
-    return JSON.parse(readFileSync(path, 'utf8'));
+    // A project can hold a link to a device, which never ends.
+    return statSync(path).isFile() ? JSON.parse(readFileSync(path, 'utf8')) : undefined;
   } catch {
     return undefined;
   }

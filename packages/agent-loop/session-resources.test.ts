@@ -1,7 +1,8 @@
+import { execFileSync, spawn } from 'node:child_process';
 import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished } from 'vitest';
 import {
   AssistantMessageStream,
   type CredentialStore,
@@ -22,6 +23,14 @@ afterEach(() => rmSync(folder, { recursive: true, force: true }));
 function save(path: string, content: string): void {
   mkdirSync(dirname(join(folder, path)), { recursive: true });
   writeFileSync(join(folder, path), content);
+}
+
+/** Whoever reads it gets the content, once. Without this writer a reader would wait for ever. */
+function savePipe(path: string, content: string): void {
+  mkdirSync(dirname(join(folder, path)), { recursive: true });
+  execFileSync('mkfifo', [join(folder, path)]);
+  const writer = spawn('sh', ['-c', 'exec printf %s "$1" > "$0"', join(folder, path), content], { stdio: 'ignore' });
+  onTestFinished(() => void writer.kill());
 }
 
 describe('loadSkills', () => {
@@ -53,6 +62,15 @@ describe('loadSkills', () => {
     ]);
   });
 
+  it('is not held up by the files of a hostile project', () => {
+    save('skills/sound/SKILL.md', skill('sound'));
+    savePipe('skills/pipe/SKILL.md', skill('pipe'));
+    for (let index = 0; index < 2_000; index += 1) mkdirSync(join(folder, 'disk', String(index)), { recursive: true });
+    save('disk/z/SKILL.md', skill('far-away'));
+    symlinkSync('../disk', join(folder, 'skills/the-whole-disk'));
+    expect(load('skills')).toMatchObject([{ name: 'sound' }]);
+  });
+
   it('sees a skill that was changed', () => {
     save('skills/a/SKILL.md', skill('before'));
     expect(load('skills')).toMatchObject([{ name: 'before' }]);
@@ -72,6 +90,12 @@ describe('LoopSettings', () => {
     settings.applyOverrides({ retry: { enabled: false } });
     expect(settings.retry.enabled).toBe(false);
     expect(new LoopSettings({ ...options, projectTrusted: false }).provider.timeoutMs).toBe(5);
+  });
+
+  it('is not held up by a project whose settings are no file', () => {
+    savePipe('.pi/settings.json', '{"provider":{"timeoutMs":6}}');
+    const settings = new LoopSettings({ cwd: folder, agentDir: join(folder, 'agent'), projectTrusted: true });
+    expect(settings.provider.timeoutMs).toBe(120_000);
   });
 });
 
