@@ -202,6 +202,7 @@ describe('a protected place', () => {
     '.git/config',
     'src/.ambrel/x',
     '.Agents/Skills/s/SKILL.md',
+    '.pi/skills/s/SKILL.md',
     'node_modules/pkg/index.js',
     '.ſsh/config',
     '.g\u200cit/hooks/post-commit',

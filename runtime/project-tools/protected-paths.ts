@@ -8,7 +8,9 @@ const closedToWriting = [
   '.ssh',
   '.ambrel',
   'node_modules',
+  // What the agent follows in later conversations. A text that has misled it once must not stay there.
   '.agents/skills',
+  '.pi/skills',
   'library/application support/brave',
   'library/application support/firefox',
   'library/application support/google/chrome',
