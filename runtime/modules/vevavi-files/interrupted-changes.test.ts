@@ -1,11 +1,14 @@
 import fs from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { sha256Hex } from '../../../platform/sha256-hex.js';
 import { openSQLiteConnection, type SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
 import { filesIn, openCanvasFolder } from '../../testing/canvas-folder-fixture.js';
 import { startCanvasServices } from '../../testing/canvas-services.js';
 import { recoverInterruptedFileMoves } from '../vevavi/application/vevavi-file-moves.js';
+import type { VevaviWorkspace } from '../workspace/project-workspace.js';
+import { recoverVevaviFileBackups } from './recover-vevavi-file-backups.js';
 
 afterEach(() => void vi.restoreAllMocks());
 
@@ -192,4 +195,17 @@ it('keeps what the user writes between a crash and the next start, and what was 
       .flatMap((entry) => (entry.isFile() ? fs.readFileSync(join(entry.parentPath, entry.name), 'utf8') : []));
     expect([...kept, replaced]).toEqual(expect.arrayContaining(['# Plan\n\nOne\n', 'Edited before']));
   }
+});
+
+it('takes no link for notes of a change, wherever it leads', () => {
+  const { projectRoot, vevaviId, pathOf } = openCanvasFolder();
+  const contentHash = sha256Hex('Mine');
+  fs.writeFileSync(pathOf('Mine.md'), 'Mine');
+  const note = { nodeId: 'card', revisionId: 'new', isNewRevision: true, path: 'Mine.md', contentHash };
+  fs.writeFileSync(join(projectRoot, 'elsewhere'), `${JSON.stringify(note)}\n`);
+  fs.symlinkSync(join(projectRoot, 'elsewhere'), pathOf('.ambrel-writes-1'));
+  const nothing = { listCardFiles: () => [], findDocumentNode: () => undefined, find: () => undefined };
+  const workspace = { projectRoot, vevaviId, vevaviRoot: dirname(pathOf('Mine.md')) } as VevaviWorkspace;
+  recoverVevaviFileBackups({ repository: nothing, documents: nothing, nodeRevisions: nothing }, workspace);
+  expect(fs.existsSync(pathOf('Mine.md'))).toBe(true);
 });

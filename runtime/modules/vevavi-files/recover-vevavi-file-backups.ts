@@ -28,8 +28,10 @@ export function isTransientVevaviFile(fileName: string): boolean {
  */
 export function recoverVevaviFileBackups(deps: RecoveryDeps, workspace: VevaviWorkspace): void {
   const { vevaviRoot, vevaviId } = workspace;
-  for (const name of readdirSync(vevaviRoot).filter(isFileWriteNotes)) {
-    const notes = join(vevaviRoot, name);
+  for (const entry of readdirSync(vevaviRoot, { withFileTypes: true })) {
+    // Others may write here too, and a pipe or a link to a device would never end.
+    if (!entry.isFile() || !isFileWriteNotes(entry.name)) continue;
+    const notes = join(vevaviRoot, entry.name);
     // The newest first, since one change may have written a file twice.
     for (const note of readFileWriteNotes(notes).toReversed()) {
       if (!('path' in note)) removeUnusedCopy(deps, workspace, note);

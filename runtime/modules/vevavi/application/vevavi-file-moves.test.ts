@@ -1,4 +1,4 @@
-import { cpSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, readdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join, relative } from 'node:path';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { temporaryFolder } from '../../../../platform/temporary-folder.js';
@@ -79,6 +79,17 @@ describe('moves of files', () => {
     apply();
     start(revision);
     expect(present()).toEqual(expected);
+  });
+
+  it('come from journals that are files, and not links to anything', () => {
+    const { path, files, apply, start, present } = openMoves();
+    apply();
+    const [journal = ''] = readdirSync(path('.ambrel'));
+    renameSync(path(`.ambrel/${journal}`), path('elsewhere'));
+    symlinkSync(path('elsewhere'), path(`.ambrel/${journal}`));
+    start();
+    expect(present()).toMatchObject(after);
+    files.commit();
   });
 
   it('never replace a file', () => {

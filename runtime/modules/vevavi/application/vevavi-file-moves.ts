@@ -157,9 +157,10 @@ function moveFilesBack(moves: readonly VevaviFileMove[]): VevaviFileMove[] {
 function journalsIn(projectRoot: string): string[] {
   const folder = join(projectRoot, journalFolder);
   try {
-    return readdirSync(folder)
-      .filter((name) => name.startsWith(journalPrefix) && name.endsWith('.json'))
-      .map((name) => join(folder, name));
+    // The project may come from somebody else: the start would wait for ever at a pipe or at a link to a device.
+    return readdirSync(folder, { withFileTypes: true })
+      .filter((entry) => entry.isFile() && entry.name.startsWith(journalPrefix) && entry.name.endsWith('.json'))
+      .map(({ name }) => join(folder, name));
   } catch {
     // The project may be on a drive that is not connected. Whoever opens it will hear of that.
     return [];
