@@ -260,6 +260,16 @@ describe('pages in a real browser', () => {
     expect(clicked).toEqual(['settings']);
   });
 
+  it('keeps the keys of a browser from its window, except those that enlarge the page', async () => {
+    const { page } = await fixture.open('');
+    // An event that nobody prevents is the browser's.
+    const reachesBrowser = (key: string) =>
+      page.run<boolean>(`document.body.dispatchEvent(
+        new KeyboardEvent('keydown', { key: '${key}', ctrlKey: true, bubbles: true, cancelable: true }))`);
+    for (const key of ['+', '=', '-', '0']) expect(await reachesBrowser(key)).toBe(true);
+    for (const key of ['t', 'p', '1']) expect(await reachesBrowser(key)).toBe(false);
+  });
+
   it('remembers on which colour its pages draw', async () => {
     const ground = () => JSON.parse(readFileSync(join(folder, 'profile', 'window-ground.json'), 'utf8'));
     const style = '<style>:root { background: #101418 } .light body { background: oklch(1 0 0) }</style>';

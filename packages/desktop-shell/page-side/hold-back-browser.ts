@@ -3,17 +3,23 @@ import type { PreventUnseen } from './prevent-unseen.js';
 
 /**
  * Keeps from the page's window what belongs to a browser: its keys (a new tab, print, search), zooming with the wheel, opening
- * a dropped file, the context menu. The page gets each event first and as if nobody had touched it. Keys of which it makes no
+ * a dropped file, the context menu. Its zoom keys stay, for who needs larger text. The page gets each event first and as if nobody had touched it. Keys of which it makes no
  * use go to the shell, which knows the menu's. This function travels to the page as text and may use nothing from outside.
  */
 export function holdBackBrowser(post: (message: PageMessage) => void, preventUnseen: PreventUnseen): void {
   const editingKeys = new Set(['a', 'c', 'v', 'x', 'y', 'z', 'home', 'end', 'enter', 'backspace', 'delete', 'insert']);
   const arrows = new Set(['arrowleft', 'arrowright', 'arrowup', 'arrowdown']);
+  const zoomKeys = new Set(['+', '=', '-', '0']);
 
   function isEditing({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
     const name = key.toLowerCase();
     // With alt, the arrows go back and forth in the browser's history.
     return (ctrlKey || metaKey) && !altKey && (editingKeys.has(name) || arrows.has(name));
+  }
+
+  function isZooming({ key, code, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
+    // French keyboards write their digits with shift.
+    return (ctrlKey || metaKey) && !altKey && (zoomKeys.has(key) || code === 'Digit0');
   }
 
   addEventListener(
@@ -23,8 +29,8 @@ export function holdBackBrowser(post: (message: PageMessage) => void, preventUns
       const isModifier = ['Control', 'Alt', 'Shift', 'Meta', 'AltGraph'].includes(key);
       const isCommand = control || alt || meta || /^F\d+$/.test(key);
       // AltGr writes characters, although some systems report it as control and alt.
-      if (isModifier || !isCommand || event.isComposing || event.getModifierState('AltGraph') || isEditing(event))
-        return;
+      if (isModifier || !isCommand || event.isComposing || event.getModifierState('AltGraph')) return;
+      if (isEditing(event) || isZooming(event)) return;
       const isUsed = preventUnseen(event);
       setTimeout(() => {
         if (!isUsed()) post({ kind: 'key', stroke: { key, code, control, alt, shift, meta } });
