@@ -1,5 +1,5 @@
 import './composer-footer.css';
-import type { ReactNode } from 'react';
+import { type ReactNode, useState } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon, WorkingMark } from '../../app/ui/icon.js';
 import { useClock } from '../../app/ui/use-clock.js';
@@ -21,6 +21,10 @@ export function ComposerRunStatus(props: ComposerRunStatusProps): ReactNode {
   const { t, locale } = useLocale();
   const isRunning = status === 'running';
   const now = useClock(isRunning);
+  const elapsed = formatElapsed(now === undefined ? 0 : secondsBetween(startedAt, now), locale);
+  // A name that changes is read out, so it keeps the time at which the agent began with what it does.
+  const [told, setTold] = useState({ statusText, elapsed });
+  if (told.statusText !== statusText) setTold({ statusText, elapsed });
   if (!isRunning) {
     return (
       <div className="run-strip">
@@ -40,14 +44,11 @@ export function ComposerRunStatus(props: ComposerRunStatusProps): ReactNode {
       </div>
     );
   }
-  const elapsed = formatElapsed(now === undefined ? 0 : secondsBetween(startedAt, now), locale);
   return (
     <div className="run-strip" title={statusText}>
-      <div role="status" aria-label={t('agent.run.workingElapsed', { elapsed, status: statusText })}>
+      <div role="status" aria-label={t('agent.run.workingElapsed', { elapsed: told.elapsed, status: told.statusText })}>
         <WorkingMark />
         {t('agent.run.working')}
-        <span className="unseen">{statusText}</span>
-        {/* Not to be read out every second. */}
         <span className="note" aria-hidden="true">
           {t('agent.run.elapsedCanStop', { elapsed })}
         </span>

@@ -37,9 +37,10 @@ export function AgentTimeline(props: AgentTimelineProps): ReactNode {
         <li
           key={item.id}
           className={entryClass(item)}
-          // What is still being written is read out when it is complete, and what was said long ago not at all.
-          aria-busy={item.type === 'activity' && item.activity.status === 'running'}
-          aria-live={index < olderCount ? 'off' : undefined}
+          // What is still being written is read out when it is complete, and what was said long ago not at all. `aria-busy`
+          // alone would not do: browsers ask only the list whether it is busy.
+          aria-busy={isRunning(item)}
+          aria-live={isRunning(item) || index < olderCount ? 'off' : undefined}
         >
           <TimelineEntry
             item={item}
@@ -67,6 +68,10 @@ export function AgentTimeline(props: AgentTimelineProps): ReactNode {
 function entryClass(item: TimelineItem): string | undefined {
   if (item.type === 'message' && item.message.role === 'user' && item.message.kind === 'message') return 'is-question';
   return item.type === 'activity' && item.activity.kind === 'tool' ? 'is-step' : undefined;
+}
+
+function isRunning(item: TimelineItem): boolean {
+  return item.type === 'activity' && item.activity.status === 'running';
 }
 
 function isCall(item: TimelineItem, toolCallId: string): boolean {
