@@ -1,4 +1,5 @@
-import { type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react';
+import { type ReactNode, useEffect, useRef } from 'react';
+import { moveFocus } from '../../app/ui/move-focus.js';
 import { afterFrames } from '../../app/ui/use-focus-scheduler.js';
 
 /**
@@ -46,17 +47,3 @@ export function ChoiceList({
 }
 
 const optionsOf = (list: HTMLElement) => [...list.querySelectorAll<HTMLElement>('[role=option]')];
-
-function moveFocus(event: KeyboardEvent<HTMLElement>): void {
-  const options = optionsOf(event.currentTarget);
-  const current = options.indexOf(document.activeElement as HTMLElement);
-  const target = {
-    ArrowDown: (current + 1) % options.length,
-    ArrowUp: (current <= 0 ? options.length : current) - 1,
-    Home: 0,
-    End: options.length - 1,
-  }[event.key];
-  if (target === undefined) return;
-  event.preventDefault();
-  options[target]?.focus();
-}

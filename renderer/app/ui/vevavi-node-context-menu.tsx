@@ -1,7 +1,8 @@
-import { type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react';
+import { type ReactNode, useEffect, useRef } from 'react';
 import type { Point } from '../../../shared/contracts/foundation.js';
 import { useLocale } from '../locale/locale-provider.js';
 import { Icon, type IconName } from './icon.js';
+import { moveFocus } from './move-focus.js';
 import { type PresencePhase, presenceClassName } from './use-presence-transition.js';
 
 export interface MenuAction {
@@ -100,18 +101,4 @@ export function VevaviNodeContextMenu(props: ContextMenuProps): ReactNode {
 
 function itemClassName({ intent, dividerBefore }: MenuAction): string {
   return `menu__item ${intent ? `is-${intent}` : ''} ${dividerBefore ? 'has-divider' : ''}`;
-}
-
-function moveFocus(event: KeyboardEvent<HTMLElement>): void {
-  const items = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="menuitem"]:not(:disabled)')];
-  const current = items.indexOf(document.activeElement as HTMLElement);
-  const target = {
-    ArrowDown: (current + 1) % items.length,
-    ArrowUp: (current <= 0 ? items.length : current) - 1,
-    Home: 0,
-    End: items.length - 1,
-  }[event.key];
-  if (target === undefined) return;
-  event.preventDefault();
-  items[target]?.focus();
 }

@@ -1,6 +1,7 @@
-import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon } from '../../app/ui/icon.js';
+import { moveFocus } from '../../app/ui/move-focus.js';
 import { useContainerOutsideDismiss } from '../../app/ui/use-outside-dismiss.js';
 import { presenceClassName, usePresenceTransition } from '../../app/ui/use-presence-transition.js';
 import type { ProjectOrder } from './listed-projects.js';
@@ -75,12 +76,4 @@ export function SortMenu({ order, onChange }: { order: ProjectOrder; onChange(or
       )}
     </div>
   );
-}
-
-function moveFocus(event: KeyboardEvent): void {
-  if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return;
-  event.preventDefault();
-  const focused = document.activeElement;
-  const next = event.key === 'ArrowDown' ? focused?.nextElementSibling : focused?.previousElementSibling;
-  if (next instanceof HTMLElement) next.focus();
 }

@@ -130,7 +130,15 @@ function EntryList(props: {
     if (activeIndex >= 0) virtualizer.scrollToIndex(activeIndex, { align: 'auto' });
   }, [virtualizer, activeIndex]);
   return (
-    <div ref={list} id={props.id} className="navigator__list" role="listbox" aria-label={t('navigator.nodes')}>
+    <div
+      ref={list}
+      id={props.id}
+      className="navigator__list"
+      role="listbox"
+      // The keys of the search field move in it. A browser would stop at whatever scrolls.
+      tabIndex={-1}
+      aria-label={t('navigator.nodes')}
+    >
       <div style={{ height: virtualizer.getTotalSize() }}>
         {virtualizer.getVirtualItems().map(({ index, start }) => {
           const node = entries[index];

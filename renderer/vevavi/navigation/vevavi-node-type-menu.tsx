@@ -1,8 +1,9 @@
 import './navigation.css';
-import { type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react';
+import { type ReactNode, useEffect, useRef } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { Icon, type IconName } from '../../app/ui/icon.js';
+import { moveFocus } from '../../app/ui/move-focus.js';
 import { isBuilt, type VevaviPart } from '../rules/unbuilt.js';
 
 export type NodeTypeKind = 'text' | 'image' | 'video' | 'audio';
@@ -65,13 +66,4 @@ export function VevaviNodeTypeMenu({
       ))}
     </div>
   );
-}
-
-function moveFocus(event: KeyboardEvent<HTMLElement>): void {
-  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-  if (!step) return;
-  event.preventDefault();
-  const entries = [...event.currentTarget.querySelectorAll('button')];
-  const current = entries.indexOf(document.activeElement as HTMLButtonElement);
-  entries.at((current + step) % entries.length)?.focus();
 }

@@ -1,7 +1,8 @@
 import './sidebar.css';
-import { type KeyboardEvent, type MouseEvent, type ReactNode, useRef, useState } from 'react';
+import { type MouseEvent, type ReactNode, useRef, useState } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon } from '../../app/ui/icon.js';
+import { moveFocus } from '../../app/ui/move-focus.js';
 import { useFocusScheduler } from '../../app/ui/use-focus-scheduler.js';
 import { useContainerOutsideDismiss } from '../../app/ui/use-outside-dismiss.js';
 import type { AccountProfile } from '../context/window-parts.js';
@@ -121,15 +122,6 @@ export function WorkspaceProfileMenu(props: {
       </div>
     </div>
   );
-}
-
-function moveFocus(event: KeyboardEvent<HTMLElement>): void {
-  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-  if (!step) return;
-  event.preventDefault();
-  const items = [...event.currentTarget.querySelectorAll('button:enabled')];
-  const next = items.indexOf(document.activeElement as Element) + step;
-  (items.at(next % items.length) as HTMLElement).focus();
 }
 
 /** The same in both languages. */
