@@ -1,6 +1,7 @@
-// First of all imports: every other style sheet builds on these two.
+// First of all imports: every other style sheet builds on these.
 import '../styles/tokens.css';
 import '../styles/base.css';
+import '../styles/high-contrast.css';
 import type { ComponentType } from 'react';
 import { appearanceStore } from '../bridge/appearance-store.js';
 import { installRendererErrorLogging } from '../errors/report-client-error.js';
