@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import type { DomainEventInput } from '../../kernel/domain-event.js';
+import { type DomainEventInput, defineDomainEvent } from '../../kernel/domain-event.js';
 import { TransactionalDomainEventService } from '../../kernel/transactional-domain-event-service.js';
 import { SQLiteDomainEventOutboxRepository } from './sqlite-domain-event-outbox-repository.js';
 import { SQLiteEventConsumerCheckpointRepository } from './sqlite-event-consumer-checkpoint-repository.js';
@@ -184,6 +184,26 @@ describe('the outbox', () => {
     expect(outbox.listAfter(1, 1)[0]).toMatchObject({ attempts: 1, publishedAt: later });
     expect(outbox.listAfter(1, 1)[0]).not.toHaveProperty('lastError');
     expect(ids(outbox.listUnpublished(later, 10))).toEqual(['event-1', 'event-3']);
+  });
+
+  it('keeps of each aggregate the newest event and what some consumer has not handled', () => {
+    const { database, outbox } = setUp();
+    const checkpoints = new SQLiteEventConsumerCheckpointRepository(database);
+    const event = (revision: number, change: Partial<DomainEventInput> = {}) =>
+      defineDomainEvent(eventOf(revision, { eventId: `${change.aggregateId} ${revision}`, ...change }));
+    const other = { aggregateId: 'other' };
+    outbox.append([event(1), event(1, other), event(2), event(3), event(4)]);
+    const sequences = () => outbox.listAfter(0, 1000).map(({ sequence }) => sequence);
+
+    outbox.deleteSuperseded(event(4));
+    expect(sequences()).toEqual([1, 2, 3, 4, 5]);
+    checkpoints.advance('fast', 5, noon);
+    checkpoints.advance('slow', 3, noon);
+    outbox.deleteSuperseded(event(4));
+    expect(sequences()).toEqual([2, 4, 5]);
+    checkpoints.advance('slow', 5, noon);
+    outbox.deleteSuperseded(event(4));
+    expect(sequences()).toEqual([2, 5]);
   });
 
   it('refuses queries that make no sense', () => {

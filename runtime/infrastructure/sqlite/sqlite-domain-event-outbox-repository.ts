@@ -36,6 +36,7 @@ const maxErrorLength = 2_000;
 export class SQLiteDomainEventOutboxRepository implements DomainEventOutbox {
   readonly #database: SQLiteConnection;
   #insert?: Statement<[EventColumns]>;
+  #deleteSuperseded?: Statement<[string, string, number, string]>;
 
   constructor(database: SQLiteConnection) {
     this.#database = database;
@@ -70,6 +71,19 @@ export class SQLiteDomainEventOutboxRepository implements DomainEventOutbox {
       )
       .all(sequence, limit)
       .map(storedEvent);
+  }
+
+  /**
+   * Deletes the earlier events of the same kind and aggregate that every consumer has handled: they hold whole documents,
+   * and nobody reads them again. The newest one stays, because it tells which revision the aggregate has reached.
+   */
+  deleteSuperseded({ aggregateType, aggregateId, aggregateRevision, eventType }: DomainEvent): void {
+    // It runs with each event.
+    this.#deleteSuperseded ??= this.#database.prepare(`
+      DELETE FROM domain_event_outbox
+      WHERE aggregate_type = ? AND aggregate_id = ? AND aggregate_revision < ? AND event_type = ?
+        AND sequence <= (SELECT min(last_sequence) FROM event_consumer_checkpoints)`);
+    this.#deleteSuperseded.run(aggregateType, aggregateId, aggregateRevision, eventType);
   }
 
   /** Those that nobody has marked as published and that may be published at the given time. */

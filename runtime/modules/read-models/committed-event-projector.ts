@@ -14,7 +14,7 @@ export interface CommittedEventBatch {
 export interface CommittedEventProjectorDependencies {
   consumerId: string;
   unitOfWork: Pick<UnitOfWork, 'run'>;
-  outbox: Pick<SQLiteDomainEventOutboxRepository, 'listAfter'>;
+  outbox: Pick<SQLiteDomainEventOutboxRepository, 'listAfter' | 'deleteSuperseded'>;
   checkpoints: Pick<SQLiteEventConsumerCheckpointRepository, 'get' | 'advance'>;
   projection: { project(event: StoredDomainEvent): void };
   clock?: Clock;
@@ -50,11 +50,12 @@ export class CommittedEventProjector {
 
   /** False when the event was projected already, as by a change that the projection of an earlier one caused. */
   #project(event: StoredDomainEvent, now: Date): boolean {
-    const { consumerId, unitOfWork, checkpoints, projection } = this.#deps;
+    const { consumerId, unitOfWork, outbox, checkpoints, projection } = this.#deps;
     return unitOfWork.run(() => {
       if (event.sequence <= checkpoints.get(consumerId)) return false;
       projection.project(event);
       checkpoints.advance(consumerId, event.sequence, now);
+      outbox.deleteSuperseded(event);
       return true;
     });
   }

@@ -30,6 +30,7 @@ function messageAppended(revision: number, change: Partial<DomainEvent> = {}): D
 }
 
 let append: (...events: DomainEvent[]) => void;
+let listStored: () => number[];
 let published: ConversationTimelineDelta[];
 let openProjector: (parts?: { clock?: Clock; publish?: typeof publish }) => CommittedEventProjector;
 const publish = (delta: ConversationTimelineDelta): void => {
@@ -40,6 +41,7 @@ beforeEach(() => {
   onTestFinished(dispose);
   const outbox = new SQLiteDomainEventOutboxRepository(connection);
   append = (...events) => outbox.append(events);
+  listStored = () => outbox.listAfter(0, 1000).map(({ sequence }) => sequence);
   published = [];
   openProjector = (parts = {}) =>
     new CommittedEventProjector({
@@ -58,6 +60,8 @@ describe('committed events', () => {
     expect(openProjector().projectBatch()).toEqual({ consumerId: 'pages', projected: 1, lastSequence: 3 });
     expect(openProjector().projectBatch()).toEqual({ consumerId: 'pages', projected: 0, lastSequence: 3 });
     expect(published.map(({ toRevision }) => toRevision)).toEqual([1, 3]);
+    // The first one was superseded by the third.
+    expect(listStored()).toEqual([2, 3]);
   });
 
   it('are left alone when another batch was faster', () => {
