@@ -8,6 +8,8 @@ function subscribe(onChange: () => void): () => void {
   return () => list.removeEventListener('change', onChange);
 }
 
+export const prefersReducedMotion = () => query().matches;
+
 export function usePrefersReducedMotion(): boolean {
-  return useSyncExternalStore(subscribe, () => query().matches);
+  return useSyncExternalStore(subscribe, prefersReducedMotion);
 }

@@ -4,9 +4,10 @@ import { type NodeChangeset, ReactFlow, SelectionMode } from '@xyflow/react';
 import { type ReactNode, useMemo, useRef, useState } from 'react';
 import type { VevaviEdge, VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import type { DrawnEdge, ProjectedNode, VevaviFlowViewProps } from '../context/projected-node.js';
+import type { DrawnEdge, FlowControl, ProjectedNode, VevaviFlowViewProps } from '../context/projected-node.js';
 import { collapsedGroupProxyEdges } from '../rules/collapsed-group-proxy-edges.js';
 import { nodeTitle } from '../rules/node-title.js';
+import { calmControl } from './calm-control.js';
 import { DotGrid } from './dot-grid.js';
 import { drawnEdges } from './drawn-edges.js';
 import { FarCards } from './far/far-cards.js';
@@ -57,7 +58,7 @@ export function VevaviFlowView({
   });
   const handlers = useStableHandlers({
     ...handlersOf(flow),
-    onInit,
+    onInit: (control: FlowControl) => onInit(calmControl(control)),
     onNodesChange(changes: NodeChangeset<ProjectedNode>) {
       applyChanges(changes);
       onNodesChange(changes);

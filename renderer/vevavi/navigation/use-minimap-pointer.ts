@@ -1,6 +1,7 @@
 import { useReactFlow, useReactFlowStoreApi } from '@xyflow/react';
 import { type PointerEvent, type RefObject, useMemo, type WheelEvent } from 'react';
 import type { Point } from '../../../shared/contracts/foundation.js';
+import { prefersReducedMotion } from '../../app/ui/use-prefers-reduced-motion.js';
 import type { DrawnEdge, ProjectedNode } from '../context/projected-node.js';
 import { isInside, placedCards, vevaviArea } from '../flow/far/placed-cards.js';
 import { useNewest } from '../flow/use-newest.js';
@@ -68,7 +69,7 @@ export function useMinimapPointer(shown: RefObject<ShownArea>, onFocusNode: (nod
           isInside(placed, point, tolerance * shown.current.area.unit),
         );
         if (card) focusNode.current(card.node.id);
-        else goTo(point, moveMs);
+        else goTo(point, prefersReducedMotion() ? 0 : moveMs);
       },
       onPointerCancel: letGo,
       onWheel: ({ deltaY }) => void flow.zoomTo(flow.getZoom() * 2 ** (-deltaY / 100)),

@@ -70,6 +70,23 @@ test('a card that is in view is still there when all of them have got new places
   await page.close();
 });
 
+test('the view does not glide for users who ask for less motion', async () => {
+  const page = await browser.openCanvas('vevavi');
+  await page.emulateMedia({ reducedMotion: 'reduce' });
+  const places = await page.evaluate(async () => {
+    const place = () => document.querySelector<HTMLElement>('.react-flow__viewport')?.style.transform;
+    const seen = new Set([place()]);
+    document.querySelector<HTMLElement>('[aria-label="Zoom in"]')?.click();
+    for (let frame = 0; frame < 20; frame += 1) {
+      await new Promise(requestAnimationFrame);
+      seen.add(place());
+    }
+    return seen.size;
+  });
+  expect(places).toBe(2);
+  await page.close();
+});
+
 test('names keep the quotation marks of their own language, whatever the interface speaks', async () => {
   /** How wide the mark is in the name, in widths of its first letter. */
   const markWidths = async (locale: string) => {
