@@ -1,6 +1,7 @@
 import type { DrawnEdge } from '../context/projected-node.js';
 import { vevaviHandleIds } from '../node/node-handles.js';
 import type { DisplayEdge } from '../rules/collapsed-group-proxy-edges.js';
+import { withoutEnglishRole } from '../rules/without-english-role.js';
 import { keepList } from './keep-list.js';
 
 /**
@@ -28,6 +29,7 @@ export function drawnEdges(
       selected: selectedEdges.has(id),
       className: [related && 'vevavi-edge--flowing', proxy && 'vevavi-edge--proxy'].filter(Boolean).join(' '),
       ariaLabel: `${titleOf(source)} → ${titleOf(target)}`,
+      domAttributes: withoutEnglishRole,
       data: { originalEdgeIds },
     };
     const before = known.get(id);

@@ -13,6 +13,7 @@ import type { VevaviViewState } from '../context/vevavi-view.js';
 import { nodePresentation } from '../node/node-presentation.js';
 import { nodeKindLabel } from '../rules/node-kind-label.js';
 import { nodeTitle } from '../rules/node-title.js';
+import { withoutEnglishRole } from '../rules/without-english-role.js';
 import { type GroupIndex, groupIndex } from './group-index.js';
 import type { NodeBars } from './node-bars.js';
 import type { NodeCallbacks, SharedNodeCallbacks } from './node-callbacks.js';
@@ -96,6 +97,7 @@ function placeOf(node: VevaviNode, { groups, selected, view, locale }: Scene): O
     selected: selected.has(id),
     className: classes.filter(Boolean).join(' '),
     ariaLabel: `${nodeKindLabel(kind, data.eyebrow, locale)}: ${nodeTitle(node, t)}`,
+    domAttributes: withoutEnglishRole,
     ...(isGroup ? groupSize(node) : cardSize(node)),
   };
 }
