@@ -30,6 +30,7 @@ export const artifactMessages = {
   'artifact.versionHistoryLabel': ['产物版本历史', 'Artifact version history'],
   'artifact.versionHistory': ['版本历史', 'Version history'],
   'artifact.versionCount': ['{{count}} 个版本', '{{count}} versions'],
+  'artifact.versionCountOne': ['{{count}} 个版本', '{{count}} version'],
   'artifact.versionUnavailable': ['版本内容不可用', 'Version content unavailable'],
   'artifact.versionsUnchanged': ['版本文件未改动', 'The version files are unchanged'],
   'artifact.restoreToVevavi': ['作为引用放回画布', 'Put back on the canvas as a reference'],

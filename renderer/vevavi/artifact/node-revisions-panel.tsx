@@ -18,11 +18,14 @@ export function NodeRevisionsPanel({
 }): ReactNode {
   const { t } = useLocale();
   const [changed, setChanged] = useState(false);
+  const count = node.file?.revisions.length ?? 0;
   return (
     <aside className="viewer__side" aria-label={t('node.revisions.label')}>
       <NodeRevisionsList node={node} onSetCurrentRevision={onSetCurrentRevision} onRestored={setChanged} />
       <footer className="note" role="status">
-        {changed ? t('node.revisions.updated') : t('node.revisions.count', { count: node.file?.revisions.length ?? 0 })}
+        {changed
+          ? t('node.revisions.updated')
+          : t(count === 1 ? 'node.revisions.countOne' : 'node.revisions.count', { count })}
       </footer>
     </aside>
   );

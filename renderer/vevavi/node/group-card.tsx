@@ -35,7 +35,10 @@ export function GroupCard({
         showInput={false}
         showOutput
         suppressed={mergedSelection}
-        outputLabel={data.onUseGroupAsReference && t('vevavi.group.useAsInput', { count })}
+        outputLabel={
+          data.onUseGroupAsReference &&
+          t(count === 1 ? 'vevavi.group.useAsInputOne' : 'vevavi.group.useAsInput', { count })
+        }
         onOutputClick={data.onUseGroupAsReference}
       />
     </>

@@ -11,6 +11,7 @@ export const nodeMessages = {
   'node.revisions.empty': ['没有版本记录', 'No version recorded'],
   'node.revisions.updated': ['已更新当前版本', 'The current version was changed'],
   'node.revisions.count': ['{{count}} 个版本', '{{count}} versions'],
+  'node.revisions.countOne': ['{{count}} 个版本', '{{count}} version'],
   'node.info.saving': ['保存中…', 'Saving…'],
   'node.info.savedToLocation': ['已保存到所选位置', 'Saved to the chosen location'],
   'node.info.size': ['大小', 'Size'],

@@ -26,6 +26,7 @@ export const vevaviMessages = {
     '把选中的 {{count}} 个节点一起作为输入',
     'Use {{count}} selected nodes together as input',
   ],
+  'vevavi.group.useAsInputOne': ['把组内的节点作为输入', 'Use the node in this group as input'],
   'vevavi.group.useAsInput': [
     '把组内 {{count}} 个节点一起作为输入',
     'Use {{count}} nodes in this group together as input',
