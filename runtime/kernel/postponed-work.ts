@@ -7,11 +7,18 @@ export interface PostponedWorkOptions {
   maximumMs: number;
 }
 
-/** Work that many small changes ask for, as while a card is dragged, and that is enough to do once for all of them. */
+/** In comparison to the work before it. */
+const restFactor = 10;
+
+/**
+ * Work that many small changes ask for, as while a card is dragged, and that is enough to do once for all of them. However
+ * long it takes, most of the time is left to everybody else in the process.
+ */
 export class PostponedWork {
   readonly #work: (subject: string) => void;
   readonly #options: PostponedWorkOptions;
   readonly #waiting = new Map<string, { latest: number; stop: () => void }>();
+  #restsUntil = 0;
 
   constructor(work: (subject: string) => void, options: PostponedWorkOptions) {
     [this.#work, this.#options] = [work, options];
@@ -22,9 +29,10 @@ export class PostponedWork {
     const now = performance.now();
     const latest = this.#waiting.get(subject)?.latest ?? now + maximumMs;
     this.cancel(subject);
-    const stop = startUnreferencedTimer(Math.max(0, Math.min(idleMs, latest - now)), () => {
+    const delay = Math.max(0, Math.min(idleMs, latest - now), this.#restsUntil - now);
+    const stop = startUnreferencedTimer(delay, () => {
       this.#waiting.delete(subject);
-      this.#work(subject);
+      this.#doWork(subject);
     });
     this.#waiting.set(subject, { latest, stop });
   }
@@ -37,5 +45,15 @@ export class PostponedWork {
 
   cancelAll(): void {
     for (const subject of [...this.#waiting.keys()]) this.cancel(subject);
+  }
+
+  #doWork(subject: string): void {
+    const start = performance.now();
+    try {
+      this.#work(subject);
+    } finally {
+      const end = performance.now();
+      this.#restsUntil = end + restFactor * (end - start);
+    }
   }
 }

@@ -38,6 +38,13 @@ it('writes it every five seconds while the user goes on', () => {
   expect(persistUnlessWhole).toHaveBeenCalledTimes(3);
 });
 
+it('leaves most of the time to others when the package takes long', () => {
+  persistUnlessWhole.mockImplementation(() => vi.advanceTimersByTime(1_000));
+  change('cats', { everyMs: 100, forMs: 60_000 });
+  expect(persistUnlessWhole.mock.calls.length).toBeLessThanOrEqual(6);
+  expect(persistUnlessWhole.mock.calls.length).toBeGreaterThanOrEqual(4);
+});
+
 it('writes it at once on demand, and then not again', () => {
   schedule.request('cats');
   schedule.request('dogs');
