@@ -1,4 +1,5 @@
 import { isAbsolute } from 'node:path';
+import { preparedStatement } from '../../infrastructure/sqlite/prepared-statement.js';
 import type { RuntimeReplica } from './asset-fabric.js';
 import type { AssetFabricContext } from './asset-fabric-context.js';
 import { stableId } from './asset-json.js';
@@ -22,12 +23,11 @@ export function resolveReplicaForRuntime(
   replicaId?: string,
 ): RuntimeReplica {
   const version = requireVersionAccess(context, sessionId, versionId);
-  const replica = context.database
-    .prepare<[{ versionId: string; replicaId: string | null }], ReplicaRow>(
-      `SELECT id, connector_id, runtime_locator, state, etag FROM asset_fabric_replicas
-       WHERE version_id = @versionId AND id = coalesce(@replicaId, id) ORDER BY ${bestFirst} LIMIT 1`,
-    )
-    .get({ versionId, replicaId: replicaId ?? null });
+  const replica = preparedStatement<[object], ReplicaRow>(
+    context.database,
+    `SELECT id, connector_id, runtime_locator, state, etag FROM asset_fabric_replicas
+     WHERE version_id = @versionId AND id = coalesce(@replicaId, id) ORDER BY ${bestFirst} LIMIT 1`,
+  ).get({ versionId, replicaId: replicaId ?? null });
   if (!replica) throw new Error('Asset replica does not exist or is inaccessible');
   return {
     assetRef: assetRefOf(version),

@@ -1,3 +1,4 @@
+import { preparedStatement } from '../../infrastructure/sqlite/prepared-statement.js';
 import type { AssetScope } from './asset-fabric.js';
 import type { AssetFabricContext } from './asset-fabric-context.js';
 import { stableId } from './asset-json.js';
@@ -35,7 +36,7 @@ export function legacySessionScopeId(sessionId: string): string {
 
 export function assertSession({ database }: AssetFabricContext, sessionId: string): void {
   if (!sessionId || sessionId !== sessionId.trim()) throw new Error('Asset Session identity is invalid');
-  if (!database.prepare('SELECT 1 FROM sessions WHERE id = ?').get(sessionId)) {
+  if (!preparedStatement<[string]>(database, 'SELECT 1 FROM sessions WHERE id = ?').get(sessionId)) {
     throw new Error('Asset Session does not exist');
   }
 }

@@ -1,5 +1,6 @@
 import type { AssetRef } from '../../../shared/contracts/assets.js';
 import type { MediaKind } from '../../../shared/contracts/foundation.js';
+import { preparedStatement } from '../../infrastructure/sqlite/prepared-statement.js';
 import type { AssetIntegrity, AssetShape } from './asset-fabric.js';
 import type { AssetFabricContext } from './asset-fabric-context.js';
 import { assertSession, readableScopes } from './asset-scopes.js';
@@ -48,6 +49,12 @@ const throughContainer = `
     ON entry.scope_id = opened.scope_id AND entry.pinned_version_id = opened.container_version_id
   WHERE opened.member_version_id = version.id AND opened.scope_id IN (${readableScopes})`;
 
+const versionWithScope = `
+  SELECT version.*, asset.shape, asset.tenant_id,
+    coalesce((${throughCatalog}), (${throughReference}), (${throughContainer})) AS scope_id
+  FROM asset_fabric_versions AS version JOIN asset_fabric_objects AS asset ON asset.id = version.asset_id
+  WHERE version.id = @versionId`;
+
 /** Whatever uses a version passes here first: nobody is believed for knowing its id. */
 export function requireVersionAccess(
   context: AssetFabricContext,
@@ -55,14 +62,10 @@ export function requireVersionAccess(
   versionId: string,
 ): AssetVersionAccessRow {
   assertSession(context, sessionId);
-  const version = context.database
-    .prepare<[{ sessionId: string; versionId: string }], AssetVersionRow & { scope_id: string | null }>(
-      `SELECT version.*, asset.shape, asset.tenant_id,
-         coalesce((${throughCatalog}), (${throughReference}), (${throughContainer})) AS scope_id
-       FROM asset_fabric_versions AS version JOIN asset_fabric_objects AS asset ON asset.id = version.asset_id
-       WHERE version.id = @versionId`,
-    )
-    .get({ sessionId, versionId });
+  const version = preparedStatement<[object], AssetVersionRow & { scope_id: string | null }>(
+    context.database,
+    versionWithScope,
+  ).get({ sessionId, versionId });
   if (!version?.scope_id) throw new Error('Asset version does not exist or is inaccessible');
   return version as AssetVersionAccessRow;
 }

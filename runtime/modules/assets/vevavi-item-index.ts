@@ -1,5 +1,6 @@
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
+import { preparedStatement } from '../../infrastructure/sqlite/prepared-statement.js';
 import { nodeItems } from './node-items.js';
 
 /**
@@ -18,7 +19,7 @@ export class VevaviItemIndex {
   }
 
   find(vevaviId: string, itemId: string): ArtifactItem | undefined {
-    const changes = this.#database.prepare<[], number>('SELECT total_changes()').pluck().get()!;
+    const changes = preparedStatement<[], number>(this.#database, 'SELECT total_changes()').pluck().get()!;
     if (vevaviId !== this.#vevaviId || changes !== this.#changes) {
       this.#items = this.#read(vevaviId);
       this.#vevaviId = vevaviId;
