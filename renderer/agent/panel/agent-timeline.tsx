@@ -30,6 +30,7 @@ export function AgentTimeline(props: AgentTimelineProps): ReactNode {
   const { t } = useLocale();
   const { shown, olderMark, olderCount } = useRecentItems(items, props.scroller);
   const askingCallId = approvalRun?.approval.toolCallId;
+  const liveUnlessAnswered = ({ approval }: WaitingRun) => (answers.answeringIds.has(approval.id) ? 'off' : undefined);
   return (
     <ol className="timeline" aria-label={t('agent.activityStream')} aria-live="polite">
       {shown.length < items.length && <li ref={olderMark} aria-hidden="true" />}
@@ -37,10 +38,8 @@ export function AgentTimeline(props: AgentTimelineProps): ReactNode {
         <li
           key={item.id}
           className={entryClass(item)}
-          // What is still being written is read out when it is complete, and what was said long ago not at all. `aria-busy`
-          // alone would not do: browsers ask only the list whether it is busy.
-          aria-busy={isRunning(item)}
-          aria-live={isRunning(item) || index < olderCount ? 'off' : undefined}
+          aria-busy={item.type === 'activity' && item.activity.status === 'running'}
+          aria-live={isWork(item) || index < olderCount ? 'off' : undefined}
         >
           <TimelineEntry
             item={item}
@@ -51,12 +50,12 @@ export function AgentTimeline(props: AgentTimelineProps): ReactNode {
         </li>
       ))}
       {approvalRun && (
-        <li key={approvalRun.approval.id}>
+        <li key={approvalRun.approval.id} aria-live={liveUnlessAnswered(approvalRun)}>
           <PendingApproval run={approvalRun} answers={answers} />
         </li>
       )}
       {interactionRun && (
-        <li key={interactionRun.approval.id}>
+        <li key={interactionRun.approval.id} aria-live={liveUnlessAnswered(interactionRun)}>
           <PendingInteraction {...props} run={interactionRun} />
         </li>
       )}
@@ -70,8 +69,9 @@ function entryClass(item: TimelineItem): string | undefined {
   return item.type === 'activity' && item.activity.kind === 'tool' ? 'is-step' : undefined;
 }
 
-function isRunning(item: TimelineItem): boolean {
-  return item.type === 'activity' && item.activity.status === 'running';
+/** Not read out: the composer tells what the agent does, and its answer comes once more as a message when it is complete. */
+function isWork(item: TimelineItem): boolean {
+  return item.type === 'process' || (item.type === 'activity' && item.activity.kind !== 'system');
 }
 
 function isCall(item: TimelineItem, toolCallId: string): boolean {

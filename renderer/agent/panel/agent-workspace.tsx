@@ -35,7 +35,11 @@ export function AgentWorkspace(props: AgentWorkspaceProps): ReactNode {
   const choice = useSessionChoice(props, editor);
   const { drafting, draftKey } = choice;
   const conversation = useConversation(props, drafting);
-  const answers = useAnswers(props.onApprovalRespond);
+  const answers = useAnswers((answer) => {
+    // The question goes, and with it the button that has the focus. Whoever uses keys goes on in the composer.
+    if (document.activeElement?.matches('.decision :focus-visible')) choice.focusEditor();
+    return props.onApprovalRespond(answer);
+  });
   const footer = useFooterChoices(props, drafting);
   const mentions = useMemo(
     () => vevaviMentions.map((card) => composerReference(card, 'mention', t)),

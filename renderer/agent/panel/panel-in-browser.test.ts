@@ -45,6 +45,23 @@ test('chips, line breaks and words of an input method are written, deleted and u
   await page.close();
 });
 
+test('who answers a question by keys goes on in the composer; a click leaves the keys to the canvas', async () => {
+  const isWriting = (page: Page) =>
+    page.evaluate(async () => {
+      for (let frame = 0; frame < 4; frame += 1) await new Promise(requestAnimationFrame);
+      return document.activeElement?.matches('.composer__editor');
+    });
+  const byKeys = await browser.openCanvas('talk-approval');
+  await byKeys.getByRole('button', { name: 'Just this once' }).press('Enter');
+  expect(await isWriting(byKeys)).toBe(true);
+  await byKeys.close();
+
+  const byMouse = await browser.openCanvas('talk-approval');
+  await byMouse.getByRole('button', { name: 'Just this once' }).click();
+  expect(await isWriting(byMouse)).toBe(false);
+  await byMouse.close();
+});
+
 test('who presses a chip writes on beside it', async () => {
   const page = await browser.openCanvas('talk');
   const { keyboard } = page;
