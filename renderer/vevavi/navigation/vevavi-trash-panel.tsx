@@ -1,6 +1,6 @@
 import { textLanguage } from '../../app/locale/text-language.js';
 import './navigation.css';
-import type { ReactNode } from 'react';
+import { type ReactNode, useRef } from 'react';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { useEscapeKey } from '../../app/ui/use-outside-dismiss.js';
@@ -22,9 +22,15 @@ export function VevaviTrashPanel({
 }): ReactNode {
   const { t } = useLocale();
   const closing = phase === 'closing';
-  useEscapeKey(onClose, !closing);
+  const panel = useRef<HTMLElement>(null);
+  useEscapeKey(() => {
+    const opener = panel.current?.closest('.stage__tool')?.querySelector('button');
+    if (panel.current?.contains(document.activeElement)) opener?.focus();
+    onClose();
+  }, !closing);
   return (
     <section
+      ref={panel}
       className="trash-panel popover"
       aria-label={t('trash.label')}
       aria-hidden={closing || undefined}

@@ -1,6 +1,7 @@
 import { type ReactNode, useState } from 'react';
 import { Icon, type IconName } from '../../app/ui/icon.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
+import { useReturnedFocus } from '../navigation/use-returned-focus.js';
 import { isBuilt } from '../rules/unbuilt.js';
 
 type Edit = (context: VevaviContext) => Promise<void>;
@@ -130,6 +131,9 @@ function Tool({
   disabled?: boolean;
   onPress(): unknown;
 }): ReactNode {
+  // While it works it is disabled, and that takes the focus away. Who has clicked goes on with keys on the canvas.
+  const [byKeys, setByKeys] = useState(false);
+  useReturnedFocus(busy && byKeys);
   return (
     <button
       type="button"
@@ -144,6 +148,7 @@ function Tool({
       onClick={(event) => {
         // The canvas closes its menus on a click outside them.
         event.stopPropagation();
+        setByKeys(event.detail === 0);
         void onPress();
       }}
     >
