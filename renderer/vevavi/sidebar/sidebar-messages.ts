@@ -17,8 +17,8 @@ export const sidebarMessages = {
     '返回项目列表，当前项目：{{project}}',
     'Back to the project list, current project: {{project}}',
   ],
-  'workspace.canvases': ['Vevavies', 'Vevavies'],
-  'workspace.canvasesOf': ['{{project}}的 Vevavies', 'Vevavies in {{project}}'],
+  'workspace.canvases': ['画布', 'Vevavies'],
+  'workspace.canvasesOf': ['{{project}}的画布', 'Vevavies in {{project}}'],
   'workspace.sessionWorking': ['这个对话正在处理任务', 'This conversation is working on a task'],
   'workspace.sessionUnread': [
     '这个对话有新进展，打开画布查看。',
