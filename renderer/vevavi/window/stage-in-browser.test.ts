@@ -87,6 +87,25 @@ test('the view does not glide for users who ask for less motion', async () => {
   await page.close();
 });
 
+test('enlarged to twice its size, a window still shows every tool and the whole panel', async () => {
+  const page = await browser.openCanvas('talk', { width: 740, height: 470 });
+  const send = page.getByRole('button', { name: 'Send' });
+  await expect.poll(async () => (await send.boundingBox())?.width).toBeGreaterThan(0);
+  const cut = await page.evaluate(() => {
+    const stage = document.querySelector('.stage')!.getBoundingClientRect();
+    const isIn = (element: Element, { left, right, bottom }: Pick<DOMRect, 'left' | 'right' | 'bottom'>) => {
+      const place = element.getBoundingClientRect();
+      return place.left >= left && place.right <= right && place.bottom <= bottom;
+    };
+    const tools = [...document.querySelectorAll('.stage .bar')].filter((bar) => !isIn(bar, stage));
+    const page = { left: 0, right: innerWidth, bottom: innerHeight };
+    return [...tools, ...[...document.querySelectorAll('.agent-panel button')].filter((button) => !isIn(button, page))]
+      .length;
+  });
+  expect(cut).toBe(0);
+  await page.close();
+});
+
 test('names keep the quotation marks of their own language, whatever the interface speaks', async () => {
   /** How wide the mark is in the name, in widths of its first letter. */
   const markWidths = async (locale: string) => {
