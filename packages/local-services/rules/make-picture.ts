@@ -49,7 +49,7 @@ function ask(task: Task, prompt: string): ChatPart[] | undefined {
     value: values[0],
     options: values.map((value) => ({ value, label: value })),
   });
-  const fields = [choice('model', 'Model', [model]), choice('aspect-ratio', say.shape, shapes)];
+  const fields = [choice('model', say.model, [model]), choice('aspect-ratio', say.shape, shapes)];
   const step = { id: stepId, title: firstWords(prompt), prompt, tool: tools.generate, cost: 'paid', fields };
   return callTool(task, tools.ask, { title: say.newPicture, steps: [step] });
 }

@@ -51,6 +51,7 @@ export const chinese: Language = {
     cardsDone: (count) => `已在画布上添加 ${count} 张卡片。`,
     newCard: '新卡片',
     newPicture: '新图片',
+    model: '模型',
     shape: '画面比例',
     pictureReady: '卡片准备好了，想生成时点击卡片上的“生成”。',
     pictureDone: '图片已经放到画布上了。',

@@ -54,6 +54,7 @@ export const english: Language = {
     cardsDone: (count) => (count === 1 ? 'The card is on the canvas.' : `The ${count} cards are on the canvas.`),
     newCard: 'New card',
     newPicture: 'New picture',
+    model: 'Model',
     shape: 'Shape',
     pictureReady: 'The card is ready. Press Generate on it when you like.',
     pictureDone: 'Your picture is on the canvas.',

@@ -54,6 +54,7 @@ export const french: Language = {
     cardsDone: (count) => (count === 1 ? 'La carte est sur le canevas.' : `Les ${count} cartes sont sur le canevas.`),
     newCard: 'Nouvelle carte',
     newPicture: 'Nouvelle image',
+    model: 'Modèle',
     shape: 'Format',
     pictureReady: 'La carte est prête. Appuie sur « Générer » quand tu veux.',
     pictureDone: 'Ton image est sur le canevas.',

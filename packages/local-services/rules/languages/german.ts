@@ -55,6 +55,7 @@ export const german: Language = {
       count === 1 ? 'Die Karte liegt auf der Leinwand.' : `Die ${count} Karten liegen auf der Leinwand.`,
     newCard: 'Neue Karte',
     newPicture: 'Neues Bild',
+    model: 'Modell',
     shape: 'Format',
     pictureReady: 'Die Karte ist vorbereitet. Drück darauf auf „Generieren“, wann du willst.',
     pictureDone: 'Dein Bild liegt auf der Leinwand.',

@@ -53,6 +53,7 @@ export const japanese: Language = {
     cardsDone: (count) => `カードを${count}枚、キャンバスに追加しました。`,
     newCard: '新しいカード',
     newPicture: '新しい画像',
+    model: 'モデル',
     shape: '縦横比',
     pictureReady: 'カードの準備ができました。好きなときに「生成」を押してください。',
     pictureDone: '画像をキャンバスに置きました。',

@@ -43,6 +43,7 @@ export interface Language {
     newCard: string;
 
     newPicture: string;
+    model: string;
     shape: string;
     pictureReady: string;
     pictureDone: string;

@@ -54,6 +54,7 @@ export const spanish: Language = {
     cardsDone: (count) => (count === 1 ? 'La tarjeta está en el lienzo.' : `Las ${count} tarjetas están en el lienzo.`),
     newCard: 'Tarjeta nueva',
     newPicture: 'Imagen nueva',
+    model: 'Modelo',
     shape: 'Formato',
     pictureReady: 'La tarjeta está lista. Pulsa «Generar» cuando quieras.',
     pictureDone: 'Tu imagen está en el lienzo.',
