@@ -40,9 +40,9 @@ it('writes it every five seconds while the user goes on', () => {
 
 it('leaves most of the time to others when the package takes long', () => {
   persistUnlessWhole.mockImplementation(() => vi.advanceTimersByTime(1_000));
-  change('cats', { everyMs: 100, forMs: 60_000 });
-  expect(persistUnlessWhole.mock.calls.length).toBeLessThanOrEqual(6);
-  expect(persistUnlessWhole.mock.calls.length).toBeGreaterThanOrEqual(4);
+  change('cats', { everyMs: 100, forMs: 100_000 });
+  // At 5, 36 and 67 seconds, and at 98.
+  expect(persistUnlessWhole).toHaveBeenCalledTimes(4);
 });
 
 it('writes it at once on demand, and then not again', () => {
