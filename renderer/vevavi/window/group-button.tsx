@@ -31,6 +31,7 @@ export function GroupButton({
 
 /** Groups do not nest, and a card lies in one group at most. */
 export function canBeGrouped(nodeIds: string[], nodes: VevaviNode[]): boolean {
+  if (nodeIds.length < 2) return false;
   const free = new Set(nodes.filter(({ kind, groupId }) => kind !== 'group' && !groupId).map(({ id }) => id));
-  return nodeIds.length > 1 && nodeIds.every((id) => free.has(id));
+  return nodeIds.every((id) => free.has(id));
 }
