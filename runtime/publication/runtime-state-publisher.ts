@@ -36,7 +36,7 @@ export interface RuntimeStatePublisherDependencies {
     | 'workspaceCatalogQueries'
     | 'conversationSessionQueries'
     | 'activeWorkspaceQueries'
-    | 'projectPackageProjections'
+    | 'projectPackageSchedule'
     | 'agentActivityEvents'
   >;
   liveAgentNodeIds: LiveAgentNodeIds;
@@ -46,7 +46,7 @@ export interface RuntimeStatePublisherDependencies {
 export function createRuntimeStatePublisher(dependencies: RuntimeStatePublisherDependencies): RuntimeStatePublisher {
   const { notifier, providers, componentUpdates, featuredSkills, services, liveAgentNodeIds } = dependencies;
   const { notify, notifySnapshotDelta } = notifier;
-  const { activeSessionQueries, agentActivityEvents, applicationSnapshotQueries, projectPackageProjections } = services;
+  const { activeSessionQueries, agentActivityEvents, applicationSnapshotQueries, projectPackageSchedule } = services;
 
   const withActivityBaseline = (session: ActiveSession): ActiveSession => {
     const fromTranscript = readTranscript(dependencies, session.id);
@@ -59,9 +59,7 @@ export function createRuntimeStatePublisher(dependencies: RuntimeStatePublisherD
   const components = () => ({ componentUpdates: componentUpdates(), featuredSkills: featuredSkills() });
 
   const snapshot = (): AppSnapshot => {
-    projectPackageProjections.reconcile({
-      onFailure: ({ projectId, error }) => console.warn(`The package of project ${projectId} is behind`, error),
-    });
+    projectPackageSchedule.requestAll();
     const { activeSession, ...rest } = applicationSnapshotQueries.snapshot(providers, liveAgentNodeIds);
     return { ...rest, ...components(), ...(activeSession && { activeSession: withActivityBaseline(activeSession) }) };
   };

@@ -74,16 +74,24 @@ export class ProjectPackageProjectionService {
     if (candidate && (candidate.projectionPending || !hasWholePackage(candidate))) this.persist(projectId);
   }
 
+  /** The projects whose package is behind, but for those whose folder is away. */
+  listBehind(): string[] {
+    return this.#deps.repository
+      .listReconciliationCandidates()
+      .filter(
+        ({ projectRoot, projectionPending }) =>
+          existsSync(projectRoot) && (projectionPending || !hasPresentPackage(projectRoot)),
+      )
+      .map(({ projectId }) => projectId);
+  }
+
   /**
    * Writes every package that is behind, except where the folder is away. A failure does not stop the others;
    * `failOnError` throws all of them at the end.
    */
   reconcile({ onFailure, failOnError = false }: MaintenanceOptions & { failOnError?: boolean } = {}): void {
     const failures: { projectId: string; error: unknown }[] = [];
-    for (const candidate of this.#deps.repository.listReconciliationCandidates()) {
-      const { projectId, projectRoot } = candidate;
-      const isAway = !existsSync(projectRoot);
-      if (isAway || (!candidate.projectionPending && hasPresentPackage(projectRoot))) continue;
+    for (const projectId of this.listBehind()) {
       try {
         this.persist(projectId);
       } catch (error) {

@@ -4,11 +4,13 @@ import { ProjectPackageSchedule } from './project-package-schedule.js';
 const persist = vi.fn<(projectId: string) => void>();
 const persistUnlessWhole = vi.fn<(projectId: string) => void>();
 const reconcile = vi.fn();
+const listBehind = vi.fn(() => ['cats', 'dogs']);
 const onFailure = vi.fn();
 let schedule: ProjectPackageSchedule;
 beforeEach(() => {
   vi.useFakeTimers();
-  schedule = new ProjectPackageSchedule({ projections: { persist, persistUnlessWhole, reconcile }, onFailure });
+  const projections = { persist, persistUnlessWhole, reconcile, listBehind };
+  schedule = new ProjectPackageSchedule({ projections, onFailure });
 });
 afterEach(() => {
   vi.useRealTimers();
@@ -43,6 +45,13 @@ it('leaves most of the time to others when the package takes long', () => {
   change('cats', { everyMs: 100, forMs: 100_000 });
   // At 5, 36 and 67 seconds, and at 98.
   expect(persistUnlessWhole).toHaveBeenCalledTimes(4);
+});
+
+it('writes all that are behind, but keeps nobody waiting for them', () => {
+  schedule.requestAll();
+  expect(persistUnlessWhole).not.toHaveBeenCalled();
+  vi.runAllTimers();
+  expect(persistUnlessWhole.mock.calls).toEqual([['cats'], ['dogs']]);
 });
 
 it('writes it at once on demand, and then not again', () => {

@@ -3,7 +3,7 @@ import type { MaintenanceOptions } from '../workspace/project-workspace.js';
 import type { ProjectPackageProjectionService } from './project-package-projection-service.js';
 
 export interface ProjectPackageScheduleDependencies extends Partial<PostponedWorkOptions> {
-  projections: Pick<ProjectPackageProjectionService, 'persist' | 'persistUnlessWhole' | 'reconcile'>;
+  projections: Pick<ProjectPackageProjectionService, 'persist' | 'persistUnlessWhole' | 'reconcile' | 'listBehind'>;
   /** Hears of packages that could not be written later on, when nobody waits for them any more. */
   onFailure: NonNullable<MaintenanceOptions['onFailure']>;
 }
@@ -21,6 +21,11 @@ export class ProjectPackageSchedule {
 
   request(projectId: string): void {
     this.#postponed.request(projectId);
+  }
+
+  /** Every package that is behind, without keeping anybody waiting. */
+  requestAll(): void {
+    for (const projectId of this.#deps.projections.listBehind()) this.request(projectId);
   }
 
   /** Writes the package of the project now, requested or not; without a project, every package that is behind. */
