@@ -90,10 +90,12 @@ const messageLoop = createRuntimeMessageLoop({
   handleQuery: composeQueryHandler(parts),
   exit: (status) => process.exit(status),
 });
-void lifecycle.start();
-messageLoop.start();
 
 process.on('exit', () => lifecycle.stop());
 for (const signal of ['SIGTERM', 'SIGINT'] as const) process.once(signal, () => void messageLoop.shutdown());
 // The host has gone. A runtime without one would keep the workspace from the next.
 process.once('disconnect', () => void messageLoop.shutdown());
+
+void lifecycle.start();
+// Last: once the host hears that the runtime is ready, it may end it.
+messageLoop.start();
