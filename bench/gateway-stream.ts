@@ -17,6 +17,7 @@ import {
 } from '../packages/agent-loop/index.js';
 import {
   controlLocalServices,
+  type LocalServices,
   type LocalServicesAddresses,
   type LocalServicesControl,
 } from '../packages/local-services/index.js';
@@ -53,9 +54,9 @@ export default {
     const program = fileURLToPath(new URL('../packages/local-services/main.ts', import.meta.url));
     gateway = spawn(process.execPath, [program, '--any-port'], { stdio: ['ignore', 'pipe', 'inherit'] });
     const [line] = await once(createInterface({ input: gateway.stdout! }), 'line');
-    const addresses: LocalServicesAddresses = JSON.parse(line);
+    const addresses: LocalServicesAddresses & Pick<LocalServices, 'controlUrl'> = JSON.parse(line);
     gatewayUrl = `${addresses.openApiBaseUrl}/v1/llm`;
-    control = controlLocalServices(addresses.webBaseUrl);
+    control = controlLocalServices(addresses.controlUrl);
     ({ authTokenClient } = createSignedInClient({ addresses, signIn: control.signIn }));
     setFlagsFromString('--expose-gc');
     collectGarbage = runInNewContext('gc');

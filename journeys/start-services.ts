@@ -5,6 +5,7 @@ import type { Readable } from 'node:stream';
 import { onTestFinished } from 'vitest';
 import {
   controlLocalServices,
+  type LocalServices,
   type LocalServicesAddresses,
   type LocalServicesControl,
 } from '../packages/local-services/index.js';
@@ -28,6 +29,6 @@ export async function startServices(): Promise<RunningServices> {
   });
   const failed = ended.then(([code]) => Promise.reject(new Error(`The local services ended with code ${code}`)));
   const [line] = await Promise.race([once(createInterface({ input: program.stdout as Readable }), 'line'), failed]);
-  const addresses: LocalServicesAddresses = JSON.parse(line);
-  return { addresses, control: controlLocalServices(addresses.webBaseUrl) };
+  const { controlUrl, ...addresses }: LocalServicesAddresses & Pick<LocalServices, 'controlUrl'> = JSON.parse(line);
+  return { addresses, control: controlLocalServices(controlUrl) };
 }

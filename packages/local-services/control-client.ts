@@ -1,16 +1,15 @@
 import { readControlMessage, writeControlMessage } from './control-messages.js';
 import type { LocalServicesControl } from './local-services.js';
 
-/** The control of services that run in another process. */
-export function controlLocalServices(webBaseUrl: string): LocalServicesControl {
+/** The control of services that run in another process, which has printed this address. */
+export function controlLocalServices(controlUrl: string): LocalServicesControl {
   const call =
     <Name extends keyof LocalServicesControl>(name: Name) =>
     async (
       ...args: Parameters<LocalServicesControl[Name]>
     ): Promise<Awaited<ReturnType<LocalServicesControl[Name]>>> => {
-      const response = await fetch(`${webBaseUrl}/_control/${name}`, {
+      const response = await fetch(`${controlUrl}/${name}`, {
         method: 'POST',
-        headers: { 'content-type': 'application/json' },
         body: writeControlMessage(args),
       });
       const text = await response.text();

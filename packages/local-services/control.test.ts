@@ -7,8 +7,8 @@ import { openServices } from './testing/open-services.js';
 describe('the control from another process', () => {
   it('scripts, records and changes as the one inside does, bytes included', async () => {
     const { services } = await openServices();
-    const { webBaseUrl, openApiBaseUrl } = services.addresses;
-    const control = controlLocalServices(webBaseUrl);
+    const { openApiBaseUrl } = services.addresses;
+    const control = controlLocalServices(services.controlUrl);
     const bytes = new Uint8Array([0, 255, 128, 7]);
     await control.script({ service: 'unknown', body: bytes }, { service: 'unknown', body: bytes, fault: 'disconnect' });
 
@@ -36,11 +36,15 @@ describe('the control from another process', () => {
     expect(await readAccount()).toMatchObject({ powerBalanceAmount: 1_000 });
   });
 
-  it('does not obey web pages', async () => {
+  it('obeys neither web pages nor other users of the machine, who do not know its address', async () => {
     const { services } = await openServices();
-    const address = `${services.addresses.webBaseUrl}/_control/reset`;
-    // What a page of another origin may send without asking first.
-    expect((await fetch(address, { method: 'POST', body: '[]' })).status).toBe(400);
+    const control = new URL(services.controlUrl);
+    for (const path of ['/_control/requests', '/_control//requests', '/_control/guess/requests']) {
+      const answer = await fetch(new URL(path, control), { method: 'POST', body: '[]' });
+      expect([answer.status, await answer.text()]).toEqual([400, expect.not.stringContaining('[')]);
+    }
+    const told = await fetch(new URL('/_control/addresses', control));
+    expect(await told.text()).not.toContain(control.pathname.split('/').at(-1));
   });
 });
 

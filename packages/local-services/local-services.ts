@@ -4,11 +4,12 @@ import { SignIns, type Tokens } from './account/sign-ins.js';
 import { forwardedModel } from './chat/forwarded-model.js';
 import { modelGatewayRoutes } from './chat/model-gateway.js';
 import { ruleModel } from './chat/rule-model.js';
-import { type ControlTarget, controlListener } from './control-server.js';
+import { type ControlTarget, controlListener, newControlSecret } from './control-server.js';
 import { bugFeedbackRoute, desktopApiRoutes } from './desktop/desktop-service.js';
 import { musicRoutes } from './downloads/music-package.js';
 import { PackageRegistry, type PublishedPackage } from './downloads/package-registry.js';
 import { updateFeedRoute } from './downloads/update-feed.js';
+import { controlPath } from './http/service-server.js';
 import { Traffic } from './http/traffic.js';
 import { generationRoutes } from './media/generation-service.js';
 import { MediaStore } from './media/media-store.js';
@@ -42,6 +43,8 @@ export interface LocalServicesControl {
 
 export interface LocalServices extends LocalServicesControl {
   readonly addresses: LocalServicesAddresses;
+  /** For `controlLocalServices`. Only for whoever has started the services: it shows what all others sent. */
+  readonly controlUrl: string;
   close(): Promise<void>;
 }
 
@@ -87,6 +90,7 @@ export async function startLocalServices(options: LocalServicesOptions = {}): Pr
       registry.reset();
     },
   };
-  open({ control, addresses });
-  return { ...control, addresses, close };
+  const secret = newControlSecret();
+  open({ control, addresses, secret });
+  return { ...control, addresses, controlUrl: `${addresses.webBaseUrl}${controlPath}${secret}`, close };
 }

@@ -1,13 +1,16 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { parseArgs } from 'node:util';
 import { endWithParent } from './end-with-parent.js';
-import { type LocalServicesOptions, startLocalServices } from './local-services.js';
+import { type LocalServices, type LocalServicesOptions, startLocalServices } from './local-services.js';
 import { type LocalServicesAddresses, usualWebBaseUrl } from './open-servers.js';
 import { findRunningServices } from './running-services.js';
 
 /** Slow enough to read along and to say something in between. */
 const wordDelayMs = 20;
 const takeOverIntervalMs = 250;
+
+/** Whoever finds the services of an earlier start running may use them, but not control them. */
+type OwnAddresses = LocalServicesAddresses & Pick<LocalServices, 'controlUrl'>;
 
 endWithParent();
 console.log(JSON.stringify(await addressesOf(readOptions())));
@@ -46,13 +49,13 @@ async function takeOver(earlier: LocalServicesAddresses, options: LocalServicesO
 }
 
 /** The addresses, or the port that somebody else has. */
-async function serve(options: LocalServicesOptions): Promise<LocalServicesAddresses | number | undefined> {
+async function serve(options: LocalServicesOptions): Promise<OwnAddresses | number | undefined> {
   try {
     const services = await startLocalServices(options);
     for (const signal of ['SIGINT', 'SIGTERM'] as const) {
       process.once(signal, () => services.close().finally(() => process.exit()));
     }
-    return services.addresses;
+    return { ...services.addresses, controlUrl: services.controlUrl };
   } catch (error) {
     const { code, port } = error as NodeJS.ErrnoException & { port?: number };
     if (code !== 'EADDRINUSE') throw error;
