@@ -1,6 +1,7 @@
+import { execFileSync, spawn } from 'node:child_process';
 import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { describe, expect, it, vi } from 'vitest';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { sha256Hex } from '../../platform/sha256-hex.js';
 import { createWorkspaceDatabase } from '../testing/workspace-database.js';
 import { fileContentIdentity, writeJsonAtomic } from './atomic-files.js';
@@ -86,6 +87,19 @@ describe('the asset manifest', () => {
     write('.ambrel/assets/manifest.json.tmp-0d7c4a3e-3b1a-4c11-9f57-2f6d1f9b0c55', '{');
     writeManifest();
     expect(readdirSync(dirname(manifestPath))).toEqual(['manifest.json']);
+  });
+
+  it('counts as missing where the folder holds a pipe in its place', () => {
+    const { writeManifest, manifestPath, projectRoot } = setUp();
+    const content = JSON.stringify(writeManifest());
+    rmSync(manifestPath);
+    execFileSync('mkfifo', [manifestPath]);
+    // Without it, whoever reads the pipe would wait for ever.
+    const writer = spawn('sh', ['-c', 'exec printf %s "$1" > "$0"', manifestPath, content], { stdio: 'ignore' });
+    onTestFinished(() => void writer.kill());
+    expect(projectAssetManifestExists(projectRoot)).toBe(false);
+    writeManifest();
+    expect(projectAssetManifestExists(projectRoot)).toBe(true);
   });
 
   it('drops files that are no longer what was delivered, and has them delivered again', () => {

@@ -113,6 +113,8 @@ export function readProjectAssetManifest(input: {
 export function projectAssetManifestExists(projectRoot: string): boolean {
   const path = resolveProjectPath(projectRoot, projectAssetManifestRelativePath);
   try {
+    // Whoever made the folder may have put a pipe there, which would keep us waiting for somebody who writes to it.
+    if (!statSync(path).isFile()) return false;
     const manifest: unknown = JSON.parse(readFileSync(path, 'utf8'));
     return isRecord(manifest) && manifest.schema === projectAssetManifestSchema;
   } catch {
