@@ -1,4 +1,5 @@
-import { chmodSync, mkdirSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import { spawnSync } from 'node:child_process';
+import { chmodSync, lstatSync, mkdirSync, readdirSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
 import { shellFixture } from '../testing/shell-fixture.js';
@@ -16,6 +17,22 @@ it('lets one instance run for each data folder, and tells it of the others', asy
   const late = shellFixture(folder).shell.application;
   expect(await late.acquireSingleInstance(vi.fn())).toBe(false);
   await vi.waitFor(() => expect(onSecond).toHaveBeenCalledOnce());
+});
+
+it.runIf(process.platform === 'linux')('lets one instance take the place of another that was killed', async () => {
+  const folder = temporaryFolder();
+  vi.stubEnv('TMPDIR', temporaryFolder());
+  await shellFixture(folder).shell.application.acquireSingleInstance(vi.fn());
+  const [socket = ''] = readdirSync(shellFixture(folder).shell.application.userFolder('temporary'));
+
+  vi.stubEnv('TMPDIR', temporaryFolder());
+  const { application } = shellFixture(folder).shell;
+  const path = join(application.userFolder('temporary'), socket);
+  const killed = `require('net').createServer().listen(${JSON.stringify(path)}, () => process.kill(process.pid, 'SIGKILL'))`;
+  spawnSync(process.execPath, ['-e', killed]);
+  expect(lstatSync(path).isSocket()).toBe(true);
+  const starts = [1, 2, 3].map(() => shellFixture(folder).shell.application.acquireSingleInstance(vi.fn()));
+  expect((await Promise.all(starts)).sort()).toEqual([false, false, true]);
 });
 
 it('asks every listener before it quits', async () => {

@@ -1,16 +1,17 @@
 import { createHash } from 'node:crypto';
-import { rmSync } from 'node:fs';
+import { lstatSync, rmSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
-import { tmpdir, userInfo } from 'node:os';
+import { userInfo } from 'node:os';
 import { join } from 'node:path';
+import { ownTemporaryFolder } from './own-temporary-folder.js';
 
 /** False when this instance is about to end. */
 export type SecondInstanceListener = () => unknown;
 
 /**
- * One instance for each user and data folder: the first one listens, a later one tells it by connecting. The address ends with
- * the process, however that ends, so nothing stale can lock the user out. While the first one ends, a later one waits
- * and takes its place: the user who starts the application right after closing it would otherwise see nothing open.
+ * One instance for each user and data folder: the first one listens, a later one tells it by connecting. Nobody answers
+ * for a process that has ended, however it did, so nothing stale can lock the user out. While the first one ends, a later
+ * one waits and takes its place: the user who starts the application right after closing it would otherwise see nothing open.
  */
 export async function acquireSingleInstance(
   name: string,
@@ -20,10 +21,16 @@ export async function acquireSingleInstance(
   const address = instanceAddress(name, dataFolder);
   for (;;) {
     if (await listen(address, onSecondInstance)) return true;
+    const socketFile = timeOf(address);
     if (await tell(address)) return false;
-    // The other one has just ended. Only macOS keeps its socket as a file then.
-    if (process.platform === 'darwin') rmSync(address, { force: true });
+    // The other one has ended, and its file may be left. A third one may have put its own there meanwhile.
+    if (socketFile !== undefined && timeOf(address) === socketFile) rmSync(address, { force: true });
   }
+}
+
+/** Nothing on Windows, where an address is no file. */
+function timeOf(address: string): number | undefined {
+  return process.platform === 'win32' ? undefined : lstatSync(address, { throwIfNoEntry: false })?.ctimeMs;
 }
 
 function listen(address: string, onSecondInstance: SecondInstanceListener): Promise<boolean> {
@@ -60,7 +67,7 @@ function tell(address: string): Promise<boolean> {
 
 function instanceAddress(name: string, dataFolder: string): string {
   const key = createHash('sha256').update(`${userInfo().username}\0${dataFolder}`).digest('hex').slice(0, 32);
-  const label = `${name.replace(/\W+/g, '-').toLowerCase()}-${key}`;
-  if (process.platform === 'linux') return `\0${label}`; // not a file
-  return process.platform === 'win32' ? `\\\\.\\pipe\\${label}` : join(tmpdir(), `${label}.sock`);
+  if (process.platform === 'win32') return `\\\\.\\pipe\\${name.replace(/\W+/g, '-').toLowerCase()}-${key}`;
+  // Any user could take an address that is no file, and keep the application from starting. A socket's path has to be short.
+  return join(ownTemporaryFolder(), `${key}.sock`);
 }
