@@ -1,5 +1,7 @@
-import { rmSync } from 'node:fs';
+import { existsSync, renameSync, rmSync } from 'node:fs';
 import { describe, expect, it } from 'vitest';
+import { readPortableProjectManifest } from '../../project-folder/portable-manifests.js';
+import { openWiredServices } from '../../store/wired-services-fixture.js';
 import { createWorkspaceDatabase } from '../../testing/workspace-database.js';
 import { workspaceIn } from './workspace-fixture.js';
 
@@ -73,6 +75,24 @@ describe('a canvas that is archived', () => {
     ]) {
       expect(change).toThrow('Vevavi does not exist or is archived');
     }
+  });
+
+  it('needs no files, which hear of it when their drive is back', () => {
+    const { workspaceCreation, workspaceCatalog, workspaceCatalogLifecycle, projectPackageProjections } =
+      openWiredServices().services;
+    const { projectId, vevaviId } = workspaceCreation.createManagedProject('Film');
+    const projectRoot = workspaceCatalog.getProjectRoot(projectId)!;
+    const listed = () => readPortableProjectManifest(projectRoot)?.canvases[0];
+    renameSync(projectRoot, `${projectRoot} away`);
+    workspaceCatalogLifecycle.archiveVevavi(vevaviId);
+    workspaceCatalogLifecycle.restoreVevavi(vevaviId);
+    workspaceCatalogLifecycle.setVevaviPinned(vevaviId, true);
+    workspaceCatalogLifecycle.archiveVevavi(vevaviId);
+    expect(existsSync(projectRoot)).toBe(false);
+    renameSync(`${projectRoot} away`, projectRoot);
+    expect(listed()).not.toHaveProperty('archivedAt');
+    projectPackageProjections.reconcile();
+    expect(listed()).toHaveProperty('archivedAt');
   });
 
   it.each(['agent', 'shell'])('is not one in which the %s is at work', (worker) => {

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import type { ProjectFolderInput } from '../../../shared/contracts/workspace.js';
 import type { UnitOfWork } from '../../kernel/unit-of-work.js';
 import type { SessionActivationService } from '../conversation/session-activation-service.js';
@@ -108,7 +109,9 @@ export class WorkspaceCatalogLifecycleService {
       if (archived && this.#isSelected(vevaviId)) this.#selectAnother();
     });
     vevaviFolders.persist(vevaviId);
-    projectPackages.flush(projectId);
+    const projectRoot = catalog.getProjectRoot(projectId);
+    // The change needs no files. A folder that is away gets its package after its return, as it gets its manifest.
+    if (projectRoot === undefined || existsSync(projectRoot)) projectPackages.flush(projectId);
   }
 
   #isSelected(vevaviId: string): boolean {
