@@ -7,7 +7,7 @@ const statements = new WeakMap<SQLiteConnection, Map<string, Statement>>();
  * To compile a statement often takes longer than to run it, and a change of a large canvas runs the same ones thousands of
  * times. Each stays as long as its connection: only for texts that stand in the code, with their values bound.
  */
-export function preparedStatement<Values extends unknown[] | object, Row = unknown>(
+export function preparedStatement<Values extends unknown[] | object = unknown[], Row = unknown>(
   database: SQLiteConnection,
   sql: string,
 ) {

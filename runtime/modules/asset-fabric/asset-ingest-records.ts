@@ -1,4 +1,5 @@
 import type { AssetRef } from '../../../shared/contracts/assets.js';
+import { preparedStatement } from '../../infrastructure/sqlite/prepared-statement.js';
 import type { AssetFabricContext } from './asset-fabric-context.js';
 import { assertIngestKey } from './asset-ingest-request.js';
 import { canonicalJson, sha256 } from './asset-json.js';
@@ -11,15 +12,14 @@ export function findIngest(
   sessionId: string,
   ingestKey: string,
 ): { inputHash: string; assetRef: AssetRef } | undefined {
-  const row = database
-    .prepare<[string, string], AssetRef & { inputHash: string }>(
-      `SELECT ingest.input_hash AS inputHash, asset.id AS assetId, version.id AS versionId, asset.shape
-       FROM asset_fabric_ingests AS ingest
-       JOIN asset_fabric_versions AS version ON version.id = ingest.version_id AND version.asset_id = ingest.asset_id
-       JOIN asset_fabric_objects AS asset ON asset.id = ingest.asset_id
-       WHERE ingest.session_id = ? AND ingest.ingest_key = ?`,
-    )
-    .get(sessionId, ingestKey);
+  const row = preparedStatement<[string, string], AssetRef & { inputHash: string }>(
+    database,
+    `SELECT ingest.input_hash AS inputHash, asset.id AS assetId, version.id AS versionId, asset.shape
+     FROM asset_fabric_ingests AS ingest
+     JOIN asset_fabric_versions AS version ON version.id = ingest.version_id AND version.asset_id = ingest.asset_id
+     JOIN asset_fabric_objects AS asset ON asset.id = ingest.asset_id
+     WHERE ingest.session_id = ? AND ingest.ingest_key = ?`,
+  ).get(sessionId, ingestKey);
   if (!row) return undefined;
   const { inputHash, ...assetRef } = row;
   return { inputHash, assetRef };

@@ -1,4 +1,5 @@
 import type { AssetRef } from '../../../shared/contracts/assets.js';
+import { preparedStatement } from '../../infrastructure/sqlite/prepared-statement.js';
 import type { AssetIngestInput, AssetShape } from './asset-fabric.js';
 import type { AssetFabricContext } from './asset-fabric-context.js';
 import { findIngest, insertIngest } from './asset-ingest-records.js';
@@ -52,11 +53,10 @@ function newVersion(context: AssetFabricContext, sessionId: string, request: Ing
 /** To add a version to an asset that exists, the session must own a library that lists it. */
 function ensureAsset({ database }: AssetFabricContext, { sessionId, scope, assetRef, now }: NewVersion): void {
   const { assetId, shape } = assetRef;
-  const existing = database
-    .prepare<[string], { tenant_id: string; shape: AssetShape }>(
-      'SELECT tenant_id, shape FROM asset_fabric_objects WHERE id = ?',
-    )
-    .get(assetId);
+  const existing = preparedStatement<[string], { tenant_id: string; shape: AssetShape }>(
+    database,
+    'SELECT tenant_id, shape FROM asset_fabric_objects WHERE id = ?',
+  ).get(assetId);
   if (!existing) {
     insertRow(database, 'asset_fabric_objects', { id: assetId, tenant_id: scope.tenant_id, shape, created_at: now });
     return;
@@ -64,9 +64,10 @@ function ensureAsset({ database }: AssetFabricContext, { sessionId, scope, asset
   if (existing.tenant_id !== scope.tenant_id || existing.shape !== shape) {
     throw new Error('Asset identity is bound to a different tenant or shape');
   }
-  const isOwned = database
-    .prepare(`SELECT 1 FROM asset_fabric_catalog_entries WHERE asset_id = @assetId AND scope_id IN (${ownedScopes})`)
-    .get({ sessionId, assetId });
+  const isOwned = preparedStatement(
+    database,
+    `SELECT 1 FROM asset_fabric_catalog_entries WHERE asset_id = @assetId AND scope_id IN (${ownedScopes})`,
+  ).get({ sessionId, assetId });
   if (!isOwned) throw new Error('Asset identity is not in a writable scope for the current Session');
 }
 
@@ -141,13 +142,13 @@ function insertReplica({ database }: AssetFabricContext, { request, assetRef, no
 
 /** The library shows the newest version, and shows it again when the asset had been removed. */
 function pinInCatalog({ database }: AssetFabricContext, { scope, assetRef, request, now }: NewVersion): void {
-  database
-    .prepare(`
-      INSERT INTO asset_fabric_catalog_entries (scope_id, asset_id, pinned_version_id, title, created_at, updated_at)
-      VALUES (@scopeId, @assetId, @versionId, @title, @now, @now)
-      ON CONFLICT (scope_id, asset_id) DO UPDATE SET pinned_version_id = excluded.pinned_version_id,
-        title = excluded.title, removed_at = NULL, revision = revision + 1, updated_at = excluded.updated_at`)
-    .run({ scopeId: scope.id, ...assetRef, title: request.name, now });
+  preparedStatement(
+    database,
+    `INSERT INTO asset_fabric_catalog_entries (scope_id, asset_id, pinned_version_id, title, created_at, updated_at)
+     VALUES (@scopeId, @assetId, @versionId, @title, @now, @now)
+     ON CONFLICT (scope_id, asset_id) DO UPDATE SET pinned_version_id = excluded.pinned_version_id,
+       title = excluded.title, removed_at = NULL, revision = revision + 1, updated_at = excluded.updated_at`,
+  ).run({ scopeId: scope.id, ...assetRef, title: request.name, now });
 }
 
 function referToVersion({ database }: AssetFabricContext, { sessionId, scope, assetRef, now }: NewVersion): void {

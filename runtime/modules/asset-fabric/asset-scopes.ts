@@ -43,9 +43,10 @@ export function assertSession({ database }: AssetFabricContext, sessionId: strin
 
 export function ensureLocalTenant({ database, now }: AssetFabricContext, tenantId = localTenant): string {
   if (tenantId !== localTenant) throw new Error('This version supports only the local tenant');
-  database
-    .prepare(`INSERT INTO asset_fabric_tenants (id, kind, created_at) VALUES (?, 'local', ?) ON CONFLICT DO NOTHING`)
-    .run(tenantId, now());
+  preparedStatement(
+    database,
+    `INSERT INTO asset_fabric_tenants (id, kind, created_at) VALUES (?, 'local', ?) ON CONFLICT DO NOTHING`,
+  ).run(tenantId, now());
   return tenantId;
 }
 
@@ -73,10 +74,10 @@ export function ensureSessionProject(context: AssetFabricContext, sessionId: str
 }
 
 function projectOfSession({ database }: AssetFabricContext, sessionId: string): string {
-  const projectId = database
-    .prepare<[string], string>(
-      'SELECT project.id FROM sessions JOIN projects AS project ON project.id = sessions.project_id WHERE sessions.id = ?',
-    )
+  const projectId = preparedStatement<[string], string>(
+    database,
+    'SELECT project.id FROM sessions JOIN projects AS project ON project.id = sessions.project_id WHERE sessions.id = ?',
+  )
     .pluck()
     .get(sessionId);
   if (projectId === undefined) throw new Error('Asset Project does not exist');
@@ -91,11 +92,12 @@ function ensureScope(
   nameForNew: () => string,
 ): void {
   const { database, now } = context;
-  if (database.prepare('SELECT 1 FROM asset_fabric_scopes WHERE id = ?').get(scopeId)) return;
+  if (preparedStatement(database, 'SELECT 1 FROM asset_fabric_scopes WHERE id = ?').get(scopeId)) return;
   const tenantId = ensureLocalTenant(context);
-  database
-    .prepare('INSERT INTO asset_fabric_scopes (id, tenant_id, kind, name, created_at) VALUES (?, ?, ?, ?, ?)')
-    .run(scopeId, tenantId, kind, nameForNew(), now());
+  preparedStatement(
+    database,
+    'INSERT INTO asset_fabric_scopes (id, tenant_id, kind, name, created_at) VALUES (?, ?, ?, ?, ?)',
+  ).run(scopeId, tenantId, kind, nameForNew(), now());
   grantLibraries(context, { scopeId });
 }
 
@@ -112,19 +114,19 @@ function grantLibraries(
   { database, now }: AssetFabricContext,
   { timestamp = now(), ...only }: { timestamp?: string; scopeId?: string; sessionId?: string },
 ): void {
-  database
-    .prepare(`
-      WITH library AS MATERIALIZED (
-        SELECT id, CASE kind WHEN 'personal' THEN 'owner' ELSE 'reader' END AS role FROM asset_fabric_scopes AS scope
-        WHERE tenant_id = '${localTenant}' AND kind <> 'organization' AND NOT (${isMergedLegacyScope})
-          ${only.scopeId ? 'AND id = @scopeId' : ''}
-      )
-      INSERT INTO asset_fabric_scope_grants (scope_id, session_id, role, created_at)
-      SELECT library.id, session.id, library.role, @timestamp FROM library CROSS JOIN sessions AS session
-      WHERE ${only.sessionId ? 'session.id = @sessionId' : 'true'}
-      ON CONFLICT (scope_id, session_id) DO UPDATE SET role = 'owner'
-      WHERE excluded.role = 'owner' AND role <> 'owner'`)
-    .run({ timestamp, ...only });
+  preparedStatement(
+    database,
+    `WITH library AS MATERIALIZED (
+       SELECT id, CASE kind WHEN 'personal' THEN 'owner' ELSE 'reader' END AS role FROM asset_fabric_scopes AS scope
+       WHERE tenant_id = '${localTenant}' AND kind <> 'organization' AND NOT (${isMergedLegacyScope})
+         ${only.scopeId ? 'AND id = @scopeId' : ''}
+     )
+     INSERT INTO asset_fabric_scope_grants (scope_id, session_id, role, created_at)
+     SELECT library.id, session.id, library.role, @timestamp FROM library CROSS JOIN sessions AS session
+     WHERE ${only.sessionId ? 'session.id = @sessionId' : 'true'}
+     ON CONFLICT (scope_id, session_id) DO UPDATE SET role = 'owner'
+     WHERE excluded.role = 'owner' AND role <> 'owner'`,
+  ).run({ timestamp, ...only });
 }
 
 /**
@@ -137,28 +139,30 @@ const isMergedLegacyScope = `
   AND NOT EXISTS (SELECT 1 FROM asset_fabric_scope_grants AS held WHERE held.scope_id = scope.id)`;
 
 function makeProjectSessionsOwners({ database, now }: AssetFabricContext, scopeId: string, projectId: string): void {
-  database
-    .prepare(`
-      INSERT INTO asset_fabric_scope_grants (scope_id, session_id, role, created_at)
-      SELECT ?, id, 'owner', ? FROM sessions WHERE project_id = ?
-      ON CONFLICT (scope_id, session_id) DO UPDATE SET role = 'owner' WHERE role <> 'owner'`)
-    .run(scopeId, now(), projectId);
+  preparedStatement(
+    database,
+    `INSERT INTO asset_fabric_scope_grants (scope_id, session_id, role, created_at)
+     SELECT ?, id, 'owner', ? FROM sessions WHERE project_id = ?
+     ON CONFLICT (scope_id, session_id) DO UPDATE SET role = 'owner' WHERE role <> 'owner'`,
+  ).run(scopeId, now(), projectId);
 }
 
 function mergeLegacyScopes({ database }: AssetFabricContext, scopeId: string, projectId: string): void {
-  const sessionIds = database
-    .prepare<[string], string>('SELECT id FROM sessions WHERE project_id = ? ORDER BY id')
+  const sessionIds = preparedStatement<[string], string>(
+    database,
+    'SELECT id FROM sessions WHERE project_id = ? ORDER BY id',
+  )
     .pluck()
     .all(projectId);
-  const legacyScopeIds = database
-    .prepare<[string, string], string>(
-      `SELECT scope.id FROM json_each(?) AS candidate JOIN asset_fabric_scopes AS scope ON scope.id = candidate.value
-       WHERE scope.kind = 'project' AND scope.id <> ? ORDER BY candidate.key`,
-    )
+  const legacyScopeIds = preparedStatement<[string, string], string>(
+    database,
+    `SELECT scope.id FROM json_each(?) AS candidate JOIN asset_fabric_scopes AS scope ON scope.id = candidate.value
+     WHERE scope.kind = 'project' AND scope.id <> ? ORDER BY candidate.key`,
+  )
     .pluck()
     .all(JSON.stringify(sessionIds.map(legacySessionScopeId)), scopeId);
   for (const legacyScopeId of legacyScopeIds) {
-    for (const statement of mergeStatements) database.prepare(statement).run({ scopeId, legacyScopeId });
+    for (const statement of mergeStatements) preparedStatement(database, statement).run({ scopeId, legacyScopeId });
   }
 }
 
@@ -178,12 +182,11 @@ const mergeStatements = [
 /** The personal library first. */
 export function listScopes(context: AssetFabricContext, sessionId: string): AssetScope[] {
   assertSession(context, sessionId);
-  return context.database
-    .prepare<[{ sessionId: string }], AssetScope>(
-      `SELECT id, tenant_id AS tenantId, kind, name FROM asset_fabric_scopes
-       WHERE id IN (${readableScopes}) ORDER BY kind, id`,
-    )
-    .all({ sessionId });
+  return preparedStatement<[{ sessionId: string }], AssetScope>(
+    context.database,
+    `SELECT id, tenant_id AS tenantId, kind, name FROM asset_fabric_scopes
+     WHERE id IN (${readableScopes}) ORDER BY kind, id`,
+  ).all({ sessionId });
 }
 
 export function requireScope(
@@ -193,13 +196,12 @@ export function requireScope(
   write = false,
 ): AssetScopeRow {
   assertSession(context, sessionId);
-  const scope = context.database
-    .prepare<[string, string], AssetScopeRow>(
-      `SELECT scope.id, scope.tenant_id, scope.kind, scope.name, held.role
-       FROM asset_fabric_scope_grants AS held JOIN asset_fabric_scopes AS scope ON scope.id = held.scope_id
-       WHERE held.session_id = ? AND held.scope_id = ? AND scope.kind <> 'organization'`,
-    )
-    .get(sessionId, scopeId);
+  const scope = preparedStatement<[string, string], AssetScopeRow>(
+    context.database,
+    `SELECT scope.id, scope.tenant_id, scope.kind, scope.name, held.role
+     FROM asset_fabric_scope_grants AS held JOIN asset_fabric_scopes AS scope ON scope.id = held.scope_id
+     WHERE held.session_id = ? AND held.scope_id = ? AND scope.kind <> 'organization'`,
+  ).get(sessionId, scopeId);
   if (!scope) throw new Error('Asset scope does not exist or is inaccessible');
   if (write && scope.role !== 'owner') throw new Error('Asset scope is not writable');
   return scope;

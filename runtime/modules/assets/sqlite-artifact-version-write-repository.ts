@@ -1,4 +1,5 @@
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
+import { preparedStatement } from '../../infrastructure/sqlite/prepared-statement.js';
 import { canonicalizeProviderInput } from '../../kernel/canonicalize-provider-input.js';
 import { insertRow } from '../asset-fabric/insert-row.js';
 import type { ArtifactVersionWriteRepository, NewArtifactVersion } from './artifact-version-repositories.js';
@@ -12,12 +13,13 @@ export class SQLiteArtifactVersionWriteRepository implements ArtifactVersionWrit
   }
 
   exists(itemId: string): boolean {
-    return this.#database.prepare('SELECT 1 FROM artifact_versions WHERE item_id = ?').get(itemId) !== undefined;
+    return (
+      preparedStatement(this.#database, 'SELECT 1 FROM artifact_versions WHERE item_id = ?').get(itemId) !== undefined
+    );
   }
 
   vevaviIdForSession(sessionId: string): string | undefined {
-    return this.#database
-      .prepare<[string], string>('SELECT vevavi_id FROM sessions WHERE id = ?')
+    return preparedStatement<[string], string>(this.#database, 'SELECT vevavi_id FROM sessions WHERE id = ?')
       .pluck()
       .get(sessionId);
   }
@@ -27,20 +29,19 @@ export class SQLiteArtifactVersionWriteRepository implements ArtifactVersionWrit
     parentItemIds: readonly string[],
   ): { itemId: string; familyId: string; version: number }[] {
     if (!parentItemIds.length) return [];
-    return this.#database
-      .prepare<[object], { itemId: string; familyId: string; version: number }>(
-        `SELECT item_id AS itemId, family_id AS familyId, version_number AS version FROM artifact_versions
-         WHERE item_id IN (SELECT value FROM json_each(@itemIds)) AND session_id IN (${peerSessions})`,
-      )
-      .all({ sessionId, itemIds: JSON.stringify(parentItemIds) });
+    return preparedStatement<[object], { itemId: string; familyId: string; version: number }>(
+      this.#database,
+      `SELECT item_id AS itemId, family_id AS familyId, version_number AS version FROM artifact_versions
+       WHERE item_id IN (SELECT value FROM json_each(@itemIds)) AND session_id IN (${peerSessions})`,
+    ).all({ sessionId, itemIds: JSON.stringify(parentItemIds) });
   }
 
   nextFamilyVersion(sessionId: string, familyId: string): number {
-    return this.#database
-      .prepare<[object], number>(
-        `SELECT coalesce(max(version_number), 0) + 1 FROM artifact_versions
-         WHERE family_id = @familyId AND session_id IN (${peerSessions})`,
-      )
+    return preparedStatement<[object], number>(
+      this.#database,
+      `SELECT coalesce(max(version_number), 0) + 1 FROM artifact_versions
+       WHERE family_id = @familyId AND session_id IN (${peerSessions})`,
+    )
       .pluck()
       .get({ sessionId, familyId })!;
   }
@@ -75,9 +76,10 @@ export class SQLiteArtifactVersionWriteRepository implements ArtifactVersionWrit
   }
 
   updateItemSnapshot(sessionId: string, itemId: string, itemJson: string): boolean {
-    const { changes } = this.#database
-      .prepare('UPDATE artifact_versions SET item_json = ? WHERE item_id = ? AND session_id = ?')
-      .run(itemJson, itemId, sessionId);
+    const { changes } = preparedStatement(
+      this.#database,
+      'UPDATE artifact_versions SET item_json = ? WHERE item_id = ? AND session_id = ?',
+    ).run(itemJson, itemId, sessionId);
     return changes === 1;
   }
 }
