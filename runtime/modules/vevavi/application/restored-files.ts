@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { posix } from 'node:path';
+import { posix, resolve } from 'node:path';
 import { cutToBytes, numberedNames } from '../../../project-folder/project-names.js';
 import {
   nodeTrashTargetPath,
@@ -41,9 +41,13 @@ export function planRestoredFiles(
   // Into the trash first: that frees the names which other files return to.
   for (const { id, filePath, trashedAt } of current) {
     if (trashedAt || !filePath) continue;
+    if (staying.has(id)) {
+      // Its file is not touched, so it need not be looked at: that would take longer than the rest of most steps.
+      taken.add(resolve(vevaviRoot, withForwardSlashes(filePath)));
+      continue;
+    }
     const source = resolveVevaviPath(vevaviRoot, filePath);
-    if (staying.has(id)) taken.add(source);
-    else if (existsSync(source) && !freed.has(source)) {
+    if (existsSync(source) && !freed.has(source)) {
       const target = nodeTrashTargetPath(projectRoot, id, source);
       moves.push({ source, target });
       trashPaths.set(id, projectRelativePath(projectRoot, target));

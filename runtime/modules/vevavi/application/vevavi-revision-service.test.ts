@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, rmSync } from 'node:fs';
+import { existsSync, readdirSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
 import { openVevaviContent } from '../../../testing/vevavi-content-fixture.js';
@@ -146,6 +146,17 @@ describe('undo of a card with a file', () => {
         projectFile: { cwdId: 'folder', projectRelativePath: 'Vevavies/Canvas/a 2.md' },
       },
     ]);
+  });
+
+  it('does not mind what has become of the files that it leaves alone', () => {
+    const { addNodes, trash, vevaviId, revisions, workspace, node } = openVevaviContent();
+    addNodes({ id: 'a', text: 'One' }, { id: 'b', text: 'Two' });
+    trash.remove(vevaviId, ['a']);
+    const other = join(workspace!.vevaviRoot, 'b.md');
+    rmSync(other);
+    symlinkSync(workspace!.projectRoot, other);
+    revisions.restoreLatest(vevaviId, 'undo');
+    expect(node('a').trashedAt).toBeUndefined();
   });
 
   it('does not let it take the file of another card when its own is lost', () => {
