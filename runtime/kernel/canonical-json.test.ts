@@ -89,6 +89,11 @@ describe('a domain event payload', () => {
     expect(() => serializeDomainEventPayload(payload)).toThrow(message);
   });
 
+  it('keeps a member that JavaScript takes for the prototype', () => {
+    const text = '{"__proto__":{"b":1},"a":2}';
+    expect(serializeDomainEventPayload(JSON.parse(text))).toBe(text);
+  });
+
   it('may count tokens', () => {
     expect(serializeDomainEventPayload({ tokenCount: 1, authToken: 2 })).toBe('{"authToken":2,"tokenCount":1}');
   });

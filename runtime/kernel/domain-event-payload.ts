@@ -1,43 +1,64 @@
-import { isPlainObject, keysIndicesFirst } from './plain-object.js';
+import { isPlainObject } from './plain-object.js';
 
 /**
- * The payload as the outbox stores it. Stricter than the canonical JSON of provider inputs, because consumers rely on
- * what they read: a member without a value is refused, not dropped, and so is a member that names a secret.
+ * The payload as the outbox stores it, with the members of each record in the order of `keysIndicesFirst`. Stricter than
+ * the canonical JSON of provider inputs, because consumers rely on what they read: a member without a value is refused,
+ * not dropped, and so is a member that names a secret.
  */
 export function serializeDomainEventPayload(payload: unknown): string {
-  return write(payload, new Set());
+  // Whole documents travel here. To write a sorted copy at once is much faster than to put its texts together.
+  return JSON.stringify(sortedCopy(payload, { ancestors: new Set(), knownKeys: new Set() }));
 }
 
-function write(value: unknown, ancestors: Set<object>): string {
+interface Walk {
+  ancestors: Set<object>;
+  /** Those that were found to name no secret: the thousands of records of a document share a few dozen. */
+  knownKeys: Set<string>;
+}
+
+function sortedCopy(value: unknown, walk: Walk): unknown {
   switch (typeof value) {
     case 'string':
     case 'boolean':
-      return JSON.stringify(value);
+      return value;
     case 'number':
       if (!Number.isFinite(value)) throw new Error('Domain Event payload must not contain non-finite numbers');
-      return JSON.stringify(value);
+      return value;
     case 'object':
-      return value === null ? 'null' : writeStructure(value, ancestors);
+      return value === null ? null : copyStructure(value, walk);
     default:
       throw new Error(`Domain Event payload must not contain ${typeof value}`);
   }
 }
 
-function writeStructure(value: object, ancestors: Set<object>): string {
+function copyStructure(value: object, walk: Walk): object {
+  const { ancestors } = walk;
   if (ancestors.has(value)) throw new Error('Domain Event payload must not contain cyclic references');
   ancestors.add(value);
-  const text = Array.isArray(value)
-    ? `[${Array.from(value, (element) => write(element, ancestors)).join(',')}]`
-    : writeObject(value, ancestors);
+  const copy = Array.isArray(value)
+    ? Array.from(value, (element) => sortedCopy(element, walk))
+    : copyObject(value, walk);
   ancestors.delete(value);
-  return text;
+  return copy;
 }
 
-function writeObject(value: object, ancestors: Set<object>): string {
+function copyObject(value: object, walk: Walk): object {
   if (!isPlainObject(value)) throw new Error('Domain Event payload may only contain plain JSON objects');
-  for (const key of Object.keys(value)) refuseSensitiveKey(key);
-  const members = keysIndicesFirst(value).map((key) => `${JSON.stringify(key)}:${write(value[key], ancestors)}`);
-  return `{${members.join(',')}}`;
+  const keys = Object.keys(value);
+  for (const key of keys) {
+    if (walk.knownKeys.has(key)) continue;
+    refuseSensitiveKey(key);
+    walk.knownKeys.add(key);
+  }
+  const copy: Record<string, unknown> = {};
+  // JavaScript itself puts array indices first.
+  for (const key of keys.sort()) {
+    const member = sortedCopy(value[key], walk);
+    // Assigned, it would become the prototype of the copy, and be lost.
+    if (key === '__proto__') Object.defineProperty(copy, key, { value: member, enumerable: true });
+    else copy[key] = member;
+  }
+  return copy;
 }
 
 const sensitiveKeys = new Set([
