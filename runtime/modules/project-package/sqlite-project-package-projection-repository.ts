@@ -2,7 +2,7 @@ import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js
 import { optionalText } from '../../infrastructure/sqlite/optional-text.js';
 import type { FileIdentityCache } from '../../project-folder/file-identity-cache.js';
 import { writeProjectAssetManifest } from '../../project-folder/project-assets.js';
-import { writeProjectCheckpoint } from '../../project-folder/project-checkpoint.js';
+import { ProjectCheckpointWriter } from '../../project-folder/project-checkpoint-writer.js';
 import type {
   ProjectPackageProjectionRepository,
   ProjectPackageReconciliationCandidate,
@@ -12,11 +12,13 @@ import type {
 export class SQLiteProjectPackageProjectionRepository implements ProjectPackageProjectionRepository {
   readonly #database: SQLiteConnection;
   readonly #identities: FileIdentityCache;
+  readonly #checkpoints: ProjectCheckpointWriter;
 
   /** The cache spares reading every delivered file again for each package. */
   constructor(database: SQLiteConnection, identities: FileIdentityCache) {
     this.#database = database;
     this.#identities = identities;
+    this.#checkpoints = new ProjectCheckpointWriter(database);
   }
 
   getSource(projectId: string): ProjectPackageSource | undefined {
@@ -47,7 +49,7 @@ export class SQLiteProjectPackageProjectionRepository implements ProjectPackageP
   }
 
   writeStateArtifacts(input: { projectId: string; projectRoot: string; revision: number; updatedAt: string }): void {
-    writeProjectCheckpoint({ source: this.#database, ...input });
+    this.#checkpoints.write(input);
     writeProjectAssetManifest({
       source: this.#database,
       ...input,

@@ -1,0 +1,84 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { projectPackageVersion } from '../../shared/compatibility/data-format-versions.js';
+import type { SessionScope } from '../../shared/contracts/workspace.js';
+import type { SQLiteConnection } from '../infrastructure/sqlite/connection.js';
+import { createPortableJson } from './portable-json.js';
+import { checkpointTables } from './project-checkpoint-tables.js';
+import { projectSessionTranscriptRelativeLocator } from './project-package.js';
+
+export type Row = Record<string, unknown>;
+type RowChange = (row: Row) => Row;
+
+export interface ProjectSource {
+  source: SQLiteConnection;
+  projectId: string;
+  projectRoot: string;
+}
+
+/** Their rows say something of other rows and files, too, and so may change while they are left alone. */
+export const dependentTables: ReadonlySet<string> = new Set(['session_transcripts', 'agent_runs']);
+
+/** Gives the function that makes of a stored row the one that other machines get. */
+export function createPortableRows(project: ProjectSource): (table: string, row: Row) => Row {
+  const changes: Readonly<Record<string, RowChange>> = {
+    session_transcripts: storeTranscriptsInPackage(project),
+    agent_runs: forgetPassingNodes(project),
+  };
+  const portableJson = createPortableJson();
+  return (table, stored) => {
+    const row = changes[table]?.(stored) ?? { ...stored };
+    for (const [column, value] of Object.entries(row)) {
+      if (typeof value === 'string' && column.endsWith('_json')) row[column] = portableJson(value);
+    }
+    return row;
+  };
+}
+
+interface SessionRow {
+  sessionId: string;
+  vevaviId: string;
+  scope: SessionScope;
+  boundNodeId: string | null;
+}
+
+/** Wherever a transcript is kept here, the package has it in its own folder. */
+function storeTranscriptsInPackage({ source, projectId, projectRoot }: ProjectSource): RowChange {
+  const sessions = source
+    .prepare<[string], SessionRow>(
+      'SELECT id AS sessionId, vevavi_id AS vevaviId, scope, bound_node_id AS boundNodeId FROM sessions WHERE project_id = ?',
+    )
+    .all(projectId);
+  const locators = new Map<unknown, string>(
+    sessions.map(({ boundNodeId, ...session }) => [
+      session.sessionId,
+      projectSessionTranscriptRelativeLocator({ ...session, boundNodeId: boundNodeId ?? undefined }),
+    ]),
+  );
+  return (row) => {
+    const locator = locators.get(row.session_id)!;
+    // A project that got its folder late may have transcripts elsewhere. Readers refuse a recorded file that is missing.
+    const file = existsSync(join(projectRoot, locator)) ? {} : { content_hash: null, byte_size: null };
+    return {
+      ...row,
+      ...file,
+      account_key: 'project_package',
+      storage_scope: 'project',
+      layout_version: projectPackageVersion,
+      relative_locator: locator,
+      source_relative_locator: null,
+    };
+  };
+}
+
+/** A run may hang on the card that shows it at work. Such cards are in no manifest, and a reader would miss them. */
+function forgetPassingNodes({ source, projectId }: ProjectSource): RowChange {
+  const contentNodes = source
+    .prepare(
+      `SELECT id FROM vevavi_nodes WHERE ${checkpointTables.vevavi_nodes} AND kind NOT IN ('group', 'operation')`,
+    )
+    .pluck()
+    .all(projectId);
+  const kept = new Set(contentNodes);
+  return (row) => ({ ...row, node_id: kept.has(row.node_id) ? row.node_id : null });
+}
