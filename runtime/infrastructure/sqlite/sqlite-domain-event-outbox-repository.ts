@@ -145,6 +145,7 @@ function columnsOf(input: DomainEvent): EventColumns {
 }
 
 function storedEvent(row: OutboxRow): StoredDomainEvent {
+  let payload: unknown;
   return Object.freeze({
     sequence: row.sequence,
     eventId: row.event_id,
@@ -153,7 +154,11 @@ function storedEvent(row: OutboxRow): StoredDomainEvent {
     aggregateRevision: row.aggregate_revision,
     eventType: row.event_type,
     schemaVersion: row.schema_version,
-    payload: JSON.parse(row.payload_json) as unknown,
+    /** Parsed for whoever reads it: it may hold a whole document, and most consumers want other events. */
+    get payload() {
+      payload ??= JSON.parse(row.payload_json);
+      return payload;
+    },
     correlationId: row.correlation_id,
     ...(row.causation_id && { causationId: row.causation_id }),
     occurredAt: row.occurred_at,
