@@ -80,7 +80,7 @@ export function ComposerMenu<Item>(props: ComposerMenuProps<Item>): ReactNode {
 
   const shown = items.slice(0, Math.max(rowsAtOnce, index + rowsAtOnce));
   return (
-    <div className="menu" role="listbox" aria-label={props.label}>
+    <div className="menu composer-menu" role="listbox" aria-label={props.label}>
       {shown.map((item, row) => {
         const group = props.groupOf(item);
         const before = items[row - 1];
