@@ -1,11 +1,12 @@
 import { expect, test } from 'vitest';
 import { sampleNode } from '../../testing/sample-snapshot.js';
-import type { ProjectedNode } from '../context/projected-node.js';
+import type { FlowControl, ProjectedNode } from '../context/projected-node.js';
 import { deepEqualIgnoringFunctions } from './deep-equal.js';
 import { freeDraftPlace } from './draft-place.js';
 import { drawnEdges } from './drawn-edges.js';
 import { isFarView, isPainted, withPaintedCards } from './far/far-view.js';
 import { withGeometryChanges } from './geometry-changes.js';
+import { patientControl } from './patient-control.js';
 import { nothingToReveal, pendingAgentNodeReveal, type RevealState } from './pending-agent-node-reveal.js';
 import { reconcileNodes } from './reconcile-nodes.js';
 import { isNearStageEdge } from './stage-elements.js';
@@ -42,6 +43,16 @@ test('a new card hides none: it moves to the right of those that lie in its plac
   expect(freeDraftPlace(place, [])).toEqual(place);
   expect(freeDraftPlace(place, [card(100, -10), card(100, 300), card(-130, 100), card(330, 100)])).toEqual(place);
   expect(freeDraftPlace(place, [card(330, 150), card(100, 100), card(900, 100)])).toEqual({ x: 594, y: 100 });
+});
+
+test('a user who moves the view while the canvas opens is not taken back', async () => {
+  const moves: string[] = [];
+  const move = (name: string) => async () => moves.push(name) > 0;
+  const firstView = Promise.resolve().then(() => void moves.push('first view'));
+  const moving = { zoomIn: move('closer'), zoomOut: move('away'), fitView: move('to a card') };
+  const control = patientControl(moving as unknown as FlowControl, firstView);
+  await Promise.all([control.fitView(), control.zoomIn()]);
+  expect(moves).toEqual(['first view', 'to a card', 'closer']);
 });
 
 test('a card keeps its object, and with it what the view has measured, until the projection changes it', () => {

@@ -3,6 +3,7 @@ import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import { afterFrames } from '../../app/ui/use-focus-scheduler.js';
 import type { FlowControl, VevaviFlowViewProps } from '../context/projected-node.js';
 import { fitCards, fitVevavi } from './fit-cards.js';
+import { patientControl } from './patient-control.js';
 import { useNewest } from './use-newest.js';
 
 type ViewportProps = Pick<
@@ -52,7 +53,11 @@ export function useAppliedViewport(props: ViewportProps): (control: FlowControl)
 
   return useCallback(
     (control) => {
-      newest.current.onFlowControl(control);
+      let finish = () => {};
+      const firstView = new Promise<void>((resolve) => {
+        finish = resolve;
+      });
+      newest.current.onFlowControl(patientControl(control, firstView));
       // Until then the cards have their sizes.
       cancel.current = afterFrames(2, async () => {
         const { persistedViewport: stored, initialFocusNodeIds, onViewportPersistenceSuppressed } = newest.current;
@@ -68,6 +73,7 @@ export function useAppliedViewport(props: ViewportProps): (control: FlowControl)
           newest.current.onViewportApplied(percent(control.getZoom()));
         }
         shown.current = control;
+        finish();
       });
     },
     [apply, newest],

@@ -8,6 +8,10 @@ const browser = new PreviewBrowser();
 beforeAll(() => browser.start(), 60_000);
 afterAll(() => browser.close());
 
+/** Until then the view is not the user's: the canvas still goes to its first place. */
+const shown = (page: Page) =>
+  expect.poll(() => page.locator('.stage-views output').textContent(), { timeout: 10_000 }).not.toBe('100%');
+
 /** Titles and cards that the bars over the canvas lie on. */
 const covered = (page: Page) =>
   page.evaluate(() => {
@@ -22,7 +26,7 @@ const covered = (page: Page) =>
 
 test('a canvas opens with its cards clear of the tool bars, and is shown whole so', async () => {
   const page = await browser.openCanvas('vevavi', { width: 1280, height: 800 });
-  await expect.poll(() => page.locator('.stage-views output').textContent()).not.toBe('100%');
+  await shown(page);
   expect(await covered(page)).toEqual([]);
   await page.setViewportSize({ width: 1440, height: 600 });
   await page.getByRole('button', { name: 'Show the whole canvas' }).click();
@@ -55,6 +59,7 @@ test('a card that is in view is still there when all of them have got new places
   await page.emulateMedia({ reducedMotion: 'reduce' });
   const card = page.locator('.react-flow__node', { hasText: 'Night, two cups' });
   const place = () => card.evaluate((element) => (element as HTMLElement).style.transform);
+  await shown(page);
   const isInView = async () => {
     const [stage, { x, width }] = [(await page.locator('.stage').boundingBox())!, (await card.boundingBox())!];
     return x > stage.x && x + width < stage.x + stage.width;
