@@ -1,4 +1,5 @@
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
+import type { AppSnapshot } from '../../../shared/contracts/application.js';
 import type { SessionSummary } from '../../../shared/contracts/workspace.js';
 
 // Each answers the same set when nothing changes, so that views can compare by identity.
@@ -41,6 +42,16 @@ export function reconcileBusySessions(
 export function wasInterrupted(previous: readonly AgentRun[] = [], runs: readonly AgentRun[] = []): boolean {
   const working = new Set(previous.filter(({ status }) => status === 'running').map(({ id }) => id));
   return runs.some(({ id, status }) => status === 'queued' && working.has(id));
+}
+
+/** After a crash nobody is at work. Whether a run can be resumed says the next runtime, which takes a while to start. */
+export function withStoppedRuns(snapshot: AppSnapshot | undefined): AppSnapshot | undefined {
+  const { activeSession } = snapshot ?? {};
+  if (!snapshot || !activeSession?.runs.some(({ status }) => status === 'running')) return snapshot;
+  const runs = activeSession.runs.map((run) =>
+    run.status === 'running' ? { ...run, status: 'queued' as const } : run,
+  );
+  return { ...snapshot, activeSession: { ...activeSession, runs } };
 }
 
 export function newlyCompletedSessionIds(

@@ -130,7 +130,15 @@ test('a failed command is shown where it belongs and reported', async () => {
   expect(replica.getState().transientAgentFailures.size).toBe(0);
 });
 
-test('a task that a crash of the runtime interrupted is looked up again, and waits to be resumed', async () => {
+const crashed: RuntimeFailure = {
+  diagnostic: 'Agent Runtime exited (3)',
+  error: { category: 'unknown', source: 'system', detail: { code: 'agent_runtime_exited' } },
+};
+
+test.each([
+  ['after an unknown failure', failure('unknown'), { status: 'running', failures: 1 }],
+  ['after a crash, at once', crashed, { status: 'queued', failures: 0 }],
+])('an interrupted task is looked up again, and waits to be resumed: %s', async (_, reason, untilThen) => {
   const desktop = new FakeAmbrelDesktop();
   const withRun = (status: AgentRun['status']) => {
     const snapshot = sampleSnapshot();
@@ -145,9 +153,10 @@ test('a task that a crash of the runtime interrupted is looked up again, and wai
   const run = { type: 'agent.run', sessionId: 'session-1', prompt: 'A board' } as const;
   const ended = replica.getState().invoke(run, { failureTarget: { kind: 'agent-transcript', sessionId: 'session-1' } });
   desktop.answerCommand('bootstrap', async () => withRun('queued'));
-  crash(failure('unknown'));
+  crash(reason);
   await ended;
-  expect(replica.getState().transientAgentFailures.size).toBe(1);
+  expect(replica.getState().snapshot?.activeSession?.runs[0]?.status).toBe(untilThen.status);
+  expect(replica.getState().transientAgentFailures.size).toBe(untilThen.failures);
   await settled();
   expect(replica.getState().snapshot?.activeSession?.runs[0]?.status).toBe('queued');
   expect(replica.getState().transientAgentFailures.size).toBe(0);

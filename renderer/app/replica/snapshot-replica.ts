@@ -4,6 +4,7 @@ import type { AuthSnapshot } from '../../../shared/contracts/authentication.js';
 import type { AmbrelDesktop, RuntimeCommandAnswer } from '../../../shared/contracts/desktop.js';
 import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
 import type { RuntimeEvent } from '../../../shared/contracts/runtime-messages.js';
+import { presentAgentError } from '../../../shared/failures/present-agent-error.js';
 import type { ErrorMessage } from '../errors/use-error-message.js';
 import { applyRuntimeEvent, SnapshotRefresh } from './apply-runtime-event.js';
 import { commandDiagnostics, transientCommandFailureActivity } from './command-diagnostics.js';
@@ -15,6 +16,7 @@ import {
   reconcileBusySessions,
   removeSetMember,
   wasInterrupted,
+  withStoppedRuns,
 } from './session-sets.js';
 import { telemetryFailureCategory, trackTelemetry } from './track-telemetry.js';
 import type { FailureTarget, Update, WorkspaceState } from './workspace-state.js';
@@ -216,6 +218,8 @@ export class SnapshotReplica {
     });
     // Whoever set it ahead of a command that opens a conversation was wrong.
     activeSessionId.current = snapshot?.activeSessionId;
+    const hasCrashed = presentAgentError(error).detail?.code === 'agent_runtime_exited';
+    if (hasCrashed) this.state = { ...this.state, snapshot: withStoppedRuns(snapshot) };
     this.setNow(failureTarget ? this.transientFailure(error, failureTarget.sessionId) : { error: message });
     // When the runtime has crashed, nobody else starts it again or tells what has become of the task.
     if (failureTarget) this.refresh.request('runtime.error.agentActivityRefresh');
