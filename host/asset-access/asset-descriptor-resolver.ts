@@ -1,25 +1,33 @@
 import type { AssetAccessDescriptor, AssetRef } from '../../shared/contracts/assets.js';
+import type { ArtifactAccessQuestion } from '../../shared/contracts/runtime-queries.js';
 import type { AssetAccessClaim } from './asset-access-grant-registry.js';
 import type { AssetGrantSession } from './asset-grant-session.js';
+import { GatheredQuestions } from './gathered-questions.js';
 import type { RuntimeLink } from './runtime-link.js';
 
 /** Asks the runtime which file holds a version. It has the last word about who may use the file, at every use. */
 export class AssetDescriptorResolver {
   readonly #dependencies: { getRuntime(): RuntimeLink | undefined; grants: AssetGrantSession };
+  /** A canvas has thousands of files: to ask for each alone takes longer than to find it. */
+  readonly #questions = new GatheredQuestions((questions: readonly ArtifactAccessQuestion[]) =>
+    this.#runtime().queryForSnapshotPreparation({ type: 'artifact.access.resolveMany', questions }),
+  );
 
   constructor(dependencies: { getRuntime(): RuntimeLink | undefined; grants: AssetGrantSession }) {
     this.#dependencies = dependencies;
   }
 
   async resolveAssetDescriptor(sessionId: string, itemId: string, assetRef: AssetRef): Promise<AssetAccessDescriptor> {
-    const runtime = this.#dependencies.getRuntime();
-    if (!runtime) throw new Error('Agent Runtime has not started');
+    const runtime = this.#runtime();
     const { versionId } = assetRef;
     const check = (descriptor: AssetAccessDescriptor) =>
       assertExactAssetDescriptor(descriptor, { sessionId, itemId, assetRef });
-    const query = { type: 'artifact.access.resolve', sessionId, itemId, assetRef } as const;
+    const question = { sessionId, itemId, assetRef };
     try {
-      return check(await runtime.queryForSnapshotPreparation(query));
+      const descriptor = await this.#questions.ask(question);
+      if (descriptor) return check(descriptor);
+      // Alone, it fails with the reason.
+      return check(await runtime.queryForSnapshotPreparation({ type: 'artifact.access.resolve', ...question }));
     } catch (error) {
       // The library names its files by their version.
       if (itemId !== versionId) throw error;
@@ -33,6 +41,12 @@ export class AssetDescriptorResolver {
     const { itemId, assetId, versionId } = target;
     const { sessionId } = this.#dependencies.grants.activeGrantAudience();
     return this.resolveAssetDescriptor(sessionId, itemId, { assetId, versionId, shape: 'file' });
+  }
+
+  #runtime(): RuntimeLink {
+    const runtime = this.#dependencies.getRuntime();
+    if (!runtime) throw new Error('Agent Runtime has not started');
+    return runtime;
   }
 }
 

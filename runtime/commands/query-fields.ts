@@ -1,5 +1,15 @@
 import type { RuntimeQuery } from '../../shared/contracts/runtime-queries.js';
-import { anything, createFieldCheck, flag, number, optional, type TestsOf, text } from './field-tests.js';
+import {
+  anything,
+  createFieldCheck,
+  flag,
+  listOf,
+  number,
+  optional,
+  record,
+  type TestsOf,
+  text,
+} from './field-tests.js';
 
 type QueryFields<Type extends RuntimeQuery['type']> = TestsOf<Omit<Extract<RuntimeQuery, { type: Type }>, 'type'>>;
 
@@ -7,13 +17,16 @@ const project = { projectId: text };
 const session = { sessionId: text };
 const page = { cursor: optional(number), limit: optional(number), query: optional(text), kind: optional(text) };
 
+const artifactAccess = { ...session, itemId: text, assetRef: anything };
+
 const fieldsOfQueries: { readonly [Type in RuntimeQuery['type']]: QueryFields<Type> } = {
   'runtime.migration.report': {},
   'project.deletion.inspect': project,
   'project.folder.resolve': project,
   'artifact.library.list': { ...session, ...page, location: optional(text) },
   'artifact.family.get': { ...session, familyId: text },
-  'artifact.access.resolve': { ...session, itemId: text, assetRef: anything },
+  'artifact.access.resolve': artifactAccess,
+  'artifact.access.resolveMany': { questions: listOf(record(artifactAccess)) },
   'material.library.list': {
     ...session,
     ...page,

@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import type { RuntimeQuery } from '../../shared/contracts/runtime-queries.js';
@@ -47,6 +47,25 @@ it('refuses what it does not know, and fields that are no text where one is need
   );
   await expect(ask({ type: 'artifact.access.resolve', sessionId, itemId: 'item' } as never)).rejects.toThrow(
     'Asset preview and export support only an exact file AssetVersion',
+  );
+});
+
+it('finds the files of many cards at once, and leaves out those that cannot be had', async () => {
+  const { ask, services, vevaviId, sessionId } = await openQueries();
+  const { vevaviRoot } = services.vevaviWorkspacePersistence.get(vevaviId)!;
+  for (const name of ['a.png', 'b.png']) writeFileSync(join(vevaviRoot, name), name);
+  const { nodes } = services.vevaviStateReads.getVevavi(vevaviId)!;
+  const questions = nodes.map(({ data }) => {
+    const { id: itemId, assetRef } = data.items![0]!;
+    return { sessionId, itemId, assetRef: assetRef! };
+  });
+  rmSync(join(vevaviRoot, nodes[0]!.data.title!));
+  expect(await ask({ type: 'artifact.access.resolveMany', questions })).toEqual([
+    undefined,
+    await ask({ type: 'artifact.access.resolve', ...questions[1]! }),
+  ]);
+  await expect(ask({ type: 'artifact.access.resolveMany', questions: [{}] } as never)).rejects.toThrow(
+    'The query artifact.access.resolveMany has no valid "questions"',
   );
 });
 

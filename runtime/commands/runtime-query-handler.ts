@@ -40,6 +40,7 @@ export function createRuntimeQueryHandler(dependencies: RuntimeQueryHandlerDepen
     'artifact.family.get': ({ sessionId, familyId }) => services.artifactLibraryQueries.getFamily(sessionId, familyId),
     'artifact.access.resolve': ({ sessionId, itemId, assetRef }) =>
       services.runtimeAssetAccess.resolveArtifactAccess(sessionId, itemId, assetRef),
+    'artifact.access.resolveMany': ({ questions }) => services.runtimeAssetAccess.findArtifactAccesses(questions),
     'vevavi.clipboard.files.resolve': ({ sessionId, clipboardId }) =>
       services.vevaviClipboard.resolveFiles(sessionId, clipboardId),
     'vevavi.node.file.resolve': ({ sessionId, nodeId }) => services.vevaviClipboard.resolveNodeFile(sessionId, nodeId),

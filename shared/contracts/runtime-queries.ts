@@ -10,6 +10,14 @@ import type {
 import type { MediaKind } from './foundation.js';
 import type { VevaviClipboardFileSet, VevaviNodeFileLocation, VevaviTransferDocument } from './vevavi.js';
 import type { ProjectFolder, WorkspaceCapabilities } from './workspace.js';
+
+/** One file on a canvas, as a session asks for it. */
+export interface ArtifactAccessQuestion {
+  sessionId: string;
+  itemId: string;
+  assetRef: AssetRef;
+}
+
 export type RuntimeQuery =
   | { type: 'runtime.migration.report' }
   | { type: 'project.deletion.inspect'; projectId: string }
@@ -24,7 +32,8 @@ export type RuntimeQuery =
       location?: 'on_vevavi' | 'off_vevavi';
     }
   | { type: 'artifact.family.get'; sessionId: string; familyId: string }
-  | { type: 'artifact.access.resolve'; sessionId: string; itemId: string; assetRef: AssetRef }
+  | ({ type: 'artifact.access.resolve' } & ArtifactAccessQuestion)
+  | { type: 'artifact.access.resolveMany'; questions: readonly ArtifactAccessQuestion[] }
   | ({ type: 'material.library.list'; sessionId: string } & MaterialLibraryOptions)
   | { type: 'material.library.access.resolve'; sessionId: string; versionId: string }
   | { type: 'vevavi.clipboard.files.resolve'; sessionId: string; clipboardId: string }
@@ -39,6 +48,8 @@ export interface RuntimeQueryAnswers {
   'artifact.library.list': ArtifactFamilyPage;
   'artifact.family.get': ArtifactFamilyDetail;
   'artifact.access.resolve': AssetAccessDescriptor;
+  /** In the order of the questions; nothing where the file cannot be had. Asked for alone, it says why. */
+  'artifact.access.resolveMany': (AssetAccessDescriptor | undefined)[];
   'material.library.list': MaterialLibraryPage;
   'material.library.access.resolve': AssetAccessDescriptor;
   'vevavi.clipboard.files.resolve': VevaviClipboardFileSet;

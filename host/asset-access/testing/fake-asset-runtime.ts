@@ -32,7 +32,17 @@ export function openAssetAccess(folder: string) {
     return descriptor;
   }
 
-  const runtime = { query: answer, queryForSnapshotPreparation: answer } as unknown as RuntimeLink;
+  /** Files that are asked for together count one by one. */
+  const answerAll = (query: RuntimeQuery) =>
+    query.type === 'artifact.access.resolveMany'
+      ? Promise.all(
+          query.questions.map((question) =>
+            answer({ type: 'artifact.access.resolve', ...question }).catch(() => undefined),
+          ),
+        )
+      : answer(query);
+
+  const runtime = { query: answer, queryForSnapshotPreparation: answerAll } as unknown as RuntimeLink;
   const registry = new AssetAccessGrantRegistry(now);
   const grants = new AssetGrantSession({
     registry,

@@ -48,4 +48,6 @@ export interface RuntimeAssetAccessRepository {
   ): { familyId: string; version: number; provider: string; contentHash?: string; itemJson?: string } | undefined;
   /** The item as the first card that has it shows it, a card in the trash included. */
   findVevaviItem(vevaviId: string, itemId: string): ArtifactItem | undefined;
+  /** For many small reads: outside a transaction each opens its own, which takes longer than the reading. */
+  readTogether<T>(read: () => T): T;
 }

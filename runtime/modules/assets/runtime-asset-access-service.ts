@@ -2,6 +2,7 @@ import { lstatSync } from 'node:fs';
 import { isAbsolute } from 'node:path';
 import type { ArtifactItem, AssetAccessDescriptor, AssetRef } from '../../../shared/contracts/assets.js';
 import type { MediaKind } from '../../../shared/contracts/foundation.js';
+import type { ArtifactAccessQuestion } from '../../../shared/contracts/runtime-queries.js';
 import { isSupportedLocalAssetSize } from '../../../shared/files/asset-size-policy.js';
 import {
   type AssetLabel,
@@ -71,6 +72,20 @@ export class RuntimeAssetAccessService {
       totalBytes: size,
       contentHash,
     };
+  }
+
+  /** For all cards of a canvas. Nothing where the file cannot be had. */
+  findArtifactAccesses(questions: readonly ArtifactAccessQuestion[]): (AssetAccessDescriptor | undefined)[] {
+    const find = ({ sessionId, itemId, assetRef }: ArtifactAccessQuestion) => {
+      try {
+        return this.resolveArtifactAccess(sessionId, itemId, assetRef);
+      } catch {
+        return undefined;
+      }
+    };
+    // The first one brings the items of the canvas up to date. Read in a transaction, they would not be kept.
+    const [first, ...others] = questions;
+    return first ? [find(first), ...this.#deps.repository.readTogether(() => others.map(find))] : [];
   }
 
   resolveHtmlEmbedSource(sessionId: string, versionId: string): AssetAccessDescriptor {

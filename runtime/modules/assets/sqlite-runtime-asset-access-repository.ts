@@ -1,5 +1,5 @@
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
-import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
+import { type SQLiteConnection, withSQLiteTransaction } from '../../infrastructure/sqlite/connection.js';
 import { optionalText } from '../../infrastructure/sqlite/optional-text.js';
 import type { RuntimeAssetAccessRepository } from './library-repositories.js';
 import { peerSessions } from './peer-sessions.js';
@@ -41,6 +41,10 @@ export class SQLiteRuntimeAssetAccessRepository implements RuntimeAssetAccessRep
         ...optionalText('itemJson', row.item_json),
       }
     );
+  }
+
+  readTogether<T>(read: () => T): T {
+    return withSQLiteTransaction(this.#database, read, { mode: 'deferred' });
   }
 
   findVevaviItem(vevaviId: string, itemId: string): ArtifactItem | undefined {

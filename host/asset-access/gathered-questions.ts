@@ -1,0 +1,28 @@
+/** Gathers what is asked in one turn, and has it answered together. */
+export class GatheredQuestions<Question, Answer> {
+  readonly #answerAll: (questions: readonly Question[]) => Promise<readonly Answer[]>;
+  #waiting: { question: Question; resolve(answer: Answer): void; reject(error: unknown): void }[] = [];
+
+  /** The answers come in the order of the questions. */
+  constructor(answerAll: (questions: readonly Question[]) => Promise<readonly Answer[]>) {
+    this.#answerAll = answerAll;
+  }
+
+  ask(question: Question): Promise<Answer> {
+    return new Promise((resolve, reject) => {
+      const isFirst = this.#waiting.push({ question, resolve, reject }) === 1;
+      if (isFirst) setImmediate(() => void this.#answerWaiting());
+    });
+  }
+
+  async #answerWaiting(): Promise<void> {
+    const asked = this.#waiting;
+    this.#waiting = [];
+    try {
+      const answers = await this.#answerAll(asked.map(({ question }) => question));
+      for (const [index, { resolve }] of asked.entries()) resolve(answers[index]!);
+    } catch (error) {
+      for (const { reject } of asked) reject(error);
+    }
+  }
+}
