@@ -8,7 +8,7 @@ export interface PostponedWorkOptions {
 }
 
 /** In comparison to the work before it. */
-const restFactor = 30;
+const restFactor = 10;
 
 /**
  * Work that many small changes ask for, as while a card is dragged, and that is enough to do once for all of them. However

@@ -63,11 +63,15 @@ export function removeTemporaryFile(temporaryPath: string): void {
 
 const temporaryName = /\.tmp-[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}(?:-journal)?$/;
 
-/** Those that a process left in the folder when it ended while it wrote. Nobody else may be writing there now. */
-export function removeTemporaryFiles(folder: string): void {
+/**
+ * Those that a process left in the folder when it ended while it wrote. Nobody else may be writing there now, but to the
+ * path that is kept.
+ */
+export function removeTemporaryFiles(folder: string, keptPath?: string): void {
   if (!existsSync(folder)) return;
   for (const name of readdirSync(folder)) {
-    if (temporaryName.test(name)) removeTemporaryFile(join(folder, name));
+    const path = join(folder, name);
+    if (temporaryName.test(name) && path !== keptPath) removeTemporaryFile(path);
   }
 }
 

@@ -11,7 +11,12 @@ import {
 import { isMediaKind, isRecord, isText } from './outside-values.js';
 import { maximumManifestBytes } from './portable-manifests.js';
 import { isDateText, projectAssetManifestRelativePath, projectAssetManifestSchema } from './project-package.js';
-import { canonicalProjectRoot, resolveProjectEntry, resolveProjectPath } from './project-paths.js';
+import {
+  canonicalProjectRoot,
+  createProjectEntryResolver,
+  resolveProjectEntry,
+  resolveProjectPath,
+} from './project-paths.js';
 
 /** A file of the project folder, and the immutable version whose content it holds. */
 export interface ProjectAssetManifestEntry {
@@ -52,9 +57,10 @@ export function writeProjectAssetManifest(input: {
   const { source, projectId, revision, updatedAt, identity = fileContentIdentity } = input;
   // With the drive gone every file would count as lost.
   const projectRoot = canonicalProjectRoot(input.projectRoot);
+  const resolveEntry = createProjectEntryResolver(projectRoot);
   const deliveries = listCompletedDeliveries(source, projectId).map(({ folderId, entry }) => {
     assertEntry(entry);
-    return { folderId, entry, fault: findReplicaFault(projectRoot, entry, identity) };
+    return { folderId, entry, fault: findReplicaFault(resolveEntry(entry.replica.relativeLocator), entry, identity) };
   });
   const manifest: ProjectAssetManifest = {
     schema: projectAssetManifestSchema,
@@ -100,7 +106,8 @@ export function readProjectAssetManifest(input: {
   const versionIds = new Set<string>();
   for (const entry of manifest.versions) {
     assertEntry(entry);
-    const fault = findReplicaFault(input.projectRoot, entry, fileContentIdentity);
+    const replicaPath = resolveProjectEntry(input.projectRoot, entry.replica.relativeLocator);
+    const fault = findReplicaFault(replicaPath, entry, fileContentIdentity);
     if (fault) throw new Error(fault);
     if (versionIds.has(entry.versionId)) throw new Error('Project Asset manifest contains a duplicate version');
     versionIds.add(entry.versionId);
@@ -149,16 +156,12 @@ function listCompletedDeliveries(
 type DeliveryRow = Omit<ProjectAssetManifestEntry, 'replica'> &
   ProjectAssetManifestEntry['replica'] & { folderId: string };
 
-/**
- * What is wrong with the file of an entry, if anything. Raises where a replaced file is not the reason: a path that leaves
- * the project, or a drive that does not answer.
- */
+/** What is wrong with the file of an entry, if anything. Raises when the drive does not answer. */
 function findReplicaFault(
-  projectRoot: string,
+  path: string,
   { replica, contentDigest, totalBytes }: ProjectAssetManifestEntry,
   identity: FileIdentityReader,
 ): string | undefined {
-  const path = resolveProjectEntry(projectRoot, replica.relativeLocator);
   // Messages are logged, so they name the place in the project and nothing of this machine.
   const locator = `locator=${JSON.stringify(replica.relativeLocator)}`;
   const status = lstatSync(path, { throwIfNoEntry: false });

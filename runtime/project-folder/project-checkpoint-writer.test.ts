@@ -1,5 +1,14 @@
-import { linkSync, readFileSync, renameSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import {
+  linkSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
+import { dirname, join } from 'node:path';
 import { expect, it } from 'vitest';
 import { openSQLiteConnection, type SQLiteConnection } from '../infrastructure/sqlite/connection.js';
 import { createWorkspaceDatabase } from '../testing/workspace-database.js';
@@ -24,6 +33,7 @@ function setUp() {
     ...project,
     path,
     save,
+    prepare: () => writer.prepare('project'),
     /** What a checkpoint from the start has at this moment. The one that is there stays. */
     fresh: () => {
       linkSync(path, `${path}.kept`);
@@ -176,6 +186,28 @@ it.each<[string, (project: Project) => void]>([
   happen(project);
   const counts = save();
   expect(countChanges(path)).toBeLessThan(changes);
+  expect({ counts, content: readContent(path) }).toEqual(fresh());
+});
+
+it('begins with a copy that was made ahead, when there is much to copy', async () => {
+  const { database, insert, path, save, prepare, fresh } = setUp();
+  const snapshot = JSON.stringify('x'.repeat(10_000_000));
+  insert('vevavi_revisions', {
+    id: 'large',
+    vevavi_id: 'canvas',
+    reason: '',
+    snapshot_json: snapshot,
+    created_at: noon,
+  });
+  save();
+  const changes = countChanges(path);
+  await prepare();
+  const [spare] = readdirSync(dirname(path)).filter((name) => name.includes('.tmp-'));
+  const { ino } = statSync(join(dirname(path), spare!));
+  database.exec(`UPDATE vevavi_nodes SET x = 7`);
+  const counts = save();
+  expect(statSync(path).ino).toBe(ino);
+  expect(countChanges(path)).toBeGreaterThan(changes);
   expect({ counts, content: readContent(path) }).toEqual(fresh());
 });
 

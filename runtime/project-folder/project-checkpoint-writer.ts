@@ -1,4 +1,4 @@
-import { constants, copyFileSync, statSync } from 'node:fs';
+import { statSync } from 'node:fs';
 import { type SQLiteConnection, withImmediateTransaction } from '../infrastructure/sqlite/connection.js';
 import { RowChangeLog, type RowChangePosition } from '../infrastructure/sqlite/row-change-log.js';
 import { dependentTables } from './portable-rows.js';
@@ -12,6 +12,7 @@ import {
   writeProjectCheckpoint,
 } from './project-checkpoint.js';
 import { checkpointTables } from './project-checkpoint-tables.js';
+import { SpareCopy } from './spare-copy.js';
 
 /** A checkpoint that this process has written. */
 interface KnownCheckpoint {
@@ -19,6 +20,7 @@ interface KnownCheckpoint {
   /** What changes when anybody writes to the file. */
   stamp: string;
   position: RowChangePosition;
+  spare: SpareCopy;
 }
 
 type ChangedRows = ReadonlyMap<string, readonly number[]>;
@@ -36,6 +38,11 @@ export class ProjectCheckpointWriter {
     this.#source = source;
   }
 
+  /** Says that the checkpoint of the project will be written soon, so that a large one is copied meanwhile. */
+  async prepare(projectId: string): Promise<void> {
+    await this.#known.get(projectId)?.spare.prepare();
+  }
+
   write(request: Omit<ProjectCheckpointInput, 'source'>): ProjectCheckpoint {
     const input = { ...request, source: this.#source };
     const { projectId } = input;
@@ -45,10 +52,14 @@ export class ProjectCheckpointWriter {
     // Begins before the rows are read. In a transaction it would end with it.
     if (!this.#source.inTransaction) this.#log ??= new RowChangeLog(this.#source, Object.keys(checkpointTables));
     const position = this.#log?.position();
-    const checkpoint = (changedRows && tryToUpdate(known.path, input, changedRows)) ?? writeProjectCheckpoint(input);
-    const path = checkpoint.targetPath;
-    if (position) this.#known.set(projectId, { path, stamp: stampOf(path), position });
-    return checkpoint;
+    try {
+      const checkpoint = (changedRows && tryToUpdate(known.spare, input, changedRows)) ?? writeProjectCheckpoint(input);
+      const path = checkpoint.targetPath;
+      if (position) this.#known.set(projectId, { path, stamp: stampOf(path), position, spare: new SpareCopy(path) });
+      return checkpoint;
+    } finally {
+      known?.spare.discard();
+    }
   }
 
   /** Nothing when the checkpoint is no base for the next. */
@@ -65,15 +76,16 @@ function stampOf(path: string): string {
 
 /** Nothing when that fails, for whatever reason: the one that is then written from the start shows whether it lies in the data. */
 function tryToUpdate(
-  previousPath: string,
+  previous: SpareCopy,
   input: ProjectCheckpointInput,
   changedRows: ChangedRows,
 ): ProjectCheckpoint | undefined {
   try {
-    return replaceProjectCheckpoint(input.projectRoot, (temporaryPath) => {
-      copyFileSync(previousPath, temporaryPath, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+    const write = (temporaryPath: string) => {
+      previous.moveTo(temporaryPath);
       return changeCheckpoint(temporaryPath, (target) => updateCheckpoint(target, input, changedRows));
-    });
+    };
+    return replaceProjectCheckpoint(input.projectRoot, write, previous.path);
   } catch {
     return undefined;
   }

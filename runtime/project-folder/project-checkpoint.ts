@@ -43,15 +43,16 @@ export function writeProjectCheckpoint(input: ProjectCheckpointInput): ProjectCh
   });
 }
 
-/** Lets `write` make the next one under another name; it gives the numbers of rows. */
+/** Lets `write` make the next one under another name, as of the spare file; it gives the numbers of rows. */
 export function replaceProjectCheckpoint(
   projectRoot: string,
   write: (temporaryPath: string) => Record<string, number>,
+  sparePath?: string,
 ): ProjectCheckpoint {
   const targetPath = resolveProjectPath(canonicalProjectRoot(projectRoot), projectStateDatabaseRelativePath);
   let counts: Record<string, number> = {};
   // After a crash, one as large as the whole history of the project would stay and travel with it.
-  removeTemporaryFiles(dirname(targetPath));
+  removeTemporaryFiles(dirname(targetPath), sparePath);
   replaceFile(targetPath, (temporaryPath) => {
     counts = write(temporaryPath);
   });

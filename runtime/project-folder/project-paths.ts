@@ -32,9 +32,19 @@ export function resolveProjectPath(projectRoot: string, relativePath: string): s
 
 /** The same for an entry that may itself be a link: to find out what stands there, not to read through it. */
 export function resolveProjectEntry(projectRoot: string, relativePath: string): string {
-  const { root, target } = locate(projectRoot, relativePath);
-  assertNoProjectSymlink(root, dirname(target));
-  return target;
+  return createProjectEntryResolver(projectRoot)(relativePath);
+}
+
+/** For many entries at one moment: looks at each of their folders once. */
+export function createProjectEntryResolver(projectRoot: string): (relativePath: string) => string {
+  const soundFolders = new Set<string>();
+  return (relativePath) => {
+    const { root, target } = locate(projectRoot, relativePath);
+    const folder = dirname(target);
+    if (!soundFolders.has(folder)) assertNoProjectSymlink(root, folder);
+    soundFolders.add(folder);
+    return target;
+  };
 }
 
 export function projectRelativePath(projectRoot: string, absolutePath: string): string {

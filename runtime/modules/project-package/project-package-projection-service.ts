@@ -42,6 +42,12 @@ export class ProjectPackageProjectionService {
     this.#deps = deps;
   }
 
+  /** Called when the package will be written soon, if it is behind. */
+  prepare(projectId: string): void {
+    const { repository } = this.#deps;
+    if (repository.listReconciliationCandidates(projectId)[0]?.projectionPending) repository.prepare(projectId);
+  }
+
   /** Called after the commit of a change: what is rolled back must not travel. Nothing for a project without folder. */
   persist(projectId: string): void {
     const source = this.#deps.repository.getSource(projectId);

@@ -27,6 +27,8 @@ export interface ProjectPackageReconciliationCandidate {
 export interface ProjectPackageProjectionRepository {
   /** Nothing when the project has no folder. */
   getSource(projectId: string): ProjectPackageSource | undefined;
+  /** The files will be written soon, so what can be done ahead is begun. */
+  prepare(projectId: string): void;
   /** Gives the revision to write. */
   begin(projectId: string, timestamp: string): number;
   /** The files that the manifest of the package names. */

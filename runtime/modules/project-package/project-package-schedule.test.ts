@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { ProjectPackageSchedule } from './project-package-schedule.js';
 
+const prepare = vi.fn<(projectId: string) => void>();
 const persist = vi.fn<(projectId: string) => void>();
 const persistUnlessWhole = vi.fn<(projectId: string) => void>();
 const reconcile = vi.fn();
@@ -9,7 +10,7 @@ const onFailure = vi.fn();
 let schedule: ProjectPackageSchedule;
 beforeEach(() => {
   vi.useFakeTimers();
-  const projections = { persist, persistUnlessWhole, reconcile, listBehind };
+  const projections = { prepare, persist, persistUnlessWhole, reconcile, listBehind };
   schedule = new ProjectPackageSchedule({ projections, onFailure });
 });
 afterEach(() => {
@@ -29,7 +30,7 @@ it('writes the package of a project once the user pauses', () => {
   change('cats', { everyMs: 16, forMs: 3_000 });
   schedule.request('dogs');
   expect(persistUnlessWhole).not.toHaveBeenCalled();
-  vi.advanceTimersByTime(500);
+  vi.advanceTimersByTime(2_000);
   expect(persistUnlessWhole.mock.calls).toEqual([['cats'], ['dogs']]);
   vi.runAllTimers();
   expect(persistUnlessWhole).toHaveBeenCalledTimes(2);
@@ -42,8 +43,8 @@ it('writes it every five seconds while the user goes on', () => {
 
 it('leaves most of the time to others when the package takes long', () => {
   persistUnlessWhole.mockImplementation(() => vi.advanceTimersByTime(1_000));
-  change('cats', { everyMs: 100, forMs: 100_000 });
-  // At 5, 36 and 67 seconds, and at 98.
+  change('cats', { everyMs: 100, forMs: 40_000 });
+  // At 5, 16, 27 and 38 seconds.
   expect(persistUnlessWhole).toHaveBeenCalledTimes(4);
 });
 

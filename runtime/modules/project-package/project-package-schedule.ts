@@ -3,23 +3,27 @@ import type { MaintenanceOptions } from '../workspace/project-workspace.js';
 import type { ProjectPackageProjectionService } from './project-package-projection-service.js';
 
 export interface ProjectPackageScheduleDependencies extends Partial<PostponedWorkOptions> {
-  projections: Pick<ProjectPackageProjectionService, 'persist' | 'persistUnlessWhole' | 'reconcile' | 'listBehind'>;
+  projections: Pick<
+    ProjectPackageProjectionService,
+    'prepare' | 'persist' | 'persistUnlessWhole' | 'reconcile' | 'listBehind'
+  >;
   /** Hears of packages that could not be written later on, when nobody waits for them any more. */
   onFailure: NonNullable<MaintenanceOptions['onFailure']>;
 }
 
-/** Writing a package takes as long as the project is large, so the many small changes of a user at work share one. */
+/** Each package is copied as a whole, up to 100 MB and more, so the many small changes of a user at work share one. */
 export class ProjectPackageSchedule {
   readonly #deps: ProjectPackageScheduleDependencies;
   readonly #postponed: PostponedWork;
 
   constructor(deps: ProjectPackageScheduleDependencies) {
-    const { idleMs = 500, maximumMs = 5_000 } = deps;
+    const { idleMs = 2_000, maximumMs = 5_000 } = deps;
     this.#deps = deps;
     this.#postponed = new PostponedWork((projectId) => this.#write(projectId), { idleMs, maximumMs });
   }
 
   request(projectId: string): void {
+    this.#deps.projections.prepare(projectId);
     this.#postponed.request(projectId);
   }
 

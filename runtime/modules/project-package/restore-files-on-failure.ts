@@ -1,4 +1,4 @@
-import { constants, copyFileSync, existsSync, linkSync, renameSync, rmSync } from 'node:fs';
+import { close, constants, copyFileSync, existsSync, linkSync, openSync, renameSync, rmSync } from 'node:fs';
 
 interface KeptFile {
   path: string;
@@ -19,7 +19,7 @@ export function restoreFilesOnFailure(paths: readonly string[], write: () => voi
     for (const file of files) restore(file);
     throw error;
   }
-  for (const { backup } of files) rmSync(backup, { force: true });
+  for (const { backup, isNew } of files) if (!isNew) removeQuickly(backup);
 }
 
 function keep({ path, backup, isNew }: KeptFile): void {
@@ -33,6 +33,14 @@ function keep({ path, backup, isNew }: KeptFile): void {
     // Some drives know no second names.
     copyFileSync(path, backup, constants.COPYFILE_FICLONE);
   }
+}
+
+/** The larger a file, the longer it takes to go. One that is open loses its name alone, and another thread closes it. */
+function removeQuickly(path: string): void {
+  // There, an open file may keep its name.
+  const descriptor = process.platform === 'win32' ? undefined : openSync(path, 'r');
+  rmSync(path, { force: true });
+  if (descriptor !== undefined) close(descriptor, () => {});
 }
 
 function restore({ path, backup, isNew }: KeptFile): void {

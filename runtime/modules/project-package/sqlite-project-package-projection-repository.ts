@@ -31,6 +31,10 @@ export class SQLiteProjectPackageProjectionRepository implements ProjectPackageP
     return project && { ...project, canvases: this.#canvases(projectId) };
   }
 
+  prepare(projectId: string): void {
+    void this.#checkpoints.prepare(projectId);
+  }
+
   begin(projectId: string, timestamp: string): number {
     this.#database
       .prepare(
