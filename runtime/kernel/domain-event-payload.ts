@@ -1,4 +1,4 @@
-import { isPlainObject } from './plain-object.js';
+import { isPlainObject, setMember } from './plain-object.js';
 
 /**
  * The payload as the outbox stores it, with the members of each record in the order of `keysIndicesFirst`. Stricter than
@@ -52,12 +52,7 @@ function copyObject(value: object, walk: Walk): object {
   }
   const copy: Record<string, unknown> = {};
   // JavaScript itself puts array indices first.
-  for (const key of keys.sort()) {
-    const member = sortedCopy(value[key], walk);
-    // Assigned, it would become the prototype of the copy, and be lost.
-    if (key === '__proto__') Object.defineProperty(copy, key, { value: member, enumerable: true });
-    else copy[key] = member;
-  }
+  for (const key of keys.sort()) setMember(copy, key, sortedCopy(value[key], walk));
   return copy;
 }
 

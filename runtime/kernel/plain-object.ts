@@ -4,6 +4,12 @@ export function isPlainObject(value: object): value is Record<string, unknown> {
   return prototype === Object.prototype || prototype === null;
 }
 
+/** Whatever the name: assigned, a member called `__proto__` would become the prototype, and be lost. */
+export function setMember(record: Record<string, unknown>, name: string, value: unknown): void {
+  if (name !== '__proto__') record[name] = value;
+  else Object.defineProperty(record, name, { value, enumerable: true, configurable: true, writable: true });
+}
+
 /**
  * The keys in the order of our stored hashes: array indices in numeric order, then all others by their UTF-16 code
  * units. (`canonicalToolJson` has another order.)

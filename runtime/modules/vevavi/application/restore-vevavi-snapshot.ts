@@ -44,7 +44,9 @@ export function restoreVevaviSnapshot(
   const trashPathOf = ({ id, trashPath }: VevaviHistoryNode) =>
     files?.trashPaths.get(id) ?? current.get(id)?.trashPath ?? trashPath;
   history.restoreDocument(vevaviId, {
-    nodes: nodes.map((node) => ({ ...node, trashPath: node.trashedAt ? trashPathOf(node) : undefined })),
+    nodes: nodes.map((node) =>
+      node.trashedAt || node.trashPath ? { ...node, trashPath: node.trashedAt && trashPathOf(node) } : node,
+    ),
     edges,
   });
   for (const [nodeId, name] of files?.newNames ?? []) renameNodeFile(deps, workspace!, nodeId, name);

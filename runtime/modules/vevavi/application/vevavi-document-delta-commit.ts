@@ -7,6 +7,7 @@ import {
 } from '../../../kernel/aggregate-revision.js';
 import type { Clock } from '../../../kernel/clock.js';
 import type { DomainEventCollector } from '../../../kernel/domain-event.js';
+import { setMember } from '../../../kernel/plain-object.js';
 import type { TransactionalDomainEventService } from '../../../kernel/transactional-domain-event-service.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
@@ -88,11 +89,12 @@ export function vevaviNodeProjection(node: VevaviNode): VevaviNode {
 function withoutLocalPaths(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(withoutLocalPaths);
   if (typeof value !== 'object' || value === null) return value;
-  return Object.fromEntries(
-    Object.entries(value)
-      .filter(([name, member]) => name !== 'localPath' && member !== undefined)
-      .map(([name, member]) => [name, withoutLocalPaths(member)]),
-  );
+  const copy: Record<string, unknown> = {};
+  // A loop, because an undo copies thousands of nodes.
+  for (const [name, member] of Object.entries(value)) {
+    if (name !== 'localPath' && member !== undefined) setMember(copy, name, withoutLocalPaths(member));
+  }
+  return copy;
 }
 
 export function vevaviNodeUpsertChange(node: VevaviNode): VevaviChange {

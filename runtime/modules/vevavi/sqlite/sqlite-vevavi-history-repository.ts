@@ -1,5 +1,5 @@
 import type { SQLiteConnection } from '../../../infrastructure/sqlite/connection.js';
-import { optionalText } from '../../../infrastructure/sqlite/optional-text.js';
+import { preparedStatement } from '../../../infrastructure/sqlite/prepared-statement.js';
 import { mapVevaviEdge, type SQLiteRow } from '../../../infrastructure/sqlite/record-mappers.js';
 import { insertRow } from '../../asset-fabric/insert-row.js';
 import type {
@@ -10,10 +10,26 @@ import type {
   VevaviHistorySnapshot,
 } from '../ports/vevavi-history-repository.js';
 import { completeOperationData } from './complete-operation-data.js';
-import { mapNodeColumns } from './vevavi-node-rows.js';
 
 const entryColumns = 'rowid, id, direction, reason, snapshot_json';
 const ofStack = 'vevavi_id = ? AND direction = ?';
+
+/** The members of a node, in the order in which snapshots have them, and their columns. */
+const nodeColumnNames = {
+  id: 'id',
+  kind: 'kind',
+  groupId: 'group_id',
+  x: 'x',
+  y: 'y',
+  width: 'width',
+  height: 'height',
+  filePath: 'file_path',
+  currentRevisionId: 'current_revision_id',
+  trashedAt: 'trashed_at',
+  trashPath: 'trash_path',
+  dataJson: 'data_json',
+} as const satisfies Record<keyof VevaviHistoryNode, string>;
+const nodeMembers = Object.keys(nodeColumnNames) as (keyof VevaviHistoryNode)[];
 
 export class SQLiteVevaviHistoryRepository implements VevaviHistoryRepository {
   readonly #database: SQLiteConnection;
@@ -30,7 +46,14 @@ export class SQLiteVevaviHistoryRepository implements VevaviHistoryRepository {
   }
 
   listRestoreNodeStates(vevaviId: string): VevaviHistoryNode[] {
-    return this.#read('SELECT * FROM vevavi_nodes WHERE vevavi_id = ? ORDER BY rowid', vevaviId).map(mapHistoryNode);
+    // The values alone: with the names of columns, reading takes twice as long, and every change reads the whole canvas.
+    return preparedStatement<[string], unknown[]>(
+      this.#database,
+      `SELECT ${Object.values(nodeColumnNames).join(', ')} FROM vevavi_nodes WHERE vevavi_id = ? ORDER BY rowid`,
+    )
+      .raw()
+      .all(vevaviId)
+      .map(historyNode);
   }
 
   restoreDocument(vevaviId: string, { nodes, edges }: Pick<VevaviHistorySnapshot, 'nodes' | 'edges'>): void {
@@ -106,17 +129,16 @@ export class SQLiteVevaviHistoryRepository implements VevaviHistoryRepository {
 
   /** Leaves rows alone that stay as they are: most do, and each write marks the project's package as out of date. */
   #writeNodes(vevaviId: string, current: readonly VevaviHistoryNode[], restored: readonly VevaviHistoryNode[]): void {
-    const stored = new Map(current.map((node) => [node.id, nodeColumns(node)]));
+    const stored = new Map(current.map((node) => [node.id, node]));
     const update = this.#database.prepare(
       `UPDATE vevavi_nodes SET group_id = @group_id, kind = @kind, x = @x, y = @y, width = @width, height = @height,
          file_path = @file_path, current_revision_id = @current_revision_id, trashed_at = @trashed_at,
          trash_path = @trash_path, data_json = @data_json WHERE id = @id`,
     );
     for (const node of restored) {
-      const columns = nodeColumns(node);
       const present = stored.get(node.id);
-      if (!present) insertRow(this.#database, 'vevavi_nodes', { ...columns, vevavi_id: vevaviId });
-      else if (!haveSameValues(columns, present)) update.run(columns);
+      if (!present) insertRow(this.#database, 'vevavi_nodes', { ...nodeColumns(node), vevavi_id: vevaviId });
+      else if (nodeMembers.some((member) => node[member] !== present[member])) update.run(nodeColumns(node));
     }
   }
 
@@ -148,27 +170,13 @@ export class SQLiteVevaviHistoryRepository implements VevaviHistoryRepository {
   }
 }
 
-function mapHistoryNode(row: SQLiteRow): VevaviHistoryNode {
-  return { ...mapNodeColumns(row), ...optionalText('trashPath', row.trash_path), dataJson: String(row.data_json) };
+/** From the values of its row. A member without a value is left out. */
+function historyNode(values: readonly unknown[]): VevaviHistoryNode {
+  const node: Record<string, unknown> = {};
+  for (const [index, member] of nodeMembers.entries()) if (values[index] !== null) node[member] = values[index];
+  return node as unknown as VevaviHistoryNode;
 }
 
-function nodeColumns(node: VevaviHistoryNode) {
-  return {
-    id: node.id,
-    group_id: node.groupId ?? null,
-    kind: node.kind,
-    x: node.x,
-    y: node.y,
-    width: node.width ?? null,
-    height: node.height ?? null,
-    file_path: node.filePath ?? null,
-    current_revision_id: node.currentRevisionId ?? null,
-    trashed_at: node.trashedAt ?? null,
-    trash_path: node.trashPath ?? null,
-    data_json: node.dataJson,
-  };
-}
-
-function haveSameValues<Columns extends object>(left: Columns, right: Columns): boolean {
-  return (Object.keys(left) as (keyof Columns)[]).every((column) => left[column] === right[column]);
+function nodeColumns(node: VevaviHistoryNode): Record<string, string | number | null> {
+  return Object.fromEntries(nodeMembers.map((member) => [nodeColumnNames[member], node[member] ?? null]));
 }
