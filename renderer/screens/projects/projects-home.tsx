@@ -40,6 +40,8 @@ export interface ProjectsHomeProps {
   sessions: SessionSummary[];
   featuredSkills: FeaturedSkill[];
   accountProfile?: ReactNode;
+  /** The one from which the user comes back. */
+  leftProjectId?: string;
   /** Whether the pictures of a project can be listed. */
   offersCovers: boolean;
   actions: ProjectsHomeActions;
@@ -57,6 +59,7 @@ export function ProjectsHome(props: ProjectsHomeProps): ReactNode {
 
   return (
     <main className="home">
+      <h1 className="unseen">Ambrel Vevavi</h1>
       <header className="home__header">
         <BrandHeader />
         <div className="home__account">
@@ -85,6 +88,7 @@ export function ProjectsHome(props: ProjectsHomeProps): ReactNode {
         canvases={canvases}
         covers={covers.covers}
         sampleProjectId={sampleProjectId}
+        leftProjectId={props.leftProjectId}
         actions={actions}
         onChooseCover={props.offersCovers ? setCovered : undefined}
         onRemoveCover={covers.remove}

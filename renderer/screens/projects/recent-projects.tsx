@@ -1,7 +1,8 @@
-import { type ReactNode, useDeferredValue, useId, useMemo, useState } from 'react';
+import { type ReactNode, type RefObject, useDeferredValue, useEffect, useId, useMemo, useRef, useState } from 'react';
 import type { VevaviSummary } from '../../../shared/contracts/vevavi.js';
 import type { ProjectSummary } from '../../../shared/contracts/workspace.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { claimFocus } from '../../app/ui/claim-focus.js';
 import { Icon } from '../../app/ui/icon.js';
 import { hasProjectFolder, listedProjects, type ProjectOrder } from './listed-projects.js';
 import type { ProjectCovers } from './local-project-cover-store.js';
@@ -14,6 +15,7 @@ export function RecentProjects(props: {
   canvases: VevaviSummary[];
   covers: ProjectCovers;
   sampleProjectId?: string;
+  leftProjectId?: string;
   actions: ProjectsHomeActions;
   onChooseCover?(project: ProjectSummary): void;
   onRemoveCover(projectId: string): void;
@@ -30,6 +32,10 @@ export function RecentProjects(props: {
   // Hundreds of tiles must not hold up the typing.
   const shownSearch = useDeferredValue(search);
   const listed = listedProjects(projects, { search: shownSearch, order, locale });
+  const tiles = useProjectFocus(
+    listed.map(({ id }) => id),
+    props.leftProjectId,
+  );
 
   return (
     <section className="home__section" aria-labelledby={headingId}>
@@ -48,7 +54,7 @@ export function RecentProjects(props: {
         </label>
         <SortMenu order={order} onChange={setOrder} />
       </header>
-      <div className="projects">
+      <div ref={tiles} className="projects">
         <button type="button" className="project project--new" onClick={actions.createProject}>
           <span className="project__cover picture-box">
             <Icon name="plus" />
@@ -99,6 +105,26 @@ export function RecentProjects(props: {
       </div>
     </section>
   );
+}
+
+/** The user goes on at the project from which they come, or in the place of one that is gone. */
+function useProjectFocus(ids: string[], leftProjectId?: string): RefObject<HTMLDivElement | null> {
+  const tiles = useRef<HTMLDivElement>(null);
+  const known = useRef<string[]>(undefined);
+  const newest = ids.join();
+  useEffect(() => {
+    const listed = newest.split(',').filter(Boolean);
+    const place = known.current
+      ? known.current.findIndex((id) => !listed.includes(id))
+      : listed.indexOf(leftProjectId ?? '-');
+    known.current = listed;
+    if (place < 0) return;
+    return claimFocus(() => {
+      const [create, ...projects] = tiles.current?.querySelectorAll<HTMLElement>('.project--new, .project__open') ?? [];
+      return projects[place] ?? projects.at(-1) ?? create;
+    });
+  }, [newest, leftProjectId]);
+  return tiles;
 }
 
 function countByProject(canvases: VevaviSummary[]): ReadonlyMap<string, number> {

@@ -1,4 +1,5 @@
 import { useEffect, useRef } from 'react';
+import { isFocusUnclaimed } from '../../app/ui/claim-focus.js';
 import { afterFrames } from '../../app/ui/use-focus-scheduler.js';
 
 /** Gives the focus back to what had it before something opened, unless the user has gone elsewhere since. */
@@ -12,10 +13,7 @@ export function useReturnedFocus(isOpen: boolean): void {
     if (!isOpen) return;
     return () => {
       afterFrames(2, () => {
-        const { activeElement } = document;
-        // A menu that is just closing may still hold it.
-        const isUnclaimed = !activeElement || activeElement === document.body || activeElement.closest('[inert]');
-        if (isUnclaimed && opener.current instanceof HTMLElement) opener.current.focus({ preventScroll: true });
+        if (isFocusUnclaimed() && opener.current instanceof HTMLElement) opener.current.focus({ preventScroll: true });
       });
     };
   }, [isOpen]);

@@ -14,10 +14,12 @@ import { accountProfile } from './account-profile.js';
 export function ProjectsView({
   parts,
   notices,
+  leftProjectId,
   onAppViewChange,
 }: {
   parts: WindowParts;
   notices: ReactNode;
+  leftProjectId?: string;
   onAppViewChange(view: AppView): void;
 }): ReactNode {
   const { state, actions } = parts;
@@ -40,6 +42,7 @@ export function ProjectsView({
             onSignOut={actions.signOut}
           />
         }
+        leftProjectId={leftProjectId}
         offersCovers={isBuilt('material-library')}
         actions={homeActions}
       />

@@ -47,6 +47,30 @@ test('the window opens on the home, goes to a canvas, and comes back when the ca
   expect(text()).toContain('Recent projects');
 });
 
+test('the focus goes along to the canvas, back to its project, and beside one that was removed', async () => {
+  const snapshot = sampleSnapshot();
+  const [tea] = snapshot.projects;
+  const others = ['Rooftop radio', 'Ferry'].map((name) => ({ ...tea!, id: name, name }));
+  const { user, desktop } = await openWindow(
+    new FakeAmbrelDesktop({ snapshot: { ...snapshot, projects: [...snapshot.projects, ...others] } }),
+  );
+  const focused = async () => {
+    await act(async () => {
+      for (let frame = 0; frame < 4; frame += 1) await new Promise(requestAnimationFrame);
+    });
+    return document.activeElement?.textContent;
+  };
+  await user.press('Spring tea');
+  expect(await focused()).toBe(snapshot.activeVevavi?.title);
+  expect(document.activeElement?.tagName).toBe('H1');
+  await user.press('Back to the project list');
+  expect(await focused()).toContain('Spring tea');
+  desktop.push({ type: 'snapshot.changed', snapshot: { ...snapshot, projects: others } });
+  expect(await focused()).toContain('Rooftop radio');
+  desktop.push({ type: 'snapshot.changed', snapshot: { ...snapshot, projects: [] } });
+  expect(await focused()).toContain('New Project');
+});
+
 test('until the runtime answers the window says that it opens, and why it cannot', async () => {
   const desktop = new FakeAmbrelDesktop();
   let fail = (_error: Error) => {};

@@ -1,4 +1,5 @@
-import type { CSSProperties, ReactNode } from 'react';
+import { type CSSProperties, type ReactNode, useEffect, useRef } from 'react';
+import { claimFocus } from '../../app/ui/claim-focus.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import { ArtifactViewer } from '../artifact/artifact-viewer.js';
 import type { VevaviInitialPrompt } from '../context/agent-commands.js';
@@ -28,6 +29,8 @@ export function WorkspaceView({
   const width = useAgentPanelWidth();
   const stage = useVevaviWorkspace(parts, conversation);
   const { view } = parts;
+  const heading = useRef<HTMLHeadingElement>(null);
+  useEffect(() => claimFocus(() => heading.current), []);
   return (
     <>
       <div
@@ -40,6 +43,9 @@ export function WorkspaceView({
           onBack={() => onAppViewChange('projects')}
         />
         <main className="workspace__middle">
+          <h1 ref={heading} className="unseen" tabIndex={-1}>
+            {parts.state.snapshot?.activeVevavi?.title}
+          </h1>
           <VevaviStage {...stage} />
           {notices}
         </main>

@@ -1,5 +1,5 @@
 import './window.css';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
 import { FatalScreen } from '../../app/errors/fatal-screen.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon } from '../../app/ui/icon.js';
@@ -19,14 +19,23 @@ export function WorkspaceWindow(): ReactNode {
   const parts = useWindowParts({ setAppView, setVevaviInitialPrompt });
   const { snapshot, error, setError } = parts.state;
   const update = useAppUpdate(setError);
+  const leftProjectId = useRef<string>(undefined);
 
   if (!snapshot) return error ? <FatalScreen message={error} /> : <OpeningScreen />;
   const notices = <WindowNotices update={update} error={error} onDismissError={() => setError(null)} />;
   const conversation = shownConversation(snapshot);
   // The runtime may close the canvas whatever the user last chose: its project was deleted, for example.
   if (appView === 'projects' || !conversation) {
-    return <ProjectsView parts={parts} notices={notices} onAppViewChange={setAppView} />;
+    return (
+      <ProjectsView
+        parts={parts}
+        notices={notices}
+        leftProjectId={leftProjectId.current}
+        onAppViewChange={setAppView}
+      />
+    );
   }
+  leftProjectId.current = snapshot.activeProjectId;
   return (
     <WorkspaceView
       parts={parts}
