@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { createDesktopShell, type DesktopShell, type PageSender } from '../../packages/desktop-shell/index.js';
 import { temporaryFolder } from '../../packages/desktop-shell/testing/temporary-folder.js';
+import { resourceOrigins } from '../../shared/contracts/resource-origins.js';
 import { DesktopWindowManager } from './desktop-window-manager.js';
 
 /** An application folder as the build leaves it, and a browser without a display. */
@@ -40,6 +41,9 @@ beforeAll(async () => {
     resourcesRoot: folder,
     headless: true,
   });
+  const origin = resourceOrigins['ambrel-asset'];
+  shell.schemes.register([{ scheme: 'ambrel-asset', origin, fetchable: true }]);
+  shell.schemes.handle('ambrel-asset', async () => new Response('Forbidden', { status: 403 }));
   const profile = join(folder, 'profile');
   const cache = join(folder, 'cache');
   shell.application.setFolders({ profile, session: profile, crashDumps: folder, logs: folder, cache });
@@ -126,7 +130,11 @@ test('the settings open once, and hear what to show', async () => {
   expect(await windows.mainWindow!.page.run('document.title')).toBe('Ambrel');
 });
 
-test('trouble in a page is reported with its window', async () => {
+test('trouble in a page is reported with its window, but no picture that comes too late', async () => {
+  const address = `${resourceOrigins['ambrel-asset']}/preview/token`;
+  await windows.mainWindow!.page.run(
+    `new Promise((resolve) => Object.assign(new Image(), { src: ${JSON.stringify(address)}, onerror: () => resolve() }))`,
+  );
   await windows.mainWindow!.page.run('console.info("fine"), console.warn("careful", 1)');
   await vi.waitFor(() =>
     expect(calls.onRendererDiagnostic.mock.calls).toEqual([

@@ -1,6 +1,7 @@
 import { resolve } from 'node:path';
 import type { DesktopShell, PageSender, ShellPage, ShellWindow } from '../../packages/desktop-shell/index.js';
 import type { SettingsTarget } from '../../shared/contracts/desktop.js';
+import { resourceOrigins } from '../../shared/contracts/resource-origins.js';
 import { type AppLocale, resolveLocale } from '../../shared/copy/locale.js';
 import { applicationMenu } from './application-menu.js';
 import { desktopHostCopy } from './desktop-host-copy.js';
@@ -194,7 +195,7 @@ export class DesktopWindowManager {
   #reportTrouble(windowKind: DesktopWindowKind, page: ShellPage): void {
     const report = this.#dependencies.onRendererDiagnostic;
     page.on('console', ({ level, message, line, source }) => {
-      if (level === 'warn' || level === 'error') {
+      if ((level === 'warn' || level === 'error') && !isRefusedPreview(message, source)) {
         report(level, 'renderer.console', { windowKind, message, line, source });
       }
     });
@@ -203,6 +204,14 @@ export class DesktopWindowManager {
       if (mainFrame) report('error', 'renderer.load-failed', { windowKind, errorCode, errorDescription, url });
     });
   }
+}
+
+/**
+ * Pictures may still load when the user leaves their canvas, and are refused from then on. A page that stays asks again,
+ * and reports by itself what it cannot get.
+ */
+function isRefusedPreview(message: string, source: string): boolean {
+  return source.startsWith(`${resourceOrigins['ambrel-asset']}/`) && message.includes('a status of 403');
 }
 
 /** Some graphics drivers never report a window as ready; it must not stay hidden once its page has loaded. */

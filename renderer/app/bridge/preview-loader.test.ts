@@ -2,7 +2,10 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { PreviewLoader } from './preview-loader.js';
 
 beforeEach(() => void vi.useFakeTimers());
-afterEach(() => void vi.useRealTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
 
 function shownLoader(address: string) {
   const loader = new PreviewLoader();
@@ -36,7 +39,9 @@ test('keeps the first address while it works and takes the newest after a failur
   leave();
 });
 
-test('gives up after several tries, until there is a new address', () => {
+test('gives up after several tries, which the log hears, until there is a new address', () => {
+  const reportClientLog = vi.fn();
+  vi.stubGlobal('window', { ambrelDesktop: { reportClientLog } });
   const { loader, leave } = shownLoader('gone');
   for (let tries = 0; tries < 5; tries += 1) {
     expect(loader.getState()).toEqual({ src: 'gone', failed: false });
@@ -44,6 +49,7 @@ test('gives up after several tries, until there is a new address', () => {
     vi.advanceTimersByTime(20_000);
   }
   expect(loader.getState()).toEqual({ failed: true });
+  expect(reportClientLog).toHaveBeenCalledOnce();
   loader.update('renewed', true);
   expect(loader.getState()).toEqual({ src: 'renewed', failed: false });
   leave();

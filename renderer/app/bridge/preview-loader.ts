@@ -1,3 +1,4 @@
+import { ambrelDesktop } from './ambrel-desktop.js';
 import { resourceAddress } from './resource-address.js';
 
 /** What the host serves at once without refusing. */
@@ -91,7 +92,11 @@ export class PreviewLoader {
     const delay = retryDelaysMs[this.failures];
     this.failures += 1;
     this.show({ failed: delay === undefined });
-    if (delay === undefined) return;
+    if (delay === undefined) {
+      const details = { tries: this.failures };
+      ambrelDesktop()?.reportClientLog({ level: 'error', event: 'renderer.preview-unavailable', details });
+      return;
+    }
     this.retry = setTimeout(() => {
       this.retry = undefined;
       this.begin();
