@@ -96,16 +96,19 @@ export class VevaviContentKeeper {
     const { vevaviId, projectRoot } = workspace;
     const id = randomUUID();
     const copy = copyToRevisions(content, id);
+    const locator = projectRelativePath(projectRoot, copy);
     const isText = isNodeText(copy, byteSize);
     // A card can only go back to a medium that is listed as an artifact.
     const owner = isText ? undefined : foundFiles.findOwner(vevaviId);
-    const item = owner && foundFiles.record(owner, node.id, foundFiles.examine(owner, projectRoot, copy).item);
+    const item =
+      owner &&
+      foundFiles.record(owner, node.id, foundFiles.examine(owner, { path: copy, projectRelativePath: locator }).item);
     nodeRevisions.record(vevaviId, node.id, {
       ...{ id, contentHash, byteSize },
       origin: 'external',
       availability: 'managed',
       contentKind: isText ? 'text' : vevaviFileKind(copy),
-      locator: projectRelativePath(projectRoot, copy),
+      locator,
       artifactItemId: item?.id,
       recipe: foundFileRecipe,
     });

@@ -57,13 +57,14 @@ export class VevaviFileScanService {
   }
 
   #examine<File extends UnknownFile>(
-    { vevaviId, projectRoot }: VevaviWorkspace,
+    { vevaviId, directory }: VevaviWorkspace,
     owner: FoundFileOwner,
     files: readonly File[],
   ): (File & FoundFile)[] {
     return files.flatMap((file) => {
       try {
-        return { ...file, ...this.#deps.foundFiles.examine(owner, projectRoot, file.path) };
+        const projectRelativePath = `${directory}/${file.filePath}`;
+        return { ...file, ...this.#deps.foundFiles.examine(owner, { path: file.path, projectRelativePath }) };
       } catch (error) {
         this.#report(vevaviId, file.filePath, error);
         return [];

@@ -3,7 +3,6 @@ import { basename, extname } from 'node:path';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import { vevaviFileKind } from '../../project-folder/asset-file-guards.js';
 import { type FileContentIdentity, fileContentIdentity } from '../../project-folder/atomic-files.js';
-import { projectRelativePath } from '../../project-folder/project-paths.js';
 import type { ArtifactVersionWriteRepository } from '../assets/artifact-version-repositories.js';
 import type { SessionRepository } from '../conversation/session-repository.js';
 import type { FoundFileHost } from './vevavi-file-hosts.js';
@@ -52,10 +51,13 @@ export class VevaviFoundFiles {
   }
 
   /** Reads the file, but records nothing. */
-  examine({ sessionId, cwdId }: FoundFileOwner, projectRoot: string, path: string): FoundFile {
+  examine(
+    { sessionId, cwdId }: FoundFileOwner,
+    { path, projectRelativePath }: { path: string; projectRelativePath: string },
+  ): FoundFile {
     const item = this.#deps.host.createProjectFileArtifactCandidate(sessionId, {
       cwdId,
-      projectRelativePath: projectRelativePath(projectRoot, path),
+      projectRelativePath,
       kind: vevaviFileKind(path),
       name: basename(path),
     });
