@@ -34,6 +34,9 @@ export function openSQLiteConnection(databasePath: string, options: SQLiteOpenOp
     database.exec(`PRAGMA foreign_keys = ${foreignKeys ? 'ON' : 'OFF'};`);
     // The driver is compiled with NORMAL for WAL, where a power cut takes back commits that callers were told of.
     database.exec('PRAGMA synchronous = FULL;');
+    // Every statement that fires a trigger keeps notes to undo itself. Meant for a file, they begin with 64 KB of memory,
+    // which some processes take from the system and give back each time: that took fifty times as long as the statement.
+    database.exec('PRAGMA temp_store = MEMORY;');
     return database;
   } catch (error) {
     database.close();
