@@ -3,11 +3,11 @@ import { startUnreferencedTimer } from './unreferenced-timer.js';
 export interface PostponedWorkOptions {
   /** How long a subject has to be left alone before its work is done. */
   idleMs: number;
-  /** How long the work may wait while the requests go on. */
+  /** How long the work may wait while the requests go on. After long work it may have to wait for the rest, too. */
   maximumMs: number;
 }
 
-/** In comparison to the work before it. */
+/** The rest after each piece of work, as a multiple of the time that it took. */
 const restFactor = 10;
 
 /**

@@ -3,8 +3,9 @@ import type { PreventUnseen } from './prevent-unseen.js';
 
 /**
  * Keeps from the page's window what belongs to a browser: its keys (a new tab, print, search), zooming with the wheel, opening
- * a dropped file, the context menu. Its zoom keys stay, for who needs larger text. The page gets each event first and as if nobody had touched it. Keys of which it makes no
- * use go to the shell, which knows the menu's. This function travels to the page as text and may use nothing from outside.
+ * a dropped file, the context menu. Its zoom keys stay, for who needs larger text. The page gets each event first and as if
+ * nobody had touched it. Keys of which it makes no use go to the shell, which knows the menu's. This function travels to the
+ * page as text and may use nothing from outside.
  */
 export function holdBackBrowser(post: (message: PageMessage) => void, preventUnseen: PreventUnseen): void {
   const editingKeys = new Set(['a', 'c', 'v', 'x', 'y', 'z', 'home', 'end', 'enter', 'backspace', 'delete', 'insert']);
