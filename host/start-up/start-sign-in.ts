@@ -5,6 +5,7 @@ import type { DesktopHost } from './desktop-host.js';
 
 /** Takes up the sign-in of the last time beside everything else: the application works without an account too. */
 export function startSignIn({ shell, distribution, paths, windows, accounts, log }: DesktopHost): AuthBroker {
+  let wasAuthorizing = false;
   const broker = new AuthBroker({
     config: distribution,
     credentialPath: resolveAuthCredentialPath(paths.applicationDataRoot, distribution),
@@ -12,6 +13,8 @@ export function startSignIn({ shell, distribution, paths, windows, accounts, log
     secrets: shell.secrets,
     openUrl: (url) => shell.system.openUrl(url),
     onChange(snapshot) {
+      if (wasAuthorizing && snapshot.status !== 'authorizing') windows.focusMainWindow();
+      wasAuthorizing = snapshot.status === 'authorizing';
       pushToWindows(windows.rendererWindows(), 'desktop:auth.changed', snapshot);
       accounts.refreshModelCatalogForAccount(signedInAccount(snapshot));
     },

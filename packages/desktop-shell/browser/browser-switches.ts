@@ -23,6 +23,7 @@ const common = [
   // Nobody is asked before the browser looks up and greets the servers that a page names (`preconnect`), and even their
   // names can carry something out. Only servers on this machine can be the application's own.
   '--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE localhost, EXCLUDE 127.0.0.1',
+  '--webrtc-ip-handling-policy=disable_non_proxied_udp',
   '--no-proxy-server', // it would look them up for us
   '--disable-default-apps',
   '--disable-search-engine-choice-screen',
@@ -73,5 +74,5 @@ export function browserEnvironment({ logFolder, crashDumpFolder }: BrowserOption
 
 /** Chromium does not start its sandbox for root; the second switch hides its warning bar. */
 export function browserSwitchesForRoot(): string[] {
-  return process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : [];
+  return process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : ['--test-type'];
 }

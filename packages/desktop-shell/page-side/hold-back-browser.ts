@@ -12,8 +12,10 @@ export function holdBackBrowser(post: (message: PageMessage) => void, preventUns
   const arrows = new Set(['arrowleft', 'arrowright', 'arrowup', 'arrowdown']);
   const zoomKeys = new Set(['+', '=', '-', '0']);
 
-  function isEditing({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
+  function isEditing({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
     const name = key.toLowerCase();
+    // With shift, the browser has its own use for these: its developer tools, and the list of its tabs.
+    if (shiftKey && ['a', 'c'].includes(name)) return false;
     // With alt, the arrows go back and forth in the browser's history.
     return (ctrlKey || metaKey) && !altKey && (editingKeys.has(name) || arrows.has(name));
   }
@@ -28,7 +30,8 @@ export function holdBackBrowser(post: (message: PageMessage) => void, preventUns
     (event) => {
       const { key, code, ctrlKey: control, altKey: alt, shiftKey: shift, metaKey: meta } = event;
       const isModifier = ['Control', 'Alt', 'Shift', 'Meta', 'AltGraph'].includes(key);
-      const isCommand = control || alt || meta || /^F\d+$/.test(key);
+      const isTaskManager = shift && key === 'Escape';
+      const isCommand = control || alt || meta || isTaskManager || /^F\d+$/.test(key);
       // AltGr writes characters, although some systems report it as control and alt.
       if (isModifier || !isCommand || event.isComposing || event.getModifierState('AltGraph')) return;
       if (isEditing(event) || isZooming(event)) return;

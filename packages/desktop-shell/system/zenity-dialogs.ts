@@ -1,3 +1,4 @@
+import { homedir } from 'node:os';
 import { sep } from 'node:path';
 import type { FileFilter, OpenDialogOptions, SaveDialogOptions, ShellDialogs } from '../shell-dialogs.js';
 import { isInstalled, type ProgramResult, runProgram } from './run-program.js';
@@ -16,7 +17,7 @@ export class ZenityDialogs implements ShellDialogs {
 
   async open({ title, choose, defaultPath, filters = [] }: OpenDialogOptions): Promise<string[]> {
     const kind = { file: [], files: ['--multiple', `--separator=${SEPARATOR}`], folder: ['--directory'] }[choose];
-    const folder = defaultPath ? [`--filename=${defaultPath}${sep}`] : [];
+    const folder = [`--filename=${defaultPath ?? homedir()}${sep}`];
     return this.#selectFiles([`--title=${title}`, ...kind, ...folder, ...filters.map(filterOption)]);
   }
 

@@ -1,3 +1,4 @@
+import { readFileSync, writeFileSync } from 'node:fs';
 import { rememberGround } from '../browser/browser-profile.js';
 import { BrowserGoneError, type DebuggingSession } from '../browser/debugging-pipe.js';
 import type { WindowBounds } from '../browser/protocol.js';
@@ -176,16 +177,30 @@ export class ApplicationWindow implements ShellWindow, TabOwner {
   async #takePlace({ browser, windowId }: Frame, session: DebuggingSession, opened: WindowBounds): Promise<void> {
     const { width, height } = this.#options;
     const size = { width, height };
-    const bounds = browser.options.headless ? size : await findPlace(session, opened, size);
+    const last = browser.options.headless ? undefined : readPlace(this.#placeFile(browser));
+    const bounds = browser.options.headless ? size : (last ?? (await findPlace(session, opened, size)));
     await browser.session.send('Browser.setWindowBounds', { windowId, bounds });
   }
 
   #hear(message: WindowMessage): void {
     if (message.kind === 'key') this.#dependencies.onKey(this, message.stroke);
-    else if (message.kind === 'focused') this.#dependencies.onFocus(this);
-    else if (message.kind === 'hidden') this.#minimized = message.hidden;
+    else if (message.kind === 'focused') {
+      this.#dependencies.onFocus(this);
+      inBackground(this.#rememberPlace());
+    } else if (message.kind === 'hidden') this.#minimized = message.hidden;
     else if (message.kind === 'ground') this.#rememberGround(message.color);
-    else inBackground(this.#keepMinimumSize());
+    else inBackground(this.#keepMinimumSize().then(() => this.#rememberPlace()));
+  }
+
+  #placeFile(browser: Browser): string {
+    return `${browser.options.profile}/place-${this.#options.width}x${this.#options.height}.json`;
+  }
+
+  async #rememberPlace(): Promise<void> {
+    const bounds = await this.#bounds();
+    if (!this.#frame || bounds?.windowState !== 'normal') return;
+    const { left, top, width, height } = bounds;
+    writeFileSync(this.#placeFile(this.#frame.browser), JSON.stringify({ left, top, width, height }));
   }
 
   /** For the next start. */
@@ -231,6 +246,14 @@ export class ApplicationWindow implements ShellWindow, TabOwner {
 
   #runInPage(script: string): void {
     inBackground(this.page.run(script));
+  }
+}
+
+function readPlace(file: string): Partial<WindowBounds> | undefined {
+  try {
+    return JSON.parse(readFileSync(file, 'utf8'));
+  } catch {
+    return undefined;
   }
 }
 

@@ -29,18 +29,23 @@ export function ProjectCreateDialog({
   const [name, setName] = useState('');
   const [selection, setSelection] = useState<ProjectFolderSelection>();
   const [creating, setCreating] = useState(false);
+  const [choosing, setChoosing] = useState(false);
   useLayoutEffect(() => nameField.current?.focus({ preventScroll: true }), []);
-  useEscapeKey(onClose, !creating && phase !== 'closing');
+  useEscapeKey(onClose, !creating && !choosing && phase !== 'closing');
 
   const chooseFolder = async () => {
     onError(null);
+    setChoosing(true);
     try {
       const chosen = await ambrelDesktop()?.selectProjectFolder();
       if (!chosen) return;
       setSelection(chosen);
-      setName(chosen.folder.name.slice(0, longestName));
+      const earlier = selection?.folder.name.slice(0, longestName);
+      setName((typed) => (typed.trim() && typed !== earlier ? typed : chosen.folder.name.slice(0, longestName)));
     } catch (error) {
       onError(errorMessage(error, 'project.error.folderSelect'));
+    } finally {
+      setChoosing(false);
     }
   };
   const create = async (event: FormEvent) => {
@@ -62,7 +67,7 @@ export function ProjectCreateDialog({
   };
 
   return (
-    <div className="veil" onPointerDown={(event) => dismissOnBackdrop(event, onClose, !creating)}>
+    <div className="veil" onPointerDown={(event) => dismissOnBackdrop(event, onClose, !creating && !choosing)}>
       <form className="dialog" role="dialog" aria-modal="true" aria-labelledby={headingId} onSubmit={create}>
         <header className="dialog__head">
           <h2 id={headingId}>{t('sidebar.newProject')}</h2>
@@ -89,7 +94,7 @@ export function ProjectCreateDialog({
             onChange={(event) => setName(event.currentTarget.value)}
           />
         </label>
-        <FolderField selection={selection} disabled={creating} onChoose={chooseFolder} />
+        <FolderField selection={selection} disabled={creating || choosing} onChoose={chooseFolder} />
         <footer className="dialog__foot">
           <button type="button" className="btn" disabled={creating} onClick={onClose}>
             {t('common.cancel')}
