@@ -14,7 +14,10 @@ function openStore() {
   let locale: AppLocale = 'en-US';
   const refreshCard = vi.fn();
   const services = {
-    ...{ unitOfWork, sessions, sessionSettings: settings, conversationTimeline: timeline },
+    unitOfWork,
+    sessions,
+    sessionSettings: settings,
+    conversationTimeline: timeline,
     getAppLocale: () => locale,
     conversationCopy: (...copy: Parameters<ConversationCopy>) => persistedConversationCopy(locale, ...copy),
     vevaviDocumentIdentity: { resolveVevaviId: () => 'canvas' },
@@ -24,7 +27,7 @@ function openStore() {
   const now = () => clock.now().toISOString();
   const sessionId = creation.create({ title: 'Conversation', vevaviId: 'canvas' });
   return {
-    ...wireAgentExecution({ database, clock, now, createId: randomUUID, options: {}, services }),
+    ...wireAgentExecution({ database, clock, now, createId: randomUUID, options: {}, services }, services),
     sessionId,
     refreshCard,
     sessionStatus: () => session(sessionId)!.status,

@@ -32,8 +32,15 @@ import { SQLiteDurableTaskProjectionRepository } from '../modules/agent-executio
 import { SQLitePiAmbrelExecutionObservationRepository } from '../modules/agent-execution/sqlite/sqlite-pi-ambrel-execution-observation-repository.js';
 import { SQLiteRuntimeRecoveryRepository } from '../modules/agent-execution/sqlite/sqlite-runtime-recovery-repository.js';
 import { SQLiteDurableTaskFenceRepository } from '../modules/durable-task/sqlite-durable-task-fence-repository.js';
+import type { AssetFoundationServices } from './asset-foundation-wiring.js';
+import type { AssetServices } from './asset-wiring.js';
+import type { ConversationServices } from './conversation-wiring.js';
 import type { StoreContext } from './store-context.js';
+import type { StoreFoundation } from './store-services.js';
+import type { VevaviDocumentServices } from './vevavi-document-wiring.js';
+import type { VevaviFileServices } from './vevavi-file-wiring.js';
 import { createVevaviHost } from './vevavi-host.js';
+import type { WorkspaceServices } from './workspace-wiring.js';
 
 export interface AgentExecutionServices {
   agentRunCreation: AgentRunCreationService;
@@ -58,13 +65,28 @@ export interface AgentExecutionServices {
   agentApprovals: AgentApprovalRepository;
 }
 
-export function wireAgentExecution(context: StoreContext): AgentExecutionServices {
-  const { database, now, createId, services } = context;
-  const { unitOfWork, conversationCopy: copy, conversationTimeline, sessionSettings, sessions } = services;
+export function wireAgentExecution(
+  context: StoreContext,
+  built: StoreFoundation &
+    AssetFoundationServices &
+    ConversationServices &
+    WorkspaceServices &
+    VevaviDocumentServices &
+    VevaviFileServices &
+    AssetServices,
+): AgentExecutionServices {
+  const { database, now, createId } = context;
+  const { unitOfWork, conversationCopy: copy, conversationTimeline, sessionSettings, sessions } = built;
   // Every service takes from it what it names.
   const deps = {
-    ...{ unitOfWork, copy, conversationTimeline, sessionSettings, sessions, now, createId },
-    identity: services.vevaviDocumentIdentity,
+    unitOfWork,
+    copy,
+    conversationTimeline,
+    sessionSettings,
+    sessions,
+    now,
+    createId,
+    identity: built.vevaviDocumentIdentity,
     operationNodes: createVevaviHost(context),
     runs: new SQLiteAgentRunRepository(database),
     runReads: new SQLiteAgentRunReadRepository(database),

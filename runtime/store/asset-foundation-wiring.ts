@@ -10,6 +10,7 @@ import { SQLiteArtifactVersionReadRepository } from '../modules/assets/sqlite-ar
 import { SQLiteArtifactVersionWriteRepository } from '../modules/assets/sqlite-artifact-version-write-repository.js';
 import type { ArtifactVerificationLedger, ProviderExecutionJournal } from './services-to-come.js';
 import { type StoreContext, standIn } from './store-context.js';
+import type { StoreFoundation } from './store-services.js';
 
 export interface AssetFoundationServices {
   artifactVersionReads: ArtifactVersionReadRepository;
@@ -21,11 +22,14 @@ export interface AssetFoundationServices {
 }
 
 /** Called after the migration, because some of these look at the schema when they are built. */
-export function wireAssetFoundations({ database, now, options, services }: StoreContext): AssetFoundationServices {
+export function wireAssetFoundations(
+  { database, now, options }: StoreContext,
+  built: StoreFoundation,
+): AssetFoundationServices {
   return {
     artifactVersionReads: new SQLiteArtifactVersionReadRepository(database),
     artifactVersionWrites: new SQLiteArtifactVersionWriteRepository(database),
-    assetFabric: new AssetFabricSQLite({ database, copy: services.workspaceCopy, now }),
+    assetFabric: new AssetFabricSQLite({ database, copy: built.workspaceCopy, now }),
     // Without them there is nothing to recover at the start, so that step may run.
     providerExecutions: standIn<ProviderExecutionJournal>('ProviderExecutionJournal', {
       recoverInterruptedExecutions: () => {},

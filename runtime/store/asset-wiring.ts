@@ -6,6 +6,8 @@ import { ArtifactVersionRecordingService } from '../modules/assets/artifact-vers
 import { RuntimeAssetAccessService } from '../modules/assets/runtime-asset-access-service.js';
 import { SQLiteArtifactLibraryReadRepository } from '../modules/assets/sqlite-artifact-library-read-repository.js';
 import { SQLiteRuntimeAssetAccessRepository } from '../modules/assets/sqlite-runtime-asset-access-repository.js';
+import type { AssetFoundationServices } from './asset-foundation-wiring.js';
+import type { ConversationServices } from './conversation-wiring.js';
 import type {
   ArtifactVersionRestoreService,
   MaterialLibraryService,
@@ -13,6 +15,10 @@ import type {
   ProjectArtifactDeliveryService as ProjectArtifactDeliveries,
 } from './services-to-come.js';
 import { type StoreContext, standIn } from './store-context.js';
+import type { StoreFoundation } from './store-services.js';
+import type { VevaviDocumentServices } from './vevavi-document-wiring.js';
+import type { VevaviFileServices } from './vevavi-file-wiring.js';
+import type { WorkspaceServices } from './workspace-wiring.js';
 
 export interface AssetServices {
   artifactLibraryQueries: ArtifactLibraryQueryService;
@@ -25,8 +31,16 @@ export interface AssetServices {
   piArtifactCollectionDelivery: PiArtifactCollectionDeliveryService;
 }
 
-export function wireAssets({ database, now, services }: StoreContext): AssetServices {
-  const { assetFabric, artifactVerifications, artifactVersionWrites: versionWrites, assetLabel } = services;
+export function wireAssets(
+  { database, now, services }: StoreContext,
+  built: StoreFoundation &
+    AssetFoundationServices &
+    ConversationServices &
+    WorkspaceServices &
+    VevaviDocumentServices &
+    VevaviFileServices,
+): AssetServices {
+  const { assetFabric, artifactVerifications, artifactVersionWrites: versionWrites, assetLabel } = built;
   const assetIngest = new ArtifactAssetIngestService(assetFabric);
   return {
     artifactLibraryQueries: new ArtifactLibraryQueryService(new SQLiteArtifactLibraryReadRepository(database)),
@@ -38,12 +52,16 @@ export function wireAssets({ database, now, services }: StoreContext): AssetServ
     }),
     artifactAssetIngest: assetIngest,
     artifactVersionRecording: new ArtifactVersionRecordingService({
-      ...{ versionWrites, artifactVerifications, assetIngest, assetFabric, now },
+      versionWrites,
+      artifactVerifications,
+      assetIngest,
+      assetFabric,
+      now,
     }),
     projectArtifactDeliveryService: Object.assign(
       new ProjectArtifactDeliveryService({
         repository: new SQLiteProjectArtifactDeliveryRepository(database),
-        projectWorkspaces: services.projectWorkspaceQueries,
+        projectWorkspaces: built.projectWorkspaceQueries,
         assetLabel,
       }),
       // Nothing is delivered into the folders of projects yet, so no delivery waits to be repaired.

@@ -10,7 +10,9 @@ import type { SessionTranscripts } from '../modules/conversation/session-transcr
 import { SQLiteConversationMessageRepository } from '../modules/conversation/sqlite-conversation-message-repository.js';
 import { SQLiteSessionRepository } from '../modules/conversation/sqlite-session-repository.js';
 import { SQLiteSessionTranscriptRepository } from '../modules/conversation/sqlite-session-transcript-repository.js';
+import type { AssetFoundationServices } from './asset-foundation-wiring.js';
 import type { StoreContext } from './store-context.js';
+import type { StoreFoundation } from './store-services.js';
 
 export interface ConversationServices {
   sessions: SessionRepository;
@@ -23,8 +25,11 @@ export interface ConversationServices {
   sessionTranscripts: SessionTranscripts;
 }
 
-export function wireConversation({ database, now, createId, services }: StoreContext): ConversationServices {
-  const { workspaceCatalog: selection, unitOfWork, domainEvents, assetFabric, workspaceCopy: copy } = services;
+export function wireConversation(
+  { database, now, createId }: StoreContext,
+  built: StoreFoundation & AssetFoundationServices,
+): ConversationServices {
+  const { workspaceCatalog: selection, unitOfWork, domainEvents, assetFabric, workspaceCopy: copy } = built;
   const sessions = new SQLiteSessionRepository(database);
   const sessionActivation = new SessionActivationService(selection);
   const sessionSettings = new SessionSettingsService({

@@ -26,7 +26,9 @@ function openProject() {
   const agentDataRoot = join(store.folder, 'agent');
   return {
     ...store,
-    ...{ projectId, vevaviId, projectRoot },
+    projectId,
+    vevaviId,
+    projectRoot,
     /** What the agent appends to its transcript while it works. */
     write: (sessionId: string) => {
       const { transcriptPath } = resolvePiSessionTranscript(services.sessionTranscripts, agentDataRoot, sessionId);

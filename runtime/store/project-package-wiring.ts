@@ -6,8 +6,16 @@ import { SQLiteWorkspaceProjectionReconciliationRepository } from '../modules/pr
 import { WorkspaceProjectionReconciliationService } from '../modules/project-package/workspace-projection-reconciliation-service.js';
 import type { PortableProjects } from '../modules/workspace/workspace-neighbours.js';
 import { FileIdentityCache } from '../project-folder/file-identity-cache.js';
+import type { AgentExecutionServices } from './agent-execution-wiring.js';
+import type { AssetFoundationServices } from './asset-foundation-wiring.js';
+import type { AssetServices } from './asset-wiring.js';
+import type { ConversationServices } from './conversation-wiring.js';
 import type { SampleWorkspaceBootstrapService } from './services-to-come.js';
 import { type StoreContext, standIn } from './store-context.js';
+import type { StoreFoundation } from './store-services.js';
+import type { VevaviDocumentServices } from './vevavi-document-wiring.js';
+import type { VevaviFileServices } from './vevavi-file-wiring.js';
+import type { WorkspaceServices } from './workspace-wiring.js';
 
 export interface ProjectPackageServices {
   projectPackageProjections: ProjectPackageProjectionService;
@@ -17,16 +25,26 @@ export interface ProjectPackageServices {
   sampleWorkspaceBootstrap: SampleWorkspaceBootstrapService;
 }
 
-export function wireProjectPackages({ database, now, options, services }: StoreContext): ProjectPackageServices {
-  const vevaviFolders = services.vevaviWorkspacePersistence;
+export function wireProjectPackages(
+  { database, now, options }: StoreContext,
+  built: StoreFoundation &
+    AssetFoundationServices &
+    ConversationServices &
+    WorkspaceServices &
+    VevaviDocumentServices &
+    VevaviFileServices &
+    AssetServices &
+    AgentExecutionServices,
+): ProjectPackageServices {
+  const vevaviFolders = built.vevaviWorkspacePersistence;
   const projections = new ProjectPackageProjectionService({
     repository: new SQLiteProjectPackageProjectionRepository(
       database,
       new FileIdentityCache(options.fileIdentityCachePath),
     ),
     vevaviFolders,
-    transcripts: services.sessionTranscripts,
-    sessions: services.sessions,
+    transcripts: built.sessionTranscripts,
+    sessions: built.sessions,
     // Whoever starts the store without agents names no folder for them.
     agentDataRoot: options.agentDataRoot ?? dirname(database.name),
     now,

@@ -22,7 +22,9 @@ function openPage() {
     shown = applyAppSnapshotDelta(shown, delta);
   };
   const timeline = new CommittedEventProjector({
-    ...{ consumerId: 'pages', unitOfWork: services.unitOfWork, outbox },
+    consumerId: 'pages',
+    unitOfWork: services.unitOfWork,
+    outbox,
     checkpoints: new SQLiteEventConsumerCheckpointRepository(database),
     projection: new ConversationTimelineEventProjection((value) =>
       show({ domain: 'conversation.timeline.delta', value }),

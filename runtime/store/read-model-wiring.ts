@@ -9,7 +9,15 @@ import { SQLiteConversationSessionProjectionRepository } from '../modules/read-m
 import { SQLiteWorkspaceCatalogProjectionRepository } from '../modules/read-models/sqlite-workspace-catalog-projection-repository.js';
 import { VersionUsageIndex } from '../modules/read-models/version-usage-index.js';
 import { WorkspaceCatalogQueryService } from '../modules/read-models/workspace-catalog-query-service.js';
+import type { AgentExecutionServices } from './agent-execution-wiring.js';
+import type { AssetFoundationServices } from './asset-foundation-wiring.js';
+import type { AssetServices } from './asset-wiring.js';
+import type { ConversationServices } from './conversation-wiring.js';
 import type { StoreContext } from './store-context.js';
+import type { StoreFoundation } from './store-services.js';
+import type { VevaviDocumentServices } from './vevavi-document-wiring.js';
+import type { VevaviFileServices } from './vevavi-file-wiring.js';
+import type { WorkspaceServices } from './workspace-wiring.js';
 
 export interface ReadModelServices {
   workspaceCatalogQueries: WorkspaceCatalogQueryService;
@@ -21,7 +29,17 @@ export interface ReadModelServices {
 }
 
 /** Called after the migration, because the two catalogs are read when they are built. */
-export function wireReadModels({ database, createId, services }: StoreContext): ReadModelServices {
+export function wireReadModels(
+  { database, createId }: StoreContext,
+  built: StoreFoundation &
+    AssetFoundationServices &
+    ConversationServices &
+    WorkspaceServices &
+    VevaviDocumentServices &
+    VevaviFileServices &
+    AssetServices &
+    AgentExecutionServices,
+): ReadModelServices {
   const workspaceCatalog = new WorkspaceCatalogQueryService({
     repository: new SQLiteWorkspaceCatalogProjectionRepository(database),
     streamId: createId(),
@@ -32,14 +50,14 @@ export function wireReadModels({ database, createId, services }: StoreContext): 
   });
   const activeSession = new ActiveSessionQueryService({
     repository: new SQLiteActiveSessionReadRepository(database),
-    toolCalls: services.agentToolCallReads,
+    toolCalls: built.agentToolCallReads,
     createStreamId: createId,
   });
   const activeWorkspace = new ActiveWorkspaceQueryService({
-    selection: services.workspaceCatalog,
-    activation: services.sessionActivation,
+    selection: built.workspaceCatalog,
+    activation: built.sessionActivation,
     sessions: activeSession,
-    vevavies: services.vevaviStateReads,
+    vevavies: built.vevaviStateReads,
     createStreamId: createId,
     onUnreadable: ({ vevaviId, error }) => console.error(`Vevavi ${vevaviId} cannot be shown`, error),
   });
@@ -54,10 +72,10 @@ export function wireReadModels({ database, createId, services }: StoreContext): 
       activeWorkspace,
     }),
     materialLibraryQueries: new MaterialLibraryQueryService({
-      projectWorkspaces: services.projectWorkspaceQueries,
-      assetFabric: services.assetFabric,
+      projectWorkspaces: built.projectWorkspaceQueries,
+      assetFabric: built.assetFabric,
       usage: new VersionUsageIndex(database, new SQLiteMaterialLibraryRepository(database)),
-      copy: services.workspaceCopy,
+      copy: built.workspaceCopy,
     }),
   };
 }

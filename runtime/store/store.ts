@@ -39,19 +39,18 @@ export interface WorkspaceStore {
   close(): void;
 }
 
-/** Each takes what the earlier ones give as it is, and looks up the rest when it is called. */
-const wirings = [
-  wireAssetFoundations,
-  wireConversation,
-  wireWorkspace,
-  wireVevaviDocuments,
-  wireVevaviFiles,
-  wireAssets,
-  wireAgentExecution,
-  wireToolEffects,
-  wireProjectPackages,
-  wireReadModels,
-];
+/** Each gets what the earlier ones have built, and looks up the rest when it is called. */
+function wireServices(context: StoreContext, foundation: StoreFoundation): StoreServices {
+  const withAssets = Object.assign(foundation, wireAssetFoundations(context, foundation));
+  const withConversations = Object.assign(withAssets, wireConversation(context, withAssets));
+  const withWorkspace = Object.assign(withConversations, wireWorkspace(context, withConversations));
+  const withDocuments = Object.assign(withWorkspace, wireVevaviDocuments(context, withWorkspace));
+  const withFiles = Object.assign(withDocuments, wireVevaviFiles(context, withDocuments));
+  const withLibrary = Object.assign(withFiles, wireAssets(context, withFiles));
+  const withAgents = Object.assign(withLibrary, wireAgentExecution(context, withLibrary), wireToolEffects(context));
+  const withPackages = Object.assign(withAgents, wireProjectPackages(context, withAgents));
+  return Object.assign(withPackages, wireReadModels(context, withPackages));
+}
 
 export function createWorkspaceStore(
   database: string | SQLiteConnection,
@@ -78,12 +77,17 @@ export function createWorkspaceStore(
 function buildStore(database: SQLiteConnection, options: WorkspaceStoreOptions): WorkspaceStore {
   if (!options.schemaReady) new WorkspaceMigrationService({ database }).migrate();
   const now = () => systemClock.now().toISOString();
-  const services = createFoundation(database, options) as StoreServices;
+  const foundation = createFoundation(database, options);
+  const services = foundation as StoreServices;
   const context: StoreContext = {
-    ...{ database, clock: systemClock, now, createId: randomUUID, services },
+    database,
+    clock: systemClock,
+    now,
+    createId: randomUUID,
+    services,
     options: { ...options, ...absoluteFolders(options) },
   };
-  for (const wire of wirings) Object.assign(services, wire(context));
+  wireServices(context, foundation);
   returnMovedFiles(services);
 
   const startUp = new RuntimeBootstrap({ steps: createStartUpSteps(services), now });

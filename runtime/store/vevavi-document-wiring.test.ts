@@ -53,23 +53,30 @@ function openStore() {
     projectArtifactDeliveryService: { projectFilesForVersions: () => new Map() },
   } satisfies { [Name in keyof StoreServices]?: Partial<StoreServices[Name]> } as unknown as StoreServices;
   const context: StoreContext = {
-    ...{ database, clock, now, createId: randomUUID, services },
+    database,
+    clock,
+    now,
+    createId: randomUUID,
+    services,
     options: {
       managedImportsRoot: join(folder, 'imports'),
       onVevaviDocumentDelta: (delta) => void deltas.push(delta),
       onVevaviChangedWithoutDelta,
     },
   };
-  Object.assign(services, wireAssetFoundations(context));
+  Object.assign(services, wireAssetFoundations(context, services));
   const assetIngest = new ArtifactAssetIngestService(services.assetFabric);
-  Object.assign(services, wireConversation(context), {
+  Object.assign(services, wireConversation(context, services), {
     artifactAssetIngest: assetIngest,
     artifactVersionRecording: new ArtifactVersionRecordingService({
-      ...{ versionWrites: services.artifactVersionWrites, artifactVerifications: new Map() },
-      ...{ assetIngest, assetFabric: services.assetFabric, now },
+      versionWrites: services.artifactVersionWrites,
+      artifactVerifications: new Map(),
+      assetIngest,
+      assetFabric: services.assetFabric,
+      now,
     }),
   });
-  Object.assign(services, wireVevaviDocuments(context));
+  Object.assign(services, wireVevaviDocuments(context, services));
   return {
     services,
     database,

@@ -22,8 +22,12 @@ import { SQLiteVevaviDocumentRepository } from '../modules/vevavi/sqlite/sqlite-
 import { SQLiteVevaviHistoryReadRepository } from '../modules/vevavi/sqlite/sqlite-vevavi-history-read-repository.js';
 import { SQLiteVevaviHistoryRepository } from '../modules/vevavi/sqlite/sqlite-vevavi-history-repository.js';
 import { SQLiteVevaviStateReadRepository } from '../modules/vevavi/sqlite/sqlite-vevavi-state-read-repository.js';
+import type { AssetFoundationServices } from './asset-foundation-wiring.js';
+import type { ConversationServices } from './conversation-wiring.js';
 import type { StoreContext } from './store-context.js';
+import type { StoreFoundation } from './store-services.js';
 import { createVevaviHost } from './vevavi-host.js';
+import type { WorkspaceServices } from './workspace-wiring.js';
 
 export interface VevaviDocumentServices {
   vevaviDocuments: VevaviDocumentRepository;
@@ -44,9 +48,12 @@ export interface VevaviDocumentServices {
   vevaviQuickAlign: VevaviQuickAlignService;
 }
 
-export function wireVevaviDocuments(context: StoreContext): VevaviDocumentServices {
+export function wireVevaviDocuments(
+  context: StoreContext,
+  built: StoreFoundation & AssetFoundationServices & ConversationServices & WorkspaceServices,
+): VevaviDocumentServices {
   const { database, clock, now, createId, services } = context;
-  const { workspaceCatalog: catalog, unitOfWork, domainEvents, filesystemCheckpoint, sessions } = services;
+  const { workspaceCatalog: catalog, unitOfWork, domainEvents, filesystemCheckpoint, sessions } = built;
   const documents = new SQLiteVevaviDocumentRepository(database);
   const identity = new VevaviDocumentIdentityService({ catalog, documents, createId });
   const host = createDocumentHost(context);
@@ -55,7 +62,14 @@ export function wireVevaviDocuments(context: StoreContext): VevaviDocumentServic
     documents,
     identity,
     host,
-    ...{ unitOfWork, domainEvents, filesystemCheckpoint, sessions, clock, now, createId, createEventId: createId },
+    unitOfWork,
+    domainEvents,
+    filesystemCheckpoint,
+    sessions,
+    clock,
+    now,
+    createId,
+    createEventId: createId,
     stateReads: new SQLiteVevaviStateReadRepository(database),
     history: new SQLiteVevaviHistoryRepository(database),
     historyReads: new SQLiteVevaviHistoryReadRepository(database),
@@ -90,7 +104,10 @@ export function wireVevaviDocuments(context: StoreContext): VevaviDocumentServic
     vevaviNodePlacement: new VevaviNodePlacementService({ identity, documents, measurements }),
     vevaviNodeGeometryMutations: geometryMutations,
     vevaviQuickAlign: new VevaviQuickAlignService({
-      ...{ identity, states, measurements, geometryMutations },
+      identity,
+      states,
+      measurements,
+      geometryMutations,
       copy: host.copy,
     }),
   };
@@ -148,7 +165,11 @@ function createDocumentHost(context: StoreContext): VevaviDocumentHost {
 function importedItem(asset: ImportedAsset): ArtifactItem {
   const { id, name, kind, localPath, size, width, height, contentHash } = asset;
   return {
-    ...{ id, name, kind, localPath, size },
+    id,
+    name,
+    kind,
+    localPath,
+    size,
     ...(width && { width }),
     ...(height && { height }),
     ...(contentHash && { contentHash }),

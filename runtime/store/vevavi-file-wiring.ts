@@ -11,6 +11,8 @@ import { VevaviFoundFiles } from '../modules/vevavi-files/vevavi-found-files.js'
 import { VevaviNodeCurrentRevisionService } from '../modules/vevavi-files/vevavi-node-current-revision-service.js';
 import { VevaviNodeRevisionMaterializationService } from '../modules/vevavi-files/vevavi-node-revision-materialization-service.js';
 import { VevaviWorkspacePersistenceService } from '../modules/vevavi-files/vevavi-workspace-persistence-service.js';
+import type { AssetFoundationServices } from './asset-foundation-wiring.js';
+import type { ConversationServices } from './conversation-wiring.js';
 import type {
   VevaviClipboardService,
   VevaviOperationProjectionService,
@@ -18,7 +20,10 @@ import type {
   VevaviTransferService,
 } from './services-to-come.js';
 import { type StoreContext, standIn } from './store-context.js';
+import type { StoreFoundation } from './store-services.js';
+import type { VevaviDocumentServices } from './vevavi-document-wiring.js';
 import { createVevaviHost } from './vevavi-host.js';
+import type { WorkspaceServices } from './workspace-wiring.js';
 
 export interface VevaviFileServices {
   nodeRevisionRepository: NodeRevisionRepository;
@@ -35,11 +40,14 @@ export interface VevaviFileServices {
   vevaviAgentContext: VevaviAgentContextService;
 }
 
-export function wireVevaviFiles(context: StoreContext): VevaviFileServices {
+export function wireVevaviFiles(
+  context: StoreContext,
+  built: StoreFoundation & AssetFoundationServices & ConversationServices & WorkspaceServices & VevaviDocumentServices,
+): VevaviFileServices {
   const { database, clock, createId, services } = context;
-  const { vevaviDocuments: documents, vevaviDocumentIdentity: identity, sessions } = services;
-  const { unitOfWork, domainEvents, filesystemCheckpoint } = services;
-  const { artifactVersionReads: versionReads, artifactVersionWrites: versionWrites, assetFabric } = services;
+  const { vevaviDocuments: documents, vevaviDocumentIdentity: identity, sessions } = built;
+  const { unitOfWork, domainEvents, filesystemCheckpoint } = built;
+  const { artifactVersionReads: versionReads, artifactVersionWrites: versionWrites, assetFabric } = built;
   const host = createVevaviHost(context);
   const nodeRevisions = new SQLiteNodeRevisionRepository(database);
   const repository = new SQLiteVevaviWorkspacePersistenceRepository(database);
@@ -47,8 +55,19 @@ export function wireVevaviFiles(context: StoreContext): VevaviFileServices {
   const foundFiles = new VevaviFoundFiles({ sessions, versionWrites, host });
   // Every service takes from it what it names.
   const deps = {
-    ...{ documents, identity, nodeRevisions, repository, folders: repository, fileJournals, foundFiles, host },
-    ...{ unitOfWork, domainEvents, filesystemCheckpoint, clock, createEventId: createId },
+    documents,
+    identity,
+    nodeRevisions,
+    repository,
+    folders: repository,
+    fileJournals,
+    foundFiles,
+    host,
+    unitOfWork,
+    domainEvents,
+    filesystemCheckpoint,
+    clock,
+    createEventId: createId,
     keeper: new VevaviContentKeeper({ nodeRevisions, versionReads, versionWrites, assetFabric, foundFiles }),
     materialization: new VevaviNodeRevisionMaterializationService({ versionReads, assetFabric }),
     projectPackages: { request: (projectId: string) => services.projectPackageSchedule.request(projectId) },
@@ -78,8 +97,8 @@ export function wireVevaviFiles(context: StoreContext): VevaviFileServices {
     vevaviAgentContext: new VevaviAgentContextService({
       ...deps,
       sessions,
-      states: services.vevaviStateReads,
-      contentMutations: services.vevaviNodeContentMutations,
+      states: built.vevaviStateReads,
+      contentMutations: built.vevaviNodeContentMutations,
       materialLibrary: {
         resolveAccess: (sessionId, versionId) => services.materialLibrary.resolveAccess(sessionId, versionId),
       },

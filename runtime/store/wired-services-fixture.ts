@@ -11,7 +11,8 @@ export function openWiredServices() {
   onTestFinished(dispose);
   const deltas: VevaviDocumentDelta[] = [];
   const { services } = createWorkspaceStore(database, {
-    ...{ schemaReady: true, bootstrap: 'deferred' },
+    schemaReady: true,
+    bootstrap: 'deferred',
     agentDataRoot: join(folder, 'agent'),
     managedProjectsRoot: join(folder, 'Projects'),
     onVevaviDocumentDelta: (delta) => void deltas.push(delta),

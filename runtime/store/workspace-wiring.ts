@@ -24,7 +24,10 @@ import type {
 } from '../modules/workspace/workspace-neighbours.js';
 import { WorkspaceVevaviDeletionService } from '../modules/workspace/workspace-vevavi-deletion-service.js';
 import { WorkspaceVevaviPathOperationService } from '../modules/workspace/workspace-vevavi-path-operation-service.js';
+import type { AssetFoundationServices } from './asset-foundation-wiring.js';
+import type { ConversationServices } from './conversation-wiring.js';
 import { notBuiltYet, type StoreContext } from './store-context.js';
+import type { StoreFoundation } from './store-services.js';
 
 export interface WorkspaceServices {
   sessionRetention: WorkspaceSessionRetentionCoordinator;
@@ -38,8 +41,11 @@ export interface WorkspaceServices {
   projectWorkspaceQueries: ProjectWorkspaceQueryService;
 }
 
-export function wireWorkspace(context: StoreContext): WorkspaceServices {
-  const { database, now, createId, options, services } = context;
+export function wireWorkspace(
+  context: StoreContext,
+  built: StoreFoundation & AssetFoundationServices & ConversationServices,
+): WorkspaceServices {
+  const { database, now, createId, options } = context;
   const { managedProjectsRoot } = options;
   const filesystem = new NodeWorkspaceVevaviPathFilesystem();
   const sessionRetention = new WorkspaceSessionRetentionCoordinator([
@@ -52,9 +58,15 @@ export function wireWorkspace(context: StoreContext): WorkspaceServices {
   // Every service takes from it what it names.
   const deps = {
     ...neighbours(context),
-    ...{ catalog: services.workspaceCatalog, unitOfWork: services.unitOfWork, assetFabric: services.assetFabric },
-    ...{ sessions: services.sessionCreation, activation: services.sessionActivation, sessionRetention },
-    ...{ copy: services.workspaceCopy, now, createId },
+    catalog: built.workspaceCatalog,
+    unitOfWork: built.unitOfWork,
+    assetFabric: built.assetFabric,
+    sessions: built.sessionCreation,
+    activation: built.sessionActivation,
+    sessionRetention,
+    copy: built.workspaceCopy,
+    now,
+    createId,
   };
   const creation = new WorkspaceCreationService({
     ...deps,

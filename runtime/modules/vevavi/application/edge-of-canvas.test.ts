@@ -37,7 +37,9 @@ function openWithCards(...nodes: FixtureNode[]) {
 /** A row that reaches over the right edge. */
 const fullRow = (y = 0) =>
   Array.from({ length: 5 }, (_, at) => ({
-    ...{ id: `full ${y} ${at}`, x: 98_800 + at * 300, y },
+    id: `full ${y} ${at}`,
+    x: 98_800 + at * 300,
+    y,
     data: { width: 200, height: 100 },
   }));
 
@@ -104,7 +106,10 @@ describe('on a canvas that is full to the right', () => {
     const { services, vevaviId } = canvas;
     for (const title of ['a', 'b', 'c']) {
       services.vevaviNodeCreations.addNodeWithSources({
-        ...{ sessionOrVevaviId: vevaviId, kind: 'artifact', data: { title }, sourceNodeIds: ['full 0 4'] },
+        sessionOrVevaviId: vevaviId,
+        kind: 'artifact',
+        data: { title },
+        sourceNodeIds: ['full 0 4'],
       });
     }
     const cards = cardsOn(canvas);

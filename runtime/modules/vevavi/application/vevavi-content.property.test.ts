@@ -20,12 +20,18 @@ const items = ['sky', 'sea', 'sun'].map((id) => ({ id, name: `${id}.png`, kind: 
 const steps = {
   text: ({ creations, vevaviId }: Canvas, { ids, text, beforeCommit }: Choice) =>
     creations.addNodeWithSources({
-      ...{ sessionOrVevaviId: vevaviId, kind: 'instruction', data: { title: text } },
-      ...{ sourceNodeIds: ids, beforeCommit },
+      sessionOrVevaviId: vevaviId,
+      kind: 'instruction',
+      data: { title: text },
+      sourceNodeIds: ids,
+      beforeCommit,
     }),
   work: ({ creations, vevaviId }: Canvas, { ids: sourceNodeIds }: Choice) =>
     creations.addNodeWithSources({
-      ...{ sessionOrVevaviId: vevaviId, kind: 'operation', data: { title: '' }, sourceNodeIds },
+      sessionOrVevaviId: vevaviId,
+      kind: 'operation',
+      data: { title: '' },
+      sourceNodeIds,
     }),
   assets: ({ creations, vevaviId }: Canvas) =>
     creations.addNode({ sessionOrVevaviId: vevaviId, kind: 'collection', data: { title: '', items } }),
@@ -35,7 +41,8 @@ const steps = {
   },
   write: ({ content, vevaviId }: Canvas, { ids, text, beforeCommit }: Choice) =>
     content.update({
-      ...{ sessionOrVevaviId: vevaviId, beforeCommit },
+      sessionOrVevaviId: vevaviId,
+      beforeCommit,
       updates: ids.map((nodeId) => ({ nodeId, description: text })),
     }),
   fill: ({ content, vevaviId }: Canvas, { ids: [nodeId], text, beforeCommit }: Choice) =>

@@ -18,8 +18,14 @@ function open() {
     commit: (commit: Partial<VevaviDeltaCommit>) =>
       domainEvents.run((events) =>
         commitVevaviDocumentDelta({
-          ...{ vevaviDocuments: documents, events, clock, eventId: () => 'event', vevaviId },
-          ...{ fromRevision: 0, toRevision: 1, changes: [geometry] },
+          vevaviDocuments: documents,
+          events,
+          clock,
+          eventId: () => 'event',
+          vevaviId,
+          fromRevision: 0,
+          toRevision: 1,
+          changes: [geometry],
           ...commit,
         }),
       ),
@@ -33,14 +39,21 @@ describe('a commit', () => {
     const { commit, revision, outbox, vevaviId, documents, geometry } = open();
     const delta = commit({});
     expect(delta).toEqual({
-      ...{ vevaviId, fromRevision: 0, toRevision: 1 },
+      vevaviId,
+      fromRevision: 0,
+      toRevision: 1,
       changes: [geometry, { type: 'history.replaced', vevaviHistory: documents.readHistory(vevaviId) }],
     });
     expect(revision()).toBe(1);
     const [event] = outbox();
     expect(event).toMatchObject({
-      ...{ event_id: 'event', correlation_id: 'event', causation_id: null, schema_version: 1 },
-      ...{ aggregate_type: 'VevaviDocument', aggregate_id: vevaviId, aggregate_revision: 1 },
+      event_id: 'event',
+      correlation_id: 'event',
+      causation_id: null,
+      schema_version: 1,
+      aggregate_type: 'VevaviDocument',
+      aggregate_id: vevaviId,
+      aggregate_revision: 1,
       event_type: 'VevaviDocumentChanged',
     });
     expect(JSON.parse(event!.payload_json)).toEqual(delta);

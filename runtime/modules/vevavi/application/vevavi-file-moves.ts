@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
+import { isRecord } from '../../../../shared/values/is-record.js';
 import type { AggregateRevision } from '../../../kernel/aggregate-revision.js';
 import { writeJsonAtomic } from '../../../project-folder/atomic-files.js';
-import { isRecord, isText } from '../../../project-folder/outside-values.js';
+import { isText } from '../../../project-folder/outside-values.js';
 import { projectRelativePath, resolveProjectPath } from '../../../project-folder/project-paths.js';
 
 /** Absolute paths. */

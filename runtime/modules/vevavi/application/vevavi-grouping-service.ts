@@ -1,23 +1,20 @@
 import type { VevaviChange } from '../../../../shared/contracts/vevavi-document.js';
 import type { PersistedWorkspaceCopyKey } from '../../../../shared/copy/persisted-workspace-copy.js';
-import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
-import {
+import type {
   VevaviDocument,
-  type VevaviGroupAssignment,
-  type VevaviGroupCreation,
-  type VevaviMutationPlan,
+  VevaviGroupAssignment,
+  VevaviGroupCreation,
+  VevaviMutationPlan,
 } from '../domain/vevavi-document.js';
 import type { VevaviGroupCollapse, VevaviGroupDrop } from '../domain/vevavi-group-rules.js';
 import type { VevaviNodeSizes } from '../layout/vevavi-node-size.js';
 import type { VevaviMutationHost } from '../ports/vevavi-document-host.js';
 import type { VevaviHost } from '../ports/vevavi-host.js';
+import { changeVevavi, type VevaviChangeDeps } from './change-vevavi.js';
 import { refitVevaviGroups } from './refit-vevavi-groups.js';
-import { applyVevaviPlan, runVevaviChange } from './run-vevavi-change.js';
-import type { VevaviCommitDeps } from './vevavi-document-delta-commit.js';
 import { vevaviNodeUpserts } from './vevavi-node-upserts.js';
 
-export interface VevaviGroupingServiceDependencies extends VevaviCommitDeps {
-  unitOfWork: UnitOfWork;
+export interface VevaviGroupingServiceDependencies extends VevaviChangeDeps {
   createId: () => string;
   host: VevaviMutationHost & Pick<VevaviHost, 'getVevaviId' | 'measuredVevaviNodeSizes'>;
 }
@@ -157,28 +154,10 @@ export class VevaviGroupingService {
     return refitVevaviGroups(this.#deps, vevaviId, groupIds, { measuredSizes }).resizedGroupIds;
   }
 
-  /** Answers the plan; one that changes nothing is not carried out. */
-  #change<Plan extends VevaviMutationPlan>(
-    sessionOrVevaviId: string,
-    { plan: makePlan, reason, write }: GroupingSteps<Plan>,
-  ): Plan {
-    const { documents, host } = this.#deps;
+  #change<Plan extends VevaviMutationPlan>(sessionOrVevaviId: string, { reason, ...steps }: GroupingSteps<Plan>): Plan {
+    const { host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
-    return runVevaviChange(this.#deps, (events) => {
-      const document = VevaviDocument.rehydrate({
-        id: vevaviId,
-        revision: documents.getDocumentRevision(vevaviId),
-        nodes: documents.listActiveDocumentNodes(vevaviId),
-      });
-      const plan = makePlan(document);
-      if (plan.toRevision === plan.fromRevision) return { result: plan };
-      const delta = applyVevaviPlan(this.#deps, events, {
-        plan,
-        reason: host.copy(reason(plan)),
-        write: () => write(plan),
-      });
-      return { result: plan, delta };
-    });
+    return changeVevavi(this.#deps, { ...steps, vevaviId, reason: (plan) => host.copy(reason(plan)) }).plan;
   }
 }
 

@@ -101,7 +101,10 @@ describe('fillText', () => {
     expect(filled).toEqual({ nodeId: 'draft', status: 'filled' });
     expect(beforeCommit).toHaveBeenCalledWith(filled);
     expect(node('draft').data).toEqual({
-      ...{ eyebrow: 'NODE FILE', title: 'Plan', badge: 'Text', contentKind: 'text' },
+      eyebrow: 'NODE FILE',
+      title: 'Plan',
+      badge: 'Text',
+      contentKind: 'text',
       description: '# Plan\n\nOne',
     });
     expect(textOf('draft')).toBe('# Plan\n\nOne\n');

@@ -12,8 +12,9 @@ import {
 } from '../domain/vevavi-document.js';
 import type { VevaviDocumentHost, VevaviMutationHost } from '../ports/vevavi-document-host.js';
 import type { VevaviFileBindingInput, VevaviFileJournalEntry } from '../ports/vevavi-file-binding.js';
+import { changeVevavi } from './change-vevavi.js';
 import { textFileContent } from './created-node-data.js';
-import { applyVevaviPlan, runVevaviChange } from './run-vevavi-change.js';
+import { applyVevaviPlan } from './run-vevavi-change.js';
 import { runVevaviFileWrites } from './run-vevavi-file-writes.js';
 import type { VevaviCommitDeps } from './vevavi-document-delta-commit.js';
 import { vevaviNodeUpserts } from './vevavi-node-upserts.js';
@@ -107,17 +108,17 @@ export class VevaviNodeContentMutationService {
   updateDraftIntent(sessionOrVevaviId: string, { nodeId, ...intent }: VevaviDraftIntent): { changed: boolean } {
     const { documents, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
-    return runVevaviChange<{ changed: boolean }>(this.#deps, (events) => {
-      const plan = this.#document(vevaviId, [nodeId]).updateDraftIntent(nodeId, intent);
-      const { change } = plan;
-      if (!change) return { result: { changed: false } };
-      const write = () => {
-        documents.updateNodeData(vevaviId, nodeId, change.data);
+    const { plan } = changeVevavi(this.#deps, {
+      vevaviId,
+      read: () => ({ nodes: documents.findDocumentNodes(vevaviId, [nodeId]) }),
+      plan: (document) => document.updateDraftIntent(nodeId, intent),
+      reason: host.copy('vevavi.reason.updateDraftIntent'),
+      write: ({ change }) => {
+        documents.updateNodeData(vevaviId, nodeId, change!.data);
         return vevaviNodeUpserts(documents, vevaviId, [nodeId]);
-      };
-      const reason = host.copy('vevavi.reason.updateDraftIntent');
-      return { result: { changed: true }, delta: applyVevaviPlan(this.#deps, events, { plan, reason, write }) };
+      },
     });
+    return { changed: plan.change !== undefined };
   }
 
   /** Makes the node a text card. */
@@ -138,7 +139,10 @@ export class VevaviNodeContentMutationService {
         documents.updateNodeDocument(vevaviId, nodeId, plan.change);
         this.#keepText(vevaviId, node, fileJournal);
         host.bindTextNodeFile({
-          ...{ vevaviId, nodeId, content: `${text.trim()}\n`, persist: false },
+          vevaviId,
+          nodeId,
+          content: `${text.trim()}\n`,
+          persist: false,
           origin: 'agent',
           recipe: { prompt: prompt ?? '', output: 'text', ...(generation && { generation }) },
           sourceNodeIds,
@@ -198,7 +202,12 @@ export class VevaviNodeContentMutationService {
     documents.updateNodeDataBatch(vevaviId, changes);
     for (const { node, data, revisionId } of texts) {
       host.bindTextNodeFile({
-        ...{ vevaviId, nodeId: node.id, revisionId, persist: false, origin: 'user', ...binding },
+        vevaviId,
+        nodeId: node.id,
+        revisionId,
+        persist: false,
+        origin: 'user',
+        ...binding,
         content: textFileContent(data),
         recipe: data.description ? { prompt: data.description } : undefined,
       });
@@ -216,7 +225,12 @@ export class VevaviNodeContentMutationService {
     if (node.filePath || !hasText(node)) return;
     const content = textFileContent(node.data);
     this.#deps.host.bindTextNodeFile({
-      ...{ vevaviId, nodeId: node.id, content, origin: 'user', fileJournal, persist: false },
+      vevaviId,
+      nodeId: node.id,
+      content,
+      origin: 'user',
+      fileJournal,
+      persist: false,
     });
   }
 }

@@ -47,7 +47,9 @@ describe('a new card', () => {
     const { addNodes, creations, vevaviId, node, lastChanges } = canvas;
     addNodes({ id: 'group', kind: 'group' }, { id: 'a', groupId: 'group' }, { id: 'b', groupId: 'group' });
     const id = creations.addNodeWithSources({
-      ...{ sessionOrVevaviId: vevaviId, kind: 'artifact', data: { title: '' } },
+      sessionOrVevaviId: vevaviId,
+      kind: 'artifact',
+      data: { title: '' },
       sourceNodeIds: ['group'],
     });
     expect(node(id).position.y).toBe(2);

@@ -6,6 +6,7 @@ import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
 import { VevaviDocument, type VevaviDocumentNode } from '../domain/vevavi-document.js';
 import type { VevaviMutationHost } from '../ports/vevavi-document-host.js';
 import type { VevaviHost } from '../ports/vevavi-host.js';
+import { changeVevavi } from './change-vevavi.js';
 import { type GroupRefitDeps, refitVevaviGroups } from './refit-vevavi-groups.js';
 import { applyVevaviPlan, runVevaviChange } from './run-vevavi-change.js';
 import type { VevaviCommitDeps } from './vevavi-document-delta-commit.js';
@@ -41,23 +42,18 @@ export class VevaviNodeGeometryMutationService {
     const { documents, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
     if (expectedRevision !== undefined) aggregateRevision(expectedRevision);
-    return runVevaviChange(this.#deps, (events) => {
-      const nodes = this.#readMoving(vevaviId, positions);
-      const plan = this.#documentOf(vevaviId, nodes).moveNodes(positions, expectedRevision);
-      const movedNodeIds = plan.changes.map(({ nodeId }) => nodeId);
-      const result = { movedNodeIds, revision: plan.toRevision };
-      if (plan.changes.length === 0) return { result };
-      const delta = applyVevaviPlan(this.#deps, events, {
-        plan,
-        reason: reason ?? host.copy('vevavi.reason.moveNodes'),
-        write: () => {
-          documents.updateNodePositions(vevaviId, plan.changes);
-          const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, 'all');
-          return this.#geometryChanges(vevaviId, [...movedNodeIds, ...changedNodeIds]);
-        },
-      });
-      return { result: { ...result, delta }, delta };
+    const { plan, delta } = changeVevavi(this.#deps, {
+      vevaviId,
+      read: () => ({ nodes: this.#readMoving(vevaviId, positions) }),
+      plan: (document) => document.moveNodes(positions, expectedRevision),
+      reason: reason ?? host.copy('vevavi.reason.moveNodes'),
+      write: ({ changes }) => {
+        documents.updateNodePositions(vevaviId, changes);
+        const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, 'all');
+        return this.#geometryChanges(vevaviId, [...changes.map(({ nodeId }) => nodeId), ...changedNodeIds]);
+      },
     });
+    return { movedNodeIds: plan.changes.map(({ nodeId }) => nodeId), revision: plan.toRevision, delta };
   }
 
   /** Answers the size that the node has afterwards; it stays within the bounds for its kind. */
@@ -99,21 +95,18 @@ export class VevaviNodeGeometryMutationService {
   ): { nodeId: string; mode: 'preserve' | 'free' } {
     const { documents, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
-    return runVevaviChange(this.#deps, (events) => {
-      const nodes = documents.findDocumentNodes(vevaviId, [nodeId]);
-      const plan = this.#documentOf(vevaviId, nodes).setNodeResizeMode(nodeId, mode);
-      const result = { nodeId, mode };
-      if (plan.changes.length === 0) return { result };
-      const delta = applyVevaviPlan(this.#deps, events, {
-        plan,
-        reason: host.copy(mode === 'free' ? 'vevavi.reason.freeAspect' : 'vevavi.reason.lockAspect'),
-        write: () => {
-          documents.updateNodeDataBatch(vevaviId, plan.changes);
-          return nodes.map((node) => ({ ...placeOf(node), dataPatch: { set: { resizeMode: mode } } }));
-        },
-      });
-      return { result, delta };
+    changeVevavi(this.#deps, {
+      vevaviId,
+      read: () => ({ nodes: documents.findDocumentNodes(vevaviId, [nodeId]) }),
+      plan: (document) => document.setNodeResizeMode(nodeId, mode),
+      reason: host.copy(mode === 'free' ? 'vevavi.reason.freeAspect' : 'vevavi.reason.lockAspect'),
+      write: ({ changes }) => {
+        documents.updateNodeDataBatch(vevaviId, changes);
+        const nodes = documents.findDocumentNodes(vevaviId, [nodeId]);
+        return nodes.map((node) => ({ ...placeOf(node), dataPatch: { set: { resizeMode: mode } } }));
+      },
     });
+    return { nodeId, mode };
   }
 
   /** Until pages have drawn the resized card, its measured size is that of the old one. */

@@ -14,7 +14,11 @@ function openWith(data: Partial<VevaviNodeData>) {
 
 it('gives every asset a card with its relations and group, in one change', () => {
   const { addNodes, documents, vevaviId, split, host, node, shown, stored, undoReasons } = openWith({
-    ...{ eyebrow: 'OUTPUT · IMAGES', width: 900, height: 900, draft: {}, prompt: 'Clouds' },
+    eyebrow: 'OUTPUT · IMAGES',
+    width: 900,
+    height: 900,
+    draft: {},
+    prompt: 'Clouds',
     items: images(2),
   });
   addNodes({ id: 'source' }, { id: 'target' }, { id: 'group', kind: 'group' });
@@ -31,8 +35,12 @@ it('gives every asset a card with its relations and group, in one change', () =>
   expect(second).toMatchObject({ kind: 'artifact', groupId: 'group', position: { y: 20 } });
   expect(second!.position.x).toBeGreaterThan(10);
   expect(second!.data).toEqual({
-    ...{ eyebrow: 'OUTPUT · IMAGE', title: '1.png', description: 'From all', badge: 'Independent asset' },
-    ...{ prompt: 'Clouds', items: images(2).slice(1) },
+    eyebrow: 'OUTPUT · IMAGE',
+    title: '1.png',
+    description: 'From all',
+    badge: 'Independent asset',
+    prompt: 'Clouds',
+    items: images(2).slice(1),
   });
   expect(node('group').data.groupMemberCount).toBe(2);
   expect(shown().edges.map(({ source, target }) => [source, target])).toHaveLength(4);

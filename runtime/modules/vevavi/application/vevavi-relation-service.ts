@@ -1,16 +1,11 @@
 import type { VevaviEdge, VevaviRelation } from '../../../../shared/contracts/vevavi.js';
-import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
 import { relationKey } from '../domain/relation-graph.js';
 import { VevaviDocument } from '../domain/vevavi-document.js';
-import type { VevaviMutationHost } from '../ports/vevavi-document-host.js';
-import { applyVevaviPlan, runVevaviChange } from './run-vevavi-change.js';
-import type { VevaviCommitDeps } from './vevavi-document-delta-commit.js';
+import { changeVevavi, type VevaviChangeDeps } from './change-vevavi.js';
 import type { VevaviDocumentIdentityService } from './vevavi-document-identity-service.js';
 
-export interface VevaviRelationServiceDependencies extends VevaviCommitDeps {
-  unitOfWork: UnitOfWork;
+export interface VevaviRelationServiceDependencies extends VevaviChangeDeps {
   identity: Pick<VevaviDocumentIdentityService, 'resolveVevaviId' | 'insertEdge' | 'expandGroupNodeIds'>;
-  host: VevaviMutationHost;
 }
 
 /** Which node was made from which. */
@@ -24,42 +19,38 @@ export class VevaviRelationService {
   /** Those that still need an edge, for callers who insert it in a change of their own. */
   planConnections(sessionOrVevaviId: string, relations: readonly VevaviRelation[]): VevaviRelation[] {
     const vevaviId = this.#deps.identity.resolveVevaviId(sessionOrVevaviId);
-    return [...this.#readDocument(vevaviId, relations).connectRelations(relations).additions];
+    const revision = this.#deps.documents.getDocumentRevision(vevaviId);
+    const document = VevaviDocument.rehydrate({ id: vevaviId, revision, ...this.#read(vevaviId, relations) });
+    return [...document.connectRelations(relations).additions];
   }
 
   connect(sessionOrVevaviId: string, relations: readonly VevaviRelation[]): { connected: VevaviRelation[] } {
     const { identity, host } = this.#deps;
     const vevaviId = identity.resolveVevaviId(sessionOrVevaviId);
-    return runVevaviChange(this.#deps, (events) => {
-      const plan = this.#readDocument(vevaviId, relations).connectRelations(relations);
-      const result = { connected: [...plan.additions] };
-      if (plan.additions.length === 0) return { result };
-      const delta = applyVevaviPlan(this.#deps, events, {
-        plan,
-        reason: host.copy('vevavi.reason.connectNodes'),
-        write: () => this.#insertEdges(vevaviId, plan.additions).map((edge) => ({ type: 'edge.upsert', edge })),
-      });
-      return { result, delta };
+    const { plan } = changeVevavi(this.#deps, {
+      vevaviId,
+      read: () => this.#read(vevaviId, relations),
+      plan: (document) => document.connectRelations(relations),
+      reason: host.copy('vevavi.reason.connectNodes'),
+      write: ({ additions }) => this.#insertEdges(vevaviId, additions).map((edge) => ({ type: 'edge.upsert', edge })),
     });
+    return { connected: [...plan.additions] };
   }
 
   disconnect(sessionOrVevaviId: string, relations: readonly VevaviRelation[]): { disconnected: VevaviRelation[] } {
     const { identity, documents, host } = this.#deps;
     const vevaviId = identity.resolveVevaviId(sessionOrVevaviId);
-    return runVevaviChange(this.#deps, (events) => {
-      const plan = this.#readDocument(vevaviId, relations).disconnectRelations(relations);
-      const result = { disconnected: plan.removals.map(({ source, target }) => ({ source, target })) };
-      if (plan.removals.length === 0) return { result };
-      const delta = applyVevaviPlan(this.#deps, events, {
-        plan,
-        reason: host.copy('vevavi.reason.disconnectNodes'),
-        write: () => {
-          documents.deleteEdges(vevaviId, result.disconnected);
-          return [{ type: 'edges.removed', edgeIds: plan.removals.map(({ id }) => id) }];
-        },
-      });
-      return { result, delta };
+    const { plan } = changeVevavi(this.#deps, {
+      vevaviId,
+      read: () => this.#read(vevaviId, relations),
+      plan: (document) => document.disconnectRelations(relations),
+      reason: host.copy('vevavi.reason.disconnectNodes'),
+      write: ({ removals }) => {
+        documents.deleteEdges(vevaviId, removals);
+        return [{ type: 'edges.removed', edgeIds: removals.map(({ id }) => id) }];
+      },
     });
+    return { disconnected: plan.removals.map(({ source, target }) => ({ source, target })) };
   }
 
   /** For the card of an agent's work, which gets further sources while it runs. */
@@ -84,15 +75,13 @@ export class VevaviRelationService {
   }
 
   /** With every edge, because a cycle may lead anywhere, but only the nodes that are to be connected. */
-  #readDocument(vevaviId: string, relations: readonly VevaviRelation[]): VevaviDocument {
+  #read(vevaviId: string, relations: readonly VevaviRelation[]) {
     const { documents } = this.#deps;
     const endpointIds = relations.flatMap(({ source, target }) => [source.trim(), target.trim()]);
-    return VevaviDocument.rehydrate({
-      id: vevaviId,
-      revision: documents.getDocumentRevision(vevaviId),
+    return {
       nodes: documents.findDocumentNodes(vevaviId, endpointIds),
       edges: documents.listDocumentEdges(vevaviId),
-    });
+    };
   }
 
   #insertEdges(vevaviId: string, additions: readonly VevaviRelation[]): VevaviEdge[] {

@@ -69,7 +69,11 @@ describe('the stacks of undo and redo', () => {
     const { revisions, vevaviId, entries, place, reasons, undo, redo } = openWithChanges(4);
     const [, , second] = entries('undo');
     expect(revisions.restoreHistoryRevision(vevaviId, second!.id, 'undo')).toEqual({
-      ...{ restored: true, revisionId: second!.id, direction: 'undo', stepCount: 3, reason: 'Change 2' },
+      restored: true,
+      revisionId: second!.id,
+      direction: 'undo',
+      stepCount: 3,
+      reason: 'Change 2',
     });
     expect([place(), reasons('undo')]).toEqual([1, ['Change 1']]);
     expect(reasons('redo')).toEqual(['Change 2', 'Change 3', 'Change 4']);
@@ -130,7 +134,10 @@ describe('undo of a card with a file', () => {
     const { addNodes, bindFile, trash, vevaviId, revisions, workspace, documents, node, textOf } = openVevaviContent();
     const { vevaviRoot } = workspace!;
     const item = {
-      ...{ id: 'item', name: 'Note', kind: 'file' as const, localPath: join(vevaviRoot, 'a.md') },
+      id: 'item',
+      name: 'Note',
+      kind: 'file' as const,
+      localPath: join(vevaviRoot, 'a.md'),
       projectFile: { cwdId: 'folder', projectRelativePath: 'Vevavies/Canvas/a.md' },
     };
     addNodes({ id: 'a', text: 'One', data: { items: [item] } }, { id: 'b' });

@@ -171,7 +171,10 @@ export class VevaviRevisionService {
     const { history, clock, createId } = this.#deps;
     const id = createId();
     history.insert({
-      ...{ id, vevaviId, direction, reason },
+      id,
+      vevaviId,
+      direction,
+      reason,
       snapshotJson: JSON.stringify(snapshot),
       nodeCount: snapshot.nodes.length,
       edgeCount: snapshot.edges.length,

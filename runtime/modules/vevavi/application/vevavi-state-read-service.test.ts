@@ -53,7 +53,10 @@ it('reads what is on disk now', () => {
 it('says where the files of items lie in the project, for whoever reads', () => {
   const { addNodes, states, vevaviId, sessionId, database, projectFiles } = open();
   const item = (id: string, shape: string): ArtifactItem => ({
-    ...{ id, name: id, kind: 'image', assetRef: { assetId: id, versionId: `${id} v1`, shape } },
+    id,
+    name: id,
+    kind: 'image',
+    assetRef: { assetId: id, versionId: `${id} v1`, shape },
     projectFile: { cwdId: 'folder', projectRelativePath: 'earlier.png' },
   });
   addNodes({ id: 'a', data: { items: [item('sky', 'file'), item('sea', 'file'), item('all', 'collection')] } });
