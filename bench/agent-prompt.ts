@@ -60,7 +60,8 @@ function promptOn(sessionId: string): string {
     cwd: folder,
     definition: vevaviAgentDefinition,
     context: {
-      ...{ repoRoot: folder, artifactRoot: folder },
+      repoRoot: folder,
+      artifactRoot: folder,
       hostRuntimes: {
         platform: 'linux',
         sandbox: () => sandbox,
@@ -74,7 +75,8 @@ function promptOn(sessionId: string): string {
       sessionId,
       prompt: 'Draw it',
       request: {
-        ...{ targetNodeId: 'card-1000', action: 'revise' },
+        targetNodeId: 'card-1000',
+        action: 'revise',
         references: Array.from({ length: referenceCount }, (_, index) => ({
           token: `[^${index + 1}]`,
           nodeId: `card-${index}`,

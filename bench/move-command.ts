@@ -88,7 +88,8 @@ function requireChanges({ changes }: Canvas, before: number): void {
 function openCanvas(): Canvas {
   const folder = mkdtempSync(join(realpathSync(tmpdir()), 'ambrel-bench-'));
   const store = createWorkspaceStore(join(folder, 'workspace.sqlite'), {
-    ...{ managedProjectsRoot: join(folder, 'Projects'), agentDataRoot: join(folder, 'agent') },
+    managedProjectsRoot: join(folder, 'Projects'),
+    agentDataRoot: join(folder, 'agent'),
     onVevaviDocumentDelta() {
       canvas.changes += 1;
     },
@@ -112,14 +113,24 @@ function startRuntime(canvas: Canvas): AgentRuntimeClient {
   return new AgentRuntimeClient({
     fork: forkBackgroundProcess,
     runtimeEntry: fileURLToPath(new URL('../runtime/index.ts', import.meta.url)),
-    ...{ databasePath: at('workspace.sqlite'), managedProjectsRoot: at('Projects'), agentDataRoot: at('agent') },
-    ...{ repoRoot: process.cwd(), artifactRoot: at('artifacts'), scratchRoot: at('scratch') },
-    ...{ hostExecutablePath: process.execPath, runtimeVersion: '0.0.0', market: 'global', locale: 'en-US' },
-    ...{ migrationRunId: 'bench', skillMediaBaseUrl: 'https://media.invalid' },
+    databasePath: at('workspace.sqlite'),
+    managedProjectsRoot: at('Projects'),
+    agentDataRoot: at('agent'),
+    repoRoot: process.cwd(),
+    artifactRoot: at('artifacts'),
+    scratchRoot: at('scratch'),
+    hostExecutablePath: process.execPath,
+    runtimeVersion: '0.0.0',
+    market: 'global',
+    locale: 'en-US',
+    migrationRunId: 'bench',
+    skillMediaBaseUrl: 'https://media.invalid',
     migrationSourceWorkspaceVersion: currentWorkspaceSchemaVersion,
     migrationTargetWorkspaceVersion: currentWorkspaceSchemaVersion,
     // Nobody is signed in.
-    ...{ getAuthBroker: () => undefined, apiBaseUrl: 'https://api.invalid', openApiBaseUrl: 'https://api.invalid' },
+    getAuthBroker: () => undefined,
+    apiBaseUrl: 'https://api.invalid',
+    openApiBaseUrl: 'https://api.invalid',
     htmlRenderBroker: { render: () => Promise.reject(new Error('Nothing is rendered here')) },
     eventSink(event) {
       if (event.type === 'snapshot.delta' && event.delta.domain === 'vevavi.document') canvas.changes += 1;

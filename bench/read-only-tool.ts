@@ -28,7 +28,9 @@ export default {
     const { sessionId } = workspaceCreation.createVevavi('Canvas', workspaceCreation.createProject('Project'));
     const inspection = vevaviAgentContext.inspect(sessionId);
     const { durableTaskCoordinator } = createRuntimeToolComposition({
-      ...{ database, scope: new TaskScope({ owner: 'benchmark' }), environment: {} },
+      database,
+      scope: new TaskScope({ owner: 'benchmark' }),
+      environment: {},
       services: { ...services, vevaviAgentContext: { inspect: () => inspection } },
     });
     startRun = () => ({ agentRunId: agentRunCreation.create({ sessionId, title: 'Run', kernel: 'pi' }), sessionId });
@@ -119,8 +121,15 @@ function prepareWrites(database: SQLiteConnection): typeof writeCall {
   ].map((statements) => statements.map((sql) => database.prepare(sql)));
   return ({ agentRunId, sessionId, toolCallId }) => {
     const values = {
-      ...{ agentRunId, sessionId, toolCallId, id: randomBytes(32).toString('hex'), time: new Date().toISOString() },
-      ...{ spec: text(400), manifest: text(300), output: text(900), part: text(500) },
+      agentRunId,
+      sessionId,
+      toolCallId,
+      id: randomBytes(32).toString('hex'),
+      time: new Date().toISOString(),
+      spec: text(400),
+      manifest: text(300),
+      output: text(900),
+      part: text(500),
     };
     for (const statements of groups) {
       database.exec('BEGIN IMMEDIATE');

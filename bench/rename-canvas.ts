@@ -97,15 +97,31 @@ function addCards(
     const localPath = join(folderPath, `${id}.png`);
     const item = { id, name: 'Cat', kind: 'image', localPath, size: 1_000 } as const;
     insertRow(database, 'vevavi_nodes', {
-      ...{ id, vevavi_id: vevaviId, kind: 'artifact', x: 0, y: 0, file_path: `${id}.png` },
+      id,
+      vevavi_id: vevaviId,
+      kind: 'artifact',
+      x: 0,
+      y: 0,
+      file_path: `${id}.png`,
       data_json: JSON.stringify({ title: 'Cat', description: 'A cat on a chair. '.repeat(20), items: [item] }),
     });
     insertRow(database, 'artifact_versions', {
-      ...{ item_id: id, session_id: sessionId, family_id: id, version_number: 1, vevavi_node_id: id, provider: '' },
-      ...{ item_json: JSON.stringify(item), created_at: '' },
+      item_id: id,
+      session_id: sessionId,
+      family_id: id,
+      version_number: 1,
+      vevavi_node_id: id,
+      provider: '',
+      item_json: JSON.stringify(item),
+      created_at: '',
     });
     assetFabric.ingestAsset(sessionId, {
-      ...{ ingestKey: id, name: 'Cat', kind: 'image', shape: 'file', totalBytes: 1_000, integrityStatus: 'unverified' },
+      ingestKey: id,
+      name: 'Cat',
+      kind: 'image',
+      shape: 'file',
+      totalBytes: 1_000,
+      integrityStatus: 'unverified',
       replica: { runtimeLocator: localPath },
     });
   }
@@ -124,12 +140,16 @@ function wireServices(database: SQLiteConnection, managedProjectsRoot: string): 
     projectPackageSchedule: { flush: () => {} },
   } satisfies { [Name in keyof StoreServices]?: Partial<StoreServices[Name]> } as unknown as StoreServices;
   const context: StoreContext = {
-    ...{ database, services, clock: systemClock, now: () => new Date().toISOString(), createId: randomUUID },
+    database,
+    services,
+    clock: systemClock,
+    now: () => new Date().toISOString(),
+    createId: randomUUID,
     options: { managedProjectsRoot },
   };
-  Object.assign(services, wireAssetFoundations(context));
-  Object.assign(services, wireConversation(context));
-  return Object.assign(services, wireWorkspace(context));
+  Object.assign(services, wireAssetFoundations(context, services));
+  Object.assign(services, wireConversation(context, services));
+  return Object.assign(services, wireWorkspace(context, services));
 }
 
 /** Writes a manifest of all cards, as the module that looks after the folders of canvases does. */

@@ -17,7 +17,9 @@ const resourcesRoot = join(applicationRoot, 'resources');
 const shell = createDesktopShell({
   // Only the release process writes this file.
   packaged: existsSync(join(resourcesRoot, 'distribution-manifest.json')),
-  ...{ version, applicationRoot, resourcesRoot },
+  version,
+  applicationRoot,
+  resourcesRoot,
   headless: environment.AMBREL_SHELL_HEADLESS === '1',
   debugPort: Number(environment.AMBREL_SHELL_DEBUG_PORT) || undefined,
   dialogAnswersFile: environment.AMBREL_SHELL_DIALOG_ANSWERS,

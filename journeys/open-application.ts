@@ -131,7 +131,10 @@ export class Application {
       stdio: ['ignore', 'ignore', 'pipe'],
       env: {
         ...process.env,
-        ...{ HOME: this.home, LANG: `${this.locale.replace('-', '_')}.UTF-8`, LANGUAGE: '', LC_ALL: '' },
+        HOME: this.home,
+        LANG: `${this.locale.replace('-', '_')}.UTF-8`,
+        LANGUAGE: '',
+        LC_ALL: '',
         AMBREL_STAGE: 'dev',
         AMBREL_WEB_BASE_URL: addresses.webBaseUrl,
         AMBREL_AUTH_BASE_URL: addresses.apiBaseUrl,

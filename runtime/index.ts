@@ -38,7 +38,9 @@ configureSkillDiscovery({
 const skills = skillsSoFar(launch);
 const { componentUpdates } = servicesToCome;
 const { workspace, database, publisher, closeTargets } = openWorkspace({
-  ...{ launch, providers, notifier: createRuntimeNotifier(port) },
+  launch,
+  providers,
+  notifier: createRuntimeNotifier(port),
   componentUpdates: () => componentUpdates.snapshot(),
   featuredSkills: () => skills.featured(),
 });
@@ -50,8 +52,18 @@ const taskScope = new TaskScope({ owner: 'runtime.lifecycle' });
 const { services } = workspace.store;
 const tools = createRuntimeToolComposition({ database, services, scope: taskScope });
 const parts: RuntimeParts = {
-  ...{ launch, credentials, providers, database, workspace, publisher, taskScope, authTokenClient, models },
-  ...{ ...servicesToCome, skills, tools },
+  launch,
+  credentials,
+  providers,
+  database,
+  workspace,
+  publisher,
+  taskScope,
+  authTokenClient,
+  models,
+  ...servicesToCome,
+  skills,
+  tools,
   projectShell: projectShellToCome(services, launch.scratchRoot),
 };
 const engine = composeAgentEngine(parts, (command) => handleCommand(command));
@@ -86,7 +98,12 @@ const handleCommand: HandleCommand = createHandleCommand({
   handlers: composeCommandHandlers(parts, engine, lifecycle),
 });
 const messageLoop = createRuntimeMessageLoop({
-  ...{ port, launch, lifecycle, authTokenClient, htmlRenderer, handleCommand },
+  port,
+  launch,
+  lifecycle,
+  authTokenClient,
+  htmlRenderer,
+  handleCommand,
   handleQuery: composeQueryHandler(parts),
   exit: (status) => process.exit(status),
 });

@@ -25,7 +25,7 @@ function roomOf(top, path) {
 }
 
 function reachable(top, room, seen = new Set()) {
-  for (const next of rooms[top][room] ?? []) {
+  for (const next of rooms[top][room].imports) {
     if (seen.has(next)) continue;
     seen.add(next);
     reachable(top, next, seen);
@@ -62,7 +62,11 @@ function refusal(from, to) {
   return undefined;
 }
 
-const refusals = [];
+const refusals = Object.entries(rooms).flatMap(([top, inside]) =>
+  Object.entries(inside)
+    .filter(([, { purpose }]) => !purpose)
+    .map(([room]) => `${top}/${room} has no purpose in room-rules.mjs`),
+);
 for (const top of Object.keys(foldersAbove)) {
   let files = [];
   try {

@@ -7,8 +7,9 @@ import type {
   DesktopLogLevel,
   DesktopUpgradeSnapshot,
 } from '../../shared/contracts/desktop.js';
+import { absent, anyOf, flag, oneOf, record, text, words } from '../../shared/contracts/value-tests.js';
 import { isAppLocale } from '../../shared/copy/locale.js';
-import { absent, anyOf, flag, isFields, oneOf, record, text, words } from '../command-policy/value-tests.js';
+import { isRecord } from '../../shared/values/is-record.js';
 import type { DistributionConfig } from '../distribution/distribution-config.js';
 import type { DrainReason } from '../runtime-link/agent-runtime-client.js';
 import { type PageAccess, TrustedChannels } from './trusted-channels.js';
@@ -39,7 +40,7 @@ export interface DesktopLifecycleDependencies extends PageAccess {
 
 const isLogEntry = record({ level: oneOf('debug', 'info', 'warn', 'error'), event: words(200) });
 const isTelemetryName = text(64);
-const isTelemetryProperties = anyOf(absent, isFields);
+const isTelemetryProperties = anyOf(absent, isRecord);
 const isBugFeedback = record({ description: isDescription, includeClientLogs: flag, locale: isAppLocale });
 
 /** What pages can ask from the first moment on, whatever becomes of the start: the upgrade window needs no more. */

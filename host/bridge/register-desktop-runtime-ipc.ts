@@ -1,10 +1,11 @@
 import type { ArtifactLibraryQuery, MaterialLibraryQuery } from '../../shared/contracts/desktop.js';
 import type { RuntimeQuery } from '../../shared/contracts/runtime-queries.js';
+import { id } from '../../shared/contracts/value-tests.js';
+import { isRecord } from '../../shared/values/is-record.js';
 import type { AssetGrantSession } from '../asset-access/asset-grant-session.js';
 import type { LibraryPreparation } from '../asset-access/library-preparation.js';
 import type { RuntimeLink } from '../asset-access/runtime-link.js';
 import { parseRendererVevaviViewportPersistence } from '../command-policy/renderer-command-policy.js';
-import { id, isFields } from '../command-policy/value-tests.js';
 import { assertActiveSession } from './active-session.js';
 import { desktopChannels } from './desktop-channels.js';
 import { asInvokeResult, invokeRendererCommand, type RendererCommandDependencies } from './invoke-renderer-command.js';
@@ -77,6 +78,6 @@ export function registerDesktopRuntimeIpc(dependencies: DesktopRuntimeDependenci
 
 /** A page passes its query whole, so it must be of this channel's kind: others answer with paths of the user's files. */
 function readQuery<Query extends RuntimeQuery>(type: Query['type'], value: unknown): Query {
-  if (!isFields(value) || value.type !== type) throw new Error('Requested Session is not the active Session');
+  if (!isRecord(value) || value.type !== type) throw new Error('Requested Session is not the active Session');
   return value as Query;
 }

@@ -1,12 +1,24 @@
+import { commandLimits } from '../../shared/contracts/command-limits.js';
+import {
+  id,
+  ids,
+  list,
+  matching,
+  oneOf,
+  optional,
+  record,
+  text,
+  wholeNumber,
+  words,
+} from '../../shared/contracts/value-tests.js';
 import { aspectRatio, type CommandRules, thinkingLevel } from './command-rule.js';
-import { id, ids, list, matching, oneOf, optional, record, text, wholeNumber, words } from './value-tests.js';
 
 const nodeWork = record({
   targetNodeId: id(),
   action: oneOf('fill', 'revise', 'replace'),
   requestedKind: optional(oneOf('text', 'image', 'audio', 'video', 'html')),
   // "[引用1]" is how earlier versions cited a card.
-  references: list(record({ token: matching(/^\[(?:\^|引用)\d+\]$/), nodeId: id() }), 0, 40),
+  references: list(record({ token: matching(/^\[(?:\^|引用)\d+\]$/), nodeId: id() }), 0, commandLimits.selectedNodes),
   generation: optional(
     record({
       kind: oneOf('text', 'image', 'video'),
@@ -20,7 +32,7 @@ const nodeWork = record({
 
 const requestOptions = {
   thinkingLevel: optional(thinkingLevel),
-  selectedNodeIds: optional(ids(0, 40)),
+  selectedNodeIds: optional(ids(0, commandLimits.selectedNodes)),
   nodeWork: optional(nodeWork),
 };
 
@@ -30,21 +42,21 @@ export const agentCommandRules: CommandRules = {
     {
       message: 'Invalid Agent request parameters',
       activeSession: true,
-      fields: { prompt: words(12_000), ...requestOptions },
+      fields: { prompt: words(commandLimits.messageLength), ...requestOptions },
     },
   ],
   'agent.command': [
     {
       message: 'Invalid Agent Session command parameters',
       activeSession: true,
-      fields: { command: words(12_000), model: optional(words(200)), ...requestOptions },
+      fields: { command: words(commandLimits.messageLength), model: optional(words(200)), ...requestOptions },
     },
   ],
   'agent.input': [
     {
       message: 'Invalid Agent follow-up input parameters',
       activeSession: true,
-      fields: { runId: id(128), content: words(12_000) },
+      fields: { runId: id(128), content: words(commandLimits.messageLength) },
     },
   ],
   'agent.resume': [],

@@ -1,7 +1,7 @@
+import { flag, id, oneOf, optional, text, words } from '../../shared/contracts/value-tests.js';
 import { supportedLocales } from '../../shared/copy/locale.js';
 import type { CommandRules } from './command-rule.js';
 import { thinkingLevel } from './command-rule.js';
-import { flag, id, oneOf, optional, text, words } from './value-tests.js';
 
 const skillPackage = [
   { message: 'Skill Package update Session is not the active Session', activeSession: true },

@@ -1,5 +1,5 @@
 import type { RuntimeCommandType } from '../../shared/contracts/runtime-commands.js';
-import { type Fields, type FieldTests, oneOf } from './value-tests.js';
+import { type Fields, type FieldTests, oneOf } from '../../shared/contracts/value-tests.js';
 
 /** One step of the check of a command. */
 export interface CommandRule {

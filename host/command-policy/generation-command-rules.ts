@@ -1,6 +1,3 @@
-import { directImageModels } from '../../shared/generation/direct-image-models.js';
-import { directVideoModels } from '../../shared/generation/direct-video-models.js';
-import type { CommandRules } from './command-rule.js';
 import {
   absent,
   anyOf,
@@ -9,14 +6,17 @@ import {
   flag,
   id,
   ids,
-  isFields,
   matching,
   oneOf,
   optional,
   text,
   wholeNumber,
   words,
-} from './value-tests.js';
+} from '../../shared/contracts/value-tests.js';
+import { directImageModels } from '../../shared/generation/direct-image-models.js';
+import { directVideoModels } from '../../shared/generation/direct-video-models.js';
+import { isRecord } from '../../shared/values/is-record.js';
+import type { CommandRules } from './command-rule.js';
 
 const maxCropEdge = 65_536;
 const cropEdges = exactRecord({
@@ -66,7 +66,7 @@ export const generationCommandRules: CommandRules = {
         sourceNodeIds: ids(1, 5),
         referenceNodeIds: optional(ids(0, 5)),
         prompt: text(7_500),
-        parameters: isFields,
+        parameters: isRecord,
       },
       whole: fitsDirectModel,
     },

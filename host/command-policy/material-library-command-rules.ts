@@ -1,5 +1,6 @@
+import { commandLimits } from '../../shared/contracts/command-limits.js';
+import { distinctIds, exactRecord, flag, id, number, optional, words } from '../../shared/contracts/value-tests.js';
 import type { CommandRules } from './command-rule.js';
-import { distinctIds, exactRecord, flag, id, number, optional, words } from './value-tests.js';
 
 const projection = 'Invalid Material Library projection parameters';
 const asset = { scopeId: id(240), assetId: id(240) };
@@ -10,10 +11,10 @@ const membership = [
   {
     message: 'Invalid asset collection membership parameters',
     activeSession: true,
-    fields: { collectionId: id(240), assetIds: distinctIds(1_000) },
+    fields: { collectionId: id(240), assetIds: distinctIds(commandLimits.libraryMembers) },
   },
 ] as const;
-const coordinate = number(-100_000, 100_000);
+const coordinate = number(-commandLimits.coordinate, commandLimits.coordinate);
 
 export const materialLibraryCommandRules: CommandRules = {
   'material.library.project': [{ message: projection, activeSession: true, fields: { versionId: id(240) } }],
@@ -21,7 +22,10 @@ export const materialLibraryCommandRules: CommandRules = {
     {
       message: projection,
       activeSession: true,
-      fields: { versionIds: distinctIds(40), position: optional(exactRecord({ x: coordinate, y: coordinate })) },
+      fields: {
+        versionIds: distinctIds(commandLimits.libraryVersions),
+        position: optional(exactRecord({ x: coordinate, y: coordinate })),
+      },
     },
   ],
   'material.library.delete': removal,

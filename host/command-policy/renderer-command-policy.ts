@@ -1,12 +1,13 @@
 import type { RuntimeCommand } from '../../shared/contracts/runtime-commands.js';
+import { id, record } from '../../shared/contracts/value-tests.js';
 import type { VevaviViewport } from '../../shared/contracts/vevavi.js';
+import { isRecord } from '../../shared/values/is-record.js';
 import { parseVevaviViewport } from '../../shared/vevavi/vevavi-viewport.js';
 import { agentCommandRules } from './agent-command-rules.js';
 import { catalogCommandRules } from './catalog-command-rules.js';
 import type { CommandRule, CommandRules } from './command-rule.js';
 import { generationCommandRules } from './generation-command-rules.js';
 import { materialLibraryCommandRules } from './material-library-command-rules.js';
-import { id, isFields, record } from './value-tests.js';
 import { vevaviCommandRules } from './vevavi-command-rules.js';
 
 const allRules: CommandRules = {
@@ -37,7 +38,7 @@ export const vevaviManagementCommandTypes: ReadonlySet<string> = new Set([
  * wrong. The runtime applies its own rules afterwards.
  */
 export function parseRendererCommand(command: unknown, activeSessionId: string | undefined): RuntimeCommand {
-  if (!isFields(command) || !('type' in command)) throw new Error('Invalid Renderer Runtime Command');
+  if (!isRecord(command) || !('type' in command)) throw new Error('Invalid Renderer Runtime Command');
   const { type, sessionId } = command;
   const rules = rulesByType.get(type);
   if (!rules) throw new Error(`Renderer is not authorized to invoke Runtime Command: ${shownType(type)}`);

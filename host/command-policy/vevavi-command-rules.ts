@@ -1,9 +1,4 @@
-import {
-  VEVAVI_GROUP_RESIZE_BOUNDS,
-  VEVAVI_NODE_RESIZE_BOUNDS,
-  type VevaviResizeBounds,
-} from '../../shared/vevavi/vevavi-node-geometry.js';
-import { aspectRatio, type CommandRules } from './command-rule.js';
+import { commandLimits } from '../../shared/contracts/command-limits.js';
 import {
   absent,
   anyOf,
@@ -19,14 +14,22 @@ import {
   text,
   wholeNumber,
   words,
-} from './value-tests.js';
+} from '../../shared/contracts/value-tests.js';
+import {
+  VEVAVI_GROUP_RESIZE_BOUNDS,
+  VEVAVI_NODE_RESIZE_BOUNDS,
+  type VevaviResizeBounds,
+} from '../../shared/vevavi/vevavi-node-geometry.js';
+import { aspectRatio, type CommandRules } from './command-rule.js';
 
 const nodeEditing = 'Invalid Vevavi node editing parameters';
 const position = {
   message: 'Invalid Vevavi node position',
   fields: { position: optional(record({ x: number(), y: number() })) },
 };
-const removal = [{ message: 'Invalid Vevavi node removal parameters', fields: { nodeIds: ids(1, 100) } }];
+const removal = [
+  { message: 'Invalid Vevavi node removal parameters', fields: { nodeIds: ids(1, commandLimits.nodes) } },
+];
 const expectedRevision = optional(wholeNumber(0));
 
 const imageGeneration = record({
@@ -45,15 +48,15 @@ const resize = ({ minWidth, maxWidth, minHeight, maxHeight }: VevaviResizeBounds
   },
 ];
 
-const moved = number(-100_000, 100_000);
+const moved = number(-commandLimits.coordinate, commandLimits.coordinate);
 const edges = [
   {
     message: 'Invalid Vevavi edge parameters',
-    fields: { relations: list(record({ source: id(), target: id() }), 1, 200) },
+    fields: { relations: list(record({ source: id(), target: id() }), 1, commandLimits.relations) },
   },
 ];
 
-const measured = number(24, 8_192);
+const measured = number(24, commandLimits.measuredSize);
 const pasted = number(-10_000_000, 10_000_000);
 const visible = number(Number.MIN_VALUE, 1_000_000);
 const placement = anyOf(
@@ -74,7 +77,7 @@ export const vevaviCommandRules: CommandRules = {
         title: text(120),
         description: optional(text(4_000)),
         draft: optional(flag),
-        sourceNodeIds: optional(ids(0, 40)),
+        sourceNodeIds: optional(ids(0, commandLimits.selectedNodes)),
         generation: optional(imageGeneration),
         draftApiTool: optional(
           exactRecord({ kind: oneOf('remove-background', 'expand-image'), sourceVersionId: id() }),
@@ -94,7 +97,7 @@ export const vevaviCommandRules: CommandRules = {
   'vevavi.node.fillText': [
     {
       message: 'Invalid text node content',
-      fields: { nodeId: id(), text: words(40_000), sourceNodeIds: ids(0, 40) },
+      fields: { nodeId: id(), text: words(40_000), sourceNodeIds: ids(0, commandLimits.selectedNodes) },
     },
   ],
   'vevavi.node.remove': removal,
@@ -114,7 +117,10 @@ export const vevaviCommandRules: CommandRules = {
   'vevavi.nodes.move': [
     {
       message: 'Invalid Vevavi node batch-move parameters',
-      fields: { expectedRevision, positions: list(record({ nodeId: id(), x: moved, y: moved }), 1, 100) },
+      fields: {
+        expectedRevision,
+        positions: list(record({ nodeId: id(), x: moved, y: moved }), 1, commandLimits.nodes),
+      },
     },
   ],
   'vevavi.moveNode': [{ message: 'Invalid Vevavi node move revision', fields: { expectedRevision } }],
@@ -124,13 +130,20 @@ export const vevaviCommandRules: CommandRules = {
     {
       message: 'Invalid Vevavi node geometry report',
       fields: {
-        measurements: list(record({ nodeId: id(), geometryKey: id(128), width: measured, height: measured }), 0, 500),
+        measurements: list(
+          record({ nodeId: id(), geometryKey: id(128), width: measured, height: measured }),
+          0,
+          commandLimits.measurements,
+        ),
       },
     },
   ],
   // The host draws the ids of copies itself.
   'vevavi.clipboard.copy': [
-    { message: 'Invalid Vevavi node copy parameters', fields: { nodeIds: ids(1, 100), clipboardId: absent } },
+    {
+      message: 'Invalid Vevavi node copy parameters',
+      fields: { nodeIds: ids(1, commandLimits.nodes), clipboardId: absent },
+    },
   ],
   'vevavi.clipboard.paste': [
     { message: 'Invalid Vevavi node paste parameters', fields: { clipboardId: absent, placement } },

@@ -6,6 +6,7 @@ import {
 } from '../../shared/compatibility/app-compatibility.js';
 import { isSemanticVersion } from '../../shared/compatibility/version-rules.js';
 import { isAppLocale } from '../../shared/copy/locale.js';
+import { isRecord } from '../../shared/values/is-record.js';
 import {
   channelName,
   type DistributionChannel,
@@ -54,7 +55,7 @@ export function parsePackagedDistributionManifest(
   value: unknown,
   platform: NodeJS.Platform = process.platform,
 ): PackagedDistributionManifest {
-  if (!isFields(value)) throw new Error('Distribution Manifest format is invalid');
+  if (!isRecord(value)) throw new Error('Distribution Manifest format is invalid');
   if (value.schema !== 'ambrel.desktop-distribution-manifest.v1' || value.manifestVersion !== 1) {
     throw new Error('Distribution Manifest version is not supported');
   }
@@ -128,7 +129,7 @@ function readCompatibility(
   value: unknown,
   build: { appVersion: string; buildNumber: string },
 ): AppCompatibilityManifest {
-  if (!isFields(value)) throw new Error('Distribution Manifest is missing compatibility');
+  if (!isRecord(value)) throw new Error('Distribution Manifest is missing compatibility');
   if (value.schema !== 'ambrel.app-compatibility.v1') {
     throw new Error('Distribution Manifest compatibility schema is invalid');
   }
@@ -144,6 +145,3 @@ function requiredText(fields: Fields, name: string): string {
   if (typeof value !== 'string' || !value.trim()) throw new Error(`Distribution Manifest is missing ${name}`);
   return value;
 }
-
-const isFields = (value: unknown): value is Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);

@@ -7,7 +7,10 @@ export function registerLifecycleChannels(host: DesktopHost): void {
   const { shell, pageAccess, distribution, paths, log, upgrade, shutdown } = host;
   registerDesktopLifecycleIpc({
     ...pageAccess,
-    ...{ application: shell.application, system: shell.system, distribution, logsRoot: paths.logsRoot },
+    application: shell.application,
+    system: shell.system,
+    distribution,
+    logsRoot: paths.logsRoot,
     writeRendererLog: (level, event, details) => log.writeFrom({ source: 'renderer', level, event, details }),
     trackTelemetry: (name, properties) => void host.telemetry?.track(name, properties),
     getUpgradeSnapshot: () => upgrade.snapshot,

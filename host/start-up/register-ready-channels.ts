@@ -45,7 +45,11 @@ function registerNativeChannels(host: DesktopHost): void {
     applicationDataRoot,
     getActiveSessionId: () => grants.activeAssetGrantSessionId,
     projects: new ProjectActions({
-      ...{ getRuntime, windows, dialogs, system, selections },
+      getRuntime,
+      windows,
+      dialogs,
+      system,
+      selections,
       protectedDirectories: [...userFolders, applicationDataRoot],
       applicationDataRoot,
     }),

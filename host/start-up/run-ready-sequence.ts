@@ -36,7 +36,11 @@ async function prepareWorkspace(host: DesktopHost): Promise<void> {
 
   const { buildNumber, compatibilityManifest } = distribution;
   const prepared = await prepareDesktopUpgrade({
-    ...{ applicationDataRoot, scratchRoot, appVersion: version, buildNumber, compatibilityManifest },
+    applicationDataRoot,
+    scratchRoot,
+    appVersion: version,
+    buildNumber,
+    compatibilityManifest,
     onPhase: (phase) => upgrade.publishDesktopUpgradeSnapshot({ phase, canRetry: false }),
   });
   host.layout = prepared.layout;

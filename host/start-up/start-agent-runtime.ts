@@ -17,7 +17,9 @@ export function createRuntimeClient(host: DesktopHost, { layout, state }: Prepar
   const getAuthBroker = () => host.authBroker;
   return new AgentRuntimeClient({
     ...layout,
-    ...{ getAuthBroker, htmlRenderBroker, fork: forkBackgroundProcess },
+    getAuthBroker,
+    htmlRenderBroker,
+    fork: forkBackgroundProcess,
     repoRoot: application.packaged ? application.applicationRoot : resolve(compiledHostDirectory, '..', '..'),
     hostExecutablePath: application.executablePath,
     runtimeEntry: resolve(dirname(compiledHostDirectory), 'runtime', 'index.js'),

@@ -1,4 +1,5 @@
-import { isRecord, type JsonRecord } from '../data-root/state-file-values.js';
+import { isRecord } from '../../shared/values/is-record.js';
+import type { JsonRecord } from '../data-root/state-file-values.js';
 import type { DesktopUpgradeState, UpgradeVersionVector } from './desktop-upgrade-state.js';
 
 export const desktopUpgradeStepIds = [

@@ -18,7 +18,11 @@ function openQueuedRun() {
   };
   const tasks = { settleAgentRunTasks: steps.settleAgentRunTasks, cancelAgentRunTasks: async () => {} };
   const handle = createAgentLifecycleCommandHandler({
-    ...{ services, runs, tasks, ...steps, publishState: () => {} },
+    services,
+    runs,
+    tasks,
+    ...steps,
+    publishState: () => {},
     approvals: { cancelRun: () => {} },
     cancelProviderRecovery: () => undefined,
     settlementTimeoutMs: 50,

@@ -13,20 +13,33 @@ function openQuestion(request: Partial<ApprovalRequestInput> = {}, messages = [a
   const { services, context, sessionId, runId } = run;
   const publishState = vi.fn();
   void new PiApprovalService({ services, publishState }).request({
-    ...{ agentRunId: runId, sessionId, toolCallId: 'call', modelToolName: 'look', capability: 'test.look' },
-    ...{ input: {}, title: 'Look?', summary: 'Look', riskClass: 'R1', allowedDecisions: ['deny', 'allow_once'] },
-    ...{ executionOwner: 'tool_loop', ...request },
+    agentRunId: runId,
+    sessionId,
+    toolCallId: 'call',
+    modelToolName: 'look',
+    capability: 'test.look',
+    input: {},
+    title: 'Look?',
+    summary: 'Look',
+    riskClass: 'R1',
+    allowedDecisions: ['deny', 'allow_once'],
+    executionOwner: 'tool_loop',
+    ...request,
   });
   const resumeAgent = vi.fn(async () => {});
   const executeApprovedTool = vi.fn<() => Promise<unknown>>(async () => ({ seen: 2 }));
   const handle = createApprovalCommandHandler({
-    ...{ services, resumeAgent, executeApprovedTool },
+    services,
+    resumeAgent,
+    executeApprovedTool,
     approvals: new PiApprovalService({ services, publishState }),
     publisher: { publishAgentState: publishState, publishDurableAgentActivity: publishState },
     checkpoint: (result) => checkpointInterruptedPiToolResult(result, context),
   });
   return {
-    ...{ ...run, resumeAgent, executeApprovedTool },
+    ...run,
+    resumeAgent,
+    executeApprovedTool,
     respond: async (decision: 'deny' | 'allow_once') => {
       // The question is stored as soon as its turn has come.
       const { id, revision } = await vi.waitUntil(() => services.agentRunReads.get(runId)!.approval);

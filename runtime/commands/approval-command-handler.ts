@@ -139,11 +139,17 @@ function publishDenial(
 ): void {
   const now = new Date().toISOString();
   publisher.publishDurableAgentActivity({
-    ...{ sessionId, runId, idempotencyKey: `approval:${id}:denied` },
+    sessionId,
+    runId,
+    idempotencyKey: `approval:${id}:denied`,
     activity: {
-      ...{ id: `tool:${toolCallId}`, kind: 'tool', status: 'denied', toolName },
+      id: `tool:${toolCallId}`,
+      kind: 'tool',
+      status: 'denied',
+      toolName,
       output: services.conversationCopy('approval.userDenied'),
-      ...{ createdAt: now, updatedAt: now },
+      createdAt: now,
+      updatedAt: now,
     },
   });
 }

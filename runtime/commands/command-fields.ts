@@ -28,10 +28,15 @@ const relations = listOf(record({ source: text, target: text }));
 const libraryEntry = { sessionId: text, scopeId: text, assetId: text };
 const collectionMembers = { sessionId: text, collectionId: text, assetIds: listOf(text) };
 const agentWork = {
-  ...{ ...session, model: optional(text), thinkingLevel: optional(text), selectedNodeIds: optional(listOf(text)) },
+  ...session,
+  model: optional(text),
+  thinkingLevel: optional(text),
+  selectedNodeIds: optional(listOf(text)),
   nodeWork: optional(
     record({
-      ...{ targetNodeId: text, action: oneOf('fill', 'revise', 'replace'), displayPrompt: optional(text) },
+      targetNodeId: text,
+      action: oneOf('fill', 'revise', 'replace'),
+      displayPrompt: optional(text),
       references: listOf(record({ token: text, nodeId: text })),
     }),
   ),
@@ -63,14 +68,19 @@ const fieldsOfCommands: { readonly [Type in RuntimeCommandType]?: CommandFields<
   'agent.run': { ...agentWork, prompt: text, workspaceContext: optional(record({ type: text })) },
   'agent.command': { ...agentWork, command: text },
   'agent.input': {
-    ...{ ...session, runId: text, content: text },
+    ...session,
+    runId: text,
+    content: text,
     selectedNodeIds: optional(listOf(text)),
     workspaceContext: optional(record({ type: text })),
   },
   'agent.resume': { ...session, runId: text },
   'agent.cancel': { ...session, runId: text },
   'approval.respond': {
-    ...{ ...session, runId: text, approvalId: text, expectedRevision: number },
+    ...session,
+    runId: text,
+    approvalId: text,
+    expectedRevision: number,
     decision: oneOf('deny', 'allow_once', 'allow_session'),
     interactionResponse: optional(record({ source: oneOf('form', 'message'), values: record({}) })),
   },

@@ -53,11 +53,21 @@ export function openCommands(neighbours: Neighbours = {}) {
   const launch = { repoRoot: folder, artifactRoot: join(folder, 'artifacts'), agentDataRoot: join(folder, 'agent') };
   const skills = skillsSoFar(launch);
   const parts = {
-    ...{ credentials, providers, workspace, database, taskScope, tools, skills, ...servicesToCome, ...neighbours },
+    credentials,
+    providers,
+    workspace,
+    database,
+    taskScope,
+    tools,
+    skills,
+    ...servicesToCome,
+    ...neighbours,
     projectShell: projectShellToCome(services, join(folder, 'scratch')),
     launch,
     publisher: createRuntimeStatePublisher({
-      ...{ notifier, providers, services },
+      notifier,
+      providers,
+      services,
       componentUpdates: servicesToCome.componentUpdates.snapshot,
       featuredSkills: skills.featured,
       liveAgentNodeIds: () => [],
@@ -70,7 +80,11 @@ export function openCommands(neighbours: Neighbours = {}) {
     handlers: composeCommandHandlers(parts, engine, { triggerModelCatalogRefresh: async () => true }),
   });
   return {
-    ...{ database, folder, services, published, migrationReport: workspace.migrationReport },
+    database,
+    folder,
+    services,
+    published,
+    migrationReport: workspace.migrationReport,
     send: async (command: RuntimeCommand) => (await handle(command)) as RuntimeCommandCompleted,
   };
 }

@@ -148,7 +148,11 @@ it('describes a new note by what it is made from', async () => {
   const source = await note('Source');
   await send({ type: 'app.locale.set', locale: 'en-US' });
   await send({
-    ...{ type: 'vevavi.node.create', sessionId, kind: 'instruction', title: 'Lake', sourceNodeIds: [source] },
+    type: 'vevavi.node.create',
+    sessionId,
+    kind: 'instruction',
+    title: 'Lake',
+    sourceNodeIds: [source],
     generation: { kind: 'image', aspectRatio: '16:9', branchCount: 4 },
   });
   const { nodes, edges } = services.vevaviStateReads.getVevavi(vevaviId);

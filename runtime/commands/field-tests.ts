@@ -1,41 +1,15 @@
-/** Whether a value that came from outside is what its field promises. Limits are left to the services. */
-export type FieldTest = (value: unknown) => boolean;
-type FieldTests = Readonly<Record<string, FieldTest>>;
+import { type FieldTests, list, type ValueTest } from '../../shared/contracts/value-tests.js';
+
+export { flag, oneOf, optional, record } from '../../shared/contracts/value-tests.js';
 
 /** One for each field, so that none is forgotten. */
-export type TestsOf<Fields> = { readonly [Name in keyof Fields]-?: FieldTest };
+export type TestsOf<Fields> = { readonly [Name in keyof Fields]-?: ValueTest };
 
-export const anything: FieldTest = () => true;
-export const text: FieldTest = (value) => typeof value === 'string';
-export const number: FieldTest = (value) => typeof value === 'number';
-export const flag: FieldTest = (value) => typeof value === 'boolean';
-
-export const oneOf =
-  (...values: readonly unknown[]): FieldTest =>
-  (value) =>
-    values.includes(value);
-
-export const optional =
-  (test: FieldTest): FieldTest =>
-  (value) =>
-    value === undefined || test(value);
-
-export const listOf =
-  (test: FieldTest): FieldTest =>
-  (value) =>
-    Array.isArray(value) && value.every(test);
-
-/** May have further members. */
-export const record =
-  (tests: FieldTests): FieldTest =>
-  (value) =>
-    typeof value === 'object' && value !== null && !Array.isArray(value) && failingField(value, tests) === undefined;
-
-/** The name of the first field that is not as it should be. */
-function failingField(fields: object, tests: FieldTests): string | undefined {
-  const values = fields as Record<string, unknown>;
-  return Object.keys(tests).find((name) => !tests[name]!(values[name]));
-}
+// Whether a field is of the kind that was promised. Its limits are left to the services.
+export const anything: ValueTest = () => true;
+export const text: ValueTest = (value) => typeof value === 'string';
+export const number: ValueTest = (value) => typeof value === 'number';
+export const listOf = (entry: ValueTest): ValueTest => list(entry, 0, Number.POSITIVE_INFINITY);
 
 /** Gives a check that refuses a request for its first bad field. What has no tests passes. */
 export function createFieldCheck(
@@ -44,7 +18,8 @@ export function createFieldCheck(
 ): (request: { type: string }) => void {
   const testsOf = new Map(Object.entries(tests));
   return (request) => {
-    const field = failingField(request, testsOf.get(request.type) ?? {});
-    if (field) throw new Error(`The ${kind} ${request.type} has no valid "${field}"`);
+    const values = request as Record<string, unknown>;
+    const badField = Object.entries(testsOf.get(request.type) ?? {}).find(([name, test]) => !test(values[name]));
+    if (badField) throw new Error(`The ${kind} ${request.type} has no valid "${badField[0]}"`);
   };
 }

@@ -12,7 +12,11 @@ async function openNote(agent: (rewrite: () => void) => void) {
   const { sessionId, send, services, note } = project;
   const [first, second] = [await note('First'), await note('Second')];
   const created = await send({
-    ...{ type: 'vevavi.node.create', sessionId, kind: 'instruction', title: 'Note', sourceNodeIds: [first, second] },
+    type: 'vevavi.node.create',
+    sessionId,
+    kind: 'instruction',
+    title: 'Note',
+    sourceNodeIds: [first, second],
   });
   const [nodeId] = created.nodeIds!;
   const rewrite = () => {

@@ -13,7 +13,8 @@ async function openQueries() {
   const project = await openProject();
   const { services, migrationReport } = project;
   const handle = createRuntimeQueryHandler({
-    ...{ services, migrationReport },
+    services,
+    migrationReport,
     workspaceCapabilities: createWorkspaceCapabilities({
       services,
       projectShell: { snapshot: () => ({ locations: [], runs: [] }) },
@@ -31,7 +32,10 @@ it('answers from the workspace', async () => {
   expect(await ask({ type: 'runtime.migration.report' })).toMatchObject({ resource: 'workspace-db' });
   expect(await ask({ type: 'project.folder.resolve', projectId })).toMatchObject({ name: 'Film', folder: { path } });
   expect(await ask({ type: 'project.deletion.inspect', projectId })).toEqual({
-    ...{ projectId, projectName: 'Film', directory: path, sessionIds: [sessionId] },
+    projectId,
+    projectName: 'Film',
+    directory: path,
+    sessionIds: [sessionId],
   });
   expect(await ask({ type: 'artifact.library.list', sessionId, limit: 5 })).toMatchObject({ families: [], limit: 5 });
   expect(await ask({ type: 'material.library.list', sessionId, sort: 'name' })).toMatchObject({ sort: 'name' });

@@ -176,7 +176,10 @@ function createNode(
   if (command.draft) {
     const { requestedKind, draftGeneration, draftImageTransform, draftApiTool } = command;
     return vevaviNodeCreations.addDraft({
-      ...{ sessionOrVevaviId, sourceNodeIds, position, initial: { title } },
+      sessionOrVevaviId,
+      sourceNodeIds,
+      position,
+      initial: { title },
       ...(requestedKind && { requestedKind }),
       ...(draftGeneration && { generation: draftGeneration }),
       ...(draftImageTransform && { imageTransform: draftImageTransform }),

@@ -31,7 +31,12 @@ afterAll(() => rmSync(folder, { recursive: true }));
 
 describe('the file of an artifact', () => {
   const item = (change: Partial<ArtifactItem> = {}): ArtifactItem => ({
-    ...{ id: 'item', name: 'Film', kind: 'video', localPath, size: 4, contentHash: sha256Hex('film') },
+    id: 'item',
+    name: 'Film',
+    kind: 'video',
+    localPath,
+    size: 4,
+    contentHash: sha256Hex('film'),
     ...change,
   });
 

@@ -3,10 +3,11 @@ import { extname, isAbsolute } from 'node:path';
 import type { ArtifactItem } from '../../shared/contracts/assets.js';
 import type { MediaKind } from '../../shared/contracts/foundation.js';
 import { isSupportedLocalAssetSize } from '../../shared/files/asset-size-policy.js';
+import { isRecord } from '../../shared/values/is-record.js';
 import { redactRuntimeLocators } from '../kernel/tool-json.js';
 import { hashOpenFile, withOpenFile } from './identify-file.js';
 import { openRuntimeFileNoFollow } from './open-runtime-file.js';
-import { isMediaKind, isRecord, isText } from './outside-values.js';
+import { isMediaKind, isText } from './outside-values.js';
 import { cutText } from './project-names.js';
 
 /** Fails unless the file of the item is still the one that was verified. */

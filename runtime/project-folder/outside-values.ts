@@ -1,10 +1,5 @@
 import type { MediaKind } from '../../shared/contracts/foundation.js';
 
-/** For files that come from outside: what a value is before anything is known of it. */
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
-
 export function isText(value: unknown): value is string {
   return typeof value === 'string';
 }

@@ -78,7 +78,12 @@ describe('the manifest of a canvas', () => {
   const node = (id: string, members: object = {}) => ({ id, title: '', frame, ...members });
   const put = (directory: string, members: object = {}) =>
     writeJsonAtomic(join(projectRoot, directory, '.ambrel-vevavi.json'), {
-      ...{ schema: 'ambrel.vevavi.v2', id: 'canvas', projectId: 'project', title: 'Foo', nodes: [], edges: [] },
+      schema: 'ambrel.vevavi.v2',
+      id: 'canvas',
+      projectId: 'project',
+      title: 'Foo',
+      nodes: [],
+      edges: [],
       ...members,
     });
   const read = (members: object) => {

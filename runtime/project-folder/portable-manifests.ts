@@ -1,7 +1,8 @@
 import { lstatSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import type { Rectangle } from '../../shared/contracts/foundation.js';
 import type { VevaviEdge, VevaviView } from '../../shared/contracts/vevavi.js';
-import { isNonEmptyText, isRecord, isText } from './outside-values.js';
+import { isRecord } from '../../shared/values/is-record.js';
+import { isNonEmptyText, isText } from './outside-values.js';
 import {
   isProjectPackageDescriptor,
   type ProjectPackageDescriptor,

@@ -15,19 +15,27 @@ function setUp() {
   const deliver = (id: string, content: string, shape = 'file') => {
     insert('asset_fabric_objects', { id: `asset-${id}`, tenant_id: 'tenant', shape, created_at: noon });
     insert('asset_fabric_versions', {
-      ...{ id, asset_id: `asset-${id}`, version_number: 1, name: `${id}.png`, media_kind: 'image' },
-      ...{
-        manifest_digest: sha256Hex(id),
-        total_bytes: 1,
-        item_count: 1,
-        integrity_status: 'verified',
-        created_at: noon,
-      },
+      id,
+      asset_id: `asset-${id}`,
+      version_number: 1,
+      name: `${id}.png`,
+      media_kind: 'image',
+      manifest_digest: sha256Hex(id),
+      total_bytes: 1,
+      item_count: 1,
+      integrity_status: 'verified',
+      created_at: noon,
     });
     insert('project_artifact_deliveries', {
-      ...{ version_id: id, project_id: 'project', folder_id: 'folder', relative_path: `outputs/images/${id}.png` },
-      ...{ content_hash: sha256Hex(content), total_bytes: content.length, status: 'completed' },
-      ...{ created_at: noon, updated_at: noon },
+      version_id: id,
+      project_id: 'project',
+      folder_id: 'folder',
+      relative_path: `outputs/images/${id}.png`,
+      content_hash: sha256Hex(content),
+      total_bytes: content.length,
+      status: 'completed',
+      created_at: noon,
+      updated_at: noon,
     });
     write(`outputs/images/${id}.png`, content);
   };

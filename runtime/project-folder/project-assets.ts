@@ -1,6 +1,7 @@
 import { lstatSync, readFileSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { MediaKind } from '../../shared/contracts/foundation.js';
+import { isRecord } from '../../shared/values/is-record.js';
 import type { SQLiteConnection } from '../infrastructure/sqlite/connection.js';
 import {
   type FileContentIdentity,
@@ -8,7 +9,7 @@ import {
   removeTemporaryFiles,
   writeJsonAtomic,
 } from './atomic-files.js';
-import { isMediaKind, isRecord, isText } from './outside-values.js';
+import { isMediaKind, isText } from './outside-values.js';
 import { maximumManifestBytes } from './portable-manifests.js';
 import { isDateText, projectAssetManifestRelativePath, projectAssetManifestSchema } from './project-package.js';
 import {

@@ -22,15 +22,29 @@ function addSession({ insert }: ProjectFixture, id: string, vevaviId = 'canvas',
     ...times,
   });
   insert('session_transcripts', {
-    ...{ session_id: id, account_key: 'local', storage_scope: 'runtime', format: 'pi-jsonl-v1', layout_version: 3 },
-    ...{ relative_locator: `accounts/local/${id}`, content_hash: sha256Hex(id), byte_size: id.length, ...times },
+    session_id: id,
+    account_key: 'local',
+    storage_scope: 'runtime',
+    format: 'pi-jsonl-v1',
+    layout_version: 3,
+    relative_locator: `accounts/local/${id}`,
+    content_hash: sha256Hex(id),
+    byte_size: id.length,
+    ...times,
   });
 }
 
 function addArtifact({ insert }: ProjectFixture, itemId: string, item: unknown) {
   insert('artifact_versions', {
-    ...{ item_id: itemId, session_id: 'session', family_id: itemId, version_number: 1, vevavi_node_id: 'card' },
-    ...{ agent_run_id: 'run', provider: 'test', item_json: JSON.stringify(item), created_at: noon },
+    item_id: itemId,
+    session_id: 'session',
+    family_id: itemId,
+    version_number: 1,
+    vevavi_node_id: 'card',
+    agent_run_id: 'run',
+    provider: 'test',
+    item_json: JSON.stringify(item),
+    created_at: noon,
   });
 }
 
@@ -50,8 +64,16 @@ function setUp() {
   });
   insert('vevavi_nodes', { id: 'at work', vevavi_id: 'canvas', kind: 'operation', x: 0, y: 0, data_json: '{}' });
   insert('agent_runs', {
-    ...{ id: 'run', session_id: 'session', owner_project_id: 'project', owner_vevavi_id: 'canvas', kernel: 'pi' },
-    ...{ node_id: 'at work', title: '', status: 'completed', progress: 100, ...times },
+    id: 'run',
+    session_id: 'session',
+    owner_project_id: 'project',
+    owner_vevavi_id: 'canvas',
+    kernel: 'pi',
+    node_id: 'at work',
+    title: '',
+    status: 'completed',
+    progress: 100,
+    ...times,
   });
   addArtifact(project, 'parent', { id: 'parent', localPath: '/home/me/a.png', size: 1 });
   addArtifact(project, 'child', [null]);
@@ -90,8 +112,13 @@ describe('the checkpoint of a project', () => {
     expect(state.messages).toMatchObject([{ id: 'message', content: 'Hi' }]);
     expect(state.transcripts).toMatchObject([
       {
-        ...{ account_key: 'project_package', storage_scope: 'project', layout_version: 2, revision: 1 },
-        ...{ relative_locator: transcriptOf('session'), content_hash: sha256Hex('session'), byte_size: 7 },
+        account_key: 'project_package',
+        storage_scope: 'project',
+        layout_version: 2,
+        revision: 1,
+        relative_locator: transcriptOf('session'),
+        content_hash: sha256Hex('session'),
+        byte_size: 7,
       },
     ]);
     expect(state.runs).toMatchObject([{ id: 'run', kernel: 'pi', node_id: null }]);
@@ -127,15 +154,18 @@ describe('the checkpoint of a project', () => {
       created_at: noon,
     });
     insert('provider_executions', {
-      ...{
-        id: 'paid',
-        session_id: 'session',
-        run_id: 'run',
-        agent_tool_call_id: 'call',
-        attempt: 1,
-        provider: 'ambrel',
-      },
-      ...{ capability: 'image', input_json: '{}', input_hash: '', idempotency_key: '', phase: 'staged', ...times },
+      id: 'paid',
+      session_id: 'session',
+      run_id: 'run',
+      agent_tool_call_id: 'call',
+      attempt: 1,
+      provider: 'ambrel',
+      capability: 'image',
+      input_json: '{}',
+      input_hash: '',
+      idempotency_key: '',
+      phase: 'staged',
+      ...times,
       result_json: JSON.stringify({ artifacts: [item] }),
     });
     save();

@@ -43,8 +43,12 @@ export function createProject(workspace: {
   const times = { created_at: noon, updated_at: noon };
   insert('projects', { id: 'project', name: 'Project', ...times });
   insert('project_folder_bindings', {
-    ...{ id: 'folder', project_id: 'project', canonical_path: projectRoot, display_name: 'project' },
-    ...{ created_at: noon, verified_at: noon },
+    id: 'folder',
+    project_id: 'project',
+    canonical_path: projectRoot,
+    display_name: 'project',
+    created_at: noon,
+    verified_at: noon,
   });
   insert('canvases', {
     id: 'canvas',
@@ -55,7 +59,10 @@ export function createProject(workspace: {
   });
   insert('vevavi_nodes', { id: 'card', vevavi_id: 'canvas', kind: 'artifact', x: 0.5, y: 0, data_json: '{}' });
   writeJsonAtomic(join(projectRoot, 'Vevavies/Poster/.ambrel-vevavi.json'), {
-    ...{ schema: 'ambrel.vevavi.v2', id: 'canvas', projectId: 'project', title: 'Poster' },
+    schema: 'ambrel.vevavi.v2',
+    id: 'canvas',
+    projectId: 'project',
+    title: 'Poster',
     nodes: [{ id: 'card', title: 'Card', frame: { x: 0, y: 0, width: 1, height: 1 } }],
     edges: [],
   });

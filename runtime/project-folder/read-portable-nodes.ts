@@ -1,4 +1,5 @@
-import { isNonEmptyText, isRecord, isText } from './outside-values.js';
+import { isRecord } from '../../shared/values/is-record.js';
+import { isNonEmptyText, isText } from './outside-values.js';
 import type { PortableVevaviNode } from './portable-manifests.js';
 import { resolveProjectPath, resolveVevaviPath, withForwardSlashes } from './project-paths.js';
 

@@ -19,7 +19,12 @@ const deepestFolder = 64;
 export function listProjectFiles(boundary: ProjectReadBoundary, request: FileListRequest): string[] {
   const { pattern, folder, ignore, limit } = request;
   const matches = globIterateSync(pattern, {
-    ...{ cwd: folder, absolute: true, dot: true, mark: true, follow: false, maxDepth: deepestFolder },
+    cwd: folder,
+    absolute: true,
+    dot: true,
+    mark: true,
+    follow: false,
+    maxDepth: deepestFolder,
     ignore: [...ignore, ...alwaysIgnored],
     fs: { readdirSync: (path) => readFolderBelow(folder, path) },
   });

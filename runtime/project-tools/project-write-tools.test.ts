@@ -119,8 +119,12 @@ describe('an edit', () => {
     expect(commit.mock.calls).toEqual([
       [
         {
-          ...{ toolCallId: 'call', kind: 'edit', path: 'src/a.txt', content: 'one three' },
-          ...{ expectedIdentity: identity, signal },
+          toolCallId: 'call',
+          kind: 'edit',
+          path: 'src/a.txt',
+          content: 'one three',
+          expectedIdentity: identity,
+          signal,
         },
       ],
       [{ toolCallId: 'call', kind: 'write', path: 'b.txt', content: 'new', signal }],

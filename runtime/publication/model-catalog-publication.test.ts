@@ -11,7 +11,8 @@ function openPublication() {
   const notifyProviderSnapshot = vi.fn();
   const publication = createModelCatalogPublication({
     registry: { modelOptions: () => structuredClone(catalog), snapshot: () => [] },
-    ...{ providers, notifyProviderSnapshot },
+    providers,
+    notifyProviderSnapshot,
   });
   return { ...publication, providers, catalog, notifyProviderSnapshot };
 }

@@ -54,7 +54,10 @@ export function createRuntimeStatePublisher(dependencies: RuntimeStatePublisherD
     return { ...session, agentActivity: activities, agentActivityCursor: cursor };
   };
   const catalogs = createRuntimeCatalogSnapshotPublisher({
-    ...{ publish: notifySnapshotDelta, services, liveAgentNodeIds, withActivityBaseline },
+    publish: notifySnapshotDelta,
+    services,
+    liveAgentNodeIds,
+    withActivityBaseline,
   });
   const components = () => ({ componentUpdates: componentUpdates(), featuredSkills: featuredSkills() });
 

@@ -17,7 +17,9 @@ function createPackage(...entries: { id: string; [member: string]: unknown }[]) 
   const folders = createSkillFolders();
   const { packageRoot, write, addSkill } = folders;
   const skills = entries.map((entry) => ({
-    ...{ displayName: entry.id.toUpperCase(), description: `Catalog: ${entry.id}`, howToUse: { summary: 'Ask.' } },
+    displayName: entry.id.toUpperCase(),
+    description: `Catalog: ${entry.id}`,
+    howToUse: { summary: 'Ask.' },
     ...entry,
   }));
   write(join(packageRoot, 'package.json'), JSON.stringify({ version: '1.2.3+b' }));
@@ -46,12 +48,19 @@ it('says of official skills what the catalog says, and of others what their auth
   expect(plan).toMatchObject({ id: cut, source: 'project', locationLabel: join(places['project-pi'], 'plan') });
   expect(plan).toMatchObject({ name: 'plan', description: 'My plan', displayName: undefined });
   expect(cutting).toMatchObject({
-    ...{ source: 'custom', displayName: 'Cut it', category: 'Film', categoryTags: ['Film', 'Work'] },
+    source: 'custom',
+    displayName: 'Cut it',
+    category: 'Film',
+    categoryTags: ['Film', 'Work'],
     similarSkills: [{ id: 'draw' }],
   });
   expect(drawing).toMatchObject({
-    ...{ source: 'package', displayName: '画画', description: '画一张图。', category: 'Image' },
-    ...{ howToUse: 'Describe it.', howToUseExamples: [{ prompt: 'A fox' }] },
+    source: 'package',
+    displayName: '画画',
+    description: '画一张图。',
+    category: 'Image',
+    howToUse: 'Describe it.',
+    howToUseExamples: [{ prompt: 'A fox' }],
   });
   expect(drawing?.similarSkills).toHaveLength(3);
 });

@@ -49,7 +49,9 @@ function summaryOf(
   const localized = listed?.locales?.[locale];
   const categories = skillMarkdownCategories(markdown);
   return {
-    ...{ id: filePath, name, source },
+    id: filePath,
+    name,
+    source,
     locationLabel: source === 'project' ? baseDir : locationLabels[source],
     displayName: localized?.displayName ?? listed?.displayName ?? skillCatalogValue(markdown, 'Display name'),
     description: localized?.description ?? listed?.description ?? skill.description,

@@ -71,7 +71,7 @@ it('names the folder of a skill that lies outside of all others', () => {
     baseDir: dirname(filePath),
     disableModelInvocation: false,
   };
-  const entry = { ...{ skill, source: 'custom', sourceId: 'custom', visibility: 'public' }, qualifiedId: 'custom:far' };
+  const entry = { skill, source: 'custom', sourceId: 'custom', visibility: 'public', qualifiedId: 'custom:far' };
   const entries = [{ ...entry, writable: true, priority: 30 } as PiSkillRegistryEntry];
   expect(skillPathAliasRoots(roots, { ...snapshot, entries }).at(-1)).toMatchObject({
     alias: 'EXTRA_1',

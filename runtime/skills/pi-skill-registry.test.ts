@@ -70,7 +70,9 @@ it('runs the scripts of a skill by its name', () => {
   const target = (skillName: string) => resolvePiSkillExecutionTarget({ ...roots, skillName });
   addSkill('custom', 'hidden', { head: 'disable-model-invocation: true' });
   expect(target(' hidden ')).toEqual({
-    ...{ name: 'hidden', source: 'custom', writable: true },
+    name: 'hidden',
+    source: 'custom',
+    writable: true,
     root: join(places.custom, 'hidden'),
   });
   expect(() => target('../hidden')).toThrow('Skill name is invalid');

@@ -30,7 +30,11 @@ export function createSkillFolders() {
     return path;
   };
   return {
-    ...{ roots, places, packageRoot, folder, write },
+    roots,
+    places,
+    packageRoot,
+    folder,
+    write,
     /** `head` goes into the front matter, `catalog` into the section by which the skill is listed. */
     addSkill: (
       place: keyof typeof places,

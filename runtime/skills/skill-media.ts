@@ -42,9 +42,11 @@ export function skillMedia(
     return address(value, 'sourceImage', name) ?? [];
   });
   return {
-    ...{ cover: address(cover, 'coverImage'), coverImage: cover },
+    cover: address(cover, 'coverImage'),
+    coverImage: cover,
     coverMotion: address(coverMotion, 'coverVideo'),
-    ...{ sourceImages, sourceCovers: sources.length > 0 ? sources : undefined },
+    sourceImages,
+    sourceCovers: sources.length > 0 ? sources : undefined,
   };
 }
 

@@ -37,7 +37,8 @@ function similarByName(markdown: string): SkillTexts['similarSkills'] {
     .map((name) => name.trim())
     .filter((name) => /^[a-z0-9]+(?:-[a-z0-9]+)*$/.test(name))
     .map((id) => ({
-      ...{ id, displayName: id },
+      id,
+      displayName: id,
       difference: `Has an adjacent use case to ${id}; choose according to each description's trigger boundary.`,
     }));
   return similar.length > 0 ? similar : undefined;

@@ -76,35 +76,58 @@ export function composeAgentEngine(parts: RuntimeParts, handleCommand: HandleCom
   });
   const engine: PiRunEngine = {
     run: {
-      ...{ services, credentials, hostRuntimes, authTokenClient, projectShell, repoRoot, artifactRoot, agentDataRoot },
-      ...{ approvalRuntime: approvals, capabilityRuntime: tasks, memoryDatabase: parts.database },
+      services,
+      credentials,
+      hostRuntimes,
+      authTokenClient,
+      projectShell,
+      repoRoot,
+      artifactRoot,
+      agentDataRoot,
+      approvalRuntime: approvals,
+      capabilityRuntime: tasks,
+      memoryDatabase: parts.database,
       notify: publisher.notify,
       publishLifecycleActivity: publisher.publishDurableAgentActivity,
     },
     withRunController: (...run) => runs.run(...run),
-    ...{ offer, publishState, musicPackageForSession: parts.musicPackageForSession },
+    offer,
+    publishState,
+    musicPackageForSession: parts.musicPackageForSession,
   };
   const transcripts = { services, agentDataRoot, projectShell };
   const ensureSessionModel = createEnsureSessionModel({ ...offer, services });
   const executePiRun = createExecutePiRun(engine);
   return {
-    ...{ approvals, runs, executePiRun, ensureSessionModel },
+    approvals,
+    runs,
+    executePiRun,
+    ensureSessionModel,
     resolveModel: (requestedModelId) =>
       resolveTovinAgentModel(requestedModelId, credentials.tovinModel, providers.tovin.models),
     handlers: {
       agent: createAgentCommandHandler({
-        ...{ services, executePiRun, publishState, defaultModelId: credentials.tovinModel },
+        services,
+        executePiRun,
+        publishState,
+        defaultModelId: credentials.tovinModel,
         handleSessionCommand: createHandlePiSessionCommand({ services, offer, transcripts, executePiRun }),
         steerInput: steerPiAgent,
       }),
       approval: createApprovalCommandHandler({
-        ...{ services, approvals, publisher },
+        services,
+        approvals,
+        publisher,
         executeApprovedTool: (call) => executeApprovedRuntimeTool(tasks, call),
         checkpoint: (result) => checkpointInterruptedPiToolResult(result, transcripts),
         resumeAgent: (sessionId, runId) => handleCommand({ type: 'agent.resume', sessionId, runId }),
       }),
       lifecycle: createAgentLifecycleCommandHandler({
-        ...{ services, runs, approvals, tasks, publishState },
+        services,
+        runs,
+        approvals,
+        tasks,
+        publishState,
         reconcileInterrupted(sessionId, runId) {
           reconcileInterruptedApprovedPiToolCalls({ sessionId, runId }, transcripts);
           noteHeardTexts({ sessionId, runId }, transcripts);

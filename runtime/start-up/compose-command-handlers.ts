@@ -28,7 +28,9 @@ export function composeCommandHandlers(
     engine.handlers.approval,
     engine.handlers.lifecycle,
     createResidualCommandHandler({
-      ...{ ...parts, services, artifactRoot: launch.artifactRoot },
+      ...parts,
+      services,
+      artifactRoot: launch.artifactRoot,
       triggerModelCatalogRefresh: () => lifecycle.triggerModelCatalogRefresh(),
     }),
   ];
@@ -38,9 +40,11 @@ export function composeQueryHandler(parts: RuntimeParts): HandleQuery {
   const { migrationReport, store } = parts.workspace;
   const { services } = store;
   return createRuntimeQueryHandler({
-    ...{ migrationReport, services },
+    migrationReport,
+    services,
     workspaceCapabilities: createWorkspaceCapabilities({
-      ...{ ...parts, services },
+      ...parts,
+      services,
       tools: agentToolDescriptions.filter(({ name }) => !toolNamesWithoutService.has(name)),
     }),
   });

@@ -58,7 +58,8 @@ export function openWorkspace(input: OpenWorkspaceInput): OpenWorkspace {
   });
   const { store } = workspace;
   const publisher = createRuntimeStatePublisher({
-    ...{ ...input, services: store.services },
+    ...input,
+    services: store.services,
     liveAgentNodeIds: activePiRunNodeIds,
     transcriptActivities: (sessionId) =>
       conversationTranscriptActivities(sessionId, { services: store.services, agentDataRoot: launch.agentDataRoot }),

@@ -102,7 +102,8 @@ it('lets only the quicker of two starts take over the lock of a dead process', (
   const beQuicker = vi.fn(() => acquire({ ...dead, ownerId: 'quicker', pid: 42 }));
   const slower = () =>
     acquire({
-      ...{ ownerId: 'slower', processStartedAt: () => undefined },
+      ownerId: 'slower',
+      processStartedAt: () => undefined,
       isProcessAlive: (pid) => {
         if (beQuicker.mock.calls.length === 0) beQuicker();
         return pid === 42;

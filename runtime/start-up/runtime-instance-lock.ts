@@ -33,7 +33,11 @@ export function acquireRuntimeInstanceLock(
   const { pid = process.pid, ownerId = randomUUID(), now = () => new Date() } = options;
   const createdAt = now().toISOString();
   const owner: RuntimeInstanceLockOwner = {
-    ...{ version: 1, ownerId, pid, databasePath: path, createdAt },
+    version: 1,
+    ownerId,
+    pid,
+    databasePath: path,
+    createdAt,
     processMark: processMark(pid),
   };
   for (let attempt = 0; attempt < attempts; attempt += 1) {

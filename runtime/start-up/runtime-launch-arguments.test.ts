@@ -25,7 +25,9 @@ it('takes what the host leaves out for the product that is sold everywhere', () 
 it('knows the markets and locales by their exact names only', () => {
   const changes = { 14: 'cn', 15: 'zh-CN', 16: 'https://media.example/desktop/' };
   expect(parse(changes)).toMatchObject({
-    ...{ runtimeMarket: 'cn', runtimeLocale: 'zh-CN', env: { AMBREL_MARKET: 'cn' } },
+    runtimeMarket: 'cn',
+    runtimeLocale: 'zh-CN',
+    env: { AMBREL_MARKET: 'cn' },
     runtimeSkillMediaBaseUrl: 'https://media.example/desktop',
   });
   expect(parse({ 14: 'CN', 15: 'zh' })).toMatchObject({ runtimeMarket: 'global', runtimeLocale: 'en-US' });

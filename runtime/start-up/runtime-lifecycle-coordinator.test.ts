@@ -48,7 +48,9 @@ it('is ready although nothing works', async () => {
     throw new Error('offline');
   };
   const { lifecycle, events } = coordinate({
-    ...{ recoverDurableTasks: fail, startProviderRecovery: fail, updateCli: fail },
+    recoverDurableTasks: fail,
+    startProviderRecovery: fail,
+    updateCli: fail,
     modelCatalog: { start: fail, trigger: fail, stop: () => {} },
   });
   await lifecycle.start();

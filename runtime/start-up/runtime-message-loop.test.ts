@@ -31,7 +31,10 @@ function openLoop(changes: Partial<RuntimeMessageLoopDependencies> = {}) {
   loop.start();
   posted.length = 0;
   return {
-    ...{ loop, exit, stopAndDrain, posted },
+    loop,
+    exit,
+    stopAndDrain,
+    posted,
     send: (message: unknown) => receive(message),
     /** The answer to one request. */
     ask: (request: object) =>
@@ -44,7 +47,9 @@ function openLoop(changes: Partial<RuntimeMessageLoopDependencies> = {}) {
 
 const command = { kind: 'command', command: { type: 'bootstrap' } };
 const failure = (diagnostic: string, category = 'unknown') => ({
-  ...{ requestId: 'request', ok: false, error: diagnostic },
+  requestId: 'request',
+  ok: false,
+  error: diagnostic,
   failure: { diagnostic, error: expect.objectContaining({ category, source: 'system' }) },
 });
 
@@ -53,7 +58,9 @@ it('answers commands, and takes everything else for a query', async () => {
   expect(await ask(command)).toEqual({ requestId: 'request', ok: true, data: 'did bootstrap' });
   const query: RuntimeQuery = { type: 'runtime.migration.report' };
   expect(await ask({ kind: 'question', query })).toEqual({
-    ...{ requestId: 'request', ok: true, data: 'found runtime.migration.report' },
+    requestId: 'request',
+    ok: true,
+    data: 'found runtime.migration.report',
   });
 });
 

@@ -85,7 +85,10 @@ export function startRuntime(launchArguments: readonly string[], host: Host = no
     return response.data;
   };
   return {
-    ...{ child, exit, ready, ask },
+    child,
+    exit,
+    ready,
+    ask,
     post: (message: unknown) => child.post(message),
     /** What pages have heard since the last call, by the parts of the state. */
     told: () => events.splice(0).map((event) => (event.type === 'snapshot.delta' ? event.delta.domain : event.type)),

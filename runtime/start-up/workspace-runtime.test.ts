@@ -13,7 +13,10 @@ function openRuntime(options: WorkspaceRuntimeOptions = {}) {
 it('brings the workspace to the version that the host has announced, and to no other', () => {
   const { migrationReport } = openRuntime({ migration: { runId: 'run', sourceVersion: 11, targetVersion: 11 } });
   expect(migrationReport).toEqual({
-    ...{ resource: 'workspace-db', sourceVersion: 11, targetVersion: 11, steps: [] },
+    resource: 'workspace-db',
+    sourceVersion: 11,
+    targetVersion: 11,
+    steps: [],
     planHash: expect.any(String),
   });
   const migration = { runId: 'run', sourceVersion: 9, targetVersion: 10 };

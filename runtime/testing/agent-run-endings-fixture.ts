@@ -72,9 +72,17 @@ export function openAgentRunEndings() {
       insert('agent_tool_batches', { id, run_id: runId, turn_ordinal: 0, batch_hash: '', status: 'running', ...times });
       for (const [ordinal, toolCallId] of toolCallIds.entries()) {
         insert('agent_tool_batch_items', {
-          ...{ batch_id: id, run_id: runId, ordinal, tool_call_id: toolCallId, tool_name: 'vevavi_inspect' },
-          ...{ raw_input_json: '{}', raw_input_hash: '', normalized_input_json: '{}', normalized_input_hash: '' },
-          ...{ status: 'pending', ...times },
+          batch_id: id,
+          run_id: runId,
+          ordinal,
+          tool_call_id: toolCallId,
+          tool_name: 'vevavi_inspect',
+          raw_input_json: '{}',
+          raw_input_hash: '',
+          normalized_input_json: '{}',
+          normalized_input_hash: '',
+          status: 'pending',
+          ...times,
         });
       }
     },

@@ -18,8 +18,15 @@ export function openApproval({
   const earlier = toolCallMessages('earlier', { a: 1, b: 2 }, 'result');
   const runId = opened.startRun({ vevaviNodeId, messages: earlier });
   const request: Omit<ApprovalRequest, 'revision'> = {
-    ...{ id: 'approval', runId, toolName: 'write', toolCallId: 'call', capability: 'system.file.write.external' },
-    ...{ executionOwner: 'tool_loop', riskClass: 'R5', title: 'Write', summary: 'Write a file?' },
+    id: 'approval',
+    runId,
+    toolName: 'write',
+    toolCallId: 'call',
+    capability: 'system.file.write.external',
+    executionOwner: 'tool_loop',
+    riskClass: 'R5',
+    title: 'Write',
+    summary: 'Write a file?',
     allowedDecisions: ['deny', 'allow_once', 'allow_session'],
     sessionGrant: { key: 'write:/art', label: 'Allow modifying this location in this conversation' },
     input: { path: '/art', access: 'write' },
@@ -53,7 +60,9 @@ export function openApproval({
         {
           approval: { ...request, ...approval },
           context: { messages },
-          ...{ progress: 24, detail: 'Waiting', message: request.summary },
+          progress: 24,
+          detail: 'Waiting',
+          message: request.summary,
         },
       ),
     decide: (
@@ -65,7 +74,9 @@ export function openApproval({
       }: { approvalId?: string; expectedRevision?: number; messages?: DurableAgentMessage[] } = {},
     ) =>
       approvalService.decideAgentRunApproval({
-        ...{ runId, approvalId, decision },
+        runId,
+        approvalId,
+        decision,
         checkpoint: { context: { messages }, progress: 28, detail: 'Decided', expectedRevision },
       }),
     decisions: () =>

@@ -26,7 +26,14 @@ export function openCanvasFolder() {
 
   return {
     ...started,
-    ...{ database, folder, vevaviId, sessionId, workspace, vevaviRoot, projectRoot, pathOf },
+    database,
+    folder,
+    vevaviId,
+    sessionId,
+    workspace,
+    vevaviRoot,
+    projectRoot,
+    pathOf,
     /** The canvas as its pages get it, after what was changed in its folder has been taken over. */
     read: () => services.vevaviStateReads.getVevavi(vevaviId),
     node: (nodeId: string) => services.vevaviDocuments.findNodeRecord(vevaviId, nodeId)!,

@@ -55,26 +55,33 @@ export function startCanvasServices(database: SQLiteConnection, folder: string) 
     },
   } satisfies { [Name in keyof StoreServices]?: Partial<StoreServices[Name]> } as unknown as StoreServices;
   const context: StoreContext = {
-    ...{ database, services, clock: systemClock, now, createId: randomUUID },
+    database,
+    services,
+    clock: systemClock,
+    now,
+    createId: randomUUID,
     options: {
       managedImportsRoot: join(folder, 'imports'),
       managedProjectsRoot: join(folder, 'Projects'),
       onVevaviDocumentDelta: (delta) => void deltas.push(delta),
     },
   };
-  Object.assign(services, wireAssetFoundations(context));
-  Object.assign(services, wireConversation(context));
-  Object.assign(services, wireWorkspace(context));
+  Object.assign(services, wireAssetFoundations(context, services));
+  Object.assign(services, wireConversation(context, services));
+  Object.assign(services, wireWorkspace(context, services));
   const assetIngest = new ArtifactAssetIngestService(services.assetFabric);
   Object.assign(services, {
     artifactAssetIngest: assetIngest,
     artifactVersionRecording: new ArtifactVersionRecordingService({
-      ...{ versionWrites: services.artifactVersionWrites, artifactVerifications: new Map() },
-      ...{ assetIngest, assetFabric: services.assetFabric, now },
+      versionWrites: services.artifactVersionWrites,
+      artifactVerifications: new Map(),
+      assetIngest,
+      assetFabric: services.assetFabric,
+      now,
     }),
   });
-  Object.assign(services, wireVevaviDocuments(context));
-  Object.assign(services, wireVevaviFiles(context));
+  Object.assign(services, wireVevaviDocuments(context, services));
+  Object.assign(services, wireVevaviFiles(context, services));
   return { services, deltas, requestedPackages };
 }
 

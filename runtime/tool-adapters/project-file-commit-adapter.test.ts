@@ -28,7 +28,11 @@ function open() {
   const projectRoot = commits.services.projectWorkspaceQueries.get(sessionId).folder!.path;
   const file = join(projectRoot, 'notes.md');
   return {
-    ...{ ...commits, sessionId, projectId, projectRoot, file },
+    ...commits,
+    sessionId,
+    projectId,
+    projectRoot,
+    file,
     context: (capability: string, path: string) => {
       const input = { path, content: '' };
       return { capability, specVersion: 1, sessionId, input };

@@ -109,7 +109,9 @@ export function createProjectFileCommitEffectHandler(
       const { boundary, scope } = locateProjectFile(projectWorkspaces, sessionId, path);
       if (!isGranted(effect, scope)) throw new Error('Project file commit effect grant is invalid');
       const written = await boundary.writeAtomic(path, content, {
-        ...{ signal, expectedIdentity, allowIdenticalReplay: true },
+        signal,
+        expectedIdentity,
+        allowIdenticalReplay: true,
         // An earlier attempt may have written the file, and the user may have gone on with it, before a crash was mended.
         ...(attempt > 1 && { unchangedSince: receipts.get(receiptId)!.createdAt }),
       });
@@ -153,7 +155,10 @@ export function createProjectFileCommitDurableTaskSpec(task: {
   const { capability, sessionId, input, copy = defaultPersistedConversationCopy } = task;
   const isEdit = capability === PROJECT_FILE_EDIT_CAPABILITY;
   return singleItemDurableTaskSpec({
-    ...{ label, sessionId, capability, itemId: PROJECT_FILE_COMMIT_ITEM_ID },
+    label,
+    sessionId,
+    capability,
+    itemId: PROJECT_FILE_COMMIT_ITEM_ID,
     title: copy(isEdit ? 'durable.task.projectFileEdit' : 'durable.task.projectFileWrite'),
     options: normalizeProjectFileCommitInput(capability, input),
     retry: { maxAttempts: 2, backoffMs: 50 },

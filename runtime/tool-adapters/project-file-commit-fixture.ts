@@ -39,10 +39,18 @@ export function openProjectFileCommits(
   const adapter = createProjectFileCommitAdapter(projectWorkspaces, services.conversationCopy);
   const handler = createProjectFileCommitEffectHandler(projectWorkspaces, receipts);
   const registry = new HostCapabilityPackageRegistry().register({
-    ...{ id: 'project.file-commit', version: '1', adapters: [adapter], effectHandlers: [handler] },
+    id: 'project.file-commit',
+    version: '1',
+    adapters: [adapter],
+    effectHandlers: [handler],
     definitions: [projectFileEditCommitToolDefinition, projectFileWriteCommitToolDefinition],
     bindings: projectFileCommitToolBindings.map(({ capability, modelToolName }) => ({
-      ...{ capability, modelToolName, itemId: 'commit', specVersion: 1, stepKind: 'creative', enabled: true },
+      capability,
+      modelToolName,
+      itemId: 'commit',
+      specVersion: 1,
+      stepKind: 'creative',
+      enabled: true,
       normalizeInput: (input) => normalizeProjectFileCommitInput(capability, input),
       createSpec: (sessionId, input) => createProjectFileCommitDurableTaskSpec({ capability, sessionId, input }),
       durableTaskId: (...call) => projectFileCommitDurableTaskId(capability, ...call),
@@ -69,7 +77,11 @@ export function openProjectFileCommits(
     ),
   });
   return {
-    ...{ services, adapter, handler, receipts, port },
+    services,
+    adapter,
+    handler,
+    receipts,
+    port,
     /** Notes what is to be written, as a call of the model, and gives the id of its task. */
     async add(capability: ProjectFileCommitCapability, sessionId: string, input: object): Promise<string> {
       const id = projectFileCommitDurableTaskId(capability, 'run', 'call');

@@ -1,5 +1,6 @@
+import { isRecord } from '../../shared/values/is-record.js';
 import type { SQLiteRow } from '../infrastructure/sqlite/record-mappers.js';
-import type { ToolJson, ToolJsonObject } from '../kernel/tool-json.js';
+import type { ToolJson } from '../kernel/tool-json.js';
 import type { ToolManifest, ToolOutcome } from './tool-effects.js';
 import {
   isToolReceiptPhase,
@@ -36,7 +37,7 @@ export function readToolReceipt(row: SQLiteRow): ToolReceipt {
     leaseToken: row.lease_token as string,
     leaseExpiresAt: row.lease_expires_at_ms as number,
     ...(row.result_json !== null && { result: readResult(row.result_json) }),
-    ...(isObject(error) && { error }),
+    ...(isRecord(error) && { error }),
     createdAt: row.created_at_ms as number,
     updatedAt: row.updated_at_ms as number,
   };
@@ -59,13 +60,13 @@ export function readPhase(phase: unknown): ToolReceiptPhase {
 
 export function readManifest(text: unknown): ToolManifest {
   const manifest = storedJson(text, 'Tool Receipt manifest');
-  if (isObject(manifest)) return manifest as ToolManifest;
+  if (isRecord(manifest)) return manifest as ToolManifest;
   throw new ToolReceiptConflictError('Tool Receipt manifest format is invalid');
 }
 
 function readResult(text: unknown): ToolOutcome {
   const result = storedJson(text, 'Tool Receipt result');
-  if (isObject(result) && result.value !== undefined) return result as ToolOutcome;
+  if (isRecord(result) && result.value !== undefined) return result as ToolOutcome;
   throw new ToolReceiptConflictError('Tool Receipt result format is invalid');
 }
 
@@ -75,8 +76,4 @@ export function storedJson(text: unknown, label: string): ToolJson {
   } catch (cause) {
     throw new ToolReceiptConflictError(`${label} is corrupted`, { cause });
   }
-}
-
-function isObject(value: ToolJson | undefined): value is ToolJsonObject {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

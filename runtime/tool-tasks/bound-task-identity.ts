@@ -33,8 +33,15 @@ function bindingIdentity(tool: BoundToolDescriptor, call: ToolCallPlace) {
   const { agentRunId, toolCallId, sessionId } = call;
   const durableTaskId = tool.durableTaskId(agentRunId, toolCallId);
   return {
-    ...{ durableTaskId, itemId, agentRunId, toolCallId, sessionId },
-    ...{ capability, specVersion, modelToolName, stepKind },
+    durableTaskId,
+    itemId,
+    agentRunId,
+    toolCallId,
+    sessionId,
+    capability,
+    specVersion,
+    modelToolName,
+    stepKind,
   };
 }
 

@@ -90,7 +90,13 @@ function isShownAs(toolCall: AgentToolCall, step: DurableTaskStep, copy: Convers
 function toProjection({ record, binding }: Pick<BoundTask, 'record' | 'binding'>) {
   const { agentRunId, sessionId, toolCallId, capability, stepKind: kind, durableTaskId, itemId } = binding;
   return {
-    ...{ agentRunId, sessionId, toolCallId, capability, kind, durableTaskId, durableTaskItemId: itemId },
+    agentRunId,
+    sessionId,
+    toolCallId,
+    capability,
+    kind,
+    durableTaskId,
+    durableTaskItemId: itemId,
     input: boundTaskProjectionInput(record.spec, binding),
   };
 }

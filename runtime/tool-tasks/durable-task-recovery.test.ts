@@ -171,7 +171,9 @@ describe('recovery', () => {
     );
     bootstrap();
     expect(await coordinator.recoverInterruptedAgentRuns()).toEqual({
-      ...{ reconciledRunIds: [], changedRunIds: [], failures: [] },
+      reconciledRunIds: [],
+      changedRunIds: [],
+      failures: [],
     });
     const [stopped, awaited] = runs.map(({ agentRunId }) => agentRunId) as [string, string];
     services.agentRunCancellationService.cancelAgentRun(stopped);

@@ -14,10 +14,18 @@ function setUp(environment = {}) {
   const scope = new TaskScope({ owner: 'test' });
   const tools = createRuntimeToolComposition({ database, services, scope, environment });
   return {
-    ...{ database, services, sessionId, vevaviId, tools },
+    database,
+    services,
+    sessionId,
+    vevaviId,
+    tools,
     call: (modelToolName: string, input: object) =>
       tools.durableTaskCoordinator.executeModelTool({
-        ...{ agentRunId, sessionId, toolCallId: `${modelToolName} call`, modelToolName, input },
+        agentRunId,
+        sessionId,
+        toolCallId: `${modelToolName} call`,
+        modelToolName,
+        input,
       }),
   };
 }

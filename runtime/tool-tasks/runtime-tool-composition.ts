@@ -68,7 +68,11 @@ export function createRuntimeToolComposition({
     definitions: readonly ToolDefinition[],
     members: Pick<HostCapabilityPackage, 'adapters' | 'effectHandlers'>,
   ): HostCapabilityPackage => ({
-    ...{ id, version: '1', definitions, policy, ...members },
+    id,
+    version: '1',
+    definitions,
+    policy,
+    ...members,
     bindings: descriptors.filter(({ capability }) => definitions.some(({ spec }) => spec.capability === capability)),
   });
   const registry = new HostCapabilityPackageRegistry()
@@ -96,11 +100,17 @@ export function createRuntimeToolComposition({
     effectBroker: registry.createEffectBroker(),
   });
   const durableTaskCoordinator = new DurableTaskRuntimeCoordinator({
-    ...{ services, durableTasks: durableTaskPort, toolRuntime, scope },
+    services,
+    durableTasks: durableTaskPort,
+    toolRuntime,
+    scope,
     tools: registry.listBindings(),
   });
   return {
-    ...{ durableTaskPort, toolReceipts, toolRuntime, durableTaskCoordinator },
+    durableTaskPort,
+    toolReceipts,
+    toolRuntime,
+    durableTaskCoordinator,
     close() {
       try {
         toolReceipts.close();

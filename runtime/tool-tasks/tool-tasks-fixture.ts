@@ -44,8 +44,14 @@ function testTool(capability: TestCapability, members?: Partial<BoundToolDescrip
       summary: 'Test',
       items: [
         {
-          ...{ id: 'only', title: 'Test', capability, input: { sessionId, options }, dependsOn: [] },
-          ...{ failurePolicy: 'fail_run', retry: retries[capability], weight: 1 },
+          id: 'only',
+          title: 'Test',
+          capability,
+          input: { sessionId, options },
+          dependsOn: [],
+          failurePolicy: 'fail_run',
+          retry: retries[capability],
+          weight: 1,
         },
       ],
     }),
@@ -93,12 +99,22 @@ export function openToolTasks(database: SQLiteConnection, options: ToolTasksOpti
   const scope = new TaskScope({ owner: 'test' });
   const capabilities = Object.keys(retries) as TestCapability[];
   const coordinator = new DurableTaskRuntimeCoordinator({
-    ...{ services, durableTasks: port, toolRuntime: runtime, scope },
+    services,
+    durableTasks: port,
+    toolRuntime: runtime,
+    scope,
     scheduler: { leaseDurationMs: options.leaseDurationMs },
     tools: capabilities.map((capability) => testTool(capability, options.tools?.[capability])),
   });
   return {
-    ...{ database, services, bootstrap, port, receipts, notes, scope, coordinator },
+    database,
+    services,
+    bootstrap,
+    port,
+    receipts,
+    notes,
+    scope,
+    coordinator,
     /** A new conversation whose agent is at work. */
     startRun(title = 'Run'): { agentRunId: string; sessionId: string } {
       const { workspaceCreation, agentRunCreation } = services;
@@ -112,7 +128,10 @@ export function openToolTasks(database: SQLiteConnection, options: ToolTasksOpti
     ): Promise<ToolJson> {
       const modelToolName = capability.replace('.', '_');
       return coordinator.executeModelTool({
-        ...{ ...run, toolCallId: 'call', modelToolName, input: { text: 'a text' } },
+        ...run,
+        toolCallId: 'call',
+        modelToolName,
+        input: { text: 'a text' },
         ...members,
       });
     },

@@ -63,8 +63,16 @@ export function openAssetAccess(folder: string) {
     writeFileSync(localPath, bytes);
     const assetRef = { assetId: `asset-${id}`, versionId: `version-${id}`, shape: 'file' };
     files.set(id, {
-      ...{ sessionId: 'session', itemId: id, assetRef, replicaId: 'replica', connectorId: 'connector' },
-      ...{ runtimeLocator: localPath, name, kind, totalBytes: bytes.length, contentHash: sha256Hex(bytes) },
+      sessionId: 'session',
+      itemId: id,
+      assetRef,
+      replicaId: 'replica',
+      connectorId: 'connector',
+      runtimeLocator: localPath,
+      name,
+      kind,
+      totalBytes: bytes.length,
+      contentHash: sha256Hex(bytes),
     });
     const projectFile = { cwdId: 'cwd', projectRelativePath: name };
     const forged = { previewUrl: 'ambrel-asset://preview/forged', exportToken: 'forged', previewText: 'forged' };

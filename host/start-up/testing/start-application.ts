@@ -5,7 +5,11 @@ import { startDesktopHost } from '../start-desktop-host.js';
 
 const [folder = '', debugPort] = process.argv.slice(2);
 const shell = createDesktopShell({
-  ...{ packaged: false, version: '2.0.0', applicationRoot: folder, resourcesRoot: folder },
-  ...{ headless: true, debugPort: Number(debugPort) },
+  packaged: false,
+  version: '2.0.0',
+  applicationRoot: folder,
+  resourcesRoot: folder,
+  headless: true,
+  debugPort: Number(debugPort),
 });
 await startDesktopHost({ shell, environment: process.env, compiledHostDirectory: join(folder, 'out', 'host') });

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { hostLimits } from '../../app/bridge/host-limits.js';
+import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { ComposerReference } from '../references/composer-reference.js';
 import { ReferencePicture } from '../references/reference-picture.js';
@@ -42,7 +42,10 @@ export function ComposerReferenceList({
         })}
       </ul>
       {leftOutCount > 0 && (
-        <p className="composer__left-out" title={t('agent.reference.leftOutTitle', { most: hostLimits.selectedNodes })}>
+        <p
+          className="composer__left-out"
+          title={t('agent.reference.leftOutTitle', { most: commandLimits.selectedNodes })}
+        >
           {t('agent.reference.leftOut', { count: formatNumber(leftOutCount) })}
         </p>
       )}

@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
-import { hostLimits } from '../../app/bridge/host-limits.js';
+import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { type ComposerReference, composerReference, mentionToken } from '../references/composer-reference.js';
 import type { VevaviSelection } from '../references/vevavi-references.js';
@@ -56,7 +56,7 @@ export function useComposer(input: {
   const { t } = useLocale();
   const draft = useSyncExternalStore(composerDrafts.subscribe, () => composerDrafts.read(draftKey));
   const { isUsed, markUsed } = useSelectionUse(draftKey, selection);
-  const room = Math.max(0, hostLimits.selectedNodes - draft.attachments.length);
+  const room = Math.max(0, commandLimits.selectedNodes - draft.attachments.length);
   const references = useMemo(() => {
     const selected = isUsed ? [] : (selection?.references ?? []);
     return selected.slice(0, room).map((reference) => composerReference(reference, 'vevavi', t));

@@ -4,9 +4,9 @@ import { resolveTovinAgentModel } from '../../../shared/agents/tovin-models.js';
 import type { AgentRun, NodeWork } from '../../../shared/contracts/agent-execution.js';
 import type { AppSnapshot } from '../../../shared/contracts/application.js';
 import type { AuthSnapshot } from '../../../shared/contracts/authentication.js';
+import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
-import { hostLimits } from '../../app/bridge/host-limits.js';
 import { type ErrorMessage, useErrorMessage } from '../../app/errors/use-error-message.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { Translate } from '../../app/locale/translate.js';
@@ -62,7 +62,7 @@ function agentCommands(read: ReadInput): AgentCommands {
       const { referenceGeneration, setReferenceGeneration, setSelectedNodeIds, setError, t } = read();
       if (!referenceGeneration) return false;
       const { sourceNodeIds } = referenceGeneration;
-      if (sourceNodeIds.length > hostLimits.selectedNodes) {
+      if (sourceNodeIds.length > commandLimits.selectedNodes) {
         setError(t('agent.error.referenceLimit'));
         return false;
       }
@@ -127,7 +127,7 @@ async function sendPrompt(read: ReadInput, prompt: AgentPrompt): Promise<boolean
     setError(t('agent.error.powerExhausted'));
     return false;
   }
-  if (prompt.prompt.length > hostLimits.messageLength) {
+  if (prompt.prompt.length > commandLimits.messageLength) {
     // The host would refuse it without a word about its length.
     setError(`${t('agentError.input_too_long.message')} ${t('agentError.input_too_long.guidance')}`);
     return false;

@@ -1,7 +1,7 @@
+import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import type { MediaKind } from '../../../shared/contracts/foundation.js';
 import type { ActiveVevavi, VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { vevaviSelectionFootnoteToken } from '../../../shared/vevavi/vevavi-reference.js';
-import { hostLimits } from '../../app/bridge/host-limits.js';
 import type { Translate } from '../../app/locale/translate.js';
 import { nodeTitle } from '../../vevavi/rules/node-title.js';
 
@@ -48,7 +48,7 @@ export function vevaviSelectionReferences(
   const selected = new Set(selectedNodeIds);
   const found = new Map(vevavi.nodes.filter(({ id }) => selected.has(id)).map((node) => [node.id, node]));
   const nodes = [...selected].flatMap((id) => found.get(id) ?? []);
-  return { references: referencesTo(nodes.slice(0, hostLimits.selectedNodes), t), count: nodes.length };
+  return { references: referencesTo(nodes.slice(0, commandLimits.selectedNodes), t), count: nodes.length };
 }
 
 /** The cards that a message can name, in the order of the canvas. */

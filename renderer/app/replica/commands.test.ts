@@ -3,7 +3,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
 import { FakeAmbrelDesktop } from '../../testing/fake-ambrel-desktop.js';
 import { sampleSnapshot } from '../../testing/sample-snapshot.js';
-import { inChunks } from '../bridge/host-limits.js';
+import { inChunks } from '../bridge/in-chunks.js';
 import { commandDiagnostics } from './command-diagnostics.js';
 import { invokeRuntimeCommand } from './invoke-runtime-command.js';
 import { telemetryFailureCategory } from './track-telemetry.js';

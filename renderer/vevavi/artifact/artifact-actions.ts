@@ -1,7 +1,8 @@
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
+import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
-import { hostLimits, inChunks } from '../../app/bridge/host-limits.js';
+import { inChunks } from '../../app/bridge/in-chunks.js';
 import { type ArtifactPreview, nodeRelations } from '../context/artifact-preview.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { nodeOpenMode, pickArtifactItem } from '../rules/node-content.js';
@@ -93,7 +94,7 @@ export function artifactActions(context: VevaviContext): ArtifactActions {
       if (!conversation) return false;
       const sources = conversation.edges.filter(({ target }) => target === nodeId).map(({ source }) => source);
       // The host refuses the text when it comes with more.
-      const [sourceNodeIds = []] = inChunks(sources, hostLimits.selectedNodes);
+      const [sourceNodeIds = []] = inChunks(sources, commandLimits.selectedNodes);
       return Boolean(
         await invoke({ type: 'vevavi.node.fillText', sessionId: conversation.id, nodeId, text, sourceNodeIds }),
       );

@@ -1,5 +1,6 @@
 import { useMemo } from 'react';
-import { hostLimits, inChunks } from '../../app/bridge/host-limits.js';
+import { commandLimits } from '../../../shared/contracts/command-limits.js';
+import { inChunks } from '../../app/bridge/in-chunks.js';
 import type { VevaviFlowViewProps } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { withGroupMembers } from '../rules/reference-nodes.js';
@@ -15,7 +16,7 @@ export async function connectNodes(
 ): Promise<void> {
   if (!conversation) return;
   const sources = withGroupMembers(sourceNodeIds, conversation.nodes).filter((id) => id !== targetNodeId);
-  for (const chunk of inChunks(sources, hostLimits.relations)) {
+  for (const chunk of inChunks(sources, commandLimits.relations)) {
     const relations = chunk.map((source) => ({ source, target: targetNodeId }));
     await invoke({ type: 'vevavi.edge.connect', sessionId: conversation.id, relations });
   }

@@ -1,4 +1,5 @@
 import { useCallback, useState } from 'react';
+import { isRecord } from '../../../shared/values/is-record.js';
 import { pageStorage } from '../../app/bridge/page-storage.js';
 
 export interface VevaviPreferences {
@@ -13,8 +14,6 @@ const longestId = 200;
 const defaultPreferences: VevaviPreferences = { background: 'dots', minimapOpen: false, navigatorOpen: false };
 
 type Fields = Readonly<Record<string, unknown>>;
-const isRecord = (value: unknown): value is Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /** By canvas id. What other versions or people wrote into the storage is read as far as it makes sense. */
 export function vevaviPreferencesSanitizer(stored: unknown): Record<string, VevaviPreferences> {

@@ -1,5 +1,6 @@
+import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
-import { hostLimits, inChunks } from '../../app/bridge/host-limits.js';
+import { inChunks } from '../../app/bridge/in-chunks.js';
 import type { CreativeNodeData } from '../context/creative-node-data.js';
 import type { DirectGenerationBarInput, NodeTool, NodeToolActions } from '../context/node-bar-inputs.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
@@ -130,7 +131,7 @@ async function disconnect({ conversation, invoke }: VevaviContext, source: strin
   const edges = conversation?.edges.filter((edge) => edge.source === source && edge.target === target) ?? [];
   if (!conversation || !edges.length) return;
   const relations = edges.map((edge) => ({ source: edge.source, target: edge.target }));
-  for (const chunk of inChunks(relations, hostLimits.relations)) {
+  for (const chunk of inChunks(relations, commandLimits.relations)) {
     await invoke({ type: 'vevavi.edge.disconnect', sessionId: conversation.id, relations: chunk });
   }
 }

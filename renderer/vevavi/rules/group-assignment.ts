@@ -1,7 +1,8 @@
+import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import type { Point, Rectangle } from '../../../shared/contracts/foundation.js';
 import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
 import type { VevaviNode, VevaviNodeMove } from '../../../shared/contracts/vevavi.js';
-import { hostLimits, inChunks } from '../../app/bridge/host-limits.js';
+import { inChunks } from '../../app/bridge/in-chunks.js';
 
 /** As the graph view reports it: members are placed relative to their group. */
 export interface DraggedNode {
@@ -87,7 +88,7 @@ export function nodeMoveCommands(input: {
   const positions = input.positions.map(({ nodeId, x, y }) => ({ nodeId, x: withinCanvas(x), y: withinCanvas(y) }));
   const primary = assignment && positions.find(({ nodeId }) => nodeId === primaryNodeId);
   const moved = positions.filter((position) => position !== primary);
-  const moves = inChunks(moved, hostLimits.nodes).map(
+  const moves = inChunks(moved, commandLimits.nodes).map(
     (chunk): RuntimeCommand => ({ type: 'vevavi.nodes.move', sessionId, positions: chunk }),
   );
   if (!primary) return moves;
@@ -104,7 +105,7 @@ function canvasPosition(positions: ReadonlyMap<string, Point>, groupId: string |
 const add = (one: Point, other: Point): Point => ({ x: one.x + other.x, y: one.y + other.y });
 
 const withinCanvas = (coordinate: number) =>
-  Math.max(-hostLimits.coordinate, Math.min(hostLimits.coordinate, coordinate));
+  Math.max(-commandLimits.coordinate, Math.min(commandLimits.coordinate, coordinate));
 
 function contains({ x, y, width, height }: Rectangle, point: Point): boolean {
   return point.x >= x && point.x <= x + width && point.y >= y && point.y <= y + height;

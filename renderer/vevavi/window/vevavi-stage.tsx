@@ -8,7 +8,7 @@ import { VevaviTrashPanel } from '../navigation/vevavi-trash-panel.js';
 import { beginNode } from '../workspace/begin-node.js';
 import { createGroup, importNodes, quickAlign, redo, undo } from '../workspace/vevavi-edits.js';
 import { GroupButton } from './group-button.js';
-import { StageVevavi } from './stage-vevavi.js';
+import { NavigableVevavi } from './navigable-vevavi.js';
 import { VevaviToolBar } from './vevavi-tool-bar.js';
 
 const edits = { importNodes, quickAlign, undo, redo, toggleTrash };
@@ -25,7 +25,7 @@ export function VevaviStage({ context, flowView, menu }: VevaviStageProps): Reac
     // biome-ignore lint/a11y/noStaticElementInteractions: it only leaves the focus where it is.
     <section ref={context.stage} className="stage" onMouseDown={leaveFocusOnVevavi}>
       <div className={`stage__vevavi ${libraryOpen ? 'is-covered' : ''}`} inert={libraryOpen}>
-        <StageVevavi context={context} flowView={flowView} />
+        <NavigableVevavi context={context} flowView={flowView} />
         <GroupButton context={context} onCreateGroup={createGroup} />
         <VevaviMenuHost
           menu={menu}

@@ -6,7 +6,7 @@ import type { VevaviInitialPrompt } from '../context/agent-commands.js';
 import type { ShownConversation } from '../context/shown-conversation.js';
 import type { AppView, WindowParts } from '../context/window-parts.js';
 import { VevaviShortcutsDialog } from '../dialogs/vevavi-shortcuts-dialog.js';
-import { useVevaviWorkspace } from '../workspace/use-vevavi-workspace.js';
+import { useVevaviStage } from '../workspace/use-vevavi-stage.js';
 import { AgentColumn } from './agent-column.js';
 import { SidebarColumn } from './sidebar-column.js';
 import { useAgentPanelWidth } from './use-agent-panel-width.js';
@@ -27,7 +27,7 @@ export function WorkspaceView({
   onAppViewChange(view: AppView): void;
 }): ReactNode {
   const width = useAgentPanelWidth();
-  const stage = useVevaviWorkspace(parts, conversation);
+  const stage = useVevaviStage(parts, conversation);
   const { view } = parts;
   const heading = useRef<HTMLHeadingElement>(null);
   useEffect(() => claimFocus(() => heading.current), []);

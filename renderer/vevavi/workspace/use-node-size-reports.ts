@@ -1,8 +1,9 @@
 import type { NodeChangeset } from '@xyflow/react';
 import { useCallback, useEffect, useRef } from 'react';
+import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import type { VevaviNodeGeometryMeasurement } from '../../../shared/contracts/vevavi.js';
 import { vevaviNodeGeometryKey } from '../../../shared/vevavi/vevavi-node-geometry.js';
-import { hostLimits, inChunks } from '../../app/bridge/host-limits.js';
+import { inChunks } from '../../app/bridge/in-chunks.js';
 import { invokeRuntimeCommand } from '../../app/replica/invoke-runtime-command.js';
 import type { ProjectedNode } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
@@ -55,7 +56,7 @@ function measuredNodes({ conversation, flow }: VevaviContext): VevaviNodeGeometr
   const measured = (conversation?.nodes ?? []).flatMap((node) => {
     const shown = flow?.getInternalNode(node.id);
     const { width = 0, height = 0 } = shown?.measured ?? {};
-    const isPossible = [width, height].every((side) => side >= leastMeasured && side <= hostLimits.measuredSize);
+    const isPossible = [width, height].every((side) => side >= leastMeasured && side <= commandLimits.measuredSize);
     if (node.kind === 'group' || !isPossible || shown?.handles || shown?.resizing) return [];
     return { nodeId: node.id, geometryKey: vevaviNodeGeometryKey(node), width, height };
   });
@@ -69,7 +70,7 @@ async function report(
 ): Promise<boolean> {
   if (!conversation) return false;
   try {
-    for (const chunk of inChunks(measurements, hostLimits.measurements)) {
+    for (const chunk of inChunks(measurements, commandLimits.measurements)) {
       await invokeRuntimeCommand({
         type: 'vevavi.nodeGeometry.report',
         sessionId: conversation.id,

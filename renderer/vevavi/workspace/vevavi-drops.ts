@@ -1,6 +1,6 @@
 import type { DragEvent } from 'react';
+import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
-import { hostLimits } from '../../app/bridge/host-limits.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { isBuilt } from '../rules/unbuilt.js';
 
@@ -17,7 +17,7 @@ export function parseMaterialVersions(data: string): string[] {
   const isValid =
     Array.isArray(versionIds) &&
     versionIds.length > 0 &&
-    versionIds.length <= hostLimits.libraryVersions &&
+    versionIds.length <= commandLimits.libraryVersions &&
     versionIds.every((id) => typeof id === 'string');
   if (!isValid) throw new Error('Invalid asset drop payload');
   return versionIds;

@@ -1,7 +1,8 @@
+import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import type { Point } from '../../../shared/contracts/foundation.js';
 import type { PastePlacement } from '../../../shared/contracts/vevavi.js';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
-import { hostLimits, inChunks } from '../../app/bridge/host-limits.js';
+import { inChunks } from '../../app/bridge/in-chunks.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { keepInView } from '../navigation/node-navigation.js';
 import { collapsedGroupProxyEdges } from '../rules/collapsed-group-proxy-edges.js';
@@ -68,7 +69,7 @@ async function trashNodes(context: VevaviContext, nodeIds: string[]): Promise<bo
   // A group takes its members along.
   const named = nodeIds.filter((id) => !removed.has(groupOf.get(id) ?? ''));
   await geometryQueue.settled();
-  for (const chunk of inChunks(named, hostLimits.nodes)) {
+  for (const chunk of inChunks(named, commandLimits.nodes)) {
     if (!(await invoke({ type: 'vevavi.node.remove', sessionId: conversation.id, nodeIds: chunk }))) return false;
   }
   return true;
@@ -85,7 +86,7 @@ export async function deleteSelection(context: VevaviContext): Promise<void> {
   if (selectedNodeIds.length && !(await trashNodes(context, selectedNodeIds))) return;
   for (const relations of inChunks(
     selectedRelations(conversation, selectedNodeIds, selectedEdgeIds),
-    hostLimits.relations,
+    commandLimits.relations,
   )) {
     await invoke({ type: 'vevavi.edge.disconnect', sessionId: conversation.id, relations });
   }

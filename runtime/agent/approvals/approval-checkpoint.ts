@@ -1,3 +1,4 @@
+import { isRecord } from '../../../shared/values/is-record.js';
 import type { NewApprovalRequest } from '../../modules/agent-execution/application/approval-requests.js';
 import {
   type DurableAgentContext,
@@ -5,7 +6,6 @@ import {
   type DurableToolCallPart,
   parseDurableAgentContext,
 } from '../../modules/agent-execution/domain/durable-agent-context.js';
-import { isRecord } from '../../project-folder/outside-values.js';
 
 /** What the run has stored of its doings, if anything. */
 export function readCheckpoint(contextJson: string | null): DurableAgentContext | undefined {

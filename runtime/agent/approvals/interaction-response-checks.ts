@@ -5,10 +5,11 @@ import type {
   InteractionStep,
   InteractionValue,
 } from '../../../shared/contracts/agent-execution.js';
+import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import { completeGenerationInteractionRequest } from '../../../shared/generation/generation-interaction-fields.js';
-import { isRecord } from '../../project-folder/outside-values.js';
+import { isRecord } from '../../../shared/values/is-record.js';
 
-const maxMessageLength = 12_000;
+const maxMessageLength = commandLimits.messageLength;
 const maxValues = 256;
 const maxResponseLength = 64_000;
 

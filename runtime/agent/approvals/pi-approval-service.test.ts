@@ -14,13 +14,19 @@ function openApprovals() {
   const publishState = vi.fn();
   const start = () =>
     new PiApprovalService({
-      ...{ services, publishState },
+      services,
+      publishState,
       onPhase: ({ toolCallId, phase }: ApprovalPhaseReport) => void phases.push(`${toolCallId}: ${phase}`),
     });
   let approvals = start();
   const run = () => agentRunReads.get(runId)!;
   return {
-    ...{ services, sessionId, runId, run, phases, publishState },
+    services,
+    sessionId,
+    runId,
+    run,
+    phases,
+    publishState,
     get approvals() {
       return approvals;
     },
@@ -30,8 +36,14 @@ function openApprovals() {
     },
     ask: (toolCallId: string, changes: Partial<ApprovalRequestInput> = {}) => {
       const asked = approvals.request({
-        ...{ agentRunId: runId, sessionId, toolCallId, modelToolName: 'browser', capability: 'browser.interact' },
-        ...{ title: 'Browser', summary: `May I do ${toolCallId}?`, riskClass: 'R3' },
+        agentRunId: runId,
+        sessionId,
+        toolCallId,
+        modelToolName: 'browser',
+        capability: 'browser.interact',
+        title: 'Browser',
+        summary: `May I do ${toolCallId}?`,
+        riskClass: 'R3',
         allowedDecisions: ['deny', 'allow_once'],
         input: { action: toolCallId },
         ...changes,
@@ -110,7 +122,11 @@ it('covers what the user was shown, whatever becomes of the input', async () => 
 
   const decide = (changes: object) =>
     approvals.respond({
-      ...{ sessionId, runId, approvalId, expectedRevision: revision, decision: 'allow_once' },
+      sessionId,
+      runId,
+      approvalId,
+      expectedRevision: revision,
+      decision: 'allow_once',
       ...changes,
     });
   for (const [problem, changes] of [
@@ -223,7 +239,9 @@ it('refuses an outcome that differs from the one that the durable task has recor
   const { approvalId } = await asked;
   const output = { type: 'error-text', value: 'The page has gone' } as const;
   services.agentToolBatchService.checkpointDurableTaskToolCallOutcome(runId, {
-    ...{ toolCallId: 'one', toolName: 'browser', output },
+    toolCallId: 'one',
+    toolName: 'browser',
+    output,
   });
   const complete = (isError: boolean) => approvals.complete({ runId, approvalId, result: 'other text', isError });
   expect(() => complete(false)).toThrow('does not match the Durable Task result');

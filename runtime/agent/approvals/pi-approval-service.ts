@@ -112,10 +112,14 @@ export class PiApprovalService implements ApprovalRuntime {
     const approved = decision !== 'deny';
     const detail = conversationCopy(approved ? 'approval.userAllowed' : 'approval.userDenied');
     agentApprovalService.decideAgentRunApproval({
-      ...{ runId, approvalId, decision },
+      runId,
+      approvalId,
+      decision,
       checkpoint: {
         context: withMessages(context, responseMessage(approvalId, approved, detail)),
-        ...{ progress: approved ? 28 : 35, detail, expectedRevision },
+        progress: approved ? 28 : 35,
+        detail,
+        expectedRevision,
       },
     });
     // From here on nothing may fail: the answer is stored and cannot be given again.
@@ -124,7 +128,9 @@ export class PiApprovalService implements ApprovalRuntime {
     if (approved) this.#reportPhase(request, sessionId, 'executing');
     this.#tellPages(() => this.#dependencies.publishState(sessionId));
     return {
-      ...{ request, approved, continuedInProcess },
+      request,
+      approved,
+      continuedInProcess,
       ...(interactionResponse && { interactionResponse }),
     };
   }

@@ -33,7 +33,10 @@ export async function openAgentProcess() {
   const send = (command: Exclude<RuntimeCommand, { type: 'bootstrap' }>) => runtime.send(command);
   const snapshot = () => runtime.snapshot();
   return {
-    ...{ services, sessionId, send, snapshot },
+    services,
+    sessionId,
+    send,
+    snapshot,
     /** Until `letSignIn`, whoever asks for the user's sign-in waits for it. */
     holdSignIn() {
       signedIn = new Promise((resolve) => {

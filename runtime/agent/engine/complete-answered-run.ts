@@ -23,7 +23,9 @@ export function completeAnsweredRun(run: InterruptedRun): boolean {
   const { answer, title } = parseAgentSessionTitleResponse(messageText(last));
   if (!answer) return false;
   return services.agentRunCompletionService.completeAgentRun({
-    ...{ runId, message: answer, detail: services.conversationCopy('agent.run.completed') },
+    runId,
+    message: answer,
+    detail: services.conversationCopy('agent.run.completed'),
     ...(title !== undefined &&
       services.sessionSettings.shouldRefineTitle(sessionId) && { generatedSessionTitle: title }),
   });

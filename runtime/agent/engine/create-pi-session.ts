@@ -47,7 +47,12 @@ export async function createPiSession(context: PiRunContext): Promise<PiSession>
   const customTools = createPiCustomTools({ context, cwd: folders.cwd, modelSupportsImages });
   const { level, budgets } = tovinModelThinkingConfiguration(model.id, models, thinkingLevel);
   const session = await createAgentSession({
-    ...{ cwd: folders.cwd, modelRuntime, model, customTools, resourceLoader, settings },
+    cwd: folders.cwd,
+    modelRuntime,
+    model,
+    customTools,
+    resourceLoader,
+    settings,
     ...(level && { thinkingLevel: level }),
     ...(budgets && { thinkingBudgets: budgets }),
     tools: piToolNames(customTools, definition),
@@ -105,7 +110,9 @@ async function loadResources(
     listTranscripts: () => listSearchableTranscripts(context),
   };
   const resourceLoader = new ResourceLoader({
-    ...{ cwd, agentDir, settings },
+    cwd,
+    agentDir,
+    settings,
     extensionPaths: [memoryPath],
     extensionOptions: { ...memoryOptions },
     overrideExtensions: (extensions) =>

@@ -96,9 +96,17 @@ it.each([
     vi.spyOn(console, 'error').mockReturnValue();
     const callTool = async () => {
       const asked = approvalRuntime.request({
-        ...{ agentRunId: runId, sessionId, toolCallId: 'call', modelToolName: 'read', executionOwner: 'tool_loop' },
-        ...{ capability: 'system.file.read.external', input: { path: '/a' }, title: 'Read?', summary: 'Reads a file' },
-        ...{ riskClass: 'R4', allowedDecisions: ['deny', 'allow_once'] },
+        agentRunId: runId,
+        sessionId,
+        toolCallId: 'call',
+        modelToolName: 'read',
+        executionOwner: 'tool_loop',
+        capability: 'system.file.read.external',
+        input: { path: '/a' },
+        title: 'Read?',
+        summary: 'Reads a file',
+        riskClass: 'R4',
+        allowedDecisions: ['deny', 'allow_once'],
       });
       await new Promise((resolve) => setImmediate(resolve));
       const { id: approvalId, revision: expectedRevision } = run(runId).approval!;

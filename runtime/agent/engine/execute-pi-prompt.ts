@@ -99,9 +99,13 @@ function prepareSegment(input: {
   // The tools look at it when they are called, and by then the instruction is known.
   const generationExecutionPolicy: GenerationExecutionPolicy = {};
   return new PiRunSegment({
-    ...{ context, createSession, budget, wantsTitle },
+    context,
+    createSession,
+    budget,
+    wantsTitle,
     executionContext: {
-      ...{ ...context, generationExecutionPolicy },
+      ...context,
+      generationExecutionPolicy,
       signal: budget.signal(context.signal),
       approvalRuntime: {
         request: (request) => budget.withoutUserWaitDuration(() => approvalRuntime.request(request)),

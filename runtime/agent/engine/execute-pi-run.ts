@@ -9,7 +9,7 @@ import type { PiRun, PiRunContext } from '../tools/pi-run-context.js';
 import { activeRunBySession, piSessionReleased } from './active-pi-runs.js';
 import { chooseModel } from './choose-model.js';
 import { runAgent } from './execute-pi-prompt.js';
-import { createRunContext, isLeftToNextStart, type PiRunEngine, runSegment } from './pi-run-engine.js';
+import { createRunContext, isLeftToNextStart, letAgentWork, type PiRunEngine } from './pi-run-engine.js';
 import { PiSessionCleanupError } from './pi-session-cleanup.js';
 import { messageReferences, selectedVevaviReferences } from './selected-references.js';
 import { settlesWithin } from './settle-or-abort.js';
@@ -104,7 +104,7 @@ function createRun({ run: { services }, offer }: PiRunEngine, request: PiRunRequ
 async function work({ publishState }: PiRunEngine, context: PiRunContext): Promise<void> {
   const { runId, sessionId, services } = context;
   try {
-    await runSegment(context, runAgent);
+    await letAgentWork(context, runAgent);
   } catch (error) {
     if (isLeftToNextStart(context)) return;
     if (error instanceof PiSessionCleanupError) {

@@ -32,7 +32,10 @@ function openConversation() {
   });
   const { vevaviId } = services.sessions.findNavigationRecord(sessionId)!;
   return {
-    ...{ services, sessionId, executePiRun, runId },
+    services,
+    sessionId,
+    executePiRun,
+    runId,
     enter: (command: string, from = sessionId) => handle({ type: 'agent.command', sessionId: from, command }),
     conversations: () => services.sessionNavigation.listForVevavi(vevaviId),
     said: (id = sessionId) => services.activeSessionQueries.read(id).messages.at(-1)?.content,

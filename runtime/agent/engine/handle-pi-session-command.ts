@@ -161,7 +161,11 @@ class SlashCommands {
     const takesLevel = stored?.thinkingLevel === undefined && modelId === choice.modelId;
     const { selectedNodeIds, nodeWork } = command;
     await executePiRun({
-      ...{ sessionId, prompt, modelId, selectedNodeIds, nodeWork },
+      sessionId,
+      prompt,
+      modelId,
+      selectedNodeIds,
+      nodeWork,
       ...(takesLevel && { thinkingLevel: choice.thinkingLevel }),
     });
   }

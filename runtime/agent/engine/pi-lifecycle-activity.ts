@@ -46,7 +46,9 @@ export function publishBudgetStop(context: PiRunContext, { code, limits }: PiRun
     tool_calls: copy('agent.runBudget.toolCalls', { limit: limits.maxToolCalls }),
   };
   publish(context, `run-budget:${code}`, {
-    ...{ id: `system:run-budget:${context.runId}`, status: 'failed', content: contents[code] },
+    id: `system:run-budget:${context.runId}`,
+    status: 'failed',
+    content: contents[code],
     error: { category: 'timeout', source: 'system' },
   });
 }

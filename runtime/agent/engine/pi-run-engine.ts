@@ -33,7 +33,7 @@ export function createRunContext(
 }
 
 /** Lets the agent work, and afterwards brings in line what is stored of the run. */
-export async function runSegment(
+export async function letAgentWork(
   context: PiRunContext,
   work: (context: PiRunContext) => Promise<PiRunOutcome>,
 ): Promise<PiRunOutcome> {

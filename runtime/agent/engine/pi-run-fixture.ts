@@ -66,7 +66,10 @@ export function openPiRuns() {
     const runId = services.agentRunCreation.create({ sessionId: conversation, title: 'Run', kernel: 'pi' });
     keepUnheardTask(runId, { userText: 'Draw a cat', message: 'Draw a cat' }, services);
     return {
-      ...{ services, runId, sessionId: conversation, vevaviId },
+      services,
+      runId,
+      sessionId: conversation,
+      vevaviId,
       approvalRuntime: { request: async () => ({ approvalId: 'approval' }), complete: () => {} },
       notifySnapshot: () => {},
       notify: () => {},
@@ -76,7 +79,14 @@ export function openPiRuns() {
   };
   const sessions: ScriptedSession[] = [];
   return {
-    ...{ services, database, folder, sessionId, vevaviId, sessions, activities, createContext },
+    services,
+    database,
+    folder,
+    sessionId,
+    vevaviId,
+    sessions,
+    activities,
+    createContext,
     /** Opens sessions that answer with these replies, one after another. */
     answering(...replies: Reply[]) {
       return async (_context: PiRunContext, held: Partial<PiSession> = {}): Promise<PiSession> => {

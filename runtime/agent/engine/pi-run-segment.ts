@@ -179,7 +179,9 @@ export class PiRunSegment {
     const { runId, services } = context;
     if (isRunCancelled(context)) return 'cancelled';
     const completion = {
-      ...{ runId, message: answer, detail: services.conversationCopy('agent.run.completed') },
+      runId,
+      message: answer,
+      detail: services.conversationCopy('agent.run.completed'),
       ...(title !== undefined && { generatedSessionTitle: title }),
     };
     writeMissedOutcomes(runId);

@@ -1,7 +1,7 @@
 import { completeAnsweredRun } from './complete-answered-run.js';
 import type { EnsureSessionModel } from './ensure-session-model.js';
 import { resumeQueuedAgent } from './execute-pi-prompt.js';
-import { createRunContext, type PiRunEngine, runSegment } from './pi-run-engine.js';
+import { createRunContext, letAgentWork, type PiRunEngine } from './pi-run-engine.js';
 import type { PiRunOutcome } from './pi-run-segment.js';
 
 export type ResumePiRun = (sessionId: string, runId: string, signal: AbortSignal) => Promise<PiRunOutcome>;
@@ -14,6 +14,6 @@ export function createResumePiRun(engine: PiRunEngine, ensureSessionModel: Ensur
     const thinkingLevel = services.sessions.findNavigationRecord(sessionId)?.thinkingLevel;
     const vevaviId = services.vevaviDocumentIdentity.resolveVevaviId(sessionId);
     const context = createRunContext(engine, { runId, sessionId, vevaviId, modelId, thinkingLevel, signal });
-    return runSegment(context, async () => (completeAnsweredRun(context) ? 'completed' : resumeQueuedAgent(context)));
+    return letAgentWork(context, async () => (completeAnsweredRun(context) ? 'completed' : resumeQueuedAgent(context)));
   };
 }

@@ -1,4 +1,4 @@
-import { isRecord } from '../../project-folder/outside-values.js';
+import { isRecord } from '../../../shared/values/is-record.js';
 import type { Services } from '../../store/store-services.js';
 
 /** The task of a run: as the user wrote it, and as the model is told it, with all that it is about. */

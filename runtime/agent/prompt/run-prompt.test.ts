@@ -14,22 +14,39 @@ import {
 import { semanticTextAllocations, truncateSemanticText } from './vevavi-semantic-text-budget.js';
 
 const reference = (nodeId: string, more: Partial<VevaviReferenceContext> = {}): VevaviReferenceContext => ({
-  ...{ token: '[^1]', nodeId, title: nodeId, kind: 'instruction' },
+  token: '[^1]',
+  nodeId,
+  title: nodeId,
+  kind: 'instruction',
   ...more,
-  ...{ itemCount: 0, omittedAssetCount: 0, assets: [] },
+  itemCount: 0,
+  omittedAssetCount: 0,
+  assets: [],
 });
 const target: VevaviTargetContext = {
-  ...{ nodeId: 't', title: 'T', kind: 'instruction', state: 'draft' },
+  nodeId: 't',
+  title: 'T',
+  kind: 'instruction',
+  state: 'draft',
   currentContent: { itemCount: 0, omittedAssetCount: 0, assets: [] },
 };
 const nodeWork: PreparedVevaviNodeWork = {
-  ...{ targetNodeId: 't', action: 'fill', requestedKind: 'image', references: [] },
+  targetNodeId: 't',
+  action: 'fill',
+  requestedKind: 'image',
+  references: [],
   generation: { kind: 'image' },
-  ...{ targetContext: target, referenceAssets: [reference('a')], pendingExecutions: [] },
+  targetContext: target,
+  referenceAssets: [reference('a')],
+  pendingExecutions: [],
 };
 const run = { agentDefinition: vevaviAgentDefinition };
 const library: AgentWorkspaceContext = {
-  ...{ type: 'material_library', view: { sort: 'recent' }, collections: [], visibleItems: [], hasMore: false },
+  type: 'material_library',
+  view: { sort: 'recent' },
+  collections: [],
+  visibleItems: [],
+  hasMore: false,
 };
 const markers = (prompt: string) => prompt.match(/^\[.*\]$/gm);
 const payload = (prompt: string) => JSON.parse(prompt.split('\n').find((line) => line.startsWith('{'))!);

@@ -20,7 +20,9 @@ const host = (platform: string, shell: ProjectShellRuntime['shell'], available =
   };
 };
 const context: SystemPromptContext = {
-  ...{ hostRuntimes: host('linux', 'bash'), timezone: 'Asia/Shanghai', architecture: 'x64' },
+  hostRuntimes: host('linux', 'bash'),
+  timezone: 'Asia/Shanghai',
+  architecture: 'x64',
   now: new Date('2024-03-09T23:30Z'),
 };
 

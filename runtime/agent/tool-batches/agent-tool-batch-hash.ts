@@ -43,7 +43,11 @@ function refuseValue(): never {
 /** Tells whether a batch that is stored already is this one, so it must never change for the same calls. */
 export function agentToolBatchHash(calls: readonly Required<RawToolCall>[]): string {
   const identities = calls.map(({ ordinal, toolCallId, toolName, rawInput, normalizedInput }) => ({
-    ...{ ordinal, toolCallId, toolName, rawInput, normalizedInput },
+    ordinal,
+    toolCallId,
+    toolName,
+    rawInput,
+    normalizedInput,
   }));
   return agentToolBatchJsonHash('ambrel.agent-tool-batch.v1', canonicalToolBatchJson(identities));
 }

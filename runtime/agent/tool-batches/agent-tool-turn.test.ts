@@ -16,7 +16,10 @@ import {
 
 const text = (text: string) => ({ type: 'text', text });
 const call = (toolName: string, toolCallId = toolName, input: unknown = {}) => ({
-  ...{ type: 'tool-call', toolCallId, toolName, input },
+  type: 'tool-call',
+  toolCallId,
+  toolName,
+  input,
 });
 
 describe('reading the calls of a response', () => {

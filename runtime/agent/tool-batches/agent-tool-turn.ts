@@ -1,6 +1,6 @@
+import { isRecord } from '../../../shared/values/is-record.js';
 import { DomainError } from '../../kernel/domain-error.js';
 import { normalizeAgentToolBatchError } from '../../kernel/normalize-agent-tool-batch-error.js';
-import { isRecord } from '../../project-folder/outside-values.js';
 import { canonicalToolBatchJson, type RawToolCall } from './agent-tool-batch-hash.js';
 
 /*

@@ -36,7 +36,10 @@ async function openAgent() {
   });
   const definition = createTovinModelDefinition('hy3');
   modelRuntime.registerProvider({
-    ...{ id: 'ambrel', name: 'Ambrel', api: 'openai-completions', models: [definition] },
+    id: 'ambrel',
+    name: 'Ambrel',
+    api: 'openai-completions',
+    models: [definition],
     baseUrl: `${services.addresses.openApiBaseUrl}/v1/llm`,
     oauth: { name: 'Ambrel', login: async () => tokens, refreshToken: async () => tokens, getApiKey: () => access },
     stream: createPiGatewayStreamSimple({ authTokenClient }),
@@ -44,7 +47,11 @@ async function openAgent() {
   const settings = new LoopSettings({ cwd, agentDir, projectTrusted: false });
   const folders = { cwd, agentDir, settings };
   const session = await createAgentSession({
-    ...{ cwd, settings, modelRuntime, customTools, tools: piToolNames(customTools) },
+    cwd,
+    settings,
+    modelRuntime,
+    customTools,
+    tools: piToolNames(customTools),
     model: modelRuntime.findModel('ambrel', definition.id)!,
     resourceLoader: new ResourceLoader({ ...folders, extensionPaths: [], systemPrompt: 'You are a test.' }),
     sessionManager: SessionManager.open(join(agentDir, 'transcript.jsonl'), agentDir, cwd),

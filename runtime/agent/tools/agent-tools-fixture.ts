@@ -30,7 +30,13 @@ export function openAgentTools(
   const { durableTaskCoordinator, close } = createRuntimeToolComposition({ database, services, scope });
   onTestFinished(close);
   const context = {
-    ...{ services, approvalRuntime, sessionId, vevaviId, runId, repoRoot: folder, artifactRoot: folder },
+    services,
+    approvalRuntime,
+    sessionId,
+    vevaviId,
+    runId,
+    repoRoot: folder,
+    artifactRoot: folder,
     capabilityRuntime: durableTaskCoordinator,
     notifySnapshot: () => {},
     ...run,
@@ -47,7 +53,13 @@ export function openAgentTools(
   };
   return {
     ...opened,
-    ...{ context, sessionId, vevaviId, runId, projectRoot, tools, execute },
+    context,
+    sessionId,
+    vevaviId,
+    runId,
+    projectRoot,
+    tools,
+    execute,
     /** What the model reads as JSON. */
     // biome-ignore lint/suspicious/noExplicitAny: each tool has an answer of its own.
     async call(name: string, args: object, toolCallId?: string): Promise<any> {

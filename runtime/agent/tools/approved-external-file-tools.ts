@@ -73,7 +73,13 @@ function withApprovedAccess(
         const path = pathOutside(error, requested);
         if (path === undefined) throw error;
         return executeApprovedFilesystemOperation({
-          ...{ context, toolCallId, toolName: tool.name, path, access, signal, kept: withoutImages },
+          context,
+          toolCallId,
+          toolName: tool.name,
+          path,
+          access,
+          signal,
+          kept: withoutImages,
           operation: () => toolsFor(path)[index]!.execute(toolCallId, { ...(args as object), path }, signal, ...rest),
         });
       }

@@ -43,8 +43,14 @@ export async function executeApprovedFilesystemOperation<T>(request: ApprovedFil
   const { context, toolCallId, toolName, path, access, operation, kept } = request;
   const { riskClass, title, summary, label } = texts[access];
   const approval = await context.approvalRuntime.request({
-    ...{ agentRunId: context.runId, sessionId: context.sessionId, toolCallId, modelToolName: toolName },
-    ...{ title, riskClass, input: { path, access }, signal: request.signal ?? context.signal },
+    agentRunId: context.runId,
+    sessionId: context.sessionId,
+    toolCallId,
+    modelToolName: toolName,
+    title,
+    riskClass,
+    input: { path, access },
+    signal: request.signal ?? context.signal,
     capability: `system.file.${access}.external`,
     executionOwner: 'tool_loop',
     summary: `${summary}: ${path}`,

@@ -1,5 +1,5 @@
 import type { ApprovalRequest } from '../../../shared/contracts/agent-execution.js';
-import { isRecord } from '../../project-folder/outside-values.js';
+import { isRecord } from '../../../shared/values/is-record.js';
 import type { CapabilityRuntime } from '../../tool-runtime/bound-tool.js';
 
 export interface ApprovedToolCall {

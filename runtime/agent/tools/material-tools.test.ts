@@ -26,16 +26,24 @@ it('puts a track where the run works, and a file of the project with its origin'
 
   writeFileSync(join(projectRoot, 'report.txt'), 'Done');
   const deliver = vi.fn((_sessionId, { items }) => ({
-    ...{ nodeId: 'card', nodeIds: ['card'], projectFiles: [], connectedSourceNodeIds: ['input'] },
+    nodeId: 'card',
+    nodeIds: ['card'],
+    projectFiles: [],
+    connectedSourceNodeIds: ['input'],
     items: [{ ...items[0], assetRef: { versionId: 'version' } }],
   }));
   services.piArtifactCollectionDelivery = { deliver } as never;
   expect(await call('project_file_publish', { projectRelativePath: 'report.txt' })).toEqual({
-    ...{ nodeId: 'card', versionId: 'version', status: 'delivered' },
+    nodeId: 'card',
+    versionId: 'version',
+    status: 'delivered',
     sourceConnections: { status: 'ready', autoConnectedNodeIds: ['input'] },
   });
   expect(deliver.mock.lastCall?.[1]).toMatchObject({
-    ...{ title: 'report.txt', targetNodeId: 'card', sourceNodeIds: ['input'], provider: 'pi.project-file' },
+    title: 'report.txt',
+    targetNodeId: 'card',
+    sourceNodeIds: ['input'],
+    provider: 'pi.project-file',
     event: 'Published the local artifact “report.txt”.',
   });
   await expect(call('project_file_publish', { projectRelativePath: '../secret' })).rejects.toThrow();

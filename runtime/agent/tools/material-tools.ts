@@ -56,7 +56,9 @@ export function createMaterialTools(context: PiRunContext): AgentTool[] {
       change: ({ trackId, targetNodeId, sourceNodeIds = contextualSources(context) }, settle) => {
         const target = scopedTarget(context, targetNodeId);
         return musicPackage.use({
-          ...{ trackId, sourceNodeIds, beforeCommit: settle },
+          trackId,
+          sourceNodeIds,
+          beforeCommit: settle,
           ...(target !== undefined && { targetNodeId: target }),
         });
       },
@@ -86,7 +88,12 @@ function collectTool(context: PiRunContext): AgentTool {
     parameters: closedObject({ versionId }),
     async execute(toolCallId, input, signal = context.signal) {
       const approval = await approvalRuntime.request({
-        ...{ agentRunId, sessionId, toolCallId, modelToolName, input, signal },
+        agentRunId,
+        sessionId,
+        toolCallId,
+        modelToolName,
+        input,
+        signal,
         capability: 'asset.catalog.collect',
         title: 'Collect this material?',
         summary: 'Keep using this material from the personal library without modifying the original.',
@@ -153,7 +160,11 @@ function publishProjectFile(context: PiRunContext, args: Static<typeof publishPa
   });
   const targetNodeId = scopedTarget(context, args.targetNodeId);
   const delivery = services.piArtifactCollectionDelivery.deliver(sessionId, {
-    ...{ title, agentRunId, provider: 'pi.project-file', items: [item], parameters: file },
+    title,
+    agentRunId,
+    provider: 'pi.project-file',
+    items: [item],
+    parameters: file,
     description: args.description ?? services.workspaceCopy('asset.projectFileDescription'),
     sourceNodeIds: args.sourceNodeIds ?? contextualSources(context),
     ...(targetNodeId !== undefined && { targetNodeId }),

@@ -17,7 +17,10 @@ const blocks =
 
 function extension(path: string, result = textResult('found')): LoadedExtension {
   const tool = (name: string): AgentTool => ({
-    ...{ name, label: name, description: 'Its own text', parameters: {} },
+    name,
+    label: name,
+    description: 'Its own text',
+    parameters: {},
     execute: async () => result,
   });
   const handlers: BeforeAgentStartHandler[] = [
@@ -25,7 +28,8 @@ function extension(path: string, result = textResult('found')): LoadedExtension 
     () => 'another answer',
   ];
   return {
-    ...{ path, resolvedPath: path },
+    path,
+    resolvedPath: path,
     tools: new Map(['memory_search', 'memory_add', 'of_its_own'].map((name) => [name, tool(name)])),
     handlers: new Map([['before_agent_start', handlers]]),
   };

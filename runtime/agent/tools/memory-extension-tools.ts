@@ -9,7 +9,7 @@ import {
   type ConversationCopy,
   defaultPersistedConversationCopy,
 } from '../../../shared/copy/persisted-conversation-copy.js';
-import { isRecord } from '../../project-folder/outside-values.js';
+import { isRecord } from '../../../shared/values/is-record.js';
 
 export function memoryExtensionPath(repoRoot: string): string {
   return join(repoRoot, 'out', 'agent-loop', 'memory-extension.js');

@@ -69,8 +69,12 @@ describe('files', () => {
 
     const reading = execute('read', { path });
     expect(await asked()).toMatchObject({
-      ...{ riskClass: 'R4', capability: 'system.file.read.external', toolName: 'read', executionOwner: 'tool_loop' },
-      ...{ input: { path, access: 'read' }, sessionGrant: { key: `read:${path}` } },
+      riskClass: 'R4',
+      capability: 'system.file.read.external',
+      toolName: 'read',
+      executionOwner: 'tool_loop',
+      input: { path, access: 'read' },
+      sessionGrant: { key: `read:${path}` },
     });
     answer('allow_session');
     expect(textOf(await reading)).toBe('Dear diary');

@@ -35,7 +35,9 @@ export function createPiCustomTools({ context, cwd, modelSupportsImages = false 
     projectRoot: cwd,
     managedRoots: [activePackageRootDir(artifactRoot), bundledAppAgentSkillsDir(repoRoot), customSkills, skillIntake],
     pathAliases: piSkillPathAliases({ cwd, repoRoot, artifactRoot }),
-    ...{ modelSupportsImages, nonVisionImageNote, copy: services.conversationCopy },
+    modelSupportsImages,
+    nonVisionImageNote,
+    copy: services.conversationCopy,
   };
   const writeOptions = { projectRoot: cwd, managedRoots: [customSkills, skillIntake] };
   const tools = [
@@ -51,7 +53,10 @@ export function createPiCustomTools({ context, cwd, modelSupportsImages = false 
 function commitProjectFile({ capabilityRuntime, runId, sessionId }: PiRunContext): CommitProjectFile {
   return ({ toolCallId, kind, path, content, expectedIdentity, signal }) =>
     capabilityRuntime.executeModelTool({
-      ...{ agentRunId: runId, sessionId, toolCallId, modelToolName: kind },
+      agentRunId: runId,
+      sessionId,
+      toolCallId,
+      modelToolName: kind,
       input: { path, content, ...(expectedIdentity && { expectedIdentity }) },
       ...(signal && { signal }),
     });

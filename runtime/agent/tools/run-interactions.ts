@@ -1,5 +1,5 @@
 import type { InteractionRequest, InteractionResponse } from '../../../shared/contracts/agent-execution.js';
-import { isRecord } from '../../project-folder/outside-values.js';
+import { isRecord } from '../../../shared/values/is-record.js';
 import type { Services } from '../../store/store-services.js';
 
 /** `manual`: the agent prepares drafts and stops. `automatic`: it may generate by itself. */

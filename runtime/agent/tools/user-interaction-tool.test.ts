@@ -16,7 +16,10 @@ const open = () =>
   });
 
 const select = (id: string, label: string, ...values: string[]) => ({
-  ...{ id, label, type: 'select' as const, value: values[0]! },
+  id,
+  label,
+  type: 'select' as const,
+  value: values[0]!,
   options: values.map((value) => ({ value, label: value })),
 });
 
@@ -113,9 +116,12 @@ describe('paid generation', () => {
       data: {
         title: 'Lighthouse',
         draft: {
-          ...{ requestedKind: 'image', prompt: 'At dawn' },
+          requestedKind: 'image',
+          prompt: 'At dawn',
           generation: {
-            ...{ kind: 'image', model: 'z-image', aspectRatio: '16:9' },
+            kind: 'image',
+            model: 'z-image',
+            aspectRatio: '16:9',
             parameters: { 'aspect-ratio': '16:9', batch: '2' },
           },
         },

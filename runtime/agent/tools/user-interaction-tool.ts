@@ -70,7 +70,11 @@ export function createUserInteractionTool(context: PiRunContext): AgentTool {
       const input = completeGenerationInteractionRequest(args);
       checkInteractionRequest(input);
       const approval = await approvalRuntime.request({
-        ...{ agentRunId, sessionId, toolCallId, input, signal },
+        agentRunId,
+        sessionId,
+        toolCallId,
+        input,
+        signal,
         modelToolName: 'request_user_interaction',
         capability: 'agent.request_user_interaction',
         executionOwner: 'tool_loop',

@@ -1,5 +1,6 @@
 import { type Static, Type } from '@sinclair/typebox';
 import type { AgentTool } from '../../../packages/agent-loop/index.js';
+import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import type { Point } from '../../../shared/contracts/foundation.js';
 import { refineVevaviLayout } from '../../modules/vevavi/layout/vevavi-layout-refinement.js';
 import { atomicTool } from './canvas-change-tools.js';
@@ -7,7 +8,7 @@ import { closedObject, listOf, oneOf } from './define-tool.js';
 import type { PiRunContext } from './pi-run-context.js';
 
 const nodeId = Type.String({ minLength: 1 });
-const coordinate = Type.Number({ minimum: -100_000, maximum: 100_000 });
+const coordinate = Type.Number({ minimum: -commandLimits.coordinate, maximum: commandLimits.coordinate });
 const relations = listOf(closedObject({ source: nodeId, target: nodeId }), 1, 100);
 const layoutParameters = closedObject({
   scope: Type.Optional(oneOf(['all', 'connected', 'nodes'])),

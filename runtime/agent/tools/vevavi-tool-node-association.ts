@@ -1,4 +1,4 @@
-import { isRecord } from '../../project-folder/outside-values.js';
+import { isRecord } from '../../../shared/values/is-record.js';
 
 interface CallArguments {
   args: Record<string, unknown>;

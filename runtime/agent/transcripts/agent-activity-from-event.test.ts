@@ -13,7 +13,8 @@ const update = (
   message: GatewayAssistantMessage,
   type: Exclude<AssistantStreamEvent['type'], 'done' | 'error'> = 'text_delta',
 ): AgentSessionEvent => ({
-  ...{ type: 'message_update', message },
+  type: 'message_update',
+  message,
   update: { type, index: 0, delta: '', message } as AssistantStreamEvent,
 });
 const end = (message: GatewayAssistantMessage): AgentSessionEvent => ({ type: 'message_end', message });
@@ -75,12 +76,17 @@ it('puts a failed model request where its retries are shown', () => {
   });
   const retry = { attempt: 1, maxAttempts: 2 };
   expect(show({ type: 'auto_retry_start', ...retry, delayMs: 5, errorMessage: '' })).toMatchObject({
-    ...{ id: request.id, status: 'running', lifecycle: { kind: 'autoRetry.started', ...retry } },
+    id: request.id,
+    status: 'running',
+    lifecycle: { kind: 'autoRetry.started', ...retry },
     content: 'Model request interrupted. Retrying… (1/2)',
   });
   expect(show({ type: 'auto_retry_end', success: false, attempt: 2, finalError: 'timed out' })).toEqual({
-    ...{ ...request, kind: 'system', error: { category: 'timeout', source: 'system' } },
-    ...{ createdAt: eventTime, updatedAt: eventTime },
+    ...request,
+    kind: 'system',
+    error: { category: 'timeout', source: 'system' },
+    createdAt: eventTime,
+    updatedAt: eventTime,
   });
 });
 
@@ -94,7 +100,10 @@ it('keeps secrets, files and endless texts from pages', () => {
   const nested = (depth: number): unknown => (depth === 0 ? 'deep' : [nested(depth - 1)]);
   const { list, picture, ...secrets } = JSON.parse(
     start({
-      ...{ apiKey: 'x', 'API-Key': 'x', Authorization: { a: 'x' }, accessToken: ['x'] },
+      apiKey: 'x',
+      'API-Key': 'x',
+      Authorization: { a: 'x' },
+      accessToken: ['x'],
       picture: 'data:image/png;base64,AAAA',
       list: Array.from({ length: 300 }, (_, at) => at),
     }).input!,
@@ -124,7 +133,8 @@ it('tells only the newest state of a growing answer, and before anything else', 
   try {
     const told: (string | undefined)[] = [];
     const live = new LiveAgentActivity({
-      ...{ runId: 'run', locale: () => 'en-US' },
+      runId: 'run',
+      locale: () => 'en-US',
       publish: ({ content, output, toolName }) => void told.push(content ?? output ?? toolName),
     });
     const message = answer('');

@@ -82,7 +82,8 @@ function toolActivity(event: ToolEvent, locale: AppLocale): Shown {
   const input = formatDetail(event.args, locale);
   const output = event.type === 'tool_execution_update' && contentText(event.partialResult.content, locale);
   return {
-    ...{ ...named, status: 'running' },
+    ...named,
+    status: 'running',
     ...(input !== undefined && { input }),
     ...(output && { output: clipText(output, locale) }),
   };

@@ -56,7 +56,11 @@ it('shows the active branch alone, and stops where it runs in a circle', () => {
   expect(told(load(path))).toEqual(['second try']);
 
   const entry = (id: string, parentId: string): TranscriptEntry => ({
-    ...{ type: 'message', id, parentId, timestamp: '2030-01-01T00:00:00.000Z', message: answer(id) },
+    type: 'message',
+    id,
+    parentId,
+    timestamp: '2030-01-01T00:00:00.000Z',
+    message: answer(id),
   });
   expect(told(agentTranscriptFromEntries([entry('a', 'b'), entry('b', 'a')], 'en-US'))).toEqual(['a', 'b']);
 });

@@ -2,9 +2,9 @@ import type { AgentActivity, AgentFailureRef } from '../../../shared/contracts/a
 import type { AppLocale } from '../../../shared/copy/locale.js';
 import { persistedConversationCopy } from '../../../shared/copy/persisted-conversation-copy.js';
 import { presentAgentError } from '../../../shared/failures/present-agent-error.js';
+import { isRecord } from '../../../shared/values/is-record.js';
 import type { GatewayAssistantMessage } from '../../gateway/pi-gateway-stream.js';
 import { agentResponseWithoutSessionTitle } from '../../modules/conversation/agent-session-title.js';
-import { isRecord } from '../../project-folder/outside-values.js';
 import { clipText } from './renderer-safe-value.js';
 
 /** Some models end their answer with calls in a language of their own. */

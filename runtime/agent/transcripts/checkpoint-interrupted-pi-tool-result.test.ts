@@ -37,8 +37,12 @@ it('writes a result once, as the loop would have done', () => {
   expect(() => checkpoint({ found: 3 })).toThrow('already bound to a different result');
   expect(() => checkpoint({ found: 2 }, { isError: true })).toThrow('already bound to a different result');
   expect(branch().at(-1)).toMatchObject({
-    ...{ role: 'toolResult', toolCallId: 'a', toolName: 'look', isError: false },
-    ...{ content: [{ type: 'text', text: '{"found":2}' }], details: { found: 2 } },
+    role: 'toolResult',
+    toolCallId: 'a',
+    toolName: 'look',
+    isError: false,
+    content: [{ type: 'text', text: '{"found":2}' }],
+    details: { found: 2 },
   });
 });
 

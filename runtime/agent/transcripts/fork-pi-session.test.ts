@@ -22,7 +22,11 @@ function openSource(...texts: string[]) {
 it('goes on with what was said so far, for the model and for the user', () => {
   const { fork, pathOf, services, transcript, transcriptPath, sessionId } = openSource('one', 'two');
   services.conversationTimeline.appendKnownMessage(sessionId, {
-    ...{ id: 'm', role: 'user', kind: 'message', content: 'Hello', createdAt: new Date().toISOString() },
+    id: 'm',
+    role: 'user',
+    kind: 'message',
+    content: 'Hello',
+    createdAt: new Date().toISOString(),
   });
   const forked = fork();
   transcript.appendMessage(answer('three'));

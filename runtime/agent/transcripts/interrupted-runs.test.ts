@@ -80,9 +80,17 @@ async function openAnsweredCall(decision: 'allow_once' | 'deny') {
   const run = openInterruptedRun({ messages: [answer([call('a')])] });
   const approvals = new PiApprovalService({ services: run.services, publishState: () => {} });
   const asked = approvals.request({
-    ...{ agentRunId: run.runId, sessionId: run.sessionId, toolCallId: 'a', modelToolName: 'look', input: {} },
-    ...{ capability: 'system.file.read.external', executionOwner: 'tool_loop', riskClass: 'R4' },
-    ...{ title: 'Read', summary: 'Read a file?', allowedDecisions: ['deny', 'allow_once'] },
+    agentRunId: run.runId,
+    sessionId: run.sessionId,
+    toolCallId: 'a',
+    modelToolName: 'look',
+    input: {},
+    capability: 'system.file.read.external',
+    executionOwner: 'tool_loop',
+    riskClass: 'R4',
+    title: 'Read',
+    summary: 'Read a file?',
+    allowedDecisions: ['deny', 'allow_once'],
   });
   await new Promise((resolve) => setImmediate(resolve));
   const { id: approvalId, revision: expectedRevision } = run.services.agentRunReads.get(run.runId)!.approval!;

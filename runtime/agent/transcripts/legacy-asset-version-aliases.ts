@@ -1,4 +1,4 @@
-import { isRecord } from '../../project-folder/outside-values.js';
+import { isRecord } from '../../../shared/values/is-record.js';
 
 const currentId = /^version\.[0-9a-f]{32}$/;
 const legacyId = /^legacy\.version\.[0-9a-f]{32}$/;

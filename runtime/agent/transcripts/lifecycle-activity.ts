@@ -20,7 +20,8 @@ export function lifecycleActivity(
   switch (event.type) {
     case 'compaction_start':
       return {
-        ...{ ...compaction, status: 'running' },
+        ...compaction,
+        status: 'running',
         content: persistedConversationCopy(locale, 'agent.activity.compactionStarted'),
         lifecycle: { kind: 'compaction.started' },
       };
@@ -29,7 +30,8 @@ export function lifecycleActivity(
     case 'auto_retry_start': {
       const { attempt, maxAttempts } = event;
       return {
-        ...{ ...modelRequest, status: 'running' },
+        ...modelRequest,
+        status: 'running',
         content: persistedConversationCopy(locale, 'agent.activity.autoRetryStarted', { attempt, maxAttempts }),
         lifecycle: { kind: 'autoRetry.started', attempt, maxAttempts },
       };
@@ -37,7 +39,8 @@ export function lifecycleActivity(
     case 'auto_retry_end':
       if (!event.success) return { ...modelRequest, ...failed(event.finalError) };
       return {
-        ...{ ...modelRequest, status: 'completed' },
+        ...modelRequest,
+        status: 'completed',
         content: persistedConversationCopy(locale, 'agent.activity.autoRetryCompleted'),
         lifecycle: { kind: 'autoRetry.completed' },
       };

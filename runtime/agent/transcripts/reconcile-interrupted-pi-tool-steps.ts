@@ -69,12 +69,15 @@ function underModelToolName(
   if (call.canonicalInput !== canonicalizeProviderInput(toolInput)) {
     // The receipt is bound to this run and call, so it holds all the same.
     console.warn('[Agent Runtime] Recovering terminal Tool receipt with legacy normalized input', {
-      ...{ ...named, status: result.isError ? 'failed' : 'completed', recoveryPath: 'legacy_normalized_tool_input' },
+      ...named,
+      status: result.isError ? 'failed' : 'completed',
+      recoveryPath: 'legacy_normalized_tool_input',
     });
   }
   if (toolName !== capability) {
     console.warn('[Agent Runtime] Mapping internal Durable Task capability to PI Tool name', {
-      ...{ ...named, recoveryPath: 'durable_context_tool_name' },
+      ...named,
+      recoveryPath: 'durable_context_tool_name',
     });
   }
   return { ...result, toolName };

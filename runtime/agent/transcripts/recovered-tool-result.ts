@@ -1,5 +1,5 @@
 import type { AgentToolResult, TextContent, ToolResultMessage } from '../../../packages/agent-loop/index.js';
-import { isRecord } from '../../project-folder/outside-values.js';
+import { isRecord } from '../../../shared/values/is-record.js';
 import { equivalentLegacyNormalizedPiToolResult } from './legacy-asset-version-aliases.js';
 
 /** What came of a tool call whose result the transcript may lack. */

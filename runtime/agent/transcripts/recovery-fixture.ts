@@ -24,7 +24,15 @@ export function openInterruptedRun({ messages = [] }: { messages?: AgentMessage[
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
   onTestFinished(() => warn.mockRestore());
   return {
-    ...{ services, database, context, sessionId, runId, run: { sessionId, runId }, transcript, transcriptPath, folder },
+    services,
+    database,
+    context,
+    sessionId,
+    runId,
+    run: { sessionId, runId },
+    transcript,
+    transcriptPath,
+    folder,
     /** What the model reads from now on. */
     branch: () => messagesIn(open().activeBranch()).map(({ message }) => message),
     remember: (...stored: DurableAgentMessage[]) =>

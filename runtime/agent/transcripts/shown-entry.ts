@@ -56,7 +56,8 @@ function answerActivities(
     status: hasFailed(message) ? 'failed' : 'completed',
     ...shown,
     ...(shown.thinking && { thinkingStatus: 'completed' }),
-    ...{ createdAt: answeredAt, updatedAt: answeredAt },
+    createdAt: answeredAt,
+    updatedAt: answeredAt,
   };
   // The entry is written when the answer is whole, and then its tools start.
   const startedAt = activityTime(entry.timestamp, answeredAt);
@@ -65,10 +66,13 @@ function answerActivities(
     const input = formatDetail(args, locale);
     return [
       {
-        ...{ id: toolActivityId(id), kind: 'tool', status: 'running' },
+        id: toolActivityId(id),
+        kind: 'tool',
+        status: 'running',
         ...(typeof name === 'string' && { toolName: name }),
         ...(input !== undefined && { input }),
-        ...{ createdAt: startedAt, updatedAt: startedAt },
+        createdAt: startedAt,
+        updatedAt: startedAt,
       },
     ];
   });
@@ -84,9 +88,12 @@ function toolResultActivity(
   const text = contentText(content, locale);
   const endedAt = activityTime(message.timestamp, entryTime);
   return {
-    ...{ id: toolActivityId(toolCallId), kind: 'tool', toolName },
+    id: toolActivityId(toolCallId),
+    kind: 'tool',
+    toolName,
     ...presentToolResult({ isError, text, error: details }),
     output: clipText(text, locale),
-    ...{ createdAt: endedAt, updatedAt: endedAt },
+    createdAt: endedAt,
+    updatedAt: endedAt,
   };
 }

@@ -1,9 +1,9 @@
+import { isRecord } from '../../../shared/values/is-record.js';
 import {
   type CheckpointToolScan,
   parseDurableAgentContext,
   scanCheckpointToolMessages,
 } from '../../modules/agent-execution/domain/durable-agent-context.js';
-import { isRecord } from '../../project-folder/outside-values.js';
 import type { Services } from '../../store/store-services.js';
 
 /** The tool calls that the run has stored apart from its transcript. Nothing when it has none, or they cannot be read. */
@@ -18,7 +18,9 @@ export function readStoredToolCalls(
   } catch (error) {
     // The steps of the run tell almost the same.
     console.warn('[Agent Runtime] Unable to read durable Tool Call names during PI recovery', {
-      ...{ sessionId, runId, recoveryPath: 'agent_tool_call_name_fallback' },
+      sessionId,
+      runId,
+      recoveryPath: 'agent_tool_call_name_fallback',
       error: error instanceof Error ? error.message : String(error),
     });
     return undefined;

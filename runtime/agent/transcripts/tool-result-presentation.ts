@@ -1,6 +1,6 @@
 import type { AgentActivity } from '../../../shared/contracts/agent-execution.js';
 import { presentAgentError } from '../../../shared/failures/present-agent-error.js';
-import { isRecord } from '../../project-folder/outside-values.js';
+import { isRecord } from '../../../shared/values/is-record.js';
 import { powerPoints } from './assistant-presentation.js';
 
 /** How a refusal of the user reads in results; only these texts tell it from a failure. */

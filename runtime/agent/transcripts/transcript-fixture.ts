@@ -27,20 +27,31 @@ export function answer(
 ): GatewayAssistantMessage {
   const cost = { input: 0, output: 0, cacheRead: 0, cacheWrite: 0, total: 0 };
   return {
-    ...{ role: 'assistant', api: 'openai-completions', provider: 'test', model: 'test' },
+    role: 'assistant',
+    api: 'openai-completions',
+    provider: 'test',
+    model: 'test',
     content: typeof content === 'string' ? [{ type: 'text', text: content }] : content,
     usage: { input: 0, output: 0, cacheRead: 0, cacheWrite: 0, totalTokens: 0, cost },
-    ...{ stopReason: 'stop', timestamp: nextTime() },
+    stopReason: 'stop',
+    timestamp: nextTime(),
     ...changes,
   };
 }
 
 export const call = (id: string, args: Record<string, unknown> = {}): ToolCallContent => ({
-  ...{ type: 'toolCall', id, name: 'look', arguments: args },
+  type: 'toolCall',
+  id,
+  name: 'look',
+  arguments: args,
 });
 
 export const result = (toolCallId: string, text: string, changes: Partial<ToolResultMessage> = {}): AgentMessage => ({
-  ...{ role: 'toolResult', toolCallId, toolName: 'look', isError: false, timestamp: nextTime() },
+  role: 'toolResult',
+  toolCallId,
+  toolName: 'look',
+  isError: false,
+  timestamp: nextTime(),
   content: [{ type: 'text', text }],
   ...changes,
 });

@@ -36,7 +36,10 @@ it.each([
 it('takes the named Windows helper or none, and sees what is installed meanwhile', () => {
   const programs = new Set([installedHelper]);
   const host = detectHostRuntimes({
-    ...{ platform: 'win32', env: {}, resourcesPath: '/resources', windowsSandboxHelperPath: '/copy/helper.exe' },
+    platform: 'win32',
+    env: {},
+    resourcesPath: '/resources',
+    windowsSandboxHelperPath: '/copy/helper.exe',
     exists: (path) => programs.has(path),
   });
   expect(host.sandbox().available).toBe(false);

@@ -85,7 +85,10 @@ export function resolveProjectShellRuntime(options: HostDetectionOptions = {}): 
   const { shell, executable, obstacle } = findShell(sandbox, options);
   const unavailableReason = sandbox.unavailableReason ?? obstacle;
   return {
-    ...{ platform, commandLanguage: 'posix-shell', sandboxBackend, available: unavailableReason === undefined },
+    platform,
+    commandLanguage: 'posix-shell',
+    sandboxBackend,
+    available: unavailableReason === undefined,
     ...(executable ? { shell, executable } : { shell: 'unavailable' }),
     ...(unavailableReason !== undefined && { unavailableReason }),
   };

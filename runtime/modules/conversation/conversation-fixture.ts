@@ -49,14 +49,32 @@ export function conversationsIn(workspace: { connection: SQLiteConnection; folde
     now,
   });
   const creation = new SessionCreationService({
-    ...{ repository: sessions, unitOfWork, assetFabric: new AssetFabricSQLite({ database, now }), selection },
-    ...{ activation, transcripts, timeline, copy: (key) => persistedWorkspaceCopy('en-US', key), now },
+    repository: sessions,
+    unitOfWork,
+    assetFabric: new AssetFabricSQLite({ database, now }),
+    selection,
+    activation,
+    transcripts,
+    timeline,
+    copy: (key) => persistedWorkspaceCopy('en-US', key),
+    now,
   });
   const navigation = new SessionNavigationService({ sessions, selection, creation, activation });
 
   return {
-    ...{ database, folder, unitOfWork, selection, insert },
-    ...{ sessions, messages, activation, settings, timeline, transcripts, creation, navigation },
+    database,
+    folder,
+    unitOfWork,
+    selection,
+    insert,
+    sessions,
+    messages,
+    activation,
+    settings,
+    timeline,
+    transcripts,
+    creation,
+    navigation,
     events: () => outbox.listAfter(0, 1000),
     /** The stored columns of a session. */
     session: (id: string) =>
@@ -64,13 +82,24 @@ export function conversationsIn(workspace: { connection: SQLiteConnection; folde
     count: (table: string) => database.prepare<[], number>(`SELECT count(*) FROM ${table}`).pluck().get(),
     addRun: (id: string, sessionId: string, status: string) =>
       insert('agent_runs', {
-        ...{ id, session_id: sessionId, owner_project_id: 'project', owner_vevavi_id: 'canvas', kernel: 'pi' },
-        ...{ title: id, status, progress: 8, ...times },
+        id,
+        session_id: sessionId,
+        owner_project_id: 'project',
+        owner_vevavi_id: 'canvas',
+        kernel: 'pi',
+        title: id,
+        status,
+        progress: 8,
+        ...times,
       }),
     bindFolder: (path: string) =>
       insert('project_folder_bindings', {
-        ...{ id: 'folder', project_id: 'project', canonical_path: path, display_name: 'folder' },
-        ...{ created_at: times.created_at, verified_at: times.created_at },
+        id: 'folder',
+        project_id: 'project',
+        canonical_path: path,
+        display_name: 'folder',
+        created_at: times.created_at,
+        verified_at: times.created_at,
       }),
   };
 }

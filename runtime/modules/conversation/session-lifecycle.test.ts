@@ -10,8 +10,15 @@ describe('a new conversation', () => {
     const { creation, session, selection, transcripts, count } = setUp();
     const id = creation.create({ vevaviId: 'canvas', options: { modelId: 'gpt', thinkingLevel: 'high' } });
     expect(session(id)).toMatchObject({
-      ...{ project_id: 'project', scope: 'vevavi', title: '', title_state: 'pending', status: 'ready' },
-      ...{ model_id: 'gpt', thinking_level: 'high', agent_definition_id: 'vevavi-agent', timeline_revision: 0 },
+      project_id: 'project',
+      scope: 'vevavi',
+      title: '',
+      title_state: 'pending',
+      status: 'ready',
+      model_id: 'gpt',
+      thinking_level: 'high',
+      agent_definition_id: 'vevavi-agent',
+      timeline_revision: 0,
     });
     expect(transcripts.getStorage(id).storageScope).toBe('runtime');
     expect(count('asset_fabric_scopes')).toBe(2);
@@ -103,7 +110,9 @@ describe('a new conversation', () => {
     const { creation, navigation, session } = setUp();
     const source = creation.create({ vevaviId: 'canvas', options: { boundNodeId: 'card' } });
     expect(session(navigation.forkSession({ sourceSessionId: source }))).toMatchObject({
-      ...{ scope: 'node', bound_node_id: 'card', agent_definition_id: 'node-agent' },
+      scope: 'node',
+      bound_node_id: 'card',
+      agent_definition_id: 'node-agent',
     });
   });
 });
@@ -167,7 +176,9 @@ describe('a sibling conversation', () => {
     const source = creation.create({
       vevaviId: 'canvas',
       options: {
-        ...{ forkedFromSessionId: parent, modelId: 'gpt', thinkingLevel: 'low' },
+        forkedFromSessionId: parent,
+        modelId: 'gpt',
+        thinkingLevel: 'low',
         agentDefinitionId: 'material-library-agent',
         agentDefinitionVersion: '1.0.0',
       },
@@ -185,7 +196,10 @@ describe('a sibling conversation', () => {
     const { creation, navigation, session } = setUp();
     const source = creation.create({ vevaviId: 'canvas', options: { boundNodeId: 'card' } });
     expect(session(navigation.createSiblingSession(source))).toMatchObject({
-      ...{ scope: 'vevavi', bound_node_id: null, agent_definition_id: 'vevavi-agent', title_state: 'pending' },
+      scope: 'vevavi',
+      bound_node_id: null,
+      agent_definition_id: 'vevavi-agent',
+      title_state: 'pending',
     });
   });
 });

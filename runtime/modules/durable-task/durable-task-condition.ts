@@ -1,4 +1,5 @@
-import { copyDurableTaskJson, foldedText, isObject, refuse } from './durable-task-json.js';
+import { isRecord } from '../../../shared/values/is-record.js';
+import { copyDurableTaskJson, foldedText, refuse } from './durable-task-json.js';
 import type { DurableTaskCondition, DurableTaskOperand, DurableTaskReference } from './durable-task-spec.js';
 
 const deepestLevel = 8;
@@ -10,7 +11,7 @@ export function readDurableTaskReference(
   path: string,
   dependencyIds: ReadonlySet<string>,
 ): DurableTaskReference {
-  if (!isObject(value)) refuse(path, 'must be a reference object');
+  if (!isRecord(value)) refuse(path, 'must be a reference object');
   const itemId = foldedText(value.itemId, `${path}.itemId`, 1, 40);
   if (!dependencyIds.has(itemId)) refuse(path, 'may reference only direct dependencies of the current item');
   const segments = value.path ?? [];
@@ -38,7 +39,7 @@ export function readDurableTaskCondition(
     if (level > deepestLevel) refuse(path, 'exceeds the condition depth limit');
     count += 1;
     if (count > maxConditions) refuse(path, 'has too many condition nodes');
-    if (!isObject(value) || typeof value.op !== 'string') refuse(path, 'is not a valid condition');
+    if (!isRecord(value) || typeof value.op !== 'string') refuse(path, 'is not a valid condition');
     const op = value.op as DurableTaskCondition['op'];
     switch (op) {
       case 'exists':
@@ -74,7 +75,7 @@ export function readDurableTaskCondition(
   }
 
   function readOperand(value: unknown, path: string): DurableTaskOperand {
-    if (!isObject(value)) refuse(path, 'must be a condition operand');
+    if (!isRecord(value)) refuse(path, 'must be a condition operand');
     const { literal, ref } = value;
     if ((literal === undefined) === (ref === undefined)) refuse(path, 'must contain exactly one of literal or ref');
     return ref === undefined

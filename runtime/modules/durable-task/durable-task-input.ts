@@ -1,6 +1,7 @@
+import { isRecord } from '../../../shared/values/is-record.js';
 import type { ToolJson } from '../../kernel/tool-json.js';
 import { DurableTaskInputResolutionError } from './durable-task-errors.js';
-import { copyDurableTaskJson, isObject } from './durable-task-json.js';
+import { copyDurableTaskJson } from './durable-task-json.js';
 import type { DurableTaskRecord } from './durable-task-record.js';
 import type { DurableTaskCondition, DurableTaskOperand, DurableTaskReference } from './durable-task-spec.js';
 
@@ -9,7 +10,7 @@ export function resolveDurableTaskInput(record: DurableTaskRecord, template: Too
   if (Array.isArray(template)) {
     return template.map((element, index) => resolveDurableTaskInput(record, element, `${path}[${index}]`));
   }
-  if (!isObject(template)) return template;
+  if (!isRecord(template)) return template;
   const reference = referenceOf(template);
   if (!reference) {
     return Object.fromEntries(
@@ -30,7 +31,7 @@ export function resolveDurableTaskInput(record: DurableTaskRecord, template: Too
 
 function referenceOf(template: { [member: string]: ToolJson }): DurableTaskReference | undefined {
   const { $ref } = template;
-  return isObject($ref) && Object.keys(template).length === 1 ? ($ref as DurableTaskReference) : undefined;
+  return isRecord($ref) && Object.keys(template).length === 1 ? ($ref as DurableTaskReference) : undefined;
 }
 
 /** Gives nothing where there is no value; null is one. */
@@ -38,7 +39,7 @@ function lookUp(record: DurableTaskRecord, reference: DurableTaskReference): Too
   let value = record.steps[reference.itemId]?.output;
   for (const segment of reference.path ?? []) {
     if (typeof segment === 'number') value = Array.isArray(value) ? value[segment] : undefined;
-    else value = isObject(value) && Object.hasOwn(value, segment) ? value[segment] : undefined;
+    else value = isRecord(value) && Object.hasOwn(value, segment) ? value[segment] : undefined;
   }
   return value;
 }
@@ -91,10 +92,10 @@ function isEqualJson(left: ToolJson | undefined, right: ToolJson | undefined): b
       left.every((element, index) => isEqualJson(element, right[index]))
     );
   }
-  if (!isObject(left)) return left === right;
+  if (!isRecord(left)) return left === right;
   const names = Object.keys(left);
   return (
-    isObject(right) &&
+    isRecord(right) &&
     names.length === Object.keys(right).length &&
     names.every((name) => Object.hasOwn(right, name) && isEqualJson(left[name], right[name]))
   );

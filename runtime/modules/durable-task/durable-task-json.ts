@@ -54,7 +54,3 @@ export function foldedText(value: unknown, path: string, minLength: number, maxL
 export function refuse(path: string, problem: string): never {
   throw new DurableTaskValidationError(`${path} ${problem}`);
 }
-
-export function isObject(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}

@@ -1,7 +1,8 @@
+import { isRecord } from '../../../shared/values/is-record.js';
 import type { ToolJson } from '../../kernel/tool-json.js';
 import { readDurableTaskCondition, readDurableTaskReference } from './durable-task-condition.js';
 import { DurableTaskValidationError } from './durable-task-errors.js';
-import { copyDurableTaskJson, foldedText, isObject } from './durable-task-json.js';
+import { copyDurableTaskJson, foldedText } from './durable-task-json.js';
 
 /** Names the output of another item, or with `path` a part of it. */
 export type DurableTaskReference = { itemId: string; path?: (string | number)[] };
@@ -44,7 +45,7 @@ const capabilityPattern = /^[a-z][a-z0-9._-]{0,127}$/;
 /** Gives a copy that holds the known members only, with white space folded. */
 export function validateDurableTaskSpec(value: unknown): DurableTaskSpec {
   const schema = 'ambrel.durable-task.v1';
-  if (!isObject(value) || value.schema !== schema) invalid(`Durable Task schema must be ${schema}`);
+  if (!isRecord(value) || value.schema !== schema) invalid(`Durable Task schema must be ${schema}`);
   const summary = foldedText(value.summary, 'summary', 1, 240);
   const { items } = value;
   if (!Array.isArray(items) || items.length < 1 || items.length > 100) {
@@ -70,7 +71,7 @@ export function requireDurableTaskItem(spec: DurableTaskSpec, itemId: string): D
 }
 
 function readItemId(item: unknown, index: number): string {
-  if (!isObject(item)) invalid(`items[${index}] must be an object`);
+  if (!isRecord(item)) invalid(`items[${index}] must be an object`);
   const id = foldedText(item.id, `items[${index}].id`, 1, 40);
   if (!durableTaskItemIdPattern.test(id)) invalid(`Task item ID ${id} is invalid`);
   return id;
@@ -118,7 +119,7 @@ function readItem(item: Record<string, unknown>, place: ItemPlace): DurableTaskI
 function readDependencies(value: unknown, { id, path, itemIds }: ItemPlace): DurableTaskDependency[] {
   if (!Array.isArray(value)) invalid(`Task item ${id} dependsOn must be an array`);
   const dependencies = value.map((dependency: unknown, index) => {
-    if (!isObject(dependency)) invalid(`Task item ${id} dependency ${index + 1} is invalid`);
+    if (!isRecord(dependency)) invalid(`Task item ${id} dependency ${index + 1} is invalid`);
     const itemId = foldedText(dependency.itemId, `${path}.dependsOn[${index}].itemId`, 1, 40);
     if (!itemIds.includes(itemId)) invalid(`Task item ${id} depends on missing item ${itemId}`);
     if (itemId === id) invalid(`Task item ${id} must not depend on itself`);
@@ -131,7 +132,7 @@ function readDependencies(value: unknown, { id, path, itemIds }: ItemPlace): Dur
 }
 
 function readRetry(value: unknown, id: string): { maxAttempts: number; backoffMs: number } {
-  if (!isObject(value)) invalid(`Task item ${id} retry is invalid`);
+  if (!isRecord(value)) invalid(`Task item ${id} retry is invalid`);
   const maxAttempts = Number(value.maxAttempts);
   const backoffMs = Number(value.backoffMs);
   if (!isWholeNumber(maxAttempts, 1, 10)) invalid(`Task item ${id} maxAttempts must be 1–10`);

@@ -52,7 +52,12 @@ function addDelivery(path: string, content: string) {
   const { database, services } = store;
   const [session] = services.conversationSessionQueries.snapshot().sessions;
   const { versionId } = services.assetFabric.ingestAsset(session!.id, {
-    ...{ ingestKey: path, name: 'Cat', kind: 'image', shape: 'file', totalBytes: 1, integrityStatus: 'verified' },
+    ingestKey: path,
+    name: 'Cat',
+    kind: 'image',
+    shape: 'file',
+    totalBytes: 1,
+    integrityStatus: 'verified',
   });
   database
     .prepare(

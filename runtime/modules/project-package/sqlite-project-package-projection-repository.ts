@@ -99,7 +99,8 @@ export class SQLiteProjectPackageProjectionRepository implements ProjectPackageP
       )
       .all(projectId)
       .map(({ id, title, directory, archivedAt, updatedAt }) => ({
-        ...{ id, title },
+        id,
+        title,
         ...optionalText('directory', directory),
         ...optionalText('archivedAt', archivedAt),
         updatedAt,

@@ -124,7 +124,10 @@ describe('a conversation', () => {
     store.services.agentRunUpdates.update(runId, { progress: 50 });
     activeSessionQueries.read(sessionId);
     expect(activeSessionQueries.refreshRuns(sessionId)).toEqual({
-      ...{ streamId, sessionId, fromRevision: 0, toRevision: 1 },
+      streamId,
+      sessionId,
+      fromRevision: 0,
+      toRevision: 1,
       changes: [{ type: 'replace', runs: [expect.objectContaining({ id: runId, progress: 50 })] }],
     });
     expect(activeSessionQueries.refreshRuns(sessionId)).toBeUndefined();

@@ -20,8 +20,14 @@ const plainCard = { x: 0, y: 0, data_json: '{}' };
 /** About a card when one is named, else about the whole canvas. */
 function addSession(id: string, vevaviId: string, minute: number, nodeId?: string) {
   workspace.insert('sessions', {
-    ...{ id, vevavi_id: vevaviId, project_id: vevaviId === 'foreign' ? 'other' : 'project', title: id, goal: '' },
-    ...{ status: 'ready', created_at: at(0), updated_at: at(minute) },
+    id,
+    vevavi_id: vevaviId,
+    project_id: vevaviId === 'foreign' ? 'other' : 'project',
+    title: id,
+    goal: '',
+    status: 'ready',
+    created_at: at(0),
+    updated_at: at(minute),
     ...(nodeId !== undefined && { scope: 'node', bound_node_id: nodeId }),
   });
 }

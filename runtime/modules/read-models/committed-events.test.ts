@@ -45,7 +45,9 @@ beforeEach(() => {
   published = [];
   openProjector = (parts = {}) =>
     new CommittedEventProjector({
-      ...{ consumerId: ' pages ', unitOfWork: new SQLiteUnitOfWork(connection), outbox },
+      consumerId: ' pages ',
+      unitOfWork: new SQLiteUnitOfWork(connection),
+      outbox,
       checkpoints: new SQLiteEventConsumerCheckpointRepository(connection),
       projection: new ConversationTimelineEventProjection(parts.publish ?? publish),
       clock: parts.clock ?? fixedClock(noon),
@@ -118,7 +120,9 @@ describe('a new message', () => {
     openProjector().projectBatch();
     expect(published).toEqual([
       {
-        ...{ streamId: 's', fromRevision: 0, toRevision: 1 },
+        streamId: 's',
+        fromRevision: 0,
+        toRevision: 1,
         changes: [{ type: 'append', message: { ...message, references: [reference] } }],
       },
     ]);

@@ -1,9 +1,9 @@
 import type { ConversationTimelineDelta } from '../../../shared/contracts/application.js';
 import type { MessageReference, TimelineMessage } from '../../../shared/contracts/workspace.js';
+import { isRecord } from '../../../shared/values/is-record.js';
 import { aggregateRevision } from '../../kernel/aggregate-revision.js';
 import { instantText } from '../../kernel/clock.js';
 import type { StoredDomainEvent } from '../../kernel/domain-event.js';
-import { isRecord } from '../../project-folder/outside-values.js';
 import { conversationTimelineAggregateType, messageAppendedEventType } from '../conversation/message-appended-event.js';
 
 /** Tells pages of new messages, in the order in which these were stored. */

@@ -91,11 +91,23 @@ function itemOf({ name, mediaKind, metadata, ...asset }: AssetSummary) {
   const { assetId, versionId, shape, totalBytes, itemCount, integrityStatus, scopeId } = asset;
   const { createdAt, updatedAt, lastUsedAt, favorite, collectionIds } = asset;
   return {
-    ...{ assetId, versionId, shape, name, fileName: name, kind: mediaKind },
-    ...{ totalBytes, itemCount, integrityStatus, scopeId },
+    assetId,
+    versionId,
+    shape,
+    name,
+    fileName: name,
+    kind: mediaKind,
+    totalBytes,
+    itemCount,
+    integrityStatus,
+    scopeId,
     ...pixels('width', metadata?.width),
     ...pixels('height', metadata?.height),
-    ...{ createdAt, updatedAt, ...(lastUsedAt !== undefined && { lastUsedAt }), favorite, collectionIds },
+    createdAt,
+    updatedAt,
+    ...(lastUsedAt !== undefined && { lastUsedAt }),
+    favorite,
+    collectionIds,
   };
 }
 

@@ -51,15 +51,22 @@ it('lists what the conversation may read, and offers its own libraries', () => {
       { id: scopes.personal, kind: 'personal', name: 'Local personal asset library', manageable: true },
       { id: scopes.cats, kind: 'project', name: 'cats', manageable: true },
     ],
-    ...{ sort: 'recent', cursor: 0, limit: 40 },
+    sort: 'recent',
+    cursor: 0,
+    limit: 40,
     collections: [{ id: folderId, scopeId: scopes.cats, name: 'Best', memberCount: 1, manageable: true }],
     items: [expect.objectContaining(dog), expect.objectContaining(cat)],
   });
   const [dogItem, catItem] = page.items;
   expect(dogItem).toMatchObject({ deletable: false, sourceLabel: 'Agent generated', scopeId: scopes.dogs });
   expect(catItem).toMatchObject({
-    ...{ name: 'cat', fileName: 'cat', width: 640, deletable: true, sourceLabel: 'Local import' },
-    ...{ collectionIds: [folderId], usedByVevavies: [] },
+    name: 'cat',
+    fileName: 'cat',
+    width: 640,
+    deletable: true,
+    sourceLabel: 'Local import',
+    collectionIds: [folderId],
+    usedByVevavies: [],
   });
   expect(catItem).not.toHaveProperty('height');
 });

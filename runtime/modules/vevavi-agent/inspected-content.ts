@@ -1,7 +1,7 @@
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { Rectangle } from '../../../shared/contracts/foundation.js';
 import type { NodeRevision, VevaviNode, VevaviNodeDraft } from '../../../shared/contracts/vevavi.js';
-import { isRecord } from '../../project-folder/outside-values.js';
+import { isRecord } from '../../../shared/values/is-record.js';
 import { compactText } from './compact-text.js';
 import type { VevaviInspectionItem } from './vevavi-inspection-record.js';
 

@@ -76,11 +76,21 @@ describe('work on a card', () => {
   it('is prepared with the intent on the draft, once', () => {
     const { agentContext, sessionId, plan, draft, node, pending, deltas } = openAgentContext();
     pending.push({
-      ...{ source: 'provider_runtime', executionId: 'e', targetNodeId: draft, provider: 'p', capability: 'c' },
-      ...{ updatedAt: 'now', phase: 'polling', recoverable: false, requiresAttention: false },
+      source: 'provider_runtime',
+      executionId: 'e',
+      targetNodeId: draft,
+      provider: 'p',
+      capability: 'c',
+      updatedAt: 'now',
+      phase: 'polling',
+      recoverable: false,
+      requiresAttention: false,
     });
     const request: NodeWork = {
-      ...{ targetNodeId: draft, action: 'fill', requestedKind: 'image', displayPrompt: ' A fox ' },
+      targetNodeId: draft,
+      action: 'fill',
+      requestedKind: 'image',
+      displayPrompt: ' A fox ',
       generation: { kind: 'image', aspectRatio: '16:9' },
       references: [{ token: '[^1]', nodeId: plan }],
     };
@@ -90,14 +100,23 @@ describe('work on a card', () => {
       ...request,
       displayPrompt: 'A fox',
       targetContext: {
-        ...{ nodeId: draft, title: node(draft).data.title || 'Untitled Node', kind: 'instruction', state: 'draft' },
+        nodeId: draft,
+        title: node(draft).data.title || 'Untitled Node',
+        kind: 'instruction',
+        state: 'draft',
         draft: { requestedKind: 'image', generation: { kind: 'image', aspectRatio: '16:9' } },
         currentContent: { itemCount: 0, omittedAssetCount: 0, assets: [] },
       },
       referenceAssets: [
         {
-          ...{ token: '[^1]', nodeId: plan, title: 'Plan', kind: 'instruction', description: 'Three scenes' },
-          ...{ itemCount: 0, omittedAssetCount: 0, assets: [] },
+          token: '[^1]',
+          nodeId: plan,
+          title: 'Plan',
+          kind: 'instruction',
+          description: 'Three scenes',
+          itemCount: 0,
+          omittedAssetCount: 0,
+          assets: [],
         },
       ],
       pendingExecutions: pending,
@@ -132,7 +151,9 @@ describe('work on a card', () => {
 
 describe('the assets of a card', () => {
   const item = (versionId?: string, more: Partial<ArtifactItem> = {}): ArtifactItem => ({
-    ...{ id: `${versionId}`, name: versionId ?? ' ', kind: 'image' },
+    id: `${versionId}`,
+    name: versionId ?? ' ',
+    kind: 'image',
     ...(versionId && { assetRef: { assetId: 'asset', versionId, shape: 'file' } }),
     ...more,
   });

@@ -170,7 +170,10 @@ export class VevaviAgentContextService {
       references: sourceNodeIds.map((nodeId, index) => ({ token: `[^${index + 1}]`, nodeId })),
     });
     const fill = {
-      ...{ nodeId: targetNodeId, text, title, agentRunId },
+      nodeId: targetNodeId,
+      text,
+      title,
+      agentRunId,
       prompt: prompt ?? draft?.prompt,
       generation: draft?.generation,
       sourceNodeIds: references.map(({ nodeId }) => nodeId),

@@ -1,6 +1,6 @@
 import type { ArtifactItem, ProjectFileLocation } from '../../../shared/contracts/assets.js';
+import { isRecord } from '../../../shared/values/is-record.js';
 import { cloneToolJson } from '../../kernel/tool-json.js';
-import { isRecord } from '../../project-folder/outside-values.js';
 import { cutText } from '../../project-folder/project-names.js';
 import type {
   VevaviAgentAsset,

@@ -4,11 +4,20 @@ import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { buildVevaviContext, type VevaviContextSession } from './vevavi-context.js';
 
 const card = (id: string, data: Partial<VevaviNode['data']> = {}): VevaviNode => ({
-  ...{ id, kind: 'instruction', position: { x: 1.4, y: 2.5 } },
+  id,
+  kind: 'instruction',
+  position: { x: 1.4, y: 2.5 },
   data: { title: id, ...data },
 });
 const session = (more: Partial<VevaviContextSession>): VevaviContextSession => ({
-  ...{ id: 's', vevaviId: 'c', title: 'Talk', goal: '', status: 'idle', nodes: [], edges: [], runs: [] },
+  id: 's',
+  vevaviId: 'c',
+  title: 'Talk',
+  goal: '',
+  status: 'idle',
+  nodes: [],
+  edges: [],
+  runs: [],
   ...more,
 });
 const payloadOf = (text: string) => JSON.parse(text.split('\n')[2]!);

@@ -1,6 +1,6 @@
 import type { AspectRatio, RequestedKind } from '../../../shared/contracts/foundation.js';
 import type { DraftGeneration } from '../../../shared/contracts/vevavi.js';
-import { isRecord } from '../../project-folder/outside-values.js';
+import { isRecord } from '../../../shared/values/is-record.js';
 
 /** What a draft can be asked to become. */
 export const vevaviRequestedKinds: ReadonlySet<RequestedKind> = new Set(['text', 'image', 'audio', 'video', 'html']);

@@ -18,7 +18,13 @@ const item = (id: string, more: Partial<ArtifactItem> = {}): ArtifactItem => ({ 
 function inspect(session: Partial<InspectedSession>, options?: VevaviInspectOptions) {
   const inspection = buildVevaviInspection(
     {
-      ...{ id: 'session', vevaviId: 'canvas', title: 'Talk', goal: '', status: 'idle', nodes: [], edges: [] },
+      id: 'session',
+      vevaviId: 'canvas',
+      title: 'Talk',
+      goal: '',
+      status: 'idle',
+      nodes: [],
+      edges: [],
       vevaviHistory: { undoAvailable: false },
       ...session,
     },
@@ -100,7 +106,12 @@ describe('the shape of the canvas', () => {
 
 describe('a card', () => {
   const revision = (id: string, more: Partial<NodeRevision> = {}): NodeRevision => ({
-    ...{ id, nodeId: 'made', number: 1, origin: 'agent', availability: 'workspace', sourceRevisionIds: [] },
+    id,
+    nodeId: 'made',
+    number: 1,
+    origin: 'agent',
+    availability: 'workspace',
+    sourceRevisionIds: [],
     createdAt: 'now',
     locator: '/home/somebody/canvas/made.md',
     ...more,
@@ -119,7 +130,12 @@ describe('a card', () => {
     const { nodes: listed } = inspect({ nodes, edges: [edge('idea', 'made')] }, { nodeIds: ['made'] });
     expect(listed).toEqual([
       {
-        ...{ id: 'made', object: 'node', kind: 'artifact', role: 'artifact', modality: 'text', title: 'made' },
+        id: 'made',
+        object: 'node',
+        kind: 'artifact',
+        role: 'artifact',
+        modality: 'text',
+        title: 'made',
         frame: { x: 1, y: -1, width: 300, height: 100 },
         prompt: 'Write it',
         currentRevision: { id: 'new', origin: 'agent', sourceNodeIds: ['idea', 'source'], createdAt: 'now' },
@@ -128,7 +144,11 @@ describe('a card', () => {
           currentRevisionId: 'new',
           revisions: [
             {
-              ...{ id: 'new', number: 1, origin: 'agent', availability: 'workspace', createdAt: 'now' },
+              id: 'new',
+              number: 1,
+              origin: 'agent',
+              availability: 'workspace',
+              createdAt: 'now',
               sourceRevisionIds: ['gone', 'old', 'draft'],
               recipe: { prompt: 'Write  it' },
             },
@@ -155,7 +175,12 @@ describe('a card', () => {
     expect(full).toMatchObject({ omittedItemCount: 23 });
     expect(full!.items).toHaveLength(50);
     expect(full!.items![0]).toEqual({
-      ...{ id: 'a', name: 'a', kind: 'image', assetRef, availableLocally: false, previewable: false },
+      id: 'a',
+      name: 'a',
+      kind: 'image',
+      assetRef,
+      availableLocally: false,
+      previewable: false,
       dimensions: { width: 8, height: 0 },
     });
   });

@@ -101,7 +101,9 @@ it('files and cards stay together, and we lose no content, whatever anybody does
         const files = canvas.files();
         try {
           actions[kind]({
-            ...{ canvas, number, text: `text ${index}` },
+            canvas,
+            number,
+            text: `text ${index}`,
             cardId: pick(idsOf('IS NULL'), number),
             trashedId: pick(idsOf('IS NOT NULL'), number),
             file: pick(Object.keys(files), number),

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { appendFileSync, readFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { isRecord, isText } from '../../project-folder/outside-values.js';
+import { isRecord } from '../../../shared/values/is-record.js';
+import { isText } from '../../project-folder/outside-values.js';
 import type { VevaviFileJournalEntry } from '../vevavi/ports/vevavi-file-binding.js';
 
 /** The new content of one card's file. Paths are those of the canvas folder, which may be moved as a whole. */

@@ -55,7 +55,12 @@ export function storeNodeContent(keeper: VevaviContentKeeper, content: NewNodeCo
   const fileMtimeMs =
     presentMtimeMs ??
     replaceNodeFile(keeper, {
-      ...{ workspace, node, filePath, source: copy, contentHash, journal },
+      workspace,
+      node,
+      filePath,
+      source: copy,
+      contentHash,
+      journal,
       revision: { id, isNew: true },
       isText: source === undefined,
     });

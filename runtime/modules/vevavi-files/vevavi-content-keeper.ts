@@ -104,7 +104,9 @@ export class VevaviContentKeeper {
       owner &&
       foundFiles.record(owner, node.id, foundFiles.examine(owner, { path: copy, projectRelativePath: locator }).item);
     nodeRevisions.record(vevaviId, node.id, {
-      ...{ id, contentHash, byteSize },
+      id,
+      contentHash,
+      byteSize,
       origin: 'external',
       availability: 'managed',
       contentKind: isText ? 'text' : vevaviFileKind(copy),

@@ -78,7 +78,14 @@ export class VevaviFileBindingService {
       const { contentHash: expectedHash, assetRef } = item;
       const { revisionId } = input;
       const stored = storeNodeContent(keeper, {
-        ...{ workspace, node, filePath, writeTo, source, expectedHash, journal, revisionId },
+        workspace,
+        node,
+        filePath,
+        writeTo,
+        source,
+        expectedHash,
+        journal,
+        revisionId,
       });
       const data = this.#withOwnFile(node.data, sessionId, item, workspace, filePath);
       documents.updateNodeFileBindingAndData({ vevaviId, nodeId, filePath, fileMtimeMs: stored.fileMtimeMs, data });

@@ -108,11 +108,18 @@ export class VevaviNodeCurrentRevisionService {
     const isText = !item || revision.contentKind === 'text';
     const filePath = isText ? textFilePath(folders, workspace, node) : itemFilePath(folders, workspace, node, item);
     const fileMtimeMs = replaceNodeFile(keeper, {
-      ...{ workspace, node, filePath, ...content, isText, journal },
+      workspace,
+      node,
+      filePath,
+      ...content,
+      isText,
+      journal,
       revision: { id: revision.id, isNew: false },
     });
     documents.switchCurrentRevision(workspace.vevaviId, node.id, {
-      ...{ revisionId: revision.id, filePath, fileMtimeMs },
+      revisionId: revision.id,
+      filePath,
+      fileMtimeMs,
       ...shownRevision(node.data, revision, item, content.source),
     });
   }

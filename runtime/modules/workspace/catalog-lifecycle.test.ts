@@ -12,7 +12,8 @@ function setUp() {
   flushedPackages.length = 0;
   return {
     ...workspace,
-    ...{ first: first!, second: second! },
+    first: first!,
+    second: second!,
     selection: () => [catalog.getMetadata('active_vevavi_id'), catalog.getMetadata('active_session_id')],
   };
 }
@@ -100,8 +101,16 @@ describe('a canvas that is archived', () => {
     if (worker === 'agent') addRun('run', first.sessionId, 'waiting_approval');
     else {
       insert('shell_runs', {
-        ...{ id: 'run', session_id: first.sessionId, project_id: 'project', command: '', cwd_id: '', cwd_label: '' },
-        ...{ access: 'read', status: 'running', output: '', started_at: '' },
+        id: 'run',
+        session_id: first.sessionId,
+        project_id: 'project',
+        command: '',
+        cwd_id: '',
+        cwd_label: '',
+        access: 'read',
+        status: 'running',
+        output: '',
+        started_at: '',
       });
     }
     const archive = () => lifecycle.archiveVevavi(first.vevaviId);

@@ -11,7 +11,8 @@ it('finds the project of a conversation with its folder', () => {
   const queries = new ProjectWorkspaceQueryService(new SQLiteProjectWorkspaceReadRepository(database));
   const { projectId, sessionId, projectRoot } = createProject('Cats?');
   expect(queries.get(sessionId)).toEqual({
-    ...{ id: projectId, name: 'Cats?' },
+    id: projectId,
+    name: 'Cats?',
     folder: { id: expect.any(String), name: 'Cats-', path: projectRoot, addedAt: expect.any(String) },
   });
   expect(queries.getByProjectId(projectId)).toEqual(queries.get(sessionId));
@@ -41,8 +42,13 @@ it('records each command and its first outcome', () => {
   expect(runs.list(sessionId)).toEqual([
     { id: 'sleep', ...command, status: 'running', output: '', startedAt: '2030-01-01T00:00:11.000Z' },
     {
-      ...{ id: 'ls', ...command, status: 'completed', exitCode: 0, output: 'a.png' },
-      ...{ startedAt: '2030-01-01T00:00:10.000Z', finishedAt: '2030-01-01T00:00:12.000Z' },
+      id: 'ls',
+      ...command,
+      status: 'completed',
+      exitCode: 0,
+      output: 'a.png',
+      startedAt: '2030-01-01T00:00:10.000Z',
+      finishedAt: '2030-01-01T00:00:12.000Z',
     },
   ]);
   for (let count = 0; count < 60; count += 1) runs.create({ id: `run ${count}`, ...command });

@@ -36,7 +36,9 @@ function setUp() {
   return {
     ...workspace,
     ...project,
-    ...{ deletionPorts, trash, pathPorts },
+    deletionPorts,
+    trash,
+    pathPorts,
     vevavies: new WorkspaceVevaviDeletionService(deletionPorts),
     projects: new ProjectDeletionService(deletionPorts),
     selection: () => ['project', 'vevavi', 'session'].map((name) => workspace.catalog.getMetadata(`active_${name}_id`)),
@@ -44,7 +46,11 @@ function setUp() {
     addCard: (vevaviId: string, id: string) => {
       insert('vevavi_nodes', { id, vevavi_id: vevaviId, kind: 'artifact', x: 0, y: 0, data_json: '{}' });
       insert('node_revisions', {
-        ...{ id: `${id}-1`, node_id: id, revision_number: 1, origin: 'user', availability: 'workspace' },
+        id: `${id}-1`,
+        node_id: id,
+        revision_number: 1,
+        origin: 'user',
+        availability: 'workspace',
         created_at: now(),
       });
       const { vevaviRoot } = workspace.vevaviFolders.get(vevaviId)!;
@@ -149,7 +155,10 @@ describe('a project that is deleted', () => {
     addRun('run', sessionId, 'completed');
     const other = creation.createVevavi('Other', 'other');
     expect(projects.inspect(projectId)).toEqual({
-      ...{ projectId, projectName: 'Campaign', directory: projectRoot, sessionIds: [sessionId] },
+      projectId,
+      projectName: 'Campaign',
+      directory: projectRoot,
+      sessionIds: [sessionId],
     });
     projects.delete(projectId);
     expect(selection()).toEqual(['other', other.vevaviId, other.sessionId]);

@@ -17,7 +17,12 @@ function setUp() {
   const pathIn = (directory: string) => join(projectRoot, 'Vevavies', directory);
   const addCard = (id: string, data: object, canvasId = vevaviId) =>
     insert('vevavi_nodes', {
-      ...{ id, vevavi_id: canvasId, kind: 'artifact', x: 0, y: 0, file_path: `${id}.md` },
+      id,
+      vevavi_id: canvasId,
+      kind: 'artifact',
+      x: 0,
+      y: 0,
+      file_path: `${id}.md`,
       data_json: JSON.stringify(data),
     });
   writeFileSync(join(pathIn('Poster'), 'cat.md'), 'A cat');
@@ -28,15 +33,20 @@ function setUp() {
   return {
     ...workspace,
     ...project,
-    ...{ pathIn, addCard, stored },
+    pathIn,
+    addCard,
+    stored,
     /** What catalog, card and disk say. */
     state: () => {
       const { title, directory } = vevavi(vevaviId)!;
       const manifest = JSON.parse(readFileSync(join(projectRoot, directory!, '.ambrel-vevavi.json'), 'utf8'));
       const { localPath } = stored("SELECT data_json FROM vevavi_nodes WHERE id = 'cat'");
       return {
-        ...{ title, directory, folders: readdirSync(pathIn('')) },
-        ...{ manifestTitle: manifest.title, text: readFileSync(localPath, 'utf8') },
+        title,
+        directory,
+        folders: readdirSync(pathIn('')),
+        manifestTitle: manifest.title,
+        text: readFileSync(localPath, 'utf8'),
       };
     },
     phases: () => database.prepare('SELECT phase FROM workspace_path_operations ORDER BY rowid').pluck().all().slice(1),
@@ -57,29 +67,43 @@ describe('a canvas that is renamed', () => {
     addCard('link', { items: [{ localPath: oldPath }, { localPath: besidePath }] }, other.vevaviId);
     addCard('text', { text: `See ${oldPath}` });
     insert('vevavi_revisions', {
-      ...{ id: 'undo', vevavi_id: vevaviId, reason: '', created_at: '' },
+      id: 'undo',
+      vevavi_id: vevaviId,
+      reason: '',
+      created_at: '',
       snapshot_json: JSON.stringify({ nodes: [{ dataJson: JSON.stringify({ localPath: oldPath }) }] }),
     });
     insert('artifact_versions', {
-      ...{
-        item_id: 'item',
-        session_id: other.sessionId,
-        family_id: 'family',
-        version_number: 1,
-        vevavi_node_id: 'cat',
-      },
-      ...{ provider: '', created_at: '', item_json: JSON.stringify({ localPath: oldPath }) },
+      item_id: 'item',
+      session_id: other.sessionId,
+      family_id: 'family',
+      version_number: 1,
+      vevavi_node_id: 'cat',
+      provider: '',
+      created_at: '',
+      item_json: JSON.stringify({ localPath: oldPath }),
     });
     insert('project_artifact_deliveries', {
-      ...{ version_id: 'item', project_id: projectId, content_hash: 'a'.repeat(64), total_bytes: 5 },
+      version_id: 'item',
+      project_id: projectId,
+      content_hash: 'a'.repeat(64),
+      total_bytes: 5,
       folder_id: database.prepare<[], string>('SELECT id FROM project_folder_bindings').pluck().get()!,
-      ...{ status: 'completed', relative_path: 'Vevavies/Poster/cat.md', created_at: '', updated_at: '' },
+      status: 'completed',
+      relative_path: 'Vevavies/Poster/cat.md',
+      created_at: '',
+      updated_at: '',
     });
     // Of the second version, both places have been recorded.
     const fabric = new AssetFabricSQLite({ database, now });
     for (const [name, locators] of Object.entries({ one: [oldPath], both: [oldPath, newPath], beside: [besidePath] })) {
       const { versionId } = fabric.ingestAsset(sessionId, {
-        ...{ ingestKey: name, name, kind: 'file', shape: 'file', totalBytes: 5, integrityStatus: 'unverified' },
+        ingestKey: name,
+        name,
+        kind: 'file',
+        shape: 'file',
+        totalBytes: 5,
+        integrityStatus: 'unverified',
       });
       for (const runtimeLocator of locators) {
         fabric.recordAvailableFileReplica(sessionId, versionId, { connectorId: 'local', runtimeLocator });
@@ -186,8 +210,11 @@ describe('a renaming that a crash interrupts', () => {
           },
       });
     const service = new WorkspaceVevaviPathOperationService({
-      ...{ ...ports, ...pathPorts, vevaviFolders: dying(ports.vevaviFolders) },
-      ...{ repository: dying(pathPorts.repository), filesystem: dying(pathPorts.filesystem) },
+      ...ports,
+      ...pathPorts,
+      vevaviFolders: dying(ports.vevaviFolders),
+      repository: dying(pathPorts.repository),
+      filesystem: dying(pathPorts.filesystem),
       unitOfWork: {
         afterCommit: (...effect) => ports.unitOfWork.afterCommit(...effect),
         run: (operation) =>
@@ -206,8 +233,12 @@ describe('a renaming that a crash interrupts', () => {
   }
 
   const operation = {
-    ...{ id: 'operation', sourceTitle: 'Poster', targetTitle: 'Banner', phase: 'planned' as const },
-    ...{ sourceDirectory: 'Vevavies/Poster', targetDirectory: 'Vevavies/Banner' },
+    id: 'operation',
+    sourceTitle: 'Poster',
+    targetTitle: 'Banner',
+    phase: 'planned' as const,
+    sourceDirectory: 'Vevavies/Poster',
+    targetDirectory: 'Vevavies/Banner',
     stagingDirectory: 'Vevavies/.ambrel-rename-operation',
   };
 

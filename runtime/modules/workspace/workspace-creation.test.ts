@@ -18,7 +18,10 @@ function setUp() {
 
 const writePackage = (projectRoot: string, canvases: object[]) =>
   writeJsonAtomic(join(projectRoot, '.ambrel/project.json'), {
-    ...{ schema: 'ambrel.project.v1', id: 'package', name: 'Packed', canvases },
+    schema: 'ambrel.project.v1',
+    id: 'package',
+    name: 'Packed',
+    canvases,
   });
 const packedVevavi = { id: 'packed', title: 'Packed', directory: 'Vevavies/Packed' };
 
@@ -163,7 +166,11 @@ describe('a new canvas', () => {
 describe('a canvas that is on disk but not in the catalog', () => {
   function addFolder(projectRoot: string, name: string, manifest: object) {
     writeJsonAtomic(join(projectRoot, 'Vevavies', name, '.ambrel-vevavi.json'), {
-      ...{ schema: 'ambrel.vevavi.v2', title: name, nodes: [], edges: [], ...manifest },
+      schema: 'ambrel.vevavi.v2',
+      title: name,
+      nodes: [],
+      edges: [],
+      ...manifest,
     });
   }
 
@@ -180,7 +187,9 @@ describe('a canvas that is on disk but not in the catalog', () => {
         name: 'Campaign',
         folderInput: { path: projectRoot, name: 'Campaign' },
         manifest: {
-          ...{ schema: 'ambrel.project.v1', id: projectId, name: 'Campaign' },
+          schema: 'ambrel.project.v1',
+          id: projectId,
+          name: 'Campaign',
           canvases: [{ id: 'lost', title: 'Lost', directory: 'Vevavies/Lost', updatedAt: '2030' }],
         },
         options: { existingProjectId: projectId, activate: false },

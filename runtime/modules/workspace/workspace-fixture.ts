@@ -35,7 +35,10 @@ export function workspaceIn(workspace: { connection: SQLiteConnection; folder: s
   const flushedPackages: (string | undefined)[] = [];
 
   const ports = {
-    ...{ catalog, activation, unitOfWork, now },
+    catalog,
+    activation,
+    unitOfWork,
+    now,
     vevaviFolders: vevaviFoldersIn(database),
     projectPackages: { flush: (projectId?: string) => void flushedPackages.push(projectId) },
     portableProjects: {
@@ -65,8 +68,14 @@ export function workspaceIn(workspace: { connection: SQLiteConnection; folder: s
     ...ports,
     /** Makes the sessions. */
     conversations: conversations.creation,
-    ...{ ports, pathPorts, managedProjectsRoot, restores, flushedPackages },
-    ...{ creation, pathOperations, lifecycle },
+    ports,
+    pathPorts,
+    managedProjectsRoot,
+    restores,
+    flushedPackages,
+    creation,
+    pathOperations,
+    lifecycle,
     /** A new project with a folder of its own and one canvas. */
     createProject: (name: string) => {
       const created = creation.createManagedProject(name);
@@ -113,11 +122,18 @@ function vevaviFoldersIn(database: SQLiteConnection): VevaviFolders {
         vevaviId,
       )
       .map(({ id, path }) => ({
-        ...{ id, title: id, frame: { x: 0, y: 0, width: 1, height: 1 } },
+        id,
+        title: id,
+        frame: { x: 0, y: 0, width: 1, height: 1 },
         ...(path !== null && { path: basename(path) }),
       }));
     writeJsonAtomic(join(vevaviRoot, vevaviManifestFileName), {
-      ...{ schema: 'ambrel.vevavi.v2', id: vevaviId, projectId, title, nodes, edges: [] },
+      schema: 'ambrel.vevavi.v2',
+      id: vevaviId,
+      projectId,
+      title,
+      nodes,
+      edges: [],
     });
   };
   return { get, persist };

@@ -7,7 +7,11 @@ function openActivities() {
   const { activityEvents, sessionId, startRun, timestamp } = opened;
   const runId = startRun();
   const activity = (id: string, members: Partial<AgentActivity> = {}): AgentActivity => ({
-    ...{ id, kind: 'system', status: 'running', createdAt: timestamp, updatedAt: timestamp },
+    id,
+    kind: 'system',
+    status: 'running',
+    createdAt: timestamp,
+    updatedAt: timestamp,
     ...members,
   });
   return {
@@ -82,7 +86,9 @@ describe('the activities of a conversation', () => {
     record('refresh', { lifecycle: { kind: 'gateway.credentialRefresh' } });
     record('retry 2', { lifecycle: { kind: 'autoRetry.started', attempt: 2 } });
     activityEvents.record({
-      ...{ sessionId, runId, idempotencyKey: 'run-budget:retries' },
+      sessionId,
+      runId,
+      idempotencyKey: 'run-budget:retries',
       activity: { ...shown()[0]!, id: `system:run-budget:${runId}`, content: 'Stopped at the Automatic-Retry limit' },
     });
     expect(shown()).toMatchObject([{ id: `system:model-request:${runId}`, lifecycle: { attempt: 2 } }]);

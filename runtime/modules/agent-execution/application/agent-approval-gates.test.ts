@@ -97,7 +97,9 @@ describe('a paid generation', () => {
   it('may be submitted with the very input, and says for how long it was allowed', () => {
     const { gates, call } = openDecided('allow_session', cli);
     expect(gates.requirePiAmbrelCliApproval({ ...call, input })).toEqual({
-      ...{ approvalId: 'approval', inputHash: approvalInputHash(input), approvalScope: 'session' },
+      approvalId: 'approval',
+      inputHash: approvalInputHash(input),
+      approvalScope: 'session',
     });
     expect(() => gates.requirePiAmbrelCliApproval({ ...call, input: { ...input, arguments: ['video'] } })).toThrow(
       'Ambrel paid execution is missing user approval bound to the current input',
@@ -127,11 +129,16 @@ describe('data that leaves the machine', () => {
     const { gates, step } = openGeneration();
     const { purpose, destination } = generate;
     expect(gates.requireExternalDataApproval({ ...step, purpose, destination })).toStrictEqual({
-      ...{ approvalId: 'approval', ...generate },
+      approvalId: 'approval',
+      ...generate,
     });
     expect(gates.requireExternalMultimodalApproval({ ...step, provider: 'tovin', model: 'eye-1' })).toStrictEqual({
-      ...{ approvalId: 'approval', provider: 'tovin', model: 'eye-1', destination: tovinGatewayDestination },
-      ...{ dataClass: 'internal', policyVersion },
+      approvalId: 'approval',
+      provider: 'tovin',
+      model: 'eye-1',
+      destination: tovinGatewayDestination,
+      dataClass: 'internal',
+      policyVersion,
     });
     expect(() => gates.requireExternalMultimodalApproval({ ...step, provider: 'tovin', model: 'eye-2' })).toThrow(
       'Artifact is not approved for the current external-data route',
@@ -164,7 +171,8 @@ describe('any other tool that needs approval', () => {
   async function openBrowserCall(answer: Answer) {
     const decided = openDecided(answer, { toolName: 'browser', capability: 'browser.interact', input });
     const { durableTaskId, itemId, capability } = await decided.bindTask(decided.runId, 'call', {
-      ...{ capability: 'browser.interact', modelToolName: 'browser' },
+      capability: 'browser.interact',
+      modelToolName: 'browser',
     });
     const inputHash = approvalInputHash(input);
     const execution = { durableTaskId, itemId, sessionId: decided.sessionId, capability, inputHash };

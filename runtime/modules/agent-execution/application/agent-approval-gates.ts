@@ -75,7 +75,9 @@ export class AgentApprovalGates {
     );
     if (!use) throw new Error('Artifact is not approved for the current external-data route');
     return {
-      ...{ approvalId: decision.approvalId, purpose, destination },
+      approvalId: decision.approvalId,
+      purpose,
+      destination,
       ...(model !== undefined && { model }),
       dataClass: use.dataClass,
       policyVersion: use.policyVersion,

@@ -7,7 +7,10 @@ describe('a request', () => {
     const { runId, pause, runReadService, runs, toolCallReads, messages, session } = openApproval();
     const stepId = pause();
     expect(runReadService.get(runId)).toMatchObject({
-      ...{ status: 'waiting_approval', progress: 24, detail: 'Waiting', toolName: 'system.file.write.external' },
+      status: 'waiting_approval',
+      progress: 24,
+      detail: 'Waiting',
+      toolName: 'system.file.write.external',
       approval: { id: 'approval', revision: 2 },
     });
     expect(toolCallReads.get(stepId!)).toMatchObject({ status: 'waiting_approval', attempt: 0, maxAttempts: 1 });
@@ -93,7 +96,11 @@ describe('an answer', () => {
     pause();
     decide(decision, { expectedRevision: 2 });
     expect(run(runId)).toMatchObject({
-      ...{ status: 'running', progress: 28, detail: 'Decided', approval_json: null, context_revision: 3 },
+      status: 'running',
+      progress: 28,
+      detail: 'Decided',
+      approval_json: null,
+      context_revision: 3,
     });
     expect(session()).toMatchObject({ status: 'running' });
     expect(decisions()).toMatchObject([{ approved, approval_scope: scope, tool_call_id: 'call', grant_json: '[]' }]);
@@ -189,7 +196,11 @@ describe('an approved call that a restart cut off', () => {
     runtimeRecovery.recoverInterruptedDurableTasks();
     const settle = (members: object = {}) =>
       approvalService.settleInterruptedApprovedPiToolCall({
-        ...{ runId, stepId, toolCallId: 'call', toolName: 'write', error: 'Nobody knows' },
+        runId,
+        stepId,
+        toolCallId: 'call',
+        toolName: 'write',
+        error: 'Nobody knows',
         ...members,
       });
     return { ...opened, stepId, settle, list: () => approvalService.listInterruptedApprovedPiToolCalls(runId) };
@@ -198,17 +209,33 @@ describe('an approved call that a restart cut off', () => {
   it('is found with the paid execution that it had begun', () => {
     const { list, stepId, sessionId, runId, toolCalls, insert, timestamp } = interrupt();
     const found = {
-      ...{ stepId, sessionId, toolCallId: 'call', toolName: 'write', capability: 'system.file.write.external' },
-      ...{ input: { path: '/art', access: 'write' }, contextHasResult: false },
+      stepId,
+      sessionId,
+      toolCallId: 'call',
+      toolName: 'write',
+      capability: 'system.file.write.external',
+      input: { path: '/art', access: 'write' },
+      contextHasResult: false,
     };
     expect(list()).toStrictEqual([found]);
     toolCalls.checkpointAgentToolCallExternalExecution(stepId, 'noted');
     expect(list()).toStrictEqual([{ ...found, externalExecutionId: 'noted' }]);
     for (const attempt of [1, 2]) {
       insert('provider_executions', {
-        ...{ id: `${attempt}`, session_id: sessionId, run_id: runId, agent_tool_call_id: stepId, attempt },
-        ...{ provider: 'ambrel', capability: '', input_json: '{}', input_hash: '', idempotency_key: `${attempt}` },
-        ...{ phase: 'polling', external_execution_id: `paid-${attempt}`, created_at: timestamp, updated_at: timestamp },
+        id: `${attempt}`,
+        session_id: sessionId,
+        run_id: runId,
+        agent_tool_call_id: stepId,
+        attempt,
+        provider: 'ambrel',
+        capability: '',
+        input_json: '{}',
+        input_hash: '',
+        idempotency_key: `${attempt}`,
+        phase: 'polling',
+        external_execution_id: `paid-${attempt}`,
+        created_at: timestamp,
+        updated_at: timestamp,
       });
     }
     expect(list()).toStrictEqual([{ ...found, externalExecutionId: 'paid-2' }]);

@@ -119,7 +119,11 @@ export class AgentApprovalService {
       approvals.insertDecision(decision);
       if (decision.approvalScope === 'session') approvals.insertSessionGrant(sessionGrantOf(request, decision));
       const hasResumed = runs.resumeFromApproval({
-        ...{ runId, progress: heldProgress(progress), detail, contextJson, timestamp },
+        runId,
+        progress: heldProgress(progress),
+        detail,
+        contextJson,
+        timestamp,
         expectedApprovalJson: run.approvalJson!,
         expectedContextRevision: run.contextRevision,
       });
@@ -205,8 +209,14 @@ export class AgentApprovalService {
     if (!known) {
       const id = randomUUID();
       toolCallWrites.insertWaitingApprovalStep({
-        ...{ id, runId, sessionId, timestamp },
-        ...{ toolCallId, toolName, kind, inputJson },
+        id,
+        runId,
+        sessionId,
+        timestamp,
+        toolCallId,
+        toolName,
+        kind,
+        inputJson,
       });
       return id;
     }

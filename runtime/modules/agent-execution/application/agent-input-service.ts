@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { commandLimits } from '../../../../shared/contracts/command-limits.js';
 import type { TimelineMessage } from '../../../../shared/contracts/workspace.js';
 import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
 import type { ConversationTimelineService } from '../../conversation/conversation-timeline-service.js';
@@ -15,7 +16,7 @@ export interface AgentInputDependencies {
   now: () => string;
 }
 
-const maxUserTextLength = 12_000;
+const maxUserTextLength = commandLimits.messageLength;
 /** It may carry what the user has selected on the canvas. */
 const maxAgentTextLength = 64_000;
 

@@ -146,7 +146,11 @@ it('finds the batch of a run that is not settled', () => {
   const times = { created_at: timestamp, updated_at: timestamp };
   const insert = (turn: number, status: string) =>
     insertRow(database, 'agent_tool_batches', {
-      ...{ id: `batch ${turn}`, run_id: runId, turn_ordinal: turn, batch_hash: `hash ${turn}`, status },
+      id: `batch ${turn}`,
+      run_id: runId,
+      turn_ordinal: turn,
+      batch_hash: `hash ${turn}`,
+      status,
       ...times,
     });
   insert(0, 'completed');

@@ -182,7 +182,12 @@ export class AgentToolCallLifecycleService {
     const id = randomUUID();
     unitOfWork.run(() => {
       toolCallWrites.insertToolLoopStep({
-        ...{ id, runId: run.id, sessionId: run.sessionId, toolCallId, toolName, kind },
+        id,
+        runId: run.id,
+        sessionId: run.sessionId,
+        toolCallId,
+        toolName,
+        kind,
         maxAttempts: Math.min(Math.max(maxAttempts || 1, 1), 5),
         inputJson: JSON.stringify(input),
         timestamp: now(),

@@ -142,15 +142,20 @@ describe('a tool call', () => {
     setStepStatus(begin().step.id, 'cancelled');
     expect(begin).toThrow('This Agent Tool Call was cancelled by the user');
     toolCallWrites.insertDurableTaskAgentToolCall({
-      ...{ id: 'step', runId, sessionId, toolCallId: 'task', toolName: 'a', kind: 'read', inputJson: '{}', timestamp },
-      ...{
-        durableTaskId: 'task',
-        durableTaskItemId: 'item',
-        status: 'completed',
-        progress: 100,
-        attempt: 1,
-        maxAttempts: 1,
-      },
+      id: 'step',
+      runId,
+      sessionId,
+      toolCallId: 'task',
+      toolName: 'a',
+      kind: 'read',
+      inputJson: '{}',
+      timestamp,
+      durableTaskId: 'task',
+      durableTaskItemId: 'item',
+      status: 'completed',
+      progress: 100,
+      attempt: 1,
+      maxAttempts: 1,
     });
     expect(() => begin({ toolCallId: 'task' })).toThrow(
       'This Agent Tool Call is managed by a Durable Task and cannot be executed by ToolLoop',

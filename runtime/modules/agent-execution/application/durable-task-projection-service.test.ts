@@ -8,8 +8,14 @@ function openRun(status?: AgentRunStatus) {
   const { sessionId, taskProjections, database } = opened;
   const runId = opened.startRun({ status });
   const binding: DurableTaskProjectionBinding = {
-    ...{ agentRunId: runId, sessionId, toolCallId: 'call', capability: 'vevavi.inspect', kind: 'read' },
-    ...{ durableTaskId: 'task', durableTaskItemId: 'item', input: { a: 1, b: 2 } },
+    agentRunId: runId,
+    sessionId,
+    toolCallId: 'call',
+    capability: 'vevavi.inspect',
+    kind: 'read',
+    durableTaskId: 'task',
+    durableTaskItemId: 'item',
+    input: { a: 1, b: 2 },
   };
   const step: DurableTaskStepSnapshot = {
     itemId: 'item',
@@ -43,8 +49,12 @@ describe('the tool call of a durable task', () => {
     ['cancelled', { detail: 'Stopped' }, { status: 'cancelled', detail: 'Stopped' }],
   ] as const)('shows a step that is %s', (status, snapshot, shown) => {
     expect(openRun().show({ ...snapshot, status })).toMatchObject({
-      ...{ executionOwner: 'durable_task', durableTaskId: 'task', durableTaskItemId: 'item' },
-      ...{ toolName: 'vevavi.inspect', kind: 'read', input: { a: 1, b: 2 } },
+      executionOwner: 'durable_task',
+      durableTaskId: 'task',
+      durableTaskItemId: 'item',
+      toolName: 'vevavi.inspect',
+      kind: 'read',
+      input: { a: 1, b: 2 },
       ...shown,
     });
     const { show } = openRun();
@@ -93,7 +103,10 @@ describe('the tool call of a durable task', () => {
     endRun('cancelled', 'Stopped at noon');
     expect(show(completed)).toMatchObject({ status: 'cancelled', error: 'Stopped at noon' });
     expect(show(completed, { toolCallId: 'late', durableTaskId: 'late' })).toMatchObject({
-      ...{ status: 'cancelled', progress: 100, detail: 'Stopped at noon', error: 'Agent Run was cancelled' },
+      status: 'cancelled',
+      progress: 100,
+      detail: 'Stopped at noon',
+      error: 'Agent Run was cancelled',
     });
     endRun('completed');
     expect(show).toThrow('A terminal Agent Run cannot accept a new Durable Task projection');
@@ -134,7 +147,9 @@ it('says before a task is made whether it may be', () => {
   const { show, taskProjections, toolCalls, runId, sessionId, endRun } = openRun();
   const ask = (members: object = {}) =>
     taskProjections.assertDurableTaskAgentToolCallCanStart(runId, {
-      ...{ toolCallId: 'call', toolName: 'vevavi.inspect', sessionId },
+      toolCallId: 'call',
+      toolName: 'vevavi.inspect',
+      sessionId,
       ...members,
     });
   expect(ask()).toEqual({ reused: false });

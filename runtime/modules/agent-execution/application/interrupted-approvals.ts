@@ -32,7 +32,13 @@ export function readInterruptedCall(row: Partial<InterruptedApprovalRow>): Inter
   const { input, hasResult } = proveCall(row);
   const externalExecutionId = row.observedExecutionId ?? row.externalExecutionId;
   return {
-    ...{ stepId, sessionId, toolCallId, toolName: modelToolName, capability, input, contextHasResult: hasResult },
+    stepId,
+    sessionId,
+    toolCallId,
+    toolName: modelToolName,
+    capability,
+    input,
+    contextHasResult: hasResult,
     ...(externalExecutionId !== undefined && { externalExecutionId }),
   };
 }

@@ -17,10 +17,22 @@ function openJournal() {
       const { step } = toolCalls.beginAgentToolCall(runId, call);
       const time = new Date(Date.UTC(2030, 0, 1, 0, count)).toISOString();
       insert('provider_executions', {
-        ...{ id, session_id: sessionId, run_id: runId, agent_tool_call_id: step.id, attempt: 1 },
-        ...{ provider: 'ambrel.cli.flux', capability: 'ambrel.cli.execute', input_json: '{}', input_hash: '' },
-        ...{ idempotency_key: id, external_execution_id: `remote-${id}`, phase: 'failed', error_fingerprint: 'nsfw' },
-        ...{ error_message: 'Refused', created_at: time, updated_at: time },
+        id,
+        session_id: sessionId,
+        run_id: runId,
+        agent_tool_call_id: step.id,
+        attempt: 1,
+        provider: 'ambrel.cli.flux',
+        capability: 'ambrel.cli.execute',
+        input_json: '{}',
+        input_hash: '',
+        idempotency_key: id,
+        external_execution_id: `remote-${id}`,
+        phase: 'failed',
+        error_fingerprint: 'nsfw',
+        error_message: 'Refused',
+        created_at: time,
+        updated_at: time,
         ...(execution as Record<string, string | null>),
       });
       opened.runUpdates.update(runId, { status: 'completed' });
@@ -37,7 +49,10 @@ describe('another paid attempt', () => {
     expect(executions.resolveRetryGate(sessionId)).toBeUndefined();
     record({ phase: 'cancelled' });
     expect(executions.resolveRetryGate(sessionId)).toEqual({
-      ...{ command: 'flux', provider: 'ambrel.cli.flux', errorFingerprint: 'nsfw', terminalError: 'Refused' },
+      command: 'flux',
+      provider: 'ambrel.cli.flux',
+      errorFingerprint: 'nsfw',
+      terminalError: 'Refused',
       failedAttempts: 3,
       externalExecutionIds: ['remote-execution-3', 'remote-execution-2', 'remote-execution-1'],
     });

@@ -43,7 +43,9 @@ export class PiAmbrelExecutionObservationService {
     const failed = firstOther < 0 ? recent : recent.slice(0, firstOther);
     if (failed.length < failuresBeforeGate) return undefined;
     return {
-      ...{ command, provider, errorFingerprint },
+      command,
+      provider,
+      errorFingerprint,
       ...(terminalError !== undefined && { terminalError }),
       failedAttempts: failed.length,
       externalExecutionIds: failed.map(({ externalExecutionId }) => externalExecutionId),

@@ -33,7 +33,10 @@ describe('after a crash', () => {
     const { context_json } = run(runId);
     runtimeRecovery.recoverInterruptedDurableTasks();
     expect(run(runId)).toMatchObject({
-      ...{ status: 'queued', progress: 0, tool_name: 'agent', context_json },
+      status: 'queued',
+      progress: 0,
+      tool_name: 'agent',
+      context_json,
       detail: 'Waiting to recover the Agent Session after restart',
     });
     expect(session()).toMatchObject({ status: 'ready' });
@@ -66,7 +69,9 @@ describe('after a crash', () => {
     pause();
     runtimeRecovery.recoverInterruptedDurableTasks();
     expect(run(runId)).toMatchObject({
-      ...{ status: 'failed', progress: 100, approval_json: null },
+      status: 'failed',
+      progress: 100,
+      approval_json: null,
       detail: 'The app restart interrupted this operation. Start it again',
     });
   });

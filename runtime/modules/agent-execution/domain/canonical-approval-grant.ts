@@ -28,7 +28,10 @@ export function canonicalApprovalGrant({ externalDataUse = [] }: Pick<ApprovalRe
   if (new Set(routes).size < routes.length) throw new Error('Approval external-data usages cannot be duplicated');
   return canonicalizeProviderInput(
     externalDataUse.map(({ purpose, destination, dataClass, model, policyVersion }) => ({
-      ...{ purpose, destination, dataClass, policyVersion },
+      purpose,
+      destination,
+      dataClass,
+      policyVersion,
       ...(model && { model }),
     })),
   );

@@ -1,4 +1,5 @@
 import { sha256Hex } from '../../../../platform/sha256-hex.js';
+import { isRecord } from '../../../../shared/values/is-record.js';
 import { canonicalizeProviderInput } from '../../../kernel/canonicalize-provider-input.js';
 import type { ToolJson } from '../../../kernel/tool-json.js';
 
@@ -227,10 +228,6 @@ export function canonicalCheckpointJson(value: unknown, problem: string): string
   } catch {
     refuseCheckpoint(problem);
   }
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
 function isFilledText(value: unknown): value is string {

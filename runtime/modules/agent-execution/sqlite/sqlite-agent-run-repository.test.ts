@@ -118,11 +118,17 @@ it('tells each service what it must know of a run', () => {
   expect(runs.getCleanupState(runId)).toStrictEqual({ ...run, vevaviNodeId: 'card', kernel: 'pi' });
   expect(runs.getApprovalState(runId)).toStrictEqual({
     ...run,
-    ...{ vevaviNodeId: 'card', contextJson, approvalJson: null, contextRevision: 1 },
+    vevaviNodeId: 'card',
+    contextJson,
+    approvalJson: null,
+    contextRevision: 1,
   });
   expect(runs.getCompletionState(runId)).toStrictEqual({
     ...run,
-    ...{ vevaviNodeId: 'card', contextJson, sessionTitle: 'Conversation', sessionTitleState: 'settled' },
+    vevaviNodeId: 'card',
+    contextJson,
+    sessionTitle: 'Conversation',
+    sessionTitleState: 'settled',
   });
   expect(runs.getContext('gone')).toBeNull();
   expect(runs.getCompletionState('gone')).toBeUndefined();

@@ -15,8 +15,17 @@ function openToolCall(status: AgentToolCallStatus = 'running') {
   const runId = opened.startRun();
   const inputJson = '{"depth":2}';
   toolCallWrites.insertDurableTaskAgentToolCall({
-    ...{ ...identity, ...task, id: 'step', runId, sessionId, inputJson, status, progress: 30, detail: 'Working' },
-    ...{ attempt: 1, maxAttempts: 3 },
+    ...identity,
+    ...task,
+    id: 'step',
+    runId,
+    sessionId,
+    inputJson,
+    status,
+    progress: 30,
+    detail: 'Working',
+    attempt: 1,
+    maxAttempts: 3,
   });
   return { ...opened, runId };
 }
@@ -108,16 +117,39 @@ describe('a stored tool call', () => {
   it('is read with all that is known of it', () => {
     const { database, toolCallReads, runId, sessionId, timestamp: now } = openToolCall();
     insertRow(database, 'agent_approval_decisions', {
-      ...{ approval_id: 'approval', run_id: runId, session_id: sessionId, tool_call_id: 'call' },
-      ...{ model_tool_name: 'vevavi_inspect', capability: 'vevavi.inspect', execution_owner: 'durable_task' },
-      ...{ input_hash: '0'.repeat(64), approved: 1, approval_scope: 'session', decided_at: now },
+      approval_id: 'approval',
+      run_id: runId,
+      session_id: sessionId,
+      tool_call_id: 'call',
+      model_tool_name: 'vevavi_inspect',
+      capability: 'vevavi.inspect',
+      execution_owner: 'durable_task',
+      input_hash: '0'.repeat(64),
+      approved: 1,
+      approval_scope: 'session',
+      decided_at: now,
     });
     database.exec("UPDATE agent_tool_calls SET vevavi_node_id = 'card', output_json = 'no JSON'");
     expect(toolCallReads.findByToolCall(runId, 'call')).toStrictEqual({
-      ...{ id: 'step', runId, sessionId, toolCallId: 'call', toolName: 'vevavi.inspect', kind: 'read' },
-      ...{ executionOwner: 'durable_task', ...task, status: 'running', progress: 30, detail: 'Working' },
-      ...{ attempt: 1, maxAttempts: 3, input: { depth: 2 }, vevaviNodeId: 'card', approvalScope: 'session' },
-      ...{ dependsOnStepIds: [], createdAt: timestamp, updatedAt: timestamp },
+      id: 'step',
+      runId,
+      sessionId,
+      toolCallId: 'call',
+      toolName: 'vevavi.inspect',
+      kind: 'read',
+      executionOwner: 'durable_task',
+      ...task,
+      status: 'running',
+      progress: 30,
+      detail: 'Working',
+      attempt: 1,
+      maxAttempts: 3,
+      input: { depth: 2 },
+      vevaviNodeId: 'card',
+      approvalScope: 'session',
+      dependsOnStepIds: [],
+      createdAt: timestamp,
+      updatedAt: timestamp,
     });
   });
 

@@ -4,6 +4,7 @@ import type {
   VevaviNodeDraft,
   VevaviNodeKind,
 } from '../../../../shared/contracts/vevavi.js';
+import { isRecord } from '../../../../shared/values/is-record.js';
 import {
   activeNode,
   heldNode,
@@ -106,7 +107,7 @@ export function updateDraftIntent(
 ): { change?: VevaviNodeContentChange } {
   const node = requireTarget(state, nodeId);
   const { draft } = node.data;
-  if (!isObject(draft)) throw new Error('Target Node is not a Draft Node');
+  if (!isRecord(draft)) throw new Error('Target Node is not a Draft Node');
   const data: VevaviNodeData = {
     ...node.data,
     draft: {
@@ -168,17 +169,13 @@ function contentChange(
   return { nodeId: id, kind, x, y, data };
 }
 
-function isObject(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
-
 /** The order of members does not count, and one without a value is as good as none. */
 function sameJsonValue(left: unknown, right: unknown): boolean {
   if (Object.is(left, right)) return true;
   if (Array.isArray(left) && Array.isArray(right)) {
     return left.length === right.length && left.every((element, at) => sameJsonValue(element, right[at]));
   }
-  if (!isObject(left) || !isObject(right)) return false;
+  if (!isRecord(left) || !isRecord(right)) return false;
   const names = new Set([...Object.keys(left), ...Object.keys(right)]);
   return [...names].every((name) => sameJsonValue(left[name], right[name]));
 }

@@ -1,7 +1,8 @@
+import { commandLimits } from '../../../../shared/contracts/command-limits.js';
 import type { Point } from '../../../../shared/contracts/foundation.js';
 
 /** How far from the origin a node may stand, on either axis. */
-export const farthestCoordinate = 100_000;
+export const farthestCoordinate = commandLimits.coordinate;
 
 /** To the nearest integer, halves upwards. Never -0, which comparisons and stored JSON tell apart from 0. */
 export function wholeCoordinate(value: number): number {

@@ -21,13 +21,24 @@ describe('a revision of a file', () => {
   it('is read as it was recorded, and becomes the current one', () => {
     const { record, nodeRevisions, documents, vevaviId } = open();
     const given = {
-      ...{ id: 'first', contentKind: 'text', contentHash: 'a'.repeat(64), byteSize: 0, locator: 'a.md' },
-      ...{ artifactItemId: 'item', recipe: { prompt: 'A sky' }, agentRunId: 'run' },
+      id: 'first',
+      contentKind: 'text',
+      contentHash: 'a'.repeat(64),
+      byteSize: 0,
+      locator: 'a.md',
+      artifactItemId: 'item',
+      recipe: { prompt: 'A sky' },
+      agentRunId: 'run',
     };
     const revision = record(given);
     expect(revision).toEqual({
-      ...{ ...given, nodeId: 'a', number: 1, origin: 'user', availability: 'managed' },
-      ...{ sourceRevisionIds: [], createdAt: expect.any(String) },
+      ...given,
+      nodeId: 'a',
+      number: 1,
+      origin: 'user',
+      availability: 'managed',
+      sourceRevisionIds: [],
+      createdAt: expect.any(String),
     });
     expect(nodeRevisions.find('a', 'first')).toEqual(revision);
     expect(nodeRevisions.find('b', 'first')).toBeUndefined();

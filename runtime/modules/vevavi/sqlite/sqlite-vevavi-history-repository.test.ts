@@ -16,8 +16,18 @@ describe('a snapshot', () => {
       JSON.stringify({
         nodes: [
           {
-            ...{ id: 'a', kind: 'artifact', groupId: 'group', x: 1.5, y: 2, width: 3, height: 4, filePath: 'a.md' },
-            ...{ currentRevisionId, trashedAt: time, trashPath: '.ambrel/trash/a/a.md', dataJson: '{"title":"a"}' },
+            id: 'a',
+            kind: 'artifact',
+            groupId: 'group',
+            x: 1.5,
+            y: 2,
+            width: 3,
+            height: 4,
+            filePath: 'a.md',
+            currentRevisionId,
+            trashedAt: time,
+            trashPath: '.ambrel/trash/a/a.md',
+            dataJson: '{"title":"a"}',
           },
           { id: 'group', kind: 'group', x: 0, y: 0, dataJson: '{"title":"group"}' },
         ],
@@ -33,9 +43,17 @@ describe('a snapshot', () => {
     const owner = { owner_project_id: projectId, owner_vevavi_id: vevaviId };
     insertRow(database, 'agent_runs', { id: 'run', ...run, ...owner, node_id: 'by run', ...times });
     insertRow(database, 'agent_tool_calls', {
-      ...{ id: 'call', run_id: 'run', session_id: sessionId, vevavi_node_id: 'by call' },
-      ...{ tool_call_id: 'call', tool_name: 'draw', kind: 'tool', status: 'completed' },
-      ...{ attempt: 1, max_attempts: 1, ...times },
+      id: 'call',
+      run_id: 'run',
+      session_id: sessionId,
+      vevavi_node_id: 'by call',
+      tool_call_id: 'call',
+      tool_name: 'draw',
+      kind: 'tool',
+      status: 'completed',
+      attempt: 1,
+      max_attempts: 1,
+      ...times,
     });
     addNodes(
       { id: 'by call', kind: 'operation' },

@@ -61,8 +61,17 @@ describe('the stored state of a canvas', () => {
     for (const [id, [kernel, status]] of Object.entries(runs)) {
       addNodes({ id });
       insertRow(database, 'agent_runs', {
-        ...{ id, session_id: sessionId, kernel, status, node_id: id, title: '', progress: 0 },
-        ...{ owner_project_id: projectId, owner_vevavi_id: vevaviId, created_at: time, updated_at: time },
+        id,
+        session_id: sessionId,
+        kernel,
+        status,
+        node_id: id,
+        title: '',
+        progress: 0,
+        owner_project_id: projectId,
+        owner_vevavi_id: vevaviId,
+        created_at: time,
+        updated_at: time,
       });
     }
     documents.markNodesTrashed(vevaviId, [{ id: 'trashed' }], time);

@@ -14,7 +14,7 @@ import { beginNode } from '../workspace/begin-node.js';
 import { revealProjectFolder } from '../workspace/vevavi-edits.js';
 
 /** The graph view with the aids for finding one's way. */
-export function StageVevavi({ context, flowView }: Omit<VevaviStageProps, 'menu'>): ReactNode {
+export function NavigableVevavi({ context, flowView }: Omit<VevaviStageProps, 'menu'>): ReactNode {
   const { view, conversation } = context;
   const { selectedNodeIds, rubberBandActive, zoomPercent } = view.state;
   const { preferences, setPreferences } = useVevaviPreferences(conversation?.vevaviId);

@@ -1,5 +1,5 @@
-/** Above these the host refuses a command as a whole, so larger ones are sent in pieces or not at all. */
-export const hostLimits = {
+/** Above these a command is refused as a whole, so pages send larger ones in pieces or not at all. */
+export const commandLimits = {
   /** Cards to delete, move or copy. */
   nodes: 100,
   relations: 200,
@@ -16,11 +16,3 @@ export const hostLimits = {
   /** Positions lie between minus and plus this. */
   coordinate: 100_000,
 } as const;
-
-/** In order and without repeated values. */
-export function inChunks<Value>(values: readonly Value[], size: number): Value[][] {
-  const distinct = [...new Set(values)];
-  return Array.from({ length: Math.ceil(distinct.length / size) }, (_, index) =>
-    distinct.slice(index * size, (index + 1) * size),
-  );
-}

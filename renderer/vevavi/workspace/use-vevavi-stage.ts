@@ -31,7 +31,7 @@ import { otherVevaviState } from './view-state.js';
 const firstShownCards = 4;
 
 /** Turns what the user does on the canvas into view state and commands. */
-export function useVevaviWorkspace(parts: WindowParts, conversation: ShownConversation | undefined): VevaviStageProps {
+export function useVevaviStage(parts: WindowParts, conversation: ShownConversation | undefined): VevaviStageProps {
   const context = useVevaviContext(parts, conversation);
   const { view, geometryQueue } = context;
   const { state } = view;

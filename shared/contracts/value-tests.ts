@@ -1,10 +1,9 @@
+import { isRecord } from '../values/is-record.js';
 /** Small tests from which the rules for commands are put together. They look at what pages send, so nothing is sure. */
 export type ValueTest = (value: unknown) => boolean;
 export type FieldTests = Readonly<Record<string, ValueTest>>;
 
 export type Fields = Record<string, unknown>;
-export const isFields = (value: unknown): value is Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 export const absent: ValueTest = (value) => value === undefined;
 /** Null is a value and has to pass the test. */
@@ -60,7 +59,7 @@ export const distinctIds = (most: number): ValueTest => {
 export const record =
   (fields: FieldTests): ValueTest =>
   (value) =>
-    isFields(value) && Object.entries(fields).every(([name, test]) => test(value[name]));
+    isRecord(value) && Object.entries(fields).every(([name, test]) => test(value[name]));
 export const exactRecord = (fields: FieldTests): ValueTest => {
   const named = record(fields);
   return (value) => named(value) && Object.keys(value as Fields).every((name) => Object.hasOwn(fields, name));
