@@ -1,4 +1,5 @@
 import { lookup } from 'node:dns/promises';
+import type { LookupFunction } from 'node:net';
 import { createSecureContext } from 'node:tls';
 import type { Dispatcher } from 'undici';
 import { readTrustedCertificates } from './system/system-certificates.js';
@@ -13,17 +14,19 @@ export interface ShellNetwork {
 export interface ShellNetworkOptions {
   /** On macOS: what `scutil --proxy` prints. */
   readSystemProxy?(): Promise<string | undefined>;
+  /** Finds the address for each connection that goes through no proxy, and may refuse it. */
+  lookup?: LookupFunction;
 }
 
 /** Proxies are for other machines, whatever the settings say about it. */
 const OWN_MACHINE = 'localhost,127.0.0.1,::1';
 
-export function createShellNetwork({ readSystemProxy }: ShellNetworkOptions = {}): ShellNetwork {
+export function createShellNetwork(options: ShellNetworkOptions = {}): ShellNetwork {
   let dispatcher: Promise<Dispatcher> | undefined;
   return {
-    async fetch(url, options) {
-      dispatcher ??= createDispatcher(readSystemProxy);
-      return fetch(url, { ...options, dispatcher: await dispatcher } as RequestInit);
+    async fetch(url, init) {
+      dispatcher ??= createDispatcher(options);
+      return fetch(url, { ...init, dispatcher: await dispatcher } as RequestInit);
     },
     async resolveHost(name) {
       const addresses = await lookup(name, { all: true });
@@ -32,7 +35,7 @@ export function createShellNetwork({ readSystemProxy }: ShellNetworkOptions = {}
   };
 }
 
-async function createDispatcher(readSystemProxy: ShellNetworkOptions['readSystemProxy']): Promise<Dispatcher> {
+async function createDispatcher({ readSystemProxy, lookup }: ShellNetworkOptions): Promise<Dispatcher> {
   // Loaded with the first request: it would hold up the start of the browser.
   const { EnvHttpProxyAgent } = await import('undici');
   const { env } = process;
@@ -46,7 +49,7 @@ async function createDispatcher(readSystemProxy: ShellNetworkOptions['readSystem
     httpsProxy: httpsProxy || systemProxy || '',
     noProxy,
     proxyTunnel: false, // plain requests go through the proxy as such; many refuse a tunnel for them
-    connect: tls,
+    connect: { ...tls, ...(lookup && { lookup }) },
     requestTls: tls,
     proxyTls: tls,
   });

@@ -1,0 +1,41 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { expect, it, onTestFinished } from 'vitest';
+import { createGeneratedMediaNetwork } from './generated-media-network.js';
+import { isPrivateAddress } from './media-address-policy.js';
+
+it('tells public addresses from those of this machine and its network, in every way of writing them', () => {
+  const publicOnes = ['8.8.8.8', '192.1.0.1', '198.18.0.7', '223.255.255.255', '2606:4700::1111', '[2606:4700::1111]'];
+  // Behind a gateway from IPv6 to IPv4, this is how 8.8.8.8 looks.
+  expect([...publicOnes, '64:ff9b::808:808', '2002:808:808::1'].filter(isPrivateAddress)).toEqual([]);
+  const privateOnes = ['0.0.0.0', '10.1.2.3', '100.64.0.1', '127.9.9.9', '169.254.169.254', '172.31.0.1', '192.0.9.9'];
+  const alsoPrivate = ['192.168.1.1', '224.0.0.1', '255.255.255.255', '::', '::1', '::ffff:8.8.8.8', 'fd00::1'];
+  const carried = [
+    'fe80::1%eth0',
+    'ff02::1',
+    '2001:db8::1',
+    '64:ff9b::7f00:1',
+    '2002:a00:1::',
+    '[::1]',
+    'host',
+    '1.2.3',
+  ];
+  expect([...privateOnes, ...alsoPrivate, ...carried].filter((address) => !isPrivateAddress(address))).toEqual([]);
+});
+
+it('connects to no name that stands for this machine, and finds local media where the services run here', async () => {
+  const server = createServer((request, response) => response.end(request.url)).listen(0, '127.0.0.1');
+  onTestFinished(() => void server.close());
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+  const local = createGeneratedMediaNetwork(async () => `http://127.0.0.1:${port}/open`);
+  const image = await local.fetch('https://media.ambrel.example/one.png');
+  expect(await image.text()).toBe('/open/media/one.png');
+  expect(await local.resolveHost('media.ambrel.example')).toEqual(['203.0.113.10']);
+  await expect(local.fetch(`http://localhost:${port}/`)).rejects.toMatchObject({
+    cause: { message: 'localhost stands for an address in a private network' },
+  });
+  const packaged = createGeneratedMediaNetwork(async () => 'https://openapi.ambrel.invalid');
+  await expect(packaged.fetch('https://media.ambrel.example/one.png')).rejects.toThrow();
+});

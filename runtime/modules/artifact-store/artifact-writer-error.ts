@@ -1,0 +1,21 @@
+/** The names of these three are stored with failures and compared later on: keep them. */
+export class ArtifactWriterError extends Error {
+  override name = 'ArtifactWriterError';
+}
+
+/** Another content has the place. Trying again does not help. */
+export class ArtifactCollisionError extends ArtifactWriterError {
+  override name = 'ArtifactCollisionError';
+
+  constructor(relativeKey: string) {
+    super(`Artifact final key already exists with different content: ${relativeKey}`);
+  }
+}
+
+export class ArtifactLimitError extends ArtifactWriterError {
+  override name = 'ArtifactLimitError';
+
+  constructor(limit: number) {
+    super(`Artifact exceeds the ${limit}-byte limit`);
+  }
+}

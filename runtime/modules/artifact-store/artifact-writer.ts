@@ -1,0 +1,90 @@
+import { mkdir } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+import type { FetchFunction } from '../../infrastructure/network/network-functions.js';
+import { stableExecutionKey } from './artifact-keys.js';
+import type { ArtifactManifest, ArtifactManifestLifecycle } from './artifact-manifest.js';
+import { deleteManifest, deletePublishedFiles, readPublishedManifest } from './artifact-publication.js';
+import {
+  type ArtifactExecutionOptions,
+  type ArtifactExecutionResult,
+  ArtifactWriteSession,
+} from './artifact-write-session.js';
+import { openStagingFolder, reconcileStagingFolders, type StagingReconciliation } from './staging-folders.js';
+
+const MiB = 1024 ** 2;
+
+export interface ArtifactWriterOptions {
+  artifactRoot: string;
+  /** 50 MiB unless given. */
+  maxArtifactBytes?: number;
+  /** Of all files of one execution together; 250 MiB unless given. */
+  maxExecutionBytes?: number;
+  manifestLifecycle?: ArtifactManifestLifecycle;
+  /** For downloads that bring none of their own. */
+  fetchImpl?: FetchFunction;
+}
+
+/**
+ * Puts what was made or fetched into the store of artifacts. The files of one execution appear there together when all of
+ * them are complete, and none of them ever changes.
+ */
+export class ArtifactWriter {
+  readonly #options: Required<Pick<ArtifactWriterOptions, 'artifactRoot' | 'maxArtifactBytes' | 'maxExecutionBytes'>> &
+    ArtifactWriterOptions;
+
+  constructor(options: ArtifactWriterOptions) {
+    const { maxArtifactBytes = 50 * MiB, maxExecutionBytes = 250 * MiB } = options;
+    if (maxExecutionBytes < maxArtifactBytes) {
+      throw new Error('maxExecutionBytes must not be smaller than maxArtifactBytes');
+    }
+    this.#options = { ...options, artifactRoot: resolve(options.artifactRoot), maxArtifactBytes, maxExecutionBytes };
+  }
+
+  async beginExecution({ executionId, signal }: ArtifactExecutionOptions): Promise<ArtifactWriteSession> {
+    signal?.throwIfAborted();
+    const executionKey = stableExecutionKey(executionId);
+    const { artifactRoot } = this.#options;
+    await mkdir(artifactRoot, { recursive: true });
+    const stagingFolder = await openStagingFolder(artifactRoot, executionKey);
+    return new ArtifactWriteSession({ ...this.#options, executionId, executionKey, stagingFolder, signal });
+  }
+
+  /** Publishes what the operation has written, or nothing when it fails. */
+  async execute<T>(
+    options: ArtifactExecutionOptions,
+    operation: (session: ArtifactWriteSession) => Promise<T>,
+  ): Promise<ArtifactExecutionResult<T>> {
+    const session = await this.beginExecution(options);
+    try {
+      return await session.finalize(await operation(session));
+    } catch (error) {
+      await session.abort(error);
+      throw error;
+    }
+  }
+
+  /** What an earlier run of the execution has published, if it has. */
+  async readPersistedManifest(executionId: string): Promise<ArtifactManifest | undefined> {
+    return readPublishedManifest(this.#options.artifactRoot, stableExecutionKey(executionId));
+  }
+
+  /** Lets the execution run again although it has published before. Its files stay, and are used again if they are equal. */
+  async forgetPersistedManifest(executionId: string): Promise<void> {
+    await deleteManifest(this.#options.artifactRoot, stableExecutionKey(executionId));
+  }
+
+  resolveKey(relativeKey: string): string {
+    return join(this.#options.artifactRoot, relativeKey);
+  }
+
+  /** Deletes the files of an execution, and nothing else. Only for one that nobody can use any more. */
+  async quarantineManifest(manifest: ArtifactManifest): Promise<void> {
+    await deletePublishedFiles(this.#options.artifactRoot, manifest);
+  }
+
+  /** Clears away what executions left half written when their process ended. */
+  async reconcileStaging(options?: { maxAgeMs?: number; nowMs?: number }): Promise<StagingReconciliation> {
+    await mkdir(this.#options.artifactRoot, { recursive: true });
+    return reconcileStagingFolders(this.#options.artifactRoot, options);
+  }
+}

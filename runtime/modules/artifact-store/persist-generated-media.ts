@@ -1,0 +1,164 @@
+import { stat } from 'node:fs/promises';
+import sharp from 'sharp';
+import type { ArtifactItem } from '../../../shared/contracts/assets.js';
+import {
+  MAX_GENERATED_IMAGE_BYTES,
+  MAX_GENERATED_MEDIA_EXECUTION_BYTES,
+  MAX_GENERATED_VIDEO_BYTES,
+} from '../../../shared/files/asset-size-policy.js';
+import type { FetchFunction } from '../../infrastructure/network/network-functions.js';
+import type { ArtifactManifest, ArtifactManifestItem, ArtifactManifestLifecycle } from './artifact-manifest.js';
+import { ArtifactWriter } from './artifact-writer.js';
+import { extensionOfMediaType } from './download-artifact.js';
+import { type GeneratedMediaKind, guardedMediaFetch, type MediaNetwork } from './guarded-media-fetch.js';
+
+export interface GeneratedMedium {
+  kind: GeneratedMediaKind;
+  url: string;
+}
+
+export interface PersistMediaOptions {
+  artifactRoot: string;
+  sessionId: string;
+  /** Together with the session it names the execution: asked for again, it gives the same files without a download. */
+  executionId: string;
+  media: readonly GeneratedMedium[];
+  network: MediaNetwork;
+  manifestLifecycle?: ArtifactManifestLifecycle;
+  signal?: AbortSignal;
+  /** Ends a download that has got nothing for so long. */
+  idleTimeoutMs?: number;
+}
+
+const maxAttempts = 3;
+
+/** Brings what a generation service has made into the store, all of it or nothing. Gives the items in their order. */
+export async function persistGeneratedMedia(options: PersistMediaOptions): Promise<ArtifactItem[]> {
+  const { artifactRoot, media, manifestLifecycle } = options;
+  if (media.some(({ url }) => new URL(url).protocol !== 'https:')) {
+    throw new Error('Ambrel returned an unsafe Artifact URL');
+  }
+  const writer = new ArtifactWriter({
+    artifactRoot,
+    maxArtifactBytes: MAX_GENERATED_VIDEO_BYTES,
+    maxExecutionBytes: MAX_GENERATED_MEDIA_EXECUTION_BYTES,
+    manifestLifecycle,
+  });
+  const executionId = `${options.sessionId}:${options.executionId}`;
+  const stored = await writer.readPersistedManifest(executionId);
+  if (stored) {
+    assertSameMedia(stored, media);
+    if (await isWhole(writer, stored)) return itemsOf(writer, stored, media);
+    await writer.forgetPersistedManifest(executionId);
+  }
+  return itemsOf(writer, await download(writer, executionId, options), media);
+}
+
+function assertSameMedia({ items }: ArtifactManifest, media: readonly GeneratedMedium[]): void {
+  if (items.length !== media.length) {
+    throw new Error('Saved Ambrel execution Artifact count does not match the recovery result');
+  }
+  if (items.some(({ ordinal, mediaType }) => mediaType && !mediaType.startsWith(`${media[ordinal]!.kind}/`))) {
+    throw new Error('Saved Ambrel execution Artifact kind does not match the recovery result');
+  }
+}
+
+/** Somebody may have tidied up in the folder since. */
+async function isWhole(writer: ArtifactWriter, { items }: ArtifactManifest): Promise<boolean> {
+  const sizes = items.map(({ relativeKey }) =>
+    stat(writer.resolveKey(relativeKey)).then(
+      ({ size }) => size,
+      () => undefined,
+    ),
+  );
+  return (await Promise.all(sizes)).every((size, ordinal) => size === items[ordinal]!.size);
+}
+
+async function download(
+  writer: ArtifactWriter,
+  executionId: string,
+  { media, network, signal, idleTimeoutMs = 120_000 }: PersistMediaOptions,
+): Promise<ArtifactManifest> {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      const { manifest } = await writer.execute({ executionId, signal }, (session) =>
+        Promise.all(
+          media.map(({ kind, url }, ordinal) =>
+            session.download({
+              ordinal,
+              url,
+              fetchImpl: endedBySilence(guardedMediaFetch(network, kind), idleTimeoutMs),
+              maxBytes: kind === 'image' ? MAX_GENERATED_IMAGE_BYTES : MAX_GENERATED_VIDEO_BYTES,
+            }),
+          ),
+        ),
+      );
+      return manifest;
+    } catch (error) {
+      if (signal?.aborted || attempt === maxAttempts || !isTransportFailure(error)) throw error;
+    }
+  }
+}
+
+/** A server that has fallen silent would hold the execution for ever. */
+function endedBySilence(fetchImpl: FetchFunction, idleTimeoutMs: number): FetchFunction {
+  return async (url, options) => {
+    const silence = new AbortController();
+    const giveUp = () => silence.abort(new Error('Ambrel Artifact download stopped: its server sends nothing more'));
+    const timer = setTimeout(giveUp, idleTimeoutMs).unref();
+    const signal = AbortSignal.any([silence.signal, ...(options?.signal ? [options.signal] : [])]);
+    const response = await fetchImpl(url, { ...options, signal });
+    const { status, statusText, headers, body } = response;
+    const watch = new TransformStream<Uint8Array, Uint8Array>({
+      transform(chunk, controller) {
+        timer.refresh();
+        controller.enqueue(chunk);
+      },
+    });
+    return new Response(body?.pipeThrough(watch, { signal }), { status, statusText, headers });
+  };
+}
+
+function isTransportFailure(error: unknown): boolean {
+  const { message, cause } = error instanceof Error ? error : { message: String(error), cause: undefined };
+  const text = cause instanceof Error ? `${message} ${cause.message}` : message;
+  return (
+    /fetch failed|network changed|socket hang up|\b(EAI_AGAIN|ECONNRESET|ETIMEDOUT)\b/i.test(text) ||
+    /net::ERR_(CONNECTION_CLOSED|CONNECTION_RESET|HTTP2_PROTOCOL_ERROR|NETWORK_CHANGED|TIMED_OUT)/i.test(text)
+  );
+}
+
+function itemsOf(
+  writer: ArtifactWriter,
+  { items }: ArtifactManifest,
+  media: readonly GeneratedMedium[],
+): Promise<ArtifactItem[]> {
+  return Promise.all(items.map((item) => itemOf(item, media[item.ordinal]!.kind, writer.resolveKey(item.relativeKey))));
+}
+
+async function itemOf(
+  { itemId, ordinal, size, sha256, extension, mediaType }: ArtifactManifestItem,
+  kind: GeneratedMediaKind,
+  localPath: string,
+): Promise<ArtifactItem> {
+  return {
+    id: itemId,
+    name: `ambrel-${ordinal + 1}${extension ?? extensionOfMediaType[mediaType ?? ''] ?? '.png'}`,
+    kind,
+    localPath,
+    size,
+    contentHash: sha256,
+    ...(kind === 'image' && (await imageSize(localPath))),
+  };
+}
+
+/** Nothing for an image that we cannot read; whoever shows it will say so. */
+async function imageSize(path: string): Promise<{ width: number; height: number } | undefined> {
+  try {
+    const { width, height } = await sharp(path).metadata();
+    const isLength = (length: number) => Number.isInteger(length) && length >= 1 && length <= 65_536;
+    return isLength(width) && isLength(height) ? { width, height } : undefined;
+  } catch {
+    return undefined;
+  }
+}
