@@ -5,8 +5,8 @@ import { expect, test, vi } from 'vitest';
 import { shellFixture } from '../../packages/desktop-shell/testing/shell-fixture.js';
 import { temporaryFolder } from '../../packages/desktop-shell/testing/temporary-folder.js';
 import { composeTune } from '../../packages/local-services/media/compose-tune.js';
-import { drawPicture } from '../../packages/local-services/media/draw-picture.js';
-import { makeVideo } from '../../packages/local-services/media/make-video.js';
+import { drawPicture } from '../../packages/local-services/media/illustrator/draw-picture.js';
+import { makeVideo } from '../../packages/local-services/media/illustrator/make-video.js';
 import { resourceOrigins } from '../../shared/contracts/resource-origins.js';
 import { openPreviews } from './testing/fake-preview-host.js';
 

@@ -11,8 +11,10 @@ import { PackageRegistry, type PublishedPackage } from './downloads/package-regi
 import { updateFeedRoute } from './downloads/update-feed.js';
 import { controlPath } from './http/service-server.js';
 import { Traffic } from './http/traffic.js';
+import { forwardedPictures } from './media/forwarded-pictures.js';
 import { generationRoutes } from './media/generation-service.js';
 import { MediaStore } from './media/media-store.js';
+import { illustrator } from './media/picture-maker.js';
 import { skillMediaRoute } from './media/skill-media.js';
 import { type LocalServicesAddresses, openServers, type PlaceOfServers } from './open-servers.js';
 import type { LocalServiceName, RecordedRequest, ScriptedAnswer } from './service-script.js';
@@ -23,6 +25,8 @@ export interface LocalServicesOptions extends PlaceOfServers {
   market?: Market;
   /** Base address of an OpenAI-compatible model server. */
   forwardChatTo?: string;
+  /** Base address of an OpenAI-compatible server for pictures. */
+  forwardImagesTo?: string;
   /** The pause before each word of an ordinary answer. A person wants to see it grow; a test does not. */
   wordDelayMs?: number;
 }
@@ -55,7 +59,7 @@ export async function startLocalServices(options: LocalServicesOptions = {}): Pr
   const opened = new Promise<ControlTarget>((resolve) => {
     open = resolve;
   });
-  const { market = 'global', forwardChatTo, wordDelayMs = 0 } = options;
+  const { market = 'global', forwardChatTo, forwardImagesTo, wordDelayMs = 0 } = options;
   const { web, api, openApi, secure, addresses, close } = await openServers(traffic, options, controlListener(opened));
 
   const account = new Account(market);
@@ -64,11 +68,15 @@ export async function startLocalServices(options: LocalServicesOptions = {}): Pr
   const gateway = forwardChatTo
     ? { model: forwardedModel(forwardChatTo), wordDelayMs: 0 } // it takes its own time
     : { model: ruleModel, wordDelayMs };
+  const studio = {
+    store: new MediaStore(),
+    pictures: forwardImagesTo ? forwardedPictures(forwardImagesTo) : illustrator,
+  };
   web.serve(webRoutes(signIns));
   api.serve([...accountRoutes(account, signIns), ...desktopApiRoutes(signIns)]);
   openApi.serve([
     ...modelGatewayRoutes({ account, signIns, ...gateway }),
-    ...generationRoutes(account, signIns, new MediaStore()),
+    ...generationRoutes(account, signIns, studio),
     bugFeedbackRoute(signIns),
   ]);
   secure.serve([

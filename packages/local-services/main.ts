@@ -17,12 +17,26 @@ console.log(JSON.stringify(await addressesOf(readOptions())));
 
 function readOptions(): LocalServicesOptions {
   try {
-    const { values } = parseArgs({ options: { 'any-port': { type: 'boolean' }, 'forward-chat': { type: 'string' } } });
-    const { 'any-port': anyPort, 'forward-chat': forwardChatTo } = values;
-    if (forwardChatTo !== undefined && !URL.canParse(forwardChatTo)) {
-      throw new Error('--forward-chat needs the base address of a model server, such as http://127.0.0.1:11434/v1');
+    const { values } = parseArgs({
+      options: {
+        'any-port': { type: 'boolean' },
+        'forward-chat': { type: 'string' },
+        'forward-images': { type: 'string' },
+      },
+    });
+    for (const option of ['forward-chat', 'forward-images'] as const) {
+      const address = values[option];
+      if (address === undefined || URL.canParse(address)) continue;
+      throw new Error(`--${option} needs the base address of a model server, such as http://127.0.0.1:11434/v1`);
     }
-    return { anyPort, forwardChatTo, market: process.env.AMBREL_MARKET === 'cn' ? 'cn' : 'global', wordDelayMs };
+    const { 'any-port': anyPort, 'forward-chat': forwardChatTo, 'forward-images': forwardImagesTo } = values;
+    return {
+      anyPort,
+      forwardChatTo,
+      forwardImagesTo,
+      market: process.env.AMBREL_MARKET === 'cn' ? 'cn' : 'global',
+      wordDelayMs,
+    };
   } catch (error) {
     return fail((error as Error).message);
   }

@@ -55,35 +55,42 @@ it('offers the packages that the application carries, and a newer one once it is
   });
 });
 
-it('offers music that a catalog describes', async () => {
-  const { services } = await openServices();
-  const { version, archive } = await downloadJson(services, '/ambrel-music-package/latest.json');
-  const bytes = await download(services, archive.url);
-  expect(bytes.length).toBe(archive.bytes);
-  expect(createHash('sha256').update(bytes).digest('hex')).toBe(archive.sha256);
+// Twelve tracks are composed for it.
+const composingTime = 240_000;
 
-  const files = new Map<string, Buffer>();
-  await new Promise<void>((resolve, reject) => {
-    fromBuffer(bytes, { lazyEntries: false }, (error, zip) => {
-      if (error) return reject(error);
-      const reading: Promise<unknown>[] = [];
-      zip.on('entry', (entry) => {
-        const read = (done: () => void) =>
-          zip.openReadStream(entry, async (_, stream) => {
-            files.set(entry.fileName, await buffer(stream));
-            done();
-          });
-        reading.push(new Promise<void>(read));
+it(
+  'offers music that a catalog describes',
+  async () => {
+    const { services } = await openServices();
+    const { version, archive } = await downloadJson(services, '/ambrel-music-package/latest.json');
+    const bytes = await download(services, archive.url);
+    expect(bytes.length).toBe(archive.bytes);
+    expect(createHash('sha256').update(bytes).digest('hex')).toBe(archive.sha256);
+
+    const files = new Map<string, Buffer>();
+    await new Promise<void>((resolve, reject) => {
+      fromBuffer(bytes, { lazyEntries: false }, (error, zip) => {
+        if (error) return reject(error);
+        const reading: Promise<unknown>[] = [];
+        zip.on('entry', (entry) => {
+          const read = (done: () => void) =>
+            zip.openReadStream(entry, async (_, stream) => {
+              files.set(entry.fileName, await buffer(stream));
+              done();
+            });
+          reading.push(new Promise<void>(read));
+        });
+        zip.on('error', reject).on('end', () => Promise.all(reading).then(() => resolve(), reject));
       });
-      zip.on('error', reject).on('end', () => Promise.all(reading).then(() => resolve(), reject));
     });
-  });
-  const catalog = JSON.parse(String(files.get('node_modules/ambrel-music-package/catalog/music.json')));
-  expect(catalog).toMatchObject({ packageVersion: version, trackCount: catalog.tracks.length });
-  for (const { packageName, packagePath } of catalog.tracks) {
-    expect(files.get(`node_modules/${packageName}/${packagePath}`)?.subarray(0, 4).toString()).toBe('OggS');
-  }
-});
+    const catalog = JSON.parse(String(files.get('node_modules/ambrel-music-package/catalog/music.json')));
+    expect(catalog).toMatchObject({ packageVersion: version, trackCount: catalog.tracks.length });
+    for (const { packageName, packagePath } of catalog.tracks) {
+      expect(files.get(`node_modules/${packageName}/${packagePath}`)?.subarray(0, 4).toString()).toBe('OggS');
+    }
+  },
+  composingTime,
+);
 
 it('offers an update whose installer is what its description says', async () => {
   const { services } = await openServices();

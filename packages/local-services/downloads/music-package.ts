@@ -1,18 +1,15 @@
 import { createHash } from 'node:crypto';
+import { setImmediate } from 'node:timers/promises';
 import type { ServiceRoute } from '../http/service-route.js';
-import { composeTune } from '../media/compose-tune.js';
-import { runFfmpeg } from '../media/run-ffmpeg.js';
+import { composeTrack, sampleFormat } from '../media/composer/compose-track.js';
+import { pieces } from '../media/composer/pieces.js';
+import { runFfmpegForAll } from '../media/run-ffmpeg.js';
 import { zipArchive } from './zip-archive.js';
 
-const version = '1.0.0';
-const trackSeconds = 12;
-const categories = [
-  { slug: 'calm', label: 'Calm', titles: ['Morning Mist', 'Paper Boats'] },
-  { slug: 'bright', label: 'Bright', titles: ['Open Windows', 'Market Day'] },
-  { slug: 'playful', label: 'Playful', titles: ['Marbles', 'Small Parade'] },
-];
+const version = '2.0.0';
+const categories = ['calm', 'bright', 'playful', 'tender', 'tense', 'driving'];
 
-/** A few tunes of our own, composed when somebody asks for them. */
+/** Music of our own, composed when somebody asks for it. */
 export function musicRoutes(baseUrl: string): ServiceRoute[] {
   let archive: Promise<Buffer> | undefined;
   const file = `${version}.zip`;
@@ -48,38 +45,53 @@ export function musicRoutes(baseUrl: string): ServiceRoute[] {
 }
 
 async function buildArchive(): Promise<Buffer> {
-  const tracks = categories.flatMap(({ slug, titles }) =>
-    titles.map((title) => ({
-      id: title.toLowerCase().replaceAll(' ', '-'),
-      title,
-      category: slug,
-      durationSeconds: trackSeconds,
-      license: 'CC0-1.0',
-      aiGenerated: false,
-      packageName: `ambrel-music-package-${slug}`,
-      packagePath: `tracks/${title.toLowerCase().replaceAll(' ', '-')}.ogg`,
-    })),
-  );
+  const sounds = await composeAll();
+  const tracks = sounds.map(({ title, category, seconds }) => ({
+    id: idOf(title),
+    title,
+    category,
+    durationSeconds: Math.round(seconds),
+    license: 'CC0-1.0',
+    aiGenerated: false,
+    packageName: `ambrel-music-package-${category}`,
+    packagePath: `tracks/${idOf(title)}.ogg`,
+  }));
   const catalog = {
     packageVersion: version,
     trackCount: tracks.length,
-    categories: categories.map(({ slug, label, titles }) => ({ slug, label, trackCount: titles.length })),
+    categories: categories.map((slug) => ({
+      slug,
+      label: slug.charAt(0).toUpperCase() + slug.slice(1),
+      trackCount: tracks.filter(({ category }) => category === slug).length,
+    })),
     tracks,
   };
   const json = (value: unknown) => Buffer.from(JSON.stringify(value, null, 2));
   const root = 'node_modules/ambrel-music-package';
-  const sounds = await Promise.all(
-    tracks.map(async ({ packageName, packagePath }, seed) => [
-      `node_modules/${packageName}/${packagePath}`,
-      await composeOgg(seed + 1),
-    ]),
-  );
   return zipArchive({
     [`${root}/package.json`]: json({ name: 'ambrel-music-package', version }),
     [`${root}/catalog/music.json`]: json(catalog),
-    ...Object.fromEntries(sounds),
+    ...Object.fromEntries(
+      tracks.map(({ packageName, packagePath }, at) => [`node_modules/${packageName}/${packagePath}`, sounds[at]!.ogg]),
+    ),
   });
 }
 
-const composeOgg = (seed: number): Promise<Buffer> =>
-  runFfmpeg({ 'tune.wav': composeTune(seed, trackSeconds) }, ['-i', 'tune.wav', '-c:a', 'libopus'], 'tune.ogg');
+const idOf = (title: string) => title.toLowerCase().replaceAll(' ', '-');
+
+async function composeAll() {
+  const tracks: { title: string; category: string; seconds: number; samples: Uint8Array }[] = [];
+  for (const piece of pieces) {
+    tracks.push({ ...piece, ...composeTrack(piece) });
+    await setImmediate(); // a track takes a second, and others wait to be served
+  }
+  const inputs = tracks.flatMap((_, at) => [...sampleFormat, '-i', `${at}.pcm`]);
+  const encoding = ['-c:a', 'libopus', '-b:a', '96k', '-compression_level', '4'];
+  const outputs = tracks.flatMap((_, at) => ['-map', `${at}`, ...encoding, `${at}.ogg`]);
+  const oggs = await runFfmpegForAll(
+    Object.fromEntries(tracks.map(({ samples }, at) => [`${at}.pcm`, samples])),
+    [...inputs, ...outputs],
+    tracks.map((_, at) => `${at}.ogg`),
+  );
+  return tracks.map(({ title, category, seconds }, at) => ({ title, category, seconds, ogg: oggs[at]! }));
+}

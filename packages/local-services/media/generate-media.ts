@@ -1,14 +1,15 @@
 import { isRecord, textMember } from '../http/service-route.js';
-import { drawPicture, pictureSize, recolorPicture } from './draw-picture.js';
-import { makeVideo } from './make-video.js';
+import { pictureSize } from './illustrator/draw-picture.js';
+import { makeVideo } from './illustrator/make-video.js';
 import type { MediaStore } from './media-store.js';
+import type { OrderedFormat, PictureMaker } from './picture-maker.js';
 
 export interface GenerationOrder {
   kind: 'image' | 'video';
   count: number;
   prompt: string;
   aspectRatio: string;
-  format: 'jpeg' | 'png';
+  format: OrderedFormat;
   seconds: number;
   /** Every address among the options: the files to work on. */
   sources: string[];
@@ -42,22 +43,32 @@ export function readOrder(body: unknown): GenerationOrder | undefined {
   };
 }
 
-export function generateMedia(order: GenerationOrder, store: MediaStore): Promise<GeneratedMedia[]> {
+/** Where generated files go, and who makes the pictures. */
+export interface MediaStudio {
+  store: MediaStore;
+  pictures: PictureMaker;
+}
+
+export function generateMedia(order: GenerationOrder, studio: MediaStudio): Promise<GeneratedMedia[]> {
   const places = Array.from({ length: order.count }, (_, index) => index);
   return Promise.all(
     places.map((index) =>
-      generateOne(order, index, store).catch((error: Error) => ({ status: 'failed' as const, error: error.message })),
+      generateOne(order, index, studio).catch((error: Error) => ({ status: 'failed' as const, error: error.message })),
     ),
   );
 }
 
-async function generateOne(order: GenerationOrder, index: number, store: MediaStore): Promise<GeneratedMedia> {
+async function generateOne(
+  order: GenerationOrder,
+  index: number,
+  { store, pictures }: MediaStudio,
+): Promise<GeneratedMedia> {
   const { kind, prompt, format, sources, seconds, aspectRatio } = order;
   const words = index === 0 ? prompt : `${prompt} (${index + 1})`;
   const source = sources.map((url) => store.find(url)).find((file) => file !== undefined);
   const picture = source
-    ? await recolorPicture(source, words, format)
-    : await drawPicture(words, pictureSize(aspectRatio), format);
+    ? await pictures.change(source, words, format)
+    : await pictures.draw(words, pictureSize(aspectRatio), format);
   const image = store.add(picture, format === 'png' ? 'png' : 'jpg');
   if (kind === 'image') return { status: 'success', image };
   return { status: 'success', video: store.add(await makeVideo(picture, seconds), 'mp4'), poster: image };

@@ -1,5 +1,8 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { buffer } from 'node:stream/consumers';
 import sharp from 'sharp';
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, onTestFinished } from 'vitest';
 import { localMediaNetwork } from '../index.js';
 import { openServices, type SignedInServices } from '../testing/open-services.js';
 import { runFfmpeg } from './run-ffmpeg.js';
@@ -85,4 +88,28 @@ describe('generation', () => {
     open.authorization = 'Bearer made-up';
     expect(await codeOf('info')).toEqual([401, false, 'UNAUTHORIZED']);
   });
+});
+
+it("has a model server of the user's own make and change the pictures", async () => {
+  const asked: { path?: string; body: string }[] = [];
+  const drawing = await sharp({ create: { width: 1_536, height: 1_024, channels: 3, background: 'teal' } })
+    .png()
+    .toBuffer();
+  const server = createServer(async (request, response) => {
+    asked.push({ path: request.url, body: (await buffer(request)).toString('latin1') });
+    response.end(JSON.stringify({ data: [{ b64_json: drawing.toString('base64') }] }));
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  onTestFinished(() => void server.close());
+  const { port } = server.address() as AddressInfo;
+  const open = await openServices({ forwardImagesTo: `http://127.0.0.1:${port}/v1/` });
+
+  const drawn = await generate(open, 'z-image', { textDescription: 'A teal door', aspectRatio: '16:9' });
+  const url = drawn.executions[0].result[0].image;
+  expect(await sharp((await download(open, url)).bytes).metadata()).toMatchObject({ width: 1_024, height: 576 });
+  await generate(open, 'qwen-image-edit', { textDescription: 'Open it', image: [url] });
+
+  expect(asked.map(({ path }) => path)).toEqual(['/v1/images/generations', '/v1/images/edits']);
+  expect(JSON.parse(asked[0]!.body)).toMatchObject({ prompt: 'A teal door', size: '1536x1024' });
+  expect(asked[1]!.body).toContain('Open it');
 });

@@ -1,8 +1,14 @@
 import type { Account } from '../account/account.js';
 import type { SignIns } from '../account/sign-ins.js';
 import type { ServiceAnswer, ServiceRequest, ServiceRoute } from '../http/service-route.js';
-import { type GeneratedMedia, type GenerationOrder, generateMedia, readOrder } from './generate-media.js';
-import { extensionFor, type MediaStore } from './media-store.js';
+import {
+  type GeneratedMedia,
+  type GenerationOrder,
+  generateMedia,
+  type MediaStudio,
+  readOrder,
+} from './generate-media.js';
+import { extensionFor } from './media-store.js';
 
 const pointsPerResult = { image: 10, video: 50 };
 const mostResults = 8;
@@ -16,7 +22,8 @@ interface Run {
 }
 
 /** Runs that make real media. The first look at a run finds it at work, a later one waits for its end: no clock decides. */
-export function generationRoutes(account: Account, signIns: SignIns, store: MediaStore): ServiceRoute[] {
+export function generationRoutes(account: Account, signIns: SignIns, studio: MediaStudio): ServiceRoute[] {
+  const { store } = studio;
   const runs = new Map<string, Run>();
 
   const signedIn =
@@ -34,7 +41,7 @@ export function generationRoutes(account: Account, signIns: SignIns, store: Medi
       return refusal(402, 'INSUFFICIENT_QUOTA', 'The account has too few power points');
     }
     const executionId = crypto.randomUUID();
-    runs.set(executionId, { order, media: generateMedia(order, store), queries: 0 });
+    runs.set(executionId, { order, media: generateMedia(order, studio), queries: 0 });
     return success({ meta: { executionId } });
   }
 

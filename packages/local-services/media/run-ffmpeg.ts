@@ -10,11 +10,21 @@ export async function runFfmpeg(
   args: readonly string[],
   result: string,
 ): Promise<Buffer> {
+  const [made] = await runFfmpegForAll(files, [...args, result], [result]);
+  return made as Buffer;
+}
+
+/** The same for several files, which the arguments name too: starting ffmpeg costs as much as encoding a track. */
+export async function runFfmpegForAll(
+  files: Record<string, Uint8Array>,
+  args: readonly string[],
+  results: readonly string[],
+): Promise<Buffer[]> {
   const folder = await mkdtemp(join(tmpdir(), 'ambrel-media-'));
   try {
     for (const [name, bytes] of Object.entries(files)) await writeFile(join(folder, name), bytes);
-    await promisify(execFile)('ffmpeg', ['-loglevel', 'error', ...args, result], { cwd: folder });
-    return await readFile(join(folder, result));
+    await promisify(execFile)('ffmpeg', ['-loglevel', 'error', ...args], { cwd: folder });
+    return await Promise.all(results.map((result) => readFile(join(folder, result))));
   } catch (error) {
     const isMissing = (error as NodeJS.ErrnoException).code === 'ENOENT';
     throw isMissing ? new Error('Videos and sound need ffmpeg, which is not installed on this machine') : error;

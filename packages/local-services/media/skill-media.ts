@@ -1,6 +1,6 @@
 import type { ServiceRoute } from '../http/service-route.js';
-import { drawPicture, type PictureFormat, pictureSize } from './draw-picture.js';
-import { makeVideo } from './make-video.js';
+import { drawPicture, type PictureFormat, pictureSize } from './illustrator/draw-picture.js';
+import { makeVideo } from './illustrator/make-video.js';
 import { contentType, fileAnswer } from './media-store.js';
 
 const formats: Record<string, PictureFormat> = {
