@@ -57,7 +57,7 @@ export default {
     const { store, sessionId, changes } = direct;
     const start = performance.now();
     for (let count = 0; count < moveCount; count += 1) {
-      store.services.vevaviQuickAlign.move({ sessionOrVevaviId: sessionId, positions: [nextMove()] });
+      store.services.vevaviNodeGeometryMutations.move({ sessionOrVevaviId: sessionId, positions: [nextMove()] });
       // The runtime writes project files between requests when they are due, and so must this side.
       await setImmediate();
     }

@@ -1,4 +1,5 @@
 import type { Statement } from 'better-sqlite3';
+import { SQLiteVevaviHistoryRepository } from '../runtime/modules/vevavi/sqlite/sqlite-vevavi-history-repository.js';
 import type { Benchmark } from './benchmark.js';
 import { type LargeVevavi, openLargeVevavi, vevaviId } from './fixtures/large-vevavi.js';
 
@@ -6,6 +7,7 @@ import { type LargeVevavi, openLargeVevavi, vevaviId } from './fixtures/large-ve
 const keptStates = 30;
 
 let canvas: LargeVevavi;
+let history: SQLiteVevaviHistoryRepository;
 let keep: Statement<[number, string]>;
 let moves = 0;
 let written = 0;
@@ -16,6 +18,7 @@ export default {
 
   prepare() {
     canvas = openLargeVevavi();
+    history = new SQLiteVevaviHistoryRepository(canvas.database);
     canvas.database.exec('CREATE TABLE kept_canvas (id INTEGER PRIMARY KEY, json TEXT NOT NULL)');
     keep = canvas.database.prepare('INSERT OR REPLACE INTO kept_canvas (id, json) VALUES (?, ?)');
     for (let count = 0; count < keptStates; count += 1) {
@@ -35,14 +38,12 @@ export default {
 function moveCard(): void {
   moves += 1;
   const positions = [{ nodeId: 'card-20-50', x: 500 + moves, y: 3_700 }];
-  canvas.vevaviQuickAlign.move({ sessionOrVevaviId: vevaviId, positions });
+  canvas.vevaviNodeGeometryMutations.move({ sessionOrVevaviId: vevaviId, positions });
   if (canvas.deltas.length !== moves) throw new Error('The move was not published');
 }
 
 /** As undo keeps it, so no change can do with less. */
 function writeCanvas(): void {
   written += 1;
-  canvas.unitOfWork.run(() =>
-    keep.run(written % keptStates, JSON.stringify(canvas.vevaviRevisions.snapshot(vevaviId))),
-  );
+  canvas.unitOfWork.run(() => keep.run(written % keptStates, JSON.stringify(history.captureSnapshot(vevaviId))));
 }

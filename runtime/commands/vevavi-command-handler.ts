@@ -116,12 +116,12 @@ function geometryActions({ services }: VevaviCommandDependencies): CommandAction
   };
   return {
     'vevavi.nodes.move': ({ sessionId, positions, expectedRevision }) => {
-      vevaviQuickAlign.move({ sessionOrVevaviId: sessionId, positions, expectedRevision });
+      geometry.move({ sessionOrVevaviId: sessionId, positions, expectedRevision });
       return { nodeIds: positions.map(idOfNode) };
     },
     'vevavi.moveNode': ({ sessionId, nodeId, position, expectedRevision }) => {
       const positions = [{ nodeId, ...position }];
-      vevaviQuickAlign.move({ sessionOrVevaviId: sessionId, positions, expectedRevision });
+      geometry.move({ sessionOrVevaviId: sessionId, positions, expectedRevision });
       return { nodeIds: [nodeId] };
     },
     'vevavi.autoLayout': ({ sessionId }) => void vevaviQuickAlign.quickAlign(sessionId),

@@ -13,4 +13,9 @@ export interface UnitOfWork {
    * in a transaction that this unit of work did not begin, because nobody would tell it of the commit.
    */
   afterCommit(effect: () => void, onError: (error: unknown) => void): void;
+  /**
+   * Runs the effect once what has been written here is undone, the latest one first: a rollback does not take back what a
+   * change did outside the database, such as moving files. Refused like `afterCommit`; with nothing open, it never runs.
+   */
+  afterRollback(effect: () => void, onError: (error: unknown) => void): void;
 }

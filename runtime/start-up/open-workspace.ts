@@ -54,7 +54,6 @@ export function openWorkspace(input: OpenWorkspaceInput): OpenWorkspace {
     onConversationTimelineDelta: (value) =>
       notifier.notifySnapshotDelta({ domain: 'conversation.timeline.delta', value }),
     onDomainEventProjectionError: () => publisher.notifySnapshot(),
-    onVevaviChangedWithoutDelta: () => publisher.notifySnapshot(),
   });
   const { store } = workspace;
   const publisher = createRuntimeStatePublisher({

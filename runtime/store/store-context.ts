@@ -17,8 +17,6 @@ export interface WorkspaceStoreOptions {
   onVevaviDocumentDelta?: (delta: VevaviDocumentDelta) => void;
   onDomainEventsCommitted?: () => void;
   onDomainEventProjectionError?: (error: unknown) => void;
-  /** A canvas changed in a way that no delta tells, such as a scan that found new files. */
-  onVevaviChangedWithoutDelta?: (vevaviId: string) => void;
 }
 
 /** What every wiring function takes. */

@@ -30,7 +30,6 @@ function openStore() {
   onTestFinished(dispose);
   addSession(database, sessionId);
   const deltas: VevaviDocumentDelta[] = [];
-  const onVevaviChangedWithoutDelta = vi.fn();
   const clock = { now: () => new Date() };
   const now = () => clock.now().toISOString();
   const unitOfWork = new SQLiteUnitOfWork(database);
@@ -61,7 +60,6 @@ function openStore() {
     options: {
       managedImportsRoot: join(folder, 'imports'),
       onVevaviDocumentDelta: (delta) => void deltas.push(delta),
-      onVevaviChangedWithoutDelta,
     },
   };
   Object.assign(services, wireAssetFoundations(context, services));
@@ -83,7 +81,6 @@ function openStore() {
     folder,
     deltas,
     scan,
-    onVevaviChangedWithoutDelta,
     speak: (next: AppLocale) => {
       locale = next;
     },
@@ -92,8 +89,7 @@ function openStore() {
 
 it('lets the services of a canvas work on one document', () => {
   const { services, deltas, speak } = openStore();
-  const { vevaviNodeCreations, vevaviNodeContentMutations, vevaviRelations, vevaviGrouping, vevaviQuickAlign } =
-    services;
+  const { vevaviNodeCreations, vevaviNodeContentMutations, vevaviRelations, vevaviGrouping } = services;
   const data = { title: 'Plan', description: 'One' };
   const source = vevaviNodeCreations.addNode({ sessionOrVevaviId: sessionId, kind: 'instruction', data });
   const draft = vevaviNodeCreations.addDraft({ sessionOrVevaviId: vevaviId, sourceNodeIds: [source] });
@@ -102,7 +98,10 @@ it('lets the services of a canvas work on one document', () => {
   speak('zh-CN');
   const { groupId } = vevaviGrouping.createGroup(sessionId, { title: 'Group', nodeIds: [source, draft] });
   services.vevaviGeometryMeasurements.report(sessionId, []);
-  vevaviQuickAlign.move({ sessionOrVevaviId: sessionId, positions: [{ nodeId: groupId, x: 5_000, y: 0 }] });
+  services.vevaviNodeGeometryMutations.move({
+    sessionOrVevaviId: sessionId,
+    positions: [{ nodeId: groupId, x: 5_000, y: 0 }],
+  });
   services.vevaviNodeTrash.remove(sessionId, [groupId]);
   services.vevaviRevisions.restoreLatest(sessionId, 'undo');
 
@@ -130,13 +129,4 @@ it('lists imported files as assets, on the canvas and in the library', () => {
 
   const [listed] = services.vevaviNodeCreations.addImportedAssetsToLibrary(sessionId, [{ ...asset, id: 'again' }]);
   expect(listed).toMatchObject({ shape: 'file' });
-});
-
-it('tells of what a scan has found once the read is done', async () => {
-  const { services, scan, onVevaviChangedWithoutDelta } = openStore();
-  scan.mockReturnValueOnce(true);
-  services.vevaviStateReads.getVevavi(vevaviId);
-  expect(onVevaviChangedWithoutDelta).not.toHaveBeenCalled();
-  services.vevaviStateReads.getVevavi(vevaviId);
-  await vi.waitFor(() => expect(onVevaviChangedWithoutDelta.mock.calls).toEqual([[vevaviId]]));
 });

@@ -1,8 +1,9 @@
 import type { ArtifactItem } from '../../shared/contracts/assets.js';
+import { type ChangeVevavi, createChangeVevavi } from '../modules/vevavi/application/change-vevavi.js';
 import { VevaviDocumentIdentityService } from '../modules/vevavi/application/vevavi-document-identity-service.js';
 import { VevaviGeometryMeasurementService } from '../modules/vevavi/application/vevavi-geometry-measurement-service.js';
 import { VevaviGroupingService } from '../modules/vevavi/application/vevavi-grouping-service.js';
-import { VevaviMutationCoordinator } from '../modules/vevavi/application/vevavi-mutation-coordinator.js';
+import { VevaviHistoryStacks } from '../modules/vevavi/application/vevavi-history-stacks.js';
 import { VevaviNodeContentMutationService } from '../modules/vevavi/application/vevavi-node-content-mutation-service.js';
 import { VevaviNodeCreationService } from '../modules/vevavi/application/vevavi-node-creation-service.js';
 import { VevaviNodeGeometryMutationService } from '../modules/vevavi/application/vevavi-node-geometry-mutation-service.js';
@@ -16,7 +17,6 @@ import { VevaviStateReadService } from '../modules/vevavi/application/vevavi-sta
 import { VevaviTrashRestoreService } from '../modules/vevavi/application/vevavi-trash-restore-service.js';
 import type { ImportedAsset, VevaviDocumentHost } from '../modules/vevavi/ports/vevavi-document-host.js';
 import type { VevaviDocumentRepository } from '../modules/vevavi/ports/vevavi-document-repository.js';
-import type { VevaviFileChanges } from '../modules/vevavi/ports/vevavi-neighbours.js';
 import { SQLiteNodeRevisionRepository } from '../modules/vevavi/sqlite/sqlite-node-revision-repository.js';
 import { SQLiteVevaviDocumentRepository } from '../modules/vevavi/sqlite/sqlite-vevavi-document-repository.js';
 import { SQLiteVevaviHistoryReadRepository } from '../modules/vevavi/sqlite/sqlite-vevavi-history-read-repository.js';
@@ -31,9 +31,9 @@ import type { WorkspaceServices } from './workspace-wiring.js';
 
 export interface VevaviDocumentServices {
   vevaviDocuments: VevaviDocumentRepository;
+  changeVevavi: ChangeVevavi;
   vevaviDocumentIdentity: VevaviDocumentIdentityService;
   vevaviRevisions: VevaviRevisionService;
-  vevaviMutations: VevaviMutationCoordinator;
   vevaviStateReads: VevaviStateReadService;
   vevaviNodeCreations: VevaviNodeCreationService;
   vevaviNodeContentMutations: VevaviNodeContentMutationService;
@@ -53,35 +53,43 @@ export function wireVevaviDocuments(
   built: StoreFoundation & AssetFoundationServices & ConversationServices & WorkspaceServices,
 ): VevaviDocumentServices {
   const { database, clock, now, createId, services } = context;
-  const { workspaceCatalog: catalog, unitOfWork, domainEvents, filesystemCheckpoint, sessions } = built;
+  const { workspaceCatalog: catalog, unitOfWork, domainEvents, sessions } = built;
   const documents = new SQLiteVevaviDocumentRepository(database);
   const identity = new VevaviDocumentIdentityService({ catalog, documents, createId });
   const host = createDocumentHost(context);
+  const history = new SQLiteVevaviHistoryRepository(database);
+  const historyStacks = new VevaviHistoryStacks({ documents, history, clock, createId });
+  const changeVevavi = createChangeVevavi({
+    documents,
+    unitOfWork,
+    domainEvents,
+    historyStacks,
+    catalog,
+    clock,
+    createEventId: createId,
+    host,
+  });
   // Every service takes from it what it names.
   const deps = {
     documents,
+    changeVevavi,
     identity,
     host,
     unitOfWork,
-    domainEvents,
-    filesystemCheckpoint,
     sessions,
-    clock,
     now,
     createId,
-    createEventId: createId,
+    history,
+    historyStacks,
     stateReads: new SQLiteVevaviStateReadRepository(database),
-    history: new SQLiteVevaviHistoryRepository(database),
     historyReads: new SQLiteVevaviHistoryReadRepository(database),
     nodeRevisions: new SQLiteNodeRevisionRepository(database),
   };
-  const revisions = new VevaviRevisionService(deps);
-  const vevaviFolders = { persist: host.persistVevaviWorkspace };
   const measurements = new VevaviGeometryMeasurementService(deps);
   const geometryMutations = new VevaviNodeGeometryMutationService(deps);
   const states = new VevaviStateReadService({
     ...deps,
-    files: fileChanges(context),
+    files: { scan: (vevaviId) => services.vevaviFileScan.scan(vevaviId) },
     projectFiles: {
       projectFilesForVersions: (sessionId, versionIds) =>
         services.projectArtifactDeliveryService.projectFilesForVersions(sessionId, versionIds),
@@ -89,9 +97,9 @@ export function wireVevaviDocuments(
   });
   return {
     vevaviDocuments: documents,
+    changeVevavi,
     vevaviDocumentIdentity: identity,
-    vevaviRevisions: revisions,
-    vevaviMutations: new VevaviMutationCoordinator({ catalog, unitOfWork, revisions, vevaviFolders, now }),
+    vevaviRevisions: new VevaviRevisionService(deps),
     vevaviStateReads: states,
     vevaviNodeCreations: new VevaviNodeCreationService(deps),
     vevaviNodeContentMutations: new VevaviNodeContentMutationService(deps),
@@ -173,25 +181,5 @@ function importedItem(asset: ImportedAsset): ArtifactItem {
     ...(width && { width }),
     ...(height && { height }),
     ...(contentHash && { contentHash }),
-  };
-}
-
-/**
- * What a scan takes over is told by no delta, so pages need the whole canvas. They get it after the read that scanned,
- * which may be part of a change that is not committed yet.
- */
-function fileChanges({ options, services }: StoreContext): VevaviFileChanges {
-  return {
-    scan(vevaviId) {
-      const isChanged = services.vevaviFileScan.scan(vevaviId);
-      if (isChanged) {
-        Promise.resolve()
-          .then(() => options.onVevaviChangedWithoutDelta?.(vevaviId))
-          .catch((error) =>
-            console.error(`Pages do not know what has changed in the folder of Vevavi ${vevaviId}`, error),
-          );
-      }
-      return isChanged;
-    },
   };
 }

@@ -44,9 +44,8 @@ export function wireVevaviFiles(
   context: StoreContext,
   built: StoreFoundation & AssetFoundationServices & ConversationServices & WorkspaceServices & VevaviDocumentServices,
 ): VevaviFileServices {
-  const { database, clock, createId, services } = context;
-  const { vevaviDocuments: documents, vevaviDocumentIdentity: identity, sessions } = built;
-  const { unitOfWork, domainEvents, filesystemCheckpoint } = built;
+  const { database, services } = context;
+  const { vevaviDocuments: documents, vevaviDocumentIdentity: identity, changeVevavi, sessions, unitOfWork } = built;
   const { artifactVersionReads: versionReads, artifactVersionWrites: versionWrites, assetFabric } = built;
   const host = createVevaviHost(context);
   const nodeRevisions = new SQLiteNodeRevisionRepository(database);
@@ -64,10 +63,7 @@ export function wireVevaviFiles(
     foundFiles,
     host,
     unitOfWork,
-    domainEvents,
-    filesystemCheckpoint,
-    clock,
-    createEventId: createId,
+    changeVevavi,
     keeper: new VevaviContentKeeper({ nodeRevisions, versionReads, versionWrites, assetFabric, foundFiles }),
     materialization: new VevaviNodeRevisionMaterializationService({ versionReads, assetFabric }),
     projectPackages: { request: (projectId: string) => services.projectPackageSchedule.request(projectId) },

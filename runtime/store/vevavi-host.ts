@@ -15,12 +15,9 @@ export function createVevaviHost({ options, services }: StoreContext): VevaviHos
     insertNode: (node) => services.vevaviDocumentIdentity.insertNode(node),
     insertEdge: (id, source, target) => services.vevaviDocumentIdentity.insertEdge(id, source, target),
 
-    mutateVevaviDatabase: (mutation) => services.vevaviMutations.mutateDatabase(mutation),
-    mutateVevavi: (mutation) => services.vevaviMutations.mutate(mutation),
     vevaviWorkspace: (id) => services.vevaviWorkspacePersistence.get(id),
     persistVevaviWorkspace: (id) => services.vevaviWorkspacePersistence.requestPersist(id),
     publishVevaviDocumentDelta: (delta) => options.onVevaviDocumentDelta?.(delta),
-    recordVevaviRevision: (id, reason) => services.vevaviRevisions.record(id, reason),
 
     resizeGroupsToMembers: (id, groupIds, measuredSizes) =>
       services.vevaviGrouping.resizeGroupsToMembers(id, groupIds, measuredSizes),

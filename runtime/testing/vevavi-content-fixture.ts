@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ArtifactItem } from '../../shared/contracts/assets.js';
 import type { Size } from '../../shared/contracts/foundation.js';
+import { createChangeVevavi } from '../modules/vevavi/application/change-vevavi.js';
 import { VevaviNodeContentMutationService } from '../modules/vevavi/application/vevavi-node-content-mutation-service.js';
 import { VevaviNodeCreationService } from '../modules/vevavi/application/vevavi-node-creation-service.js';
 import { VevaviNodeSplitService } from '../modules/vevavi/application/vevavi-node-split-service.js';
@@ -52,15 +53,6 @@ export function openVevaviContent(options?: Parameters<typeof openVevavi>[0]) {
     bindInstructionFile: ({ nodeId, content, ...binding }) => writeFile(nodeId, `${nodeId}.md`, content, binding),
     bindImportedItemFile: ({ nodeId, item, ...binding }) => writeFile(nodeId, item.name, item.id, binding),
     bindArtifactVersionFile: ({ nodeId, item, ...binding }) => writeFile(nodeId, item.name, item.id, binding),
-    commitVevaviFileJournal: (journal) => {
-      for (const { backup } of journal) if (backup) rmSync(backup);
-    },
-    rollbackVevaviFileJournal: (journal) => {
-      for (const { target, backup } of journal.toReversed()) {
-        rmSync(target, { force: true });
-        if (backup) renameSync(backup, target);
-      }
-    },
     recordImportedArtifact: ({ nodeId, asset }) => record(nodeId, asset),
     recordArtifactVersion: ({ vevaviNodeId, item }) => record(vevaviNodeId, item),
     createProjectFileArtifactCandidate: (_sessionId, { projectRelativePath, name = '', kind = 'file' }) => ({
@@ -83,7 +75,12 @@ export function openVevaviContent(options?: Parameters<typeof openVevavi>[0]) {
     splitDescription: (title) => `From ${title}`,
   } satisfies Partial<VevaviDocumentHost>;
 
-  const deps = { ...canvas, host, sessions: { findLatestVevaviSessionId: () => sessionId } };
+  const deps = {
+    ...canvas,
+    host,
+    changeVevavi: createChangeVevavi({ ...canvas, host }),
+    sessions: { findLatestVevaviSessionId: () => sessionId },
+  };
   return {
     ...deps,
     recorded,

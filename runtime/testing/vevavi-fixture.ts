@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { onTestFinished } from 'vitest';
 import type { ActiveVevavi, VevaviNodeData, VevaviNodeKind } from '../../shared/contracts/vevavi.js';
@@ -8,19 +8,15 @@ import { type PersistedWorkspaceCopyKey, persistedWorkspaceCopy } from '../../sh
 import { applyVevaviDocumentDelta } from '../../shared/replica/vevavi-document-delta.js';
 import type { SQLiteConnection } from '../infrastructure/sqlite/connection.js';
 import { SQLiteDomainEventOutboxRepository } from '../infrastructure/sqlite/sqlite-domain-event-outbox-repository.js';
-import { SQLiteFilesystemCheckpoint } from '../infrastructure/sqlite/sqlite-filesystem-checkpoint.js';
 import { SQLiteUnitOfWork } from '../infrastructure/sqlite/sqlite-unit-of-work.js';
 import { TransactionalDomainEventService } from '../kernel/transactional-domain-event-service.js';
 import { addSession } from '../modules/asset-fabric/asset-fabric-fixture.js';
 import { insertRow } from '../modules/asset-fabric/insert-row.js';
-import { publishVevaviChangeAfterCommit } from '../modules/vevavi/application/publish-vevavi-change.js';
-import {
-  commitVevaviDocumentDelta,
-  vevaviNodeUpsertChange,
-} from '../modules/vevavi/application/vevavi-document-delta-commit.js';
+import { createChangeVevavi } from '../modules/vevavi/application/change-vevavi.js';
+import { vevaviNodeUpsertChange } from '../modules/vevavi/application/vevavi-document-delta-commit.js';
 import { VevaviDocumentIdentityService } from '../modules/vevavi/application/vevavi-document-identity-service.js';
 import { vevaviDocumentReplacement } from '../modules/vevavi/application/vevavi-document-replacement.js';
-import { VevaviMutationCoordinator } from '../modules/vevavi/application/vevavi-mutation-coordinator.js';
+import { VevaviHistoryStacks } from '../modules/vevavi/application/vevavi-history-stacks.js';
 import { VevaviRevisionService } from '../modules/vevavi/application/vevavi-revision-service.js';
 import type { VevaviHost } from '../modules/vevavi/ports/vevavi-host.js';
 import { SQLiteNodeRevisionRepository } from '../modules/vevavi/sqlite/sqlite-node-revision-repository.js';
@@ -79,9 +75,6 @@ export function openVevavi({ hasFolder = true } = {}) {
     resolveSemanticSourceNodeIds: (id, nodeIds) => identity.resolveSemanticSourceNodeIds(id, nodeIds),
     insertNode: (node) => identity.insertNode(node),
     insertEdge: (id, source, target) => identity.insertEdge(id, source, target),
-    mutateVevaviDatabase: (mutation) => mutations.mutateDatabase(mutation),
-    mutateVevavi: (mutation) => mutations.mutate(mutation),
-    recordVevaviRevision: (id, reason) => revisions.record(id, reason),
     vevaviWorkspace: () => workspace,
     publishVevaviDocumentDelta: (delta) => void deltas.push(delta),
     copy: (key, values) => persistedWorkspaceCopy('en-US', key as PersistedWorkspaceCopyKey, values),
@@ -92,21 +85,32 @@ export function openVevavi({ hasFolder = true } = {}) {
       return copy && existsSync(copy) ? copy : undefined;
     },
     keepNodeContent: () => {},
+    commitVevaviFileJournal: (journal) => {
+      for (const { backup } of journal) if (backup) rmSync(backup);
+    },
+    rollbackVevaviFileJournal: (journal) => {
+      for (const { target, backup } of journal.toReversed()) {
+        rmSync(target, { force: true });
+        if (backup) renameSync(backup, target);
+      }
+    },
     reconcileRestoredVevaviOperations: (_vevaviId: string) => {},
   } satisfies Partial<VevaviHost>;
 
+  const history = new SQLiteVevaviHistoryRepository(database);
   const services = {
     documents,
     stateReads,
-    history: new SQLiteVevaviHistoryRepository(database),
+    history,
     historyReads: new SQLiteVevaviHistoryReadRepository(database),
+    historyStacks: new VevaviHistoryStacks({ documents, history, clock, createId: randomUUID }),
     nodeRevisions: new SQLiteNodeRevisionRepository(database),
     unitOfWork,
-    filesystemCheckpoint: new SQLiteFilesystemCheckpoint(database),
     domainEvents: new TransactionalDomainEventService({
       unitOfWork,
       outbox: new SQLiteDomainEventOutboxRepository(database),
     }),
+    catalog,
     clock,
     now: () => clock.now().toISOString(),
     createId: randomUUID as () => string,
@@ -114,42 +118,21 @@ export function openVevavi({ hasFolder = true } = {}) {
     identity,
     host,
   };
-  const revisions = new VevaviRevisionService(services);
-  const mutations = new VevaviMutationCoordinator({
-    ...services,
-    catalog,
-    revisions,
-    vevaviFolders: { persist: (id) => host.persistVevaviWorkspace(id) },
-  });
+  const changeVevavi = createChangeVevavi(services);
+  const revisions = new VevaviRevisionService({ ...services, changeVevavi });
 
   /** One committed change: `write` writes rows and answers what pages are to hear. */
-  function change(write: () => VevaviChange[], { reason = 'Change', recordHistory = true } = {}): void {
-    services.domainEvents.run((events) => {
-      const fromRevision = documents.getDocumentRevision(vevaviId);
-      const delta = mutations.mutateDatabase({
-        vevaviId,
-        reason,
-        recordHistory,
-        mutation: () =>
-          commitVevaviDocumentDelta({
-            vevaviDocuments: documents,
-            events,
-            clock,
-            eventId: randomUUID,
-            vevaviId,
-            fromRevision,
-            toRevision: fromRevision + 1,
-            changes: write(),
-            withHistory: recordHistory,
-          }),
-      });
-      publishVevaviChangeAfterCommit(unitOfWork, host, delta);
-    });
+  function change(write: () => VevaviChange[], { reason = 'Change' }: { reason?: string | undefined } = {}): void {
+    changeVevavi({ vevaviId, plan: (document) => document.revise(), reason, write });
   }
 
   /** Cards that are there from the start: no undo entry. */
   function addNodes(...nodes: FixtureNode[]): void {
-    change(() => nodes.map((node) => vevaviNodeUpsertChange(insertNode(node))), { recordHistory: false });
+    changeVevavi({
+      vevaviId,
+      plan: (document) => document.revise(),
+      write: () => nodes.map((node) => vevaviNodeUpsertChange(insertNode(node))),
+    });
   }
 
   function insertNode({ id, kind = 'artifact', x = 0, y = 0, groupId, data, text }: FixtureNode) {
@@ -185,6 +168,7 @@ export function openVevavi({ hasFolder = true } = {}) {
 
   return {
     ...services,
+    changeVevavi,
     database,
     folder,
     projectId: 'project',
@@ -192,7 +176,6 @@ export function openVevavi({ hasFolder = true } = {}) {
     sessionId,
     workspace,
     revisions,
-    mutations,
     /** Published so far. */
     deltas,
     change,

@@ -2,36 +2,23 @@ import type { Static, TObject } from '@sinclair/typebox';
 import type { AgentTool } from '../../../packages/agent-loop/index.js';
 import { defineTool, type ToolDefinition } from './define-tool.js';
 import type { PiRunContext } from './pi-run-context.js';
-import { checkpointedVevaviMutation, vevaviMutation } from './vevavi-tool-steps.js';
+import { vevaviMutation } from './vevavi-tool-steps.js';
 
-type ChangeTool<Parameters extends TObject, Change> = Omit<ToolDefinition<Parameters>, 'execute' | 'executionMode'> & {
-  change: Change;
-};
+interface CanvasChangeTool<Parameters extends TObject>
+  extends Omit<ToolDefinition<Parameters>, 'execute' | 'executionMode'> {
+  /** Everything that it does is one unit of work, which also keeps its output. */
+  change: (args: Static<Parameters>) => object;
+}
 
-/** Each call is one change of the database. */
-export function atomicTool<Parameters extends TObject>(
+/** A tool of which each call changes the canvas once, also when the process ends meanwhile. */
+export function canvasChangeTool<Parameters extends TObject>(
   context: PiRunContext,
-  { change, ...tool }: ChangeTool<Parameters, (args: Static<Parameters>) => object>,
+  { change, ...tool }: CanvasChangeTool<Parameters>,
 ): AgentTool {
   return defineTool({
     ...tool,
     executionMode: 'sequential',
     execute: (toolCallId, input) =>
       vevaviMutation(context, { toolCallId, toolName: tool.name, input }, () => change(input)),
-  });
-}
-
-/** Each call is one change that may write files too. It settles with its output right before it commits. */
-export function checkpointedTool<Parameters extends TObject>(
-  context: PiRunContext,
-  { change, ...tool }: ChangeTool<Parameters, (args: Static<Parameters>, settle: (output: object) => void) => object>,
-): AgentTool {
-  return defineTool({
-    ...tool,
-    executionMode: 'sequential',
-    execute: (toolCallId, input) =>
-      checkpointedVevaviMutation(context, { toolCallId, toolName: tool.name, input }, (settle) =>
-        change(input, settle),
-      ),
   });
 }

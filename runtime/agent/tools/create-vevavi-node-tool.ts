@@ -6,7 +6,7 @@ import { aspectRatios, resolutions } from './confirmed-generation-settings.js';
 import { closedObject, defineTool, listOf, oneOf, textOf } from './define-tool.js';
 import { assertCurrentRunGenerationChoice, confirmedGenerationSettings } from './generation-execution-policy.js';
 import type { PiRunContext } from './pi-run-context.js';
-import { checkpointedVevaviMutation, vevaviMutation } from './vevavi-tool-steps.js';
+import { vevaviMutation } from './vevavi-tool-steps.js';
 
 const toolName = 'vevavi_create_node';
 const generatedKind = ['image', 'video'] as const;
@@ -111,21 +111,15 @@ function createNote(
 ): AgentToolResult {
   const { services, sessionId } = context;
   const title = args.title?.trim() || titleOf(text) || services.workspaceCopy('vevavi.textNodeTitle');
-  const output = (nodeId: string) => ({ nodeId, status: 'created' });
-  return checkpointedVevaviMutation(
-    context,
-    { toolCallId, toolName, input: { title, text, sourceNodeIds } },
-    (settle) =>
-      output(
-        services.vevaviNodeCreations.addNodeWithSources({
-          sessionOrVevaviId: sessionId,
-          kind: 'instruction',
-          data: { eyebrow: 'NODE FILE', title, description: text },
-          sourceNodeIds,
-          beforeCommit: (nodeId) => settle(output(nodeId)),
-        }),
-      ),
-  );
+  return vevaviMutation(context, { toolCallId, toolName, input: { title, text, sourceNodeIds } }, () => ({
+    nodeId: services.vevaviNodeCreations.addNodeWithSources({
+      sessionOrVevaviId: sessionId,
+      kind: 'instruction',
+      data: { eyebrow: 'NODE FILE', title, description: text },
+      sourceNodeIds,
+    }),
+    status: 'created',
+  }));
 }
 
 /** The first line, which may be a Markdown heading. */

@@ -4,14 +4,12 @@ import { expect, it, vi } from 'vitest';
 import type { PreparedVevaviNodeWork } from '../../modules/vevavi-agent/vevavi-agent-context.js';
 import { openAgentTools } from './agent-tools-fixture.js';
 import { createMaterialTools } from './material-tools.js';
+import type { MusicTrackUse } from './session-music-package.js';
 
 const nodeWork = { targetNodeId: 'card', references: [{ token: '[^1]', nodeId: 'input' }] } as PreparedVevaviNodeWork;
 
 it('puts a track where the run works, and a file of the project with its origin', async () => {
-  const use = vi.fn(({ beforeCommit }) => {
-    beforeCommit({ nodeIds: ['card'] });
-    return { nodeIds: ['card'] };
-  });
+  const use = vi.fn((_track: MusicTrackUse) => ({ nodeIds: ['card'] }));
   const { call, steps, services, projectRoot } = openAgentTools(createMaterialTools, {
     nodeWork,
     musicPackage: { use, list: vi.fn() },

@@ -2,7 +2,7 @@ import { posix } from 'node:path';
 import { type Static, Type } from '@sinclair/typebox';
 import type { AgentTool, AgentToolResult } from '../../../packages/agent-loop/index.js';
 import { runApproved } from './approved-call.js';
-import { atomicTool, checkpointedTool } from './canvas-change-tools.js';
+import { canvasChangeTool } from './canvas-change-tools.js';
 import { closedObject, defineTool, listOf, textOf } from './define-tool.js';
 import { jsonResult } from './json-result.js';
 import type { PiRunContext } from './pi-run-context.js';
@@ -42,7 +42,7 @@ export function createMaterialTools(context: PiRunContext): AgentTool[] {
       }),
       execute: (_toolCallId, args) => jsonResult(musicPackage.list(args)),
     }),
-    checkpointedTool(context, {
+    canvasChangeTool(context, {
       name: 'music_use',
       label: 'Use Music Track',
       description:
@@ -53,18 +53,17 @@ export function createMaterialTools(context: PiRunContext): AgentTool[] {
         targetNodeId: Type.Optional(textOf(1, 200)),
         sourceNodeIds: Type.Optional(listOf(Type.String({ minLength: 1 }), 0, 40)),
       }),
-      change: ({ trackId, targetNodeId, sourceNodeIds = contextualSources(context) }, settle) => {
+      change: ({ trackId, targetNodeId, sourceNodeIds = contextualSources(context) }) => {
         const target = scopedTarget(context, targetNodeId);
         return musicPackage.use({
           trackId,
           sourceNodeIds,
-          beforeCommit: settle,
           ...(target !== undefined && { targetNodeId: target }),
         });
       },
     }),
     collectTool(context),
-    atomicTool(context, {
+    canvasChangeTool(context, {
       name: 'vevavi_asset_project',
       label: 'Place Material on Vevavi',
       description: 'Project a material Revision onto the Vevavi as a Node.',

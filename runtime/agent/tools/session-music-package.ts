@@ -10,6 +10,4 @@ export interface MusicTrackUse {
   /** Without it, the track gets a card of its own. */
   targetNodeId?: string;
   sourceNodeIds?: string[];
-  /** Within the transaction that changes the canvas. */
-  beforeCommit?(result: { nodeIds: string[] }): void;
 }

@@ -2,8 +2,9 @@ import { type Static, Type } from '@sinclair/typebox';
 import type { AgentTool } from '../../../packages/agent-loop/index.js';
 import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import type { Point } from '../../../shared/contracts/foundation.js';
+import type { VevaviNodeMove } from '../../../shared/contracts/vevavi.js';
 import { refineVevaviLayout } from '../../modules/vevavi/layout/vevavi-layout-refinement.js';
-import { atomicTool } from './canvas-change-tools.js';
+import { canvasChangeTool } from './canvas-change-tools.js';
 import { closedObject, listOf, oneOf } from './define-tool.js';
 import type { PiRunContext } from './pi-run-context.js';
 
@@ -20,7 +21,7 @@ const layoutParameters = closedObject({
 export function createVevaviGraphTools(context: PiRunContext): AgentTool[] {
   const { services, sessionId } = context;
   return [
-    atomicTool(context, {
+    canvasChangeTool(context, {
       name: 'vevavi_connect',
       label: 'Connect Vevavi Nodes',
       description: 'Connect Vevavi Nodes with directed relationships.',
@@ -28,7 +29,7 @@ export function createVevaviGraphTools(context: PiRunContext): AgentTool[] {
       parameters: closedObject({ relations }),
       change: (args) => services.vevaviRelations.connect(sessionId, args.relations),
     }),
-    atomicTool(context, {
+    canvasChangeTool(context, {
       name: 'vevavi_disconnect',
       label: 'Disconnect Vevavi Nodes',
       description: 'Disconnect directed relationships between Vevavi Nodes.',
@@ -36,7 +37,7 @@ export function createVevaviGraphTools(context: PiRunContext): AgentTool[] {
       parameters: closedObject({ relations }),
       change: (args) => services.vevaviRelations.disconnect(sessionId, args.relations),
     }),
-    atomicTool(context, {
+    canvasChangeTool(context, {
       name: 'vevavi_move_nodes',
       label: 'Move Vevavi Nodes',
       description: 'Move one or more Vevavi Nodes to explicit positions.',
@@ -44,10 +45,10 @@ export function createVevaviGraphTools(context: PiRunContext): AgentTool[] {
       parameters: closedObject({ positions: listOf(closedObject({ nodeId, x: coordinate, y: coordinate }), 1, 100) }),
       change: ({ positions }) => {
         const reason = services.workspaceCopy('vevavi.reason.agentMove');
-        return services.vevaviQuickAlign.move({ sessionOrVevaviId: sessionId, positions, reason });
+        return moveNodes(context, positions, reason);
       },
     }),
-    atomicTool(context, {
+    canvasChangeTool(context, {
       name: 'vevavi_resize_node',
       label: 'Resize Vevavi Node',
       description: 'Resize the displayed dimensions of a Vevavi Node.',
@@ -59,7 +60,7 @@ export function createVevaviGraphTools(context: PiRunContext): AgentTool[] {
       }),
       change: (args) => services.vevaviNodeGeometryMutations.resize({ sessionOrVevaviId: sessionId, ...args }),
     }),
-    atomicTool(context, {
+    canvasChangeTool(context, {
       name: 'vevavi_layout',
       label: 'Layout Vevavi',
       description:
@@ -71,7 +72,8 @@ export function createVevaviGraphTools(context: PiRunContext): AgentTool[] {
   ];
 }
 
-function refineLayout({ services, vevaviId }: PiRunContext, args: Static<typeof layoutParameters>): object {
+function refineLayout(context: PiRunContext, args: Static<typeof layoutParameters>): object {
+  const { services, vevaviId } = context;
   const { direction = 'horizontal', nodeIds = [] } = args;
   services.vevaviDocumentIdentity.validateNodeIds(vevaviId, nodeIds);
   // Whoever names cards means these alone.
@@ -84,11 +86,17 @@ function refineLayout({ services, vevaviId }: PiRunContext, args: Static<typeof 
   const present = new Map(nodes.map(({ id, position }) => [id, position]));
   const moves = positions.filter((move) => !isAt(present.get(move.nodeId), move));
   const reason = services.workspaceCopy('vevavi.reason.agentLayout');
-  const { movedNodeIds } =
-    moves.length > 0
-      ? services.vevaviQuickAlign.move({ sessionOrVevaviId: vevaviId, positions: moves, reason })
-      : { movedNodeIds: [] };
+  const { movedNodeIds } = moves.length > 0 ? moveNodes(context, moves, reason) : { movedNodeIds: [] };
   return { movedNodeIds, ...layout, direction };
+}
+
+function moveNodes(
+  { services, vevaviId }: PiRunContext,
+  positions: readonly VevaviNodeMove[],
+  reason: string,
+): { movedNodeIds: string[] } {
+  const move = { sessionOrVevaviId: vevaviId, positions, reason };
+  return { movedNodeIds: services.vevaviNodeGeometryMutations.move(move).movedNodeIds };
 }
 
 function isAt(position: Point | undefined, place: Point): boolean {

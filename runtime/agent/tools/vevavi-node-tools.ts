@@ -1,11 +1,11 @@
 import { Type } from '@sinclair/typebox';
 import type { AgentTool } from '../../../packages/agent-loop/index.js';
-import { checkpointedTool } from './canvas-change-tools.js';
+import { canvasChangeTool } from './canvas-change-tools.js';
 import { createVevaviNodeTool } from './create-vevavi-node-tool.js';
 import { closedObject, defineTool, listOf, textOf } from './define-tool.js';
 import type { PiRunContext } from './pi-run-context.js';
 import { contextualSources, scopedTarget } from './run-scope.js';
-import { checkpointedVevaviMutation, executePiHostCapability } from './vevavi-tool-steps.js';
+import { executePiHostCapability, selfCommittingMutation, vevaviMutation } from './vevavi-tool-steps.js';
 
 const nodeId = Type.String({ minLength: 1 });
 const nodeIds = listOf(nodeId, 1, 100);
@@ -17,7 +17,7 @@ export function createVevaviNodeTools(context: PiRunContext): AgentTool[] {
     inspectTool(context),
     renameTool(context),
     createVevaviNodeTool(context),
-    checkpointedTool(context, {
+    canvasChangeTool(context, {
       name: 'vevavi_update_nodes',
       label: 'Update Vevavi Nodes',
       description: 'Update editable fields on one or more Vevavi Nodes.',
@@ -29,39 +29,37 @@ export function createVevaviNodeTools(context: PiRunContext): AgentTool[] {
           100,
         ),
       }),
-      change: ({ updates }, settle) =>
+      change: ({ updates }) =>
         services.vevaviNodeContentMutations.update({
           sessionOrVevaviId: sessionId,
           updates: updates.map(({ text, ...update }) => ({ ...update, description: text })),
           revision: { origin: 'agent', agentRunId, ...(nodeWork && { sourceNodeIds: contextualSources(context) }) },
-          beforeCommit: settle,
         }),
     }),
     fillTextTool(context),
-    checkpointedTool(context, {
+    canvasChangeTool(context, {
       name: 'vevavi_delete_nodes',
       label: 'Delete Vevavi Nodes',
       description: 'Move Vevavi Nodes into a recoverable trashed state.',
       promptSnippet: 'Trash Vevavi Nodes',
       parameters: closedObject({ nodeIds }),
-      change: (args, settle) => services.vevaviNodeTrash.remove(sessionId, args.nodeIds, settle),
+      change: (args) => services.vevaviNodeTrash.remove(sessionId, args.nodeIds),
     }),
-    checkpointedTool(context, {
+    canvasChangeTool(context, {
       name: 'vevavi_restore_nodes',
       label: 'Restore Vevavi Nodes',
       description: 'Restore Vevavi Nodes from the trashed state.',
       promptSnippet: 'Restore Vevavi Nodes',
       parameters: closedObject({ nodeIds }),
-      change: (args, settle) => services.vevaviTrashRestore.restore(sessionId, args.nodeIds, settle),
+      change: (args) => services.vevaviTrashRestore.restore(sessionId, args.nodeIds),
     }),
-    checkpointedTool(context, {
+    canvasChangeTool(context, {
       name: 'vevavi_set_current_revision',
       label: 'Set Current Node Revision',
       description: 'Set an available Revision as the current content of a Node.',
       promptSnippet: 'Set the current Node Revision',
       parameters: closedObject({ nodeId, revisionId: Type.String({ minLength: 1 }) }),
-      change: (args, settle) =>
-        services.vevaviNodeCurrentRevisions.setCurrent({ sessionId, ...args, beforeCommit: settle }),
+      change: (args) => services.vevaviNodeCurrentRevisions.setCurrent({ sessionId, ...args }),
     }),
   ];
 }
@@ -100,9 +98,8 @@ function renameTool(context: PiRunContext): AgentTool {
     parameters: closedObject({ title: textOf(1, 80) }),
     execute(toolCallId, args) {
       const title = args.title.trim().replace(/\s+/g, ' ');
-      // The folder of the canvas is renamed too, and its journal must be committed before that: no single transaction
-      // can hold both.
-      return checkpointedVevaviMutation(context, { toolCallId, toolName: 'vevavi_rename', input: { title } }, () => {
+      // The folder of the canvas is renamed too, and its journal must be committed before that.
+      return selfCommittingMutation(context, { toolCallId, toolName: 'vevavi_rename', input: { title } }, () => {
         services.workspaceCatalogLifecycle.renameVevavi(vevaviId, title, runId);
         return { vevaviId, title };
       });
@@ -129,8 +126,8 @@ function fillTextTool(context: PiRunContext): AgentTool {
       // The inputs of the run belong to its own card. Another one has none of them.
       const sourceNodeIds = targetNodeId === scopedTarget(context) ? contextualSources(context) : [];
       const input = { targetNodeId, ...(title !== undefined && { title }), text, sourceNodeIds };
-      return checkpointedVevaviMutation(context, { toolCallId, toolName: 'vevavi_fill_node_text', input }, (settle) =>
-        services.vevaviAgentContext.fillText(sessionId, { ...input, agentRunId }, settle),
+      return vevaviMutation(context, { toolCallId, toolName: 'vevavi_fill_node_text', input }, () =>
+        services.vevaviAgentContext.fillText(sessionId, { ...input, agentRunId }),
       );
     },
   });

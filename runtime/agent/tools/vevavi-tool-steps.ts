@@ -10,7 +10,7 @@ interface StepContext extends Pick<PiRunContext, 'runId' | 'notifySnapshot'> {
   services: Services<'agentToolCallLifecycle' | 'agentToolCallReads'>;
 }
 
-/** A change of the database alone: it is there together with the record of the call, or not at all. */
+/** A change of the canvas: rows, files and the record of the call are there together, or not at all. */
 export function vevaviMutation(context: StepContext, step: VevaviStep, effect: () => object): AgentToolResult {
   const { agentToolCallLifecycle } = context.services;
   return actOnce(context, step, effect, (definition, watched) =>
@@ -18,12 +18,8 @@ export function vevaviMutation(context: StepContext, step: VevaviStep, effect: (
   );
 }
 
-/** A change with a transaction of its own, because it also writes files. In it, the effect settles with its output. */
-export function checkpointedVevaviMutation(
-  context: StepContext,
-  step: VevaviStep,
-  effect: (settle: (output: object) => void) => object,
-): AgentToolResult {
+/** For an effect that commits more than once, so that no single transaction can hold it and the record of the call. */
+export function selfCommittingMutation(context: StepContext, step: VevaviStep, effect: () => object): AgentToolResult {
   const { agentToolCallLifecycle } = context.services;
   return actOnce(context, step, effect, (definition, watched) =>
     agentToolCallLifecycle.executeCheckpointedToolLoopStep(context.runId, definition, watched),
@@ -47,17 +43,17 @@ export async function executePiHostCapability(
  * Gives the output of a change that is committed, whatever fails afterwards: a model that hears of a failure makes the
  * change a second time.
  */
-function actOnce<Arguments extends unknown[]>(
+function actOnce(
   context: StepContext,
   step: VevaviStep,
-  effect: (...args: Arguments) => object,
-  execute: (definition: ToolLoopCallDefinition, effect: (...args: Arguments) => object) => unknown,
+  effect: () => object,
+  execute: (definition: ToolLoopCallDefinition, effect: () => object) => unknown,
 ): AgentToolResult {
   const { services, runId } = context;
   let hasBegun = false;
-  const watched = (...args: Arguments) => {
+  const watched = () => {
     hasBegun = true;
-    return effect(...args);
+    return effect();
   };
   let output: unknown;
   try {

@@ -95,6 +95,37 @@ describe('a unit of work', () => {
     expect(log).toEqual(['before', 'kept', 'after']);
   });
 
+  it('takes back what a change did elsewhere, the latest first, when the change is undone', () => {
+    const { database, unitOfWork, log, note, noteError } = setUp();
+    const write = (word: string) =>
+      unitOfWork.run(() => {
+        addWord(database, word);
+        unitOfWork.afterRollback(note(`without ${word}`), noteError);
+      });
+    const fail = (): never => {
+      throw new Error('failed');
+    };
+    write('kept');
+    unitOfWork.run(() => {
+      write('kept too');
+      const undone = () => {
+        write('undone');
+        fail();
+      };
+      expect(() => withSQLiteTransaction(database, undone, { nesting: 'savepoint' })).toThrow('failed');
+    });
+    expect(log.splice(0)).toEqual(['without undone']);
+    const both = () => {
+      write('first');
+      write('second');
+      unitOfWork.afterRollback(fail, noteError);
+      fail();
+    };
+    expect(() => unitOfWork.run(both)).toThrow('failed');
+    expect(log).toEqual(['handled: failed', 'without second', 'without first']);
+    expect(words(database)).toEqual(['kept', 'kept too']);
+  });
+
   it('lets an effect begin a unit of work of its own, and keeps quiet when its handler fails too', () => {
     const { database, unitOfWork, log, note, noteError } = setUp();
     unitOfWork.run(() => {

@@ -1,13 +1,14 @@
 import type { UnitOfWork } from '../../kernel/unit-of-work.js';
 import { type SQLiteConnection, watchOpenSavepoints, withImmediateTransaction } from './connection.js';
 
-interface AfterCommitEffect {
+interface Effect {
   run(): void;
   onError(error: unknown): void;
 }
 
-interface QueuedEffect extends AfterCommitEffect {
-  /** Whether the change that it tells of was undone alone, inside the transaction. */
+interface QueuedEffect extends Effect {
+  end: 'commit' | 'rollback';
+  /** Whether the change that it belongs to was undone alone, inside the transaction. */
   isUndone(): boolean;
 }
 
@@ -28,31 +29,44 @@ export class SQLiteUnitOfWork implements UnitOfWork {
   }
 
   afterCommit(effect: () => void, onError: (error: unknown) => void): void {
+    this.#refuseForeignTransaction('afterCommit');
+    if (this.#depth === 0) runEffect({ run: effect, onError });
+    else this.#queue('commit', { run: effect, onError });
+  }
+
+  afterRollback(effect: () => void, onError: (error: unknown) => void): void {
+    this.#refuseForeignTransaction('afterRollback');
+    if (this.#depth > 0) this.#queue('rollback', { run: effect, onError });
+  }
+
+  #refuseForeignTransaction(kind: string): void {
     const joinsForeignTransaction = this.#depth === 0 ? this.#database.inTransaction : !this.#ownsTransaction;
     if (joinsForeignTransaction) {
-      throw new Error('SQLite UnitOfWork cannot register an afterCommit effect for an external transaction');
+      throw new Error(`SQLite UnitOfWork cannot register an ${kind} effect for an external transaction`);
     }
-    if (this.#depth === 0) runEffect({ run: effect, onError });
-    else this.#effects.push({ run: effect, onError, isUndone: watchOpenSavepoints(this.#database) });
+  }
+
+  #queue(end: QueuedEffect['end'], effect: Effect): void {
+    this.#effects.push({ ...effect, end, isUndone: watchOpenSavepoints(this.#database) });
   }
 
   #runOutermost<T>(operation: () => T): T {
     this.#ownsTransaction = !this.#database.inTransaction;
     this.#effects = [];
-    let result: T;
-    let effects: QueuedEffect[] = [];
+    let isCommitted = false;
     this.#depth = 1;
     try {
-      result = withImmediateTransaction(this.#database, operation);
-      effects = this.#effects;
+      const result = withImmediateTransaction(this.#database, operation);
+      isCommitted = true;
+      return result;
     } finally {
+      const effects = this.#effects;
       // Idle again before the effects run, because an effect may begin a unit of work of its own.
       this.#depth = 0;
       this.#ownsTransaction = false;
       this.#effects = [];
+      runEffects(effects, isCommitted);
     }
-    for (const effect of effects) if (!effect.isUndone()) runEffect(effect);
-    return result;
   }
 
   #runNested<T>(operation: () => T): T {
@@ -70,8 +84,14 @@ export class SQLiteUnitOfWork implements UnitOfWork {
   }
 }
 
-/** The transaction is committed and cannot be undone, so a failing effect never reaches the caller of `run`. */
-function runEffect(effect: AfterCommitEffect): void {
+function runEffects(effects: readonly QueuedEffect[], isCommitted: boolean): void {
+  const isKept = (effect: QueuedEffect) => isCommitted && !effect.isUndone();
+  for (const effect of effects.toReversed()) if (effect.end === 'rollback' && !isKept(effect)) runEffect(effect);
+  for (const effect of effects) if (effect.end === 'commit' && isKept(effect)) runEffect(effect);
+}
+
+/** The transaction has ended, one way or the other, so a failing effect never reaches the caller of `run`. */
+function runEffect(effect: Effect): void {
   try {
     effect.run();
   } catch (error) {

@@ -134,10 +134,8 @@ describe('work on a card', () => {
 
   it('ends with a text made from the sources', () => {
     const { agentContext, sessionId, plan, draft, node, files } = openAgentContext();
-    const settle = vi.fn();
     const fill = { targetNodeId: draft, text: 'Scene one', title: 'Scenes', sourceNodeIds: [plan] };
-    expect(agentContext.fillText(sessionId, fill, settle)).toEqual({ nodeId: draft, status: 'filled' });
-    expect(settle).toHaveBeenCalledWith({ nodeId: draft, status: 'filled' });
+    expect(agentContext.fillText(sessionId, fill)).toEqual({ nodeId: draft, status: 'filled' });
     expect(files()['Scenes.md']).toBe('Scene one\n');
 
     const { currentContent, ...target } = agentContext.resolveTarget(sessionId, draft);

@@ -159,7 +159,6 @@ export class VevaviAgentContextService {
   fillText(
     sessionId: string,
     { targetNodeId, text, title, prompt, sourceNodeIds, agentRunId }: VevaviTextFill,
-    beforeCommit?: (result: { nodeId: string; status: 'filled' }) => void,
   ): { nodeId: string; status: 'filled' } {
     const vevaviId = this.#deps.identity.resolveVevaviId(sessionId);
     const draft = draftOf(this.#requireTarget(vevaviId, targetNodeId));
@@ -178,7 +177,7 @@ export class VevaviAgentContextService {
       generation: draft?.generation,
       sourceNodeIds: references.map(({ nodeId }) => nodeId),
     };
-    return this.#deps.contentMutations.fillText(vevaviId, fill, beforeCommit);
+    return this.#deps.contentMutations.fillText(vevaviId, fill);
   }
 
   resolveSemanticSourceNodeIds(sessionOrVevaviId: string, nodeIds: readonly string[]): string[] {

@@ -1,5 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { VevaviNodeData } from '../../../shared/contracts/vevavi.js';
+import type { ChangeVevavi } from '../vevavi/application/change-vevavi.js';
+import { vevaviNodeUpserts } from '../vevavi/application/vevavi-node-upserts.js';
 import { resolveVevaviNodeSize } from '../vevavi/layout/vevavi-node-size.js';
 import type { NodeRevisionRepository } from '../vevavi/ports/node-revision-repository.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
@@ -10,10 +12,16 @@ import { type FoundFile, type FoundFileOwner, foundFileRecipe, type VevaviFoundF
 export interface TakeOverDeps {
   documents: Pick<
     VevaviDocumentRepository,
-    'findDocumentNode' | 'updateNodeFileMtime' | 'updateNodeFromExternalFile' | 'updateNodeFileBinding'
+    | 'findDocumentNode'
+    | 'findDocumentNodes'
+    | 'findNodeRecord'
+    | 'updateNodeFileMtime'
+    | 'updateNodeFromExternalFile'
+    | 'updateNodeFileBinding'
   >;
   nodeRevisions: Pick<NodeRevisionRepository, 'record' | 'markWorkspaceRevisionMetadataOnly'>;
   foundFiles: VevaviFoundFiles;
+  changeVevavi: ChangeVevavi;
   host: VevaviFileScanHost;
 }
 
@@ -34,20 +42,24 @@ export function takeOverOutsideChanges(
   owner: FoundFileOwner,
   { missing, edited, added }: ExaminedChanges,
 ): void {
-  const { documents, nodeRevisions, host } = deps;
+  const { documents, nodeRevisions, changeVevavi, host } = deps;
   const texts = edited.filter(({ text }) => text !== undefined);
   const rewrittenTexts = Object.fromEntries(texts.map(({ card }) => [card.nodeId, randomUUID()]));
-  host.mutateVevaviDatabase({
+  changeVevavi({
     vevaviId,
+    read: () => ({ nodes: [] }),
+    plan: (document) => document.revise(),
     reason: host.copy('vevavi.reason.syncDirectory'),
-    rewrittenTexts,
-    mutation: () => {
+    rewrittenTexts: () => rewrittenTexts,
+    write: () => {
       for (const { nodeId, revisionId } of missing) {
         documents.updateNodeFileMtime(vevaviId, nodeId, null);
         if (revisionId) nodeRevisions.markWorkspaceRevisionMetadataOnly(revisionId);
       }
       for (const file of edited) updateCard(deps, vevaviId, owner, file, rewrittenTexts[file.card.nodeId]);
-      if (added.length > 0) addCards(deps, vevaviId, owner, added);
+      const addedNodeIds = addCards(deps, vevaviId, owner, added);
+      const changedNodeIds = [...missing, ...edited.map(({ card }) => card)].map(({ nodeId }) => nodeId);
+      return vevaviNodeUpserts(documents, vevaviId, [...changedNodeIds, ...addedNodeIds]);
     },
   });
 }
@@ -71,7 +83,13 @@ function updateCard(
   recordRevision(deps, vevaviId, card.nodeId, { ...file, filePath: card.filePath, item }, revisionId);
 }
 
-function addCards(deps: TakeOverDeps, vevaviId: string, owner: FoundFileOwner, files: readonly ExaminedFile[]): void {
+function addCards(
+  deps: TakeOverDeps,
+  vevaviId: string,
+  owner: FoundFileOwner,
+  files: readonly ExaminedFile[],
+): string[] {
+  if (files.length === 0) return [];
   const { documents, foundFiles, host } = deps;
   const cards = files.map((file) => {
     const id = randomUUID();
@@ -95,6 +113,7 @@ function addCards(deps: TakeOverDeps, vevaviId: string, owner: FoundFileOwner, f
     documents.updateNodeFileBinding({ vevaviId, nodeId: id, filePath: file.filePath, fileMtimeMs: file.mtimeMs });
     recordRevision(deps, vevaviId, id, { ...file, item });
   }
+  return cards.map(({ id }) => id);
 }
 
 function recordRevision(

@@ -12,27 +12,7 @@ export type VevaviFileBindingHost = FoundFileHost &
   Pick<VevaviHost, 'getVevaviId' | 'vevaviWorkspace' | 'projectFileForVersion' | 'persistVevaviWorkspace'>;
 
 export type VevaviFileScanHost = FoundFileHost &
-  Pick<
-    VevaviHost,
-    | 'vevaviWorkspace'
-    | 'nextVevaviNodePositions'
-    | 'insertNode'
-    | 'mutateVevaviDatabase'
-    | 'persistVevaviWorkspace'
-    | 'copy'
-  >;
-
-export type VevaviCurrentRevisionHost = Pick<
-  VevaviHost,
-  | 'getVevaviId'
-  | 'vevaviWorkspace'
-  | 'mutateVevaviDatabase'
-  | 'commitVevaviFileJournal'
-  | 'rollbackVevaviFileJournal'
-  | 'persistVevaviWorkspace'
-  | 'publishVevaviDocumentDelta'
-  | 'copy'
->;
+  Pick<VevaviHost, 'vevaviWorkspace' | 'nextVevaviNodePositions' | 'insertNode' | 'copy'>;
 
 export interface ProjectPackageRequests {
   /** Has the package of the project written soon. */

@@ -23,7 +23,7 @@ export class VevaviFileScanService {
     this.#deps = deps;
   }
 
-  /** True when the canvas has changed, which no delta tells. A file that cannot be used never stops the reading. */
+  /** True when the canvas has changed. A file that cannot be used never stops the reading. */
   scan(vevaviId: string): boolean {
     const { folders, foundFiles } = this.#deps;
     const workspace = this.#openFolder(vevaviId);
@@ -42,7 +42,6 @@ export class VevaviFileScanService {
     };
     if (Object.values(changes).every((files) => files.length === 0)) return false;
     takeOverOutsideChanges(this.#deps, vevaviId, owner, changes);
-    this.#persist(vevaviId);
     return true;
   }
 
@@ -83,14 +82,6 @@ export class VevaviFileScanService {
       });
     }
     return files.filter((file) => !hasSameContent(file));
-  }
-
-  #persist(vevaviId: string): void {
-    try {
-      this.#deps.host.persistVevaviWorkspace(vevaviId);
-    } catch (error) {
-      console.error(`Vevavi ${vevaviId} has taken over what changed in its folder, but cannot write there`, error);
-    }
   }
 
   #report(vevaviId: string, filePath: string, reason: unknown): void {

@@ -9,7 +9,7 @@ const synchronized = 'Synchronized Vevavi directory files';
 
 describe('a card whose file was changed outside', () => {
   it('shows the new text; what the file held before is history without content', () => {
-    const { addText, read, pathOf, undoReasons, services, vevaviId } = openCanvasFolder();
+    const { addText, read, pathOf, undoReasons, services, vevaviId, deltas } = openCanvasFolder();
     const id = addText('Plan', 'One');
     writeFileSync(pathOf('Plan.md'), 'Two');
     read();
@@ -22,6 +22,7 @@ describe('a card whose file was changed outside', () => {
       { number: 1, origin: 'user', availability: 'managed' },
     ]);
     expect(undoReasons().filter((reason) => reason === synchronized)).toHaveLength(2);
+    expect(deltas.at(-1)!.changes[0]).toMatchObject({ type: 'node.upsert', node: { id, file: card!.file } });
     expect(services.vevaviFileScan.scan(vevaviId)).toBe(false);
   });
 

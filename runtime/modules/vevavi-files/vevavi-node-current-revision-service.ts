@@ -1,20 +1,19 @@
 import { readFileSync, statSync } from 'node:fs';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { NodeRevision, VevaviNodeData, VevaviNodeKind } from '../../../shared/contracts/vevavi.js';
-import type { FilesystemCheckpoint } from '../../kernel/filesystem-checkpoint.js';
-import { applyVevaviPlan } from '../vevavi/application/run-vevavi-change.js';
-import { runVevaviFileWrites } from '../vevavi/application/run-vevavi-file-writes.js';
-import type { VevaviCommitDeps } from '../vevavi/application/vevavi-document-delta-commit.js';
+import type { ChangeVevavi } from '../vevavi/application/change-vevavi.js';
 import { vevaviNodeUpserts } from '../vevavi/application/vevavi-node-upserts.js';
-import { VevaviDocument, type VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
+import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
 import type { NodeRevisionRepository } from '../vevavi/ports/node-revision-repository.js';
+import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
 import type { VevaviFileJournalEntry } from '../vevavi/ports/vevavi-file-binding.js';
+import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
 import { isLikelyBinaryDescription } from './is-likely-binary-description.js';
 import { itemFilePath, textFilePath } from './node-file-name.js';
 import { replaceNodeFile } from './replace-node-file.js';
 import type { VevaviContentKeeper } from './vevavi-content-keeper.js';
-import type { VevaviCurrentRevisionHost, VevaviWorkspacePersistenceRepository } from './vevavi-file-hosts.js';
+import type { VevaviWorkspacePersistenceRepository } from './vevavi-file-hosts.js';
 import { isNodeText } from './vevavi-found-files.js';
 import type { VevaviNodeRevisionMaterializationService } from './vevavi-node-revision-materialization-service.js';
 
@@ -24,13 +23,14 @@ export interface VevaviNodeRevisionSwitchResult {
   revisionNumber: number;
 }
 
-export interface VevaviNodeCurrentRevisionServiceDependencies extends VevaviCommitDeps {
+export interface VevaviNodeCurrentRevisionServiceDependencies {
+  documents: VevaviDocumentRepository;
+  changeVevavi: ChangeVevavi;
   nodeRevisions: Pick<NodeRevisionRepository, 'find'>;
   folders: Pick<VevaviWorkspacePersistenceRepository, 'isFileBound'>;
-  filesystemCheckpoint: FilesystemCheckpoint;
   keeper: VevaviContentKeeper;
   materialization: VevaviNodeRevisionMaterializationService;
-  host: VevaviCurrentRevisionHost;
+  host: Pick<VevaviHost, 'getVevaviId' | 'vevaviWorkspace' | 'copy'>;
 }
 
 /** Gives a card back what it held before. */
@@ -42,14 +42,16 @@ export class VevaviNodeCurrentRevisionService {
   }
 
   /** Nobody can undo this: the revision from before is still there to go back to. */
-  setCurrent(input: {
+  setCurrent({
+    sessionId,
+    nodeId,
+    revisionId,
+  }: {
     sessionId: string;
     nodeId: string;
     revisionId: string;
-    beforeCommit?: (result: VevaviNodeRevisionSwitchResult) => void;
   }): VevaviNodeRevisionSwitchResult {
-    const { sessionId, nodeId, revisionId, beforeCommit } = input;
-    const { documents, nodeRevisions, materialization, host } = this.#deps;
+    const { documents, nodeRevisions, materialization, changeVevavi, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionId);
     const workspace = host.vevaviWorkspace(vevaviId);
     if (!workspace) throw new Error('Project working directory is unavailable');
@@ -57,34 +59,21 @@ export class VevaviNodeCurrentRevisionService {
     if (!node?.filePath || node.trashedAt) throw new Error('Node has no file content that can switch revisions');
     const revision = nodeRevisions.find(nodeId, revisionId);
     if (!revision) throw new Error('Revision does not exist');
-    const plan = VevaviDocument.rehydrate({
-      id: vevaviId,
-      revision: documents.getDocumentRevision(vevaviId),
-      nodes: [node],
-    }).selectNodeRevision(nodeId, revisionId);
-    const result = { nodeId, revisionId, revisionNumber: revision.number };
-    if (!plan.changed) {
-      beforeCommit?.(result);
-      return result;
-    }
-    const item = materialization.vevaviItem(sessionId, revision);
-    if (!item && revision.contentKind && revision.contentKind !== 'text') {
-      throw new Error('Media Revision is missing a restorable Artifact descriptor');
-    }
-    return runVevaviFileWrites(this.#deps, (events, journal) => {
-      const delta = applyVevaviPlan(this.#deps, events, {
-        plan,
-        reason: host.copy('vevavi.reason.switchRevision', { version: revision.number }),
-        recordHistory: false,
-        write: () => {
-          const content = materialization.contentOf(sessionId, workspace, revision);
-          this.#write({ workspace, node, revision, item, content, journal });
-          return vevaviNodeUpserts(documents, vevaviId, [nodeId]);
-        },
-      });
-      beforeCommit?.(result);
-      return { result, delta };
+    changeVevavi({
+      vevaviId,
+      read: () => ({ nodes: [node] }),
+      plan: (document) => document.selectNodeRevision(nodeId, revisionId),
+      write: (_plan, { fileJournal: journal }) => {
+        const item = materialization.vevaviItem(sessionId, revision);
+        if (!item && revision.contentKind && revision.contentKind !== 'text') {
+          throw new Error('Media Revision is missing a restorable Artifact descriptor');
+        }
+        const content = materialization.contentOf(sessionId, workspace, revision);
+        this.#write({ workspace, node, revision, item, content, journal });
+        return vevaviNodeUpserts(documents, vevaviId, [nodeId]);
+      },
     });
+    return { nodeId, revisionId, revisionNumber: revision.number };
   }
 
   /** A copy of a text that the card's file has held. Nothing when it is lost. */

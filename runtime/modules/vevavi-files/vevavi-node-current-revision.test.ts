@@ -1,6 +1,6 @@
 import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, it, vi } from 'vitest';
+import { expect, it } from 'vitest';
 import { openCanvasFolder } from '../../testing/canvas-folder-fixture.js';
 
 it('gives a card back its picture, under a name that suits it', () => {
@@ -58,9 +58,7 @@ it('leaves the card as it is when the revision is current, gone, damaged or unkn
   writeFileSync(pathOf('Plan.md'), 'Three');
   const before = read();
   const { revisions } = before.nodes[0]!.file!;
-  const beforeCommit = vi.fn();
-  services.vevaviNodeCurrentRevisions.setCurrent({ sessionId, nodeId, revisionId: revisions[0]!.id, beforeCommit });
-  expect(beforeCommit).toHaveBeenCalledWith({ nodeId, revisionId: revisions[0]!.id, revisionNumber: 3 });
+  expect(setCurrent(nodeId, 3)).toEqual({ nodeId, revisionId: revisions[0]!.id, revisionNumber: 3 });
   expect(() => setCurrent(nodeId, 2)).toThrow('This Revision retains metadata only and cannot restore content');
   const copies = join(projectRoot, '.ambrel/revisions', nodeId, revisions[2]!.id);
   writeFileSync(join(copies, 'Plan.md'), 'Changed');

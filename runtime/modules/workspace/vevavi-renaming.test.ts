@@ -217,6 +217,7 @@ describe('a renaming that a crash interrupts', () => {
       filesystem: dying(pathPorts.filesystem),
       unitOfWork: {
         afterCommit: (...effect) => ports.unitOfWork.afterCommit(...effect),
+        afterRollback: (...effect) => ports.unitOfWork.afterRollback(...effect),
         run: (operation) =>
           ports.unitOfWork.run(() => {
             const result = operation();

@@ -28,7 +28,7 @@ export function restoreVevaviSnapshot(
   deps: SnapshotRestoreDeps,
   vevaviId: string,
   snapshot: VevaviHistorySnapshot,
-  changeFiles: (projectRoot: string, changes: readonly VevaviFileChange[]) => void,
+  moveFiles: (changes: readonly VevaviFileChange[]) => void,
 ): void {
   const { documents, history, host } = deps;
   const { nodes, edges } = snapshot;
@@ -38,7 +38,7 @@ export function restoreVevaviSnapshot(
   if (files) {
     // Where the files are now: a text that goes into the trash changes before.
     const texts = exchangeTexts(host, workspace, current, nodes);
-    changeFiles(workspace.projectRoot, [...texts, ...files.moves]);
+    moveFiles([...texts, ...files.moves]);
   }
   // A file in the trash is where it was last put, which need not be where the other state had it.
   const trashPathOf = ({ id, trashPath }: VevaviHistoryNode) =>

@@ -12,19 +12,17 @@ interface Choice {
   /** The same of the trash. */
   trashedIds: string[];
   text: string;
-  beforeCommit: () => void;
 }
 
 const items = ['sky', 'sea', 'sun'].map((id) => ({ id, name: `${id}.png`, kind: 'image' as const }));
 
 const steps = {
-  text: ({ creations, vevaviId }: Canvas, { ids, text, beforeCommit }: Choice) =>
+  text: ({ creations, vevaviId }: Canvas, { ids, text }: Choice) =>
     creations.addNodeWithSources({
       sessionOrVevaviId: vevaviId,
       kind: 'instruction',
       data: { title: text },
       sourceNodeIds: ids,
-      beforeCommit,
     }),
   work: ({ creations, vevaviId }: Canvas, { ids: sourceNodeIds }: Choice) =>
     creations.addNodeWithSources({
@@ -39,17 +37,15 @@ const steps = {
     const node = stored().nodes.find(({ data }) => data.items?.length === items.length);
     if (node) splits.split(vevaviId, node.id);
   },
-  write: ({ content, vevaviId }: Canvas, { ids, text, beforeCommit }: Choice) =>
+  write: ({ content, vevaviId }: Canvas, { ids, text }: Choice) =>
     content.update({
       sessionOrVevaviId: vevaviId,
-      beforeCommit,
       updates: ids.map((nodeId) => ({ nodeId, description: text })),
     }),
-  fill: ({ content, vevaviId }: Canvas, { ids: [nodeId], text, beforeCommit }: Choice) =>
-    nodeId && content.fillText(vevaviId, { nodeId, text }, beforeCommit),
-  trash: ({ trash, vevaviId }: Canvas, { ids, beforeCommit }: Choice) => trash.remove(vevaviId, ids, beforeCommit),
-  restore: ({ trashRestore, vevaviId }: Canvas, { trashedIds, beforeCommit }: Choice) =>
-    trashRestore.restore(vevaviId, trashedIds, beforeCommit),
+  fill: ({ content, vevaviId }: Canvas, { ids: [nodeId], text }: Choice) =>
+    nodeId && content.fillText(vevaviId, { nodeId, text }),
+  trash: ({ trash, vevaviId }: Canvas, { ids }: Choice) => trash.remove(vevaviId, ids),
+  restore: ({ trashRestore, vevaviId }: Canvas, { trashedIds }: Choice) => trashRestore.restore(vevaviId, trashedIds),
   undo: ({ revisions, vevaviId }: Canvas) => revisions.restoreLatest(vevaviId, 'undo'),
   redo: ({ revisions, vevaviId }: Canvas) => revisions.restoreLatest(vevaviId, 'redo'),
   /** Somebody puts a file where that of a card in the trash belongs. */
@@ -76,22 +72,26 @@ it('keeps rows, files and pages in step, whatever fails', () => {
     choices: [keyof typeof steps, number, number, typeof failure extends fc.Arbitrary<infer F> ? F : never][],
   ) => {
     const canvas = openVevaviContent();
-    const { host, workspace, documents, vevaviId, stored, shown, files } = canvas;
+    const { host, workspace, documents, unitOfWork, vevaviId, stored, shown, files } = canvas;
     for (const [kind, first, second, failure] of choices) {
       const before = [stored(), files()];
       const texts = contents(workspace!.projectRoot);
-      const failAt = (moment: string) => () => {
-        if (failure === moment) throw new Error(moment);
+      host.persistVevaviWorkspace = () => {
+        if (failure === 'after the commit') throw new Error(failure);
       };
-      host.persistVevaviWorkspace = failAt('after the commit');
       let message = '';
       try {
-        steps[kind](canvas, {
+        const choice = {
           ids: pickTwo(stored().nodes, first, second),
           trashedIds: pickTwo(stored().trash, first, second),
           text: `${kind} ${first} ${second}`,
-          beforeCommit: failAt('before the commit'),
-        });
+        };
+        if (failure === 'before the commit') {
+          unitOfWork.run(() => {
+            if (kind !== 'intrude') steps[kind](canvas, choice);
+            throw new Error(failure);
+          });
+        } else steps[kind](canvas, choice);
       } catch (error) {
         ({ message } = error as Error);
         expect(message).toMatch(/the commit$|^A file already exists at the restore location/);

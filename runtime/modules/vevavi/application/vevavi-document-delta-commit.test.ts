@@ -2,7 +2,6 @@ import { describe, expect, it } from 'vitest';
 import type { VevaviChange } from '../../../../shared/contracts/vevavi-document.js';
 import { openVevavi } from '../../../testing/vevavi-fixture.js';
 import {
-  changedVevaviNodeUpserts,
   commitVevaviDocumentDelta,
   type VevaviDeltaCommit,
   vevaviNodeProjection,
@@ -99,18 +98,4 @@ it('keeps the places of files on this machine to the runtime', () => {
       },
     }),
   ).toStrictEqual({ ...node, data: { ...data, items: [item] } });
-});
-
-it('finds the nodes that a change wrote to', () => {
-  const { addNodes, documents, vevaviId } = open();
-  addNodes({ id: 'a' }, { id: 'b' }, { id: 'c' }, { id: 'd', kind: 'group' });
-  const before = documents.listActiveDocumentNodes(vevaviId);
-  expect(changedVevaviNodeUpserts(documents, vevaviId, before)).toEqual([]);
-  documents.setNodeGroup(vevaviId, 'b', 'd');
-  documents.markNodesTrashed(vevaviId, [{ id: 'c' }], '');
-  documents.insertNode({ id: 'e', vevaviId, kind: 'artifact', x: 0, y: 0, data: { title: '' } });
-  expect(changedVevaviNodeUpserts(documents, vevaviId, before)).toMatchObject([
-    { type: 'node.upsert', node: { id: 'b', groupId: 'd' } },
-    { type: 'node.upsert', node: { id: 'e' } },
-  ]);
 });

@@ -8,17 +8,7 @@ import {
 import type { Clock } from '../../../kernel/clock.js';
 import type { DomainEventCollector } from '../../../kernel/domain-event.js';
 import { setMember } from '../../../kernel/plain-object.js';
-import type { TransactionalDomainEventService } from '../../../kernel/transactional-domain-event-service.js';
-import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
-
-/** What a service is built with that commits changes of a canvas. */
-export interface VevaviCommitDeps {
-  documents: VevaviDocumentRepository;
-  domainEvents: TransactionalDomainEventService;
-  clock: Clock;
-  createEventId: () => string;
-}
 
 export interface VevaviDeltaCommit {
   vevaviDocuments: Pick<
@@ -99,21 +89,4 @@ function withoutLocalPaths(value: unknown): unknown {
 
 export function vevaviNodeUpsertChange(node: VevaviNode): VevaviChange {
   return { type: 'node.upsert', node: vevaviNodeProjection(node) };
-}
-
-/** Of the nodes that changed or appeared since `before` was listed. Trashed and deleted ones are the caller's to tell. */
-export function changedVevaviNodeUpserts(
-  documents: Pick<VevaviDocumentRepository, 'listActiveDocumentNodes' | 'findNodeRecord'>,
-  vevaviId: string,
-  before: readonly VevaviDocumentNode[],
-): VevaviChange[] {
-  const known = new Map(before.map((node) => [node.id, node]));
-  return documents
-    .listActiveDocumentNodes(vevaviId)
-    .filter((node) => JSON.stringify(node) !== JSON.stringify(known.get(node.id)))
-    .map(({ id }) => {
-      const node = documents.findNodeRecord(vevaviId, id);
-      if (!node) throw new Error(`Vevavi Node ${id} is unreadable after update`);
-      return vevaviNodeUpsertChange(node);
-    });
 }

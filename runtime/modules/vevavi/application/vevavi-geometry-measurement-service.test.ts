@@ -84,7 +84,7 @@ it('makes no revision of sizes that are known, and forgets those of a change tha
   const persist = vi.spyOn(host, 'persistVevaviWorkspace');
   measurements.report(vevaviId, [measured('a', 100, 100)]);
   expect(deltas).toHaveLength(published);
-  expect(persist).toHaveBeenCalledOnce();
+  expect(persist).not.toHaveBeenCalled();
 
   const fail = () => {
     measurements.report(vevaviId, [measured('a', 200, 200)]);

@@ -2,14 +2,13 @@ import type { Size } from '../../../../shared/contracts/foundation.js';
 import type { VevaviNodeGeometryMeasurement } from '../../../../shared/contracts/vevavi.js';
 import type { VevaviChange } from '../../../../shared/contracts/vevavi-document.js';
 import { vevaviNodeGeometryKey } from '../../../../shared/vevavi/vevavi-node-geometry.js';
-import { nextAggregateRevision } from '../../../kernel/aggregate-revision.js';
 import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
+import type { VevaviNodeResize } from '../domain/vevavi-node-rules.js';
 import type { VevaviNodeContent } from '../layout/vevavi-node-size.js';
-import type { VevaviHost } from '../ports/vevavi-host.js';
+import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
+import type { ChangeVevavi } from './change-vevavi.js';
 import { refitVevaviGroups } from './refit-vevavi-groups.js';
-import { runVevaviChange } from './run-vevavi-change.js';
-import { commitVevaviDocumentDelta, type VevaviCommitDeps } from './vevavi-document-delta-commit.js';
 import type { VevaviDocumentIdentityService } from './vevavi-document-identity-service.js';
 import { vevaviNodeUpserts } from './vevavi-node-upserts.js';
 
@@ -17,10 +16,11 @@ const mostMeasurements = 500;
 const leastLength = 24;
 const mostLength = 8_192;
 
-export interface VevaviGeometryMeasurementServiceDependencies extends VevaviCommitDeps {
+export interface VevaviGeometryMeasurementServiceDependencies {
+  documents: VevaviDocumentRepository;
   unitOfWork: UnitOfWork;
+  changeVevavi: ChangeVevavi;
   identity: Pick<VevaviDocumentIdentityService, 'resolveVevaviId'>;
-  host: Pick<VevaviHost, 'persistVevaviWorkspace' | 'publishVevaviDocumentDelta'>;
 }
 
 /** By node id. */
@@ -80,33 +80,19 @@ export class VevaviGeometryMeasurementService {
     next: Measurements,
     acceptedNodeIds: ReadonlySet<string>,
   ): void {
-    const { documents, unitOfWork, clock, createEventId, host } = this.#deps;
-    runVevaviChange(this.#deps, (events) => {
-      unitOfWork.afterCommit(
-        () => this.#measured.set(vevaviId, next),
-        () => {}, // Cannot fail.
-      );
-      const fromRevision = documents.getDocumentRevision(vevaviId);
-      const changes = this.#writeSizes(vevaviId, nodes, next, acceptedNodeIds);
-      if (changes.length === 0) {
+    const { unitOfWork, changeVevavi } = this.#deps;
+    changeVevavi({
+      vevaviId,
+      read: () => ({ nodes: [...nodes.values()] }),
+      plan: (document) => document.measureNodes([...acceptedNodeIds].map((nodeId) => next.get(nodeId)!)),
+      isUse: false,
+      write: ({ changes }) => {
         unitOfWork.afterCommit(
-          () => host.persistVevaviWorkspace(vevaviId),
-          (error) => console.error(`The folder of Vevavi ${vevaviId} is out of date`, error),
+          () => this.#measured.set(vevaviId, next),
+          () => {}, // Cannot fail.
         );
-        return { result: undefined };
-      }
-      const delta = commitVevaviDocumentDelta({
-        vevaviDocuments: documents,
-        events,
-        clock,
-        eventId: createEventId,
-        vevaviId,
-        fromRevision,
-        toRevision: nextAggregateRevision(fromRevision),
-        changes,
-        withHistory: false,
-      });
-      return { result: undefined, delta };
+        return this.#writeSizes(vevaviId, nodes, next, changes, acceptedNodeIds);
+      },
     });
   }
 
@@ -114,22 +100,20 @@ export class VevaviGeometryMeasurementService {
     vevaviId: string,
     nodes: ReadonlyMap<string, VevaviDocumentNode>,
     next: Measurements,
+    resized: readonly VevaviNodeResize[],
     acceptedNodeIds: ReadonlySet<string>,
   ): VevaviChange[] {
     const { documents } = this.#deps;
-    const accepted = [...nodes.values()].filter(({ id }) => acceptedNodeIds.has(id));
-    const resized = accepted.filter(({ id, width, height }) => {
-      const measured = next.get(id)!;
-      return width !== measured.width || height !== measured.height;
-    });
-    for (const { id } of resized) documents.updateStoredNodeGeometry({ vevaviId, ...next.get(id)! });
+    for (const { nodeId, width, height } of resized) {
+      documents.updateStoredNodeGeometry({ vevaviId, nodeId, width, height });
+    }
     const { changedNodeIds } = refitVevaviGroups(
       { documents, host: { measuredVevaviNodeSizes: (id, content) => this.sizesFor(id, content) } },
       vevaviId,
-      accepted.flatMap(({ groupId }) => groupId ?? []),
+      [...acceptedNodeIds].flatMap((nodeId) => nodes.get(nodeId)!.groupId ?? []),
       { measuredSizes: sizesOf(next, [...nodes.values()]) },
     );
-    return vevaviNodeUpserts(documents, vevaviId, [...resized.map(({ id }) => id), ...changedNodeIds]);
+    return vevaviNodeUpserts(documents, vevaviId, [...resized.map(({ nodeId }) => nodeId), ...changedNodeIds]);
   }
 }
 

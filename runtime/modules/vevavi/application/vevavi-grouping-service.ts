@@ -8,15 +8,17 @@ import type {
 } from '../domain/vevavi-document.js';
 import type { VevaviGroupCollapse, VevaviGroupDrop } from '../domain/vevavi-group-rules.js';
 import type { VevaviNodeSizes } from '../layout/vevavi-node-size.js';
-import type { VevaviMutationHost } from '../ports/vevavi-document-host.js';
+import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import type { VevaviHost } from '../ports/vevavi-host.js';
-import { changeVevavi, type VevaviChangeDeps } from './change-vevavi.js';
+import type { ChangeVevavi } from './change-vevavi.js';
 import { refitVevaviGroups } from './refit-vevavi-groups.js';
 import { vevaviNodeUpserts } from './vevavi-node-upserts.js';
 
-export interface VevaviGroupingServiceDependencies extends VevaviChangeDeps {
+export interface VevaviGroupingServiceDependencies {
+  documents: VevaviDocumentRepository;
+  changeVevavi: ChangeVevavi;
   createId: () => string;
-  host: VevaviMutationHost & Pick<VevaviHost, 'getVevaviId' | 'measuredVevaviNodeSizes'>;
+  host: Pick<VevaviHost, 'getVevaviId' | 'measuredVevaviNodeSizes' | 'copy'>;
 }
 
 interface GroupingSteps<Plan> {
@@ -155,9 +157,9 @@ export class VevaviGroupingService {
   }
 
   #change<Plan extends VevaviMutationPlan>(sessionOrVevaviId: string, { reason, ...steps }: GroupingSteps<Plan>): Plan {
-    const { host } = this.#deps;
+    const { changeVevavi, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
-    return changeVevavi(this.#deps, { ...steps, vevaviId, reason: (plan) => host.copy(reason(plan)) }).plan;
+    return changeVevavi({ ...steps, vevaviId, reason: (plan) => host.copy(reason(plan)) }).plan;
   }
 }
 

@@ -43,37 +43,23 @@ describe('update', () => {
     expect(files()).toEqual(before);
   });
 
-  it('costs nothing when nothing changes, and still answers the caller', () => {
-    const { content, vevaviId, filesystemCheckpoint, deltas } = openWithPlan();
-    const run = vi.spyOn(filesystemCheckpoint, 'run');
-    const beforeCommit = vi.fn();
+  it('writes nothing when nothing changes', () => {
+    const { update, deltas, undoReasons } = openWithPlan();
     const published = deltas.length;
-    content.update({ sessionOrVevaviId: vevaviId, updates: [{ nodeId: 'plan', title: 'Plan' }], beforeCommit });
-    expect(beforeCommit.mock.calls).toEqual([[{ updatedNodeIds: [] }]]);
-    expect(run).not.toHaveBeenCalled();
-    expect(deltas).toHaveLength(published);
-  });
-
-  it('refuses to overwrite what came in between', () => {
-    const { update, addNodes, filesystemCheckpoint, textOf, stored } = openWithPlan();
-    const run = filesystemCheckpoint.run.bind(filesystemCheckpoint);
-    vi.spyOn(filesystemCheckpoint, 'run').mockImplementationOnce((operation) => {
-      addNodes({ id: 'other' });
-      return run(operation);
-    });
-    expect(() => update({ description: 'Two' })).toThrow('Aggregate revision conflict: expected 1, received 2');
-    expect(stored().vevaviHistory.entries).toEqual([]);
-    expect(textOf('plan')).toBe('# Plan\n\nOne\n');
+    expect(update({ title: 'Plan' })).toEqual({ updatedNodeIds: [] });
+    expect([deltas.length, undoReasons()]).toEqual([published, []]);
   });
 
   it('puts the earlier file back when the change fails', () => {
-    const { content, vevaviId, files, stored } = openWithPlan();
+    const { update, unitOfWork, textOf, files, stored } = openWithPlan();
     const before = [files(), stored()];
-    const beforeCommit = () => {
+    const fail = () => {
+      update({ description: 'Two' });
+      update({ description: 'Three' });
+      expect(textOf('plan')).toBe('# Plan\n\nThree\n');
       throw new Error('No');
     };
-    const updates = [{ nodeId: 'plan', description: 'Two' }];
-    expect(() => content.update({ sessionOrVevaviId: vevaviId, updates, beforeCommit })).toThrow('No');
+    expect(() => unitOfWork.run(fail)).toThrow('No');
     expect([files(), stored()]).toEqual(before);
   });
 });
@@ -96,10 +82,8 @@ describe('fillText', () => {
   it('makes a text card with a file of a draft', () => {
     const { addNodes, content, vevaviId, node, textOf, undoReasons, shown, stored } = openVevaviContent();
     addNodes({ id: 'draft', kind: 'instruction', data: { title: '', draft: { prompt: 'A plan' } } });
-    const beforeCommit = vi.fn();
-    const filled = content.fillText(vevaviId, { nodeId: 'draft', text: ' # Plan\n\nOne ' }, beforeCommit);
+    const filled = content.fillText(vevaviId, { nodeId: 'draft', text: ' # Plan\n\nOne ' });
     expect(filled).toEqual({ nodeId: 'draft', status: 'filled' });
-    expect(beforeCommit).toHaveBeenCalledWith(filled);
     expect(node('draft').data).toEqual({
       eyebrow: 'NODE FILE',
       title: 'Plan',

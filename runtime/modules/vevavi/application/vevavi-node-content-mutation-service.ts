@@ -2,21 +2,12 @@ import { randomUUID } from 'node:crypto';
 import type { RequestedKind } from '../../../../shared/contracts/foundation.js';
 import type { DraftGeneration, VevaviNodeData } from '../../../../shared/contracts/vevavi.js';
 import type { VevaviChange } from '../../../../shared/contracts/vevavi-document.js';
-import type { FilesystemCheckpoint } from '../../../kernel/filesystem-checkpoint.js';
-import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
-import {
-  VevaviDocument,
-  type VevaviDocumentNode,
-  type VevaviNodeDataChange,
-  type VevaviNodeUpdate,
-} from '../domain/vevavi-document.js';
-import type { VevaviDocumentHost, VevaviMutationHost } from '../ports/vevavi-document-host.js';
+import type { VevaviDocumentNode, VevaviNodeDataChange, VevaviNodeUpdate } from '../domain/vevavi-document.js';
+import type { VevaviDocumentHost } from '../ports/vevavi-document-host.js';
+import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import type { VevaviFileBindingInput, VevaviFileJournalEntry } from '../ports/vevavi-file-binding.js';
-import { changeVevavi } from './change-vevavi.js';
+import type { ChangeVevavi } from './change-vevavi.js';
 import { textFileContent } from './created-node-data.js';
-import { applyVevaviPlan } from './run-vevavi-change.js';
-import { runVevaviFileWrites } from './run-vevavi-file-writes.js';
-import type { VevaviCommitDeps } from './vevavi-document-delta-commit.js';
 import { vevaviNodeUpserts } from './vevavi-node-upserts.js';
 
 /** Who writes, and from what: kept with the revision of the text. */
@@ -30,7 +21,6 @@ export interface VevaviContentUpdate {
   sessionOrVevaviId: string;
   updates: readonly VevaviNodeUpdate[];
   revision?: VevaviContentRevisionContext;
-  beforeCommit?: (result: { updatedNodeIds: string[] }) => void;
 }
 
 export interface VevaviDraftIntent {
@@ -50,14 +40,10 @@ export interface VevaviNodeTextFill {
   agentRunId?: string;
 }
 
-export interface VevaviNodeContentMutationServiceDependencies extends VevaviCommitDeps {
-  unitOfWork: UnitOfWork;
-  filesystemCheckpoint: FilesystemCheckpoint;
-  host: VevaviMutationHost &
-    Pick<
-      VevaviDocumentHost,
-      'getVevaviId' | 'vevaviWorkspace' | 'commitVevaviFileJournal' | 'rollbackVevaviFileJournal' | 'bindTextNodeFile'
-    >;
+export interface VevaviNodeContentMutationServiceDependencies {
+  documents: VevaviDocumentRepository;
+  changeVevavi: ChangeVevavi;
+  host: Pick<VevaviDocumentHost, 'getVevaviId' | 'vevaviWorkspace' | 'bindTextNodeFile' | 'copy'>;
 }
 
 /** Changes what cards say. The text of a card also stands in a file, where the project has a folder. */
@@ -69,46 +55,33 @@ export class VevaviNodeContentMutationService {
   }
 
   /** Titles, descriptions and badges. The last update given for a node counts. */
-  update(input: VevaviContentUpdate): { updatedNodeIds: string[] } {
-    const { updates, revision, beforeCommit } = input;
-    const { host } = this.#deps;
-    const vevaviId = host.getVevaviId(input.sessionOrVevaviId);
+  update({ sessionOrVevaviId, updates, revision }: VevaviContentUpdate): { updatedNodeIds: string[] } {
+    const { documents, changeVevavi, host } = this.#deps;
+    const vevaviId = host.getVevaviId(sessionOrVevaviId);
     const nodeIds = updates.map(({ nodeId }) => nodeId);
-    const planUpdates = (expectedRevision?: number) =>
-      this.#document(vevaviId, nodeIds).updateNodeMetadata(updates, revision?.origin, expectedRevision);
-
-    // Most often a text field loses the focus with nothing changed. That must not cost a transaction.
-    const { fromRevision, changes } = planUpdates();
-    if (changes.length === 0) {
-      const result = { updatedNodeIds: [] };
-      beforeCommit?.(result);
-      return result;
-    }
-    return runVevaviFileWrites(this.#deps, (events, fileJournal) => {
-      const plan = planUpdates(fromRevision);
-      if (plan.changes.length === 0) {
-        throw new Error('Vevavi Node updates changed concurrently before the transaction began');
-      }
-      const texts = this.#textsToWrite(vevaviId, plan.changes, updates);
-      // Before the undo entry is made, which can only lead back to a text that is in a file.
-      for (const { node } of texts) this.#keepText(vevaviId, node, fileJournal);
-      const delta = applyVevaviPlan(this.#deps, events, {
-        plan,
-        reason: host.copy('vevavi.reason.batchUpdateNodes'),
-        rewrittenTexts: Object.fromEntries(texts.map(({ node, revisionId }) => [node.id, revisionId])),
-        write: () => this.#writeUpdates(vevaviId, plan.changes, texts, { ...revision, fileJournal }),
-      });
-      const result = { updatedNodeIds: plan.changes.map(({ nodeId }) => nodeId) };
-      beforeCommit?.(result);
-      return { result, delta };
+    let texts: readonly WrittenText[] = [];
+    const { plan } = changeVevavi({
+      vevaviId,
+      read: () => ({ nodes: documents.findDocumentNodes(vevaviId, nodeIds) }),
+      plan: (document) => document.updateNodeMetadata(updates, revision?.origin),
+      prepare: ({ changes }, { fileJournal }) => {
+        texts = this.#textsToWrite(vevaviId, changes, updates);
+        // Undo can only lead back to a text that is in a file.
+        for (const { node } of texts) this.#keepText(vevaviId, node, fileJournal);
+      },
+      reason: host.copy('vevavi.reason.batchUpdateNodes'),
+      rewrittenTexts: () => Object.fromEntries(texts.map(({ node, revisionId }) => [node.id, revisionId])),
+      write: ({ changes }, { fileJournal }) =>
+        this.#writeUpdates(vevaviId, changes, texts, { ...revision, fileJournal }),
     });
+    return { updatedNodeIds: plan.changes.map(({ nodeId }) => nodeId) };
   }
 
   /** What a draft is to become. */
   updateDraftIntent(sessionOrVevaviId: string, { nodeId, ...intent }: VevaviDraftIntent): { changed: boolean } {
-    const { documents, host } = this.#deps;
+    const { documents, changeVevavi, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
-    const { plan } = changeVevavi(this.#deps, {
+    const { plan } = changeVevavi({
       vevaviId,
       read: () => ({ nodes: documents.findDocumentNodes(vevaviId, [nodeId]) }),
       plan: (document) => document.updateDraftIntent(nodeId, intent),
@@ -122,22 +95,23 @@ export class VevaviNodeContentMutationService {
   }
 
   /** Makes the node a text card. */
-  fillText(
-    sessionOrVevaviId: string,
-    fill: VevaviNodeTextFill,
-    beforeCommit?: (result: { nodeId: string; status: 'filled' }) => void,
-  ): { nodeId: string; status: 'filled' } {
+  fillText(sessionOrVevaviId: string, fill: VevaviNodeTextFill): { nodeId: string; status: 'filled' } {
     const { nodeId, text, title, prompt, generation, sourceNodeIds, agentRunId } = fill;
-    const { documents, host } = this.#deps;
+    const { documents, changeVevavi, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
-    return runVevaviFileWrites(this.#deps, (events, fileJournal) => {
-      const badge = host.copy('vevavi.textBadge');
-      const plan = this.#document(vevaviId, [nodeId]).materializeText(nodeId, { text, title, badge, prompt });
-      const node = documents.findDocumentNode(vevaviId, nodeId)!;
-      const isDraft = node.data.draft !== undefined;
-      const write = () => {
-        documents.updateNodeDocument(vevaviId, nodeId, plan.change);
-        this.#keepText(vevaviId, node, fileJournal);
+    const node = documents.findDocumentNode(vevaviId, nodeId);
+    const isDraft = node?.data.draft !== undefined;
+    // The file keeps earlier texts as revisions. Without a folder there is none, and only undo can bring them back.
+    const canUndo = node !== undefined && (!isDraft || hasText(node)) && !host.vevaviWorkspace(vevaviId);
+    changeVevavi({
+      vevaviId,
+      read: () => ({ nodes: node ? [node] : [] }),
+      plan: (document) =>
+        document.materializeText(nodeId, { text, title, badge: host.copy('vevavi.textBadge'), prompt }),
+      reason: canUndo ? host.copy(isDraft ? 'vevavi.reason.fillDraft' : 'vevavi.reason.reviseText') : undefined,
+      write: ({ change }, { fileJournal }) => {
+        documents.updateNodeDocument(vevaviId, nodeId, change);
+        this.#keepText(vevaviId, node!, fileJournal);
         host.bindTextNodeFile({
           vevaviId,
           nodeId,
@@ -150,27 +124,9 @@ export class VevaviNodeContentMutationService {
           fileJournal,
         });
         return vevaviNodeUpserts(documents, vevaviId, [nodeId]);
-      };
-      const delta = applyVevaviPlan(this.#deps, events, {
-        plan,
-        reason: host.copy(isDraft ? 'vevavi.reason.fillDraft' : 'vevavi.reason.reviseText'),
-        // The file keeps earlier texts as revisions. Without a folder there is none, and only undo can bring them back.
-        recordHistory: (!isDraft || hasText(node)) && !host.vevaviWorkspace(vevaviId),
-        write,
-      });
-      const result = { nodeId, status: 'filled' as const };
-      beforeCommit?.(result);
-      return { result, delta };
+      },
     });
-  }
-
-  #document(vevaviId: string, nodeIds: readonly string[]): VevaviDocument {
-    const { documents } = this.#deps;
-    return VevaviDocument.rehydrate({
-      id: vevaviId,
-      revision: documents.getDocumentRevision(vevaviId),
-      nodes: documents.findDocumentNodes(vevaviId, nodeIds),
-    });
+    return { nodeId, status: 'filled' };
   }
 
   /** The texts that go into files: only a new description changes those. */

@@ -70,15 +70,20 @@ describe('a new card', () => {
     expect(shown()).toEqual(stored());
   });
 
-  it('leaves nothing behind when the caller refuses it', () => {
-    const { creations, vevaviId, files, stored } = openVevaviContent();
+  it('leaves nothing behind when the unit of work fails that it belongs to', () => {
+    const { creations, vevaviId, unitOfWork, files, stored } = openVevaviContent();
     const before = stored();
-    const beforeCommit = () => {
+    const fail = () => {
+      const source = creations.addNode({
+        sessionOrVevaviId: vevaviId,
+        kind: 'instruction',
+        data: { title: 'Plan' },
+      });
+      creations.addDraft({ sessionOrVevaviId: vevaviId, sourceNodeIds: [source] });
+      expect(Object.keys(files())).toHaveLength(1);
       throw new Error('No');
     };
-    const node = { sessionOrVevaviId: vevaviId, data: { title: 'Plan' }, sourceNodeIds: [], beforeCommit };
-    expect(() => creations.addNodeWithSources({ ...node, kind: 'instruction' })).toThrow('No');
-    expect(() => creations.addNodeWithSources({ ...node, kind: 'artifact' })).toThrow('No');
+    expect(() => unitOfWork.run(fail)).toThrow('No');
     expect(stored()).toEqual(before);
     expect(files()).toEqual({});
   });

@@ -2,19 +2,15 @@ import type { ArtifactItem, AssetRef } from '../../../../shared/contracts/assets
 import type { Point } from '../../../../shared/contracts/foundation.js';
 import type { VevaviNodeData, VevaviNodeDraft, VevaviNodeKind } from '../../../../shared/contracts/vevavi.js';
 import { importedAssetNodePositions } from '../../../../shared/vevavi/vevavi-node-geometry.js';
-import type { DomainEventCollector } from '../../../kernel/domain-event.js';
-import type { FilesystemCheckpoint } from '../../../kernel/filesystem-checkpoint.js';
-import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
-import { type NewVevaviNode, VevaviDocument, type VevaviDocumentNode } from '../domain/vevavi-document.js';
+import type { NewVevaviNode, VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { isWithinVevavi } from '../domain/vevavi-position.js';
-import type { ImportedAsset, VevaviDocumentHost, VevaviMutationHost } from '../ports/vevavi-document-host.js';
+import type { ImportedAsset, VevaviDocumentHost } from '../ports/vevavi-document-host.js';
+import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import type { VevaviFileJournalEntry } from '../ports/vevavi-file-binding.js';
+import type { ChangeVevavi } from './change-vevavi.js';
 import { draftNodeData, importedNodeData, restoredVersionData, textFileContent } from './created-node-data.js';
 import { nodesWithinVevavi } from './nodes-within-vevavi.js';
-import { applyVevaviPlan, runVevaviChange } from './run-vevavi-change.js';
-import { runVevaviFileWrites } from './run-vevavi-file-writes.js';
 import { shownEdgeChanges } from './shown-edge-changes.js';
-import type { VevaviCommitDeps } from './vevavi-document-delta-commit.js';
 import { vevaviNodeUpserts } from './vevavi-node-upserts.js';
 
 export interface VevaviDraftInput extends Omit<VevaviNodeDraft, 'prompt'> {
@@ -31,30 +27,28 @@ export interface ImportedAssetsInput {
   position?: Point;
 }
 
-export interface VevaviNodeCreationServiceDependencies extends VevaviCommitDeps {
-  unitOfWork: UnitOfWork;
-  filesystemCheckpoint: FilesystemCheckpoint;
+export interface VevaviNodeCreationServiceDependencies {
+  documents: VevaviDocumentRepository;
+  changeVevavi: ChangeVevavi;
   createId: () => string;
-  host: VevaviMutationHost &
-    Pick<
-      VevaviDocumentHost,
-      | 'getVevaviId'
-      | 'expandGroupNodeIds'
-      | 'nextVevaviNodePosition'
-      | 'commitVevaviFileJournal'
-      | 'rollbackVevaviFileJournal'
-      | 'addSystemEvent'
-      | 'bindInstructionFile'
-      | 'bindImportedItemFile'
-      | 'bindArtifactVersionFile'
-      | 'recordImportedArtifact'
-      | 'markVersionUsed'
-      | 'manageLibraryImport'
-      | 'ingestImportedAsset'
-      | 'localAssetsCopiedNotice'
-      | 'localFileDescription'
-      | 'restoredVersionDescription'
-    >;
+  host: Pick<
+    VevaviDocumentHost,
+    | 'getVevaviId'
+    | 'expandGroupNodeIds'
+    | 'nextVevaviNodePosition'
+    | 'copy'
+    | 'addSystemEvent'
+    | 'bindInstructionFile'
+    | 'bindImportedItemFile'
+    | 'bindArtifactVersionFile'
+    | 'recordImportedArtifact'
+    | 'markVersionUsed'
+    | 'manageLibraryImport'
+    | 'ingestImportedAsset'
+    | 'localAssetsCopiedNotice'
+    | 'localFileDescription'
+    | 'restoredVersionDescription'
+  >;
 }
 
 interface VevaviCreation {
@@ -66,7 +60,6 @@ interface VevaviCreation {
   sourceNodeIds?: readonly string[];
   /** Given when the nodes have files. */
   bindFiles?: (fileJournal: VevaviFileJournalEntry[]) => void;
-  beforeCommit?: (result: { nodeIds: string[] }) => void;
 }
 
 /** Puts new cards on a canvas. */
@@ -93,9 +86,8 @@ export class VevaviNodeCreationService {
     data: VevaviNodeData;
     sourceNodeIds: readonly string[];
     position?: Point;
-    beforeCommit?: (nodeId: string) => void;
   }): string {
-    const { kind, data, beforeCommit } = input;
+    const { kind, data } = input;
     const { createId, host } = this.#deps;
     const vevaviId = host.getVevaviId(input.sessionOrVevaviId);
     const id = createId();
@@ -113,7 +105,6 @@ export class VevaviNodeCreationService {
       sourceNodeIds,
       // A draft gets its file once it has content.
       ...(kind === 'instruction' && data.draft === undefined && { bindFiles }),
-      beforeCommit: () => beforeCommit?.(id),
     });
     return id;
   }
@@ -128,8 +119,7 @@ export class VevaviNodeCreationService {
     assets,
     sourceNodeIds: givenSourceNodeIds = [],
     position,
-    beforeCommit,
-  }: ImportedAssetsInput & { beforeCommit?: (result: { nodeIds: string[] }) => void }): { nodeIds: string[] } {
+  }: ImportedAssetsInput): { nodeIds: string[] } {
     if (assets.length === 0) return { nodeIds: [] };
     const { createId, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionId);
@@ -152,7 +142,6 @@ export class VevaviNodeCreationService {
       bindFiles: (fileJournal) => {
         for (const file of recorded) host.bindImportedItemFile({ sessionId, ...file, sourceNodeIds, fileJournal });
       },
-      beforeCommit,
     });
     host.addSystemEvent(sessionId, host.localAssetsCopiedNotice(assets.length));
     return { nodeIds };
@@ -182,34 +171,26 @@ export class VevaviNodeCreationService {
   }
 
   /** Answers the ids in the order of the nodes. */
-  #create({ vevaviId, reason, nodes, sourceNodeIds = [], bindFiles, beforeCommit }: VevaviCreation): string[] {
-    const { documents } = this.#deps;
-    const create = (events: DomainEventCollector, fileJournal: VevaviFileJournalEntry[]) => {
-      const active = documents.listActiveDocumentNodes(vevaviId);
-      const revision = documents.getDocumentRevision(vevaviId);
-      const plan = VevaviDocument.rehydrate({ id: vevaviId, revision, nodes: active }).createNodes(
-        nodesWithinVevavi(nodes(), active),
-      );
-      const nodeIds = plan.nodes.map(({ id }) => id);
-      const write = () => {
+  #create({ vevaviId, reason, nodes, sourceNodeIds = [], bindFiles }: VevaviCreation): string[] {
+    const { documents, changeVevavi } = this.#deps;
+    const { plan } = changeVevavi({
+      vevaviId,
+      plan: (document, { nodes: active }) => document.createNodes(nodesWithinVevavi(nodes(), active)),
+      reason,
+      write: (plan, { before, fileJournal }) => {
         const edges = documents.listDocumentEdges(vevaviId);
         for (const node of plan.nodes) this.#insert(vevaviId, node, sourceNodeIds);
         bindFiles?.(fileJournal);
         return [
-          ...vevaviNodeUpserts(documents, vevaviId, nodeIds),
+          ...vevaviNodeUpserts(documents, vevaviId, plan.nodes.map(idOf)),
           ...shownEdgeChanges(
-            { nodes: active, edges },
-            { nodes: [...active, ...plan.nodes], edges: documents.listDocumentEdges(vevaviId) },
+            { nodes: before.nodes, edges },
+            { nodes: [...before.nodes, ...plan.nodes], edges: documents.listDocumentEdges(vevaviId) },
           ),
         ];
-      };
-      const delta = applyVevaviPlan(this.#deps, events, { plan, reason, write });
-      beforeCommit?.({ nodeIds });
-      return { result: nodeIds, delta };
-    };
-    return bindFiles
-      ? runVevaviFileWrites(this.#deps, create)
-      : runVevaviChange(this.#deps, (events) => create(events, []));
+      },
+    });
+    return plan.nodes.map(idOf);
   }
 
   #insert(vevaviId: string, { id, kind, x, y, data }: VevaviDocumentNode, sourceNodeIds: readonly string[]): void {
@@ -233,6 +214,8 @@ export class VevaviNodeCreationService {
     return isWithinVevavi(place) ? place : this.#deps.host.nextVevaviNodePosition(vevaviId);
   }
 }
+
+const idOf = ({ id }: VevaviDocumentNode) => id;
 
 const firstPlace: Point = { x: 170, y: 140 };
 

@@ -27,6 +27,16 @@ describe('moving', () => {
     ]);
   });
 
+  it('is named as its caller says', () => {
+    const { addCard, geometry, vevaviId, undoReasons } = openVevaviGeometry();
+    addCard('a', 0, 0);
+    const move = (x: number, reason?: string) =>
+      geometry.move({ sessionOrVevaviId: vevaviId, positions: [{ nodeId: 'a', x, y: 0 }], reason });
+    move(10);
+    move(20, 'Agent moved Vevavi Nodes');
+    expect(undoReasons()).toEqual(['Agent moved Vevavi Nodes', 'Moved Vevavi Nodes in a batch']);
+  });
+
   it('writes nothing when everything stands there already', () => {
     const { addCard, move, vevaviId, documents, deltas } = openVevaviGeometry();
     addCard('a', 10, 20);

@@ -3,17 +3,17 @@ import type { VevaviNodeMove } from '../../../../shared/contracts/vevavi.js';
 import type { VevaviDocumentDelta, VevaviNodeGeometryChange } from '../../../../shared/contracts/vevavi-document.js';
 import { aggregateRevision } from '../../../kernel/aggregate-revision.js';
 import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
-import { VevaviDocument, type VevaviDocumentNode } from '../domain/vevavi-document.js';
-import type { VevaviMutationHost } from '../ports/vevavi-document-host.js';
+import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
+import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import type { VevaviHost } from '../ports/vevavi-host.js';
-import { changeVevavi } from './change-vevavi.js';
+import type { ChangeVevavi } from './change-vevavi.js';
 import { type GroupRefitDeps, refitVevaviGroups } from './refit-vevavi-groups.js';
-import { applyVevaviPlan, runVevaviChange } from './run-vevavi-change.js';
-import type { VevaviCommitDeps } from './vevavi-document-delta-commit.js';
 
-export interface VevaviNodeGeometryMutationServiceDependencies extends VevaviCommitDeps {
+export interface VevaviNodeGeometryMutationServiceDependencies {
+  documents: VevaviDocumentRepository;
   unitOfWork: UnitOfWork;
-  host: VevaviMutationHost & Pick<VevaviHost, 'getVevaviId' | 'clearMeasuredNodeGeometry' | 'measuredVevaviNodeSizes'>;
+  changeVevavi: ChangeVevavi;
+  host: Pick<VevaviHost, 'getVevaviId' | 'clearMeasuredNodeGeometry' | 'measuredVevaviNodeSizes' | 'copy'>;
 }
 
 export interface VevaviMoveInput {
@@ -39,10 +39,10 @@ export class VevaviNodeGeometryMutationService {
     revision: number;
     delta?: VevaviDocumentDelta;
   } {
-    const { documents, host } = this.#deps;
+    const { documents, changeVevavi, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
     if (expectedRevision !== undefined) aggregateRevision(expectedRevision);
-    const { plan, delta } = changeVevavi(this.#deps, {
+    const { plan, delta } = changeVevavi({
       vevaviId,
       read: () => ({ nodes: this.#readMoving(vevaviId, positions) }),
       plan: (document) => document.moveNodes(positions, expectedRevision),
@@ -60,31 +60,29 @@ export class VevaviNodeGeometryMutationService {
   resize({ sessionOrVevaviId, nodeId, ...size }: { sessionOrVevaviId: string; nodeId: string } & Size): {
     nodeId: string;
   } & Partial<Size> {
-    const { documents, unitOfWork, host } = this.#deps;
+    const { documents, unitOfWork, changeVevavi, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
-    return runVevaviChange(this.#deps, (events) => {
-      const node = documents.findActiveDocumentNode(vevaviId, nodeId);
-      const plan = this.#documentOf(vevaviId, node ? [node] : []).resizeNode({ nodeId, ...size });
-      const [change] = plan.changes;
-      if (!node || !change) return { result: { nodeId, ...storedSize(node) } };
-      const { width, height } = change;
-      const delta = applyVevaviPlan(this.#deps, events, {
-        plan,
-        reason: host.copy('vevavi.reason.resizeNode'),
-        write: () => {
-          documents.updateNodeSize({ vevaviId, ...change, data: { ...node.data, width, height } });
-          const groupId = node.kind === 'group' ? nodeId : node.groupId;
-          const { changedNodeIds } = refitVevaviGroups(this.#withoutSizeOf(nodeId), vevaviId, groupId ? [groupId] : []);
-          return this.#geometryChanges(vevaviId, [nodeId, ...changedNodeIds]);
-        },
-      });
-      // Before anybody hears of the change: what was measured is the old card.
-      unitOfWork.afterCommit(
-        () => host.clearMeasuredNodeGeometry(vevaviId, [nodeId]),
-        (error) => console.error(`The measured size of Vevavi node ${nodeId} is out of date`, error),
-      );
-      return { result: { nodeId, width, height }, delta };
+    const node = documents.findActiveDocumentNode(vevaviId, nodeId);
+    const { plan } = changeVevavi({
+      vevaviId,
+      read: () => ({ nodes: node ? [node] : [] }),
+      plan: (document) => document.resizeNode({ nodeId, ...size }),
+      reason: host.copy('vevavi.reason.resizeNode'),
+      write: ({ changes }) => {
+        const { width, height } = changes[0]!;
+        documents.updateNodeSize({ vevaviId, nodeId, width, height, data: { ...node!.data, width, height } });
+        const groupId = node!.kind === 'group' ? nodeId : node!.groupId;
+        const { changedNodeIds } = refitVevaviGroups(this.#withoutSizeOf(nodeId), vevaviId, groupId ? [groupId] : []);
+        // Before anybody hears of the change: what was measured is the old card.
+        unitOfWork.afterCommit(
+          () => host.clearMeasuredNodeGeometry(vevaviId, [nodeId]),
+          (error) => console.error(`The measured size of Vevavi node ${nodeId} is out of date`, error),
+        );
+        return this.#geometryChanges(vevaviId, [nodeId, ...changedNodeIds]);
+      },
     });
+    const [change] = plan.changes;
+    return { nodeId, ...(change ? { width: change.width, height: change.height } : storedSize(node)) };
   }
 
   /** Whether a card keeps the shape of its picture while it is resized. */
@@ -93,9 +91,9 @@ export class VevaviNodeGeometryMutationService {
     nodeId: string,
     mode: 'preserve' | 'free',
   ): { nodeId: string; mode: 'preserve' | 'free' } {
-    const { documents, host } = this.#deps;
+    const { documents, changeVevavi, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
-    changeVevavi(this.#deps, {
+    changeVevavi({
       vevaviId,
       read: () => ({ nodes: documents.findDocumentNodes(vevaviId, [nodeId]) }),
       plan: (document) => document.setNodeResizeMode(nodeId, mode),
@@ -122,14 +120,6 @@ export class VevaviNodeGeometryMutationService {
           ),
       },
     };
-  }
-
-  #documentOf(vevaviId: string, nodes: readonly VevaviDocumentNode[]): VevaviDocument {
-    return VevaviDocument.rehydrate({
-      id: vevaviId,
-      revision: this.#deps.documents.getDocumentRevision(vevaviId),
-      nodes,
-    });
   }
 
   /** What the positions are for, and the members that groups among them take along. */

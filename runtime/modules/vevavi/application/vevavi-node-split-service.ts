@@ -2,24 +2,25 @@ import type { ArtifactItem } from '../../../../shared/contracts/assets.js';
 import type { VevaviNodeData } from '../../../../shared/contracts/vevavi.js';
 import type { VevaviChange } from '../../../../shared/contracts/vevavi-document.js';
 import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
-import { type NewVevaviNode, VevaviDocument, type VevaviDocumentNode } from '../domain/vevavi-document.js';
+import type { NewVevaviNode, VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { resolveVevaviNodeSize } from '../layout/vevavi-node-size.js';
-import type { VevaviDocumentHost, VevaviMutationHost } from '../ports/vevavi-document-host.js';
+import type { VevaviDocumentHost } from '../ports/vevavi-document-host.js';
+import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
+import type { ChangeVevavi } from './change-vevavi.js';
 import { nodesWithinVevavi } from './nodes-within-vevavi.js';
 import { refitVevaviGroups } from './refit-vevavi-groups.js';
-import { applyVevaviPlan, runVevaviChange } from './run-vevavi-change.js';
 import { shownEdgeChanges } from './shown-edge-changes.js';
-import type { VevaviCommitDeps } from './vevavi-document-delta-commit.js';
 import { vevaviNodeUpserts } from './vevavi-node-upserts.js';
 
-export interface VevaviNodeSplitServiceDependencies extends VevaviCommitDeps {
+export interface VevaviNodeSplitServiceDependencies {
+  documents: VevaviDocumentRepository;
   unitOfWork: UnitOfWork;
+  changeVevavi: ChangeVevavi;
   createId: () => string;
-  host: VevaviMutationHost &
-    Pick<
-      VevaviDocumentHost,
-      'getVevaviId' | 'measuredVevaviNodeSizes' | 'clearMeasuredNodeGeometry' | 'splitDescription'
-    >;
+  host: Pick<
+    VevaviDocumentHost,
+    'getVevaviId' | 'measuredVevaviNodeSizes' | 'clearMeasuredNodeGeometry' | 'splitDescription' | 'copy'
+  >;
 }
 
 const fewestItems = 2;
@@ -36,34 +37,30 @@ export class VevaviNodeSplitService {
   }
 
   /** Answers the ids in the order of the assets. The first asset keeps the node, so references to it stay valid. */
-  split(
-    sessionOrVevaviId: string,
-    nodeId: string,
-    { persist = true }: { persist?: boolean } = {},
-  ): { createdNodeIds: string[] } {
-    const { documents, host } = this.#deps;
+  split(sessionOrVevaviId: string, nodeId: string): { createdNodeIds: string[] } {
+    const { documents, unitOfWork, changeVevavi, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
-    const deps = persist ? this.#deps : { ...this.#deps, host: { ...host, persistVevaviWorkspace: () => {} } };
-    const result = runVevaviChange(deps, (events) => {
-      const active = documents.listActiveDocumentNodes(vevaviId);
-      const node = active.find(({ id }) => id === nodeId);
-      if (!node || node.kind === 'group' || node.kind === 'operation') {
-        throw new Error('Vevavi node cannot be split into asset references');
-      }
-      const others = active.filter((other) => other !== node);
-      const [first, ...added] = nodesWithinVevavi(this.#cardsOf(node), others);
-      const revision = documents.getDocumentRevision(vevaviId);
-      const plan = VevaviDocument.rehydrate({ id: vevaviId, revision, nodes: active }).createNodes(added);
-      const reason = host.copy('vevavi.reason.splitAssets', { count: 1 + added.length });
-      const write = () => this.#write(vevaviId, active, first!, plan.nodes);
-      return {
-        result: { createdNodeIds: [nodeId, ...plan.nodes.map(({ id }) => id)] },
-        delta: applyVevaviPlan(this.#deps, events, { plan, reason, write }),
-      };
+    const active = documents.listActiveDocumentNodes(vevaviId);
+    const node = active.find(({ id }) => id === nodeId);
+    if (!node || node.kind === 'group' || node.kind === 'operation') {
+      throw new Error('Vevavi node cannot be split into asset references');
+    }
+    const others = active.filter((other) => other !== node);
+    const [first, ...added] = nodesWithinVevavi(this.#cardsOf(node), others);
+    const { plan } = changeVevavi({
+      vevaviId,
+      read: () => ({ nodes: active }),
+      plan: (document) => document.createNodes(added),
+      reason: host.copy('vevavi.reason.splitAssets', { count: 1 + added.length }),
+      write: (plan) => {
+        unitOfWork.afterCommit(
+          () => host.clearMeasuredNodeGeometry(vevaviId, [nodeId]),
+          (error) => console.error(`Vevavi node ${nodeId} is still measured as the card of all assets`, error),
+        );
+        return this.#write(vevaviId, active, first!, plan.nodes);
+      },
     });
-    // It was measured as the card of all assets.
-    host.clearMeasuredNodeGeometry(vevaviId, [nodeId]);
-    return result;
+    return { createdNodeIds: [nodeId, ...plan.nodes.map(({ id }) => id)] };
   }
 
   /** In rows and columns that begin where the node stands. */

@@ -1,29 +1,26 @@
-import type { VevaviDocumentDelta } from '../../../../shared/contracts/vevavi-document.js';
-import type { DomainEventCollector } from '../../../kernel/domain-event.js';
-import type { FilesystemCheckpoint } from '../../../kernel/filesystem-checkpoint.js';
-import { VevaviDocument, type VevaviMutationPlan } from '../domain/vevavi-document.js';
-import type { VevaviMutationHost } from '../ports/vevavi-document-host.js';
+import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
+import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import type { VevaviHost } from '../ports/vevavi-host.js';
-import { publishVevaviChange } from './publish-vevavi-change.js';
+import type { ChangeVevavi, VevaviChangeContext } from './change-vevavi.js';
 import { refitVevaviGroups } from './refit-vevavi-groups.js';
 import { planRestoredFiles } from './restored-files.js';
-import { applyVevaviPlan } from './run-vevavi-change.js';
-import { type MoveVevaviFiles, runVevaviFileChange } from './run-vevavi-file-change.js';
 import { shownEdgeChanges } from './shown-edge-changes.js';
-import type { VevaviCommitDeps } from './vevavi-document-delta-commit.js';
 import { vevaviNodeUpserts } from './vevavi-node-upserts.js';
 
-export interface VevaviNodeTrashServiceDependencies extends VevaviCommitDeps {
-  filesystemCheckpoint: FilesystemCheckpoint;
-  host: VevaviMutationHost &
-    Pick<
-      VevaviHost,
-      | 'getVevaviId'
-      | 'vevaviWorkspace'
-      | 'reconcileRestoredVevaviOperations'
-      | 'measuredVevaviNodeSizes'
-      | 'clearMeasuredNodeGeometry'
-    >;
+export interface VevaviNodeTrashServiceDependencies {
+  documents: VevaviDocumentRepository;
+  unitOfWork: UnitOfWork;
+  changeVevavi: ChangeVevavi;
+  now: () => string;
+  host: Pick<
+    VevaviHost,
+    | 'getVevaviId'
+    | 'vevaviWorkspace'
+    | 'reconcileRestoredVevaviOperations'
+    | 'measuredVevaviNodeSizes'
+    | 'clearMeasuredNodeGeometry'
+    | 'copy'
+  >;
 }
 
 /** Takes cards off the canvas. Their rows and files are kept, so that they can come back. */
@@ -34,83 +31,63 @@ export class VevaviNodeTrashService {
     this.#deps = deps;
   }
 
-  /** A group takes its members along, and the answer names them too. */
-  remove(
-    sessionOrVevaviId: string,
-    nodeIds: readonly string[],
-    beforeCommit?: (result: { removedNodeIds: string[] }) => void,
-  ): { removedNodeIds: string[] } {
-    const { host } = this.#deps;
+  /** A group takes its members along, and the answer names them too, as well as those that were in the trash already. */
+  remove(sessionOrVevaviId: string, nodeIds: readonly string[]): { removedNodeIds: string[] } {
+    const { documents, changeVevavi, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
-    if (nodeIds.length === 0) {
-      const result = { removedNodeIds: [] };
-      beforeCommit?.(result);
-      return result;
-    }
-    const { result, delta } = runVevaviFileChange(this.#deps, (events, moveFiles) => {
-      const { removedNodeIds, delta } = this.#trash(vevaviId, nodeIds, events, moveFiles);
-      const result = { removedNodeIds };
-      beforeCommit?.(result);
-      return { result, delta };
+    if (nodeIds.length === 0) return { removedNodeIds: [] };
+    const { plan } = changeVevavi({
+      vevaviId,
+      read: () => {
+        const alreadyTrashed = documents.findDocumentNodes(vevaviId, nodeIds).filter(({ trashedAt }) => trashedAt);
+        return { nodes: [...documents.listActiveDocumentNodes(vevaviId), ...alreadyTrashed] };
+      },
+      plan: (document) => document.trashNodes(nodeIds),
+      reason: ({ changedNodeIds }) => host.copy('vevavi.reason.trashNodes', { count: changedNodeIds.length }),
+      write: ({ changedNodeIds }, context) => this.#write(vevaviId, changedNodeIds, context),
     });
-    host.clearMeasuredNodeGeometry(vevaviId, result.removedNodeIds);
-    if (delta) publishVevaviChange(host, delta);
-    else host.persistVevaviWorkspace(vevaviId);
-    return result;
+    return { removedNodeIds: [...plan.targetNodeIds] };
   }
 
-  /** Without a delta when all of them were in the trash already. */
-  #trash(
-    vevaviId: string,
-    nodeIds: readonly string[],
-    events: DomainEventCollector,
-    moveFiles: MoveVevaviFiles,
-  ): { removedNodeIds: string[]; delta?: VevaviDocumentDelta } {
-    const { documents, clock, host } = this.#deps;
-    const active = documents.listActiveDocumentNodes(vevaviId);
-    const alreadyTrashed = documents.findDocumentNodes(vevaviId, nodeIds).filter(({ trashedAt }) => trashedAt);
-    const plan = VevaviDocument.rehydrate({
-      id: vevaviId,
-      revision: documents.getDocumentRevision(vevaviId),
-      nodes: [...active, ...alreadyTrashed],
-    }).trashNodes(nodeIds);
-    const removedNodeIds = [...plan.targetNodeIds];
-    const changedIds = new Set(plan.changedNodeIds);
-    if (changedIds.size === 0) return { removedNodeIds };
+  #write(vevaviId: string, trashedNodeIds: readonly string[], { before, moveFiles }: VevaviChangeContext) {
+    const { documents, unitOfWork, now, host } = this.#deps;
+    const trashPaths = this.#moveFiles(vevaviId, trashedNodeIds, moveFiles);
+    const trashedAt = now();
+    const trashed = trashedNodeIds.map((id) => ({ id, trashPath: trashPaths.get(id) }));
+    documents.markNodesTrashed(vevaviId, trashed, trashedAt);
+    host.reconcileRestoredVevaviOperations(vevaviId);
 
-    const trashPaths = this.#moveFiles(plan, moveFiles);
-    const write = () => {
-      const trashedAt = clock.now().toISOString();
-      const trashed = plan.changedNodeIds.map((id) => ({ id, trashPath: trashPaths.get(id) }));
-      documents.markNodesTrashed(vevaviId, trashed, trashedAt);
-      host.reconcileRestoredVevaviOperations(vevaviId);
-      const leftGroups = active.flatMap(({ id, groupId }) =>
-        changedIds.has(id) && groupId && !changedIds.has(groupId) ? groupId : [],
-      );
-      const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, leftGroups);
-      const edges = documents.listDocumentEdges(vevaviId);
-      const remaining = active.filter(({ id }) => !changedIds.has(id));
-      return [
-        { type: 'nodes.trashed' as const, nodeIds: [...plan.changedNodeIds], trashedAt },
-        ...vevaviNodeUpserts(documents, vevaviId, changedNodeIds),
-        ...shownEdgeChanges({ nodes: active, edges }, { nodes: remaining, edges }),
-      ];
-    };
-    const reason = host.copy('vevavi.reason.trashNodes', { count: changedIds.size });
-    return { removedNodeIds, delta: applyVevaviPlan(this.#deps, events, { plan, reason, write }) };
+    const active = before.nodes.filter((node) => !node.trashedAt);
+    const trashedIds = new Set(trashedNodeIds);
+    const leftGroups = active.flatMap(({ id, groupId }) =>
+      trashedIds.has(id) && groupId && !trashedIds.has(groupId) ? groupId : [],
+    );
+    const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, leftGroups);
+    unitOfWork.afterCommit(
+      () => host.clearMeasuredNodeGeometry(vevaviId, trashedNodeIds),
+      (error) => console.error(`Vevavi ${vevaviId} keeps the measured sizes of Nodes in the trash`, error),
+    );
+    const edges = documents.listDocumentEdges(vevaviId);
+    const remaining = active.filter(({ id }) => !trashedIds.has(id));
+    return [
+      { type: 'nodes.trashed' as const, nodeIds: [...trashedNodeIds], trashedAt },
+      ...vevaviNodeUpserts(documents, vevaviId, changedNodeIds),
+      ...shownEdgeChanges({ nodes: active, edges }, { nodes: remaining, edges }),
+    ];
   }
 
   /** Answers where the files are now, relative to the project, by node id. */
   #moveFiles(
-    { vevaviId, toRevision, changedNodeIds }: VevaviMutationPlan<{ changedNodeIds: readonly string[] }>,
-    moveFiles: MoveVevaviFiles,
+    vevaviId: string,
+    nodeIds: readonly string[],
+    moveFiles: VevaviChangeContext['moveFiles'],
   ): ReadonlyMap<string, string> {
     const { documents, host } = this.#deps;
     const workspace = host.vevaviWorkspace(vevaviId);
     if (!workspace) return new Map();
     // As when undo goes back to a time before these cards: no file of theirs stays on the canvas.
-    const { moves, trashPaths } = planRestoredFiles(workspace, documents.listTrashNodes(vevaviId, changedNodeIds), []);
-    moveFiles({ projectRoot: workspace.projectRoot, vevaviId, toRevision }, moves);
+    const { moves, trashPaths } = planRestoredFiles(workspace, documents.listTrashNodes(vevaviId, nodeIds), []);
+    moveFiles(moves);
     return trashPaths;
   }
 }

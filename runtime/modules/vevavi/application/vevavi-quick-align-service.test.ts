@@ -65,13 +65,3 @@ it('changes nothing where there is nothing to do', () => {
   expect(align().movedNodeIds).toEqual([]);
   expect(deltas).toHaveLength(published);
 });
-
-it('names a move as its caller does', () => {
-  const { addCard, alignment, vevaviId, undoReasons } = open();
-  addCard('a', 0, 0);
-  const move = (x: number, reason?: string) =>
-    alignment.move({ sessionOrVevaviId: vevaviId, positions: [{ nodeId: 'a', x, y: 0 }], reason });
-  expect(move(10)).toEqual({ movedNodeIds: ['a'] });
-  move(20, 'Agent moved Vevavi Nodes');
-  expect(undoReasons()).toEqual(['Agent moved Vevavi Nodes', 'Moved Vevavi Nodes in a batch']);
-});

@@ -7,7 +7,7 @@ import {
 } from '../layout/vevavi-layout.js';
 import type { VevaviDocumentIdentityService } from './vevavi-document-identity-service.js';
 import type { VevaviGeometryMeasurementService } from './vevavi-geometry-measurement-service.js';
-import type { VevaviMoveInput, VevaviNodeGeometryMutationService } from './vevavi-node-geometry-mutation-service.js';
+import type { VevaviNodeGeometryMutationService } from './vevavi-node-geometry-mutation-service.js';
 import type { VevaviStateReadService } from './vevavi-state-read-service.js';
 
 export interface VevaviQuickAlignServiceDependencies {
@@ -24,7 +24,7 @@ export interface VevaviQuickAlignment extends Omit<VevaviLayoutResult, 'position
   direction: 'horizontal' | 'vertical';
 }
 
-/** Tidies the canvas with one click, and takes every other move as well. */
+/** Tidies the canvas with one click. */
 export class VevaviQuickAlignService {
   readonly #deps: VevaviQuickAlignServiceDependencies;
 
@@ -32,13 +32,8 @@ export class VevaviQuickAlignService {
     this.#deps = deps;
   }
 
-  move(input: VevaviMoveInput): { movedNodeIds: string[] } {
-    const { movedNodeIds } = this.#deps.geometryMutations.move(input);
-    return { movedNodeIds };
-  }
-
   quickAlign(sessionOrVevaviId: string, options: VevaviLayoutOptions = {}): VevaviQuickAlignment {
-    const { identity, states, measurements, copy = defaultPersistedWorkspaceCopy } = this.#deps;
+    const { identity, states, measurements, geometryMutations, copy = defaultPersistedWorkspaceCopy } = this.#deps;
     const vevaviId = identity.resolveVevaviId(sessionOrVevaviId);
     const { nodes, edges, vevaviHistory } = states.getVevavi(vevaviId);
     const measuredSizes = measurements.sizesFor(vevaviId, nodes);
@@ -51,7 +46,8 @@ export class VevaviQuickAlignService {
     if (latest?.direction === 'undo' && latest.reason === reason) return alignment;
     const moves = neededMoves(nodes, positions);
     if (moves.length === 0) return alignment;
-    return { ...alignment, ...this.move({ sessionOrVevaviId: vevaviId, positions: moves, reason }) };
+    const { movedNodeIds } = geometryMutations.move({ sessionOrVevaviId: vevaviId, positions: moves, reason });
+    return { ...alignment, movedNodeIds };
   }
 }
 

@@ -1,11 +1,16 @@
 import type { VevaviEdge, VevaviRelation } from '../../../../shared/contracts/vevavi.js';
 import { relationKey } from '../domain/relation-graph.js';
 import { VevaviDocument } from '../domain/vevavi-document.js';
-import { changeVevavi, type VevaviChangeDeps } from './change-vevavi.js';
+import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
+import type { VevaviHost } from '../ports/vevavi-host.js';
+import type { ChangeVevavi } from './change-vevavi.js';
 import type { VevaviDocumentIdentityService } from './vevavi-document-identity-service.js';
 
-export interface VevaviRelationServiceDependencies extends VevaviChangeDeps {
+export interface VevaviRelationServiceDependencies {
+  documents: VevaviDocumentRepository;
+  changeVevavi: ChangeVevavi;
   identity: Pick<VevaviDocumentIdentityService, 'resolveVevaviId' | 'insertEdge' | 'expandGroupNodeIds'>;
+  host: Pick<VevaviHost, 'copy'>;
 }
 
 /** Which node was made from which. */
@@ -25,9 +30,9 @@ export class VevaviRelationService {
   }
 
   connect(sessionOrVevaviId: string, relations: readonly VevaviRelation[]): { connected: VevaviRelation[] } {
-    const { identity, host } = this.#deps;
+    const { identity, changeVevavi, host } = this.#deps;
     const vevaviId = identity.resolveVevaviId(sessionOrVevaviId);
-    const { plan } = changeVevavi(this.#deps, {
+    const { plan } = changeVevavi({
       vevaviId,
       read: () => this.#read(vevaviId, relations),
       plan: (document) => document.connectRelations(relations),
@@ -38,9 +43,9 @@ export class VevaviRelationService {
   }
 
   disconnect(sessionOrVevaviId: string, relations: readonly VevaviRelation[]): { disconnected: VevaviRelation[] } {
-    const { identity, documents, host } = this.#deps;
+    const { identity, documents, changeVevavi, host } = this.#deps;
     const vevaviId = identity.resolveVevaviId(sessionOrVevaviId);
-    const { plan } = changeVevavi(this.#deps, {
+    const { plan } = changeVevavi({
       vevaviId,
       read: () => this.#read(vevaviId, relations),
       plan: (document) => document.disconnectRelations(relations),

@@ -225,12 +225,14 @@ describe('undo', () => {
     expect(stored().vevaviView).toEqual(view);
   });
 
-  it('tells pages also when the canvas folder cannot be written, and says so', () => {
+  it('tells pages also when the canvas folder cannot be written, and logs that', () => {
     const { undo, host, shown, stored, place } = openWithChanges(1);
     vi.spyOn(host, 'persistVevaviWorkspace').mockImplementation(() => {
       throw new Error('Disk is full');
     });
-    expect(undo).toThrow('Disk is full');
+    const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+    undo();
+    expect(log).toHaveBeenCalledOnce();
     expect(place()).toBe(0);
     expect(shown()).toEqual(stored());
   });

@@ -2,7 +2,6 @@ import { existsSync } from 'node:fs';
 import { posix } from 'node:path';
 import type { VevaviNodeData } from '../../../../shared/contracts/vevavi.js';
 import type { VevaviChange } from '../../../../shared/contracts/vevavi-document.js';
-import type { FilesystemCheckpoint } from '../../../kernel/filesystem-checkpoint.js';
 import { vevaviFileKind } from '../../../project-folder/asset-file-guards.js';
 import {
   projectRelativePath,
@@ -12,35 +11,32 @@ import {
 } from '../../../project-folder/project-paths.js';
 import type { SessionRepository } from '../../conversation/session-repository.js';
 import type { VevaviWorkspace } from '../../workspace/project-workspace.js';
-import { VevaviDocument, type VevaviDocumentNode } from '../domain/vevavi-document.js';
+import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
 import type { NodeRevisionRepository } from '../ports/node-revision-repository.js';
-import type { VevaviMutationHost } from '../ports/vevavi-document-host.js';
-import type { VevaviTrashRestoreNode } from '../ports/vevavi-document-repository.js';
+import type { VevaviDocumentRepository, VevaviTrashRestoreNode } from '../ports/vevavi-document-repository.js';
 import type { VevaviHost } from '../ports/vevavi-host.js';
-import { publishVevaviChange } from './publish-vevavi-change.js';
+import type { ChangeVevavi } from './change-vevavi.js';
 import { refitVevaviGroups } from './refit-vevavi-groups.js';
 import { restoredPositions } from './restored-positions.js';
-import { applyVevaviPlan } from './run-vevavi-change.js';
-import { runVevaviFileChange } from './run-vevavi-file-change.js';
 import { shownEdgeChanges } from './shown-edge-changes.js';
-import type { VevaviCommitDeps } from './vevavi-document-delta-commit.js';
 import type { VevaviFileMove } from './vevavi-file-moves.js';
 import { vevaviNodeUpserts } from './vevavi-node-upserts.js';
 
-export interface VevaviTrashRestoreServiceDependencies extends VevaviCommitDeps {
-  filesystemCheckpoint: FilesystemCheckpoint;
+export interface VevaviTrashRestoreServiceDependencies {
+  documents: VevaviDocumentRepository;
+  changeVevavi: ChangeVevavi;
   nodeRevisions: Pick<NodeRevisionRepository, 'attachArtifactItem' | 'restoreWorkspaceLocator'>;
   sessions: Pick<SessionRepository, 'findLatestVevaviSessionId'>;
-  host: VevaviMutationHost &
-    Pick<
-      VevaviHost,
-      | 'getVevaviId'
-      | 'vevaviWorkspace'
-      | 'getProjectWorkspace'
-      | 'createProjectFileArtifactCandidate'
-      | 'recordArtifactVersion'
-      | 'measuredVevaviNodeSizes'
-    >;
+  host: Pick<
+    VevaviHost,
+    | 'getVevaviId'
+    | 'vevaviWorkspace'
+    | 'getProjectWorkspace'
+    | 'createProjectFileArtifactCandidate'
+    | 'recordArtifactVersion'
+    | 'measuredVevaviNodeSizes'
+    | 'copy'
+  >;
 }
 
 /** Where the versions of restored media are listed: the latest conversation, and the folder of its project. */
@@ -60,41 +56,27 @@ export class VevaviTrashRestoreService {
   }
 
   /** All of them or none. A group comes back alone, unless its members are named too. */
-  restore(
-    sessionOrVevaviId: string,
-    nodeIds: readonly string[],
-    beforeCommit?: (result: { restoredNodeIds: string[] }) => void,
-  ): { restoredNodeIds: string[] } {
-    const { documents, host } = this.#deps;
+  restore(sessionOrVevaviId: string, nodeIds: readonly string[]): { restoredNodeIds: string[] } {
+    const { documents, changeVevavi, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
     const requestedIds = [...new Set(nodeIds)];
-    if (requestedIds.length === 0) {
-      const result = { restoredNodeIds: [] };
-      beforeCommit?.(result);
-      return result;
-    }
+    if (requestedIds.length === 0) return { restoredNodeIds: [] };
     const trashed = documents.listTrashRestoreNodes(vevaviId, requestedIds);
     if (trashed.length < requestedIds.length) throw new Error('Some Nodes are not in Trash or do not exist');
     const workspace = host.vevaviWorkspace(vevaviId);
     const moves = this.#planMoves(vevaviId, workspace, trashed);
-
-    const { result, delta } = runVevaviFileChange(this.#deps, (events, moveFiles) => {
-      const active = documents.listActiveDocumentNodes(vevaviId);
-      const plan = VevaviDocument.rehydrate({
-        id: vevaviId,
-        revision: documents.getDocumentRevision(vevaviId),
-        nodes: [...active, ...trashed],
-      }).restoreNodes(requestedIds);
-      if (workspace) moveFiles({ projectRoot: workspace.projectRoot, vevaviId, toRevision: plan.toRevision }, moves);
-      const write = () => this.#write(vevaviId, workspace, active, trashed);
-      const reason = host.copy('vevavi.reason.restoreTrashNodes', { count: plan.nodeIds.length });
-      const delta = applyVevaviPlan(this.#deps, events, { plan, reason, write });
-      const result = { restoredNodeIds: [...plan.nodeIds] };
-      beforeCommit?.(result);
-      return { result, delta };
+    const active = documents.listActiveDocumentNodes(vevaviId);
+    const { plan } = changeVevavi({
+      vevaviId,
+      read: () => ({ nodes: [...active, ...trashed] }),
+      plan: (document) => document.restoreNodes(requestedIds),
+      reason: (plan) => host.copy('vevavi.reason.restoreTrashNodes', { count: plan.nodeIds.length }),
+      write: (_plan, { moveFiles }) => {
+        moveFiles(moves);
+        return this.#write(vevaviId, workspace, active, trashed);
+      },
     });
-    publishVevaviChange(host, delta);
-    return result;
+    return { restoredNodeIds: [...plan.nodeIds] };
   }
 
   /** Refuses before the first file moves. */

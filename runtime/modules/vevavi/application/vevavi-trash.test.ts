@@ -17,10 +17,6 @@ function open(options?: Parameters<typeof openVevaviContent>[0]) {
   };
 }
 
-const refuse = () => {
-  throw new Error('No');
-};
-
 describe('the trash', () => {
   it('takes a card with its file, and gives both back', () => {
     const { addNodes, remove, restore, trashPathOf, files, node, undoReasons, shown, stored } = open();
@@ -47,14 +43,14 @@ describe('the trash', () => {
     expect(shown()).toEqual(stored());
   });
 
-  it('writes nothing for what lies in it already, apart from the canvas folder', () => {
+  it('writes nothing for what lies in it already', () => {
     const { addNodes, remove, host, deltas, undoReasons } = open();
     addNodes({ id: 'a' });
     remove('a');
     const [published, undoable] = [deltas.length, undoReasons()];
     const persist = vi.spyOn(host, 'persistVevaviWorkspace');
     expect(remove('a')).toEqual(['a']);
-    expect(persist).toHaveBeenCalledOnce();
+    expect(persist).not.toHaveBeenCalled();
     expect([deltas.length, undoReasons()]).toEqual([published, undoable]);
   });
 
@@ -88,16 +84,17 @@ describe('the trash', () => {
   });
 
   it.each(['remove', 'restore'] as const)('puts files and rows back when a change fails: %s', (operation) => {
-    const { addNodes, remove, trash, trashRestore, vevaviId, trashPathOf, files, stored } = open();
+    const { addNodes, remove, trash, trashRestore, unitOfWork, vevaviId, trashPathOf, files, stored } = open();
     addNodes({ id: 'a', text: 'One' }, { id: 'b', text: 'Two' });
     if (operation === 'restore') remove('a', 'b');
     const look = () => [files(), stored(), ['a', 'b'].map((id) => existsSync(trashPathOf(id) ?? ''))];
     const before = look();
-    const change = () =>
-      operation === 'remove'
-        ? trash.remove(vevaviId, ['a', 'b'], refuse)
-        : trashRestore.restore(vevaviId, ['a', 'b'], refuse);
-    expect(change).toThrow('No');
+    const fail = () => {
+      if (operation === 'remove') trash.remove(vevaviId, ['a', 'b']);
+      else trashRestore.restore(vevaviId, ['a', 'b']);
+      throw new Error('No');
+    };
+    expect(() => unitOfWork.run(fail)).toThrow('No');
     expect(look()).toEqual(before);
   });
 });
@@ -198,11 +195,9 @@ describe('a card from the trash', () => {
   });
 });
 
-it('answers an empty request without a transaction', () => {
+it('answers an empty request without a change', () => {
   const { trash, trashRestore, vevaviId, deltas } = open();
-  const beforeCommit = vi.fn();
-  trash.remove(vevaviId, [], beforeCommit);
-  trashRestore.restore(vevaviId, [], beforeCommit);
-  expect(beforeCommit.mock.calls).toEqual([[{ removedNodeIds: [] }], [{ restoredNodeIds: [] }]]);
+  expect(trash.remove(vevaviId, [])).toEqual({ removedNodeIds: [] });
+  expect(trashRestore.restore(vevaviId, [])).toEqual({ restoredNodeIds: [] });
   expect(deltas).toEqual([]);
 });

@@ -64,7 +64,7 @@ describe('reading a document', () => {
     expect(() => documentOf().trashNodes(['missing'], 4)).toThrow(stale);
     expect(() => documentOf().moveNodes([], 4)).toThrow(stale);
     expect(() => documentOf().createGroup({ id: '', title: '', nodeIds: [] }, 4)).toThrow(stale);
-    expect(documentOf().restoreHistory(5)).toEqual(change);
+    expect(documentOf().revise(5)).toEqual(change);
   });
 });
 

@@ -70,8 +70,8 @@ export class VevaviDocument {
     );
   }
 
-  /** Undo and redo replace the whole document. */
-  restoreHistory(expectedRevision?: number) {
+  /** For what no rule decides: undo and redo, and what others have done to files. */
+  revise(expectedRevision?: number) {
     return this.#plan(expectedRevision, () => ({}));
   }
 
@@ -81,6 +81,11 @@ export class VevaviDocument {
 
   resizeNode(resize: nodes.VevaviNodeResize, expectedRevision?: number) {
     return this.#plan(expectedRevision, (state) => nodes.resizeNode(state, resize), hasChanges);
+  }
+
+  /** Sizes that pages have measured. Also without a change of them, frames around the nodes may have to grow. */
+  measureNodes(sizes: readonly nodes.VevaviNodeResize[], expectedRevision?: number) {
+    return this.#plan(expectedRevision, (state) => nodes.measureNodes(state, sizes));
   }
 
   updateNodeMetadata(

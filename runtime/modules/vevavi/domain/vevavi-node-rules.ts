@@ -128,6 +128,18 @@ export function resizeNode(
   return { changes: keepsSize || hasSize(node, size) ? [] : [{ nodeId, ...size }] };
 }
 
+export function measureNodes(
+  state: VevaviDocumentState,
+  sizes: readonly VevaviNodeResize[],
+): { changes: readonly VevaviNodeResize[] } {
+  return {
+    changes: sizes.filter(({ nodeId, width, height }) => {
+      const node = requireNode(state, nodeId);
+      return node.width !== width || node.height !== height;
+    }),
+  };
+}
+
 /** A group grows with its members in its data alone, so its stored size may be one that it no longer has. */
 function hasSize(node: VevaviDocumentNode, { width, height }: Size): boolean {
   if (node.width !== width || node.height !== height) return false;

@@ -46,8 +46,3 @@ export interface VevaviDocumentHost extends VevaviHost {
   restoredVersionDescription(): string;
   splitDescription(title: string): string;
 }
-
-export type VevaviMutationHost = Pick<
-  VevaviHost,
-  'mutateVevaviDatabase' | 'persistVevaviWorkspace' | 'publishVevaviDocumentDelta' | 'copy'
->;

@@ -18,16 +18,6 @@ export interface VevaviNodeInsert {
   data: VevaviNodeData;
 }
 
-export interface VevaviMutation<T> {
-  vevaviId: string;
-  /** What the list of changes shows for it. */
-  reason: string;
-  mutation: () => T;
-  recordHistory?: boolean;
-  /** The revisions that the mutation makes of texts, by node id, so that undo can take them back. */
-  rewrittenTexts?: Readonly<Record<string, string>>;
-}
-
 /**
  * What services on the canvas need of one another, where a constructor cannot take the service itself because the two
  * need each other. A service asks for `Pick<VevaviHost, …>` with just what it calls. `vevaviId` also takes a session id.
@@ -41,13 +31,10 @@ export interface VevaviHost {
   /** Does nothing when the pair is already connected. */
   insertEdge(vevaviId: string, source: string, target: string): void;
 
-  mutateVevaviDatabase<T>(input: VevaviMutation<T>): T;
-  mutateVevavi<T>(input: VevaviMutation<T>): T;
   vevaviWorkspace(vevaviId: string): VevaviWorkspace | undefined;
   persistVevaviWorkspace(vevaviId: string): void;
   /** Only after the commit: pages must never see what is rolled back. */
   publishVevaviDocumentDelta(delta: VevaviDocumentDelta): void;
-  recordVevaviRevision(vevaviId: string, reason: string): string;
 
   resizeGroupsToMembers(vevaviId: string, groupIds: readonly string[], measuredSizes?: VevaviNodeSizes): string[];
   measuredVevaviNodeSizes(vevaviId: string, nodes: readonly VevaviNodeContent[]): VevaviNodeSizes;

@@ -10,8 +10,3 @@ export interface VevaviFileChanges {
 export interface VevaviProjectFiles {
   projectFilesForVersions(sessionId: string, versionIds: readonly string[]): ReadonlyMap<string, ProjectFileLocation>;
 }
-
-export interface VevaviFolderWriter {
-  /** Writes the manifest in the canvas folder. */
-  persist(vevaviId: string): void;
-}

@@ -86,8 +86,8 @@ it('writes only the rows that an earlier state has otherwise', () => {
 });
 
 it('lists both stacks together, the newest first, within its limits', () => {
-  const { revisions, historyReads, vevaviId } = openVevavi();
-  for (const reason of ['1', '2', '3']) revisions.record(vevaviId, reason);
+  const { revisions, historyStacks, historyReads, vevaviId } = openVevavi();
+  for (const reason of ['1', '2', '3']) historyStacks.record(vevaviId, reason);
   revisions.restoreLatest(vevaviId, 'undo');
   const list = (limit?: number) =>
     historyReads.list(vevaviId, limit).map(({ reason, direction }) => direction + reason);

@@ -1,0 +1,50 @@
+import type { AggregateRevision } from '../../../kernel/aggregate-revision.js';
+import type { VevaviFileJournalEntry } from '../ports/vevavi-file-binding.js';
+import type { VevaviHost } from '../ports/vevavi-host.js';
+import { type VevaviFileChange, VevaviFileMoves } from './vevavi-file-moves.js';
+
+export type ChangeFilesHost = Pick<
+  VevaviHost,
+  'vevaviWorkspace' | 'commitVevaviFileJournal' | 'rollbackVevaviFileJournal'
+>;
+
+/**
+ * What a change of a canvas does to files. It is there together with the rows or not at all, also when the process ends in
+ * between: notes in the project folder tell the next start.
+ */
+export class VevaviChangeFiles {
+  /** For those who write the file of a card: they note here what has to be put back. */
+  readonly journal: VevaviFileJournalEntry[] = [];
+  readonly #host: ChangeFilesHost;
+  readonly #moves: VevaviFileMoves[] = [];
+
+  constructor(host: ChangeFilesHost) {
+    this.#host = host;
+  }
+
+  get isEmpty(): boolean {
+    return this.journal.length === 0 && this.#moves.length === 0;
+  }
+
+  /** In their order. `toRevision` is the one that the canvas has once the change is committed. */
+  move(vevaviId: string, toRevision: AggregateRevision, changes: readonly VevaviFileChange[]): void {
+    if (changes.length === 0) return;
+    const workspace = this.#host.vevaviWorkspace(vevaviId);
+    if (!workspace) throw new Error('Project working directory is unavailable, so Node files cannot be moved');
+    const moves = new VevaviFileMoves({ projectRoot: workspace.projectRoot, vevaviId, toRevision });
+    this.#moves.push(moves);
+    moves.apply(changes);
+  }
+
+  /** After the commit: what was replaced goes. */
+  keep(): void {
+    for (const moves of this.#moves) moves.commit();
+    if (this.journal.length > 0) this.#host.commitVevaviFileJournal(this.journal);
+  }
+
+  /** After a rollback. */
+  putBack(): void {
+    for (const moves of this.#moves.toReversed()) moves.rollback();
+    if (this.journal.length > 0) this.#host.rollbackVevaviFileJournal(this.journal);
+  }
+}
