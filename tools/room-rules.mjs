@@ -76,7 +76,7 @@ export const rooms = {
     },
     'modules/artifact-verification': {
       purpose: 'is a generated file what was asked for?',
-      imports: ['gateway', 'modules/artifact-store'],
+      imports: ['gateway', 'modules/artifact-store', 'project-folder'],
     },
     providers: {
       purpose: 'the journal of paid generations, and what is made locally',

@@ -1,5 +1,8 @@
 import { dirname, join } from 'node:path';
 import type { SQLiteConnection } from '../infrastructure/sqlite/connection.js';
+import { ArtifactObjectManifestService } from '../modules/artifact-store/artifact-object-manifest-service.js';
+import { ArtifactVerificationLedger } from '../modules/artifact-verification/artifact-verification-ledger.js';
+import { ArtifactVerificationService } from '../modules/artifact-verification/artifact-verification-service.js';
 import { AssetFabricSQLite } from '../modules/asset-fabric/asset-fabric-sqlite.js';
 import type {
   ArtifactVersionReadRepository,
@@ -8,7 +11,7 @@ import type {
 import { ManagedAssetImportService } from '../modules/assets/managed-asset-import-service.js';
 import { SQLiteArtifactVersionReadRepository } from '../modules/assets/sqlite-artifact-version-read-repository.js';
 import { SQLiteArtifactVersionWriteRepository } from '../modules/assets/sqlite-artifact-version-write-repository.js';
-import type { ArtifactVerificationLedger, ProviderExecutionJournal } from './services-to-come.js';
+import type { ProviderExecutionJournal } from './services-to-come.js';
 import { type StoreContext, standIn } from './store-context.js';
 import type { StoreFoundation } from './store-services.js';
 
@@ -17,15 +20,18 @@ export interface AssetFoundationServices {
   artifactVersionWrites: ArtifactVersionWriteRepository;
   assetFabric: AssetFabricSQLite;
   providerExecutions: ProviderExecutionJournal;
+  artifactObjectManifests: ArtifactObjectManifestService;
   artifactVerifications: ArtifactVerificationLedger;
+  artifactVerification: ArtifactVerificationService;
   managedAssetImports: ManagedAssetImportService;
 }
 
 /** Called after the migration, because some of these look at the schema when they are built. */
 export function wireAssetFoundations(
-  { database, now, options }: StoreContext,
+  { database, now, options, services }: StoreContext,
   built: StoreFoundation,
 ): AssetFoundationServices {
+  const artifactVerifications = new ArtifactVerificationLedger({ database, now });
   return {
     artifactVersionReads: new SQLiteArtifactVersionReadRepository(database),
     artifactVersionWrites: new SQLiteArtifactVersionWriteRepository(database),
@@ -34,9 +40,17 @@ export function wireAssetFoundations(
     providerExecutions: standIn<ProviderExecutionJournal>('ProviderExecutionJournal', {
       recoverInterruptedExecutions: () => {},
     }),
-    artifactVerifications: standIn<ArtifactVerificationLedger>('ArtifactVerificationLedger', {
-      recoverInterrupted: () => {},
+    artifactObjectManifests: new ArtifactObjectManifestService({
+      database,
+      unitOfWork: built.unitOfWork,
+      owners: {
+        toolCalls: { get: (id) => services.agentToolCallReads.get(id) },
+        receipts: { getReceipt: (id) => services.toolEffectLedger.getReceipt(id) },
+        executions: { get: (id) => services.providerExecutions.get(id) },
+      },
     }),
+    artifactVerifications,
+    artifactVerification: new ArtifactVerificationService({ ledger: artifactVerifications }),
     managedAssetImports: new ManagedAssetImportService(options.managedImportsRoot ?? importsBeside(database)),
   };
 }

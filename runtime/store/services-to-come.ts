@@ -7,7 +7,6 @@ import type {
   VevaviTransferDocument,
 } from '../../shared/contracts/vevavi.js';
 import type { AssetFabricGateway } from '../modules/asset-fabric/asset-fabric.js';
-import type { VerificationOutcome } from '../modules/assets/artifact-version-recording-service.js';
 import type { VevaviHost } from '../modules/vevavi/ports/vevavi-host.js';
 import type { VevaviProjectFiles } from '../modules/vevavi/ports/vevavi-neighbours.js';
 
@@ -19,12 +18,7 @@ import type { VevaviProjectFiles } from '../modules/vevavi/ports/vevavi-neighbou
 /** Keeps paid generations, so that a crash neither loses nor repeats one. */
 export interface ProviderExecutionJournal {
   recoverInterruptedExecutions(options: { everyLeaseLapsed: boolean }): void;
-}
-
-/** Keeps whether generated files are what was asked for. */
-export interface ArtifactVerificationLedger {
-  recoverInterrupted(): void;
-  get(id: string): VerificationOutcome | undefined;
+  get(id: string): { sessionId: string; agentToolCallId: string } | undefined;
 }
 
 /** Keeps files of the project folder and versions of artifacts together. */

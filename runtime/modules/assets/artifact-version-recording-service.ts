@@ -5,7 +5,7 @@ import { artifactItemSnapshot } from './artifact-item-snapshot.js';
 import type { ArtifactVersionMetadata, ArtifactVersionRecording } from './artifact-version.js';
 import type { ArtifactVersionWriteRepository } from './artifact-version-repositories.js';
 
-/** What recording asks of a verification. ← ArtifactVerificationRecord */
+/** What recording asks of a verification. */
 export interface VerificationOutcome {
   sessionId: string;
   itemId: string;
@@ -20,7 +20,6 @@ const maxParentItemIds = 20;
 
 interface RecordingDeps {
   versionWrites: ArtifactVersionWriteRepository;
-  /** ← ArtifactVerificationLedger */
   artifactVerifications: { get(id: string): VerificationOutcome | undefined };
   assetIngest: Pick<ArtifactAssetIngestService, 'ingestArtifactVersion'>;
   assetFabric: Pick<AssetFabricGateway, 'recordArtifactVerificationGate'>;

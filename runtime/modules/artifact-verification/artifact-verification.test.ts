@@ -1,0 +1,162 @@
+import { truncateSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { describe, expect, it } from 'vitest';
+import { sha256Hex } from '../../../platform/sha256-hex.js';
+import { temporaryFolder } from '../../../platform/temporary-folder.js';
+import type { ArtifactItem } from '../../../shared/contracts/assets.js';
+import { openAgentExecution } from '../../testing/agent-execution-fixture.js';
+import type { ArtifactVerificationGate, MultimodalResult } from './artifact-verification.js';
+import { ArtifactVerificationLedger } from './artifact-verification-ledger.js';
+import { artifactVerificationPolicies } from './artifact-verification-policies.js';
+import { ArtifactVerificationService } from './artifact-verification-service.js';
+
+const png = await sharp({ create: { width: 30, height: 20, channels: 3, background: 'red', noise: gaussian() } })
+  .png()
+  .toBuffer();
+
+function gaussian() {
+  return { type: 'gaussian' as const, mean: 128, sigma: 30 };
+}
+
+/** A tool call that has made files. */
+function openVerification() {
+  const agent = openAgentExecution();
+  const agentRunId = agent.startRun();
+  const call = { toolCallId: 'call', toolName: 'tool', kind: 'read', input: {} } as const;
+  const agentToolCallId = agent.toolCalls.beginAgentToolCall(agentRunId, call).step.id;
+  const folder = temporaryFolder();
+  const ledger = new ArtifactVerificationLedger({ database: agent.database, now: () => agent.timestamp });
+  const owner = { sessionId: agent.sessionId, agentRunId, agentToolCallId };
+  const service = new ArtifactVerificationService({ ledger });
+  const requirement = { capability: 'image.transform', provider: 'local', goal: 'Smaller' };
+  return {
+    ledger,
+    owner,
+    requirement,
+    item(kind: ArtifactItem['kind'], content: Buffer | string, change: Partial<ArtifactItem> = {}): ArtifactItem {
+      const id = `item-${kind}-${sha256Hex(content).slice(0, 6)}`;
+      const localPath = join(folder, id);
+      writeFileSync(localPath, content);
+      const size = Buffer.byteLength(content);
+      return { id, name: id, kind, localPath, size, contentHash: sha256Hex(content), ...change };
+    },
+    verify: (...items: ArtifactItem[]) => service.verifyArtifacts({ ...owner, items, requirement }),
+    candidate: (item: ArtifactItem, policy = artifactVerificationPolicies.image) =>
+      ledger.createCandidate({ ...owner, item, policy, requirement }).id,
+    check: (items: ArtifactItem[], gate: ArtifactVerificationGate) => ({ ...owner, items, gate }),
+  };
+}
+
+const box = (type: string, content = '') => {
+  const header = Buffer.alloc(4);
+  header.writeUInt32BE(8 + content.length);
+  return Buffer.concat([header, Buffer.from(type + content)]);
+};
+const mp4 = (...types: string[]) => Buffer.concat([box('ftyp', 'isom0000'), ...types.map((type) => box(type, 'data'))]);
+const page = (body: string) => `<meta http-equiv="Content-Security-Policy" content="default-src 'none'">${body}`;
+
+describe('a generated file', () => {
+  it.each<[ArtifactItem['kind'], Buffer | string, object]>([
+    ['video', mp4('moov', 'mdat'), { format: 'mp4', topLevelBoxes: ['ftyp', 'moov', 'mdat'] }],
+    ['audio', 'ID3 and sound', { format: 'mp3' }],
+    ['html', page('<img src="data:image/png;base64,AA">'), { embeddedDataUrlCount: 1 }],
+    ['file', 'anything', { regularFile: true }],
+  ])('that is a sound %s is verified, once', async (kind, content, evidence) => {
+    const { item, verify, ledger, check } = openVerification();
+    const sound = item(kind, content);
+    const gate = await verify(sound);
+    expect(gate).toMatchObject({ status: 'verified', notices: [] });
+    expect(ledger.require(gate.verificationIds[0]!).deterministicEvidence).toMatchObject(evidence);
+    truncateSync(sound.localPath!);
+    expect(await verify(sound)).toEqual(gate);
+    expect(ledger.assertDeliveryPassed(check([sound], gate))).toEqual(new Map([[sound.id, gate.verificationIds[0]]]));
+  });
+
+  it.each<[string, ArtifactItem['kind'], Buffer | string, Partial<ArtifactItem>, string]>([
+    ['cut short', 'image', png.subarray(0, png.length - 40), {}, 'read error'],
+    ['of another size', 'image', png, { width: 31 }, 'Image width does not match the candidate record'],
+    ['without its pictures', 'video', mp4('moov'), {}, 'lacks the required ftyp, moov, or mdat'],
+    ['cut short', 'video', mp4('moov', 'mdat').subarray(0, -1), {}, 'box mdat has invalid boundaries'],
+    ['something else', 'video', 'RIFF', {}, 'not a supported MP4, QuickTime, or WebM'],
+    ['something else', 'audio', 'OggS', {}, 'not a supported WAV'],
+    ['dangerous', 'html', page('<script>1</script>'), {}, 'disallowed script'],
+    ['unfinished', 'html', page('{{asset:cat}}'), {}, 'unresolved Asset references'],
+  ])('that is %s is no %s, and never delivered', async (_case, kind, content, change, message) => {
+    const { item, verify, ledger, check } = openVerification();
+    const damaged = item(kind, content, change);
+    await expect(verify(damaged)).rejects.toMatchObject({
+      name: 'ArtifactVerificationError',
+      status: 'failed',
+      message: expect.stringContaining(message),
+    });
+    const gate = await verify(damaged);
+    expect(gate.status).toBe('unverified');
+    expect(() => ledger.assertDeliveryReady(check([damaged], gate))).toThrow('deterministic integrity verification');
+  });
+
+  it('is an image that nobody has looked at: delivered as unverified', async () => {
+    const { item, verify, ledger, check } = openVerification();
+    const image = item('image', png, { width: 30, height: 20 });
+    const gate = await verify(image);
+    expect(gate).toMatchObject({ status: 'unverified', notices: [{ code: 'multimodal_unavailable' }] });
+    expect(ledger.assertDeliveryReady(check([image], gate)).get(image.id)).toBe(gate.verificationIds[0]);
+    expect(() => ledger.assertDeliveryPassed(check([image], gate))).toThrow('has not passed');
+    const pretended = { ...gate, status: 'verified' as const };
+    expect(() => ledger.assertDeliveryReady(check([image], pretended))).toThrow('does not match the persisted record');
+    const other = { ...image, contentHash: sha256Hex('other') };
+    expect(() => ledger.assertDeliveryReady(check([other], gate))).toThrow('lacks a matching Verification Receipt');
+    expect(() => ledger.assertDeliveryReady(check([image, image], gate))).toThrow('counts do not match');
+  });
+
+  it('must be the one that it is said to be', async () => {
+    const { item, verify } = openVerification();
+    const file = item('file', 'cat');
+    writeFileSync(file.localPath!, 'cow');
+    await expect(verify(file)).rejects.toThrow('content hash does not match');
+    writeFileSync(file.localPath!, 'cat');
+    expect((await verify(file)).status).toBe('verified');
+    await expect(verify()).rejects.toThrow('No Artifacts are pending verification');
+    await expect(verify(file, item('audio', 'ID3'))).rejects.toThrow('must not mix Artifact policies');
+  });
+});
+
+describe('the verdict of a model', () => {
+  const result = (change: Partial<MultimodalResult>): MultimodalResult => ({
+    verdict: 'pass',
+    score: 0.72,
+    summary: 'As asked',
+    checks: [],
+    issues: [],
+    previewHash: sha256Hex('preview'),
+    provider: 'tovin',
+    model: 'vision',
+    ...change,
+  });
+
+  it.each<[Partial<MultimodalResult>, string, string | undefined]>([
+    [{}, 'passed', undefined],
+    [{ score: 0.71 }, 'needs_review', 'multimodal_needs_review'],
+    [{ verdict: 'fail' }, 'failed', 'multimodal_fail'],
+  ])('%j makes the image %s', (change, status, errorCode) => {
+    const { item, ledger, candidate } = openVerification();
+    const id = candidate(item('image', png));
+    expect(() => ledger.beginMultimodal(id, 'tovin', 'vision')).toThrow('cannot start');
+    expect(ledger.recordDeterministic(id, {}, { passed: true }).status).toBe('verifier_pending');
+    ledger.beginMultimodal(id, 'tovin', 'vision');
+    expect(() => ledger.recordMultimodal(id, result({ model: 'other' }))).toThrow('identity does not match');
+    const recorded = ledger.recordMultimodal(id, result(change));
+    expect([recorded.status, recorded.errorCode]).toEqual([status, errorCode]);
+    expect(ledger.markNeedsReview(id, 'late', 'Too late').status).toBe(status);
+  });
+
+  it('is not asked for again after a crash, since it may have been paid for', () => {
+    const { item, ledger, candidate } = openVerification();
+    const id = candidate(item('image', png));
+    ledger.recordDeterministic(id, {}, { passed: true });
+    ledger.beginMultimodal(id, 'tovin', 'vision');
+    ledger.recoverInterrupted();
+    expect(ledger.require(id)).toMatchObject({ status: 'needs_review', errorCode: 'verifier_interrupted' });
+    expect(candidate(item('image', png))).toBe(id);
+  });
+});
