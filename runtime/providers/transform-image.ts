@@ -1,0 +1,74 @@
+import sharp, { type Sharp } from 'sharp';
+
+export interface ImageTransform {
+  /** In pixels of the upright image. */
+  crop?: { left: number; top: number; width: number; height: number };
+  /** Clockwise. */
+  rotate: 0 | 90 | 180 | 270;
+  flipHorizontal: boolean;
+  flipVertical: boolean;
+  width?: number;
+  height?: number;
+  fit: 'cover' | 'contain' | 'inside';
+  withoutEnlargement: boolean;
+  kernel: 'nearest' | 'cubic' | 'lanczos3';
+  format: 'png' | 'jpeg' | 'webp';
+  /** 1 to 100; PNG has none. */
+  quality: number;
+}
+
+export interface TransformedImage {
+  bytes: Buffer;
+  width: number;
+  height: number;
+}
+
+const limits = { failOn: 'error', limitInputPixels: 40_000_000, sequentialRead: true } as const;
+const seconds = 30;
+
+/** Sets the image upright, then crops, turns, mirrors and resizes it, in this order. */
+export async function transformImage(source: Uint8Array, transform: ImageTransform): Promise<TransformedImage> {
+  const { width, height, fit } = transform;
+  const { data, info } = await encode(await reshape(sharp(source, limits).autoOrient(), transform), transform)
+    .timeout({ seconds })
+    .toBuffer({ resolveWithObject: true });
+  const isExact = width === undefined || height === undefined || fit === 'inside';
+  if (!isExact && (info.width !== width || info.height !== height)) {
+    throw new Error(`Exact-size conversion failed: expected ${width}×${height}, received ${info.width}×${info.height}`);
+  }
+  return { bytes: data, width: info.width, height: info.height };
+}
+
+/** One pipeline has an order of its own for these steps, so each gets the finished pixels of the one before. */
+async function reshape(image: Sharp, transform: ImageTransform): Promise<Sharp> {
+  const { crop, rotate, flipHorizontal, flipVertical, width, height, fit, withoutEnlargement, kernel } = transform;
+  const steps: ((image: Sharp) => Sharp)[] = [];
+  if (crop) steps.push((upright) => upright.extract(crop));
+  if (rotate) steps.push((cropped) => cropped.rotate(rotate));
+  if (flipHorizontal || flipVertical) steps.push((turned) => turned.flip(flipVertical).flop(flipHorizontal));
+  if (width !== undefined || height !== undefined) {
+    steps.push((mirrored) => mirrored.resize({ width, height, fit, withoutEnlargement, kernel }));
+  }
+  let result = image;
+  for (const [index, step] of steps.entries()) {
+    result = step(index === 0 ? result : await finished(result));
+  }
+  return result;
+}
+
+async function finished(image: Sharp): Promise<Sharp> {
+  const { data, info } = await image.timeout({ seconds }).raw().toBuffer({ resolveWithObject: true });
+  const { width, height, channels } = info;
+  return sharp(data, { raw: { width, height, channels }, limitInputPixels: limits.limitInputPixels });
+}
+
+function encode(image: Sharp, { format, quality }: ImageTransform): Sharp {
+  switch (format) {
+    case 'png':
+      return image.png({ compressionLevel: 9 });
+    case 'jpeg':
+      return image.jpeg({ quality, mozjpeg: true });
+    case 'webp':
+      return image.webp({ quality });
+  }
+}

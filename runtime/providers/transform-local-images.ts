@@ -1,0 +1,95 @@
+import { parse } from 'node:path';
+import { MAX_GENERATED_IMAGE_BYTES } from '../../shared/files/asset-size-policy.js';
+import type { ArtifactManifestLifecycle } from '../modules/artifact-store/artifact-manifest.js';
+import { ArtifactWriter } from '../modules/artifact-store/artifact-writer.js';
+import { withImageProcessingSlot } from './image-processing-slot.js';
+import { type ImageTransform, transformImage } from './transform-image.js';
+
+export interface LocalSourceImage {
+  id: string;
+  name: string;
+  bytes: Uint8Array;
+}
+
+export interface LocalImageTransformOptions extends ImageTransform {
+  sources: readonly LocalSourceImage[];
+  artifactRoot: string;
+  /** The same id gives the same images again. */
+  executionId: string;
+  manifestLifecycle?: ArtifactManifestLifecycle;
+  signal?: AbortSignal;
+}
+
+export interface LocalImageArtifact {
+  id: string;
+  name: string;
+  kind: 'image';
+  localPath: string;
+  width: number;
+  height: number;
+  size: number;
+  contentHash: string;
+}
+
+const maxImages = 20;
+const maxTotalBytes = 100 * 1024 ** 2;
+const encodings = {
+  png: { extension: '.png', mediaType: 'image/png' },
+  jpeg: { extension: '.jpg', mediaType: 'image/jpeg' },
+  webp: { extension: '.webp', mediaType: 'image/webp' },
+} as const;
+
+/** Crops, turns, mirrors, resizes and encodes images on this machine. One result for each source, or none at all. */
+export async function transformLocalImages(options: LocalImageTransformOptions): Promise<LocalImageArtifact[]> {
+  const { sources, signal } = options;
+  assertSources(sources);
+  return withImageProcessingSlot(() => transformBatch(options), signal);
+}
+
+function assertSources(sources: readonly LocalSourceImage[]): void {
+  if (sources.length === 0) throw new Error('No local images are available for processing');
+  if (sources.length > maxImages) throw new Error('At most 20 images can be processed in one batch');
+  if (sources.some(({ bytes }) => bytes.length > MAX_GENERATED_IMAGE_BYTES)) {
+    throw new Error('An input image exceeds the 50 MB limit');
+  }
+  if (sources.reduce((total, { bytes }) => total + bytes.length, 0) > maxTotalBytes) {
+    throw new Error('Local image batch input exceeds the 100 MB total limit');
+  }
+}
+
+async function transformBatch(options: LocalImageTransformOptions): Promise<LocalImageArtifact[]> {
+  const { sources, artifactRoot, executionId, manifestLifecycle, signal, format } = options;
+  const { extension, mediaType } = encodings[format];
+  const writer = new ArtifactWriter({
+    artifactRoot,
+    maxArtifactBytes: MAX_GENERATED_IMAGE_BYTES,
+    maxExecutionBytes: MAX_GENERATED_IMAGE_BYTES * Math.min(sources.length, 5),
+    manifestLifecycle,
+  });
+  const { value: images, files } = await writer.execute({ executionId, signal }, async (session) => {
+    const written: { name: string; width: number; height: number }[] = [];
+    for (const [ordinal, { name, bytes: source }] of sources.entries()) {
+      session.signal.throwIfAborted();
+      const { bytes, width, height } = await transformImage(source, options);
+      if (bytes.length > MAX_GENERATED_IMAGE_BYTES) throw new Error('An output image exceeds the 50 MB limit');
+      await session.writeBytes({ ordinal, bytes, extension, mediaType });
+      written.push({ name: `${outputName(name)}-processed${extension}`, width, height });
+    }
+    return written;
+  });
+  return files.map(({ itemId, absolutePath, size, sha256 }, index) => ({
+    id: itemId,
+    ...images[index]!,
+    kind: 'image',
+    localPath: absolutePath,
+    size,
+    contentHash: sha256,
+  }));
+}
+
+function outputName(name: string): string {
+  const readable = parse(name)
+    .name.replace(/[\\/:*?"<>|\u0000-\u001f]+/g, '-')
+    .trim();
+  return readable.slice(0, 120) || 'image';
+}
