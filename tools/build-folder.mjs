@@ -37,8 +37,8 @@ lock.close();
 
 function build() {
   const vite = join(projectRoot, 'node_modules', 'vite', 'bin', 'vite.js');
-  // The first one empties out/, into which the second one writes.
-  for (const part of ['programs', 'bridge', 'pages']) {
+  // The first one empties out/, into which the others write.
+  for (const part of ['programs', 'cli', 'bridge', 'pages']) {
     const config = `tools/${part}.config.ts`;
     if (run(process.execPath, [vite, 'build', '-c', config, '--logLevel', 'warn'])) process.exit(1);
   }

@@ -7,7 +7,6 @@ const programs = {
   'host/index': 'host/index.ts',
   'runtime/index': 'runtime/index.ts',
   'local-services/index': 'packages/local-services/main.ts',
-  'ambrel-cli/index': 'packages/ambrel-cli/main.ts',
   'agent-loop/memory-extension': 'packages/agent-loop/memory-extension.ts',
 };
 

@@ -1,0 +1,13 @@
+#!/usr/bin/env node
+import { EnvHttpProxyAgent, fetch } from 'undici';
+import { runCli } from './run-cli.js';
+
+// Goes through HTTP_PROXY and HTTPS_PROXY, which fetch alone would not.
+const dispatcher = new EnvHttpProxyAgent();
+process.exitCode = await runCli({
+  args: process.argv.slice(2),
+  environment: process.env,
+  write: (line) => console.log(line),
+  fetch: ((url: string, options: object) => fetch(url, { ...options, dispatcher })) as typeof globalThis.fetch,
+});
+await dispatcher.close();
