@@ -2,8 +2,10 @@ import { randomUUID } from 'node:crypto';
 import { realpath } from 'node:fs/promises';
 import { basename, resolve } from 'node:path';
 import type { ShellSystem, ShellWindow } from '../../packages/desktop-shell/index.js';
+import { isApplicationData } from '../../platform/application-data.js';
 import type { ProjectFolderSelection } from '../../shared/contracts/desktop.js';
 import type { RuntimeCommandCompleted } from '../../shared/contracts/runtime-commands.js';
+import type { RuntimeErrorCode } from '../../shared/failures/agent-error-category.js';
 import type { NativeActionDependencies } from '../asset-access/native-action.js';
 import type { RuntimeLink } from '../asset-access/runtime-link.js';
 import { desktopHostCopy } from '../windows/desktop-host-copy.js';
@@ -18,6 +20,16 @@ export interface ProjectActionsDependencies extends Omit<NativeActionDependencie
   /** Folders that hold more than a project: the user's own, and the application's data. */
   protectedDirectories: readonly string[];
   applicationDataRoot: string;
+}
+
+/** The user has chosen a folder in which a project would lie among the application's own files. */
+class ApplicationDataFolderError extends Error {
+  override readonly name = 'ApplicationDataFolderError';
+  readonly code = 'project_folder_in_application_data' satisfies RuntimeErrorCode;
+
+  constructor(path: string) {
+    super(`Ambrel keeps its own data in this folder: ${path}`);
+  }
 }
 
 const maxNameLength = 80;
@@ -43,6 +55,7 @@ export class ProjectActions {
     if (!chosen) return null;
     const path = await realpath(resolve(chosen));
     if (!(await regularEntry(path, 'folder'))) throw new Error('The selected path is not a folder');
+    if (isApplicationData(path)) throw new ApplicationDataFolderError(path);
     const name = basename(path) || path;
     const selectionId = randomUUID();
     selections.register(selectionId, { pageId, folder: { path, name } });

@@ -76,6 +76,21 @@ test('a page creates a project in the folder that the user chose, without naming
   }
 });
 
+test("no project is made among the application's own data, but in the folder of one that it keeps there", async () => {
+  const { actions, dialogs, root } = openProjects();
+  const data = join(root, 'data');
+  for (const path of ['state', 'projects/Film']) mkdirSync(join(data, path), { recursive: true });
+  writeFileSync(join(data, 'state/storage-layout-v5.json'), '');
+  for (const path of ['', 'state', 'projects']) {
+    dialogs.open.mockResolvedValue([join(data, path)]);
+    await expect(actions.selectProjectFolder(owner, 1)).rejects.toMatchObject({
+      code: 'project_folder_in_application_data',
+    });
+  }
+  dialogs.open.mockResolvedValue([join(data, 'projects/Film')]);
+  expect(await actions.selectProjectFolder(owner, 1)).toMatchObject({ folder: { name: 'Film' } });
+});
+
 test('a chosen folder is for one window and ten minutes', async () => {
   const { actions, clock, selections } = openProjects();
   const choose = async () => (await actions.selectProjectFolder(owner, 1))!.selectionId;
@@ -183,6 +198,16 @@ test.each<[string, string, (projects: ReturnType<typeof openProjects>) => string
   ['of the user', 'is too broad', ({ home }) => home],
   ['that holds one of the user', 'is too broad', ({ root }) => root],
   ['that is the whole disk', 'is too broad', () => '/'],
+  [
+    "with the application's own data",
+    'holds data of Ambrel itself',
+    ({ root }) => {
+      const state = join(root, 'data/state');
+      mkdirSync(state, { recursive: true });
+      writeFileSync(join(state, 'storage-layout-v5.json'), '');
+      return state;
+    },
+  ],
   [
     'behind a link',
     'is not a deletable regular directory',

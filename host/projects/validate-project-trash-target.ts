@@ -1,5 +1,6 @@
 import { readFile, realpath } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
+import { isApplicationData } from '../../platform/application-data.js';
 import { isNativePathInside } from '../../platform/native-path.js';
 import { regularEntry } from './regular-entry.js';
 
@@ -27,6 +28,7 @@ export async function validateProjectTrashTarget({
   if (dirname(folder) === folder || protectedFolders.some((inner) => isNativePathInside(folder, inner))) {
     throw new Error('Bound Project directory is too broad for Ambrel to move to Trash');
   }
+  if (isApplicationData(folder)) throw new Error('Bound Project directory holds data of Ambrel itself');
   await assertManifest(folder, projectId);
   return folder;
 }

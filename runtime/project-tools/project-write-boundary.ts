@@ -11,6 +11,7 @@ import {
 } from 'node:fs';
 import { basename, dirname, join, relative, resolve, sep } from 'node:path';
 import { promisify } from 'node:util';
+import { isApplicationData } from '../../platform/application-data.js';
 import { isNativePathInside } from '../../platform/native-path.js';
 import { sha256Hex } from '../../platform/sha256-hex.js';
 import { inFolder, openInPlace } from './open-in-place.js';
@@ -51,21 +52,30 @@ export class ProjectExternalWriteApprovalRequired extends Error {
   }
 }
 
+export interface ProjectWriteBoundaryOptions {
+  projectRoot: string;
+  allowProtectedPaths?: boolean;
+  /** One of the application's own that agents may change, such as that of the user's skills. */
+  isApplicationFolder?: boolean;
+}
+
 /** Changes files below one folder and nothing else. */
 export class ProjectWriteBoundary {
   /** The real path of the folder. */
   readonly projectRoot: string;
   readonly #configuredRoot: string;
   readonly #allowProtectedPaths: boolean;
+  readonly #isApplicationFolder: boolean;
 
-  constructor({ projectRoot, allowProtectedPaths = false }: { projectRoot: string; allowProtectedPaths?: boolean }) {
+  constructor({ projectRoot, allowProtectedPaths = false, isApplicationFolder = false }: ProjectWriteBoundaryOptions) {
     this.#configuredRoot = resolve(projectRoot);
     // What the user has allowed is a real path. Looked up again, it could lead elsewhere by now.
     this.projectRoot = allowProtectedPaths ? this.#configuredRoot : canonicalFolder(this.#configuredRoot);
     this.#allowProtectedPaths = allowProtectedPaths;
+    this.#isApplicationFolder = isApplicationFolder;
   }
 
-  /** The absolute path that would be written. Found without a look at the disk. */
+  /** The absolute path that would be written. Nothing needs to be there yet. */
   canonicalTarget(path: string): string {
     const target = this.#locate(path);
     if (target === this.projectRoot) throw new Error('Project write path escapes its boundary');
@@ -192,7 +202,11 @@ export class ProjectWriteBoundary {
     }
     const wanted = resolve(this.projectRoot, path);
     const root = [this.#configuredRoot, this.projectRoot].find((named) => isNativePathInside(named, wanted));
-    if (root === undefined) throw new ProjectExternalWriteApprovalRequired(wanted);
+    if (root === undefined) {
+      // Nobody should be asked for what is refused afterwards.
+      refuseApplicationData(wanted);
+      throw new ProjectExternalWriteApprovalRequired(wanted);
+    }
     const inside = relative(root, wanted);
     this.#refuseProtected(inside);
     return join(this.projectRoot, inside);
@@ -219,11 +233,17 @@ export class ProjectWriteBoundary {
 
   #refuseProtected(inside: string): void {
     if (this.#isProtected(inside)) throw new Error('Agent cannot directly write to protected Project directories');
+    if (!this.#isApplicationFolder) refuseApplicationData(join(this.projectRoot, inside));
   }
 
   #isProtected(path: string): boolean {
     return !this.#allowProtectedPaths && isClosedToWriting(path.split(sep));
   }
+}
+
+/** A project can lie around the application's data, and the user can allow places by mistake. */
+function refuseApplicationData(path: string): void {
+  if (isApplicationData(path)) throw new Error('Agent cannot write to the data of the application itself');
 }
 
 function canonicalFolder(path: string): string {

@@ -173,6 +173,32 @@ describe('what lies outside the project', () => {
     expect(readFileSync(join(outside, 'file.txt'), 'utf8')).toBe('secret');
   });
 
+  it("is never the application's own data, whoever is asked", async () => {
+    const { projectRoot, put, toolsWith, write, text } = open({ 'data/state/workspace.sqlite': 'projects' });
+    put('data/state/storage-layout-v5.json');
+    put('data/projects/Film/a.txt');
+    put('data/artifacts/custom-skills/draw/SKILL.md');
+    const closed = 'Agent cannot write to the data of the application itself';
+    for (const path of ['data/state/workspace.sqlite', 'data/new/file.txt', 'data/projects/file.txt']) {
+      await expect(write(path)).rejects.toThrow(closed);
+    }
+    // A project among the data, a place outside the project, and one that the user has allowed.
+    const path = join(projectRoot, 'data/state/workspace.sqlite');
+    const state = join(projectRoot, 'data/state');
+    const elsewhere = { projectRoot: join(projectRoot, 'data/projects/Film') };
+    for (const options of [{ projectRoot: state }, elsewhere, { projectRoot: state, allowProtectedPaths: true }]) {
+      await expect(callTool(toolsWith(options), 'write', { path, content: '' })).rejects.toThrow(closed);
+    }
+    expect(text('data/state/workspace.sqlite')).toBe('projects');
+
+    await callTool(toolsWith(elsewhere), 'write', { path: 'a.txt', content: 'new' });
+    expect(text('data/projects/Film/a.txt')).toBe('new');
+    const skills = join(projectRoot, 'data/artifacts/custom-skills');
+    const skill = { path: join(skills, 'draw/SKILL.md'), content: 'Draw' };
+    await callTool(toolsWith({ ...elsewhere, managedRoots: [skills] }), 'write', skill);
+    expect(text('data/artifacts/custom-skills/draw/SKILL.md')).toBe('Draw');
+  });
+
   it('is not reached through links', async () => {
     const { write, edit, link, outside } = open();
     link('file', join(outside, 'file.txt'));

@@ -43,14 +43,17 @@ export function createProjectWriteToolDefinitions(
   { projectRoot, managedRoots = [], allowProtectedPaths }: ProjectWriteToolOptions,
   commit?: CommitProjectFile,
 ): AgentTool[] {
-  const toolsFor = (root: string, commitThere?: CommitProjectFile) => {
-    const boundary = new ProjectWriteBoundary({ projectRoot: root, allowProtectedPaths });
-    return [editTool(boundary, commitThere), writeTool(boundary, commitThere)];
-  };
+  const toolsFor = (boundary: ProjectWriteBoundary, commitThere?: CommitProjectFile) => [
+    editTool(boundary, commitThere),
+    writeTool(boundary, commitThere),
+  ];
+  const applicationFolder = (root: string) =>
+    new ProjectWriteBoundary({ projectRoot: root, allowProtectedPaths, isApplicationFolder: true });
   const managed = [...new Set(managedRoots.map((root) => resolve(root)))]
     .filter((root) => existsSync(root))
-    .map((root) => ({ root, tools: toolsFor(root) }));
-  return toolsFor(projectRoot, commit).map((tool, index) => ({
+    .map((root) => ({ root, tools: toolsFor(applicationFolder(root)) }));
+  const project = new ProjectWriteBoundary({ projectRoot, allowProtectedPaths });
+  return toolsFor(project, commit).map((tool, index) => ({
     ...tool,
     execute(toolCallId, args, ...context) {
       const { path } = args as { path: string };

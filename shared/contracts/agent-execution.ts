@@ -41,7 +41,7 @@ export interface MaterialLibraryWorkspaceContext {
 export interface AgentFailureRef {
   category: AgentErrorCategory;
   source: 'assistant' | 'tool' | 'system';
-  detail?: { code: string; values?: { count?: number; models?: string } };
+  detail?: { code: string; values?: { count?: number; models?: string; projects?: string } };
 }
 export interface AgentRun {
   id: string;

@@ -42,6 +42,7 @@ const detailCodes = {
     'direct_generation_prompt_required',
     'direct_generation_invalid_target_count',
     'direct_generation_reference_limit',
+    'project_folder_in_application_data',
   ],
   prerequisite_missing: [
     'music_package_missing',
@@ -65,6 +66,7 @@ const detailCodes = {
     'ambrel_subscription_change_pending',
     'ambrel_operation_conflict',
     'workspace_vevavi_rename_active_task',
+    'project_folder_holds_projects',
     'direct_expand_target_changed',
     'direct_remove_background_target_changed',
   ],
@@ -84,7 +86,13 @@ const detailCodes = {
   provider_unavailable: ['ambrel_provider_unavailable'],
   submission_unknown: ['tool_result_identity_conflict', 'ambrel_remote_recovery_required'],
   cancelled: ['operation_aborted'],
-  unknown: ['ambrel_request_failed', 'agent_runtime_exited', 'agent_runtime_restart_paused', 'agent_run_interrupted'],
+  unknown: [
+    'ambrel_request_failed',
+    'agent_runtime_exited',
+    'agent_runtime_restart_paused',
+    'agent_run_interrupted',
+    'storage_full',
+  ],
 } as const satisfies Partial<Record<AgentErrorCategory, readonly string[]>>;
 
 export type RuntimeErrorCode = (typeof detailCodes)[keyof typeof detailCodes][number];

@@ -61,6 +61,8 @@ describe('the detail code of a value', () => {
     ["A filesystem checkpoint can't join an open SQLite transaction", 'filesystem_checkpoint_transaction_conflict'],
     ['Shell host 权限不能覆盖主目录根、凭据、Keychain 或持久化启动配置', 'shell_host_path_restricted'],
     ['shell host read path was not found', 'shell_host_read_path_not_found'],
+    ['ENOSPC: no space left on device, write', 'storage_full'],
+    ['SqliteError: database or disk is full', 'storage_full'],
     ['请先下载本地音乐包', 'music_package_missing'],
     ['getaddrinfo ENOTFOUND a.test', 'network_host_resolution_failed'],
     ['TypeError: Failed to fetch', 'network_request_failed'],

@@ -7,6 +7,7 @@ export type RuntimeErrorDetail = NonNullable<AgentFailureRef['detail']> & { code
 
 const deepestRecord = 3;
 const longestModelList = 4_000;
+const longestNameList = 400;
 const membersWithReasons = ['details', 'detail', 'error', 'apiError', 'outcomeText', 'message'];
 const embeddedEnvelope = /["']runtimeError["']\s*:\s*\{\s*["']code["']\s*:\s*["']([a-z0-9_]+)["']/i;
 
@@ -51,6 +52,10 @@ function describe(code: RuntimeErrorCode, values: object): RuntimeErrorDetail {
     const models = memberOf(values, 'models');
     if (typeof models === 'string') return { code, values: { models: models.slice(0, longestModelList) } };
   }
+  if (code === 'project_folder_holds_projects') {
+    const projects = memberOf(values, 'projects');
+    if (typeof projects === 'string') return { code, values: { projects: projects.slice(0, longestNameList) } };
+  }
   return { code };
 }
 
@@ -76,6 +81,8 @@ const legacyTexts: readonly (readonly [RuntimeErrorCode, RegExp])[] = [
   ],
   ['shell_host_path_restricted', /shell host 权限不能覆盖主目录根、凭据、keychain 或持久化启动配置/],
   ['shell_host_read_path_not_found', /shell host (?:读取路径不存在|read path (?:does not exist|was not found))/],
+  // As the system, and the database for it, say it.
+  ['storage_full', /\benospc\b|no space left on device|\bedquot\b|disk quota exceeded|database or disk is full/],
   ['music_package_missing', /请先下载(?:本地)?音乐包|music package.{0,24}(?:not installed|not downloaded|is missing)/],
   ['network_host_resolution_failed', /\b(?:enotfound|eai_again)\b/],
   ['network_request_failed', /\b(?:fetch failed|failed to fetch)\b/],

@@ -162,6 +162,22 @@ export const errorMessages = {
     '先查看已完成的内容，然后重新发送请求',
     'Check what was finished, then send your request again',
   ],
+  'agentError.detail.storageFull.title': ['磁盘已满', 'The disk is full'],
+  'agentError.detail.storageFull.message': [
+    '磁盘已满，这项操作没有保存。请先腾出空间，然后重试。',
+    'The disk is full, so this was not saved. Free some space, then try again.',
+  ],
+  'agentError.detail.storageFull.guidance': ['腾出磁盘空间后重试', 'Free some disk space, then try again'],
+  'agentError.detail.projectFolderHoldsProjects.message': [
+    '这个目录中还有其他 Project：{{projects}}。请先移除它们，或保留目录、仅从 Ambrel 移除。',
+    'Other Projects lie in this folder: {{projects}}. Remove them first, or keep the folder and only remove this Project from Ambrel.',
+  ],
+  'agentError.detail.projectFolderHoldsProjects.guidance': ['目录没有被移动', 'The folder was not moved'],
+  'agentError.detail.projectFolderInApplicationData.message': [
+    'Ambrel 在这个目录中保存自己的数据。请为 Project 选择其他目录。',
+    'Ambrel keeps its own data in this folder. Choose another folder for the Project.',
+  ],
+  'agentError.detail.projectFolderInApplicationData.guidance': ['选择其他目录', 'Choose another folder'],
   'agentError.detail.workspaceVevaviRenameActiveTask.message': [
     '有任务正在运行时，无法重命名这个画布。',
     'This Vevavi cannot be renamed while a task is running.',

@@ -1,12 +1,16 @@
+import { isNativePathInside } from '../../../platform/native-path.js';
+import { DomainError } from '../../kernel/domain-error.js';
 import type { UnitOfWork } from '../../kernel/unit-of-work.js';
 import type { AssetFabricGateway } from '../asset-fabric/asset-fabric.js';
 import type { SessionActivationService } from '../conversation/session-activation-service.js';
 import type { WorkspaceSessionRetentionCoordinator } from '../session-retention/workspace-session-retention-coordinator.js';
+import type { WorkspaceCatalogRepository } from './workspace-catalog-repository.js';
 import type { WorkspaceDeletionRepository, WorkspaceProjectDeletionInspection } from './workspace-deletion.js';
 import type { VevaviMeasurements } from './workspace-neighbours.js';
 
 export interface ProjectDeletionDependencies {
   repository: WorkspaceDeletionRepository;
+  catalog: Pick<WorkspaceCatalogRepository, 'listProjectFolders'>;
   unitOfWork: UnitOfWork;
   sessionRetention: WorkspaceSessionRetentionCoordinator;
   activation: SessionActivationService;
@@ -22,9 +26,14 @@ export class ProjectDeletionService {
     this.#deps = deps;
   }
 
-  /** Refuses as `delete` does, so that nobody throws away the folder of a project that cannot be deleted. */
+  /**
+   * For whoever is about to throw the folder away. Refuses as `delete` does, so that the folder of a project that cannot
+   * be deleted stays, and when it would take other projects along.
+   */
   inspect(projectId: string): WorkspaceProjectDeletionInspection {
     const { vevaviIds, ...inspection } = this.#inspect(projectId);
+    const { directory } = inspection;
+    if (directory !== undefined) this.#refuseOthersInside(projectId, directory);
     return inspection;
   }
 
@@ -39,6 +48,17 @@ export class ProjectDeletionService {
       if (next !== undefined) activation.activateSession(next);
     });
     for (const vevaviId of vevaviIds) measurements.clearVevavi(vevaviId);
+  }
+
+  #refuseOthersInside(projectId: string, directory: string): void {
+    const inside = this.#deps.catalog
+      .listProjectFolders()
+      .filter((other) => other.projectId !== projectId && isNativePathInside(directory, other.path));
+    if (!inside.length) return;
+    const projects = inside.map(({ name }) => name).join(', ');
+    throw new DomainError('project_folder_holds_projects', `Other Projects lie in this folder: ${projects}`, {
+      projects,
+    });
   }
 
   #inspect(projectId: string) {

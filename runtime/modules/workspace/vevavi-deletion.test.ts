@@ -171,6 +171,22 @@ describe('a project that is deleted', () => {
     expect(selection()).toEqual([undefined, undefined, undefined]);
   });
 
+  it('keeps its folder while other projects lie in it', () => {
+    const { projects, projectId, projectRoot, creation } = setUp();
+    const addProject = (name: string, path: string) => {
+      mkdirSync(path, { recursive: true });
+      return creation.createProjectWithFolder(name, { path, name });
+    };
+    const coffee = addProject('Coffee', join(projectRoot, 'Work/Coffee'));
+    addProject('Tea', join(projectRoot, 'Tea'));
+    addProject('Beside', `${projectRoot} 2`);
+    expect(() => projects.inspect(projectId)).toThrow(
+      expect.objectContaining({ code: 'project_folder_holds_projects', details: { projects: 'Coffee, Tea' } }),
+    );
+    expect(projects.inspect(coffee.projectId).directory).toBe(join(projectRoot, 'Work/Coffee'));
+    projects.delete(projectId);
+  });
+
   it('may have lost all its conversations', () => {
     const { projects, projectId, vevaviId, addCard, database, count } = setUp();
     addCard(vevaviId, 'note');
