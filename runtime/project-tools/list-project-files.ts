@@ -12,13 +12,17 @@ export type FileListRequest = {
   limit: number;
 };
 
-const alwaysIgnored = ['**/.git/**', '**/node_modules/**'];
+/**
+ * Below the search folder: whoever begins inside one of them finds what is there. `.ambrel` holds conversations, among
+ * them the question itself, and texts that no longer hold.
+ */
+const alwaysIgnored = ['**/.git/**', '**/node_modules/**', '**/.ambrel/**'];
 const deepestFolder = 64;
 
 /** Sorted real paths, folders with a separator at their end. With a limit, these are the first that were found. */
 export function listProjectFiles(boundary: ProjectReadBoundary, request: FileListRequest): string[] {
   const { pattern, folder, ignore, limit } = request;
-  const matches = globIterateSync(pattern, {
+  const matches = globIterateSync(inAnyFolder(pattern), {
     cwd: folder,
     absolute: true,
     dot: true,
@@ -36,6 +40,11 @@ export function listProjectFiles(boundary: ProjectReadBoundary, request: FileLis
     if (found.length >= limit) break;
   }
   return found.sort(new Intl.Collator().compare);
+}
+
+/** `*.md` means every such file, as with other search programs; the matcher would stay in the first folder. */
+function inAnyFolder(pattern: string): string {
+  return pattern.includes('/') ? pattern : `**/${pattern}`;
 }
 
 /** Patterns such as `../*` and `link/**` would have the matcher walk the whole disk. */

@@ -47,6 +47,17 @@ describe('grep', () => {
     expect((await search(input)).text).toBe(expected);
   });
 
+  it("finds no old texts and conversations of the application's own, unless it begins among them", async () => {
+    const { search } = open({
+      'Vevavies/Plan/Tea.md': 'green tea',
+      '.ambrel/revisions/card/1/Tea.md': 'black tea',
+      '.ambrel/sessions/one/transcript.jsonl': '{"pattern":"coffee"}',
+    });
+    expect((await search({ pattern: 'tea', glob: '*.md' })).text).toBe('Vevavies/Plan/Tea.md:1: green tea');
+    expect((await search({ pattern: 'coffee' })).text).toBe('No matches found');
+    expect((await search({ pattern: 'tea', path: '.ambrel/revisions' })).text).toBe('card/1/Tea.md:1: black tea');
+  });
+
   it('says what it has left out', async () => {
     const long = 'long '.repeat(500);
     const { search } = open({ 'a.txt': `${long}\nhit\nhit`, 'b.txt': `hit\n${`hit ${long}\n`.repeat(100)}` });
@@ -97,6 +108,8 @@ describe('glob', () => {
     const { list, projectRoot } = open(files);
     expect(await list('**/*')).toEqual(['.hidden/', '.hidden/d.txt', 'a.txt', 'B.txt', 'b/', 'b/c.txt']);
     expect(await list('*.txt', 1000, join(projectRoot, 'b'))).toEqual(['b/c.txt']);
+    expect(await list('c.*')).toEqual(['b/c.txt']);
+    expect(await list('./*.txt')).toEqual(['a.txt', 'B.txt']);
     expect(await list('**/*', 1)).toHaveLength(1);
   });
 
