@@ -231,6 +231,7 @@ describe('a protected place', () => {
   it.each([
     '.git/config',
     'src/.ambrel/x',
+    'Vevavies/Board/.ambrel-vevavi.json',
     '.Agents/Skills/s/SKILL.md',
     '.pi/skills/s/SKILL.md',
     'node_modules/pkg/index.js',

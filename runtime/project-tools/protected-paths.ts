@@ -21,7 +21,11 @@ const closedToWriting = [
 
 const closedToManagedReading = ['.git', 'node_modules'];
 
-export const isClosedToWriting = (names: readonly string[]) => contains(names, closedToWriting);
+/** What the application keeps among the files of the user, such as the manifest of a canvas. */
+const ownFile = /^\.ambrel-/;
+
+export const isClosedToWriting = (names: readonly string[]) =>
+  contains(names, closedToWriting) || names.some((name) => ownFile.test(comparable(name)));
 
 /** Below the folders of skills, and below what the user has allowed for once. */
 export const isClosedToManagedReading = (names: readonly string[]) => contains(names, closedToManagedReading);

@@ -1,9 +1,12 @@
 import { randomUUID } from 'node:crypto';
-import { appendFileSync, readFileSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
+import { sha256Hex } from '../../../platform/sha256-hex.js';
 import { isRecord } from '../../../shared/values/is-record.js';
 import { isText } from '../../project-folder/outside-values.js';
+import { resolveProjectPath } from '../../project-folder/project-paths.js';
 import type { VevaviFileJournalEntry } from '../vevavi/ports/vevavi-file-binding.js';
+import type { VevaviWorkspace } from '../workspace/project-workspace.js';
 
 /** The new content of one card's file. Paths are those of the canvas folder, which may be moved as a whole. */
 export interface FileWriteNote {
@@ -24,7 +27,11 @@ export interface RevisionCopyNote {
   revisionId: string;
 }
 
-const notesPrefix = '.ambrel-writes-';
+type NotedVevavi = Pick<VevaviWorkspace, 'projectRoot' | 'vevaviId'>;
+
+/** Closed to agents, unlike the folder of the canvas: the next start deletes and moves what the notes name. */
+const notesFolder = '.ambrel';
+const notesPrefix = 'file-writes-';
 
 /**
  * Says what is about to happen in the canvas folder, for the case that the process ends before the database commits. The
@@ -32,19 +39,36 @@ const notesPrefix = '.ambrel-writes-';
  * survives its end, and after a power cut the names of the backups still tell enough.
  */
 export function noteFileWrite(
-  vevaviRoot: string,
+  vevavi: NotedVevavi,
   journal: VevaviFileJournalEntry[],
   note: FileWriteNote | RevisionCopyNote,
 ): void {
-  const known = journal.find(({ target }) => isFileWriteNotes(target) && dirname(target) === vevaviRoot);
-  const notes = known?.target ?? join(vevaviRoot, `${notesPrefix}${randomUUID()}`);
+  const known = journal.find(({ target }) => isFileWriteNotes(target) && isAbout(vevavi, target));
+  const notes =
+    known?.target ?? resolveProjectPath(vevavi.projectRoot, `${notesFolder}/${prefixFor(vevavi)}${randomUUID()}.jsonl`);
   if (!known) journal.push({ target: notes });
+  mkdirSync(dirname(notes), { recursive: true });
   appendFileSync(notes, `${JSON.stringify(note)}\n`);
 }
 
 export function isFileWriteNotes(path: string): boolean {
-  return basename(path).startsWith(notesPrefix);
+  return basename(path).startsWith(notesPrefix) && basename(dirname(path)) === notesFolder;
 }
+
+/** What earlier processes have left of one canvas. */
+export function findFileWriteNotes(vevavi: NotedVevavi): string[] {
+  const folder = resolveProjectPath(vevavi.projectRoot, notesFolder);
+  if (!existsSync(folder)) return [];
+  // The project may come from somebody else, and a pipe or a link to a device would never end.
+  return readdirSync(folder, { withFileTypes: true })
+    .filter((entry) => entry.isFile() && isAbout(vevavi, entry.name))
+    .map(({ name }) => join(folder, name));
+}
+
+const isAbout = (vevavi: NotedVevavi, path: string) => basename(path).startsWith(prefixFor(vevavi));
+
+/** Ids can come from other machines, and need not be fit for a file name. */
+const prefixFor = ({ vevaviId }: NotedVevavi) => `${notesPrefix}${sha256Hex(vevaviId).slice(0, 16)}-`;
 
 /** In the order of the writes. A last one that is cut off was never carried out. */
 export function readFileWriteNotes(notes: string): (FileWriteNote | RevisionCopyNote)[] {

@@ -1,13 +1,16 @@
 import fs from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join, relative } from 'node:path';
 import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { sha256Hex } from '../../../platform/sha256-hex.js';
 import { openSQLiteConnection, type SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
+import { isClosedToWriting } from '../../project-tools/protected-paths.js';
 import { filesIn, openCanvasFolder } from '../../testing/canvas-folder-fixture.js';
 import { startCanvasServices } from '../../testing/canvas-services.js';
 import { recoverInterruptedFileMoves } from '../vevavi/application/vevavi-file-moves.js';
+import type { VevaviFileJournalEntry } from '../vevavi/ports/vevavi-file-binding.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
+import { noteFileWrite } from './file-write-notes.js';
 import { recoverVevaviFileBackups } from './recover-vevavi-file-backups.js';
 
 afterEach(() => void vi.restoreAllMocks());
@@ -197,15 +200,31 @@ it('keeps what the user writes between a crash and the next start, and what was 
   }
 });
 
-it('takes no link for notes of a change, wherever it leads', () => {
+it('takes nothing for notes of a change that an agent can write, and no link', () => {
   const { projectRoot, vevaviId, pathOf } = openCanvasFolder();
-  const contentHash = sha256Hex('Mine');
   fs.writeFileSync(pathOf('Mine.md'), 'Mine');
-  const note = { nodeId: 'card', revisionId: 'new', isNewRevision: true, path: 'Mine.md', contentHash };
-  fs.writeFileSync(join(projectRoot, 'elsewhere'), `${JSON.stringify(note)}\n`);
-  fs.symlinkSync(join(projectRoot, 'elsewhere'), pathOf('.ambrel-writes-1'));
-  const nothing = { listCardFiles: () => [], findDocumentNode: () => undefined, find: () => undefined };
   const workspace = { projectRoot, vevaviId, vevaviRoot: dirname(pathOf('Mine.md')) } as VevaviWorkspace;
-  recoverVevaviFileBackups({ repository: nothing, documents: nothing, nodeRevisions: nothing }, workspace);
+  const journal: VevaviFileJournalEntry[] = [];
+  const contentHash = sha256Hex('Mine');
+  noteFileWrite(workspace, journal, {
+    nodeId: 'card',
+    revisionId: 'new',
+    isNewRevision: true,
+    path: 'Mine.md',
+    contentHash,
+  });
+  const [{ target: notes }] = journal as [VevaviFileJournalEntry];
+  expect(isClosedToWriting(relative(projectRoot, notes).split('/'))).toBe(true);
+  const elsewhere = pathOf(basename(notes));
+  fs.renameSync(notes, elsewhere);
+  fs.symlinkSync(elsewhere, notes);
+
+  const nothing = { listCardFiles: () => [], findDocumentNode: () => undefined, find: () => undefined };
+  const recover = () =>
+    recoverVevaviFileBackups({ repository: nothing, documents: nothing, nodeRevisions: nothing }, workspace);
+  recover();
   expect(fs.existsSync(pathOf('Mine.md'))).toBe(true);
+  fs.renameSync(elsewhere, notes);
+  recover();
+  expect(fs.existsSync(pathOf('Mine.md'))).toBe(false);
 });

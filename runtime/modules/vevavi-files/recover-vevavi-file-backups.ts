@@ -5,7 +5,12 @@ import { managedRevisionPath, nodeTrashTargetPath, resolveVevaviPath } from '../
 import type { NodeRevisionRepository } from '../vevavi/ports/node-revision-repository.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
-import { type FileWriteNote, isFileWriteNotes, type RevisionCopyNote, readFileWriteNotes } from './file-write-notes.js';
+import {
+  type FileWriteNote,
+  findFileWriteNotes,
+  type RevisionCopyNote,
+  readFileWriteNotes,
+} from './file-write-notes.js';
 import type { VevaviCardFile, VevaviWorkspacePersistenceRepository } from './vevavi-file-hosts.js';
 
 interface RecoveryDeps {
@@ -28,10 +33,7 @@ export function isTransientVevaviFile(fileName: string): boolean {
  */
 export function recoverVevaviFileBackups(deps: RecoveryDeps, workspace: VevaviWorkspace): void {
   const { vevaviRoot, vevaviId } = workspace;
-  for (const entry of readdirSync(vevaviRoot, { withFileTypes: true })) {
-    // Others may write here too, and a pipe or a link to a device would never end.
-    if (!entry.isFile() || !isFileWriteNotes(entry.name)) continue;
-    const notes = join(vevaviRoot, entry.name);
+  for (const notes of findFileWriteNotes(workspace)) {
     // The newest first, since one change may have written a file twice.
     for (const note of readFileWriteNotes(notes).toReversed()) {
       if (!('path' in note)) removeUnusedCopy(deps, workspace, note);

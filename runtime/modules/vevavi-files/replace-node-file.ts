@@ -32,7 +32,7 @@ export function replaceNodeFile(keeper: VevaviContentKeeper, replacement: NodeFi
   const target = resolveVevaviPath(vevaviRoot, filePath);
   const earlier = node.filePath === undefined ? undefined : resolveVevaviPath(vevaviRoot, node.filePath);
   const backup = earlier && existsSync(earlier) ? backupOf(earlier) : undefined;
-  noteFileWrite(vevaviRoot, journal, {
+  noteFileWrite(workspace, journal, {
     nodeId: node.id,
     revisionId: revision.id,
     isNewRevision: revision.isNew,

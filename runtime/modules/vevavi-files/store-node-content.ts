@@ -43,7 +43,7 @@ export function storeNodeContent(keeper: VevaviContentKeeper, content: NewNodeCo
   const isInPlace = source !== undefined && resolve(source) === target;
   // Before it is read: the next scan notices whoever changes the file meanwhile.
   const presentMtimeMs = isInPlace ? statSync(target).mtimeMs : undefined;
-  noteFileWrite(vevaviRoot, journal, { nodeId: node.id, revisionId: id });
+  noteFileWrite(workspace, journal, { nodeId: node.id, revisionId: id });
   journal.push({ target: copy });
   replaceFile(copy, writeTo);
   const identity = fileContentIdentity(copy);
