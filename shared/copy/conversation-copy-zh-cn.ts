@@ -38,10 +38,10 @@ export const conversationCopyZhCn: Readonly<Record<keyof typeof conversationCopy
   'agent.transcript.truncatedCharacters': '…已截断 {{count}} 个字符',
   'agent.transcript.nestedContentOmitted': '[嵌套内容已省略]',
   'agent.transcript.binaryContent': '[二进制内容]',
-  'agent.transcript.imageContent': '[图片内容]',
+  'agent.transcript.imageContent': '[图像内容]',
 
-  'agent.activity.compactionStarted': '正在压缩较长的对话',
-  'agent.activity.compactionCompleted': '较长的对话已压缩',
+  'agent.activity.compactionStarted': '正在整理较长的对话内容',
+  'agent.activity.compactionCompleted': '较长的对话内容已整理',
   'agent.activity.autoRetryStarted': '模型请求中断，正在重试…（{{attempt}}/{{maxAttempts}}）',
   'agent.activity.autoRetryCompleted': '模型请求已恢复',
 
@@ -58,10 +58,10 @@ export const conversationCopyZhCn: Readonly<Record<keyof typeof conversationCopy
 
   'agent.run.completed': '本轮任务已完成',
   'agent.run.resuming': 'Agent 正在继续任务',
-  'agent.run.imageTransformTitle': 'Vevavi 图片处理',
-  'agent.run.imageTransformRunning': '正在本地处理图片',
-  'agent.run.imageTransformCompleted': '图片处理完成，新的 Artifact 已放入 Vevavi',
-  'agent.run.imageTransformFailed': '图片处理失败',
+  'agent.run.imageTransformTitle': '画布图像变换',
+  'agent.run.imageTransformRunning': '正在执行本地图像变换',
+  'agent.run.imageTransformCompleted': '图像变换已完成并作为新 Artifact 放入画布',
+  'agent.run.imageTransformFailed': '图像变换失败',
   'agent.run.stoppedWithOutcomes': '{{reason}}；已有 {{count}} 个原子 Tool 结果完成并保留',
 
   'agent.recovery.toolEffectInterrupted':
@@ -76,9 +76,9 @@ export const conversationCopyZhCn: Readonly<Record<keyof typeof conversationCopy
   'agent.tool.waitingApproval': '等待用户确认',
   'agent.tool.completed': 'Step 已完成',
 
-  'portable.restoredConversation': '恢复的对话',
-  'portable.importedAgentRun': '导入的 Agent Run',
-  'portable.interruptedAgentRun': '导入 Project Package 时发现一个未完成的 Run。它已安全停止，未自动继续。',
+  'portable.restoredConversation': '已恢复对话',
+  'portable.importedAgentRun': '已导入 Agent Run',
+  'portable.interruptedAgentRun': '从 Project Package 导入时检测到未结束的 Run；已安全中断，未自动恢复执行',
 
   'migration.shellInterrupted': '\n[Ambrel] Runtime 已重启，先前的命令已终止。',
 
@@ -105,11 +105,11 @@ export const conversationCopyZhCn: Readonly<Record<keyof typeof conversationCopy
   'approval.denied.collect': '用户选择暂不收藏此素材。',
 
   'recovery.checkpointRetry': '恢复检查点尚未收口，将继续重试：{{message}}',
-  'recovery.providerCompleted': '生成服务的任务已恢复完成',
-  'recovery.providerUncertain': '无法确定 Ambrel 任务是否提交成功，需要人工核实；不会自动重新提交',
-  'recovery.providerAttention': '生成服务的任务需要人工处理',
-  'recovery.providerSubmission': '重启后正在恢复已提交的 Ambrel 任务',
-  'recovery.providerDelivery': '重启后正在恢复 Ambrel Artifact 的交付',
+  'recovery.providerCompleted': 'Provider execution 已恢复完成',
+  'recovery.providerUncertain': 'Ambrel 提交结果不确定，需要人工核对；系统不会自动重新提交',
+  'recovery.providerAttention': 'Provider execution 需要人工处理',
+  'recovery.providerSubmission': '应用重启后正在恢复已提交的 Ambrel 任务',
+  'recovery.providerDelivery': '应用重启后正在恢复 Ambrel Artifact 交付',
   'recovery.remoteVerification': '已找到远端结果，正在恢复 Artifact 校验状态',
   'recovery.remoteDelivery': '已找到远端结果，正在恢复 Artifact 交付',
   'recovery.legacyAttention': '旧版 Ambrel 任务需要人工确认',
@@ -138,13 +138,13 @@ export const conversationCopyZhCn: Readonly<Record<keyof typeof conversationCopy
   'skill.catalogMissingDescription': 'Catalog 缺少 Short description。',
   'skill.catalogMissingCategories': 'Catalog 缺少 Categories。',
 
-  'durable.cancelledByUser': '用户已取消任务',
+  'durable.cancelledByUser': '用户取消了任务',
   'durable.schedulingCancelled': '任务调度已取消',
   'durable.inputParseFailed': 'Tool Call 输入解析失败',
-  'durable.leaseExpiredRetry': '执行租约已过期；等待安全恢复',
-  'durable.leaseExpiredMaxAttempts': '执行租约已过期，且已达到最大尝试次数',
+  'durable.leaseExpiredRetry': '执行租约已过期，等待安全恢复',
+  'durable.leaseExpiredMaxAttempts': '执行租约已过期且已达到最大尝试次数',
   'durable.leaseExpiredFailure': '执行租约已过期：任务项 {{itemId}}',
-  'durable.dependencyNotMet': '依赖的结果或条件未满足',
+  'durable.dependencyNotMet': '依赖结果或条件不满足',
   'durable.inputPreparationFailed': '任务项 {{itemId}} 的输入准备失败',
   'durable.running': '正在执行',
   'durable.stepCompleted': '任务项已完成',
