@@ -43,22 +43,29 @@ function readPresentManifest(projectRoot: string): ProjectManifestWithPackage | 
 
 /** The manifest is written last, so a file that is newer was changed by somebody else, or damaged. */
 function isUntouched(projectRoot: string): boolean {
-  const timeOf = (relativePath: string) =>
-    statSync(resolveProjectPath(projectRoot, relativePath), { throwIfNoEntry: false })?.mtimeMs;
-  const manifestTime = timeOf(projectManifestRelativePath) ?? 0;
-  return [projectStateDatabaseRelativePath, projectAssetManifestRelativePath].every(
-    (relativePath) => (timeOf(relativePath) ?? Infinity) <= manifestTime,
+  const manifestTime = manifestTimeOf(projectRoot);
+  return [projectStateDatabaseRelativePath, projectAssetManifestRelativePath].every((relativePath) => {
+    const file = statSync(resolveProjectPath(projectRoot, relativePath), { throwIfNoEntry: false });
+    return file !== undefined && file.mtimeMs <= manifestTime;
+  });
+}
+
+function manifestTimeOf(projectRoot: string): number {
+  return (
+    statSync(resolveProjectPath(projectRoot, projectManifestRelativePath), { throwIfNoEntry: false })?.mtimeMs ?? 0
   );
 }
 
+/** With the content that the manifest names: a picture can be changed and keep its length. */
 function hasDeliveredFiles(projectRoot: string): boolean {
   const path = resolveProjectPath(projectRoot, projectAssetManifestRelativePath);
+  const manifestTime = manifestTimeOf(projectRoot);
   try {
     const { versions } = JSON.parse(readFileSync(path, 'utf8')) as ProjectAssetManifest;
-    return versions.every(
-      ({ replica, totalBytes }) =>
-        statSync(resolveProjectPath(projectRoot, replica.relativeLocator)).size === totalBytes,
-    );
+    return versions.every(({ replica, totalBytes }) => {
+      const file = statSync(resolveProjectPath(projectRoot, replica.relativeLocator));
+      return file.size === totalBytes && file.mtimeMs <= manifestTime;
+    });
   } catch {
     // A file is missing, or the list is damaged.
     return false;
