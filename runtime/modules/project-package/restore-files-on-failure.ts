@@ -1,4 +1,4 @@
-import { close, constants, copyFileSync, existsSync, linkSync, openSync, renameSync, rmSync } from 'node:fs';
+import { close, constants, copyFileSync, existsSync, linkSync, lstatSync, openSync, renameSync, rmSync } from 'node:fs';
 
 interface KeptFile {
   path: string;
@@ -31,17 +31,20 @@ function keep({ path, backup, isNew }: KeptFile): void {
     linkSync(path, backup);
   } catch {
     // Some drives know no second names.
-    copyFileSync(path, backup, constants.COPYFILE_FICLONE);
+    if (isFile(path)) copyFileSync(path, backup, constants.COPYFILE_FICLONE);
   }
 }
 
 /** The larger a file, the longer it takes to go. One that is open loses its name alone, and another thread closes it. */
 function removeQuickly(path: string): void {
-  // There, an open file may keep its name.
-  const descriptor = process.platform === 'win32' ? undefined : openSync(path, 'r');
+  // On Windows an open file may keep its name.
+  const descriptor = process.platform !== 'win32' && isFile(path) ? openSync(path, 'r') : undefined;
   rmSync(path, { force: true });
   if (descriptor !== undefined) close(descriptor, () => {});
 }
+
+/** Anything can stand in a folder that comes from elsewhere, and whoever opens a named pipe waits for ever. */
+const isFile = (path: string) => lstatSync(path, { throwIfNoEntry: false })?.isFile() === true;
 
 function restore({ path, backup, isNew }: KeptFile): void {
   try {
