@@ -133,7 +133,7 @@ async function openSession() {
     tools: [],
     customTools: [],
     resourceLoader: new ResourceLoader({ ...place, settings, extensionPaths: [], systemPrompt: '' }),
-    sessionManager: SessionManager.open(join(folder, `${crypto.randomUUID()}.jsonl`), folder, folder),
+    sessionManager: SessionManager.open(join(folder, `${crypto.randomUUID()}.jsonl`), folder),
     settings,
   });
 }

@@ -97,7 +97,7 @@ describe('the memory extension', () => {
   });
 
   it('searches past conversations', async () => {
-    const session = SessionManager.open(join(folder, 's1.jsonl'), folder, folder);
+    const session = SessionManager.open(join(folder, 's1.jsonl'), folder);
     session.appendMessage({
       role: 'user',
       content: `${'x '.repeat(900)}the red poster${' y'.repeat(900)}`,

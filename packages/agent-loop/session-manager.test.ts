@@ -20,7 +20,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
-const open = (file = path): SessionManager => SessionManager.open(file, join(folder, 'copies'), folder);
+const open = (file = path): SessionManager => SessionManager.open(file, join(folder, 'copies'));
 const said = (content: string): AgentMessage => ({ role: 'user', content, timestamp: 1 });
 const texts = (entries: readonly TranscriptEntry[]): string[] =>
   entries.flatMap((entry) => (entry.type === 'message' ? [messageText(entry.message)] : []));
@@ -32,7 +32,9 @@ describe('a transcript', () => {
     first.appendMessage(said('one'));
     const two = first.appendMessage(said('two'));
     const again = open();
-    expect(again.entries()[0]).toMatchObject({ type: 'session', format: 'pi-jsonl-v1', cwd: folder });
+    expect(again.entries()[0]).toMatchObject({ type: 'session', format: 'pi-jsonl-v1' });
+    // It may lie in a folder that the user passes on.
+    expect(readFileSync(path, 'utf8')).not.toContain(folder);
     expect(again.leafId()).toBe(two);
     again.appendMessage(said('three'));
     expect(texts(open().activeBranch())).toEqual(['one', 'two', 'three']);

@@ -27,19 +27,17 @@ import {
 export class SessionManager {
   readonly #path: string;
   readonly #folder: string;
-  readonly #cwd: string;
   readonly #entries: TranscriptEntry[];
   #leafId: string | undefined;
 
   /** A missing file is made by the first append. `folder` takes branched copies. */
-  static open(transcriptPath: string, folder: string, cwd: string): SessionManager {
-    return new SessionManager(transcriptPath, folder, cwd);
+  static open(transcriptPath: string, folder: string): SessionManager {
+    return new SessionManager(transcriptPath, folder);
   }
 
-  private constructor(path: string, folder: string, cwd: string) {
+  private constructor(path: string, folder: string) {
     this.#path = path;
     this.#folder = folder;
-    this.#cwd = cwd;
     this.#entries = existsSync(path) ? parseTranscriptEntries(readFileSync(path, 'utf8')) : [];
     this.#leafId = transcriptLeafId(this.#entries);
   }
@@ -107,7 +105,7 @@ export class SessionManager {
   writeBranchedCopy(leafId: string): string | undefined {
     const branch = transcriptBranch(this.#entries, leafId);
     if (branch.length === 0) return undefined;
-    const header = newHeader(this.#cwd);
+    const header = newHeader();
     const path = join(this.#folder, `${header.timestamp.replace(/[:.]/g, '-')}_${header.id}.jsonl`);
     mkdirSync(this.#folder, { recursive: true });
     try {
@@ -140,7 +138,7 @@ export class SessionManager {
     mkdirSync(dirname(this.#path), { recursive: true });
     writeFlushed(this.#path, 'a+', (file) => {
       const { size } = fstatSync(file);
-      if (size === 0) added.unshift(newHeader(this.#cwd));
+      if (size === 0) added.unshift(newHeader());
       // After a torn line the entry begins a new one, or it would be lost with it.
       return (size > 0 && !endsWithLineBreak(file, size) ? '\n' : '') + added.map(line).join('');
     });
@@ -150,13 +148,13 @@ export class SessionManager {
 
 const line = (entry: TranscriptEntry): string => `${JSON.stringify(entry)}\n`;
 
-const newHeader = (cwd: string): TranscriptSession => ({
+/** Without the working folder: transcripts lie in project folders, which users pass on. */
+const newHeader = (): TranscriptSession => ({
   type: 'session',
   id: crypto.randomUUID(),
   parentId: null,
   timestamp: new Date().toISOString(),
   format: transcriptFormat,
-  cwd,
 });
 
 function writeFlushed(path: string, flags: string, text: (file: number) => string): void {

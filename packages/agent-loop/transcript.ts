@@ -9,7 +9,6 @@ export interface TranscriptSession {
   parentId: null;
   timestamp: string;
   format: typeof transcriptFormat;
-  cwd: string;
 }
 
 export interface TranscriptMessage {

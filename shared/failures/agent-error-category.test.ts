@@ -10,7 +10,7 @@ import {
 
 describe('categories of known codes', () => {
   it('cover every detail code exactly once', () => {
-    expect(Object.keys(runtimeErrorCategories)).toHaveLength(60);
+    expect(Object.keys(runtimeErrorCategories)).toHaveLength(61);
     expect(Object.values(runtimeErrorCategories).every(isAgentErrorCategory)).toBe(true);
     expect(agentErrorCategories.size).toBe(18);
     expect(runtimeErrorCategories.ambrel_request_failed).toBe('unknown');

@@ -49,7 +49,7 @@ const detailCodes = {
     'windows_appcontainer_unavailable',
     'direct_generation_model_unavailable',
   ],
-  not_found: ['shell_host_read_path_not_found', 'ambrel_resource_not_found'],
+  not_found: ['shell_host_read_path_not_found', 'ambrel_resource_not_found', 'project_folder_unavailable'],
   target_not_found: ['browser_target_not_found', 'browser_target_ambiguous'],
   result_unavailable: [
     'tool_result_persistence_rejected',

@@ -92,7 +92,7 @@ export async function openTestAgent(
       tools,
       customTools,
       resourceLoader: new ResourceLoader({ ...common, extensionPaths: [], systemPrompt }),
-      sessionManager: SessionManager.open(transcriptPath, join(folder, 'session'), folder),
+      sessionManager: SessionManager.open(transcriptPath, join(folder, 'session')),
     });
   };
   const session = await open();

@@ -18,6 +18,7 @@ const detailStems = {
   agent_run_interrupted: 'agentRunInterrupted',
   storage_full: 'storageFull',
   workspace_vevavi_rename_active_task: 'workspaceVevaviRenameActiveTask',
+  project_folder_unavailable: 'projectFolderUnavailable',
   project_folder_holds_projects: 'projectFolderHoldsProjects',
   project_folder_in_application_data: 'projectFolderInApplicationData',
   conversation_model_not_found: 'conversationModelNotFound',

@@ -168,6 +168,15 @@ export const errorMessages = {
     'The disk is full, so this was not saved. Free some space, then try again.',
   ],
   'agentError.detail.storageFull.guidance': ['腾出磁盘空间后重试', 'Free some disk space, then try again'],
+  'agentError.detail.projectFolderUnavailable.title': ['找不到 Project 目录', 'The Project folder is away'],
+  'agentError.detail.projectFolderUnavailable.message': [
+    '找不到这个 Project 的目录。它可能已被移动，或所在磁盘未连接。',
+    'The folder of this Project cannot be found. It may have been moved, or its drive is not connected.',
+  ],
+  'agentError.detail.projectFolderUnavailable.guidance': [
+    '把目录放回原处或连接磁盘，然后重试',
+    'Put the folder back or connect its drive, then try again',
+  ],
   'agentError.detail.projectFolderHoldsProjects.message': [
     '这个目录中还有其他 Project：{{projects}}。请先移除它们，或保留目录、仅从 Ambrel 移除。',
     'Other Projects lie in this folder: {{projects}}. Remove them first, or keep the folder and only remove this Project from Ambrel.',

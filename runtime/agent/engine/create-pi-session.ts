@@ -13,7 +13,7 @@ import type { AgentDefinition } from '../../../shared/agents/agent-definition-re
 import { createPiGatewayStreamSimple } from '../../gateway/pi-gateway-stream.js';
 import { createTovinModelDefinitions, tovinModelThinkingConfiguration } from '../../gateway/tovin-models.js';
 import { AMBREL_LLM_GATEWAY_PROVIDER_ID, type RuntimeCredential } from '../../host-link/runtime-auth-token-client.js';
-import { resolvePiSessionTranscript } from '../../modules/conversation/session-storage.js';
+import { prepareSessionTranscript } from '../../modules/conversation/session-storage.js';
 import { buildAmbrelSystemPrompt } from '../prompt/ambrel-system-prompt.js';
 import { compactMemoryExtensionToolDefinitions, memoryExtensionPath } from '../tools/memory-extension-tools.js';
 import { createPiCustomTools } from '../tools/pi-custom-tools.js';
@@ -36,8 +36,8 @@ export async function createPiSession(context: PiRunContext): Promise<PiSession>
   const { services, sessionId, authTokenClient, signal, models, thinkingLevel } = context;
   const credential = await authTokenClient.getLLMGatewayCredential({ signal });
   const folders = { cwd: agentWorkingDirectory(sessionId, context), agentDir: join(context.artifactRoot, 'pi-agent') };
-  const transcript = resolvePiSessionTranscript(services.sessionTranscripts, context.agentDataRoot, sessionId);
-  for (const folder of [transcript.directory, join(folders.agentDir, 'skills')]) mkdirSync(folder, { recursive: true });
+  const transcript = prepareSessionTranscript(services.sessionTranscripts, context.agentDataRoot, sessionId);
+  mkdirSync(join(folders.agentDir, 'skills'), { recursive: true });
 
   const { modelRuntime, model } = connectModel(context, credential);
   const definition = services.sessionSettings.getAgentDefinition(sessionId);
@@ -56,7 +56,7 @@ export async function createPiSession(context: PiRunContext): Promise<PiSession>
     ...(level && { thinkingLevel: level }),
     ...(budgets && { thinkingBudgets: budgets }),
     tools: piToolNames(customTools, definition),
-    sessionManager: SessionManager.open(transcript.transcriptPath, transcript.directory, folders.cwd),
+    sessionManager: SessionManager.open(transcript.transcriptPath, transcript.directory),
   });
   return { session };
 }

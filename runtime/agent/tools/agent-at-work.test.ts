@@ -54,7 +54,7 @@ async function openAgent() {
     tools: piToolNames(customTools),
     model: modelRuntime.findModel('ambrel', definition.id)!,
     resourceLoader: new ResourceLoader({ ...folders, extensionPaths: [], systemPrompt: 'You are a test.' }),
-    sessionManager: SessionManager.open(join(agentDir, 'transcript.jsonl'), agentDir, cwd),
+    sessionManager: SessionManager.open(join(agentDir, 'transcript.jsonl'), agentDir),
   });
   onTestFinished(() => session.dispose());
   return { ...agent, session, script: (...parts: ChatPart[]) => services.script({ service: 'chat', chat: { parts } }) };

@@ -93,7 +93,7 @@ it('reads only what was added, and everything when the file is another one', () 
   const torn = whole.trimEnd().lastIndexOf('\n') + 20;
   appendFileSync(path, whole.slice(torn - 20, torn));
   expect(told(load(path))).toEqual(['one', 'two', 'three']);
-  SessionManager.open(path, dirname(path), '').appendMessage(answer('four'));
+  SessionManager.open(path, dirname(path)).appendMessage(answer('four'));
   expect(told(load(path))).toEqual(['one', 'two', 'three', 'four']);
 
   writeFileSync(path, whole);
@@ -130,7 +130,7 @@ it('ends a tool call that was stopped when its run is over, or goes on without i
     }).map(({ status }) => status);
   expect(statuses()).toEqual([]);
   const { transcriptPath, directory } = resolvePiSessionTranscript(sessionTranscripts, agentDataRoot, sessionId);
-  const transcript = SessionManager.open(transcriptPath, directory, directory);
+  const transcript = SessionManager.open(transcriptPath, directory);
   const runId = agentRunCreation.create({ sessionId, title: 'Run', kernel: 'pi' });
   transcript.appendMessage(answer([call('a'), call('b')]));
   transcript.appendMessage(result('a', 'done'));

@@ -1,8 +1,8 @@
-import { existsSync, mkdirSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { SessionManager } from '../../../packages/agent-loop/index.js';
 import { agentUsesProjectWorkspace } from '../../../shared/agents/agent-definitions.js';
 import type { WorkspaceCapabilities } from '../../../shared/contracts/workspace.js';
-import { resolvePiSessionTranscript } from '../../modules/conversation/session-storage.js';
+import { prepareSessionTranscript } from '../../modules/conversation/session-storage.js';
 import type { Services } from '../../store/store-services.js';
 
 /** What it takes to find, mend and fork the transcript of a conversation. */
@@ -52,9 +52,7 @@ export function openPiTranscript(
 /** Nothing when no agent has heard anything in the conversation yet. */
 export function findPiTranscript(sessionId: string, context: PiTranscriptContext): SessionManager | undefined {
   const { services, agentDataRoot } = context;
-  const workingDirectory = agentWorkingDirectory(sessionId, context);
-  const location = resolvePiSessionTranscript(services.sessionTranscripts, agentDataRoot, sessionId);
+  const location = prepareSessionTranscript(services.sessionTranscripts, agentDataRoot, sessionId);
   const { directory, transcriptPath } = location;
-  mkdirSync(directory, { recursive: true });
-  return existsSync(transcriptPath) ? SessionManager.open(transcriptPath, directory, workingDirectory) : undefined;
+  return existsSync(transcriptPath) ? SessionManager.open(transcriptPath, directory) : undefined;
 }

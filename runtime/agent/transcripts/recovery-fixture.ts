@@ -18,7 +18,7 @@ export function openInterruptedRun({ messages = [] }: { messages?: AgentMessage[
   const context = { services, agentDataRoot: folder, projectShell: { locations: () => locations } };
   const runId = agentRunCreation.create({ sessionId, title: 'Run', kernel: 'pi' });
   const { transcriptPath, directory } = resolvePiSessionTranscript(sessionTranscripts, folder, sessionId);
-  const open = () => SessionManager.open(transcriptPath, directory, folder);
+  const open = () => SessionManager.open(transcriptPath, directory);
   const transcript = open();
   for (const message of messages) transcript.appendMessage(message);
   const warn = vi.spyOn(console, 'warn').mockReturnValue();

@@ -61,7 +61,7 @@ export function openTranscript(...messages: AgentMessage[]) {
   const folder = mkdtempSync(join(tmpdir(), 'transcript-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const path = join(folder, 'transcript.jsonl');
-  const session = SessionManager.open(path, folder, folder);
+  const session = SessionManager.open(path, folder);
   for (const message of messages) session.appendMessage(message);
   return { path, session };
 }

@@ -1,6 +1,7 @@
 import { existsSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { replaceFile } from '../../project-folder/atomic-files.js';
+import { eraseWorkingFolder } from './erase-working-folder.js';
 import type { SessionRepository } from './session-repository.js';
 import { piSessionStorageLocation, reconcileSessionTranscriptFile, transcriptLocator } from './session-storage.js';
 import type { SessionTranscriptStorage, SessionTranscripts } from './session-transcripts.js';
@@ -29,9 +30,11 @@ export function reconcileProjectTranscripts(input: ProjectTranscriptReconciliati
       copyToProject(agentDataRoot, storage);
       transcripts.moveToProject(sessionId, transcriptLocator('project', storage));
     }
+    const path = join(projectRoot, transcriptLocator('project', storage));
+    const file = statSync(path, { throwIfNoEntry: false });
+    const isErased = file?.isFile() && eraseWorkingFolder(path);
     // Each run records its transcript when it ends; one that a crash ended could not.
-    const file = statSync(join(projectRoot, transcriptLocator('project', storage)), { throwIfNoEntry: false });
-    if (file && file.size !== transcripts.get(sessionId).byteSize) {
+    if (isErased || (file && file.size !== transcripts.get(sessionId).byteSize)) {
       reconcileSessionTranscriptFile(transcripts, agentDataRoot, sessionId);
     }
   }

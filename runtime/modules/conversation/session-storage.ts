@@ -1,8 +1,8 @@
-import { statSync } from 'node:fs';
+import { mkdirSync, statSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { fileContentIdentity } from '../../project-folder/atomic-files.js';
 import { projectSessionTranscriptRelativeLocator } from '../../project-folder/project-package.js';
-import { resolveProjectPath } from '../../project-folder/project-paths.js';
+import { canonicalProjectRoot, resolveProjectPath } from '../../project-folder/project-paths.js';
 import {
   localAccountKey,
   type SessionStorageIdentity,
@@ -74,6 +74,22 @@ export function resolvePiSessionTranscript(
   sessionId: string,
 ): SessionTranscriptLocation {
   return piSessionStorageLocation(agentDataRoot, transcripts.getStorage(sessionId));
+}
+
+/**
+ * The same, for whoever is about to write. Fails while the folder of the project is away: made anew, it would hide the
+ * transcript as soon as the drive is back.
+ */
+export function prepareSessionTranscript(
+  transcripts: SessionTranscripts,
+  agentDataRoot: string,
+  sessionId: string,
+): SessionTranscriptLocation {
+  const storage = transcripts.getStorage(sessionId);
+  if (storage.projectRoot !== undefined) canonicalProjectRoot(storage.projectRoot);
+  const location = piSessionStorageLocation(agentDataRoot, storage);
+  mkdirSync(location.directory, { recursive: true });
+  return location;
 }
 
 /** Records what the transcript holds now. A conversation in which no agent has run has no file, which is fine. */

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it } from 'vitest';
 import { sha256Hex } from '../../../platform/sha256-hex.js';
@@ -7,6 +7,7 @@ import { conversationsIn } from './conversation-fixture.js';
 import { reconcileProjectTranscripts } from './reconcile-project-transcripts.js';
 import {
   piSessionStorageLocation,
+  prepareSessionTranscript,
   reconcileSessionTranscriptFile,
   resolvePiSessionTranscript,
 } from './session-storage.js';
@@ -39,6 +40,18 @@ function setUp() {
 }
 
 describe('the place of a transcript', () => {
+  it('is not made while the folder of the project is away', () => {
+    const { create, transcripts, agentDataRoot, projectRoot, bindProjectFolder } = setUp();
+    bindProjectFolder();
+    create('a');
+    renameSync(projectRoot, `${projectRoot} away`);
+    const prepare = () => prepareSessionTranscript(transcripts, agentDataRoot, 'a');
+    expect(prepare).toThrow('Project working directory is unavailable');
+    expect(existsSync(projectRoot)).toBe(false);
+    renameSync(`${projectRoot} away`, projectRoot);
+    expect(existsSync(prepare().directory)).toBe(true);
+  });
+
   it('is below the agent data while the project has no folder, else in that folder', () => {
     const { create, transcripts, agentDataRoot, projectRoot, pathOf, bindProjectFolder } = setUp();
     create('a');

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import {
   appendFileSync,
   existsSync,
@@ -5,6 +6,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  statSync,
   symlinkSync,
   utimesSync,
   writeFileSync,
@@ -15,7 +17,11 @@ import { sha256Hex } from '../../../platform/sha256-hex.js';
 import { readPortableProjectManifest, readPortableVevaviManifest } from '../../project-folder/portable-manifests.js';
 import { readPortableProjectState } from '../../project-folder/project-state-reader.js';
 import { openWiredServices } from '../../store/wired-services-fixture.js';
-import { reconcileSessionTranscriptFile, resolvePiSessionTranscript } from '../conversation/session-storage.js';
+import {
+  prepareSessionTranscript,
+  reconcileSessionTranscriptFile,
+  resolvePiSessionTranscript,
+} from '../conversation/session-storage.js';
 
 let store: ReturnType<typeof openWiredServices>;
 let projectId: string;
@@ -132,6 +138,32 @@ describe('the package of a project', () => {
     write('two');
     packages().persist(lateId);
     expect(readPackage().state.transcripts).toMatchObject([{ byte_size: 6, content_hash: sha256Hex('onetwo') }]);
+  });
+
+  it('tells nobody where the folder lay', () => {
+    const { services, folder } = store;
+    const { id: sessionId } = services.conversationSessionQueries.snapshot().sessions[0]!;
+    const { transcriptPath } = prepareSessionTranscript(services.sessionTranscripts, join(folder, 'agent'), sessionId);
+    const header = { type: 'session', id: 'a', parentId: null, timestamp: '', format: 'pi-jsonl-v1' };
+    const message = `${JSON.stringify({ type: 'message', message: 'In /home/zoë' })}\n`;
+    writeFileSync(transcriptPath, `${JSON.stringify({ ...header, cwd: '/home/zoë "z"/Cats' })}\n${message}`);
+    reconcileSessionTranscriptFile(services.sessionTranscripts, join(folder, 'agent'), sessionId);
+    const { size } = statSync(transcriptPath);
+
+    packages().persist(projectId);
+    const text = readFileSync(transcriptPath, 'utf8');
+    expect(JSON.parse(text.split('\n')[0]!)).toEqual(header);
+    expect(text.endsWith(`}\n${message}`)).toBe(true);
+    expect(readPackage().state.transcripts).toMatchObject([{ byte_size: size, content_hash: sha256Hex(text) }]);
+  });
+
+  it('takes the place of whatever stands there, also of a pipe that nobody writes to', () => {
+    const path = join(store.folder, 'From elsewhere');
+    mkdirSync(join(path, '.ambrel/assets'), { recursive: true });
+    const pipes = ['.ambrel/project-state.sqlite', '.ambrel/assets/manifest.json'].map((name) => join(path, name));
+    for (const pipe of pipes) execFileSync('mkfifo', [pipe]);
+    store.services.workspaceCreation.createProjectWithFolder('Elsewhere', { path, name: 'Elsewhere' });
+    expect(pipes.map((pipe) => statSync(pipe).isFile())).toEqual([true, true]);
   });
 
   it('is nothing for a project without folder, and is not made in place of one that is away', () => {
@@ -258,6 +290,7 @@ describe('the start', () => {
       () => store.database.exec('UPDATE project_package_outbox SET projected_revision = 9'),
     ],
     ['lost a delivered file', () => rmSync(join(projectRoot, 'outputs/images/cat.png'))],
+    ['another delivered file of the same length', () => damageLater('../outputs/images/cat.png', 'dog')],
   ])('leaves whole packages alone, and writes one that %s', (_, damage) => {
     mkdirSync(join(projectRoot, 'outputs/images'), { recursive: true });
     writeFileSync(join(projectRoot, 'outputs/images/cat.png'), 'cat');
