@@ -76,12 +76,12 @@ it('takes one failure for another, whatever their words', () => {
   expect(checkpoint('The app stopped', { isError: true })).toBe(false);
 });
 
-it('finds room where the conversation went on without the result, and keeps the others of its turn', () => {
-  const messages = [answer([call('a'), call('b')]), result('b', 'b is done'), question('Still there?')];
-  const { checkpoint, branch } = openCall(...messages);
-  expect(() => checkpoint('done')).toThrow('incompatible message after the Tool Call');
-  expect(checkpoint('done', { repairBranch: true })).toBe(true);
-  expect(texts(branch())).toEqual(['toolCall,toolCall', 'b is done', 'done']);
+it('comes after what was said in the meantime, and the model hears of both', () => {
+  const messages = [answer([call('a'), call('b')]), result('b', 'b is done'), question('My dog is called Rex')];
+  const { checkpoint, branch } = openCall(...messages, answer('A good name'));
+  expect(checkpoint('done')).toBe(true);
+  expect(checkpoint('done')).toBe(false);
+  expect(texts(branch())).toEqual(['toolCall,toolCall', 'b is done', 'My dog is called Rex', 'A good name', 'done']);
 });
 
 it('answers a call on the branch that has it', () => {

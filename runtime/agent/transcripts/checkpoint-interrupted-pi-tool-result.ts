@@ -31,13 +31,14 @@ export function recordToolResult(transcript: SessionManager, recovered: Interrup
     assertSameResult(stored, recovered);
     return false;
   }
-  const call = findCall(branch, recovered);
-  const lostCall = call ? undefined : findCall(messagesIn(transcript.entries()), recovered);
-  if (call) makeRoom(transcript, branch, call, recovered);
-  else if (lostCall) {
+  // The conversation may have gone on since the call. The model finds the result also behind what was said then, and a
+  // branch at the call would hide that from it.
+  const isInBranch = findCall(branch, recovered) !== undefined;
+  const lostCall = isInBranch ? undefined : findCall(messagesIn(transcript.entries()), recovered);
+  if (lostCall) {
     warn('Re-anchoring PI transcript at historical Tool Call', recovered, 'historical_transcript_branch');
     transcript.branchAt(lastResultAfter(transcript, lostCall).id);
-  } else {
+  } else if (!isInBranch) {
     if (!recovered.repairBranch) throw new Error('PI transcript has no Tool Call to recover');
     const isNew = recordHostRecovery(transcript, branch, recovered);
     if (isNew) {
@@ -80,22 +81,6 @@ function findCall(
   return messages.find(({ message }) =>
     toolCallsOf(message).some(({ id, name }) => id === toolCallId && name === toolName),
   );
-}
-
-/** Only results of the same turn may stand between a call and its result. */
-function makeRoom(
-  transcript: SessionManager,
-  branch: readonly TranscriptMessage[],
-  call: TranscriptMessage,
-  { repairBranch }: InterruptedToolResult,
-): void {
-  const siblings = toolCallsOf(call.message).map(({ id }) => id);
-  const following = branch.slice(branch.indexOf(call) + 1);
-  if (following.every(({ message }) => isResultOf(message, siblings))) return;
-  if (!repairBranch) {
-    throw new Error('PI transcript contains an incompatible message after the Tool Call being recovered');
-  }
-  transcript.branchAt(lastResultAfter(transcript, call).id);
 }
 
 /** Where the turn of the call ends so far. A branch there keeps the results that its other calls have. */

@@ -14,7 +14,7 @@ export interface InterruptedToolResult {
   /** A text, any JSON value, or what the tool itself has answered. */
   result: unknown;
   isError: boolean;
-  /** Finds a place for the result where the transcript has gone on without it. */
+  /** Tells the model of the result also when the transcript has lost the call. */
   repairBranch?: boolean;
 }
 
