@@ -1,9 +1,13 @@
 import { describe, expect, it, vi } from 'vitest';
+import type { GatewayFailure } from '../../gateway/gateway-call-policy.js';
+import type { DurableActivityInput } from '../../modules/agent-execution/application/agent-activity-event-service.js';
 import { PiApprovalService } from '../approvals/pi-approval-service.js';
 import { runApproved } from '../tools/approved-call.js';
+import type { PiRunContext } from '../tools/pi-run-context.js';
 import { answer } from '../transcripts/transcript-fixture.js';
 import { resumeQueuedAgent, runAgent } from './execute-pi-prompt.js';
 import { createExecutePiRun } from './execute-pi-run.js';
+import { publishGatewayTransition } from './pi-lifecycle-activity.js';
 import type { PiRunEngine } from './pi-run-engine.js';
 import { openPiRuns, type Reply } from './pi-run-fixture.js';
 import { PiSessionCleanupError } from './pi-session-cleanup.js';
@@ -150,6 +154,69 @@ describe('an answer', () => {
     const { createContext, answering } = openPiRuns();
     const failed = () => answer([], { stopReason: 'error', errorMessage: 'No power points left' });
     await expect(runAgent(createContext(), answering(failed))).rejects.toThrow('No power points left');
+  });
+});
+
+describe('what a conversation keeps of a run', () => {
+  const noPower = () => {
+    const ambrelFailure = { category: 'quota_exhausted' };
+    return { ...answer([], { stopReason: 'error', errorMessage: 'HTTP 402' }), ambrelFailure };
+  };
+
+  /** With activities that are stored, as the running application has them. */
+  function openStored() {
+    const runs = openPiRuns();
+    const { services, sessionId } = runs;
+    const publishLifecycleActivity = (activity: DurableActivityInput) =>
+      void services.agentActivityEvents.record(activity);
+    return {
+      ...runs,
+      createContext: (changes: Partial<PiRunContext> = {}) =>
+        runs.createContext({ publishLifecycleActivity, ...changes }),
+      kept: () =>
+        services.agentActivityEvents
+          .projectSession(sessionId)
+          .activities.map(({ status, error, lifecycle }) => [status, error?.category ?? lifecycle?.kind]),
+    };
+  }
+  const askAgain = (context: PiRunContext) =>
+    publishGatewayTransition(context, { kind: 'retry', attempt: 2, delayMs: 1, failure: {} as GatewayFailure });
+
+  it('is why it has failed', async () => {
+    const { createContext, answering, kept } = openStored();
+    await expect(runAgent(createContext(), answering(noPower))).rejects.toThrow('HTTP 402');
+    const signedOut = async () => Promise.reject(new Error('Authentication required'));
+    await expect(runAgent(createContext(), signedOut)).rejects.toThrow('Authentication required');
+    expect(kept()).toEqual([
+      ['failed', 'quota_exhausted'],
+      ['failed', 'auth_required'],
+    ]);
+  });
+
+  it('is never that the model is being asked again', async () => {
+    const { createContext, answering, kept, services } = openStored();
+    const answered = createContext();
+    askAgain(answered);
+    await runAgent(answered, answering(words('A cat')));
+    const stopped = createContext();
+    const stop = () => {
+      askAgain(stopped);
+      services.agentRunUpdates.update(stopped.runId, { status: 'cancelled' });
+      return '';
+    };
+    await runAgent(stopped, answering(stop));
+    const killed = createContext();
+    askAgain(killed);
+    expect(kept().at(-1)).toEqual(['running', 'gateway.retry']);
+    const detail = services.conversationCopy('recovery.piWaitingAfterRestart');
+    services.agentRunUpdates.update(killed.runId, { status: 'queued', detail });
+    services.agentActivityEvents.recordStartupRecoveryActivities();
+    expect(kept()).toEqual([
+      ['completed', 'autoRetry.completed'],
+      ['failed', 'cancelled'],
+      ['failed', 'network_unavailable'],
+      ['completed', undefined],
+    ]);
   });
 });
 

@@ -1,3 +1,4 @@
+import { isRuntimeStopped } from '../../modules/durable-task/runtime-stopped.js';
 import { writeMissedOutcomes } from '../approvals/call-outcomes.js';
 import { composePromptForRun } from '../prompt/run-prompt.js';
 import {
@@ -7,10 +8,10 @@ import {
 import type { PiRunContext } from '../tools/pi-run-context.js';
 import { activeRunBySession, settlingPiSessions } from './active-pi-runs.js';
 import { createPiSession } from './create-pi-session.js';
-import { publishBudgetStop } from './pi-lifecycle-activity.js';
+import { publishBudgetStop, publishFailure, settleModelRequest } from './pi-lifecycle-activity.js';
 import { PiRunBudget, PiRunBudgetExceededError } from './pi-run-budget.js';
 import { isRunCancelled, type PiRunOutcome, PiRunSegment, type PiSessionFactory } from './pi-run-segment.js';
-import { refuseQuarantinedSession } from './pi-session-cleanup.js';
+import { PiSessionCleanupError, refuseQuarantinedSession } from './pi-session-cleanup.js';
 import { type QueuedInputs, resumeInstruction, steeringBlock } from './run-instructions.js';
 import { findUnheardTask, forgetUnheardTask, type RunTask } from './unheard-task.js';
 import { tellPages } from './watch-pi-session.js';
@@ -68,15 +69,29 @@ export async function executePiPrompt(
   const segment = prepareSegment({ context, instruction, createSession, budget });
   activeRunBySession.set(sessionId, runId);
   try {
-    return await segment.run();
+    const outcome = await segment.run();
+    tellPages(() => publishEnd(context, { outcome }));
+    return outcome;
   } catch (error) {
-    if (error instanceof PiRunBudgetExceededError) tellPages(() => publishBudgetStop(context, error));
+    tellPages(() => publishEnd(context, { error }));
     throw error;
   } finally {
     writeMissedOutcomes(runId);
     budget.dispose();
     if (activeRunBySession.get(sessionId) === runId) activeRunBySession.delete(sessionId);
   }
+}
+
+/** What the conversation keeps of the end of this stretch, beside the answer. */
+function publishEnd(context: PiRunContext, end: { outcome: PiRunOutcome } | { error: unknown }): void {
+  // The next start takes the run up, and knows that it was interrupted.
+  if (isRuntimeStopped(context.signal?.reason)) return;
+  if ('outcome' in end) settleModelRequest(context, end.outcome);
+  else if (end.error instanceof PiRunBudgetExceededError) {
+    settleModelRequest(context, 'cancelled');
+    publishBudgetStop(context, end.error);
+  } else if (isRunCancelled(context)) settleModelRequest(context, 'cancelled');
+  else if (!(end.error instanceof PiSessionCleanupError)) publishFailure(context, end.error);
 }
 
 function tellTask({ runId, services }: PiRunContext, task: RunTask): RunInstruction {

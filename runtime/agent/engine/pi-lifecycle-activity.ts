@@ -1,12 +1,15 @@
 import { randomUUID } from 'node:crypto';
 import type { AgentActivity } from '../../../shared/contracts/agent-execution.js';
 import type { ConversationCopy } from '../../../shared/copy/persisted-conversation-copy.js';
+import { presentAgentError } from '../../../shared/failures/present-agent-error.js';
 import { modelRequestActivityId } from '../../../shared/replica/agent-activity.js';
 import type { GatewayStreamTransition } from '../../gateway/pi-gateway-stream.js';
 import type { PiRunContext } from '../tools/pi-run-context.js';
+import { ModelInvocationError } from './model-invocation-error.js';
 import type { PiRunBudgetExceededError } from './pi-run-budget.js';
+import type { PiRunOutcome } from './pi-run-segment.js';
 
-type Notice = Omit<AgentActivity, 'kind' | 'createdAt' | 'updatedAt'>;
+type Notice = Omit<AgentActivity, 'kind' | 'createdAt' | 'updatedAt'> & { kind?: AgentActivity['kind'] };
 
 /** How the way to the model goes on after a fault. */
 export function publishGatewayTransition(context: PiRunContext, transition: GatewayStreamTransition): void {
@@ -31,8 +34,31 @@ function gatewayNotice(transition: GatewayStreamTransition, copy: ConversationCo
       return { status: 'completed', content: copy('agent.activity.autoRetryCompleted'), lifecycle };
     }
     case 'stopped':
-      // The failed answer says so.
+      // `publishFailure` tells of it when the run ends.
       return undefined;
+  }
+}
+
+/** Why a run has failed, for everybody who reads the conversation later. Its transcript has no answer to tell it. */
+export function publishFailure(context: PiRunContext, error: unknown): void {
+  publish(context, 'run:failed', {
+    id: modelRequestActivityId(context.runId),
+    kind: 'assistant',
+    status: 'failed',
+    error: error instanceof ModelInvocationError ? error.failure : presentAgentError(error, 'system'),
+  });
+}
+
+/** Ends a notice that the model is asked again: nobody asks any more once the agent has ended its work. */
+export function settleModelRequest(context: PiRunContext, outcome: PiRunOutcome): void {
+  const { runId, sessionId, services } = context;
+  const id = modelRequestActivityId(runId);
+  const last = services.agentActivityEvents.projectSession(sessionId).activities.find((activity) => activity.id === id);
+  if (!last || last.status === 'completed') return;
+  if (outcome === 'completed') {
+    publishGatewayTransition(context, { kind: 'recovered' });
+  } else if (last.status === 'running') {
+    publish(context, 'run:stopped', { id, status: 'failed', error: { category: 'cancelled', source: 'system' } });
   }
 }
 
@@ -65,7 +91,7 @@ export function publishQuarantine(context: PiRunContext): void {
 function publish(context: PiRunContext, occasion: string, notice: Notice): void {
   const { sessionId, runId, notify, publishLifecycleActivity } = context;
   const now = new Date().toISOString();
-  const activity: AgentActivity = { ...notice, kind: 'system', createdAt: now, updatedAt: now };
+  const activity: AgentActivity = { kind: 'system', ...notice, createdAt: now, updatedAt: now };
   const idempotencyKey = `${occasion}:${randomUUID()}`;
   if (publishLifecycleActivity) publishLifecycleActivity({ sessionId, runId, idempotencyKey, activity });
   else notify({ type: 'agent.activity', sessionId, runId, activity });

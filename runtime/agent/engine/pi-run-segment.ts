@@ -4,6 +4,7 @@ import { parseAgentSessionTitleResponse } from '../../modules/conversation/agent
 import { writeMissedOutcomes } from '../approvals/call-outcomes.js';
 import type { PiRunContext } from '../tools/pi-run-context.js';
 import { type ActivePiRun, activePiRuns, activeRunBySession } from './active-pi-runs.js';
+import { ModelInvocationError } from './model-invocation-error.js';
 import type { PiRunBudget } from './pi-run-budget.js';
 import { cleanUpDetached, type PiSession, quarantinePiSession, releasePiSession } from './pi-session-cleanup.js';
 import { promptPiSession, resolvePiFinalResponse } from './pi-session-service.js';
@@ -130,7 +131,7 @@ export class PiRunSegment {
       const last = session.messages.findLast((message) => message.role === 'assistant');
       // Somebody has stopped the agent without a word to us.
       if (isRunCancelled(context) || last?.stopReason === 'aborted') return undefined;
-      if (last?.stopReason === 'error') throw new Error(last.errorMessage || 'Model invocation failed');
+      if (last?.stopReason === 'error') throw new ModelInvocationError(last);
       if (services.agentInputs.hasQueued(runId)) {
         this.#steerWith((inputs) => [steeringBlock(inputs)]);
         continue;

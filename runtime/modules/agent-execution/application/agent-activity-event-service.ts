@@ -100,8 +100,9 @@ export class AgentActivityEventService {
   recordStartupRecoveryActivities(): AgentActivityEvent[] {
     const { events, copy } = this.#dependencies;
     const details = recoveryDetails.map((key) => copy(key));
-    return events.listRunsWithDetail(details).map(({ runId, sessionId, status, detail, updatedAt }) =>
-      this.record({
+    return events.listRunsWithDetail(details).map(({ runId, sessionId, status, detail, updatedAt }) => {
+      this.#endModelRequest({ runId, sessionId, updatedAt });
+      return this.record({
         sessionId,
         runId,
         idempotencyKey: `startup-recovery:${status}:${updatedAt}`,
@@ -113,8 +114,28 @@ export class AgentActivityEventService {
           createdAt: updatedAt,
           updatedAt,
         },
-      }),
-    );
+      });
+    });
+  }
+
+  /** The last process was asking the model again when it ended. Nobody does now. */
+  #endModelRequest({ runId, sessionId, updatedAt }: { runId: string; sessionId: string; updatedAt: string }): void {
+    const id = modelRequestActivityId(runId);
+    const last = this.#readLog(sessionId).activities.findLast((activity) => activity.id === id);
+    if (last?.status !== 'running') return;
+    this.record({
+      sessionId,
+      runId,
+      idempotencyKey: `startup-recovery:model-request:${updatedAt}`,
+      activity: {
+        id,
+        kind: 'system',
+        status: 'failed',
+        error: { category: 'network_unavailable', source: 'system' },
+        createdAt: updatedAt,
+        updatedAt,
+      },
+    });
   }
 }
 
