@@ -1,4 +1,5 @@
 import type { SQLiteConnection } from '../connection.js';
+import { tableExists } from './table-facts.js';
 
 /** What a step is known by in the journal. */
 export interface MigrationJournalDescriptor {
@@ -49,6 +50,17 @@ export class MigrationJournal {
     for (const column of laterColumns) {
       if (!present.includes(column)) this.#database.exec(`ALTER TABLE migration_journal ADD COLUMN ${column} TEXT;`);
     }
+  }
+
+  /** Whatever became of the step; `undefined` when it was never tried, or before there is a journal. */
+  find(id: string): MigrationJournalEntry | undefined {
+    if (!tableExists(this.#database, 'migration_journal')) return undefined;
+    return this.#database
+      .prepare<[string], MigrationJournalEntry>(
+        `SELECT status, checksum, verification_json AS verificationJson, run_id AS runId, plan_hash AS planHash
+         FROM migration_journal WHERE id = ?`,
+      )
+      .get(id);
   }
 
   /** The checksum under which the step was completed, `null` from before there were checksums, or `undefined`. */
@@ -109,6 +121,14 @@ export class MigrationJournal {
       )
       .run({ ...attempt, completedAt, error });
   }
+}
+
+export interface MigrationJournalEntry {
+  status: 'running' | 'completed' | 'failed';
+  checksum: string | null;
+  verificationJson: string | null;
+  runId: string | null;
+  planHash: string | null;
 }
 
 export interface MigrationAttempt extends MigrationJournalDescriptor {

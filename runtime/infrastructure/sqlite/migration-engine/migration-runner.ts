@@ -1,5 +1,6 @@
 import { type SQLiteConnection, withImmediateTransaction } from '../connection.js';
 import { type MigrationEvidence, MigrationJournal, type MigrationJournalDescriptor } from './migration-journal.js';
+import { withoutForeignKeys } from './without-foreign-keys.js';
 
 export type { MigrationEvidence, MigrationJournalDescriptor } from './migration-journal.js';
 
@@ -67,10 +68,8 @@ export class SQLiteMigrationRunner {
     if (this.#database.inTransaction) {
       throw new Error(`SQLite migration ${id} cannot rebuild foreign-key tables inside an outer transaction`);
     }
-    const wereOn = this.#database.pragma('foreign_keys', { simple: true }) === 1;
-    this.#database.exec('PRAGMA foreign_keys = OFF;');
-    try {
-      return this.run({
+    return withoutForeignKeys(this.#database, () =>
+      this.run({
         ...migration,
         migrate: () => {
           const verification = migrate();
@@ -79,10 +78,8 @@ export class SQLiteMigrationRunner {
           }
           return verification;
         },
-      });
-    } finally {
-      this.#database.exec(`PRAGMA foreign_keys = ${wereOn ? 'ON' : 'OFF'};`);
-    }
+      }),
+    );
   }
 
   #isCompleted({ id, descriptor }: JournalledMigration): boolean {

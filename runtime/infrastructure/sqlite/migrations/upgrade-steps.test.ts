@@ -6,7 +6,7 @@ import {
 } from '../../../testing/workspace-database.js';
 import type { SQLiteConnection } from '../connection.js';
 import { MigrationPlanningService } from '../migration-engine/migration-planning-service.js';
-import { workspaceSchemaV5MigrationId } from './v5/workspace-schema-v5.js';
+import { workspaceSchemaV5MigrationId } from './v5/workspace-migration-quarantine-v5.js';
 import {
   installWorkspaceConversationTimelineV4Schema,
   verifyWorkspaceConversationTimelineV4,

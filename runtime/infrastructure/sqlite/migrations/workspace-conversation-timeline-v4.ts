@@ -1,7 +1,7 @@
 import type { SQLiteConnection } from '../connection.js';
 import type { MigrationFindings } from '../migration-engine/step-types.js';
+import { tableColumns, tableExists } from '../migration-engine/table-facts.js';
 import { confirmStep } from './step-verification.js';
-import { tableColumns, tableExists } from './v5/workspace-migration-quarantine-v5.js';
 
 /** The revision head of a conversation: writers compare and set it, and its events carry the same number. */
 export const timelineRevisionColumn = `timeline_revision INTEGER NOT NULL DEFAULT 0 CHECK (
@@ -12,6 +12,11 @@ export function installWorkspaceConversationTimelineV4Schema(database: SQLiteCon
   if (!tableExists(database, 'sessions')) throw new Error('Workspace V4 is missing the sessions table');
   if (tableColumns(database, 'sessions').has('timeline_revision')) return;
   database.exec(`ALTER TABLE sessions ADD COLUMN ${timelineRevisionColumn};`);
+}
+
+export function applyWorkspaceConversationTimelineV4(database: SQLiteConnection): MigrationFindings {
+  installWorkspaceConversationTimelineV4Schema(database);
+  return verifyWorkspaceConversationTimelineV4(database);
 }
 
 export function verifyWorkspaceConversationTimelineV4(database: SQLiteConnection): MigrationFindings {

@@ -1,8 +1,8 @@
 import type { SQLiteConnection } from '../connection.js';
 import type { MigrationFindings } from '../migration-engine/step-types.js';
+import { tableColumns, tableExists } from '../migration-engine/table-facts.js';
 import { confirmStep } from './step-verification.js';
-import { tableColumns, tableExists } from './v5/workspace-migration-quarantine-v5.js';
-import { workspaceSchemaV5MigrationId } from './v5/workspace-schema-v5.js';
+import { workspaceSchemaV5MigrationId } from './v5/workspace-migration-quarantine-v5.js';
 import { workspaceFoundationTables } from './workspace-foundation-tables.js';
 
 export const workspaceFoundationV3Tables: readonly string[] = Object.freeze([
@@ -70,6 +70,23 @@ export function installWorkspaceFoundationV3Schema(database: SQLiteConnection): 
     // As a BLOB, because the length of a text counts characters.
     database.exec('UPDATE shell_runs SET output_bytes = length(CAST(output AS BLOB));');
   }
+}
+
+/** Two canvases in one folder would overwrite each other's files, and the new index forbids it. */
+export function assertNoSharedVevaviDirectory(database: SQLiteConnection): void {
+  const shared = database
+    .prepare<[], string>(
+      `SELECT project_id || '/' || directory_path FROM canvases WHERE directory_path IS NOT NULL
+       GROUP BY project_id, directory_path HAVING count(*) > 1`,
+    )
+    .pluck()
+    .get();
+  if (shared !== undefined) throw new Error(`Workspace V3 Vevavi directory conflicts: ${shared}`);
+}
+
+export function applyWorkspaceFoundationV3(database: SQLiteConnection): MigrationFindings {
+  installWorkspaceFoundationV3Schema(database);
+  return verifyWorkspaceFoundationV3(database);
 }
 
 export function verifyWorkspaceFoundationV3(database: SQLiteConnection): MigrationFindings {

@@ -1,8 +1,8 @@
 import type { SQLiteConnection } from '../connection.js';
 import type { MigrationFindings } from '../migration-engine/step-types.js';
+import { tableColumns } from '../migration-engine/table-facts.js';
 import { memorySearchObjects } from './memory-search-objects.js';
 import { confirmStep } from './step-verification.js';
-import { tableColumns } from './v5/workspace-migration-quarantine-v5.js';
 
 const requiredObjects = ['memories', 'memory_fts', 'memories_ai', 'memories_ad', 'memories_au'];
 const requiredColumns = [

@@ -1,5 +1,5 @@
 import type { SQLiteConnection } from '../connection.js';
-import { tableExists } from './v5/workspace-migration-quarantine-v5.js';
+import { tableExists } from '../migration-engine/table-facts.js';
 
 const activeRun = "node_id IS NOT NULL AND status IN ('queued', 'running', 'waiting_approval')";
 

@@ -12,15 +12,11 @@ import {
   type MigrationExecutionHooks,
   SynchronousMigrationExecutionService,
 } from '../migration-engine/synchronous-migration-execution-service.js';
+import { tableExists } from '../migration-engine/table-facts.js';
+import { adoptNewWorkspaceSchema } from './adopt-new-workspace-schema.js';
 import { failInterruptedShellRuns } from './fail-interrupted-shell-runs.js';
-import { installProjectPackageOutboxTriggers } from './project-package-outbox.js';
-import { tableExists } from './v5/workspace-migration-quarantine-v5.js';
-import { applyWorkspaceSchemaV5 } from './v5/workspace-schema-v5.js';
-import { applyWorkspaceHermesMemorySearchV9 } from './workspace-hermes-memory-search-v9.js';
-import { installWorkspaceIdentityConstraints } from './workspace-identity-constraints.js';
+import { installNewWorkspace, installWorkspaceRules } from './install-new-workspace.js';
 import { createWorkspaceMigrationRegistry, type MigrationExecutionContext } from './workspace-migration-registry.js';
-import { applyWorkspaceProviderExecutionIdentityV8 } from './workspace-provider-execution-identity-v8.js';
-import { installWorkspaceSchema } from './workspace-schema.js';
 
 export interface WorkspaceMigrationDependencies {
   database: SQLiteConnection;
@@ -74,14 +70,14 @@ export class WorkspaceMigrationService {
     const isNew = !hasWorkspaceSchema(this.#database);
     const { prepared, context } = this.#prepare();
     const { steps } = this.#execution.execute(prepared, context, this.#hooks);
+    if (steps.length) adoptNewWorkspaceSchema(this.#database);
 
     // One transaction: tables without a version record would pass for schema 1 at the next start, and be refused.
     withImmediateTransaction(this.#database, () => {
       if (isNew) installNewWorkspace(this.#database);
       else this.#runner.ensureJournalSchema();
       const now = new Date().toISOString();
-      installWorkspaceIdentityConstraints(this.#database);
-      installProjectPackageOutboxTriggers(this.#database, now);
+      installWorkspaceRules(this.#database, now);
       recordCurrentWorkspaceSchema(this.#database);
       failInterruptedShellRuns(this.#database, now);
     });
@@ -134,14 +130,6 @@ function observeSchemaVersion(database: SQLiteConnection): number {
   const { schemaVersion } = assertWorkspaceSchemaReadable(database);
   // The first schema kept no record of its version.
   return hasWorkspaceSchema(database) ? Math.max(schemaVersion, 1) : currentWorkspaceSchemaVersion;
-}
-
-/** Steps 4, 6, 7, 10 and 11 are missing here: the baseline has their columns, and there are no rows to mend. */
-function installNewWorkspace(database: SQLiteConnection): void {
-  installWorkspaceSchema(database);
-  applyWorkspaceSchemaV5(database);
-  applyWorkspaceProviderExecutionIdentityV8(database);
-  applyWorkspaceHermesMemorySearchV9(database);
 }
 
 function assertValidWindow({ runId, sourceVersion, targetVersion }: WorkspaceMigrationDependencies): void {

@@ -1,7 +1,7 @@
 import type { SQLiteConnection } from '../connection.js';
 import type { MigrationFindings } from '../migration-engine/step-types.js';
+import { tableColumns } from '../migration-engine/table-facts.js';
 import { confirmStep } from './step-verification.js';
-import { tableColumns } from './v5/workspace-migration-quarantine-v5.js';
 
 const thinkingLevels = "'off', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max'";
 

@@ -1,17 +1,31 @@
 import type { SQLiteConnection } from '../../connection.js';
+import { type ColumnValues, rebuildTables } from '../../migration-engine/rebuild-tables.js';
 import { installArtifactVerificationSchemaV5 } from './artifact-verification-schema-v5.js';
-import { refuseRowsOfEarlierSchemas } from './refuse-earlier-data-v5.js';
-import { replaceTable } from './replace-table-v5.js';
+import { rebuildTable } from './core-targets-v5.js';
+import { quarantineLeftOver } from './workspace-migration-quarantine-v5.js';
 
 /**
  * What tool calls produced and what capabilities did. The tables now name `agent_tool_calls` and no longer refer to
  * `sessions`, so that these facts outlive the conversation.
  */
-export function rebuildArtifactAndCapabilityFacts(database: SQLiteConnection): void {
-  for (const [table, definition] of Object.entries(facts)) replaceTable(database, table, definition);
-  refuseRowsOfEarlierSchemas(database, ['artifact_verifications']);
-  installArtifactVerificationSchemaV5(database);
+export function rebuildArtifactAndCapabilityFacts(database: SQLiteConnection, timestamp: string): void {
+  for (const [table, definition] of Object.entries(facts)) {
+    rebuildTable(database, table, definition, renamedColumns[table]);
+  }
+  // Earlier releases had their own names for some columns of the verdicts, in the same order.
+  rebuildTables(database, { artifact_verifications: {} }, () => installArtifactVerificationSchemaV5(database), {
+    pairsRenamedColumns: true,
+    onLeftOver: quarantineLeftOver(database, timestamp),
+  });
 }
+
+const renamedColumns: Readonly<Record<string, ColumnValues>> = {
+  artifact_versions: { agent_tool_call_id: 'workflow_step_id' },
+  artifact_object_manifests: {
+    agent_tool_call_id: 'workflow_step_id',
+    owner_kind: "CASE owner_kind WHEN 'workflow_step' THEN 'agent_tool_call' ELSE owner_kind END",
+  },
+};
 
 /** The lineage comes after the versions that it refers to. */
 const facts = {

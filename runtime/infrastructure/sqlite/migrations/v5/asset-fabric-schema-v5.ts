@@ -1,6 +1,6 @@
 import type { SQLiteConnection } from '../../connection.js';
+import { tableColumns } from '../../migration-engine/table-facts.js';
 import { assetFabricIndexes, assetFabricTables, assetFabricTriggers } from './asset-fabric-objects-v5.js';
-import { tableColumns } from './workspace-migration-quarantine-v5.js';
 
 export const assetFabricSchemaV5Tables: readonly string[] = Object.freeze([
   'asset_fabric_tenants',

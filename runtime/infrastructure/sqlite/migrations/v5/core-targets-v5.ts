@@ -1,17 +1,50 @@
 import type { SQLiteConnection } from '../../connection.js';
-import { refuseRowsOfEarlierSchemas } from './refuse-earlier-data-v5.js';
-import { replaceTable } from './replace-table-v5.js';
+import { type ColumnValues, rebuildTables } from '../../migration-engine/rebuild-tables.js';
 
 /**
- * The tables that take the place of `project_folders`, `operation_runs` and `workflow_steps`; these stay until everything
- * that refers to them is rebuilt. Without "IF NOT EXISTS": a target that is there already is not ours to build on.
+ * Fills the tables that take the place of `project_folders`, `operation_runs` and `workflow_steps`; these stay until
+ * everything that refers to them is rebuilt. Without "IF NOT EXISTS": a target that is there already is not ours to build on.
  *
  * Neither runs nor tool calls refer to `sessions`: what was done stays on record after its conversation is deleted. The
  * run keeps its project and canvas for the same reason.
  */
 export function createCoreTargets(database: SQLiteConnection): void {
-  refuseRowsOfEarlierSchemas(database, ['project_folders', 'operation_runs', 'workflow_steps']);
+  database.exec(coreTargets);
   database.exec(`
+    INSERT INTO project_folder_bindings (id, project_id, canonical_path, display_name, created_at, verified_at)
+    SELECT id, project_id, path, name, created_at, created_at FROM project_folders ORDER BY rowid;
+
+    INSERT INTO agent_runs (
+      id, session_id, owner_project_id, owner_vevavi_id, kernel, node_id, title, status, progress, tool_name, detail,
+      approval_json, context_json, context_revision, created_at, updated_at
+    )
+    SELECT
+      run.id, run.session_id, canvases.project_id, sessions.vevavi_id,
+      CASE run.runtime_kind WHEN 'workflow' THEN 'tool_runtime' ELSE run.runtime_kind END, run.node_id, run.title,
+      run.status, run.progress, run.tool_name, run.detail, run.approval_json, run.context_json, run.context_revision,
+      run.created_at, run.updated_at
+    FROM operation_runs AS run
+    JOIN sessions ON sessions.id = run.session_id
+    JOIN canvases ON canvases.id = sessions.vevavi_id
+    ORDER BY run.rowid;
+
+    INSERT INTO agent_tool_calls (
+      id, run_id, session_id, tool_call_id, tool_name, kind, execution_owner, durable_task_id, durable_task_item_id,
+      status, progress, detail, attempt, max_attempts, input_json, output_json, error, vevavi_node_id,
+      external_execution_id, created_at, updated_at
+    )
+    SELECT
+      id, run_id, session_id, tool_call_id, tool_name, kind, ${taskOwner}, scheduler_run_id, scheduler_item_id,
+      status, progress, detail, attempt, max_attempts, input_json, output_json, error, vevavi_node_id,
+      external_execution_id, created_at, updated_at
+    FROM workflow_steps ORDER BY rowid;
+  `);
+}
+
+/** Durable tasks were "scheduler_v2" before. */
+const taskOwner = "CASE execution_owner WHEN 'scheduler_v2' THEN 'durable_task' ELSE execution_owner END";
+
+const coreTargets = `
 CREATE TABLE project_folder_bindings (
   id TEXT PRIMARY KEY,
   project_id TEXT NOT NULL UNIQUE REFERENCES projects(id) ON DELETE CASCADE,
@@ -72,12 +105,11 @@ CREATE TABLE agent_tool_calls (
     OR (execution_owner = 'durable_task' AND durable_task_id IS NOT NULL AND durable_task_item_id IS NOT NULL)
   )
 );
-`);
-}
+`;
 
 /** Deliveries now name a folder binding. */
 export function rebuildProjectDelivery(database: SQLiteConnection): void {
-  replaceTable(
+  rebuildTable(
     database,
     'project_artifact_deliveries',
     `
@@ -100,7 +132,24 @@ export function rebuildProjectDelivery(database: SQLiteConnection): void {
 
 /** Everything that hangs on a run now names `agent_runs`; grants come after the decisions that they refer to. */
 export function rebuildAgentDependents(database: SQLiteConnection): void {
-  for (const [table, definition] of Object.entries(agentDependents)) replaceTable(database, table, definition);
+  for (const [table, definition] of Object.entries(agentDependents)) {
+    rebuildTable(
+      database,
+      table,
+      definition,
+      table === 'agent_approval_decisions' ? { execution_owner: taskOwner } : {},
+    );
+  }
+}
+
+/** `definition` is what stands between the brackets; the table's indexes and triggers go with the earlier one. */
+export function rebuildTable(
+  database: SQLiteConnection,
+  table: string,
+  definition: string,
+  values: ColumnValues = {},
+): void {
+  rebuildTables(database, { [table]: values }, () => database.exec(`CREATE TABLE ${table} (${definition}\n);`));
 }
 
 const agentDependents = {

@@ -1,5 +1,5 @@
 import type { SQLiteConnection } from '../../connection.js';
-import { tableColumns } from './workspace-migration-quarantine-v5.js';
+import { tableColumns } from '../../migration-engine/table-facts.js';
 
 export const toolReceiptSchemaV5Tables: readonly string[] = Object.freeze(['tool_receipts', 'tool_events']);
 

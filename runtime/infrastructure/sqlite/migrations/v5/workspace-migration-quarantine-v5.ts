@@ -1,4 +1,11 @@
+import { sha256Hex } from '../../../../../platform/sha256-hex.js';
 import type { SQLiteConnection } from '../../connection.js';
+import type { LeftOverColumns } from '../../migration-engine/rebuild-tables.js';
+import { quotedName, tableExists } from '../../migration-engine/table-facts.js';
+import { canonicalRowsInOrder } from '../../migration-engine/workspace-table-digest.js';
+
+/** Quarantined rows name the step by it; the journal does so too. */
+export const workspaceSchemaV5MigrationId = 'contract.agent-and-task-schema-v5';
 
 /** Rows that an upgrade understood but could not carry over, whole and with the reason. No upgrade empties it. */
 export function installWorkspaceMigrationQuarantineV5(database: SQLiteConnection): void {
@@ -19,20 +26,55 @@ CREATE INDEX IF NOT EXISTS idx_workspace_migration_quarantine_source
 `);
 }
 
-export function tableExists(database: SQLiteConnection, table: string): boolean {
-  return (
-    database.prepare("SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = ?").pluck().get(table) !== undefined
-  );
+export interface QuarantineEntries {
+  sourceTable: string;
+  reason: string;
+  timestamp: string;
 }
 
-/** 0 for a table that does not exist. */
-export function tableRowCount(database: SQLiteConnection, table: string): number {
+/** The rows as canonical texts. They are numbered on from those that the table has there already. */
+export function quarantineRows(database: SQLiteConnection, entries: QuarantineEntries, rows: Iterable<string>): number {
+  const insert = database.prepare(`
+    INSERT INTO workspace_migration_quarantine
+      (migration_id, source_table, row_ordinal, reason, payload_json, payload_hash, created_at)
+    VALUES ('${workspaceSchemaV5MigrationId}', ?, ?, ?, ?, ?, ?)`);
+  const { sourceTable, reason, timestamp } = entries;
+  const first = quarantinedRowCount(database, sourceTable);
+  let count = 0;
+  for (const row of rows) {
+    insert.run(sourceTable, first + count, reason, row, sha256Hex(row), timestamp);
+    count += 1;
+  }
+  return count;
+}
+
+/** Gives how many rows there were; 0 for a table that does not exist. */
+export function quarantineTable(
+  database: SQLiteConnection,
+  table: string,
+  { reason, timestamp }: Omit<QuarantineEntries, 'sourceTable'>,
+): number {
   if (!tableExists(database, table)) return 0;
-  const name = `"${table.replaceAll('"', '""')}"`;
-  return database.prepare<[], number>(`SELECT count(*) FROM ${name}`).pluck().get()!;
+  return quarantineRows(database, { sourceTable: table, reason, timestamp }, canonicalRowsInOrder(database, table));
 }
 
-/** Hidden and generated columns count too. Empty for a table that does not exist. */
-export function tableColumns(database: SQLiteConnection, table: string): ReadonlySet<string> {
-  return new Set(database.prepare<[string], string>('SELECT name FROM pragma_table_xinfo(?)').pluck().all(table));
+/** Keeps the rows whole that lose a value because the new definition of their table has no place for it. */
+export const quarantineLeftOver =
+  (database: SQLiteConnection, timestamp: string) =>
+  ({ table, earlierTable, columns }: LeftOverColumns): void => {
+    const isFilled = columns.map((column) => `${quotedName(column)} IS NOT NULL`).join(' OR ');
+    if (!database.prepare(`SELECT 1 FROM ${quotedName(earlierTable)} WHERE ${isFilled}`).get()) return;
+    const entries = { sourceTable: table, reason: 'superseded_columns', timestamp };
+    quarantineRows(database, entries, canonicalRowsInOrder(database, earlierTable));
+  };
+
+/** What this step has put there from one table. */
+export function quarantinedRowCount(database: SQLiteConnection, sourceTable: string): number {
+  if (!tableExists(database, 'workspace_migration_quarantine')) return 0;
+  return database
+    .prepare<[string, string], number>(
+      'SELECT count(*) FROM workspace_migration_quarantine WHERE migration_id = ? AND source_table = ?',
+    )
+    .pluck()
+    .get(workspaceSchemaV5MigrationId, sourceTable)!;
 }

@@ -1,12 +1,53 @@
 import type { SQLiteConnection } from '../../connection.js';
-import { refuseRowsOfEarlierSchemas } from './refuse-earlier-data-v5.js';
+import { tableExists, tableRowCount } from '../../migration-engine/table-facts.js';
+import { canonicalRow } from '../../migration-engine/workspace-table-digest.js';
+import type { SQLiteRow } from '../../record-mappers.js';
+import { legacySchedulerTables } from './legacy-scheduler-tables-v5.js';
+import { quarantineRows } from './workspace-migration-quarantine-v5.js';
+
+interface MovedRows {
+  source: number;
+  migrated: number;
+  quarantined: number;
+}
+
+export interface UnifiedMetadata {
+  provider: MovedRows;
+  assetFabric: MovedRows;
+}
 
 /** Each subsystem used to keep the version of its schema in a table of its own; now it stands in `metadata`. */
-export function unifySchemaMetadata(database: SQLiteConnection): void {
-  database.exec(`
-    INSERT INTO metadata (key, value) VALUES ('provider_execution_journal.schema_version', '1')
-    ON CONFLICT (key) DO UPDATE SET value = excluded.value;
-  `);
+export function unifySchemaMetadata(database: SQLiteConnection, timestamp: string): UnifiedMetadata {
+  const entry = database.prepare(
+    'INSERT INTO metadata (key, value) VALUES (?, ?) ON CONFLICT (key) DO UPDATE SET value = excluded.value',
+  );
+  const providerRows = tableRowCount(database, 'provider_execution_journal_meta');
+  if (providerRows) {
+    const rows = database.prepare<[], [string, string]>('SELECT key, value FROM provider_execution_journal_meta').raw();
+    for (const [key, value] of rows.all()) entry.run(`provider_execution_journal.${key}`, value);
+  }
+  entry.run('provider_execution_journal.schema_version', '1');
+
+  const [newest, ...superseded] = tableExists(database, 'asset_fabric_schema_state')
+    ? database
+        .prepare<[], SQLiteRow>('SELECT version, installed_at FROM asset_fabric_schema_state ORDER BY version DESC')
+        .safeIntegers()
+        .all()
+    : [];
+  if (newest) {
+    entry.run('asset_fabric.schema_version', String(newest.version));
+    entry.run('asset_fabric.installed_at', String(newest.installed_at));
+  }
+  const quarantined = quarantineRows(
+    database,
+    { sourceTable: 'asset_fabric_schema_state', reason: 'superseded_schema_metadata', timestamp },
+    superseded.map(canonicalRow).sort(),
+  );
+  const migrated = newest ? 1 : 0;
+  return {
+    provider: { source: providerRows, migrated: providerRows, quarantined: 0 },
+    assetFabric: { source: migrated + quarantined, migrated, quarantined },
+  };
 }
 
 /** In the order in which nothing refers to a table any more when its turn comes. */
@@ -21,10 +62,16 @@ const version4Tables = [
   'extension_contributions',
   'extension_installations',
 ];
+const optionalVersion4Tables = [
+  'provider_execution_journal_meta',
+  'asset_fabric_schema_state',
+  ...legacySchedulerTables.toReversed(),
+];
 
+/** Everything in these tables has a new place, or lies in quarantine. */
 export function dropVersion4State(database: SQLiteConnection): void {
-  refuseRowsOfEarlierSchemas(database, version4Tables);
   for (const table of version4Tables) database.exec(`DROP TABLE ${table};`);
+  for (const table of optionalVersion4Tables) database.exec(`DROP TABLE IF EXISTS ${table};`);
 }
 
 /** Without "IF NOT EXISTS": a name that is taken stands for an index of schema 4, which lacks these rules. */

@@ -1,5 +1,14 @@
 import type { SQLiteConnection } from '../../connection.js';
 
+/** Notes that earlier releases wrote into a conversation whenever they had copied a result into the project's folder. */
+export function retireObsoleteProjectSyncMessages(database: SQLiteConnection): { source: number; deleted: number } {
+  const isObsolete = "role = 'system' AND kind = 'event' AND content LIKE '已同步到 Project 工作目录：%'";
+  const source = database.prepare<[], number>(`SELECT count(*) FROM messages WHERE ${isObsolete}`).pluck().get()!;
+  const deleted = database.prepare(`DELETE FROM messages WHERE ${isObsolete}`).run().changes;
+  if (deleted !== source) throw new Error('Workspace V5 obsolete Project sync message conservation check failed');
+  return { source, deleted };
+}
+
 export interface LaggingConversation {
   sessionId: string;
   timelineRevision: number;
@@ -21,4 +30,34 @@ export function laggingConversations(database: SQLiteConnection): LaggingConvers
        ORDER BY session.id`,
     )
     .all();
+}
+
+export interface ReconciledTimelines {
+  sourceLaggingSessions: number;
+  repairedSessions: number;
+  totalRevisionAdvance: number;
+  maximumRevisionAdvance: number;
+  remainingLaggingSessions: number;
+}
+
+/** Brings lagging conversations up to their committed messages. */
+export function reconcileConversationTimelineRevisions(database: SQLiteConnection): ReconciledTimelines {
+  const lagging = laggingConversations(database);
+  const advance = database.prepare('UPDATE sessions SET timeline_revision = ? WHERE id = ?');
+  for (const { sessionId, timelineRevision, committedRevision } of lagging) {
+    if (!Number.isSafeInteger(committedRevision) || !Number.isSafeInteger(timelineRevision) || timelineRevision < 0) {
+      throw new Error(`Workspace V5 Conversation Timeline revision evidence is invalid: ${sessionId}`);
+    }
+    advance.run(committedRevision, sessionId);
+  }
+  const remaining = laggingConversations(database).length;
+  if (remaining) throw new Error('Workspace V5 Conversation Timeline revision repair is incomplete');
+  const advances = lagging.map(({ timelineRevision, committedRevision }) => committedRevision - timelineRevision);
+  return {
+    sourceLaggingSessions: lagging.length,
+    repairedSessions: lagging.length,
+    totalRevisionAdvance: advances.reduce((sum, steps) => sum + steps, 0),
+    maximumRevisionAdvance: advances.reduce((most, steps) => Math.max(most, steps), 0),
+    remainingLaggingSessions: remaining,
+  };
 }

@@ -1,6 +1,7 @@
 import { readWorkspaceSchemaCompatibility } from '../../../../../shared/compatibility/workspace-schema-version.js';
 import type { SQLiteConnection } from '../../connection.js';
 import type { MigrationFindings } from '../../migration-engine/step-types.js';
+import { tableExists, tableRowCount } from '../../migration-engine/table-facts.js';
 import { readWorkspaceSchemaInventory } from '../../migration-engine/workspace-schema-inventory.js';
 import {
   workspaceSchemaV5Renames,
@@ -10,7 +11,6 @@ import {
 } from '../../migration-engine/workspace-schema-v5-contract.js';
 import { assertAssetFabricSchemaV5, assetFabricSchemaV5Tables } from './asset-fabric-schema-v5.js';
 import { assertToolReceiptSchemaV5, toolReceiptSchemaV5Tables } from './tool-receipt-schema-v5.js';
-import { tableExists, tableRowCount } from './workspace-migration-quarantine-v5.js';
 import { workspaceSchemaV5IndexesAndTriggers } from './workspace-schema-v5-finish.js';
 import { laggingConversations } from './workspace-schema-v5-repairs.js';
 

@@ -1,0 +1,55 @@
+import type { SQLiteConnection } from '../connection.js';
+import { type ColumnValues, rebuildTables } from '../migration-engine/rebuild-tables.js';
+import type { MigrationFindings } from '../migration-engine/step-types.js';
+import { tableColumns } from '../migration-engine/table-facts.js';
+import { confirmStep } from './step-verification.js';
+import { dropProjectPackageTriggers } from './v5/workspace-schema-v5.js';
+import { installWorkspaceIdentityConstraints } from './workspace-identity-constraints.js';
+import { installWorkspaceSchema } from './workspace-schema.js';
+
+const canvasTables = ['vevavi_views', 'vevavi_nodes', 'vevavi_edges', 'vevavi_revisions', 'vevavi_fragments'];
+
+const triggersOfSessions = [
+  'trg_sessions_owner_insert',
+  'trg_sessions_owner_update',
+  'trg_sessions_scope_insert',
+  'trg_sessions_scope_update',
+  'trg_vevavi_delete_legacy_sessions',
+];
+
+/**
+ * In schema 1 the content of a canvas could belong to the conversation that had first shown it, and a conversation had one
+ * parent for two meanings. Foreign keys must be off.
+ */
+export function applyWorkspaceSchemaV2(database: SQLiteConnection): MigrationFindings {
+  dropProjectPackageTriggers(database);
+  for (const trigger of triggersOfSessions) database.exec(`DROP TRIGGER IF EXISTS ${trigger};`);
+  const ofConversations = canvasTables.filter((table) => tableColumns(database, table).has('session_id'));
+  const owner = { vevavi_id: 'coalesce(vevavi_id, session_id)' };
+  const tables = Object.fromEntries(ofConversations.map((table) => [table, owner]));
+  rebuildTables(database, { ...tables, ...outdatedSessions(database) }, () =>
+    installWorkspaceSchema(database, { foundationVersion: 2 }),
+  );
+  installWorkspaceIdentityConstraints(database);
+  return { schemaVersion: 2, retiredCompatibilityColumns: canvasTables.length + 2 };
+}
+
+function outdatedSessions(database: SQLiteConnection): Record<string, ColumnValues> {
+  const columns = tableColumns(database, 'sessions');
+  const parentOf = (link: string, scope: string) =>
+    `coalesce(${link}, CASE scope WHEN '${scope}' THEN parent_session_id END)`;
+  if (columns.has('parent_session_id')) {
+    return {
+      sessions: {
+        forked_from_session_id: parentOf('forked_from_session_id', 'vevavi'),
+        opened_from_session_id: parentOf('opened_from_session_id', 'node'),
+      },
+    };
+  }
+  return columns.has('pi_session_file') ? { sessions: {} } : {};
+}
+
+/** The tables themselves change again in later steps. */
+export function verifyWorkspaceSchemaV2(database: SQLiteConnection): MigrationFindings {
+  return confirmStep(database, { title: 'Workspace Schema V2', findings: {}, inForce: true });
+}
