@@ -6,7 +6,10 @@ import type { ComponentUpdateSnapshot, FeaturedSkill } from '../../shared/contra
 import { activePiRunNodeIds } from '../agent/engine/active-pi-runs.js';
 import { conversationTranscriptActivities } from '../agent/transcripts/agent-transcript.js';
 import type { RuntimeNotifier } from '../host-link/runtime-notifier.js';
-import { WorkspaceMigrationService } from '../infrastructure/sqlite/migrations/workspace-migration-service.js';
+import {
+  type PreparedWorkspaceUpgrade,
+  WorkspaceMigrationService,
+} from '../infrastructure/sqlite/migrations/workspace-migration-service.js';
 import { RuntimeSQLiteDatabase } from '../infrastructure/sqlite/runtime-sqlite-database.js';
 import { createRuntimeStatePublisher, type RuntimeStatePublisher } from '../publication/runtime-state-publisher.js';
 import { acquireRuntimeInstanceLock } from './runtime-instance-lock.js';
@@ -42,10 +45,10 @@ export function openWorkspace(input: OpenWorkspaceInput): OpenWorkspace {
     sourceVersion: launch.migrationSourceWorkspaceVersion,
     targetVersion: launch.migrationTargetWorkspaceVersion,
   };
-  refuseForeignData(launch.databasePath, migration);
+  const prepared = prepareUpgrade(launch.databasePath, migration);
   const database = new RuntimeSQLiteDatabase(launch.databasePath);
   const workspace = createWorkspaceRuntime(database.connection, {
-    migration,
+    migration: { ...migration, ...(prepared && { prepared }) },
     agentDataRoot: launch.agentDataRoot,
     managedProjectsRoot: launch.managedProjectsRoot,
     managedImportsRoot: join(launch.artifactRoot, 'imports'),
@@ -78,10 +81,13 @@ export function openWorkspace(input: OpenWorkspaceInput): OpenWorkspace {
   };
 }
 
-/** Data of another version stay as they are. Opening them for writing would already change their journal mode. */
-function refuseForeignData(databasePath: string, migration: WorkspaceRuntimeOptions['migration']): void {
-  if (!existsSync(databasePath)) return;
-  readWorkspaceDatabase(databasePath, (database) =>
+/** Data that cannot be taken stay as they are. Opening them for writing would already change their journal mode. */
+function prepareUpgrade(
+  databasePath: string,
+  migration: WorkspaceRuntimeOptions['migration'],
+): PreparedWorkspaceUpgrade | undefined {
+  if (!existsSync(databasePath)) return undefined;
+  return readWorkspaceDatabase(databasePath, (database) =>
     new WorkspaceMigrationService({ database, ...migration }).preflight(),
   );
 }

@@ -4,6 +4,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { describe, expect, it } from 'vitest';
+import { writeEarlierWorkspace } from '../testing/earlier-workspace.js';
 import { openDataRoot, runtimeProgram, startRuntime } from './runtime-process-fixture.js';
 
 it('announces itself on a new data root and shows an empty workspace', async () => {
@@ -23,22 +24,40 @@ it('says on its error output why it does not start', async () => {
 });
 
 it.each([
-  ['newer', 12, 'Workspace data version is too new'],
-  ['older', 10, 'cannot upgrade workspace data of schema 10 yet'],
-])('leaves %s data byte for byte as they were', async (_, schema, reason) => {
+  [
+    'newer',
+    "UPDATE metadata SET value = 12 WHERE key = 'workspace_schema_version'",
+    'Workspace data version is too new',
+  ],
+  ['damaged', "UPDATE vevavi_nodes SET data_json = ''", 'source contains invalid JSON: vevavi_nodes.data_json'],
+])('leaves %s data byte for byte as they were', async (_, change, reason) => {
   const { folder, launchArguments } = openDataRoot();
   const [path = ''] = launchArguments;
-  const database = new Database(path); // not in the journal mode that we use
-  database.exec(`
-    CREATE TABLE projects (id TEXT);
-    CREATE TABLE metadata (key TEXT, value TEXT);
-    INSERT INTO metadata VALUES ('workspace_schema_version', '${schema}');
-  `);
+  writeEarlierWorkspace(path, { schemaVersion: 4 });
+  const database = new Database(path);
+  database.exec(change);
+  database.pragma('journal_mode = DELETE'); // not the one that we use
   database.close();
   const before = readFileSync(path);
   expect((await startRuntime(launchArguments.with(8, '1')).exit).errors).toContain(reason);
   expect(readFileSync(path).equals(before)).toBe(true);
   expect(readdirSync(join(folder, 'state')).filter((name) => !name.endsWith('.lock'))).toEqual(['workspace.sqlite']);
+});
+
+it.each([1, 4, 9])('opens a workspace of schema %i, in which the user can go on', async (schemaVersion) => {
+  const { folder, launchArguments } = openDataRoot();
+  const [path = ''] = launchArguments;
+  writeEarlierWorkspace(path, { schemaVersion, projectFolder: join(folder, 'Projects', 'Herons') });
+  const { ready, ask, send, snapshot } = startRuntime(launchArguments.with(8, `${schemaVersion}`));
+  await ready;
+  const report = await ask({ kind: 'query', query: { type: 'runtime.migration.report' } });
+  expect(report).toMatchObject({ ok: true, data: { sourceVersion: schemaVersion, targetVersion: 11 } });
+
+  await send({ type: 'session.setActive', sessionId: 'talk' });
+  const titles = async () => (await snapshot()).activeVevavi!.nodes.map(({ data }) => data.title);
+  expect(await titles()).toEqual(['Heron', 'Reeds']);
+  await send({ type: 'vevavi.undo', sessionId: 'talk' });
+  expect(await titles()).toEqual(['Heron']);
 });
 
 it('goes on after requests that nobody can carry out, and says what is wrong with each', async () => {

@@ -1,7 +1,10 @@
 import type { ConversationTimelineDelta } from '../../shared/contracts/application.js';
 import type { RuntimeMigrationReport } from '../../shared/contracts/runtime-queries.js';
 import type { SQLiteConnection } from '../infrastructure/sqlite/connection.js';
-import { WorkspaceMigrationService } from '../infrastructure/sqlite/migrations/workspace-migration-service.js';
+import {
+  type PreparedWorkspaceUpgrade,
+  WorkspaceMigrationService,
+} from '../infrastructure/sqlite/migrations/workspace-migration-service.js';
 import { SQLiteDomainEventOutboxRepository } from '../infrastructure/sqlite/sqlite-domain-event-outbox-repository.js';
 import { SQLiteEventConsumerCheckpointRepository } from '../infrastructure/sqlite/sqlite-event-consumer-checkpoint-repository.js';
 import { SQLiteUnitOfWork } from '../infrastructure/sqlite/sqlite-unit-of-work.js';
@@ -12,7 +15,7 @@ import { createWorkspaceStore, type WorkspaceStore, type WorkspaceStoreOptions }
 export interface WorkspaceRuntimeOptions
   extends Omit<WorkspaceStoreOptions, 'schemaReady' | 'bootstrap' | 'onDomainEventsCommitted'> {
   /** The upgrade that the host has announced to the user. */
-  migration?: { runId: string; sourceVersion: number; targetVersion: number };
+  migration?: { runId: string; sourceVersion: number; targetVersion: number; prepared?: PreparedWorkspaceUpgrade };
   onConversationTimelineDelta?: (delta: ConversationTimelineDelta) => void;
 }
 

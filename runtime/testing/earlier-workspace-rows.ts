@@ -87,7 +87,10 @@ const rowsOfSchema4 = (projectFolder: string): [table: string, row: Row][] => [
   ['session_transcripts', { session_id: 'talk', format: 'pi-jsonl-v1', relative_locator: 'talk.jsonl' }],
   ['messages', { id: 'question', session_id: 'talk', role: 'user', kind: 'message', content: 'Which colour?' }],
   ['messages', { id: 'answer', session_id: 'talk', role: 'assistant', kind: 'message', content: 'Grey and white.' }],
-  ['messages', { id: 'sync', session_id: 'talk', role: 'system', kind: 'event', content: '已同步到 Project 工作目录：/' }],
+  [
+    'messages',
+    { id: 'sync', session_id: 'talk', role: 'system', kind: 'event', content: '已同步到 Project 工作目录：/' },
+  ],
   [
     'messages',
     {
@@ -100,7 +103,10 @@ const rowsOfSchema4 = (projectFolder: string): [table: string, row: Row][] => [
   ],
 
   ['operation_runs', { id: 'run', session_id: 'talk', status: 'completed', context_json: runContext }],
-  ['operation_runs', { id: 'pi-run', session_id: 'about-heron', runtime_kind: 'pi', node_id: 'heron', status: 'failed' }],
+  [
+    'operation_runs',
+    { id: 'pi-run', session_id: 'about-heron', runtime_kind: 'pi', node_id: 'heron', status: 'failed' },
+  ],
   ['workflow_steps', { id: 'step', run_id: 'run', session_id: 'talk', tool_call_id: 'draw', ...imageStep }],
   ['workflow_steps', { id: 'step-2', run_id: 'run', session_id: 'talk', tool_call_id: 'redraw', ...imageStep }],
   ['workflow_step_edges', { id: 'order', run_id: 'run', source_step_id: 'step', target_step_id: 'step-2' }],
@@ -138,7 +144,10 @@ const rowsOfSchema4 = (projectFolder: string): [table: string, row: Row][] => [
     'artifact_verifications',
     { id: 'verdict', session_id: 'talk', run_id: 'run', workflow_step_id: 'step', status: 'passed' },
   ],
-  ['project_artifact_deliveries', { version_id: 'picture', project_id: 'herons', folder_id: 'folder', status: 'pending' }],
+  [
+    'project_artifact_deliveries',
+    { version_id: 'picture', project_id: 'herons', folder_id: 'folder', status: 'pending' },
+  ],
   ['tool_vevavi_effects', { effect_id: 'move', session_id: 'talk' }],
   ['tool_asset_effects', { effect_id: 'deliver', session_id: 'talk' }],
   ['memories', { id: 1, content: 'The user draws herons', target: 'memory' }],
@@ -193,7 +202,10 @@ const rowsOfSchema4 = (projectFolder: string): [table: string, row: Row][] => [
     'asset_fabric_versions',
     { id: 'asset-1', asset_id: 'asset', media_kind: 'image', integrity_status: 'unverified_legacy' },
   ],
-  ['asset_fabric_catalog_entries', { scope_id: 'home', asset_id: 'asset', pinned_version_id: 'asset-1', title: 'Heron' }],
+  [
+    'asset_fabric_catalog_entries',
+    { scope_id: 'home', asset_id: 'asset', pinned_version_id: 'asset-1', title: 'Heron' },
+  ],
 ];
 
 const imageStep = { tool_name: 'image.generate', kind: 'creative', status: 'completed' };
@@ -231,7 +243,10 @@ function durableTask(id: string, resourceLease: { lease_token: string }): [table
       'workflow_scheduler_v2_steps',
       { run_id: id, item_id: 'item', status: 'running', ...lease, resource_keys_json: JSON.stringify([id]) },
     ],
-    ['workflow_scheduler_v2_resource_leases', { resource_key: id, run_id: id, item_id: 'item', ...lease, ...resourceLease }],
+    [
+      'workflow_scheduler_v2_resource_leases',
+      { resource_key: id, run_id: id, item_id: 'item', ...lease, ...resourceLease },
+    ],
     [
       'workflow_scheduler_v2_bindings',
       {

@@ -1,3 +1,4 @@
+import { mkdirSync } from 'node:fs';
 import { openSQLiteConnection, type SQLiteConnection } from '../infrastructure/sqlite/connection.js';
 import { SQLiteMigrationRunner } from '../infrastructure/sqlite/migration-engine/migration-runner.js';
 import { createWorkspaceMigrationRegistry } from '../infrastructure/sqlite/migrations/workspace-migration-registry.js';
@@ -8,7 +9,7 @@ import { installLegacyTables } from './legacy-workspace-tables.js';
 export interface EarlierWorkspaceOptions {
   /** 1 to 10. */
   schemaVersion: number;
-  /** The folder of its one project, which need not exist. */
+  /** The folder of its one project, which is made. Without it there is none on the disk. */
   projectFolder?: string;
 }
 
@@ -17,12 +18,16 @@ export interface EarlierWorkspaceOptions {
  * canvases, undo steps, conversations, runs, permissions and paid generations.
  */
 export function writeEarlierWorkspace(databasePath: string, options: EarlierWorkspaceOptions): void {
-  const { schemaVersion, projectFolder = '/projects/Herons' } = options;
+  const { schemaVersion, projectFolder } = options;
+  if (projectFolder) mkdirSync(projectFolder, { recursive: true });
   const database = openSQLiteConnection(databasePath);
   try {
     const lastByHand = Math.min(schemaVersion, 4);
     installEarlierSchema(database, lastByHand);
-    fillEarlierWorkspace(database, { projectFolder, schemaVersion: lastByHand });
+    fillEarlierWorkspace(database, {
+      projectFolder: projectFolder ?? '/projects/Herons',
+      schemaVersion: lastByHand,
+    });
     upgrade(database, schemaVersion);
     // The first schema kept no record of its version.
     if (schemaVersion > 1) {
@@ -56,7 +61,9 @@ function installFirstSchema(database: SQLiteConnection): void {
     )
     .all();
   for (const { name, sql } of tables) {
-    database.exec(`DROP TABLE ${name}; ${sql.replace(/vevavi_id TEXT( NOT NULL)?/, 'session_id TEXT, vevavi_id TEXT')};`);
+    database.exec(
+      `DROP TABLE ${name}; ${sql.replace(/vevavi_id TEXT( NOT NULL)?/, 'session_id TEXT, vevavi_id TEXT')};`,
+    );
   }
   database.exec(`
     ALTER TABLE sessions ADD COLUMN parent_session_id TEXT;

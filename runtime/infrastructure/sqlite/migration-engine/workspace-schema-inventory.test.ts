@@ -105,6 +105,20 @@ it('digests rows whatever their order, and notices every change', () => {
   expect(digest()).not.toBe(before);
 });
 
+it('puts short rows and long ones into one order', () => {
+  // Both begin alike for more than is kept in memory of the long one, and are told apart by what follows.
+  const alike = 'x'.repeat(900);
+  database.exec('CREATE TABLE rows (a TEXT, b TEXT, c TEXT)');
+  const insert = database.prepare('INSERT INTO rows VALUES (?, ?, ?)');
+  insert.run(alike, `${alike}a`, 'short');
+  insert.run(alike, `${alike}\0${'y'.repeat(5_000)}`, 'long');
+  const texts = [
+    JSON.stringify({ a: alike, b: `${alike}\0${'y'.repeat(5_000)}`, c: 'long' }),
+    JSON.stringify({ a: alike, b: `${alike}a`, c: 'short' }),
+  ];
+  expect(digestWorkspaceTable(database, 'rows')?.digest).toBe(sha256(`${texts.sort().join('\n')}\n`));
+});
+
 it('digests identities alone where the other columns may change', () => {
   database.exec("CREATE TABLE rows (a TEXT, b TEXT, c TEXT); INSERT INTO rows VALUES ('1', '2', '3'), ('1', '2', '4')");
   const before = digestWorkspaceTableIdentity(database, 'rows', ['b', 'a']);

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, describe, expect, it } from 'vitest';
 import { sha256Hex } from '../../../../platform/sha256-hex.js';
@@ -10,9 +10,9 @@ import {
 } from '../../../testing/workspace-database.js';
 import { openSQLiteConnection, type SQLiteConnection } from '../connection.js';
 import { MigrationPlanningService } from '../migration-engine/migration-planning-service.js';
+import { recordDiskStates, writeDiskState } from './disk-states.js';
 import type { MigrationExecutionContext } from './workspace-migration-registry.js';
 import { WorkspaceMigrationService } from './workspace-migration-service.js';
-import { installWorkspaceSchema } from './workspace-schema.js';
 
 const opened: TestWorkspaceDatabase[] = [];
 const open = (database: TestWorkspaceDatabase) => {
@@ -55,12 +55,12 @@ describe('a new database', () => {
 
   it('can be finished by the next start, whenever the first one was killed', () => {
     const first = open(createDatabase());
-    const states = recordStates(first, () => migrate(first.connection));
+    const states = recordDiskStates(first, () => migrate(first.connection));
 
     expect(states.length).toBeGreaterThan(1);
-    for (const [ordinal, files] of states.entries()) {
+    for (const [ordinal, state] of states.entries()) {
       const path = join(first.folder, `killed-${ordinal}.sqlite`);
-      for (const [ending, content] of files) writeFileSync(path + ending, content);
+      writeDiskState(path, state);
       const connection = openSQLiteConnection(path);
       try {
         expect(migrate(connection)).toBe('11');
@@ -117,7 +117,6 @@ describe('data that this version cannot take', () => {
   it.each([
     ['a newer schema', 'workspace_schema_version', '12', 'Workspace data version is too new: schema=12, reader=6'],
     ['a newer reader', 'workspace_minimum_reader_version', '12', 'too new: schema=11, reader=12'],
-    ['an older schema', 'workspace_schema_version', '6', 'cannot upgrade workspace data of schema 6 yet'],
   ])('is refused before anything is written: %s', (_, key, version, message) => {
     const { connection, path } = open(createWorkspaceDatabase());
     connection.prepare('UPDATE metadata SET value = ? WHERE key = ?').run(version, key);
@@ -128,12 +127,6 @@ describe('data that this version cannot take', () => {
     expect(() => migrate(connection)).toThrow(message);
     connection.pragma('wal_checkpoint(TRUNCATE)');
     expect(readFileSync(path).equals(before)).toBe(true);
-  });
-
-  it('counts as schema 1 while it has tables and no version', () => {
-    const { connection } = open(createDatabase());
-    installWorkspaceSchema(connection);
-    expect(() => migrate(connection)).toThrow('of schema 1 yet');
   });
 });
 
@@ -177,9 +170,9 @@ describe('an existing database', () => {
     });
 
     expect(service.preflight()).toMatchObject({
-      sourceVersion: 10,
+      plan: { sourceVersion: 10 },
       requiredFreeBytes: 7,
-      steps: [{ id: 'some-step' }],
+      steps: [{ descriptor: { id: 'some-step' } }],
     });
     expect(service.migrate()).toBe('11');
     const report = service.lastReport();
@@ -206,34 +199,6 @@ it.each([
   const { connection } = open(createDatabase());
   expect(() => new WorkspaceMigrationService({ database: connection, ...options })).toThrow(message);
 });
-
-/** The database file and its write-ahead log. */
-type DiskState = readonly (readonly [ending: string, content: Buffer])[];
-
-/**
- * Does the work and keeps what lay on the disk before each of its statements: exactly what a process that is killed
- * there leaves behind. Equal states are kept once.
- */
-function recordStates({ connection, path }: TestWorkspaceDatabase, work: () => void): DiskState[] {
-  const states = new Map<string, DiskState>();
-  const record = () => {
-    const endings = ['', '-wal'].filter((ending) => existsSync(path + ending));
-    const state = endings.map((ending) => [ending, readFileSync(path + ending)] as const);
-    states.set(state.map(([, content]) => sha256Hex(content)).join(), state);
-  };
-  const { exec, prepare } = connection;
-  connection.exec = (sql) => {
-    record();
-    return exec.call(connection, sql);
-  };
-  connection.prepare = ((sql: string) => {
-    record();
-    return prepare.call(connection, sql);
-  }) as typeof prepare;
-  work();
-  record();
-  return [...states.values()];
-}
 
 const tablesOfSchema11 = `
   agent_activity_events agent_approval_decisions agent_approval_session_grants agent_inputs agent_runs

@@ -1,4 +1,4 @@
-import type { MigrationEstimate, MigrationReport } from '../../../../shared/compatibility/migration.js';
+import type { MigrationReport } from '../../../../shared/compatibility/migration.js';
 import {
   assertWorkspaceSchemaReadable,
   currentWorkspaceSchemaVersion,
@@ -10,6 +10,7 @@ import { MigrationPlanningService } from '../migration-engine/migration-planning
 import { SQLiteMigrationRunner } from '../migration-engine/migration-runner.js';
 import {
   type MigrationExecutionHooks,
+  type PreparedMigrationPlan,
   SynchronousMigrationExecutionService,
 } from '../migration-engine/synchronous-migration-execution-service.js';
 import { tableExists } from '../migration-engine/table-facts.js';
@@ -29,17 +30,11 @@ export interface WorkspaceMigrationDependencies {
   /** The versions between which the host expects the data to be. */
   sourceVersion?: number;
   targetVersion?: number;
+  /** What `preflight` has found on the same data, which then need not be read again. */
+  prepared?: PreparedWorkspaceUpgrade;
 }
 
-export interface WorkspaceMigrationPreflight {
-  sourceVersion: number;
-  targetVersion: number;
-  planHash: string;
-  requiredFreeBytes: number;
-  requiresExclusiveAccess: boolean;
-  warnings: readonly string[];
-  steps: readonly { id: string; ordinal: number; estimate: MigrationEstimate }[];
-}
+export type PreparedWorkspaceUpgrade = PreparedMigrationPlan<MigrationExecutionContext>;
 
 /** Brings the workspace database to the present schema at every start, before anything else reads it. */
 export class WorkspaceMigrationService {
@@ -51,6 +46,7 @@ export class WorkspaceMigrationService {
   readonly #runId: string | undefined;
   readonly #sourceVersion: number | undefined;
   readonly #targetVersion: number;
+  readonly #prepared: PreparedWorkspaceUpgrade | undefined;
   #lastReport: MigrationReport | undefined;
 
   constructor(deps: WorkspaceMigrationDependencies) {
@@ -63,13 +59,15 @@ export class WorkspaceMigrationService {
     this.#runId = deps.runId;
     this.#sourceVersion = deps.sourceVersion;
     this.#targetVersion = deps.targetVersion ?? currentWorkspaceSchemaVersion;
+    this.#prepared = deps.prepared;
   }
 
   /** Gives the recorded schema version. Not inside a transaction: some steps must switch foreign keys off first. */
   migrate(): string {
     const isNew = !hasWorkspaceSchema(this.#database);
-    const { prepared, context } = this.#prepare();
-    const { steps } = this.#execution.execute(prepared, context, this.#hooks);
+    const plan = this.#createPlan();
+    const prepared = this.#prepared?.plan.hash === plan.hash ? this.#prepared : this.#prepare(plan);
+    const { steps } = this.#execution.execute(prepared, this.#contextOf(plan), this.#hooks);
     if (steps.length) adoptNewWorkspaceSchema(this.#database);
 
     // One transaction: tables without a version record would pass for schema 1 at the next start, and be refused.
@@ -82,44 +80,39 @@ export class WorkspaceMigrationService {
       failInterruptedShellRuns(this.#database, now);
     });
 
-    const { sourceVersion, targetVersion, hash } = prepared.plan;
+    const { sourceVersion, targetVersion, hash } = plan;
     this.#lastReport = Object.freeze({ sourceVersion, targetVersion, planHash: hash, steps });
     return String(readWorkspaceSchemaCompatibility(this.#database).schemaVersion);
   }
 
-  /** What `migrate` would do. Writes nothing. */
-  preflight(): WorkspaceMigrationPreflight {
-    const { plan, steps, requiredFreeBytes, requiresExclusiveAccess, warnings } = this.#prepare().prepared;
-    return {
-      sourceVersion: plan.sourceVersion,
-      targetVersion: plan.targetVersion,
-      planHash: plan.hash,
-      requiredFreeBytes,
-      requiresExclusiveAccess,
-      warnings,
-      steps: steps.map(({ descriptor, ordinal, estimate }) => ({ id: descriptor.id, ordinal, estimate })),
-    };
+  /** Plans what `migrate` would do, and refuses data that it could not take. Writes nothing. */
+  preflight(): PreparedWorkspaceUpgrade {
+    return this.#prepare(this.#createPlan());
   }
 
   lastReport(): MigrationReport | undefined {
     return this.#lastReport;
   }
 
-  #prepare() {
+  #createPlan(): WorkspaceUpgradePlan {
     const observedVersion = observeSchemaVersion(this.#database);
     if (observedVersion < (this.#sourceVersion ?? 1) || observedVersion > this.#targetVersion) {
       throw new Error('Current Workspace version is outside the declared migration plan');
     }
-    const plan = this.#planning.createPlan('workspace-db', observedVersion, this.#targetVersion);
-    const context: MigrationExecutionContext = {
-      database: this.#database,
-      runner: this.#runner,
-      ...(this.#runId !== undefined && { runId: this.#runId }),
-      planHash: plan.hash,
-    };
-    return { context, prepared: this.#execution.preflight(plan, context, this.#hooks) };
+    return this.#planning.createPlan('workspace-db', observedVersion, this.#targetVersion);
+  }
+
+  #prepare(plan: WorkspaceUpgradePlan): PreparedWorkspaceUpgrade {
+    return this.#execution.preflight(plan, this.#contextOf(plan), this.#hooks);
+  }
+
+  #contextOf({ hash: planHash }: WorkspaceUpgradePlan): MigrationExecutionContext {
+    const runId = this.#runId;
+    return { database: this.#database, runner: this.#runner, ...(runId !== undefined && { runId }), planHash };
   }
 }
+
+type WorkspaceUpgradePlan = PreparedWorkspaceUpgrade['plan'];
 
 function hasWorkspaceSchema(database: SQLiteConnection): boolean {
   return ['projects', 'canvases', 'sessions', 'vevavi_nodes'].some((table) => tableExists(database, table));

@@ -1,76 +1,12 @@
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
-import {
-  createDatabase,
-  createWorkspaceDatabase,
-  type TestWorkspaceDatabase,
-} from '../../../../testing/workspace-database.js';
+import { createWorkspaceDatabase, type TestWorkspaceDatabase } from '../../../../testing/workspace-database.js';
 import type { SQLiteConnection } from '../../connection.js';
 import { SQLiteMigrationRunner } from '../../migration-engine/migration-runner.js';
-import { readWorkspaceSchemaInventory } from '../../migration-engine/workspace-schema-inventory.js';
-import { installWorkspaceSchema } from '../workspace-schema.js';
-import { createCoreTargets, rebuildAgentDependents } from './core-targets-v5.js';
-import { applyWorkspaceSchemaV5, migrateWorkspaceSchemaV5 } from './workspace-schema-v5.js';
-import { preflightWorkspaceSchemaV5 } from './workspace-schema-v5-preflight.js';
 import { verifyWorkspaceSchemaV5 } from './workspace-schema-v5-verification.js';
 
 let workspace: TestWorkspaceDatabase;
 let database: SQLiteConnection;
 afterEach(() => workspace.dispose());
-
-describe('a workspace of schema 4', () => {
-  beforeEach(() => {
-    workspace = createDatabase();
-    database = workspace.connection;
-    installWorkspaceSchema(database);
-  });
-  const migrate = () => migrateWorkspaceSchemaV5(database, new SQLiteMigrationRunner(database));
-  const digest = () => readWorkspaceSchemaInventory(database).schemaDigest;
-
-  it('is taken over once while nobody has worked in it', () => {
-    const source = preflightWorkspaceSchemaV5(database);
-    expect(source).toMatchObject({ targetTablesAlreadyPresent: [], foreignKeyViolations: 0, warnings: [] });
-    expect(migrate()).toBe(true);
-    expect(migrate()).toBe(false);
-    expect(verifyWorkspaceSchemaV5(database)).toMatchObject({ schemaVersion: 5, integrity: 'ok', quarantineRows: 0 });
-  });
-
-  it.each([
-    ['a project', "INSERT INTO projects (id, name, created_at, updated_at) VALUES ('p', 'P', '', '')", 'projects'],
-    [
-      'a journal of its own',
-      'CREATE TABLE provider_execution_journal_meta (key, value)',
-      'provider_execution_journal_meta',
-    ],
-  ])('is refused and left as it is with %s', (_, sql, found) => {
-    database.exec(sql);
-    new SQLiteMigrationRunner(database).ensureJournalSchema();
-    const before = digest();
-    const refusal = `cannot upgrade workspace data from before schema 5 yet (found ${found})`;
-    expect(() => preflightWorkspaceSchemaV5(database)).toThrow(refusal);
-    expect(migrate).toThrow(refusal);
-    expect(digest()).toBe(before);
-  });
-
-  it.each([
-    ['DROP TABLE workflow_steps', 'Workspace V5 is missing core sources: workflow_steps'],
-    ['CREATE TABLE agent_runs (id)', 'Workspace V5 detected unknown targets: agent_runs'],
-  ])('is refused after %s', (sql, refusal) => {
-    database.exec('PRAGMA foreign_keys = OFF');
-    database.exec(sql);
-    expect(() => applyWorkspaceSchemaV5(database)).toThrow(refusal);
-  });
-
-  it('loses no row to a table that is replaced', () => {
-    createCoreTargets(database);
-    database.exec(`
-      PRAGMA foreign_keys = OFF;
-      INSERT INTO agent_inputs (id, run_id, session_id, content, status, created_at)
-      VALUES ('i', 'r', 's', 'Draw a heron', 'queued', '');
-    `);
-    expect(() => rebuildAgentDependents(database)).toThrow('found agent_inputs');
-    expect(database.prepare('SELECT content FROM agent_inputs').pluck().all()).toEqual(['Draw a heron']);
-  });
-});
 
 describe('the verification', () => {
   beforeEach(() => {

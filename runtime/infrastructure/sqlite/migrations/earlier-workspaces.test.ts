@@ -1,0 +1,238 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { describe, expect, it, onTestFinished } from 'vitest';
+import { temporaryFolder } from '../../../../platform/temporary-folder.js';
+import { writeEarlierWorkspace } from '../../../testing/earlier-workspace.js';
+import { createWorkspaceDatabase } from '../../../testing/workspace-database.js';
+import { openSQLiteConnection, type SQLiteConnection } from '../connection.js';
+import { tableRowCount } from '../migration-engine/table-facts.js';
+import { readWorkspaceSchemaInventory } from '../migration-engine/workspace-schema-inventory.js';
+import { digestWorkspaceTable } from '../migration-engine/workspace-table-digest.js';
+import { recordDiskStates, writeDiskState } from './disk-states.js';
+import { WorkspaceMigrationService } from './workspace-migration-service.js';
+
+function open(path: string): SQLiteConnection {
+  const connection = openSQLiteConnection(path);
+  onTestFinished(() => void connection.close());
+  return connection;
+}
+
+function earlierWorkspace(schemaVersion: number) {
+  const path = join(temporaryFolder(), 'workspace.sqlite');
+  writeEarlierWorkspace(path, { schemaVersion });
+  return { path, connection: open(path) };
+}
+
+function upgrade(database: SQLiteConnection) {
+  const service = new WorkspaceMigrationService({ database, runId: 'upgrade' });
+  service.migrate();
+  return service.lastReport()!;
+}
+
+const rows = (database: SQLiteConnection, sql: string) => database.prepare(sql).raw().all();
+const schemaDigest = (database: SQLiteConnection) => readWorkspaceSchemaInventory(database).schemaDigest;
+
+/** Everything but the times at which the upgrade itself ran. */
+function contentDigests(database: SQLiteConnection) {
+  const { objects } = readWorkspaceSchemaInventory(database);
+  const timed = [
+    'migration_journal',
+    'workspace_migration_quarantine',
+    'attention_items',
+    'project_package_outbox',
+    'metadata',
+  ];
+  return objects
+    .filter(({ type, name }) => type === 'table' && !timed.includes(name))
+    .map(({ name }) => digestWorkspaceTable(database, name));
+}
+
+const newWorkspace = createWorkspaceDatabase();
+const newSchemaDigest = schemaDigest(newWorkspace.connection);
+newWorkspace.dispose();
+
+describe.each([1, 2, 3, 4, 5, 6, 7, 8, 9, 10])('a workspace of schema %i', (version) => {
+  it('gets the schema of a new one and keeps what the user has made', () => {
+    const { connection } = earlierWorkspace(version);
+    const { steps } = upgrade(connection);
+    expect(steps).toHaveLength(11 - version);
+    expect(schemaDigest(connection)).toBe(newSchemaDigest);
+    expect(connection.pragma('foreign_key_check')).toEqual([]);
+
+    expect(rows(connection, 'SELECT project_id, canonical_path FROM project_folder_bindings')).toEqual([
+      ['herons', '/projects/Herons'],
+    ]);
+    expect(rows(connection, 'SELECT id, vevavi_id FROM vevavi_nodes ORDER BY rowid')).toEqual([
+      ['heron', 'studies'],
+      ['reeds', 'studies'],
+      ['sketch', 'first-talk'],
+    ]);
+    expect(rows(connection, 'SELECT id, reason FROM vevavi_revisions')).toEqual([['undo', 'Added "Reeds"']]);
+    expect(
+      rows(connection, 'SELECT id, forked_from_session_id, opened_from_session_id, thinking_level FROM sessions'),
+    ).toEqual([
+      ['talk', null, null, null],
+      ['first-talk', null, null, null],
+      ['fork', 'talk', null, null],
+      ['about-heron', null, 'talk', null],
+    ]);
+    expect(rows(connection, "SELECT id FROM messages WHERE kind = 'message' ORDER BY rowid")).toEqual([
+      ['question'],
+      ['answer'],
+    ]);
+    expect(rows(connection, 'SELECT id, kernel, owner_project_id, owner_vevavi_id FROM agent_runs')).toEqual([
+      ['run', 'tool_runtime', 'herons', 'studies'],
+      ['pi-run', 'pi', 'herons', 'studies'],
+    ]);
+    expect(rows(connection, 'SELECT session_id, source_approval_id FROM agent_approval_session_grants')).toEqual([
+      ['talk', 'approval'],
+    ]);
+  });
+});
+
+it('brings every row of schema 4 to its place, or into quarantine', () => {
+  const { connection } = earlierWorkspace(4);
+  upgrade(connection);
+
+  // One generation was on record without the number under which its result can be fetched.
+  expect(rows(connection, 'SELECT id, phase, external_execution_id FROM provider_executions')).toEqual([
+    ['paid', 'submitting', 'remote-1'],
+    ['migrated-observation:seen-done', 'committed', 'remote-2'],
+  ]);
+  expect(rows(connection, 'SELECT task_id, status FROM durable_tasks')).toEqual([
+    ['proven', 'running'],
+    ['unproven', 'needs_attention'],
+  ]);
+  expect(rows(connection, 'SELECT resource_key, lease_token FROM durable_resource_leases')).toEqual([
+    ['proven', 'token'],
+  ]);
+  expect(rows(connection, "SELECT task_id, reason_code FROM attention_items WHERE kind LIKE '%migration'")).toEqual([
+    ['unproven', 'running_lease_identity_mismatch'],
+  ]);
+  expect(rows(connection, 'SELECT durable_task_id FROM tool_receipts JOIN tool_events ON receipt_id = id')).toEqual([
+    ['proven'],
+  ]);
+  expect(rows(connection, 'SELECT agent_run_id, agent_tool_call_id, status FROM artifact_verifications')).toEqual([
+    ['run', 'step', 'passed'],
+  ]);
+  expect(rows(connection, 'SELECT agent_tool_call_id, owner_kind FROM artifact_object_manifests')).toEqual([
+    ['step', 'agent_tool_call'],
+  ]);
+  expect(rows(connection, "SELECT content FROM messages WHERE kind = 'event'")).toEqual([['I draw the heron now.']]);
+  // Seven messages were committed before, and the words of the run are the eighth.
+  expect(rows(connection, "SELECT timeline_revision FROM sessions WHERE id = 'talk'")).toEqual([[8]]);
+  expect(rows(connection, "SELECT document_revision FROM canvases WHERE id = 'studies'")).toEqual([[4]]);
+  expect(rows(connection, 'SELECT integrity_status FROM asset_fabric_versions')).toEqual([['unverified']]);
+  expect(rows(connection, "SELECT value FROM metadata WHERE key = 'asset_fabric.installed_at'")).toEqual([
+    ['2026-08-01T12:00:00.000Z'],
+  ]);
+  expect(
+    rows(connection, 'SELECT source_table, reason, count(*) FROM workspace_migration_quarantine GROUP BY 1, 2'),
+  ).toEqual([
+    ['asset_fabric_schema_state', 'superseded_schema_metadata', 1],
+    ['asset_fabric_scope_grants', 'broken_asset_reference', 1],
+    ['memories', 'retired_memory_state', 2],
+    ['pi_ambrel_execution_observations', 'provider_identity_unresolved', 1],
+    ['workflow_scheduler_v2_resource_leases', 'unproven_lease_identity', 1],
+    ['workflow_step_edges', 'retired_workflow_plan_edge', 1],
+  ]);
+  const [[payload]] = rows(
+    connection,
+    "SELECT payload_json FROM workspace_migration_quarantine WHERE source_table = 'workflow_step_edges'",
+  ) as [[string]];
+  expect(JSON.parse(payload)).toEqual({
+    id: 'order',
+    run_id: 'run',
+    source_step_id: 'step',
+    target_step_id: 'step-2',
+    relation: 'relation',
+  });
+});
+
+it('is finished by the next start, wherever the upgrade was killed, and no step runs twice', () => {
+  const workspace = earlierWorkspace(1);
+  const states = recordDiskStates(workspace, () => upgrade(workspace.connection));
+  const expected = contentDigests(workspace.connection);
+  const journal = 'SELECT id, started_at FROM migration_journal ORDER BY id';
+
+  expect(states.length).toBeGreaterThan(10);
+  for (const [ordinal, state] of states.entries()) {
+    const path = `${workspace.path}-killed-${ordinal}`;
+    writeDiskState(path, state);
+    const connection = open(path);
+    const done = tableRowCount(connection, 'migration_journal') ? rows(connection, journal) : [];
+    const { steps } = upgrade(connection);
+    expect(contentDigests(connection)).toEqual(expected);
+    expect(schemaDigest(connection)).toBe(newSchemaDigest);
+    expect(rows(connection, journal)).toEqual(expect.arrayContaining(done));
+    expect(steps.filter(({ result }) => result.details?.applied === false)).toHaveLength(
+      steps.length ? done.length : 0,
+    );
+    for (const { verification } of steps) expect(verification.details).toMatchObject({ journalRunId: 'upgrade' });
+  }
+});
+
+it('goes on after a full disk', () => {
+  const { connection } = earlierWorkspace(4);
+  connection.pragma(`max_page_count = ${(connection.pragma('page_count', { simple: true }) as number) + 5}`);
+  expect(() => upgrade(connection)).toThrow('database or disk is full');
+  expect(rows(connection, 'SELECT id FROM operation_runs')).toHaveLength(2);
+  connection.pragma('max_page_count = 1000000');
+  upgrade(connection);
+  expect(schemaDigest(connection)).toBe(newSchemaDigest);
+});
+
+const withoutReferences = (sql: string) => `PRAGMA foreign_keys = OFF; ${sql}; PRAGMA foreign_keys = ON;`;
+
+it.each([
+  ['DROP TABLE project_folders', 'is missing core sources: project_folders'],
+  ['CREATE TABLE agent_runs (id)', 'detected unknown targets: agent_runs'],
+  ['DROP TABLE workflow_scheduler_v2_bindings', 'detected an incomplete legacy Scheduler V2 table set'],
+  [
+    "INSERT INTO project_folders VALUES ('other', 'herons', '/other', 'Other', '')",
+    'Project has multiple folder bindings',
+  ],
+  [
+    "INSERT INTO project_folders SELECT 'other', 'storks', path, name, '' FROM project_folders",
+    'folder canonical paths conflict',
+  ],
+  [
+    "INSERT INTO extension_contributions VALUES ('x', 'x', 'x', 1, '{}', printf('%064d', 0))",
+    'Extension placeholder table is not empty; automatic deletion was rejected',
+  ],
+  ["UPDATE vevavi_nodes SET data_json = ''", 'source contains invalid JSON: vevavi_nodes.data_json'],
+  ["UPDATE workflow_steps SET status = 'paused'", 'workflow_steps.status contains unknown value paused'],
+  [
+    "UPDATE workflow_scheduler_v2_bindings SET projected_step_id = 'step'",
+    'contains a scheduler-owned Tool Call without a valid Durable Task binding',
+  ],
+  ["DELETE FROM sessions WHERE id = 'talk'", 'source has foreign-key corruption'],
+])('refuses data before it changes anything: %s', (sql, refusal) => {
+  const { connection, path } = earlierWorkspace(4);
+  connection.exec(withoutReferences(sql));
+  connection.pragma('wal_checkpoint(TRUNCATE)');
+  const before = readFileSync(path);
+  expect(() => upgrade(connection)).toThrow(`Workspace V5 ${refusal}`);
+  connection.pragma('wal_checkpoint(TRUNCATE)');
+  expect(readFileSync(path).equals(before)).toBe(true);
+});
+
+it('refuses canvases that share a folder', () => {
+  const { connection } = earlierWorkspace(2);
+  connection.exec("UPDATE canvases SET directory_path = 'Studies'");
+  expect(() => upgrade(connection)).toThrow('Workspace V3 Vevavi directory conflicts: herons/Studies');
+});
+
+it('removes noise from conversations, but not more than a start has time for', () => {
+  const { connection } = earlierWorkspace(6);
+  const add = connection.prepare(
+    `INSERT INTO messages (id, session_id, role, kind, content, created_at)
+     VALUES (?, 'talk', 'system', 'event', 'SYNCED to the project working directory: /', '')`,
+  );
+  const noise = rows(connection, "SELECT id FROM messages WHERE kind = 'event' AND role = 'system'").length;
+  for (let count = noise; count <= 2000; count += 1) add.run(`noise-${count}`);
+  expect(() => upgrade(connection)).toThrow('duration 2001ms exceeds the blocking-short budget');
+  connection.exec("DELETE FROM messages WHERE id = 'noise-2000'");
+  upgrade(connection);
+  expect(rows(connection, "SELECT id FROM messages WHERE role = 'system'")).toEqual([]);
+});
