@@ -8,6 +8,7 @@ import { RuntimeAuthTokenClient } from './host-link/runtime-auth-token-client.js
 import { RuntimeHtmlArtifactRenderer } from './host-link/runtime-html-artifact-renderer.js';
 import { createRuntimeNotifier } from './host-link/runtime-notifier.js';
 import { TaskScope } from './kernel/task-scope.js';
+import { clearAbandonedArtifacts } from './modules/artifact-store/clear-abandoned-artifacts.js';
 import { createModelCatalogPublication } from './publication/model-catalog-publication.js';
 import { configureSkillDiscovery } from './skills/skill-discovery.js';
 import { composeAgentEngine, type RuntimeParts } from './start-up/compose-agent-engine.js';
@@ -84,6 +85,10 @@ const lifecycle = new RuntimeLifecycleCoordinator({
     ),
   onDurableTaskRecoveryChanged: () => publisher.notifySnapshot(),
   updateCli: (signal) => componentUpdates.updateCli(signal),
+  repairFiles: async (signal) => {
+    await clearAbandonedArtifacts(services.artifactObjectManifests, launch.artifactRoot);
+    await services.repairProjectFiles(signal);
+  },
   closeTargets: [
     { name: 'html-artifact-renderer', close: () => htmlRenderer.close() },
     { name: 'approval-service', close: () => engine.approvals.close() },

@@ -1,15 +1,19 @@
 import { randomUUID } from 'node:crypto';
 import {
-  constants,
-  copyFileSync,
+  type BigIntStats,
   existsSync,
+  linkSync,
+  lstatSync,
   mkdirSync,
   readdirSync,
   renameSync,
   rmSync,
+  statSync,
   writeFileSync,
 } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
+import { largeFileBytes, passOnSha256 } from '../../platform/known-content.js';
+import { copyContent } from './copy-content.js';
 import { type FileContentIdentity, identifyFile } from './identify-file.js';
 import { cutToBytes } from './project-names.js';
 
@@ -28,10 +32,7 @@ export function writeTextAtomic(targetPath: string, content: string): void {
 
 /** Not flushed: media are large, and the source is still there. */
 export function copyFileAtomic(sourcePath: string, targetPath: string): void {
-  replaceFile(targetPath, (temporaryPath) => {
-    // Where the file system can, both files share their blocks until one is changed.
-    copyFileSync(sourcePath, temporaryPath, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
-  });
+  replaceFile(targetPath, (temporaryPath) => copyContent(sourcePath, temporaryPath));
 }
 
 /** Lets `write` make the whole file under another name first, so that readers find the old one or the new one. */
@@ -40,11 +41,34 @@ export function replaceFile(targetPath: string, write: (temporaryPath: string) =
   const temporaryPath = temporarySibling(targetPath);
   try {
     write(temporaryPath);
+    const written = statSync(temporaryPath, { bigint: true });
     renameSync(temporaryPath, targetPath);
+    keepIdentity(written, targetPath);
   } catch (error) {
     removeTemporaryFile(temporaryPath);
     throw error;
   }
+}
+
+/** Gives a finished file its name, unless another one has it: then it answers false. */
+export function placeNewFile(temporaryPath: string, targetPath: string): boolean {
+  const before = statSync(temporaryPath, { bigint: true });
+  try {
+    // Unlike a rename, a link never replaces.
+    linkSync(temporaryPath, targetPath);
+    removeTemporaryFile(temporaryPath);
+  } catch {
+    // Taken, or a drive without links, on which there is nothing better than to look first.
+    if (lstatSync(targetPath, { throwIfNoEntry: false })) return false;
+    renameSync(temporaryPath, targetPath);
+  }
+  keepIdentity(before, targetPath);
+  return true;
+}
+
+/** What is known of a large file's content stays known under its new name. */
+function keepIdentity(before: BigIntStats, newPath: string): void {
+  if (before.size >= largeFileBytes) passOnSha256(before, statSync(newPath, { bigint: true }));
 }
 
 function temporarySibling(targetPath: string): string {

@@ -1,5 +1,7 @@
 import { createHash } from 'node:crypto';
-import { closeSync, constants, fstatSync, openSync, readSync } from 'node:fs';
+import { type BigIntStats, closeSync, constants, fstatSync, openSync, readSync } from 'node:fs';
+import { type FileHandle, open } from 'node:fs/promises';
+import { knownSha256, largeFileBytes, rememberSha256 } from '../../platform/known-content.js';
 
 export interface FileContentIdentity {
   /** SHA-256 in lower-case hexadecimal. */
@@ -32,6 +34,46 @@ export function identifyFile(
   });
 }
 
+/**
+ * The same for a file that may be large: others get their turn while it is read. Whoever asks for the identity of the file
+ * afterwards has it at once.
+ */
+export async function readFileIdentity(
+  filePath: string,
+  messages: FileIdentityMessages,
+  signal?: AbortSignal,
+): Promise<FileContentIdentity> {
+  const file = await open(filePath, refusingLinks);
+  try {
+    const status = await file.stat({ bigint: true });
+    if (!status.isFile()) throw new Error(messages.notRegular);
+    const byteSize = Number(status.size);
+    const contentHash = knownSha256(status) ?? (await hashInPieces(file, status, messages.cutShort, signal));
+    return { contentHash, byteSize };
+  } finally {
+    await file.close();
+  }
+}
+
+async function hashInPieces(
+  file: FileHandle,
+  status: BigIntStats,
+  messageWhenChanged: string,
+  signal?: AbortSignal,
+): Promise<string> {
+  const hash = createHash('sha256');
+  const options = { autoClose: false, highWaterMark: chunkBytes, signal };
+  for await (const chunk of file.createReadStream(options)) hash.update(chunk);
+  if (!isSameState(status, await file.stat({ bigint: true }))) throw new Error(messageWhenChanged);
+  const contentHash = hash.digest('hex');
+  rememberSha256(status, contentHash);
+  return contentHash;
+}
+
+function isSameState(before: BigIntStats, after: BigIntStats): boolean {
+  return (['size', 'mtimeNs', 'ctimeNs'] as const).every((member) => before[member] === after[member]);
+}
+
 /** Closes the file on every way out. */
 export function withOpenFile<T>(descriptor: number, work: (descriptor: number) => T): T {
   try {
@@ -43,6 +85,17 @@ export function withOpenFile<T>(descriptor: number, work: (descriptor: number) =
 
 /** The SHA-256 of the first bytes, read in pieces through one buffer. */
 export function hashOpenFile(descriptor: number, byteSize: number, messageWhenCutShort: string): string {
+  if (byteSize < largeFileBytes) return hashBytes(descriptor, byteSize, messageWhenCutShort);
+  const before = fstatSync(descriptor, { bigint: true });
+  const known = knownSha256(before);
+  if (known !== undefined && before.size === BigInt(byteSize)) return known;
+  const contentHash = hashBytes(descriptor, byteSize, messageWhenCutShort);
+  const after = fstatSync(descriptor, { bigint: true });
+  if (isSameState(before, after) && after.size === BigInt(byteSize)) rememberSha256(after, contentHash);
+  return contentHash;
+}
+
+function hashBytes(descriptor: number, byteSize: number, messageWhenCutShort: string): string {
   const hash = createHash('sha256');
   const buffer = Buffer.allocUnsafe(Math.min(byteSize, chunkBytes));
   let position = 0;

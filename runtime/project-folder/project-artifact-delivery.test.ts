@@ -70,47 +70,53 @@ describe('the readable name', () => {
 });
 
 describe('a delivery', () => {
-  it('is made once, and never over a file with other content', () => {
-    const first = deliver('one');
+  it('is made once, and never over a file with other content', async () => {
+    const first = await deliver('one');
     expect(first).toEqual({
       absolutePath: join(projectRoot, 'outputs', 'images', 'Sunset.jpg'),
       relativePath: 'outputs/images/Sunset.jpg',
       reused: false,
     });
-    expect(deliver('one')).toEqual({ ...first, reused: true });
-    expect(deliver('two').relativePath).toBe('outputs/images/Sunset 2.jpg');
-    expect(deliver('six').relativePath).toBe('outputs/images/Sunset 3.jpg');
-    expect(deliver('two')).toMatchObject({ relativePath: 'outputs/images/Sunset 2.jpg', reused: true });
+    expect(await deliver('one')).toEqual({ ...first, reused: true });
+    expect((await deliver('two')).relativePath).toBe('outputs/images/Sunset 2.jpg');
+    expect((await deliver('six')).relativePath).toBe('outputs/images/Sunset 3.jpg');
+    expect(await deliver('two')).toMatchObject({ relativePath: 'outputs/images/Sunset 2.jpg', reused: true });
     expect(readFileSync(first.absolutePath, 'utf8')).toBe('one');
     expect(readdirSync(join(projectRoot, 'outputs', 'images'))).toHaveLength(3);
-    expect(deliver('one', { role: 'source' }).relativePath).toBe('assets/images/Sunset.jpg');
+    expect((await deliver('one', { role: 'source' })).relativePath).toBe('assets/images/Sunset.jpg');
   });
 
-  it('refuses a source that is not the promised one, before it makes a folder', () => {
+  it('refuses a source that is not the promised one, before it makes a folder', async () => {
     for (const change of [{ contentHash: sha256Hex('other') }, { size: 4 }]) {
-      expect(() => deliver('one', change)).toThrow('Project Artifact source does not match the immutable version');
+      await expect(deliver('one', change)).rejects.toThrow(
+        'Project Artifact source does not match the immutable version',
+      );
     }
-    expect(() => deliver('one', { contentHash: sha256Hex('one').toUpperCase() })).toThrow('contentHash is invalid');
-    expect(() => deliver('')).toThrow('Project Artifact size is invalid');
-    expect(() => deliver('one', { sourcePath: folder })).toThrow('Project Artifact source is not a regular file');
+    await expect(deliver('one', { contentHash: sha256Hex('one').toUpperCase() })).rejects.toThrow(
+      'contentHash is invalid',
+    );
+    await expect(deliver('')).rejects.toThrow('Project Artifact size is invalid');
+    await expect(deliver('one', { sourcePath: folder })).rejects.toThrow(
+      'Project Artifact source is not a regular file',
+    );
     expect(readdirSync(projectRoot)).toEqual([]);
   });
 
-  it('does not leave the project through a link', () => {
+  it('does not leave the project through a link', async () => {
     const outside = join(folder, 'outside');
     mkdirSync(outside);
     symlinkSync(outside, join(projectRoot, 'outputs'));
-    expect(() => deliver('one')).toThrow('Project outputs path is not a trusted directory');
+    await expect(deliver('one')).rejects.toThrow('Project outputs path is not a trusted directory');
 
     mkdirSync(join(projectRoot, 'assets', 'images'), { recursive: true });
     symlinkSync(join(outside, 'planted.jpg'), join(projectRoot, 'assets', 'images', 'Sunset.jpg'));
-    expect(deliver('one', { role: 'source' }).relativePath).toBe('assets/images/Sunset 2.jpg');
+    expect((await deliver('one', { role: 'source' })).relativePath).toBe('assets/images/Sunset 2.jpg');
     expect(readdirSync(outside)).toEqual([]);
   });
 
-  it('says so when the drive with the project is not connected', () => {
+  it('says so when the drive with the project is not connected', async () => {
     rmSync(projectRoot, { recursive: true });
-    expect(() => deliver('one')).toThrow('Project working directory is unavailable');
+    await expect(deliver('one')).rejects.toThrow('Project working directory is unavailable');
     expect(existsSync(projectRoot)).toBe(false);
   });
 });

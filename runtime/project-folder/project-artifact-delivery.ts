@@ -1,11 +1,11 @@
-import { randomUUID } from 'node:crypto';
-import { constants, copyFileSync, lstatSync, mkdirSync, realpathSync, renameSync } from 'node:fs';
-import { basename, dirname, join } from 'node:path';
+import { lstatSync, mkdirSync, realpathSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { isNativePathInside, toPortableRelativePath } from '../../platform/native-path.js';
 import type { MediaKind } from '../../shared/contracts/foundation.js';
 import { artifactCategories, artifactCategory, artifactFileName } from './artifact-file-name.js';
-import { removeTemporaryFile } from './atomic-files.js';
-import { type FileContentIdentity, identifyFile } from './identify-file.js';
+import { placeNewFile, removeTemporaryFile } from './atomic-files.js';
+import { copyContentAside } from './copy-content.js';
+import { type FileContentIdentity, readFileIdentity } from './identify-file.js';
 import { numberedNames } from './project-names.js';
 import { canonicalProjectRoot } from './project-paths.js';
 
@@ -33,21 +33,53 @@ export const projectAssetDirectories: readonly string[] = artifactCategories.map
 
 /**
  * Puts a copy of an immutable file where the user finds it. Other programs work in this folder too, so nothing in it is
- * taken on trust, and a file with other content is never written over.
+ * taken on trust, and a file with other content is never written over. Large files hold nobody up.
  */
-export function deliverArtifactToProject(input: ProjectArtifactDeliveryInput): ProjectArtifactDeliveryResult {
+export async function deliverArtifactToProject(
+  input: ProjectArtifactDeliveryInput,
+): Promise<ProjectArtifactDeliveryResult> {
   const expected = expectedIdentity(input);
-  if (!isSameContent(identify(input.sourcePath), expected)) {
+  if (!isSameContent(await identify(input.sourcePath), expected)) {
     throw new Error('Project Artifact source does not match the immutable version');
   }
-  const { projectRoot, folder } = prepareDeliveryFolder(input);
-  const { stem, extension } = artifactFileName(input.name, input.kind);
-  for (const name of numberedNames(stem, extension)) {
-    const target = join(folder, name);
-    const reused = holdsContent(target, expected);
-    if (!reused && lstatSync(target, { throwIfNoEntry: false })) continue;
-    if (!reused) copyVerified(input.sourcePath, target, expected);
-    return { ...locateDelivery(projectRoot, folder, target), reused };
+  const place = prepareDeliveryFolder(input);
+  // The same content may be on its way there already. Then it is found when that is done.
+  const copyPath = join(place.folder, `.${expected.contentHash}.tmp`);
+  while (copiesUnderWay.has(copyPath)) await copiesUnderWay.get(copyPath);
+  const delivery = deliver(input, expected, place, copyPath);
+  copiesUnderWay.set(
+    copyPath,
+    delivery.catch(() => {}),
+  );
+  try {
+    return await delivery;
+  } finally {
+    copiesUnderWay.delete(copyPath);
+  }
+}
+
+const copiesUnderWay = new Map<string, Promise<unknown>>();
+
+async function deliver(
+  { sourcePath, name, kind }: ProjectArtifactDeliveryInput,
+  expected: FileContentIdentity,
+  { projectRoot, folder }: DeliveryFolder,
+  copyPath: string,
+): Promise<ProjectArtifactDeliveryResult> {
+  const { stem, extension } = artifactFileName(name, kind);
+  try {
+    let isCopied = false;
+    for (const fileName of numberedNames(stem, extension)) {
+      const target = join(folder, fileName);
+      if (!lstatSync(target, { throwIfNoEntry: false })) {
+        if (!isCopied) await copyAside(sourcePath, copyPath, expected);
+        isCopied = true;
+        if (placeNewFile(copyPath, target)) return { ...locateDelivery(projectRoot, folder, target), reused: false };
+      }
+      if (await holdsContent(target, expected)) return { ...locateDelivery(projectRoot, folder, target), reused: true };
+    }
+  } finally {
+    removeTemporaryFile(copyPath);
   }
   throw new Error('Could not allocate a unique Project Artifact filename');
 }
@@ -58,23 +90,28 @@ function expectedIdentity({ contentHash, size }: ProjectArtifactDeliveryInput): 
   return { contentHash, byteSize: size };
 }
 
-function identify(filePath: string): FileContentIdentity {
+function identify(filePath: string): Promise<FileContentIdentity> {
   const notRegular = 'Project Artifact source is not a regular file';
   const cutShort = 'Project Artifact changed while it was read';
-  return identifyFile(filePath, { notRegular, cutShort }, { followLinks: false });
+  return readFileIdentity(filePath, { notRegular, cutShort });
 }
 
 function isSameContent(left: FileContentIdentity, right: FileContentIdentity): boolean {
   return left.contentHash === right.contentHash && left.byteSize === right.byteSize;
 }
 
-function holdsContent(filePath: string, expected: FileContentIdentity): boolean {
+async function holdsContent(filePath: string, expected: FileContentIdentity): Promise<boolean> {
   const status = lstatSync(filePath, { throwIfNoEntry: false });
   // The size first: it spares reading large files of the same name.
-  return !!status?.isFile() && status.size === expected.byteSize && isSameContent(identify(filePath), expected);
+  return !!status?.isFile() && status.size === expected.byteSize && isSameContent(await identify(filePath), expected);
 }
 
-function prepareDeliveryFolder(input: ProjectArtifactDeliveryInput): { projectRoot: string; folder: string } {
+interface DeliveryFolder {
+  projectRoot: string;
+  folder: string;
+}
+
+function prepareDeliveryFolder(input: ProjectArtifactDeliveryInput): DeliveryFolder {
   const projectRoot = canonicalProjectRoot(input.projectRoot);
   const collection = join(projectRoot, input.role === 'source' ? 'assets' : 'outputs');
   const category = join(collection, artifactCategory(input.name, input.kind));
@@ -92,18 +129,13 @@ function ensurePlainFolder(path: string): void {
   if (!lstatSync(path).isDirectory()) throw new Error('Project outputs path is not a trusted directory');
 }
 
-/** The copy takes its readable name only when its content is proven. */
-function copyVerified(sourcePath: string, target: string, expected: FileContentIdentity): void {
-  const temporaryPath = join(dirname(target), `.${basename(target)}.${randomUUID()}.tmp`);
-  try {
-    copyFileSync(sourcePath, temporaryPath, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
-    if (!isSameContent(identify(temporaryPath), expected)) {
-      throw new Error('Project Artifact replica integrity check failed');
-    }
-    renameSync(temporaryPath, target);
-  } catch (error) {
-    removeTemporaryFile(temporaryPath);
-    throw error;
+/** Under a name that nobody looks for, and that the next try finds if this process ends meanwhile. */
+async function copyAside(sourcePath: string, copyPath: string, expected: FileContentIdentity): Promise<void> {
+  removeTemporaryFile(copyPath);
+  await copyContentAside(sourcePath, copyPath);
+  // That of a large file is known; what is small is read once more.
+  if (!isSameContent(await identify(copyPath), expected)) {
+    throw new Error('Project Artifact replica integrity check failed');
   }
 }
 

@@ -19,6 +19,7 @@ function coordinate(options: Partial<RuntimeLifecycleOptions> = {}) {
     recoverDurableTasks: async () => clean,
     onDurableTaskRecoveryChanged: note('changed'),
     updateCli: async () => {},
+    repairFiles: async () => {},
     closeTargets: ['store', 'database', 'lock'].map((name) => ({ name, close: note(`close ${name}`) })),
     wait: async (delayMs) => void events.push(`wait ${delayMs}`),
     ...options,

@@ -21,6 +21,8 @@ export interface RuntimeLifecycleOptions {
   recoverDurableTasks(startup: boolean): Promise<DurableTaskRecoveryReport>;
   onDurableTaskRecoveryChanged(report: DurableTaskRecoveryReport): void;
   updateCli(signal: AbortSignal): Promise<void>;
+  /** Finishes or clears what the last process has left half done to files. It may copy large ones. */
+  repairFiles(signal: AbortSignal): Promise<void>;
   /** Closed at the end, in this order. */
   closeTargets: readonly CloseTarget[];
   taskScope?: TaskScope;
@@ -58,7 +60,7 @@ export class RuntimeLifecycleCoordinator {
   /** Gives what `ready` gives. */
   start(): Promise<void> {
     if (this.#startupRecovery) return this.#startupRecovery;
-    const { modelCatalog, startSkillPackageAutoUpdate, updateCli } = this.#options;
+    const { modelCatalog, startSkillPackageAutoUpdate, updateCli, repairFiles } = this.#options;
     this.#running.push(() => modelCatalog.stop());
     // A refresh cannot be broken off, so the end of the process does not wait for it.
     this.#runInBackground('runtime.model-catalog', 'model-catalog:startup', (signal) =>
@@ -73,6 +75,7 @@ export class RuntimeLifecycleCoordinator {
       this.#recoverAtStart(),
     );
     this.#runInBackground('runtime.cli-update', 'package:ambrel-cli', updateCli, 5 * minuteMs);
+    this.#runInBackground('runtime.file-repair', 'files:startup', repairFiles, 60 * minuteMs);
     return this.#startupRecovery;
   }
 

@@ -1,4 +1,5 @@
 import { ProjectArtifactDeliveryService } from '../modules/artifact-delivery/project-artifact-delivery-service.js';
+import { repairProjectFiles } from '../modules/artifact-delivery/repair-project-files.js';
 import { SQLiteProjectArtifactDeliveryRepository } from '../modules/artifact-delivery/sqlite-project-artifact-delivery-repository.js';
 import { ArtifactAssetIngestService } from '../modules/assets/artifact-asset-ingest-service.js';
 import { ArtifactLibraryQueryService } from '../modules/assets/artifact-library-query-service.js';
@@ -12,12 +13,12 @@ import type {
   ArtifactVersionRestoreService,
   MaterialLibraryService,
   PiArtifactCollectionDeliveryService,
-  ProjectArtifactDeliveryService as ProjectArtifactDeliveries,
 } from './services-to-come.js';
 import { type StoreContext, standIn } from './store-context.js';
 import type { StoreFoundation } from './store-services.js';
 import type { VevaviDocumentServices } from './vevavi-document-wiring.js';
 import type { VevaviFileServices } from './vevavi-file-wiring.js';
+import { createVevaviHost } from './vevavi-host.js';
 import type { WorkspaceServices } from './workspace-wiring.js';
 
 export interface AssetServices {
@@ -25,14 +26,16 @@ export interface AssetServices {
   runtimeAssetAccess: RuntimeAssetAccessService;
   artifactAssetIngest: ArtifactAssetIngestService;
   artifactVersionRecording: ArtifactVersionRecordingService;
-  projectArtifactDeliveryService: ProjectArtifactDeliveries;
+  projectArtifactDeliveryService: ProjectArtifactDeliveryService;
+  /** After the start, on which it would weigh. */
+  repairProjectFiles(signal: AbortSignal): Promise<void>;
   materialLibrary: MaterialLibraryService;
   artifactVersionRestore: ArtifactVersionRestoreService;
   piArtifactCollectionDelivery: PiArtifactCollectionDeliveryService;
 }
 
 export function wireAssets(
-  { database, now, services }: StoreContext,
+  context: StoreContext,
   built: StoreFoundation &
     AssetFoundationServices &
     ConversationServices &
@@ -40,8 +43,18 @@ export function wireAssets(
     VevaviDocumentServices &
     VevaviFileServices,
 ): AssetServices {
+  const { database, now, services } = context;
   const { assetFabric, artifactVerifications, artifactVersionWrites: versionWrites, assetLabel } = built;
   const assetIngest = new ArtifactAssetIngestService(assetFabric);
+  const repository = new SQLiteProjectArtifactDeliveryRepository({ database, now });
+  const deliveries = new ProjectArtifactDeliveryService({
+    repository,
+    projectWorkspaces: built.projectWorkspaceQueries,
+    assetFabric,
+    assetLabel,
+    conversationCopy: built.conversationCopy,
+    host: createVevaviHost(context),
+  });
   return {
     artifactLibraryQueries: new ArtifactLibraryQueryService(new SQLiteArtifactLibraryReadRepository(database)),
     runtimeAssetAccess: new RuntimeAssetAccessService({
@@ -58,15 +71,8 @@ export function wireAssets(
       assetFabric,
       now,
     }),
-    projectArtifactDeliveryService: Object.assign(
-      new ProjectArtifactDeliveryService({
-        repository: new SQLiteProjectArtifactDeliveryRepository(database),
-        projectWorkspaces: built.projectWorkspaceQueries,
-        assetLabel,
-      }),
-      // Nothing is delivered into the folders of projects yet, so no delivery waits to be repaired.
-      { reconcilePendingProjectArtifactDeliveries: () => {}, reconcileVevaviProjectFiles: () => {} },
-    ),
+    projectArtifactDeliveryService: deliveries,
+    repairProjectFiles: (signal) => repairProjectFiles({ repository, deliveries }, signal),
     materialLibrary: standIn<MaterialLibraryService>('MaterialLibraryService'),
     artifactVersionRestore: standIn<ArtifactVersionRestoreService>('ArtifactVersionRestoreService'),
     piArtifactCollectionDelivery: standIn<PiArtifactCollectionDeliveryService>('PiArtifactCollectionDeliveryService'),

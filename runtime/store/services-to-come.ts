@@ -8,7 +8,6 @@ import type {
 } from '../../shared/contracts/vevavi.js';
 import type { AssetFabricGateway } from '../modules/asset-fabric/asset-fabric.js';
 import type { VevaviHost } from '../modules/vevavi/ports/vevavi-host.js';
-import type { VevaviProjectFiles } from '../modules/vevavi/ports/vevavi-neighbours.js';
 
 /*
  * What is asked today of services that nobody has built. Whoever builds one deletes its interface here, and the compiler
@@ -19,14 +18,6 @@ import type { VevaviProjectFiles } from '../modules/vevavi/ports/vevavi-neighbou
 export interface ProviderExecutionJournal {
   recoverInterruptedExecutions(options: { everyLeaseLapsed: boolean }): void;
   get(id: string): { sessionId: string; agentToolCallId: string } | undefined;
-}
-
-/** Keeps files of the project folder and versions of artifacts together. */
-export interface ProjectArtifactDeliveryService
-  extends VevaviProjectFiles,
-    Pick<VevaviHost, 'createProjectFileArtifactCandidate' | 'projectFileForVersion'> {
-  reconcilePendingProjectArtifactDeliveries(): void;
-  reconcileVevaviProjectFiles(): void;
 }
 
 /** Brings materials onto the canvas, and keeps them in order. */

@@ -13,7 +13,7 @@ export interface StartUpStep {
 export function createStartUpSteps(services: StoreServices): readonly StartUpStep[] {
   const { providerExecutions, artifactVerifications, runtimeRecovery, sessionNavigation } = services;
   const { workspaceCreation, workspaceVevaviPathOperations, workspaceProjectionReconciliation } = services;
-  const { projectPackageProjections, projectArtifactDeliveryService, sampleWorkspaceBootstrap } = services;
+  const { projectPackageProjections, sampleWorkspaceBootstrap } = services;
   const step = (name: string, run: (options: MaintenanceOptions) => unknown): StartUpStep => ({
     name,
     run: () => void run({ onFailure: (failure) => reportProject(services, name, failure) }),
@@ -35,10 +35,6 @@ export function createStartUpSteps(services: StoreServices): readonly StartUpSte
     ),
     step('workspace-missing-canvas-recovery', (options) => workspaceCreation.recoverMissingVevavies(options)),
     step('sample-workspace-asset-reconciliation', () => sampleWorkspaceBootstrap.repairSampleAssetReplicas()),
-    step('project-artifact-delivery-reconciliation', () =>
-      projectArtifactDeliveryService.reconcilePendingProjectArtifactDeliveries(),
-    ),
-    step('vevavi-project-file-reconciliation', () => projectArtifactDeliveryService.reconcileVevaviProjectFiles()),
     step('workspace-projection-reconciliation', (options) => workspaceProjectionReconciliation.run(options)),
     step('project-package-reconciliation', (options) => projectPackageProjections.reconcile(options)),
     step('session-restoration', () => sessionNavigation.restoreVevaviSessionAfterRuntimeStart()),

@@ -37,8 +37,6 @@ it('migrates and repairs a database that it opens itself, and closes it', () => 
     'workspace-canvas-directory-alignment',
     'workspace-missing-canvas-recovery',
     'sample-workspace-asset-reconciliation',
-    'project-artifact-delivery-reconciliation',
-    'vevavi-project-file-reconciliation',
     'workspace-projection-reconciliation',
     'project-package-reconciliation',
     'session-restoration',

@@ -1,4 +1,6 @@
-/** A file that was delivered into a project folder. The user may have changed or removed it since. */
+import type { ProjectDeliveryRole } from './project-file-delivery.js';
+
+/** A file of the project folder that holds a version. The user may have changed or removed it since. */
 export interface DeliveredProjectFile {
   versionId: string;
   folderId: string;
@@ -8,7 +10,43 @@ export interface DeliveredProjectFile {
   projectRoot: string;
 }
 
+/** Each version has one place in the folder of a project. */
+export interface ProjectDeliveryKey {
+  versionId: string;
+  projectId: string;
+  folderId: string;
+}
+
+/** What a delivery is of. It never changes. */
+export interface ProjectDeliveryIdentity {
+  role: ProjectDeliveryRole;
+  contentHash: string;
+  totalBytes: number;
+}
+
+/** A delivery as the start finds it. */
+export interface StoredProjectDelivery
+  extends ProjectDeliveryKey,
+    Pick<ProjectDeliveryIdentity, 'role' | 'totalBytes'> {
+  projectRoot: string;
+  /** Absent while it is pending or after it has failed. */
+  relativePath?: string;
+  /** A conversation of the project that may read the version. */
+  sessionId: string;
+}
+
+/** Joins the transaction of the caller. */
 export interface ProjectArtifactDeliveryRepository {
   /** Of these versions, those that were delivered into the folder of the session's project. */
   listCompletedProjectFiles(sessionId: string, versionIds: readonly string[]): DeliveredProjectFile[];
+  /** Of these versions, those that a card of the session's project holds in its own file. */
+  listCardFiles(sessionId: string, versionIds: readonly string[]): DeliveredProjectFile[];
+  findDelivery(key: ProjectDeliveryKey): ProjectDeliveryIdentity | undefined;
+  /** One that is completed stays so. */
+  upsertPendingDelivery(key: ProjectDeliveryKey, identity: ProjectDeliveryIdentity): void;
+  markDeliveryCompleted(key: ProjectDeliveryKey, relativePath: string): void;
+  markDeliveryFailed(key: ProjectDeliveryKey, error: string): void;
+  listDeliveries(): StoredProjectDelivery[];
+  /** The cards without a file of their own, in projects that have a folder. */
+  listCardsWithoutFile(): { sessionId: string; vevaviId: string; kind: string; dataJson: string }[];
 }

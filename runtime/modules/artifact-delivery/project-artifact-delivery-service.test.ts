@@ -1,7 +1,18 @@
-import { mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { randomUUID } from 'node:crypto';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { dirname, join } from 'node:path';
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { sha256Hex } from '../../../platform/sha256-hex.js';
+import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import { openWiredServices } from '../../store/wired-services-fixture.js';
 import { insertRow } from '../asset-fabric/insert-row.js';
 
@@ -30,7 +41,27 @@ function openProject() {
       updated_at: '',
     });
   const deliveries = services.projectArtifactDeliveryService;
-  return { services, deliveries, outside: folder, sessionId, cwdId, root, write, deliver };
+  /** What was made outside the project, listed as a version. */
+  const makeVersion = (name: string, content: string): ArtifactItem => {
+    const localPath = join(folder, `${randomUUID()}.artifact`);
+    writeFileSync(localPath, content);
+    const item = { id: randomUUID(), name, kind: 'image' as const, localPath, size: content.length };
+    const contentHash = sha256Hex(content);
+    const recording = {
+      sessionId,
+      vevaviNodeId: 'node',
+      item: { ...item, contentHash },
+      metadata: { provider: 'test' },
+    };
+    return services.artifactVersionRecording.record(recording);
+  };
+  const statusOf = (item: ArtifactItem) =>
+    database
+      .prepare('SELECT status, relative_path AS path, error FROM project_artifact_deliveries WHERE version_id = ?')
+      .get(item.assetRef!.versionId);
+  const repair = () => services.repairProjectFiles(new AbortController().signal);
+  const project = { services, database, deliveries, outside: folder, sessionId, cwdId, root };
+  return { ...project, write, deliver, makeVersion, statusOf, repair };
 }
 
 describe('a file of the project folder as an artifact', () => {
@@ -136,5 +167,76 @@ describe('the delivered file of a version', () => {
     deliver('outside', '../cat.png');
     deliver('inside', 'cat.png');
     expect([...deliveries.projectFilesForVersions(sessionId, ['outside', 'inside']).keys()]).toEqual(['inside']);
+  });
+});
+
+describe('a result', () => {
+  it('comes into the project folder once, under its name', async () => {
+    const { deliveries, sessionId, cwdId, root, makeVersion } = openProject();
+    const items = [makeVersion('Cat.png', 'cat'), makeVersion('Cat.png', 'dog')];
+    const delivered = await deliveries.syncGeneratedArtifactsToProject(sessionId, items);
+    expect(delivered).toMatchObject([
+      { relativePath: 'outputs/images/Cat.png', reused: false, role: 'output' },
+      { relativePath: 'outputs/images/Cat 2.png', reused: false },
+    ]);
+    const versionId = items[1]!.assetRef!.versionId;
+    const location = { cwdId, projectRelativePath: 'outputs/images/Cat 2.png' };
+    expect(await deliveries.ensureProjectFileForVersion(sessionId, versionId)).toEqual(location);
+    const again = Promise.all(items.map((item) => deliveries.syncGeneratedArtifactsToProject(sessionId, [item])));
+    expect(await again).toMatchObject([[{ reused: true }], [{ reused: true }]]);
+    expect(readdirSync(join(root, 'outputs/images')).sort()).toEqual(['Cat 2.png', 'Cat.png']);
+  });
+
+  it('comes back after its copy was deleted, and after a crash before the copy was made', async () => {
+    const { services, deliveries, sessionId, root, makeVersion, statusOf, repair } = openProject();
+    const [deleted, planned] = [makeVersion('Deleted.png', 'cat'), makeVersion('Planned.png', 'dog')];
+    await deliveries.syncGeneratedArtifactsToProject(sessionId, [deleted]);
+    rmSync(join(root, 'outputs/images/Deleted.png'));
+    deliveries.prepareProjectArtifactDeliveries(sessionId, [planned]);
+    expect(statusOf(planned)).toMatchObject({ status: 'pending' });
+    // The process ended while it copied.
+    writeFileSync(join(root, `outputs/images/.${planned.contentHash}.tmp`), 'd');
+    await repair();
+    expect(readFileSync(join(root, 'outputs/images/Deleted.png'), 'utf8')).toBe('cat');
+    expect(readFileSync(join(root, 'outputs/images/Planned.png'), 'utf8')).toBe('dog');
+    expect(readdirSync(join(root, 'outputs/images'))).toHaveLength(2);
+    expect(services.conversationTimeline.listText(sessionId)).toEqual([]);
+  });
+
+  it('waits until there is a place for it', async () => {
+    const { deliveries, sessionId, root, outside, makeVersion, statusOf, repair } = openProject();
+    const item = makeVersion('Cat.png', 'cat');
+    symlinkSync(outside, join(root, 'outputs'));
+    await expect(deliveries.syncGeneratedArtifactsToProject(sessionId, [item])).rejects.toThrow(
+      'delivery did not complete: Cat.png: Project outputs path is not a trusted directory',
+    );
+    expect(statusOf(item)).toMatchObject({ status: 'failed', path: null });
+    expect(await deliveries.syncGeneratedArtifactsToProject(sessionId, [item], { strict: false })).toEqual([]);
+    const warn = vi.spyOn(console, 'warn').mockReturnValue();
+    await repair();
+    expect(warn).toHaveBeenCalledOnce();
+    rmSync(join(root, 'outputs'));
+    renameSync(root, `${root} away`);
+    await repair();
+    renameSync(`${root} away`, root);
+    await repair();
+    expect(statusOf(item)).toEqual({ status: 'completed', path: 'outputs/images/Cat.png', error: null });
+  });
+
+  it('is copied from a file that still holds it', async () => {
+    const { services, deliveries, sessionId, root, outside, makeVersion } = openProject();
+    const item = makeVersion('Cat.png', 'cat');
+    const { versionId } = item.assetRef!;
+    writeFileSync(item.localPath!, 'cow');
+    await expect(deliveries.ensureProjectFileForVersion(sessionId, versionId)).rejects.toThrow('currently unavailable');
+    const runtimeLocator = join(outside, 'second copy');
+    services.assetFabric.recordAvailableFileReplica(sessionId, versionId, { connectorId: 'test', runtimeLocator });
+    await expect(deliveries.ensureProjectFileForVersion(sessionId, versionId)).rejects.toThrow('currently unavailable');
+    writeFileSync(runtimeLocator, 'cat');
+    expect(await deliveries.ensureProjectFileForVersion(sessionId, versionId)).toMatchObject({
+      projectRelativePath: 'assets/images/Cat.png',
+    });
+    expect(existsSync(join(root, 'outputs'))).toBe(false);
+    await expect(deliveries.syncGeneratedArtifactsToProject(sessionId, [item])).rejects.toThrow('identity conflicts');
   });
 });

@@ -1,23 +1,53 @@
 import { randomUUID } from 'node:crypto';
+import { realpathSync } from 'node:fs';
 import { posix } from 'node:path';
 import type { ArtifactItem, ProjectFileLocation } from '../../../shared/contracts/assets.js';
+import type { ConversationCopy } from '../../../shared/copy/persisted-conversation-copy.js';
+import { normalizeAgentToolBatchError } from '../../kernel/normalize-agent-tool-batch-error.js';
 import { type AssetLabel, inspectRuntimeAssetFile, vevaviFileKind } from '../../project-folder/asset-file-guards.js';
-import { canonicalProjectRoot } from '../../project-folder/project-paths.js';
+import { deliverArtifactToProject } from '../../project-folder/project-artifact-delivery.js';
+import { canonicalProjectRoot, projectRelativePath } from '../../project-folder/project-paths.js';
+import type { AssetFabricGateway } from '../asset-fabric/asset-fabric.js';
 import type { ProjectFileCandidateInput } from '../assets/artifact-version.js';
+import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
 import type { ProjectWorkspace } from '../workspace/project-workspace.js';
+import { findProvenReplica } from './find-proven-replica.js';
 import type {
   DeliveredProjectFile,
   ProjectArtifactDeliveryRepository,
+  ProjectDeliveryKey,
 } from './project-artifact-delivery-repository.js';
 import { findProjectFile, normalizeProjectFilePath } from './project-file.js';
+import {
+  type CompletedProjectDelivery,
+  type ImmutableFileItem,
+  isImmutableFileItem,
+  type ProjectDeliveryRole,
+} from './project-file-delivery.js';
 
 export interface ProjectArtifactDeliveryDependencies {
   repository: ProjectArtifactDeliveryRepository;
   projectWorkspaces: { get(sessionId: string): ProjectWorkspace };
+  assetFabric: Pick<
+    AssetFabricGateway,
+    'getVersion' | 'listAvailableReplicas' | 'markReplicaOffline' | 'recordAvailableFileReplica'
+  >;
   assetLabel: AssetLabel;
+  conversationCopy: ConversationCopy;
+  host: Pick<VevaviHost, 'addSystemEvent'>;
 }
 
-/** Keeps files of the project folder and versions of artifacts together. */
+export interface ProjectDeliveryOptions {
+  /** `output` unless given. */
+  role?: ProjectDeliveryRole;
+  /** Unless it is false, a file that could not be copied fails the call, after all others have been tried. */
+  strict?: boolean;
+}
+
+/**
+ * Keeps files of the project folder and versions of artifacts together. A delivery is noted before its file is copied, so
+ * that the next start makes up for what a crash, a full disk or a missing drive has kept back.
+ */
 export class ProjectArtifactDeliveryService {
   readonly #deps: ProjectArtifactDeliveryDependencies;
 
@@ -43,9 +73,16 @@ export class ProjectArtifactDeliveryService {
     };
   }
 
-  /** Where the versions lie in the folder of the session's project. Those that do not are left out. */
+  /**
+   * Where the versions lie in the folder of the session's project: as the file of a card, or where they were delivered.
+   * Those that do not are left out.
+   */
   projectFilesForVersions(sessionId: string, versionIds: readonly string[]): Map<string, ProjectFileLocation> {
-    const files = this.#deps.repository.listCompletedProjectFiles(sessionId, versionIds);
+    const { repository } = this.#deps;
+    const files = [
+      ...repository.listCompletedProjectFiles(sessionId, versionIds),
+      ...repository.listCardFiles(sessionId, versionIds),
+    ];
     // A project has one folder.
     const root = files[0] && availableRoot(files[0].projectRoot);
     return new Map(root === undefined ? [] : files.flatMap((file) => locate(root, file)));
@@ -54,6 +91,132 @@ export class ProjectArtifactDeliveryService {
   projectFileForVersion(sessionId: string, versionId: string): ProjectFileLocation | undefined {
     return this.projectFilesForVersions(sessionId, [versionId]).get(versionId);
   }
+
+  /** Copies the version into the project folder unless it is there. Nothing for a project without a folder. */
+  async ensureProjectFileForVersion(
+    sessionId: string,
+    versionId: string,
+    role: ProjectDeliveryRole = 'source',
+  ): Promise<ProjectFileLocation | undefined> {
+    const present = this.projectFileForVersion(sessionId, versionId);
+    if (present) return present;
+    await this.deliverVersion(sessionId, versionId, role);
+    return this.projectFileForVersion(sessionId, versionId);
+  }
+
+  /** The same although the version lies there as the file of a card. */
+  async deliverVersion(sessionId: string, versionId: string, role: ProjectDeliveryRole): Promise<void> {
+    const { repository, projectWorkspaces, assetFabric } = this.#deps;
+    const detail = assetFabric.getVersion(sessionId, versionId);
+    if (detail.shape !== 'file') return;
+    const replica = await findProvenReplica(assetFabric, sessionId, detail);
+    const { id: projectId, folder } = projectWorkspaces.get(sessionId);
+    if (!folder) return;
+    const { assetId, name, mediaKind: kind } = detail;
+    const item = { id: versionId, name, kind, assetRef: { assetId, versionId, shape: 'file' as const }, ...replica };
+    const key = { versionId, projectId, folderId: folder.id };
+    // What was once delivered as a result is no source, whoever asks for it later.
+    const knownRole = repository.findDelivery(key)?.role ?? role;
+    this.#prepare(key, item, knownRole);
+    const ownPath = visiblePath(folder.path, replica.localPath);
+    if (ownPath === undefined) await this.#deliver(sessionId, item, knownRole);
+    else this.#complete(sessionId, key, { absolutePath: replica.localPath, relativePath: ownPath });
+  }
+
+  /**
+   * Copies the items into the project folder, where the user finds them under their names. Call it after the commit of
+   * the change that they belong to, with `prepareProjectArtifactDeliveries` in that change: then they come for certain.
+   */
+  async syncGeneratedArtifactsToProject(
+    sessionId: string,
+    items: readonly ArtifactItem[],
+    { role = 'output', strict = true }: ProjectDeliveryOptions = {},
+  ): Promise<CompletedProjectDelivery[]> {
+    const { projectWorkspaces, conversationCopy, host } = this.#deps;
+    if (!projectWorkspaces.get(sessionId).folder) return [];
+    this.prepareProjectArtifactDeliveries(sessionId, items, role);
+    const completed: CompletedProjectDelivery[] = [];
+    const failures: string[] = [];
+    for (const item of items) {
+      try {
+        completed.push(await this.#deliver(sessionId, item, role));
+      } catch (error) {
+        failures.push(`${this.#deps.assetLabel(item.name)}: ${messageOf(error)}`);
+      }
+    }
+    if (failures.length === 0) return completed;
+    // Fails when the conversation was deleted meanwhile, and then there is nobody to tell.
+    projectWorkspaces.get(sessionId);
+    host.addSystemEvent(sessionId, conversationCopy('artifact.projectSyncRetry'));
+    if (!strict) return completed;
+    throw new Error(`Project working-directory delivery did not complete: ${failures.join('; ')}`);
+  }
+
+  /** Notes what is to be delivered. Joins the transaction of the caller. */
+  prepareProjectArtifactDeliveries(
+    sessionId: string,
+    items: readonly ArtifactItem[],
+    role: ProjectDeliveryRole = 'output',
+  ): void {
+    const { id: projectId, folder } = this.#deps.projectWorkspaces.get(sessionId);
+    if (!folder) return;
+    for (const item of items.filter(isImmutableFileItem)) {
+      this.#prepare({ versionId: item.assetRef.versionId, projectId, folderId: folder.id }, item, role);
+    }
+  }
+
+  /** One delivery that was prepared. What goes wrong is noted with it. */
+  async #deliver(sessionId: string, item: ArtifactItem, role: ProjectDeliveryRole): Promise<CompletedProjectDelivery> {
+    if (!isImmutableFileItem(item)) throw new Error('missing immutable file replica');
+    const { id: projectId, folder } = this.#deps.projectWorkspaces.get(sessionId);
+    if (!folder) throw new Error('Project working directory is unavailable');
+    const { name, kind, contentHash, size, localPath, assetRef } = item;
+    const key = { versionId: assetRef.versionId, projectId, folderId: folder.id };
+    try {
+      const file = await deliverArtifactToProject({
+        projectRoot: folder.path,
+        sourcePath: localPath,
+        name,
+        kind,
+        contentHash,
+        size,
+        role,
+      });
+      this.#complete(sessionId, key, file);
+      return { ...key, ...file, role };
+    } catch (error) {
+      this.#deps.repository.markDeliveryFailed(key, messageOf(error));
+      throw error;
+    }
+  }
+
+  #prepare(
+    key: ProjectDeliveryKey,
+    { name, contentHash, size: totalBytes }: ImmutableFileItem,
+    role: ProjectDeliveryRole,
+  ): void {
+    const { repository, assetLabel } = this.#deps;
+    const known = repository.findDelivery(key);
+    const isSame =
+      !known || (known.role === role && known.contentHash === contentHash && known.totalBytes === totalBytes);
+    if (!isSame) throw new Error(`Project Artifact delivery identity conflicts: ${assetLabel(name)}`);
+    repository.upsertPendingDelivery(key, { role, contentHash, totalBytes });
+  }
+
+  #complete(
+    sessionId: string,
+    key: ProjectDeliveryKey,
+    { absolutePath, relativePath }: { absolutePath: string; relativePath: string },
+  ): void {
+    const { repository, assetFabric } = this.#deps;
+    const replica = { connectorId: `project.workspace:${key.folderId}`, runtimeLocator: absolutePath };
+    assetFabric.recordAvailableFileReplica(sessionId, key.versionId, replica);
+    repository.markDeliveryCompleted(key, relativePath);
+  }
+}
+
+function messageOf(error: unknown): string {
+  return normalizeAgentToolBatchError(error instanceof Error ? error.message : String(error));
 }
 
 /** Nothing while the drive is not connected. */
@@ -77,5 +240,15 @@ function locate(
   } catch {
     // The folder belongs to the user, who may have moved, replaced or deleted the file.
     return [];
+  }
+}
+
+/** Where the user sees the file in the project, if it lies there. What we keep under `.ambrel` is not for them. */
+function visiblePath(projectRoot: string, localPath: string): string | undefined {
+  try {
+    const path = projectRelativePath(realpathSync.native(projectRoot), localPath);
+    return path.startsWith('.ambrel/') ? undefined : path;
+  } catch {
+    return undefined;
   }
 }

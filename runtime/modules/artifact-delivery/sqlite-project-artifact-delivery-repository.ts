@@ -1,29 +1,126 @@
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
+import { preparedStatement } from '../../infrastructure/sqlite/prepared-statement.js';
 import type {
   DeliveredProjectFile,
   ProjectArtifactDeliveryRepository,
+  ProjectDeliveryIdentity,
+  ProjectDeliveryKey,
+  StoredProjectDelivery,
 } from './project-artifact-delivery-repository.js';
+
+const ofDelivery = 'version_id = @versionId AND project_id = @projectId AND folder_id = @folderId';
 
 export class SQLiteProjectArtifactDeliveryRepository implements ProjectArtifactDeliveryRepository {
   readonly #database: SQLiteConnection;
+  readonly #now: () => string;
 
-  constructor(database: SQLiteConnection) {
+  constructor({ database, now }: { database: SQLiteConnection; now: () => string }) {
     this.#database = database;
+    this.#now = now;
   }
 
   listCompletedProjectFiles(sessionId: string, versionIds: readonly string[]): DeliveredProjectFile[] {
     if (versionIds.length === 0) return [];
+    return preparedStatement<[string, string], DeliveredProjectFile>(
+      this.#database,
+      `SELECT version_id AS versionId, folder_id AS folderId, relative_path AS relativePath,
+              total_bytes AS totalBytes, canonical_path AS projectRoot
+       FROM sessions
+       JOIN project_folder_bindings AS folder ON folder.project_id = sessions.project_id
+       JOIN project_artifact_deliveries AS delivery
+         ON delivery.project_id = folder.project_id AND delivery.folder_id = folder.id
+       WHERE sessions.id = ? AND delivery.status = 'completed'
+         AND delivery.version_id IN (SELECT value FROM json_each(?))`,
+    ).all(sessionId, JSON.stringify(versionIds));
+  }
+
+  listCardFiles(sessionId: string, versionIds: readonly string[]): DeliveredProjectFile[] {
+    if (versionIds.length === 0) return [];
+    // The revision knows what the file holds: an asset, or the item that was made of a file from outside.
+    return preparedStatement<[string, string], DeliveredProjectFile>(
+      this.#database,
+      `SELECT iif(revision.availability = 'asset', revision.locator, artifact.item_json ->> '$.assetRef.versionId')
+                AS versionId,
+              folder.id AS folderId, canvas.directory_path || '/' || node.file_path AS relativePath,
+              revision.byte_size AS totalBytes, folder.canonical_path AS projectRoot
+       FROM sessions
+       JOIN project_folder_bindings AS folder ON folder.project_id = sessions.project_id
+       JOIN canvases AS canvas ON canvas.project_id = folder.project_id
+       JOIN vevavi_nodes AS node ON node.vevavi_id = canvas.id AND node.trashed_at IS NULL
+       JOIN node_revisions AS revision ON revision.id = node.current_revision_id
+       LEFT JOIN artifact_versions AS artifact ON artifact.item_id = revision.artifact_item_id
+       WHERE sessions.id = ? AND node.file_path IS NOT NULL AND canvas.directory_path IS NOT NULL
+         AND versionId IN (SELECT value FROM json_each(?))`,
+    ).all(sessionId, JSON.stringify(versionIds));
+  }
+
+  findDelivery(key: ProjectDeliveryKey): ProjectDeliveryIdentity | undefined {
     return this.#database
-      .prepare<[string, string], DeliveredProjectFile>(
-        `SELECT version_id AS versionId, folder_id AS folderId, relative_path AS relativePath,
-                total_bytes AS totalBytes, canonical_path AS projectRoot
-         FROM sessions
-         JOIN project_folder_bindings AS folder ON folder.project_id = sessions.project_id
-         JOIN project_artifact_deliveries AS delivery
-           ON delivery.project_id = folder.project_id AND delivery.folder_id = folder.id
-         WHERE sessions.id = ? AND delivery.status = 'completed'
-           AND delivery.version_id IN (SELECT value FROM json_each(?))`,
+      .prepare<[ProjectDeliveryKey], ProjectDeliveryIdentity>(
+        `SELECT role, content_hash AS contentHash, total_bytes AS totalBytes
+         FROM project_artifact_deliveries WHERE ${ofDelivery}`,
       )
-      .all(sessionId, JSON.stringify(versionIds));
+      .get(key);
+  }
+
+  upsertPendingDelivery(key: ProjectDeliveryKey, { role, contentHash, totalBytes }: ProjectDeliveryIdentity): void {
+    const { versionId, projectId, folderId } = key;
+    this.#database
+      .prepare(
+        `INSERT INTO project_artifact_deliveries
+           (version_id, project_id, folder_id, role, content_hash, total_bytes, status, created_at, updated_at)
+         VALUES (@versionId, @projectId, @folderId, @role, @contentHash, @totalBytes, 'pending', @now, @now)
+         ON CONFLICT DO UPDATE SET status = 'pending', error = NULL, updated_at = @now WHERE status = 'failed'`,
+      )
+      .run({ versionId, projectId, folderId, role, contentHash, totalBytes, now: this.#now() });
+  }
+
+  markDeliveryCompleted(key: ProjectDeliveryKey, relativePath: string): void {
+    this.#change(key, `status = 'completed', relative_path = @detail, error = NULL`, relativePath);
+  }
+
+  markDeliveryFailed(key: ProjectDeliveryKey, error: string): void {
+    this.#change(key, `status = 'failed', relative_path = NULL, error = @detail`, error);
+  }
+
+  #change({ versionId, projectId, folderId }: ProjectDeliveryKey, assignments: string, detail: string): void {
+    this.#database
+      .prepare(`UPDATE project_artifact_deliveries SET ${assignments}, updated_at = @now WHERE ${ofDelivery}`)
+      .run({ versionId, projectId, folderId, detail, now: this.#now() });
+  }
+
+  listDeliveries(): StoredProjectDelivery[] {
+    return this.#database
+      .prepare<[], StoredProjectDelivery & { relativePath: string | null; sessionId: string | null }>(
+        `SELECT delivery.version_id AS versionId, delivery.project_id AS projectId, folder_id AS folderId, role,
+                total_bytes AS totalBytes, relative_path AS relativePath, canonical_path AS projectRoot,
+                (SELECT id FROM sessions WHERE sessions.project_id = delivery.project_id
+                 ORDER BY EXISTS (SELECT 1 FROM asset_fabric_session_refs AS reference
+                                  WHERE reference.session_id = sessions.id
+                                    AND reference.version_id = delivery.version_id) DESC, rowid
+                 LIMIT 1) AS sessionId
+         FROM project_artifact_deliveries AS delivery
+         JOIN project_folder_bindings AS folder
+           ON folder.id = delivery.folder_id AND folder.project_id = delivery.project_id
+         ORDER BY delivery.updated_at`,
+      )
+      .all()
+      .flatMap(({ relativePath, sessionId, ...delivery }) =>
+        sessionId === null ? [] : [{ ...delivery, sessionId, ...(relativePath !== null && { relativePath }) }],
+      );
+  }
+
+  listCardsWithoutFile(): { sessionId: string; vevaviId: string; kind: string; dataJson: string }[] {
+    return this.#database
+      .prepare<[], { sessionId: string; vevaviId: string; kind: string; dataJson: string }>(
+        `SELECT (SELECT id FROM sessions WHERE vevavi_id = canvas.id ORDER BY rowid LIMIT 1) AS sessionId,
+                canvas.id AS vevaviId, node.kind, node.data_json AS dataJson
+         FROM project_folder_bindings AS folder
+         JOIN canvases AS canvas ON canvas.project_id = folder.project_id
+         JOIN vevavi_nodes AS node ON node.vevavi_id = canvas.id
+         WHERE node.trashed_at IS NULL AND node.file_path IS NULL AND sessionId IS NOT NULL
+         ORDER BY node.rowid`,
+      )
+      .all();
   }
 }

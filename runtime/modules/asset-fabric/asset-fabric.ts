@@ -202,6 +202,8 @@ export interface AssetFabricGateway {
 
   /** Without an id the best one, which may be offline: test its `state`. */
   resolveReplicaForRuntime(sessionId: string, versionId: string, replicaId?: string): RuntimeReplica;
+  /** The best first. Their files may be gone all the same. */
+  listAvailableReplicas(sessionId: string, versionId: string): RuntimeReplica[];
   markReplicaOffline(sessionId: string, versionId: string, replicaId: string): void;
   /** Gives the id of the replica. */
   recordAvailableFileReplica(

@@ -3,7 +3,7 @@ import { preparedStatement } from '../../infrastructure/sqlite/prepared-statemen
 import type { RuntimeReplica } from './asset-fabric.js';
 import type { AssetFabricContext } from './asset-fabric-context.js';
 import { stableId } from './asset-json.js';
-import { assetRefOf, requireVersionAccess } from './asset-version-access.js';
+import { type AssetVersionAccessRow, assetRefOf, requireVersionAccess } from './asset-version-access.js';
 
 interface ReplicaRow {
   id: string;
@@ -29,6 +29,25 @@ export function resolveReplicaForRuntime(
      WHERE version_id = @versionId AND id = coalesce(@replicaId, id) ORDER BY ${bestFirst} LIMIT 1`,
   ).get({ versionId, replicaId: replicaId ?? null });
   if (!replica) throw new Error('Asset replica does not exist or is inaccessible');
+  return runtimeReplica(version, replica);
+}
+
+export function listAvailableReplicas(
+  context: AssetFabricContext,
+  sessionId: string,
+  versionId: string,
+): RuntimeReplica[] {
+  const version = requireVersionAccess(context, sessionId, versionId);
+  return preparedStatement<[string], ReplicaRow>(
+    context.database,
+    `SELECT id, connector_id, runtime_locator, state, etag FROM asset_fabric_replicas
+     WHERE version_id = ? AND state = 'available' ORDER BY ${bestFirst}`,
+  )
+    .all(versionId)
+    .map((replica) => runtimeReplica(version, replica));
+}
+
+function runtimeReplica(version: AssetVersionAccessRow, replica: ReplicaRow): RuntimeReplica {
   return {
     assetRef: assetRefOf(version),
     replicaId: replica.id,

@@ -11,6 +11,7 @@ import {
 } from '../../project-folder/asset-file-guards.js';
 import type { AssetFabricGateway, AssetVersionDetail, RuntimeReplica } from '../asset-fabric/asset-fabric.js';
 import { isSha256 } from '../asset-fabric/asset-json.js';
+import { findReadableReplica, type ReplicaReads } from './find-readable-replica.js';
 import type { RuntimeAssetAccessRepository } from './library-repositories.js';
 
 /** The file of an item and what was known of it when it was recorded; the tool finds out whether that still holds. */
@@ -31,7 +32,7 @@ export interface LocalAssetToolGrant {
 
 interface AccessDeps {
   repository: RuntimeAssetAccessRepository;
-  assetFabric: Pick<AssetFabricGateway, 'getVersion' | 'resolveReplicaForRuntime' | 'requireProjectableVersionForUse'>;
+  assetFabric: ReplicaReads & Pick<AssetFabricGateway, 'getVersion' | 'requireProjectableVersionForUse'>;
   resolveVevaviId(sessionOrVevaviId: string): string;
   assetLabel: AssetLabel;
 }
@@ -56,7 +57,7 @@ export class RuntimeAssetAccessService {
     if (!item?.assetRef || !isSameRef(item.assetRef, assetRef)) {
       throw new Error('AssetRef does not match the current Session ArtifactVersion');
     }
-    const replica = this.#deps.assetFabric.resolveReplicaForRuntime(sessionId, assetRef.versionId);
+    const replica = findReadableReplica(this.#deps.assetFabric, sessionId, assetRef.versionId);
     if (replica.state !== 'available' || !isSameRef(replica.assetRef, assetRef)) {
       throw new Error('Asset replica is offline or does not match the ArtifactVersion');
     }
@@ -134,7 +135,7 @@ export class RuntimeAssetAccessService {
 
   #exactImage(sessionId: string, detail: AssetVersionDetail, refusal: string): AssetAccessDescriptor {
     if (detail.mediaKind !== 'image') throw new Error(refusal);
-    const replica = this.#deps.assetFabric.resolveReplicaForRuntime(sessionId, detail.versionId);
+    const replica = findReadableReplica(this.#deps.assetFabric, sessionId, detail.versionId);
     if (detail.shape !== 'file' || replica.state !== 'available' || !isSha256(detail.contentDigest)) {
       throw new Error(refusal);
     }

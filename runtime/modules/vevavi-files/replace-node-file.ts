@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { constants, copyFileSync, existsSync, fsyncSync, openSync, renameSync, statSync } from 'node:fs';
+import { existsSync, fsyncSync, openSync, renameSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { replaceFile } from '../../project-folder/atomic-files.js';
+import { copyContent } from '../../project-folder/copy-content.js';
 import { withOpenFile } from '../../project-folder/identify-file.js';
 import { cutToBytes } from '../../project-folder/project-names.js';
 import { resolveVevaviPath, vevaviRelativePath } from '../../project-folder/project-paths.js';
@@ -58,7 +59,7 @@ function backupOf(path: string): string {
 
 function placeFile(source: string, target: string, isText: boolean): void {
   replaceFile(target, (temporaryPath) => {
-    copyFileSync(source, temporaryPath, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+    copyContent(source, temporaryPath);
     // After a power cut the name could stand for an empty file, which would count as an edit. Media are too large for it.
     if (isText) withOpenFile(openSync(temporaryPath, 'r+'), fsyncSync);
     // The name was free before, but a large file takes a while.

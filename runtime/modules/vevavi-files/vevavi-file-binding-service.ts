@@ -1,8 +1,9 @@
-import { constants, copyFileSync, writeFileSync } from 'node:fs';
+import { writeFileSync } from 'node:fs';
 import { isAbsolute } from 'node:path';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { NodeRevision, VevaviNodeData } from '../../../shared/contracts/vevavi.js';
 import type { UnitOfWork } from '../../kernel/unit-of-work.js';
+import { copyContent } from '../../project-folder/copy-content.js';
 import { projectRelativePath, resolveProjectPath, resolveVevaviPath } from '../../project-folder/project-paths.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
 import type { NodeRevisionRepository } from '../vevavi/ports/node-revision-repository.js';
@@ -73,8 +74,7 @@ export class VevaviFileBindingService {
     return this.#change(vevaviId, input, (journal) => {
       const node = this.#requireNode(vevaviId, nodeId);
       const filePath = itemFilePath(folders, workspace, node, item);
-      const writeTo = (path: string) =>
-        copyFileSync(source, path, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+      const writeTo = (path: string) => copyContent(source, path);
       const { contentHash: expectedHash, assetRef } = item;
       const { revisionId } = input;
       const stored = storeNodeContent(keeper, {

@@ -1,0 +1,35 @@
+import { readFileIdentity } from '../../project-folder/identify-file.js';
+import type { AssetFabricGateway, AssetVersionDetail } from '../asset-fabric/asset-fabric.js';
+
+type Replicas = Pick<AssetFabricGateway, 'listAvailableReplicas' | 'markReplicaOffline'>;
+
+export interface ProvenReplica {
+  localPath: string;
+  size: number;
+  contentHash: string;
+}
+
+/** A file that holds the very content of the version. One that holds something else is not looked at again. */
+export async function findProvenReplica(
+  replicas: Replicas,
+  sessionId: string,
+  { versionId, totalBytes, contentDigest }: AssetVersionDetail,
+): Promise<ProvenReplica> {
+  for (const { replicaId, runtimeLocator: localPath } of replicas.listAvailableReplicas(sessionId, versionId)) {
+    // Missing files may come back, with their drive for instance.
+    const identity = await readFileIdentity(localPath, messages).catch(() => undefined);
+    if (!identity) continue;
+    const { byteSize: size, contentHash } = identity;
+    const isSame = (!totalBytes || size === totalBytes) && (!contentDigest || contentHash === contentDigest);
+    if (isSame) return { localPath, size, contentHash };
+    replicas.markReplicaOffline(sessionId, versionId, replicaId);
+  }
+  throw new Error(noReplica);
+}
+
+export const noReplica = 'Asset replica is currently unavailable';
+
+const messages = {
+  notRegular: 'Asset replica is not a regular file',
+  cutShort: 'Asset replica changed while it was read',
+};

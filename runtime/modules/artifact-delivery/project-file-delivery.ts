@@ -1,0 +1,26 @@
+import type { ArtifactItem } from '../../../shared/contracts/assets.js';
+import { isSha256 } from '../asset-fabric/asset-json.js';
+
+/** `source` is what the user or an agent brought in; it goes to `assets/`, a result to `outputs/`. */
+export type ProjectDeliveryRole = 'source' | 'output';
+
+/** A version in the folder of a project. */
+export interface CompletedProjectDelivery {
+  absolutePath: string;
+  relativePath: string;
+  /** The same content lay there already. */
+  reused: boolean;
+  versionId: string;
+  projectId: string;
+  folderId: string;
+  role: ProjectDeliveryRole;
+}
+
+/** An item whose content is known exactly, and where it lies. Only such ones are delivered. */
+export type ImmutableFileItem = ArtifactItem &
+  Required<Pick<ArtifactItem, 'assetRef' | 'localPath' | 'contentHash' | 'size'>>;
+
+export function isImmutableFileItem(item: ArtifactItem): item is ImmutableFileItem {
+  const { assetRef, localPath, contentHash, size = 0 } = item;
+  return assetRef?.shape === 'file' && !!localPath && isSha256(contentHash) && size >= 1;
+}

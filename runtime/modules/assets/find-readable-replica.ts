@@ -1,0 +1,22 @@
+import { lstatSync } from 'node:fs';
+import type { AssetFabricGateway, RuntimeReplica } from '../asset-fabric/asset-fabric.js';
+
+export type ReplicaReads = Pick<AssetFabricGateway, 'resolveReplicaForRuntime' | 'listAvailableReplicas'>;
+
+/** The best copy that is in its place. Without one it is the best of all, and whoever reads it finds out what is wrong. */
+export function findReadableReplica(replicas: ReplicaReads, sessionId: string, versionId: string): RuntimeReplica {
+  const best = replicas.resolveReplicaForRuntime(sessionId, versionId);
+  if (isInPlace(best)) return best;
+  return replicas.listAvailableReplicas(sessionId, versionId).find(isInPlace) ?? best;
+}
+
+function isInPlace({ runtimeLocator, totalBytes }: RuntimeReplica): boolean {
+  try {
+    const status = lstatSync(runtimeLocator, { throwIfNoEntry: false });
+    // 0 stands for a size that nobody recorded.
+    return !!status?.isFile() && (totalBytes === 0 || status.size === totalBytes);
+  } catch {
+    // On a drive that does not answer, or in a folder that is closed to us.
+    return false;
+  }
+}

@@ -1,0 +1,25 @@
+import { type BigIntStats, constants, copyFileSync, statSync } from 'node:fs';
+import { copyFile, stat } from 'node:fs/promises';
+import { passOnSha256 } from '../../platform/known-content.js';
+
+/** Where the file system can, both files share their blocks until one is changed: then a copy takes no time. */
+const mode = constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE;
+
+/** Makes a new file. Whatever is known of the content is known of the copy, which nobody has to read for it. */
+export function copyContent(source: string, target: string): void {
+  const before = statSync(source, { bigint: true });
+  copyFileSync(source, target, mode);
+  passOnIdentity(before, statSync(source, { bigint: true }), statSync(target, { bigint: true }));
+}
+
+/** The same for a file that may be large, on the threads that Node has for files. */
+export async function copyContentAside(source: string, target: string): Promise<void> {
+  const before = await stat(source, { bigint: true });
+  await copyFile(source, target, mode);
+  passOnIdentity(before, await stat(source, { bigint: true }), await stat(target, { bigint: true }));
+}
+
+function passOnIdentity(before: BigIntStats, after: BigIntStats, copy: BigIntStats): void {
+  const isUnchanged = before.mtimeNs === after.mtimeNs && before.ctimeNs === after.ctimeNs;
+  if (isUnchanged) passOnSha256(before, copy);
+}
