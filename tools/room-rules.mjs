@@ -204,7 +204,7 @@ export const rooms = {
   renderer: {
     'app/bridge': { purpose: 'what the page gets from outside: host, previews, storage', imports: [] },
     'app/locale': { purpose: 'messages in two languages, dates and numbers', imports: ['app/bridge'] },
-    'app/errors': { purpose: 'wording and reporting failures', imports: ['app/locale'] },
+    'app/errors': { purpose: 'wording and reporting failures', imports: ['app/ui'] },
     'app/ui': { purpose: 'building blocks of every screen', imports: ['app/locale'] },
     'app/replica': { purpose: 'the snapshot in the page, and sending commands', imports: ['app/errors'] },
     'screens/auth': { purpose: 'sign-in', imports: ['app/ui', 'app/errors'] },

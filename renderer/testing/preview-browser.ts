@@ -21,7 +21,18 @@ export function startBrowser(): Promise<Browser> {
 /** Opens a page of a built site without a server, at an address that is as secure as the application's own. */
 export async function openBuiltPage(
   browser: Browser,
-  { site, path, viewport }: { site: string; path: string; viewport: { width: number; height: number } },
+  {
+    site,
+    path,
+    viewport,
+    before,
+  }: {
+    site: string;
+    path: string;
+    viewport: { width: number; height: number };
+    /** Runs in the page before its own scripts. */
+    before?: () => void;
+  },
 ): Promise<Page> {
   const page = await browser.newPage({ viewport });
   await page.route(`${origin}/**`, (route) => {
@@ -29,6 +40,7 @@ export async function openBuiltPage(
     if (!existsSync(file)) return route.fulfill({ status: 404 });
     return route.fulfill({ body: readFileSync(file), contentType: types[extname(file)] });
   });
+  if (before) await page.addInitScript(before);
   await page.goto(`${origin}/${path}`);
   return page;
 }
@@ -52,9 +64,9 @@ export class PreviewBrowser {
   }
 
   /** A scene of `renderer/testing/preview-scenes.ts`, with its canvas open. */
-  async openCanvas(scene: string, viewport = { width: 1440, height: 900 }): Promise<Page> {
+  async openCanvas(scene: string, viewport = { width: 1440, height: 900 }, before?: () => void): Promise<Page> {
     const path = `testing/preview.html?window=main&scene=${scene}`;
-    const page = await openBuiltPage(this.browser!, { site: this.site, path, viewport });
+    const page = await openBuiltPage(this.browser!, { site: this.site, path, viewport, before });
     await page.click('.project__open');
     return page;
   }

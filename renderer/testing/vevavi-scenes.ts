@@ -197,6 +197,7 @@ export const vevaviScenes = {
   vevavi: () => vevavi(),
   'vevavi-cards': () => vevavi({ nodes: [...inRows(everyKind), ...groupsBelow()], edges: [] }, ['working']),
   'vevavi-empty': () => vevavi({ nodes: [], edges: [] }),
+  'vevavi-tens': () => vevavi(manyCards(40)),
   'vevavi-hundreds': () => vevavi(manyCards(300)),
   'vevavi-thousands': () => vevavi(manyCards(5_000)),
   'vevavi-refusing': refusing,

@@ -7,6 +7,7 @@ import {
   useLayoutEffect,
   useRef,
 } from 'react';
+import { useNewest } from '../../app/ui/use-newest.js';
 import type { ComposerReference } from '../references/composer-reference.js';
 import { copySelection, pastedText } from './composer-clipboard.js';
 import {
@@ -52,10 +53,7 @@ export function ComposerEditor(props: ComposerEditorProps): ReactNode {
   const { text, caret, skillToken, references, editable } = props;
   const element = useRef<HTMLDivElement>(null);
   const composing = useRef(false);
-  const newest = useRef(props);
-  useLayoutEffect(() => {
-    newest.current = props;
-  });
+  const newest = useNewest(props);
 
   // A footnote stands for another card once the selection has changed.
   const chips = references.map((reference) => `${referenceKey(reference)}\0${reference.title}`).join('\n');

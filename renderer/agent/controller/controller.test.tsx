@@ -7,49 +7,54 @@ import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.
 import { runtimeCommandCompleted } from '../../../shared/contracts/runtime-messages.js';
 import type { InvokeCommand } from '../../app/replica/workspace-state.js';
 import { sampleAuth } from '../../testing/fake-ambrel-desktop.js';
+import { HeldReplica, heldView } from '../../testing/in-window.js';
 import { renderPage } from '../../testing/render-page.js';
 import { sampleSnapshot } from '../../testing/sample-snapshot.js';
 import type { AgentCommands, AgentPrompt, WorkspaceNavigation } from '../../vevavi/context/agent-commands.js';
 import type { ReferenceGeneration } from '../../vevavi/context/dialog-requests.js';
-import { shownConversation } from '../../vevavi/context/shown-conversation.js';
 import { maskEditPrompt, referenceGenerationPrompt } from './agent-prompts.js';
 import { type AgentCommandsInput, useAgentCommands } from './use-agent-commands.js';
 import { useWorkspaceNavigation, type WorkspaceNavigationInput } from './use-workspace-navigation.js';
 
+interface Controls {
+  agent: AgentCommands;
+  navigation: WorkspaceNavigation;
+}
+
 function Controllers({
   made,
-  navigationInput,
   agentInput,
+  navigationInput,
 }: {
-  made: { agent: AgentCommands; navigation: WorkspaceNavigation };
+  made: Controls;
+  agentInput: Omit<AgentCommandsInput, 'navigation'>;
   navigationInput: WorkspaceNavigationInput;
-  agentInput: Omit<AgentCommandsInput, 'createAgentSession'>;
 }): ReactNode {
-  const navigation = useWorkspaceNavigation(navigationInput);
-  const agent = useAgentCommands({ ...agentInput, createAgentSession: navigation.createAgentSession });
-  Object.assign(made, { navigation, agent });
+  made.navigation = useWorkspaceNavigation(navigationInput);
+  made.agent = useAgentCommands({ ...agentInput, navigation: made.navigation });
   return null;
 }
 
-/** Stands in for the window: owns what the controllers change, and answers commands. */
+/** Stands in for the window: holds what the controllers change, and answers commands. */
 function startWindow(change: { snapshot?: AppSnapshot; balance?: number; fails?: RuntimeCommand['type'][] } = {}) {
-  const snapshot = change.snapshot ?? sampleSnapshot();
   const sent: Record<string, unknown>[] = [];
   const seen = {
-    error: null as string | null,
     view: 'projects',
     busy: [] as string[][],
-    unread: new Set(['session-1', 'session-2']) as ReadonlySet<string>,
     initialPrompt: undefined as unknown,
     librarySessions: [] as string[][],
-    selection: ['node-1'],
   };
-  const dialogs: Pick<AgentCommandsInput, 'referenceGeneration' | 'vevaviMask'> = {
-    referenceGeneration: null,
-    vevaviMask: null,
-  };
-  let busy: ReadonlySet<string> = new Set();
-  const invoke = (async (command: RuntimeCommand, options?: { failureTarget?: { sessionId: string } }) => {
+  const replica = new HeldReplica(change.snapshot ?? sampleSnapshot(), {
+    authSnapshot: { ...sampleAuth, account: { ...sampleAuth.account!, powerBalanceAmount: change.balance ?? null } },
+    unreadCompletedSessionIds: new Set(['session-1', 'session-2']),
+  });
+  let { busySessionIds } = replica.getState();
+  replica.subscribe(() => {
+    const now = replica.getState().busySessionIds;
+    if (now !== busySessionIds) seen.busy.push([...now]);
+    busySessionIds = now;
+  });
+  replica.invoke = (async (command: RuntimeCommand, options?: { failureTarget?: { sessionId: string } }) => {
     sent.push({ ...command, ...(options?.failureTarget && { shownIn: options.failureTarget.sessionId }) });
     if (change.fails?.includes(command.type)) return undefined;
     const created = {
@@ -61,57 +66,26 @@ function startWindow(change: { snapshot?: AppSnapshot; balance?: number; fails?:
       sessionId: 'sessionId' in command ? command.sessionId : created[command.type as keyof typeof created],
     });
   }) as InvokeCommand;
-
-  const made = {} as { agent: AgentCommands; navigation: WorkspaceNavigation };
-  const window = () => (
+  const view = heldView({ selectedNodeIds: ['node-1'] });
+  const made = {} as Controls;
+  const page = renderPage(
     <Controllers
       made={made}
+      agentInput={{ replica, view }}
       navigationInput={{
-        snapshot,
-        invoke,
-        setAppView: (view) => {
-          seen.view = view;
+        replica,
+        setAppView: (shown) => {
+          seen.view = shown;
         },
         setVevaviInitialPrompt: (prompt) => {
           seen.initialPrompt = prompt;
         },
-        setUnreadCompletedSessionIds: (next) => {
-          seen.unread = typeof next === 'function' ? next(seen.unread) : next;
-        },
-        rememberLibraryAgentSession: (...ids) => seen.librarySessions.push(ids),
+        library: { rememberLibraryAgentSession: (...ids) => seen.librarySessions.push(ids) },
       }}
-      agentInput={{
-        ...dialogs,
-        snapshot,
-        authSnapshot: {
-          ...sampleAuth,
-          account: { ...sampleAuth.account!, powerBalanceAmount: change.balance ?? null },
-        },
-        session: shownConversation(snapshot),
-        selectedNodeIds: seen.selection,
-        setSelectedNodeIds: (ids) => {
-          seen.selection = ids;
-        },
-        setBusySessionIds: (next) => {
-          busy = typeof next === 'function' ? next(busy) : next;
-          seen.busy.push([...busy]);
-        },
-        setError: (message) => {
-          seen.error = message;
-        },
-        invoke,
-        setReferenceGeneration: (value) => show({ referenceGeneration: value }),
-        setVevaviMask: (value) => show({ vevaviMask: value }),
-      }}
-    />
+    />,
   );
-  const page = renderPage(window());
-  const show = (next: Partial<typeof dialogs>) => {
-    Object.assign(dialogs, next);
-    page.rerender(window());
-  };
   close = page.unmount;
-  return { ...made, sent, seen, dialogs, show, bridge: page.bridge };
+  return { ...made, sent, seen, view, replica, bridge: page.bridge };
 }
 
 let close = () => {};
@@ -207,10 +181,10 @@ test.each([
   [0, false],
   [undefined, true],
 ])('with a balance of %s a message is sent: %s', async (balance, isSent) => {
-  const { agent, sent, seen } = startWindow({ balance });
+  const { agent, sent, replica } = startWindow({ balance });
   expect(await agent.sendPrompt({ prompt: 'Hello' })).toBe(isSent);
   expect(sent).toHaveLength(isSent ? 1 : 0);
-  expect(seen.error !== null).toBe(!isSent);
+  expect(replica.getState().error !== null).toBe(!isSent);
 });
 
 const request = {
@@ -223,45 +197,51 @@ const request = {
 } as const;
 
 test('a message longer than the host takes is not sent, and the user hears why', async () => {
-  const { agent, sent, seen } = startWindow();
+  const { agent, sent, replica } = startWindow();
   expect(await agent.sendPrompt({ prompt: 'x'.repeat(12_001) })).toBe(false);
   expect(sent).toEqual([]);
-  expect(seen.error).toContain('too long');
+  expect(replica.getState().error).toContain('too long');
 });
 
 test('generation from references selects them, and a failure brings the dialog back with its text', async () => {
   const sourceNodeIds = Array.from({ length: 40 }, (_, index) => `node-${index}`);
-  const { agent, sent, seen, show, dialogs } = startWindow({ fails: ['agent.run'] });
-  show({ referenceGeneration: { sourceNodeIds: [...sourceNodeIds, 'one-too-many'] } });
+  const { agent, sent, view, replica } = startWindow({ fails: ['agent.run'] });
+  view.update({ referenceGeneration: { sourceNodeIds: [...sourceNodeIds, 'one-too-many'] } });
   expect(await agent.runReferenceGeneration(request)).toBe(false);
-  expect(seen.error).toContain('40');
+  expect(replica.getState().error).toContain('40');
   expect(sent).toEqual([]);
-  expect(dialogs.referenceGeneration).not.toBeNull();
+  expect(view.getState().referenceGeneration).not.toBeNull();
 
-  show({ referenceGeneration: { sourceNodeIds } });
+  view.update({ referenceGeneration: { sourceNodeIds } });
   expect(await agent.runReferenceGeneration(request)).toBe(false);
   expect(sent).toMatchObject([
     { prompt: 'A red jar\nSettings: 3:2, 2K, high, auto, 2 result(s).', selectedNodeIds: sourceNodeIds },
   ]);
-  expect(seen.selection).toEqual(sourceNodeIds);
-  expect(dialogs.referenceGeneration).toEqual({ sourceNodeIds, initialPrompt: request.prompt });
+  expect(view.getState()).toMatchObject({
+    selectedNodeIds: sourceNodeIds,
+    referenceGeneration: { sourceNodeIds, initialPrompt: request.prompt },
+  });
 });
 
 test('a painted mask becomes a card beside its picture, and the next dialog uses both', async () => {
-  const { agent, seen, show, dialogs, bridge } = startWindow();
+  const { agent, view, replica, bridge } = startWindow();
   const mask = { sourceNodeId: 'jar', title: 'shot.final.png', previewUrl: '', width: 1, height: 1 };
-  show({ vevaviMask: mask });
+  view.update({ vevaviMask: mask });
   await agent.runMaskEdit({ prompt: 'A cup', maskDataUrl: 'data:' });
   // The fake host cancels: there is no new card, and the strokes must not be lost.
-  expect(seen.error).toBe('Importing the mask asset failed');
-  expect(dialogs.vevaviMask).toBe(mask);
+  expect(replica.getState().error).toBe('Importing the mask asset failed');
+  expect(view.getState().vevaviMask).toBe(mask);
 
   bridge.answer('importGeneratedImage', async () => runtimeCommandCompleted('asset.addMany', { nodeIds: ['mask'] }));
   await agent.runMaskEdit({ prompt: 'A cup', maskDataUrl: 'data:' });
   expect(bridge.calls.at(-1)?.arguments).toEqual(['session-1', 'shot.final-mask.png', 'data:', ['jar']]);
   const next: ReferenceGeneration = { sourceNodeIds: ['jar', 'mask'], initialPrompt: maskEditPrompt('A cup') };
-  expect(dialogs).toEqual({ vevaviMask: null, referenceGeneration: next });
-  expect(seen).toMatchObject({ error: null, selection: ['jar', 'mask'] });
+  expect(view.getState()).toMatchObject({
+    vevaviMask: null,
+    referenceGeneration: next,
+    selectedNodeIds: ['jar', 'mask'],
+  });
+  expect(replica.getState().error).toBeNull();
 });
 
 test('opening a project opens its pinned or latest canvas once, or creates the first', async () => {
@@ -275,11 +255,11 @@ test('opening a project opens its pinned or latest canvas once, or creates the f
       vevavi('elsewhere', { projectId: 'project-2', pinned: true }),
     ],
   };
-  const { navigation, sent, seen } = startWindow({ snapshot });
+  const { navigation, sent, seen, replica } = startWindow({ snapshot });
   await Promise.all([navigation.openProject('project-1'), navigation.openProject('project-1')]);
   expect(sent).toEqual([{ type: 'vevavi.setActive', vevaviId: 'newer' }]);
   expect(seen).toMatchObject({ view: 'workspace', initialPrompt: undefined });
-  expect([...seen.unread]).toEqual(['session-1']);
+  expect([...replica.getState().unreadCompletedSessionIds]).toEqual(['session-1']);
 
   await navigation.openProject('project-3');
   expect(sent.at(-1)).toEqual({ type: 'vevavi.create', projectId: 'project-3', title: 'Untitled canvas' });
@@ -303,10 +283,10 @@ test('the panel switches only between conversations of its canvas', async () => 
     session('card', { boundNodeId: 'node-1' }),
     session('elsewhere', { vevaviId: 'vevavi-2' }),
   ];
-  const { navigation, sent, seen } = startWindow({ snapshot: { ...sample, sessions } });
+  const { navigation, sent, seen, replica } = startWindow({ snapshot: { ...sample, sessions } });
   for (const id of ['session-1', 'card', 'elsewhere', 'gone', 'session-2']) await navigation.selectAgentSession(id);
   expect(sent).toEqual([{ type: 'session.setActive', sessionId: 'session-2' }]);
-  expect([...seen.unread]).toEqual(['session-1']);
+  expect([...replica.getState().unreadCompletedSessionIds]).toEqual(['session-1']);
 
   expect(await navigation.createAgentSession('material-library')).toBe('session-new');
   expect(sent.at(-1)).toMatchObject({ agentDefinitionId: 'material-library-agent', title: 'Material library Agent' });

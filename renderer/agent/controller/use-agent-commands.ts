@@ -1,87 +1,76 @@
+import { useState } from 'react';
 import { agentMessagingBlocked } from '../../../shared/agents/account-capabilities.js';
 import { parsePiSessionSlashCommand } from '../../../shared/agents/session-slash-commands.js';
 import { resolveTovinAgentModel } from '../../../shared/agents/tovin-models.js';
 import type { AgentRun, NodeWork } from '../../../shared/contracts/agent-execution.js';
 import type { AppSnapshot } from '../../../shared/contracts/application.js';
-import type { AuthSnapshot } from '../../../shared/contracts/authentication.js';
 import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
-import { type ErrorMessage, useErrorMessage } from '../../app/errors/use-error-message.js';
-import { useLocale } from '../../app/locale/locale-provider.js';
-import type { Translate } from '../../app/locale/translate.js';
+import { useWording, type Wording } from '../../app/errors/use-wording.js';
 import { toggleSetMember } from '../../app/replica/session-sets.js';
-import type { InvokeCommand, Update } from '../../app/replica/workspace-state.js';
+import type { WorkspaceReplica } from '../../app/replica/workspace-state.js';
 import type { AgentCommands, AgentPrompt, WorkspaceNavigation } from '../../vevavi/context/agent-commands.js';
-import type { ReferenceGeneration, VevaviMaskRequest } from '../../vevavi/context/dialog-requests.js';
-import type { ShownConversation } from '../../vevavi/context/shown-conversation.js';
+import type { VevaviViewStore } from '../../vevavi/context/vevavi-view.js';
 import { isDirectGenerationRun } from '../../vevavi/rules/direct-generation-runs.js';
 import { maskEditPrompt, referenceGenerationPrompt } from './agent-prompts.js';
-import { useNewestInput } from './use-newest-input.js';
 
 export interface AgentCommandsInput {
-  snapshot?: AppSnapshot;
-  authSnapshot: AuthSnapshot;
-  session?: ShownConversation;
-  selectedNodeIds: string[];
-  setSelectedNodeIds(nodeIds: string[]): void;
-  setBusySessionIds: Update<ReadonlySet<string>>;
-  setError(message: string | null): void;
-  invoke: InvokeCommand;
-  createAgentSession: WorkspaceNavigation['createAgentSession'];
-  referenceGeneration: ReferenceGeneration | null;
-  setReferenceGeneration(value: ReferenceGeneration | null): void;
-  vevaviMask: VevaviMaskRequest | null;
-  setVevaviMask(value: VevaviMaskRequest | null): void;
+  replica: WorkspaceReplica;
+  view: VevaviViewStore;
+  navigation: Pick<WorkspaceNavigation, 'createAgentSession'>;
 }
 
-/** Turns what the user asks of the agent into commands for the runtime. */
+/** Turns what the user asks of the agent into commands for the runtime. The same ones for good. */
 export function useAgentCommands(input: AgentCommandsInput): AgentCommands {
-  const { t } = useLocale();
-  const errorMessage = useErrorMessage();
-  return useNewestInput({ ...input, t, errorMessage }, agentCommands);
+  const wording = useWording();
+  const [commands] = useState(() => agentCommands({ ...input, wording }));
+  return commands;
 }
 
-type ReadInput = () => AgentCommandsInput & { t: Translate; errorMessage: ErrorMessage };
+type MainWindow = AgentCommandsInput & { wording: Wording };
 
-function agentCommands(read: ReadInput): AgentCommands {
-  /** For commands about the open conversation; without one there is nothing to ask. */
+function agentCommands(window: MainWindow): AgentCommands {
+  const { replica, view, wording } = window;
+  const { invoke, setError } = replica;
+  /** Without an open conversation there is nothing to ask. */
+  const openSession = () => replica.getState().snapshot?.activeSession;
   const inSession = async (make: (sessionId: string) => RuntimeCommand): Promise<void> => {
-    const { session, invoke } = read();
+    const session = openSession();
     if (session) await invoke(make(session.id));
   };
   const inTranscript = async (make: (sessionId: string) => RuntimeCommand): Promise<void> => {
-    const { session } = read();
-    if (session) await sendToAgent(read, session.id, make(session.id));
+    const session = openSession();
+    if (session) await sendToAgent(replica, session.id, make(session.id));
   };
 
   const commands: AgentCommands = {
-    sendPrompt: (prompt) => sendPrompt(read, prompt),
+    sendPrompt: (prompt) => sendPrompt(window, prompt),
 
     async runReferenceGeneration(request) {
-      const { referenceGeneration, setReferenceGeneration, setSelectedNodeIds, setError, t } = read();
+      const { referenceGeneration } = view.getState();
       if (!referenceGeneration) return false;
       const { sourceNodeIds } = referenceGeneration;
       if (sourceNodeIds.length > commandLimits.selectedNodes) {
-        setError(t('agent.error.referenceLimit'));
+        setError(wording.t('agent.error.referenceLimit'));
         return false;
       }
-      setReferenceGeneration(null);
-      setSelectedNodeIds(sourceNodeIds);
+      view.update({ referenceGeneration: null });
+      view.selectNodes(sourceNodeIds);
       const sent = await commands.sendPrompt({
         prompt: referenceGenerationPrompt(request),
         selectedNodeIds: sourceNodeIds,
       });
       // Nobody should have to write it again.
-      if (!sent && !read().referenceGeneration) {
-        read().setReferenceGeneration({ sourceNodeIds, initialPrompt: request.prompt });
+      if (!sent && !view.getState().referenceGeneration) {
+        view.update({ referenceGeneration: { sourceNodeIds, initialPrompt: request.prompt } });
       }
       return sent;
     },
 
     resumeRun: async (runId) => {
-      const { session } = read();
-      if (session) await whileBusy(read, session.id, () => resume(read, session.id, runId));
+      const session = openSession();
+      if (session) await whileBusy(replica, session.id, () => resume(replica, session.id, runId));
     },
     cancelRun: (runId) => inTranscript((sessionId) => ({ type: 'agent.cancel', sessionId, runId })),
     respondApproval: (answer) => inTranscript((sessionId) => ({ type: 'approval.respond', sessionId, ...answer })),
@@ -98,7 +87,8 @@ function agentCommands(read: ReadInput): AgentCommands {
       })),
 
     async runMaskEdit({ prompt, maskDataUrl }) {
-      const { session, vevaviMask, setError, errorMessage } = read();
+      const session = openSession();
+      const { vevaviMask } = view.getState();
       if (!session || !vevaviMask) return;
       setError(null);
       const { sourceNodeId, title } = vevaviMask;
@@ -108,20 +98,25 @@ function agentCommands(read: ReadInput): AgentCommands {
         const maskNodeId = answer?.nodeIds?.[0];
         if (!maskNodeId) throw new Error('Mask asset imported but the new node was not found');
         const sourceNodeIds = [sourceNodeId, maskNodeId];
-        const { setVevaviMask, setSelectedNodeIds, setReferenceGeneration } = read();
-        setVevaviMask(null);
-        setSelectedNodeIds(sourceNodeIds);
-        setReferenceGeneration({ sourceNodeIds, initialPrompt: maskEditPrompt(prompt) });
+        view.selectNodes(sourceNodeIds);
+        view.update({
+          vevaviMask: null,
+          referenceGeneration: { sourceNodeIds, initialPrompt: maskEditPrompt(prompt) },
+        });
       } catch (error) {
-        setError(errorMessage(error, 'agent.error.maskImport'));
+        setError(wording.errorMessage(error, 'agent.error.maskImport'));
       }
     },
   };
   return commands;
 }
 
-async function sendPrompt(read: ReadInput, prompt: AgentPrompt): Promise<boolean> {
-  const { session, snapshot, authSnapshot, setError, t, createAgentSession } = read();
+async function sendPrompt(window: MainWindow, prompt: AgentPrompt): Promise<boolean> {
+  const { replica, view, navigation, wording } = window;
+  const { setError } = replica;
+  const { t } = wording;
+  const { snapshot, authSnapshot } = replica.getState();
+  const session = snapshot?.activeSession;
   if (!session || !snapshot) return false;
   if (agentMessagingBlocked(authSnapshot.account)) {
     setError(t('agent.error.powerExhausted'));
@@ -132,13 +127,15 @@ async function sendPrompt(read: ReadInput, prompt: AgentPrompt): Promise<boolean
     setError(`${t('agentError.input_too_long.message')} ${t('agentError.input_too_long.guidance')}`);
     return false;
   }
-  const selectedNodeIds = prompt.workspaceContext ? undefined : (prompt.selectedNodeIds ?? read().selectedNodeIds);
-  const sessionId = prompt.newSession ? await createAgentSession(prompt.newSession) : session.id;
+  const selectedNodeIds = prompt.workspaceContext
+    ? undefined
+    : (prompt.selectedNodeIds ?? view.getState().selectedNodeIds);
+  const sessionId = prompt.newSession ? await navigation.createAgentSession(prompt.newSession) : session.id;
   if (!sessionId) return false;
 
   if (parsePiSessionSlashCommand(prompt.prompt)) {
-    const created = prompt.newSession && read().snapshot?.activeSession?.modelId;
-    return sendWhileBusy(read, sessionId, {
+    const created = prompt.newSession && replica.getState().snapshot?.activeSession?.modelId;
+    return sendWhileBusy(replica, sessionId, {
       type: 'agent.command',
       sessionId,
       command: prompt.prompt,
@@ -150,9 +147,9 @@ async function sendPrompt(read: ReadInput, prompt: AgentPrompt): Promise<boolean
   }
 
   const run = prompt.newSession ? undefined : runThatTakesInput(session.runs, prompt.nodeWork);
-  if (run) return addToRun(read, sessionId, run, { ...prompt, selectedNodeIds });
+  if (run) return addToRun(replica, sessionId, run, { ...prompt, selectedNodeIds });
 
-  return sendWhileBusy(read, sessionId, {
+  return sendWhileBusy(replica, sessionId, {
     type: 'agent.run',
     sessionId,
     prompt: prompt.prompt,
@@ -164,8 +161,13 @@ async function sendPrompt(read: ReadInput, prompt: AgentPrompt): Promise<boolean
   });
 }
 
-async function addToRun(read: ReadInput, sessionId: string, run: AgentRun, prompt: AgentPrompt): Promise<boolean> {
-  const sent = await sendToAgent(read, sessionId, {
+async function addToRun(
+  replica: WorkspaceReplica,
+  sessionId: string,
+  run: AgentRun,
+  prompt: AgentPrompt,
+): Promise<boolean> {
+  const sent = await sendToAgent(replica, sessionId, {
     type: 'agent.input',
     sessionId,
     runId: run.id,
@@ -174,7 +176,7 @@ async function addToRun(read: ReadInput, sessionId: string, run: AgentRun, promp
     workspaceContext: prompt.workspaceContext,
   });
   // A queued run has to be woken, also when it did not take the message.
-  if (run.status === 'queued') await whileBusy(read, sessionId, () => resume(read, sessionId, run.id));
+  if (run.status === 'queued') await whileBusy(replica, sessionId, () => resume(replica, sessionId, run.id));
   return sent;
 }
 
@@ -195,22 +197,26 @@ function agentModel({ providers }: AppSnapshot, wanted?: string): string {
   return resolveTovinAgentModel(wanted, providers.tovin.model, providers.tovin.models);
 }
 
-function resume(read: ReadInput, sessionId: string, runId: string): Promise<boolean> {
-  return sendToAgent(read, sessionId, { type: 'agent.resume', sessionId, runId });
+function resume(replica: WorkspaceReplica, sessionId: string, runId: string): Promise<boolean> {
+  return sendToAgent(replica, sessionId, { type: 'agent.resume', sessionId, runId });
 }
 
 /** A failure shows in the conversation, not as the window's error. Answers whether it went well. */
-async function sendToAgent(read: ReadInput, sessionId: string, command: RuntimeCommand): Promise<boolean> {
+async function sendToAgent(replica: WorkspaceReplica, sessionId: string, command: RuntimeCommand): Promise<boolean> {
   const failureTarget = { kind: 'agent-transcript', sessionId } as const;
-  return (await read().invoke(command, { failureTarget })) !== undefined;
+  return (await replica.invoke(command, { failureTarget })) !== undefined;
 }
 
-function sendWhileBusy(read: ReadInput, sessionId: string, command: RuntimeCommand): Promise<boolean> {
-  return whileBusy(read, sessionId, () => sendToAgent(read, sessionId, command));
+function sendWhileBusy(replica: WorkspaceReplica, sessionId: string, command: RuntimeCommand): Promise<boolean> {
+  return whileBusy(replica, sessionId, () => sendToAgent(replica, sessionId, command));
 }
 
-async function whileBusy<Answer>(read: ReadInput, sessionId: string, work: () => Promise<Answer>): Promise<Answer> {
-  const { setBusySessionIds } = read();
+async function whileBusy<Answer>(
+  replica: WorkspaceReplica,
+  sessionId: string,
+  work: () => Promise<Answer>,
+): Promise<Answer> {
+  const { setBusySessionIds } = replica;
   setBusySessionIds((busy) => toggleSetMember(busy, sessionId, true));
   try {
     return await work();

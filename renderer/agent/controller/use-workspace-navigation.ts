@@ -1,54 +1,59 @@
+import { useState } from 'react';
 import { resolveTovinAgentModel } from '../../../shared/agents/tovin-models.js';
 import type { AppSnapshot } from '../../../shared/contracts/application.js';
-import { useLocale } from '../../app/locale/locale-provider.js';
+import { useWording } from '../../app/errors/use-wording.js';
 import type { Translate } from '../../app/locale/translate.js';
 import { removeSetMember } from '../../app/replica/session-sets.js';
-import type { InvokeCommand, Update } from '../../app/replica/workspace-state.js';
+import type { WorkspaceReplica } from '../../app/replica/workspace-state.js';
 import type {
   AgentSessionKind,
   VevaviInitialPrompt,
   WorkspaceNavigation,
 } from '../../vevavi/context/agent-commands.js';
+import type { MaterialLibrary } from '../../vevavi/context/material-library.js';
 import type { AppView } from '../../vevavi/context/window-parts.js';
-import { useNewestInput } from './use-newest-input.js';
 
 export interface WorkspaceNavigationInput {
-  snapshot?: AppSnapshot;
-  invoke: InvokeCommand;
+  replica: WorkspaceReplica;
+  library: Pick<MaterialLibrary, 'rememberLibraryAgentSession'>;
   setAppView(view: AppView): void;
   setVevaviInitialPrompt(prompt?: VevaviInitialPrompt): void;
-  setUnreadCompletedSessionIds: Update<ReadonlySet<string>>;
-  rememberLibraryAgentSession(vevaviId: string, sessionId: string): void;
 }
 
-/** The ways between projects, canvases and conversations. */
+/** The ways between projects, canvases and conversations. The same ones for good. */
 export function useWorkspaceNavigation(input: WorkspaceNavigationInput): WorkspaceNavigation {
-  const { t } = useLocale();
-  return useNewestInput({ ...input, t }, workspaceNavigation);
+  const { t } = useWording();
+  const [navigation] = useState(() => workspaceNavigation({ ...input, t }));
+  return navigation;
 }
 
-function workspaceNavigation(read: () => WorkspaceNavigationInput & { t: Translate }): WorkspaceNavigation {
+function workspaceNavigation({
+  replica,
+  library,
+  setAppView,
+  setVevaviInitialPrompt,
+  t,
+}: WorkspaceNavigationInput & { t: Translate }): WorkspaceNavigation {
+  const { invoke } = replica;
   const openingProjectIds = new Set<string>();
 
   const markRead = (sessionId: string) =>
-    read().setUnreadCompletedSessionIds((unread) => removeSetMember(unread, sessionId));
+    replica.setUnreadCompletedSessionIds((unread) => removeSetMember(unread, sessionId));
 
   const showVevavi = (sessionId: string, initialPrompt?: string) => {
-    const { setVevaviInitialPrompt, setAppView } = read();
     setVevaviInitialPrompt(initialPrompt ? { sessionId, value: initialPrompt } : undefined);
     setAppView('workspace');
   };
 
   const navigation: WorkspaceNavigation = {
     async selectVevavi(vevaviId, initialPrompt) {
-      const answer = await read().invoke({ type: 'vevavi.setActive', vevaviId });
+      const answer = await invoke({ type: 'vevavi.setActive', vevaviId });
       if (!answer?.sessionId) return;
       showVevavi(answer.sessionId, initialPrompt);
       markRead(answer.sessionId);
     },
 
     async createVevavi(projectId, title, initialPrompt) {
-      const { invoke, t } = read();
       const answer = await invoke({
         type: 'vevavi.create',
         projectId,
@@ -58,7 +63,7 @@ function workspaceNavigation(read: () => WorkspaceNavigationInput & { t: Transla
     },
 
     async createAgentSession(kind = 'vevavi') {
-      const { snapshot, invoke, t, rememberLibraryAgentSession } = read();
+      const { snapshot } = replica.getState();
       const vevaviId = snapshot?.activeVevaviId;
       // The conversation of a card stands for that card alone.
       if (!vevaviId || !snapshot.activeSession || snapshot.activeSession.boundNodeId) return undefined;
@@ -71,13 +76,13 @@ function workspaceNavigation(read: () => WorkspaceNavigationInput & { t: Transla
         ...(kind === 'material-library' && { title: t('material.agentTitle') }),
       });
       if (!answer?.sessionId) return undefined;
-      if (kind === 'material-library') rememberLibraryAgentSession(vevaviId, answer.sessionId);
+      if (kind === 'material-library') library.rememberLibraryAgentSession(vevaviId, answer.sessionId);
       markRead(answer.sessionId);
       return answer.sessionId;
     },
 
     async selectAgentSession(sessionId) {
-      const { snapshot, invoke } = read();
+      const { snapshot } = replica.getState();
       const session = snapshot?.sessions.find(({ id }) => id === sessionId);
       if (!session || session.boundNodeId || session.vevaviId !== snapshot?.activeVevaviId) return;
       if (sessionId === snapshot.activeSessionId) return;
@@ -89,7 +94,7 @@ function workspaceNavigation(read: () => WorkspaceNavigationInput & { t: Transla
       if (openingProjectIds.has(projectId)) return;
       openingProjectIds.add(projectId);
       try {
-        const vevavi = latestVevavi(read().snapshot?.canvases ?? [], projectId);
+        const vevavi = latestVevavi(replica.getState().snapshot?.canvases ?? [], projectId);
         if (vevavi) await navigation.selectVevavi(vevavi.id);
         else await navigation.createVevavi(projectId);
       } finally {

@@ -4,6 +4,7 @@ import type { AppLocale } from '../../../shared/copy/locale.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { textLanguage } from '../../app/locale/text-language.js';
 import { type Translate, translate } from '../../app/locale/translate.js';
+import { useActiveSession, useWorkspace } from '../../app/replica/use-workspace.js';
 import { Icon, WorkingMark } from '../../app/ui/icon.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import { useFocusScheduler } from '../../app/ui/use-focus-scheduler.js';
@@ -11,10 +12,7 @@ import { useContainerOutsideDismiss } from '../../app/ui/use-outside-dismiss.js'
 import { ChoiceList } from '../composer-footer/choice-list.js';
 
 export interface AgentSessionSelectorProps {
-  session: Pick<SessionSummary, 'id' | 'title'>;
   sessions: SessionSummary[];
-  busySessionIds: ReadonlySet<string>;
-  unreadSessionIds: ReadonlySet<string>;
   surface: string;
   /** A new conversation is being written: none of the listed ones is shown. */
   drafting: boolean;
@@ -41,8 +39,10 @@ export function formatCompactRelativeTime(time: string, now: number, locale: App
 
 /** The head of the panel: which conversation this is, the way to the others and to a new one. */
 export function AgentSessionSelector(props: AgentSessionSelectorProps): ReactNode {
-  const { session, unreadSessionIds, drafting, open, onOpenChange } = props;
+  const { drafting, open, onOpenChange } = props;
   const { t } = useLocale();
+  const { id: shownId, title: shownTitle } = useActiveSession((session) => ({ id: session.id, title: session.title }));
+  const unreadSessionIds = useWorkspace((state) => state.unreadCompletedSessionIds);
   const container = useRef<HTMLDivElement>(null);
   const trigger = useRef<HTMLButtonElement>(null);
   const focusTrigger = useFocusScheduler(trigger);
@@ -55,8 +55,8 @@ export function AgentSessionSelector(props: AgentSessionSelectorProps): ReactNod
       focusTrigger();
     },
   });
-  const title = drafting ? t('agent.session.newConversation') : sessionDisplayTitle(session.title, t);
-  const hasNews = props.sessions.some(({ id }) => id !== session.id && unreadSessionIds.has(id));
+  const title = drafting ? t('agent.session.newConversation') : sessionDisplayTitle(shownTitle, t);
+  const hasNews = props.sessions.some(({ id }) => id !== shownId && unreadSessionIds.has(id));
   return (
     <header className="agent-panel__head">
       <div ref={container} className="session-selector">
@@ -92,7 +92,12 @@ export function AgentSessionSelector(props: AgentSessionSelectorProps): ReactNod
 }
 
 function SessionList(props: AgentSessionSelectorProps): ReactNode {
-  const { session, drafting, busySessionIds, unreadSessionIds } = props;
+  const { drafting } = props;
+  const shownId = useActiveSession((session) => session.id);
+  const { busySessionIds, unreadCompletedSessionIds } = useWorkspace((state) => ({
+    busySessionIds: state.busySessionIds,
+    unreadCompletedSessionIds: state.unreadCompletedSessionIds,
+  }));
   const { t, locale } = useLocale();
   const listed = props.sessions
     .filter(({ boundNodeId }) => !boundNodeId)
@@ -101,9 +106,9 @@ function SessionList(props: AgentSessionSelectorProps): ReactNode {
   return (
     <ChoiceList label={t('agent.session.switch')} className="session-menu">
       {listed.map(({ id, title, status, updatedAt }) => {
-        const isShown = !drafting && id === session.id;
+        const isShown = !drafting && id === shownId;
         const isRunning = busySessionIds.has(id) || status === 'running';
-        const isUnread = unreadSessionIds.has(id) && !isShown;
+        const isUnread = unreadCompletedSessionIds.has(id) && !isShown;
         const state = isRunning
           ? t('agent.session.inProgress')
           : status === 'waiting_approval'

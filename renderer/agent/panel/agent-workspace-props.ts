@@ -1,11 +1,9 @@
 import { agentMessagingBlocked } from '../../../shared/agents/account-capabilities.js';
-import type { AgentActivity } from '../../../shared/contracts/agent-execution.js';
-import type { ProviderStatus } from '../../../shared/contracts/application.js';
 import type { ThinkingLevel } from '../../../shared/contracts/foundation.js';
 import type { ApprovalMode, SessionSummary } from '../../../shared/contracts/workspace.js';
+import type { WorkspaceState } from '../../app/replica/workspace-state.js';
 import type { ApprovalAnswer } from '../../vevavi/context/agent-commands.js';
-import type { ShownConversation } from '../../vevavi/context/shown-conversation.js';
-import type { VevaviReference, VevaviSelection } from '../references/vevavi-references.js';
+import type { VevaviReference } from '../references/vevavi-references.js';
 
 export interface PanelMessage {
   text: string;
@@ -16,23 +14,18 @@ export interface PanelMessage {
   newSession: boolean;
 }
 
-export interface AgentWorkspaceProps {
-  session: ShownConversation;
-  /** Those that can be switched to. */
-  sessions: SessionSummary[];
-  providers: ProviderStatus;
-  /** A command for the shown conversation is under way. */
-  busy: boolean;
-  busySessionIds: ReadonlySet<string>;
-  unreadSessionIds: ReadonlySet<string>;
-  vevaviReferences?: VevaviSelection;
+/** What stands beside the panel and goes along with its messages. */
+export interface PanelSurface {
+  agentDefinitionId: 'vevavi-agent' | 'material-library-agent';
   /** All cards that a message can name. */
   vevaviMentions: VevaviReference[];
-  agentDefinitionId: 'vevavi-agent' | 'material-library-agent';
   workspaceContextReady?: boolean;
-  powerBalanceAmount?: number;
-  /** The command of this conversation that failed last. */
-  transientActivity?: AgentActivity;
+}
+
+/** The conversation itself the panel's parts read from the replica: an answer that grows draws its own entry alone. */
+export interface AgentWorkspaceProps extends PanelSurface {
+  /** Those that can be switched to. */
+  sessions: SessionSummary[];
   initialPrompt?: string;
   /** Answers whether it was sent; if not, the composer gets its text back. */
   onSend(message: PanelMessage): Promise<boolean>;
@@ -47,10 +40,10 @@ export interface AgentWorkspaceProps {
 }
 
 /** Why nothing can be sent at all. */
-export function messagingBlock({
-  powerBalanceAmount,
-  workspaceContextReady = true,
-}: Pick<AgentWorkspaceProps, 'powerBalanceAmount' | 'workspaceContextReady'>): 'balance' | 'context' | undefined {
-  if (agentMessagingBlocked({ powerBalanceAmount })) return 'balance';
+export function messagingBlock(
+  { authSnapshot }: Pick<WorkspaceState, 'authSnapshot'>,
+  { workspaceContextReady = true }: Pick<PanelSurface, 'workspaceContextReady'>,
+): 'balance' | 'context' | undefined {
+  if (agentMessagingBlocked(authSnapshot.account)) return 'balance';
   return workspaceContextReady ? undefined : 'context';
 }

@@ -1,7 +1,10 @@
-import type { ReactNode, RefObject } from 'react';
+import { type ReactNode, type RefObject, useMemo } from 'react';
 import type { AgentDefinition } from '../../../shared/agents/agent-definition-registry.js';
+import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
+import { useActiveSession, useActiveVevavi, useProviders, useWorkspace } from '../../app/replica/use-workspace.js';
+import { useVevaviView } from '../../vevavi/context/window-parts.js';
 import type { InteractionValues } from '../approvals/interaction-request.js';
 import type { ComposerEditorHandle } from '../composer/composer-editor.js';
 import { ComposerForm } from '../composer/composer-form.js';
@@ -11,18 +14,20 @@ import { ComposerFooter } from '../composer-footer/composer-footer.js';
 import { ComposerRunStatus } from '../composer-footer/composer-run-status.js';
 import { modelOptions } from '../composer-footer/footer-selection.js';
 import { activeSkillToken } from '../references/composer-reference.js';
+import { conversationActivities } from '../references/run-classification.js';
+import { type VevaviSelection, vevaviSelectionReferences } from '../references/vevavi-references.js';
 import { useSessionSkills } from '../skills/use-session-skills.js';
 import { runStatusText } from '../timeline/activity-texts.js';
-import { type AgentWorkspaceProps, messagingBlock } from './agent-workspace-props.js';
+import type { AgentWorkspaceProps, messagingBlock } from './agent-workspace-props.js';
 import type { Answers } from './use-answers.js';
-import type { Conversation } from './use-conversation.js';
 import type { FooterChoices } from './use-footer-choices.js';
 import { useSend } from './use-send.js';
 import type { SessionChoice } from './use-session-choice.js';
+import { useOpenRuns } from './use-timeline.js';
 
 export interface PanelComposerProps extends AgentWorkspaceProps {
   ui: AgentDefinition['ui'];
-  conversation: Conversation;
+  blocking: ReturnType<typeof messagingBlock>;
   choice: SessionChoice;
   footer: FooterChoices;
   answers: Answers;
@@ -33,20 +38,26 @@ export interface PanelComposerProps extends AgentWorkspaceProps {
 
 /** Where the conversation goes on. Typing draws this part alone again. */
 export function PanelComposer(props: PanelComposerProps): ReactNode {
-  const { session, providers, ui, conversation, choice, footer, editor, onOpenMembership } = props;
-  const { activeRun, approvalRun } = conversation;
+  const { ui, blocking, choice, footer, editor, onOpenMembership } = props;
   const { t } = useLocale();
-  const blocking = messagingBlock(props);
-  const commandBusy = props.busy && !choice.drafting;
+  const providers = useProviders();
+  const { sessionId, approvalMode } = useActiveSession((session) => ({
+    sessionId: session.id,
+    approvalMode: session.approvalMode,
+  }));
+  const runs = useOpenRuns(choice.drafting);
+  const { activeRun, approvalRun } = runs;
+  const isBusy = useWorkspace(({ busySessionIds }) => busySessionIds.has(sessionId));
+  const commandBusy = isBusy && !choice.drafting;
+  const isCanvas = ui.surface === 'vevavi';
   const composer = useComposer({
     draftKey: choice.draftKey,
-    selection: props.vevaviReferences,
+    selection: useSelectedCards(isCanvas),
     initialPrompt: choice.drafting ? undefined : props.initialPrompt,
   });
-  const skills = useSessionSkills(session.id, footer.key);
+  const skills = useSessionSkills(sessionId, footer.key);
   const hasSkills = skills.length > 0;
-  const send = useSend(props, composer);
-  const isCanvas = ui.surface === 'vevavi';
+  const send = useSend(props, runs, composer);
   const toggle = (menu: 'mode' | 'model') => () => footer.setOpenMenu(footer.openMenu === menu ? undefined : menu);
 
   const placeholders = {
@@ -69,7 +80,7 @@ export function PanelComposer(props: PanelComposerProps): ReactNode {
       notices={
         <>
           {blocking === 'balance' && <BalanceNotice onOpenMembership={onOpenMembership} />}
-          <RunNotice {...props} commandBusy={commandBusy} />
+          {activeRun && <RunNotice {...props} run={activeRun} commandBusy={commandBusy} />}
         </>
       }
       footer={
@@ -79,7 +90,7 @@ export function PanelComposer(props: PanelComposerProps): ReactNode {
           appendToRun={activeRun !== undefined}
           onOpenSkills={hasSkills ? () => offerSkills(composer, editor) : undefined}
           mode={{
-            mode: session.approvalMode,
+            mode: approvalMode,
             open: footer.openMenu === 'mode',
             locked: Boolean(activeRun ?? approvalRun) || !props.onApprovalModeChange,
             onToggle: toggle('mode'),
@@ -105,6 +116,17 @@ export function PanelComposer(props: PanelComposerProps): ReactNode {
   );
 }
 
+/** Those selected on the canvas go along with a message to its agent. */
+function useSelectedCards(isCanvas: boolean): VevaviSelection | undefined {
+  const { t } = useLocale();
+  const selectedNodeIds = useVevaviView((state) => state.selectedNodeIds);
+  const nodes = useActiveVevavi((vevavi) => vevavi.nodes);
+  return useMemo(
+    () => (isCanvas ? vevaviSelectionReferences({ nodes }, selectedNodeIds, t) : undefined),
+    [isCanvas, nodes, selectedNodeIds, t],
+  );
+}
+
 /** Until the library of skills is built, its button opens the list that "/" opens. */
 function offerSkills({ draft: { text }, edit }: Composer, editor: RefObject<ComposerEditorHandle | null>): void {
   if (!activeSkillToken(text) && slashQuery(text) === undefined) {
@@ -114,21 +136,26 @@ function offerSkills({ draft: { text }, edit }: Composer, editor: RefObject<Comp
   editor.current?.focus();
 }
 
-function RunNotice(props: PanelComposerProps & { commandBusy: boolean }): ReactNode {
-  const { conversation, commandBusy } = props;
+function RunNotice({
+  run,
+  commandBusy,
+  onResume,
+  onCancel,
+}: Pick<AgentWorkspaceProps, 'onResume' | 'onCancel'> & { run: AgentRun; commandBusy: boolean }): ReactNode {
   const { locale } = useLocale();
-  const { activeRun, activities } = conversation;
-  if (!activeRun) return null;
   // A paused run that is being woken counts as running already.
-  const status = activeRun.status === 'running' || commandBusy ? 'running' : 'queued';
+  const status = run.status === 'running' || commandBusy ? 'running' : 'queued';
+  const statusText = useActiveSession(({ agentActivity, runs }) =>
+    runStatusText(conversationActivities(agentActivity, runs), status, locale),
+  );
   return (
     <ComposerRunStatus
       status={status}
-      statusText={runStatusText(activities, status, locale)}
-      startedAt={activeRun.createdAt}
+      statusText={statusText}
+      startedAt={run.createdAt}
       commandBusy={commandBusy}
-      onResume={() => void props.onResume(activeRun.id)}
-      onCancel={() => void props.onCancel(activeRun.id)}
+      onResume={() => void onResume(run.id)}
+      onCancel={() => void onCancel(run.id)}
     />
   );
 }

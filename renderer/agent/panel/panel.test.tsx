@@ -3,14 +3,16 @@ import { act } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { ActiveSession } from '../../../shared/contracts/application.js';
+import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { type Translate, translate } from '../../app/locale/translate.js';
+import type { WorkspaceState } from '../../app/replica/workspace-state.js';
 import { approval, approvals, done, plan, run, said } from '../../testing/conversation-states.js';
-import { FakeAmbrelDesktop } from '../../testing/fake-ambrel-desktop.js';
+import { FakeAmbrelDesktop, sampleAuth } from '../../testing/fake-ambrel-desktop.js';
+import { HeldReplica, heldView, InWindow } from '../../testing/in-window.js';
 import { pageUser } from '../../testing/page-user.js';
 import { renderPage } from '../../testing/render-page.js';
 import { sampleNode, sampleSnapshot } from '../../testing/sample-snapshot.js';
-import { shownConversation } from '../../vevavi/context/shown-conversation.js';
-import { vevaviNodeReferences, vevaviSelectionReferences } from '../references/vevavi-references.js';
+import { vevaviNodeReferences } from '../references/vevavi-references.js';
 import { formatCompactRelativeTime } from './agent-session-selector.js';
 import { AgentWorkspace } from './agent-workspace.js';
 import type { AgentWorkspaceProps, PanelMessage } from './agent-workspace-props.js';
@@ -25,14 +27,16 @@ const t: Translate = (key, values) => translate('en-US', key, values);
 const nodes = [sampleNode({ id: 'a', data: { title: 'Jar' } }), sampleNode({ id: 'b', data: { title: 'Cup' } })];
 let conversations = 0;
 
-function conversation(session: Partial<ActiveSession>): AgentWorkspaceProps['session'] {
-  return shownConversation(sampleSnapshot({ nodes, session }))!;
-}
+type PanelChange = Partial<AgentWorkspaceProps> & {
+  state?(sessionId: string): Partial<WorkspaceState>;
+  selectedNodeIds?: string[];
+  onVevavi?: VevaviNode[];
+};
 
 /** Each has a conversation of its own: what is written outlives the panel. */
 function openPanel(
   session: Partial<ActiveSession> = {},
-  change: Partial<AgentWorkspaceProps> = {},
+  { state, selectedNodeIds = [], onVevavi = nodes, ...change }: PanelChange = {},
   bridge = new FakeAmbrelDesktop(),
 ) {
   conversations += 1;
@@ -48,33 +52,33 @@ function openPanel(
     onCreateSession: vi.fn(),
     onSelectSession: vi.fn(),
   };
-  const { providers, sessions } = sampleSnapshot();
-  const panel = (shown: Partial<ActiveSession>, props: Partial<AgentWorkspaceProps> = {}) => (
-    <AgentWorkspace
-      session={conversation({ id, ...shown })}
-      sessions={[
-        { ...sessions[0]!, id },
-        { ...sessions[0]!, id: 'other', title: 'Other' },
-      ]}
-      providers={providers}
-      busy={false}
-      busySessionIds={new Set()}
-      unreadSessionIds={new Set()}
-      vevaviMentions={vevaviNodeReferences({ nodes }, t)}
-      agentDefinitionId="vevavi-agent"
-      {...calls}
-      {...change}
-      {...props}
-    />
+  const { sessions } = sampleSnapshot();
+  const snapshotWith = (shown: Partial<ActiveSession>) =>
+    sampleSnapshot({ nodes: onVevavi, session: { id, ...shown } });
+  const replica = new HeldReplica(snapshotWith(session), state?.(id));
+  const page = renderPage(
+    <InWindow replica={replica} view={heldView({ selectedNodeIds })}>
+      <AgentWorkspace
+        sessions={[
+          { ...sessions[0]!, id },
+          { ...sessions[0]!, id: 'other', title: 'Other' },
+        ]}
+        vevaviMentions={vevaviNodeReferences({ nodes }, t)}
+        agentDefinitionId="vevavi-agent"
+        {...calls}
+        {...change}
+      />
+    </InWindow>,
+    { bridge },
   );
-  const page = renderPage(panel(session), { bridge });
   close = page.unmount;
   const editor = () => page.container.querySelector<HTMLElement>('.composer__editor')!;
   return {
     ...calls,
     id,
     user: pageUser(),
-    update: (shown: Partial<ActiveSession>, props?: Partial<AgentWorkspaceProps>) => page.rerender(panel(shown, props)),
+    update: (shown: Partial<ActiveSession>, change?: Partial<WorkspaceState>) =>
+      act(() => replica.change({ snapshot: snapshotWith(shown), ...change })),
     text: () => page.container.textContent,
     written: () => editor().textContent,
     write: (text: string) =>
@@ -92,8 +96,7 @@ function openPanel(
 }
 
 test('Enter sends the message with its cards; a selection goes along once', async () => {
-  const selection = { vevaviReferences: vevaviSelectionReferences({ nodes }, ['b'], t) };
-  const panel = openPanel({}, selection);
+  const panel = openPanel({}, { selectedNodeIds: ['b'] });
   await panel.write('Put it on @Ja');
   await panel.enter({ isComposing: true });
   await panel.enter();
@@ -112,7 +115,7 @@ test('Enter sends the message with its cards; a selection goes along once', asyn
 test('a message takes along the cards that it names and as many selected ones as there is room for', async () => {
   const many = Array.from({ length: 45 }, (_, index) => sampleNode({ id: `card-${index}` }));
   const selected = many.map(({ id }) => id);
-  const panel = openPanel({}, { vevaviReferences: vevaviSelectionReferences({ nodes: many }, selected, t) });
+  const panel = openPanel({}, { onVevavi: many, selectedNodeIds: selected });
   expect(panel.text()).toContain('and 5 more selected, not sent');
   await panel.write('Like @Ja');
   await panel.enter();
@@ -158,11 +161,16 @@ test('a message that fails comes back, unless it is in the conversation or anoth
   expect(panel.written()).toBe('Second');
 });
 
-test.each([
+const busy: PanelChange = { state: (id) => ({ busySessionIds: new Set([id]) }) };
+const poor: PanelChange = {
+  state: () => ({ authSnapshot: { ...sampleAuth, account: { ...sampleAuth.account!, powerBalanceAmount: 0 } } }),
+};
+
+test.each<[string, Partial<ActiveSession>, PanelChange, string, number]>([
   ['an empty message', {}, {}, '  ', 0],
-  ['during a command', {}, { busy: true }, 'Hello', 0],
-  ['to a run that works', { runs: [run('running', 9)] }, { busy: true }, 'Hello', 1],
-  ['without points', {}, { powerBalanceAmount: 0 }, 'Hello', 0],
+  ['during a command', {}, busy, 'Hello', 0],
+  ['to a run that works', { runs: [run('running', 9)] }, busy, 'Hello', 1],
+  ['without points', {}, poor, 'Hello', 0],
   ['before the library is read', {}, { workspaceContextReady: false }, 'Hello', 0],
 ])('%s: sent %#', async (_name, session, props, text, times) => {
   const panel = openPanel(session, props);
@@ -198,7 +206,8 @@ test('a plan can be answered in words, which come back when they do not arrive',
   await panel.user.press('Count');
   await panel.user.press('×4');
   panel.onApprovalRespond.mockImplementationOnce(async () => {
-    panel.update(waiting, { transientActivity: done(0, 0, { kind: 'system', status: 'failed' }) });
+    const failure = done(0, 0, { kind: 'system', status: 'failed' });
+    panel.update(waiting, { transientAgentFailures: new Map([[panel.id, failure]]) });
   });
   await panel.write('Without steam');
   await panel.enter();

@@ -1,6 +1,6 @@
 import { useState } from 'react';
+import { useActiveSession, useProviders } from '../../app/replica/use-workspace.js';
 import { type FooterSelection, footerSelection, modelOptions } from '../composer-footer/footer-selection.js';
-import type { AgentWorkspaceProps } from './agent-workspace-props.js';
 
 export type PanelMenu = 'sessions' | 'mode' | 'model';
 
@@ -15,21 +15,17 @@ export interface FooterChoices {
 }
 
 /** Model and menus begin anew whenever the conversation or what it can use is another. */
-export function useFooterChoices(
-  { session, providers }: Pick<AgentWorkspaceProps, 'session' | 'providers'>,
-  drafting: boolean,
-): FooterChoices {
-  const { id, modelId, thinkingLevel, runs } = session;
-  const models = modelOptions(providers).map((option) => [option.id, option.thinking]);
-  const key = JSON.stringify([
+export function useFooterChoices(drafting: boolean): FooterChoices {
+  const providers = useProviders();
+  const session = useActiveSession(({ id, modelId, thinkingLevel, runs }) => ({
     id,
-    drafting,
     modelId,
     thinkingLevel,
-    runs.at(-1)?.status,
-    models,
-    providers.tovin.model,
-  ]);
+    // The newest run stands first.
+    runStatus: runs[0]?.status,
+  }));
+  const models = modelOptions(providers).map((option) => [option.id, option.thinking]);
+  const key = JSON.stringify([drafting, session, models, providers.tovin.model]);
   const [state, setState] = useState<{ key: string; selection: FooterSelection; openMenu?: PanelMenu }>(() => ({
     key,
     selection: footerSelection(session, providers),

@@ -1,4 +1,6 @@
-import { type RefObject, useEffect, useRef, useState } from 'react';
+import { type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react';
+import type { ActiveSession } from '../../../shared/contracts/application.js';
+import { useActiveSession, useWorkspaceReplica } from '../../app/replica/use-workspace.js';
 import { isModalLayerOpen } from '../../app/ui/presence-layer.js';
 import { afterFrames } from '../../app/ui/use-focus-scheduler.js';
 import { composerDrafts } from '../composer/composer-drafts.js';
@@ -16,13 +18,14 @@ export interface SessionChoice {
 }
 
 export function useSessionChoice(
-  props: Pick<AgentWorkspaceProps, 'session' | 'onCreateSession' | 'onSelectSession'>,
+  props: Pick<AgentWorkspaceProps, 'onCreateSession' | 'onSelectSession'>,
   editor: RefObject<ComposerEditorHandle | null>,
 ): SessionChoice {
-  const { session } = props;
+  const replica = useWorkspaceReplica();
+  const sessionId = useActiveSession(({ id }) => id);
   const [draftingBeside, setDraftingBeside] = useState<string>();
-  const drafting = draftingBeside === session.id;
-  const draftKey = drafting ? newSessionDraftKey(session.id) : session.id;
+  const drafting = draftingBeside === sessionId;
+  const draftKey = drafting ? newSessionDraftKey(sessionId) : sessionId;
   // Another text may have to be drawn first.
   const focusEditor = () => void afterFrames(1, () => editor.current?.focus());
 
@@ -31,10 +34,11 @@ export function useSessionChoice(
   useEffect(() => {
     if (focusAfterSwitch.current) focusEditor();
     focusAfterSwitch.current = false;
-  }, [session.id]);
+  }, [sessionId]);
 
   const create = () => {
-    if (!drafting && !isUnused(session, draftKey)) {
+    const session = replica.getState().snapshot?.activeSession;
+    if (!drafting && session && !isUnused(session, draftKey)) {
       setDraftingBeside(session.id);
       props.onCreateSession();
     }
@@ -46,32 +50,29 @@ export function useSessionChoice(
     draftKey,
     focusEditor,
     create,
-    select(sessionId) {
+    select(selectedId) {
       setDraftingBeside(undefined);
-      if (sessionId === session.id) return focusEditor();
+      if (selectedId === sessionId) return focusEditor();
       focusAfterSwitch.current = true;
-      props.onSelectSession(sessionId);
+      props.onSelectSession(selectedId);
     },
   };
 }
 
 /** Then it is as good as a new one. */
-function isUnused({ title, messages, runs }: AgentWorkspaceProps['session'], draftKey: string): boolean {
+function isUnused({ title, messages, runs }: ActiveSession, draftKey: string): boolean {
   const wasUsed = runs.length > 0 || messages.some(({ role }) => role === 'user');
   return !wasUsed && !title.trim() && !composerDrafts.read(draftKey).text.trim();
 }
 
 function useNewConversationKey(create: () => void): void {
-  const newest = useRef(create);
-  useEffect(() => {
-    newest.current = create;
-  });
+  const onPressed = useEffectEvent(create);
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
       const isCommand = (event.ctrlKey || event.metaKey) && !event.altKey && !event.shiftKey;
       if (!isCommand || event.key.toLowerCase() !== 'n' || event.defaultPrevented || isModalLayerOpen()) return;
       event.preventDefault();
-      newest.current();
+      onPressed();
     };
     window.addEventListener('keydown', onKeyDown);
     return () => window.removeEventListener('keydown', onKeyDown);

@@ -67,7 +67,7 @@ test('events before the first snapshot are dropped, later ones applied in order 
   expect(heard).toHaveBeenCalledOnce();
   expect(contents(replica.getState().snapshot)).toEqual(['one', 'two']);
   expect(replica.getState().snapshotReceivedAt).toBe(started);
-  expect(replica.getState().activeSessionId.current).toBe('session-1');
+  expect(replica.activeSessionId.current).toBe('session-1');
 });
 
 test('what preceded an answer is there when the command resolves', async () => {
@@ -75,7 +75,7 @@ test('what preceded an answer is there when the command resolves', async () => {
   const replica = startReplica(desktop);
   await settled();
   desktop.answerCommand('vevavi.undo', () => desktop.push(activity(1, 'before the answer')));
-  await replica.getState().invoke({ type: 'vevavi.undo', sessionId: 'session-1' });
+  await replica.invoke({ type: 'vevavi.undo', sessionId: 'session-1' });
   expect(contents(replica.getState().snapshot)).toEqual(['before the answer']);
 });
 
@@ -109,23 +109,23 @@ test('a failed command is shown where it belongs and reported', async () => {
   });
   const run = { type: 'agent.run', sessionId: 'session-1', prompt: 'secret' } as const;
   const failureTarget = { kind: 'agent-transcript', sessionId: 'session-1' } as const;
-  replica.getState().activeSessionId.current = 'session-ahead';
-  expect(await replica.getState().invoke(run, { failureTarget })).toBeUndefined();
+  replica.activeSessionId.current = 'session-ahead';
+  expect(await replica.invoke(run, { failureTarget })).toBeUndefined();
   expect(replica.getState().error).toBeNull();
   expect(replica.getState().transientAgentFailures.get('session-1')).toMatchObject({
     id: 'renderer-command-failure:1',
     kind: 'system',
     error: { category: 'rate_limited' },
   });
-  expect(replica.getState().activeSessionId.current).toBe('session-1');
+  expect(replica.activeSessionId.current).toBe('session-1');
   expect(desktop.calls.findLast(({ method }) => method === 'trackTelemetryEvent')?.arguments).toMatchObject([
     'runtime.command.fail',
     { command_type: 'agent.run', failure_category: 'rate_limited' },
   ]);
 
-  await replica.getState().invoke(run);
+  await replica.invoke(run);
   expect(replica.getState().error).toBe('The operation failed');
-  await replica.getState().invoke({ type: 'vevavi.undo', sessionId: 'session-1' }, { failureTarget });
+  await replica.invoke({ type: 'vevavi.undo', sessionId: 'session-1' }, { failureTarget });
   expect(replica.getState().error).toBeNull();
   expect(replica.getState().transientAgentFailures.size).toBe(0);
 });
@@ -151,7 +151,7 @@ test.each([
   let crash = (_failure: RuntimeFailure) => {};
   desktop.answerCommand('agent.run', () => new Promise((_, reject) => (crash = reject)));
   const run = { type: 'agent.run', sessionId: 'session-1', prompt: 'A board' } as const;
-  const ended = replica.getState().invoke(run, { failureTarget: { kind: 'agent-transcript', sessionId: 'session-1' } });
+  const ended = replica.invoke(run, { failureTarget: { kind: 'agent-transcript', sessionId: 'session-1' } });
   desktop.answerCommand('bootstrap', async () => withRun('queued'));
   crash(reason);
   await ended;
@@ -174,7 +174,7 @@ test('conversations are busy while they work and unread when they end unseen', a
   await settled();
   expect([...replica.getState().busySessionIds]).toEqual(['session-1']);
 
-  replica.getState().setBusySessionIds((busy) => new Set([...busy, 'session-2']));
+  replica.setBusySessionIds((busy) => new Set([...busy, 'session-2']));
   desktop.push({
     type: 'snapshot.changed',
     snapshot: withStatus('running', [{ ...agentRun, vevaviNodeId: 'node-1' }]),

@@ -19,7 +19,7 @@ import {
   withStoppedRuns,
 } from './session-sets.js';
 import { telemetryFailureCategory, trackTelemetry } from './track-telemetry.js';
-import type { FailureTarget, Update, WorkspaceState } from './workspace-state.js';
+import type { FailureTarget, InvokeCommand, Update, WorkspaceReplica, WorkspaceState } from './workspace-state.js';
 
 type Settable = 'authSnapshot' | 'error' | 'busySessionIds' | 'unreadCompletedSessionIds';
 
@@ -28,7 +28,12 @@ type Settable = 'authSnapshot' | 'error' | 'busySessionIds' | 'unreadCompletedSe
  * hear of them once a frame. Before a command resolves everything that preceded its answer is published, so that callers
  * can go on with what the answer names.
  */
-export class SnapshotReplica {
+export class SnapshotReplica implements WorkspaceReplica {
+  readonly activeSessionId: { current: string | undefined } = { current: undefined };
+  readonly setAuthSnapshot = this.setter('authSnapshot');
+  readonly setError = this.setter('error');
+  readonly setBusySessionIds = this.setter('busySessionIds');
+  readonly setUnreadCompletedSessionIds = this.setter('unreadCompletedSessionIds');
   private readonly dependencies: { bridge?: AmbrelDesktop; errorMessage: ErrorMessage; now(): number };
   private readonly listeners = new Set<() => void>();
   private readonly refresh: SnapshotRefresh;
@@ -53,12 +58,6 @@ export class SnapshotReplica {
       transientAgentFailures: new Map(),
       busySessionIds: new Set(),
       unreadCompletedSessionIds: new Set(),
-      activeSessionId: { current: undefined },
-      setAuthSnapshot: this.setter('authSnapshot'),
-      setError: this.setter('error'),
-      setBusySessionIds: this.setter('busySessionIds'),
-      setUnreadCompletedSessionIds: this.setter('unreadCompletedSessionIds'),
-      invoke: (command, options) => this.invoke(command, options?.failureTarget),
     };
     this.published = this.state;
   }
@@ -82,7 +81,7 @@ export class SnapshotReplica {
       // Subscribed before the request leaves, so that no event after it is missed.
       bridge.subscribe((event) => this.receive(event)),
     ];
-    void this.state.invoke({ type: 'bootstrap' });
+    void this.invoke({ type: 'bootstrap' });
     return () => {
       for (const end of ends) end();
       if (this.frame !== undefined) cancelAnimationFrame(this.frame);
@@ -125,7 +124,7 @@ export class SnapshotReplica {
 
   private takeWhole(snapshot: AppSnapshot): void {
     this.state = { ...this.state, snapshotReceivedAt: this.dependencies.now() };
-    this.state.activeSessionId.current = snapshot.activeSessionId;
+    this.activeSessionId.current = snapshot.activeSessionId;
     this.take(snapshot);
   }
 
@@ -133,7 +132,7 @@ export class SnapshotReplica {
     const previous = this.state.snapshot;
     if (snapshot === previous) return;
     if (snapshot.activeSessionId !== previous?.activeSessionId) {
-      this.state.activeSessionId.current = snapshot.activeSessionId;
+      this.activeSessionId.current = snapshot.activeSessionId;
     }
     this.state = { ...this.state, snapshot };
     this.frame ??= requestAnimationFrame(() => this.publish());
@@ -172,7 +171,9 @@ export class SnapshotReplica {
     this.state = { ...this.state, unreadCompletedSessionIds, transientAgentFailures, busySessionIds };
   }
 
-  private async invoke<Command extends RuntimeCommand>(
+  readonly invoke: InvokeCommand = (command, options) => this.send(command, options?.failureTarget);
+
+  private async send<Command extends RuntimeCommand>(
     command: Command,
     failureTarget?: FailureTarget,
   ): Promise<RuntimeCommandAnswer<Command> | undefined> {
@@ -206,7 +207,7 @@ export class SnapshotReplica {
     failureTarget?: FailureTarget,
   ): void {
     const { error, ...invocation } = failed;
-    const { snapshot, activeSessionId } = this.state;
+    const { snapshot } = this.state;
     trackTelemetry('runtime.command.fail', {
       command_type: failed.command.type,
       duration_ms: failed.elapsedMs,
@@ -217,7 +218,7 @@ export class SnapshotReplica {
       diagnosticDetails: commandDiagnostics({ ...invocation, snapshot }),
     });
     // Whoever set it ahead of a command that opens a conversation was wrong.
-    activeSessionId.current = snapshot?.activeSessionId;
+    this.activeSessionId.current = snapshot?.activeSessionId;
     const hasCrashed = presentAgentError(error).detail?.code === 'agent_runtime_exited';
     if (hasCrashed) this.state = { ...this.state, snapshot: withStoppedRuns(snapshot) };
     this.setNow(failureTarget ? this.transientFailure(error, failureTarget.sessionId) : { error: message });

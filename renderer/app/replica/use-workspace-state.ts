@@ -1,24 +1,13 @@
-import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { useEffect, useState } from 'react';
 import { ambrelDesktop } from '../bridge/ambrel-desktop.js';
-import { useErrorMessage } from '../errors/use-error-message.js';
+import { useWording } from '../errors/use-wording.js';
 import { SnapshotReplica } from './snapshot-replica.js';
-import type { WorkspaceState } from './workspace-state.js';
+import type { WorkspaceReplica } from './workspace-state.js';
 
-/** Once, in the main window, which hands it on. */
-export function useWorkspaceState(): WorkspaceState {
-  const errorMessage = useErrorMessage();
-  const newestErrorMessage = useRef(errorMessage);
-  useEffect(() => {
-    newestErrorMessage.current = errorMessage;
-  }, [errorMessage]);
-  const [replica] = useState(
-    () =>
-      new SnapshotReplica({
-        bridge: ambrelDesktop(),
-        errorMessage: (...failure) => newestErrorMessage.current(...failure),
-        now: Date.now,
-      }),
-  );
+/** Once, in the main window, which gives it to all its parts. */
+export function useWorkspaceState(): WorkspaceReplica {
+  const { errorMessage } = useWording();
+  const [replica] = useState(() => new SnapshotReplica({ bridge: ambrelDesktop(), errorMessage, now: Date.now }));
   useEffect(() => replica.start(), [replica]);
-  return useSyncExternalStore(replica.subscribe, replica.getState);
+  return replica;
 }

@@ -3,6 +3,7 @@ import type { AppSnapshot } from '../../../shared/contracts/application.js';
 import type { AuthSnapshot } from '../../../shared/contracts/authentication.js';
 import type { RuntimeCommandAnswer } from '../../../shared/contracts/desktop.js';
 import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
+import type { Store } from './use-slice.js';
 
 /** What the main window knows of the workspace. Sets and maps are replaced, never changed. */
 export interface WorkspaceState {
@@ -18,8 +19,12 @@ export interface WorkspaceState {
   busySessionIds: ReadonlySet<string>;
   /** Conversations that finished while another one was open. */
   unreadCompletedSessionIds: ReadonlySet<string>;
+}
+
+/** The state, and what changes it. */
+export interface WorkspaceReplica extends Store<WorkspaceState> {
   /** For callbacks that outlive a render. Whoever opens a conversation sets it at once. */
-  activeSessionId: { current: string | undefined };
+  readonly activeSessionId: { current: string | undefined };
   setAuthSnapshot: Update<AuthSnapshot>;
   setError: Update<string | null>;
   setBusySessionIds: Update<ReadonlySet<string>>;

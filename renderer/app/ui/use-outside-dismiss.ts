@@ -1,13 +1,4 @@
-import { type RefObject, type SyntheticEvent, useEffect, useRef } from 'react';
-
-/** The newest value for listeners that stay in place while it changes. */
-function useNewest<Value>(value: Value): RefObject<Value> {
-  const newest = useRef(value);
-  useEffect(() => {
-    newest.current = value;
-  });
-  return newest;
-}
+import { type RefObject, type SyntheticEvent, useEffect, useEffectEvent } from 'react';
 
 interface DismissHandlers {
   onOutsideDismiss(): void;
@@ -21,16 +12,15 @@ export function useOutsideDismiss(
   enabled: boolean,
   options: DismissHandlers & { contains(target: Node): boolean },
 ): void {
-  const newest = useNewest(options);
   const capture = options.pointerCapture ?? false;
+  const onPointerDown = useEffectEvent(({ target }: PointerEvent) => {
+    if (target instanceof Node && !options.contains(target)) options.onOutsideDismiss();
+  });
   useEffect(() => {
     if (!enabled) return;
-    const onPointerDown = ({ target }: PointerEvent) => {
-      if (target instanceof Node && !newest.current.contains(target)) newest.current.onOutsideDismiss();
-    };
     window.addEventListener('pointerdown', onPointerDown, capture);
     return () => window.removeEventListener('pointerdown', onPointerDown, capture);
-  }, [enabled, capture, newest]);
+  }, [enabled, capture]);
   useEscapeKey(() => (options.onEscapeDismiss ?? options.onOutsideDismiss)(), enabled);
 }
 
@@ -46,15 +36,14 @@ export function useContainerOutsideDismiss({
 }
 
 export function useEscapeKey(handler: (event: KeyboardEvent) => void, enabled = true): void {
-  const newest = useNewest(handler);
+  const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
+    if (event.key === 'Escape') handler(event);
+  });
   useEffect(() => {
     if (!enabled) return;
-    const onKeyDown = (event: KeyboardEvent) => {
-      if (event.key === 'Escape') newest.current(event);
-    };
     window.addEventListener('keydown', onKeyDown);
     return () => window.removeEventListener('keydown', onKeyDown);
-  }, [enabled, newest]);
+  }, [enabled]);
 }
 
 export function dismissOnBackdrop(event: SyntheticEvent, handler: () => void, enabled = true): void {

@@ -2,50 +2,49 @@ import { type ReactNode, useState } from 'react';
 import { AgentInlineApproval } from '../../agent/approvals/agent-inline-approval.js';
 import { approvalCapabilityLabel, approvalPresentation } from '../../agent/approvals/approval-presentation.js';
 import { AgentWorkspace } from '../../agent/panel/agent-workspace.js';
-import { vevaviNodeReferences, vevaviSelectionReferences } from '../../agent/references/vevavi-references.js';
+import { vevaviNodeReferences } from '../../agent/references/vevavi-references.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import { shownConversation } from '../../vevavi/context/shown-conversation.js';
 import { approvals, type ConversationState, conversationStates } from '../conversation-states.js';
+import { sampleAuth } from '../fake-ambrel-desktop.js';
+import { HeldReplica, heldView, InWindow } from '../in-window.js';
 import { previewSnapshot } from '../preview-workspace.js';
 
 const nothing = () => {};
 const settled = async () => {};
-const quiet: ReadonlySet<string> = new Set();
 
 function Panel({ name, state }: { name: string; state: ConversationState }): ReactNode {
   const { busy = false, powerBalanceAmount = 1280, ...session } = state;
-  const [snapshot] = useState(() => {
+  const [replica] = useState(() => {
     const preview = previewSnapshot();
     const empty = { messages: [], agentActivity: [], runs: [], status: 'ready' as const };
-    return { ...preview, activeSession: { ...preview.activeSession!, ...empty, ...session, id: `session-${name}` } };
+    const id = `session-${name}`;
+    const snapshot = { ...preview, activeSession: { ...preview.activeSession!, ...empty, ...session, id } };
+    return new HeldReplica(snapshot, {
+      busySessionIds: new Set(busy ? [id] : []),
+      authSnapshot: { ...sampleAuth, account: { ...sampleAuth.account!, powerBalanceAmount } },
+    });
   });
-  const conversation = shownConversation(snapshot)!;
+  const [view] = useState(() => heldView({ selectedNodeIds: name === 'plan' ? ['morning', 'brief'] : [] }));
+  const { snapshot } = replica.getState();
   const { t } = useLocale();
   return (
     <div style={{ display: 'grid', height: 760, border: '1px solid var(--rule)' }}>
-      <AgentWorkspace
-        session={conversation}
-        sessions={snapshot.sessions}
-        providers={snapshot.providers}
-        busy={busy}
-        busySessionIds={quiet}
-        unreadSessionIds={quiet}
-        vevaviReferences={
-          name === 'plan' ? vevaviSelectionReferences(conversation, ['morning', 'brief'], t) : undefined
-        }
-        vevaviMentions={vevaviNodeReferences(conversation, t)}
-        agentDefinitionId="vevavi-agent"
-        powerBalanceAmount={powerBalanceAmount}
-        onSend={async () => true}
-        onResume={settled}
-        onCancel={settled}
-        onApprovalRespond={settled}
-        onApprovalModeChange={nothing}
-        onModelChange={nothing}
-        onOpenMembership={nothing}
-        onCreateSession={nothing}
-        onSelectSession={nothing}
-      />
+      <InWindow replica={replica} view={view}>
+        <AgentWorkspace
+          sessions={snapshot?.sessions ?? []}
+          vevaviMentions={vevaviNodeReferences({ nodes: snapshot?.activeVevavi?.nodes ?? [] }, t)}
+          agentDefinitionId="vevavi-agent"
+          onSend={async () => true}
+          onResume={settled}
+          onCancel={settled}
+          onApprovalRespond={settled}
+          onApprovalModeChange={nothing}
+          onModelChange={nothing}
+          onOpenMembership={nothing}
+          onCreateSession={nothing}
+          onSelectSession={nothing}
+        />
+      </InWindow>
     </div>
   );
 }

@@ -73,7 +73,7 @@ export function artifactActions(context: VevaviContext): ArtifactActions {
       const restored = await invoke({ type: 'artifact.version.restore', sessionId, familyId, version });
       if (!restored) return false;
       if (activeSessionId.current !== sessionId) return true;
-      const { preview } = view.current();
+      const { preview } = view.getState();
       await Promise.all([
         // Whoever has closed the viewer meanwhile does not want it back.
         preview && openFamily(context, { familyId, itemId, relations: preview.context }),

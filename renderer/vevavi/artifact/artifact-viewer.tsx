@@ -1,7 +1,9 @@
 import { type ReactNode, useEffect, useMemo } from 'react';
+import { useActiveVevavi } from '../../app/replica/use-workspace.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import { artifactLightboxTarget } from '../context/artifact-preview.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
+import { useVevaviView } from '../context/window-parts.js';
 import { artifactActions } from './artifact-actions.js';
 import { ArtifactDialog } from './artifact-dialog.js';
 
@@ -9,9 +11,14 @@ const closedViewer = { preview: undefined, historyOnlyNodeId: undefined };
 
 /** The viewer above the window, while there is something to view. */
 export function ArtifactViewer({ context }: { context: VevaviContext }): ReactNode {
-  const { view, conversation } = context;
-  const { preview, historyOnlyNodeId } = view.state;
-  const target = preview && artifactLightboxTarget(preview, conversation?.nodes ?? [], conversation?.edges ?? []);
+  const { view } = context;
+  const { preview, historyOnlyNodeId } = useVevaviView((state) => ({
+    preview: state.preview,
+    historyOnlyNodeId: state.historyOnlyNodeId,
+  }));
+  // Nothing of the canvas while there is nothing to view.
+  const vevavi = useActiveVevavi(({ nodes, edges }) => (preview ? { nodes, edges } : undefined));
+  const target = preview && vevavi && artifactLightboxTarget(preview, vevavi.nodes, vevavi.edges);
   const actions = useMemo(() => artifactActions(context), [context]);
 
   const hasLeftVevavi = preview !== undefined && target === undefined;

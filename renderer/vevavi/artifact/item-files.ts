@@ -46,8 +46,9 @@ export async function copyItem(context: VevaviContext, item: ArtifactItem): Prom
 /** The page as it is shown, with what has changed and new tokens. Nothing while the library is closed. */
 export async function reloadLibraryPage({ library, activeSessionId }: VevaviContext): Promise<void> {
   const { current: sessionId } = activeSessionId;
-  if (!library.libraryOpen || !library.materialLibrary || !sessionId) return;
-  const { cursor, limit, query, scopeId } = library.materialLibrary;
+  const { libraryOpen, materialLibrary } = library.getState();
+  if (!libraryOpen || !materialLibrary || !sessionId) return;
+  const { cursor, limit, query, scopeId } = materialLibrary;
   await library.loadMaterialLibrary(sessionId, { cursor, limit, query, scopeId });
 }
 
@@ -81,6 +82,6 @@ async function withFiles<Answer>(
 /** Every whole snapshot and every library page brings others. */
 function newestExportToken({ conversation, library }: VevaviContext, item: ArtifactItem): string | undefined {
   const onVevavi = conversation?.nodes.flatMap(({ data }) => data.items ?? []).find(({ id }) => id === item.id);
-  const inLibrary = library.materialLibrary?.items.find(({ versionId }) => versionId === item.id);
+  const inLibrary = library.getState().materialLibrary?.items.find(({ versionId }) => versionId === item.id);
   return onVevavi?.exportToken ?? inLibrary?.exportToken ?? item.exportToken;
 }

@@ -7,11 +7,10 @@ import { artifactLightboxTarget, nodeRelations } from './artifact-preview.js';
 import { GeometryQueue } from './geometry-queue.js';
 import { shownConversation, vevaviSessionsByMembership } from './shown-conversation.js';
 
-test('the shown conversation is the same object until session or canvas change', () => {
+test('the shown conversation carries what lies on its canvas', () => {
   const snapshot = sampleSnapshot();
   const shown = shownConversation(snapshot);
   expect(shown).toMatchObject({ id: 'session-1', vevaviId: 'vevavi-1', nodes: [{ id: 'node-1' }], trash: [] });
-  expect(shownConversation({ ...snapshot, featuredSkills: [] })).toBe(shown);
   expect(shownConversation({ ...snapshot, activeVevavi: { ...snapshot.activeVevavi!, nodes: [] } })?.nodes).toEqual([]);
   expect(shownConversation({ ...snapshot, activeVevavi: undefined })).toBeUndefined();
 });

@@ -5,16 +5,20 @@ import type {
   MaterialLibraryPage,
 } from '../../../shared/contracts/assets.js';
 import type { Point } from '../../../shared/contracts/foundation.js';
+import type { Store } from '../../app/replica/use-slice.js';
 
 export type MaterialLibraryCollection = MaterialLibraryPage['collections'][number];
 
-/** The library as the window holds it. A `false` or missing answer means: failed, and already shown. */
-export interface MaterialLibrary {
+export interface MaterialLibraryState {
   libraryOpen: boolean;
   materialLibrary?: MaterialLibraryPage;
   /** What the library's agent is told; nothing can be sent to it before this is there. */
   workspaceContext?: MaterialLibraryWorkspaceContext;
   agentSessionIds: ReadonlySet<string>;
+}
+
+/** The library as the window holds it. A `false` or missing answer means: failed, and already shown. */
+export interface MaterialLibrary extends Store<MaterialLibraryState> {
   rememberLibraryAgentSession(vevaviId: string, sessionId: string): void;
   loadMaterialLibrary(
     sessionId: string,

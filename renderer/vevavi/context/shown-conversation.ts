@@ -6,18 +6,11 @@ import type { SessionSummary } from '../../../shared/contracts/workspace.js';
 export type ShownConversation = ActiveSession &
   Pick<ActiveVevavi, 'nodes' | 'trash' | 'edges' | 'vevaviView' | 'vevaviHistory'>;
 
-const shownBySession = new WeakMap<ActiveSession, { vevavi: ActiveVevavi; shown: ShownConversation }>();
-
-/** The same object as long as the session and the canvas are. */
 export function shownConversation(snapshot: AppSnapshot | undefined): ShownConversation | undefined {
   const { activeSession: session, activeVevavi: vevavi } = snapshot ?? {};
   if (!session || !vevavi) return undefined;
-  const known = shownBySession.get(session);
-  if (known?.vevavi === vevavi) return known.shown;
   const { nodes, trash, edges, vevaviView, vevaviHistory } = vevavi;
-  const shown = { ...session, nodes, trash, edges, vevaviView, vevaviHistory };
-  shownBySession.set(session, { vevavi, shown });
-  return shown;
+  return { ...session, nodes, trash, edges, vevaviView, vevaviHistory };
 }
 
 /** The conversations of a canvas that the agent panel lists: those of the library while it is open, else all others. */

@@ -3,26 +3,27 @@ import type { AppSnapshot } from '../../../shared/contracts/application.js';
 import type { AppLocale } from '../../../shared/copy/locale.js';
 import type { ErrorMessage } from '../../app/errors/use-error-message.js';
 import type { Translate } from '../../app/locale/translate.js';
-import type { InvokeCommand } from '../../app/replica/workspace-state.js';
-import type { ContextMenuProps } from '../../app/ui/vevavi-node-context-menu.js';
+import type { InvokeCommand, WorkspaceReplica } from '../../app/replica/workspace-state.js';
 import type { AgentCommands, ApprovalAnswer } from './agent-commands.js';
 import type { GeometryQueue } from './geometry-queue.js';
 import type { MaterialLibrary } from './material-library.js';
-import type { FlowControl, VevaviFlowViewProps } from './projected-node.js';
+import type { FlowControl } from './projected-node.js';
 import type { ShownConversation } from './shown-conversation.js';
 import type { VevaviViewStore } from './vevavi-view.js';
 
 /**
- * What the parts of the canvas share. One object for the window's life whose members are always those of the newest
- * render, so that functions may keep it and be called later.
+ * What functions of the canvas share: one object for the window's life whose members always have the newest state, so that
+ * functions may keep it and be called later. What is drawn asks for its slices instead, with `useWorkspace`,
+ * `useActiveVevavi` and `useVevaviView`: nothing here says when it changes.
  */
 export interface VevaviContext {
+  readonly replica: WorkspaceReplica;
   readonly snapshot?: AppSnapshot;
   readonly conversation?: ShownConversation;
   readonly activeSessionId: { readonly current: string | undefined };
   readonly view: VevaviViewStore;
   /** Once the graph view is ready. */
-  readonly flow?: FlowControl;
+  flow?: FlowControl;
   readonly stage: RefObject<HTMLElement | null>;
   readonly geometryQueue: GeometryQueue;
   readonly invoke: InvokeCommand;
@@ -37,10 +38,4 @@ export interface VevaviContext {
   respondApproval(answer: ApprovalAnswer): Promise<void>;
   /** A whole snapshot, with new export tokens. */
   refreshSnapshot(): Promise<AppSnapshot | undefined>;
-}
-
-export interface VevaviStageProps {
-  context: VevaviContext;
-  flowView: VevaviFlowViewProps;
-  menu?: ContextMenuProps;
 }

@@ -1,5 +1,6 @@
 import type { Point } from '../../../shared/contracts/foundation.js';
 import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
+import type { Store } from '../../app/replica/use-slice.js';
 import type { GroupDropPreview } from '../rules/group-assignment.js';
 import type { ArtifactPreview } from './artifact-preview.js';
 import type { CameraAngleRequest, ReferenceGeneration, VevaviMaskRequest } from './dialog-requests.js';
@@ -57,11 +58,7 @@ export interface VevaviViewState {
   vevaviMask: VevaviMaskRequest | null;
 }
 
-export interface VevaviViewStore {
-  /** As drawn. */
-  state: VevaviViewState;
-  /** With the changes made earlier in the same event. */
-  current(): VevaviViewState;
+export interface VevaviViewStore extends Store<VevaviViewState> {
   update(change: Partial<VevaviViewState> | ((state: VevaviViewState) => Partial<VevaviViewState>)): void;
   /** These and no edge. */
   selectNodes(nodeIds: string[]): void;

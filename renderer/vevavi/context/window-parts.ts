@@ -1,13 +1,18 @@
-import type { WorkspaceState } from '../../app/replica/workspace-state.js';
+import { createContext, useContext } from 'react';
+import { useSlice } from '../../app/replica/use-slice.js';
+import type { WorkspaceReplica } from '../../app/replica/workspace-state.js';
 import type { AgentCommands, WorkspaceNavigation } from './agent-commands.js';
-import type { MaterialLibrary } from './material-library.js';
-import type { VevaviViewStore } from './vevavi-view.js';
+import type { MaterialLibrary, MaterialLibraryState } from './material-library.js';
+import type { VevaviViewState, VevaviViewStore } from './vevavi-view.js';
 
 export type AppView = 'projects' | 'workspace';
 
-/** What the window creates once and hands to its screens. */
+/**
+ * What the window makes once and gives to all its screens. None of it is ever replaced: what changes are the states of
+ * the replica, the view and the library, and whoever draws something of them asks for that slice alone.
+ */
 export interface WindowParts {
-  state: WorkspaceState;
+  replica: WorkspaceReplica;
   view: VevaviViewStore;
   library: MaterialLibrary;
   navigation: WorkspaceNavigation;
@@ -20,7 +25,7 @@ export interface WindowActions {
   openTools(): void;
   openCommunity(): void;
   openSettings(): void;
-  /** Only while somebody is signed in. */
+  /** Offered only while somebody is signed in. */
   signOut?(): void;
 }
 
@@ -28,4 +33,22 @@ export interface AccountProfile {
   identity?: string;
   signedIn: boolean;
   remainingUsage?: number;
+}
+
+export const WindowPartsContext = createContext<WindowParts | undefined>(undefined);
+
+export function useWindowParts(): WindowParts {
+  const parts = useContext(WindowPartsContext);
+  if (!parts) throw new Error('Only screens of the main window have its parts');
+  return parts;
+}
+
+/** A slice of how the user looks at the canvas: `useVevaviView(({ selectedNodeIds }) => selectedNodeIds)`. */
+export function useVevaviView<Slice>(select: (state: VevaviViewState) => Slice): Slice {
+  return useSlice(useWindowParts().view, select);
+}
+
+/** A slice of the material library: `useMaterialLibraryState(({ libraryOpen }) => libraryOpen)`. */
+export function useMaterialLibraryState<Slice>(select: (state: MaterialLibraryState) => Slice): Slice {
+  return useSlice(useWindowParts().library, select);
 }

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { useActiveSession, useActiveVevavi, useWorkspace } from '../../app/replica/use-workspace.js';
 import { afterFrames } from '../../app/ui/use-focus-scheduler.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { FollowedAgentCards } from './followed-agent-cards.js';
@@ -9,10 +10,10 @@ import { nothingToReveal, pendingAgentNodeReveal } from './pending-agent-node-re
 const quietMs = 120;
 
 /** Brings cards that the agent adds out of sight into view, and stays with them when it puts them in order. */
-export function useAgentNodeReveal({ conversation, snapshot, flow, stage }: VevaviContext): void {
-  const sessionId = conversation?.id;
-  const nodes = conversation?.nodes;
-  const activeAgentNodeIds = snapshot?.activeAgentNodeIds;
+export function useAgentNodeReveal(context: VevaviContext): void {
+  const sessionId = useActiveSession(({ id }) => id);
+  const nodes = useActiveVevavi((vevavi) => vevavi.nodes);
+  const activeAgentNodeIds = useWorkspace(({ snapshot }) => snapshot?.activeAgentNodeIds);
   const reveal = useRef(nothingToReveal);
   const [followed] = useState(() => new FollowedAgentCards());
   const waiting = useRef({ added: new Map<string, VevaviNode>(), arranged: false, cancel: () => {} });
@@ -32,18 +33,19 @@ export function useAgentNodeReveal({ conversation, snapshot, flow, stage }: Veva
   useEffect(() => {
     const { state, nodeIds } = pendingAgentNodeReveal(reveal.current, {
       sessionId,
-      nodeIds: nodes?.map(({ id }) => id) ?? [],
+      nodeIds: nodes.map(({ id }) => id),
       activeAgentNodeIds: activeAgentNodeIds ?? [],
     });
     reveal.current = state;
-    const arranged = followed.haveBeenArranged(nodes ?? []) && Boolean(activeAgentNodeIds?.length);
+    const arranged = followed.haveBeenArranged(nodes) && Boolean(activeAgentNodeIds?.length);
     if (!nodeIds.length && !arranged) return;
 
     const { current } = waiting;
     const revealed = new Set(nodeIds);
-    for (const node of nodes ?? []) if (revealed.has(node.id)) current.added.set(node.id, node);
+    for (const node of nodes) if (revealed.has(node.id)) current.added.set(node.id, node);
     current.arranged ||= arranged;
     const move = async () => {
+      const { flow, stage } = context;
       if (!flow || !stage.current) return;
       const added = [...current.added.values()];
       const wereArranged = current.arranged;
@@ -56,7 +58,7 @@ export function useAgentNodeReveal({ conversation, snapshot, flow, stage }: Veva
     current.cancel = afterQuiet(() => {
       lastMove.current = lastMove.current.then(move);
     });
-  }, [sessionId, nodes, activeAgentNodeIds, flow, stage, followed]);
+  }, [sessionId, nodes, activeAgentNodeIds, context, followed]);
 }
 
 function afterQuiet(run: () => void): () => void {

@@ -1,10 +1,10 @@
 import { useCallback, useEffect, useRef } from 'react';
 import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import { afterFrames } from '../../app/ui/use-focus-scheduler.js';
+import { useNewest } from '../../app/ui/use-newest.js';
 import type { FlowControl, VevaviFlowViewProps } from '../context/projected-node.js';
 import { fitCards, fitVevavi } from './fit-cards.js';
 import { patientControl } from './patient-control.js';
-import { useNewest } from './use-newest.js';
 
 type ViewportProps = Pick<
   VevaviFlowViewProps,

@@ -1,12 +1,12 @@
 import type { NodeChangeset } from '@xyflow/react';
 import { useCallback, useEffect, useRef } from 'react';
 import type { Point } from '../../../shared/contracts/foundation.js';
+import { useNewest } from '../../app/ui/use-newest.js';
 import type { ProjectedNode } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { absoluteNodePositions } from '../rules/group-assignment.js';
 import type { GeometryEditing } from './geometry-changes.js';
 import { isStillOpen, type MoveStart, movedPlaces, moveStart, sendMove } from './node-moves.js';
-import { useNewest } from './use-newest.js';
 
 /** From the press of an arrow key until it is let go. */
 interface KeyMove {

@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useRef } from 'react';
 import type { Point } from '../../../shared/contracts/foundation.js';
 import { afterFrames } from '../../app/ui/use-focus-scheduler.js';
+import { useNewest } from '../../app/ui/use-newest.js';
 import type { VevaviFlowViewProps } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import {
@@ -14,7 +15,6 @@ import {
 import { clientPointOf } from './client-point.js';
 import type { GeometryEditing } from './geometry-changes.js';
 import { isStillOpen, type MoveStart, moveStart, sendMove } from './node-moves.js';
-import { useNewest } from './use-newest.js';
 
 type DragHandlers = Required<Pick<VevaviFlowViewProps, 'onNodeDragStart' | 'onNodeDrag' | 'onNodeDragStop'>>;
 
@@ -84,7 +84,7 @@ function endDrag(context: VevaviContext, drag: { current?: Drag }): void {
 
 /** Every change of it draws the window again, so an equal one is left out. */
 function setPreview({ view }: VevaviContext, preview: GroupDropPreview | undefined): void {
-  const shown = view.current().groupDropPreview;
+  const shown = view.getState().groupDropPreview;
   const isShown =
     shown?.nodeId === preview?.nodeId && shown?.groupId === preview?.groupId && shown?.mode === preview?.mode;
   if (!isShown) view.update({ groupDropPreview: preview });

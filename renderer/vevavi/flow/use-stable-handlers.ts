@@ -1,4 +1,5 @@
-import { useLayoutEffect, useMemo, useRef } from 'react';
+import { useMemo } from 'react';
+import { useNewest } from '../../app/ui/use-newest.js';
 
 type AnyHandler = (...parameters: unknown[]) => unknown;
 
@@ -7,10 +8,7 @@ type AnyHandler = (...parameters: unknown[]) => unknown;
  * of its handlers changes. Handlers that are not given stay absent.
  */
 export function useStableHandlers<Handlers extends object>(handlers: Handlers): Handlers {
-  const newest = useRef(handlers);
-  useLayoutEffect(() => {
-    newest.current = handlers;
-  });
+  const newest = useNewest(handlers);
   const given = Object.entries(handlers)
     .filter(([, handler]) => typeof handler === 'function')
     .map(([name]) => name)
@@ -21,5 +19,5 @@ export function useStableHandlers<Handlers extends object>(handlers: Handlers): 
       return (...parameters) => current()?.(...parameters);
     };
     return Object.fromEntries(given.split(' ').map((name) => [name, forward(name)])) as Handlers;
-  }, [given]);
+  }, [given, newest]);
 }

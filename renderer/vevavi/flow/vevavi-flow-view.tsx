@@ -1,7 +1,7 @@
 import '@xyflow/react/dist/base.css';
 import './flow.css';
 import { type NodeChangeset, ReactFlow, SelectionMode } from '@xyflow/react';
-import { type ReactNode, useMemo, useRef, useState } from 'react';
+import { type ReactNode, useMemo, useState } from 'react';
 import type { VevaviEdge, VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { DrawnEdge, FlowControl, ProjectedNode, VevaviFlowViewProps } from '../context/projected-node.js';
@@ -91,13 +91,19 @@ export function VevaviFlowView({
       nodes={isFar ? withPaintedCards(nodes, pointedNodeId) : nodes}
       edges={isFar ? withPaintedEdges(edges) : edges}
     >
-      <DotGrid />
-      <ZoomSteps />
+      {ground}
       {isLarge && <FarCards isFar={isFar} edges={edges} onFarChange={setFar} onPointedNodeChange={setPointedNodeId} />}
       {children}
     </ReactFlow>
   );
 }
+
+const ground = (
+  <>
+    <DotGrid />
+    <ZoomSteps />
+  </>
+);
 
 function handlersOf(flow: object): object {
   return Object.fromEntries(Object.entries(flow).filter(([, value]) => typeof value === 'function'));
@@ -111,17 +117,15 @@ function useDrawnEdges(input: {
 }): DrawnEdge[] {
   const { vevaviNodes, vevaviEdges, selectedNodeIds, selectedEdgeIds } = input;
   const { t } = useLocale();
-  const drawn = useRef<DrawnEdge[]>([]);
+  // It only keeps equal edges the same, so it does no harm when a drawing is given up.
+  const [last] = useState((): { edges: DrawnEdge[] } => ({ edges: [] }));
   const displayEdges = useMemo(() => collapsedGroupProxyEdges(vevaviNodes, vevaviEdges), [vevaviNodes, vevaviEdges]);
   const titles = useMemo(() => new Map(vevaviNodes.map((node) => [node.id, nodeTitle(node, t)])), [vevaviNodes, t]);
-  const edges = useMemo(
-    () =>
-      drawnEdges(displayEdges, selectedNodeIds, selectedEdgeIds, {
-        previous: drawn.current,
-        titleOf: (nodeId) => titles.get(nodeId) ?? '',
-      }),
-    [displayEdges, selectedNodeIds, selectedEdgeIds, titles],
-  );
-  drawn.current = edges;
-  return edges;
+  return useMemo(() => {
+    last.edges = drawnEdges(displayEdges, selectedNodeIds, selectedEdgeIds, {
+      previous: last.edges,
+      titleOf: (nodeId) => titles.get(nodeId) ?? '',
+    });
+    return last.edges;
+  }, [displayEdges, selectedNodeIds, selectedEdgeIds, titles, last]);
 }

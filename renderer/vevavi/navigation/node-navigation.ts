@@ -73,7 +73,7 @@ export function draftNodeCreateCommand(input: {
 /** Answers the open menu for a new card, and goes on with that card, whose id it returns. */
 export async function createNode(context: VevaviContext, kind: NodeTypeKind): Promise<string | undefined> {
   const { conversation, view, invoke } = context;
-  const { position, sourceNodeIds = [] } = view.current().createNodeRequest ?? {};
+  const { position, sourceNodeIds = [] } = view.getState().createNodeRequest ?? {};
   view.update({ createNodeRequest: undefined });
   if (!conversation) return undefined;
   const created = await invoke(
@@ -132,7 +132,7 @@ async function appearance<Value>(look: () => Value | undefined): Promise<Value |
 export async function toggleTrash(context: VevaviContext): Promise<void> {
   const { conversation, view, library, activeSessionId } = context;
   library.hideMaterialLibrary();
-  if (view.current().trashOpen || !conversation) {
+  if (view.getState().trashOpen || !conversation) {
     view.update({ trashOpen: false });
     return;
   }

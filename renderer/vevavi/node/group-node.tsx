@@ -2,6 +2,7 @@ import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { textLanguage } from '../../app/locale/text-language.js';
 import { Icon } from '../../app/ui/icon.js';
+import { useNewest } from '../../app/ui/use-newest.js';
 import type { CreativeNodeData } from '../context/creative-node-data.js';
 import { VevaviNodeThumbnail } from '../rules/vevavi-node-thumbnail.js';
 
@@ -117,7 +118,6 @@ function GroupTitleField({ id, data }: { id: string; data: CreativeNodeData }): 
 
 /** On a large canvas a group that leaves the view leaves the page as well, and no field there loses the focus first. */
 function useWhenTakenAway(run: () => void): void {
-  const newest = useRef(run);
-  newest.current = run;
-  useEffect(() => () => newest.current(), []);
+  const newest = useNewest(run);
+  useEffect(() => () => newest.current(), [newest]);
 }

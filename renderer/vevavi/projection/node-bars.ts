@@ -1,8 +1,10 @@
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
-import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import type { ActiveSession, AppSnapshot } from '../../../shared/contracts/application.js';
+import type { ActiveVevavi, VevaviNode } from '../../../shared/contracts/vevavi.js';
 import type { CreativeNodeData } from '../context/creative-node-data.js';
 import type { PaidImageInput, ReferenceInput } from '../context/node-bar-inputs.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
+import type { VevaviViewState } from '../context/vevavi-view.js';
 import { type DirectGenerationRunNodes, directGenerationRunForNode } from '../rules/direct-generation-runs.js';
 import { selectionKey } from '../rules/effective-selection.js';
 import {
@@ -34,8 +36,29 @@ export type NodeBars = Pick<
   | 'expandImageDraft'
 >;
 
+/** What the bars show, as it is when they are drawn. */
+export interface NodeBarsScene
+  extends Pick<ActiveVevavi, 'nodes' | 'edges'>,
+    Pick<ActiveSession, 'runs' | 'modelId'>,
+    Pick<AppSnapshot, 'providers' | 'activeAgentNodeIds'> {
+  sessionId: string;
+  view: Pick<
+    VevaviViewState,
+    | 'selectedNodeIds'
+    | 'rubberBandActive'
+    | 'rubberBandSelectionKey'
+    | 'preview'
+    | 'referenceGeneration'
+    | 'dismissedBarNodeId'
+    | 'dismissedImageToolDraftId'
+    | 'referenceOrders'
+  >;
+}
+
 export interface NodeBarsInput {
+  /** For what the bars do later. */
   context: VevaviContext;
+  scene: NodeBarsScene;
   node: VevaviNode;
   callbacks: NodeCallbacks;
   runNodes: DirectGenerationRunNodes;
@@ -52,9 +75,9 @@ export function isBarEligible(nodeId: string, selectedNodeIds: string[], rubberB
 
 /** The bars of the one selected card. Each shows while its input is there. */
 export function nodeBars(input: NodeBarsInput): NodeBars {
-  const { context, node } = input;
+  const { node } = input;
   const { selectedNodeIds, rubberBandActive, rubberBandSelectionKey, preview, referenceGeneration, ...view } =
-    context.view.state;
+    input.scene.view;
   if (selectedNodeIds.length !== 1 || selectedNodeIds[0] !== node.id || preview || referenceGeneration) return {};
   const dismissed = view.dismissedBarNodeId === node.id;
   const eligible = !rubberBandActive && isBarEligible(node.id, selectedNodeIds, rubberBandSelectionKey);
@@ -69,10 +92,8 @@ export function nodeBars(input: NodeBarsInput): NodeBars {
 }
 
 function generationBars(input: NodeBarsInput): NodeBars {
-  const { context, node, callbacks, runNodes } = input;
-  const { conversation, view } = context;
-  if (!conversation) return {};
-  const { nodes, edges, runs } = conversation;
+  const { scene, node, callbacks, runNodes } = input;
+  const { nodes, edges, runs, view, sessionId } = scene;
   const { onDismiss } = callbacks.directGeneration;
   if (isDirectGenerationTargetNode(node)) {
     const references = referenceInput(input);
@@ -81,7 +102,7 @@ function generationBars(input: NodeBarsInput): NodeBars {
       directGeneration: {
         ...references,
         ...callbacks.directGeneration,
-        initialReferenceNodeIds: (view.state.referenceOrders.get(node.id) ?? []).filter(isReference),
+        initialReferenceNodeIds: (view.referenceOrders.get(node.id) ?? []).filter(isReference),
         generationBlocked: upstreamGenerationDrafts(node.id, nodes, edges).length > 0,
         generationRun: directGenerationRunForNode(node.id, runs, runNodes),
       },
@@ -89,13 +110,13 @@ function generationBars(input: NodeBarsInput): NodeBars {
   }
   if (isTextGenerationNode(node)) return { textGeneration: textGenerationBar(input) };
   if (isAudioGenerationNode(node)) {
-    return { audioGeneration: { sessionId: conversation.id, nodeId: node.id, onDismiss } };
+    return { audioGeneration: { sessionId, nodeId: node.id, onDismiss } };
   }
   return {};
 }
 
-function referenceInput({ context, node, callbacks }: NodeBarsInput): ReferenceInput {
-  const { nodes = [], edges = [] } = context.conversation ?? {};
+function referenceInput({ scene, node, callbacks }: NodeBarsInput): ReferenceInput {
+  const { nodes, edges } = scene;
   const references = referenceNodes(node.id, nodes, edges);
   const { onAddReference, onRemoveReference } = callbacks.directGeneration;
   return {
@@ -108,16 +129,15 @@ function referenceInput({ context, node, callbacks }: NodeBarsInput): ReferenceI
 }
 
 function textGenerationBar(input: NodeBarsInput): NodeBars['textGeneration'] {
-  const { context, node, callbacks } = input;
-  const { snapshot, conversation } = context;
-  const { models = [], model = '' } = snapshot?.providers.tovin ?? {};
-  const latest = latestRun(conversation?.runs, node.id, 'createdAt');
+  const { context, scene, node, callbacks } = input;
+  const { models, model } = scene.providers.tovin;
+  const latest = latestRun(scene.runs, node.id, 'createdAt');
   return {
     ...referenceInput(input),
     models: models.length ? models : [{ id: model, label: model }],
-    defaultModel: conversation?.modelId ?? model,
+    defaultModel: scene.modelId ?? model,
     historicalPrompt: latest && withoutGenerationSettings(latest.title),
-    busy: snapshot?.activeAgentNodeIds?.includes(node.id) ?? false,
+    busy: scene.activeAgentNodeIds?.includes(node.id) ?? false,
     onGenerate: (request) => generateText(context, node.id, request),
     onDismiss: callbacks.directGeneration.onDismiss,
   };
@@ -134,9 +154,9 @@ function latestRun(runs: AgentRun[] = [], nodeId: string, by: 'createdAt' | 'upd
     .reduce<AgentRun | undefined>((latest, run) => (latest && latest[by] >= run[by] ? latest : run), undefined);
 }
 
-function imageTransformBar({ context, node }: NodeBarsInput): NodeBars {
+function imageTransformBar({ context, scene, node }: NodeBarsInput): NodeBars {
   const transform = nodeDraft(node)?.imageTransform;
-  const { nodes = [], edges = [], runs } = context.conversation ?? {};
+  const { nodes, edges, runs } = scene;
   const [sourceNode] = transform ? referenceNodes(node.id, nodes, edges) : [];
   const sourceItem = sourceNode && transform && imageItemOfVersion(sourceNode, transform.sourceVersionId);
   if (!transform || !sourceItem) return {};
@@ -152,9 +172,9 @@ function imageTransformBar({ context, node }: NodeBarsInput): NodeBars {
 }
 
 function apiToolBars(input: NodeBarsInput): NodeBars {
-  const { context, node, callbacks, runNodes } = input;
+  const { context, scene, node, callbacks, runNodes } = input;
   const tool = nodeDraft(node)?.apiTool;
-  const { nodes = [], edges = [], runs = [] } = context.conversation ?? {};
+  const { nodes, edges, runs } = scene;
   if (!tool) return {};
   const sources = referenceNodes(node.id, nodes, edges);
   const sourceNode = sources.find((source) => imageItemOfVersion(source, tool.sourceVersionId));

@@ -1,20 +1,17 @@
 // @vitest-environment happy-dom
-import { act, type ReactNode } from 'react';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
-import { renderPage } from '../../testing/render-page.js';
+import { HeldReplica, heldView } from '../../testing/in-window.js';
 import { sampleNode, sampleSnapshot } from '../../testing/sample-snapshot.js';
 import type { ApprovalAnswer } from '../context/agent-commands.js';
-import { shownConversation } from '../context/shown-conversation.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
+import type { VevaviViewState } from '../context/vevavi-view.js';
 import { initialViewState } from '../workspace/view-state.js';
-import { isBarEligible, nodeBars } from './node-bars.js';
+import { answerApprovals } from './manual-generation.js';
+import { isBarEligible, type NodeBarsScene, nodeBars } from './node-bars.js';
 import { createNodeCallbacks, createSharedNodeCallbacks } from './node-callbacks.js';
 import { type KnownProjections, type NodeProjectionInput, projectNodes } from './project-nodes.js';
-import { useManualGeneration } from './use-manual-generation.js';
-
-type Respond = VevaviContext['respondApproval'];
 
 const nothing = {} as VevaviContext;
 const sharedCallbacks = createSharedNodeCallbacks(nothing, () => ({}) as never);
@@ -89,33 +86,31 @@ test.each([
   expect(isBarEligible('a', selectedNodeIds, band)).toBe(eligible);
 });
 
-function contextOf(nodes: VevaviNode[], view: Partial<VevaviContext['view']['state']> = {}) {
-  const snapshot = sampleSnapshot({ nodes, edges: [{ id: 'edge', source: 'source', target: 'draft' }] });
+function barsScene(nodes: VevaviNode[], view: Partial<VevaviViewState> = {}): NodeBarsScene {
+  const { activeVevavi, activeSession, providers } = sampleSnapshot({
+    nodes,
+    edges: [{ id: 'edge', source: 'source', target: 'draft' }],
+  });
   const state = { ...initialViewState, selectedNodeIds: ['draft'], ...view };
-  return {
-    snapshot,
-    conversation: shownConversation(snapshot),
-    view: { state, current: () => state, selectNodes: vi.fn(), update: vi.fn() },
-    agent: { respondApproval: vi.fn(async () => {}) },
-  };
+  return { ...activeVevavi!, ...activeSession!, sessionId: activeSession!.id, providers, view: state };
 }
 
-test.each<[string, Partial<VevaviContext['view']['state']>, string[]]>([
+test.each<[string, Partial<VevaviViewState>, string[]]>([
   ['alone', {}, ['directGeneration']],
   ['with another card', { selectedNodeIds: ['draft', 'source'] }, []],
   ['and its bar was closed', { dismissedBarNodeId: 'draft' }, []],
 ])('a picture draft that is selected %s has the bars %j', (_name, view, bars) => {
   const node = sampleNode({ id: 'draft', kind: 'instruction', data: { title: '', draft: { requestedKind: 'image' } } });
-  const context = contextOf([sampleNode({ id: 'source' }), node], view) as unknown as VevaviContext;
-  const shown = nodeBars({ context, node, callbacks: createNodeCallbacks(context, 'draft'), runNodes: new Map() });
+  const shown = nodeBars({
+    context: nothing,
+    scene: barsScene([sampleNode({ id: 'source' }), node], view),
+    node,
+    callbacks: createNodeCallbacks(nothing, 'draft'),
+    runNodes: new Map(),
+  });
   expect(Object.keys(shown)).toEqual(bars);
   if (shown.directGeneration) expect(shown.directGeneration.referenceNodes.map(({ id }) => id)).toEqual(['source']);
 });
-
-function Answers({ context, onDrawn }: { context: VevaviContext; onDrawn(respond: Respond): void }): ReactNode {
-  onDrawn(useManualGeneration(context));
-  return null;
-}
 
 test('the card that the agent creates for generating by hand is selected, if the user has not gone on', async () => {
   const draft = sampleNode({
@@ -130,19 +125,17 @@ test('the card that the agent creates for generating by hand is selected, if the
   } as unknown as AgentRun;
   const answer = { runId: 'run', decision: 'allow_once', interactionResponse: { executionMode: 'manual' } };
 
-  for (const selectedLater of [['source'], []]) {
-    const context = contextOf([sampleNode({ id: 'source' })], { selectedNodeIds: ['source'] });
-    let respond = async (_answer: ApprovalAnswer) => {};
-    const answers = () => (
-      <Answers context={context as unknown as VevaviContext} onDrawn={(drawn) => (respond = drawn)} />
-    );
-    const { rerender, unmount } = renderPage(answers());
-    await act(() => respond(answer as ApprovalAnswer));
-    const { conversation } = contextOf([sampleNode({ id: 'source' }), draft]);
-    context.conversation = { ...conversation!, runs: [run] };
-    context.view.state = { ...context.view.state, selectedNodeIds: selectedLater };
-    rerender(answers());
-    unmount();
-    expect(context.view.selectNodes.mock.calls).toEqual(selectedLater.length ? [[['draft']]] : []);
+  for (const [selectedLater, selectedAtLast] of [
+    [['source'], ['draft']],
+    [[], []],
+  ]) {
+    const nodes = [sampleNode({ id: 'source' })];
+    const replica = new HeldReplica(sampleSnapshot({ nodes }));
+    const view = heldView({ selectedNodeIds: ['source'] });
+    const respond = answerApprovals({ replica, view, agent: { respondApproval: async () => {} } as never });
+    await respond(answer as ApprovalAnswer);
+    view.selectNodes(selectedLater!);
+    replica.change({ snapshot: sampleSnapshot({ nodes: [...nodes, draft], session: { runs: [run] } }) });
+    expect(view.getState().selectedNodeIds).toEqual(selectedAtLast);
   }
 });

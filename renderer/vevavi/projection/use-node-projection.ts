@@ -1,8 +1,12 @@
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
+import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { useActiveSession, useActiveVevavi, useProviders, useWorkspace } from '../../app/replica/use-workspace.js';
+import { useNewest } from '../../app/ui/use-newest.js';
 import type { ProjectedNode } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
+import { useVevaviView } from '../context/window-parts.js';
 import { type GeometryEditing, withGeometryChanges } from '../flow/geometry-changes.js';
-import { useNewest } from '../flow/use-newest.js';
 import { type DirectGenerationRunNodes, directGenerationRunNodes } from '../rules/direct-generation-runs.js';
 import { type NodeBars, nodeBars } from './node-bars.js';
 import { createNodeCallbacks, createSharedNodeCallbacks, type NodeCallbacks } from './node-callbacks.js';
@@ -10,19 +14,25 @@ import { type KnownProjections, projectNodes } from './project-nodes.js';
 
 /** The cards of the open canvas as the graph view gets them, with what the user is doing to them. */
 export function useNodeProjection(context: VevaviContext, geometry: GeometryEditing): ProjectedNode[] {
-  const { conversation, snapshot, locale } = context;
-  const { selectedNodeIds, renamingGroupId, groupDropPreview, selectionHandleTargetId, recentlyRestoredNodeId } =
-    context.view.state;
-  const stored = conversation?.nodes;
+  const { locale } = useLocale();
+  const stored = useActiveVevavi((vevavi) => vevavi.nodes);
+  const sessionId = useActiveSession((session) => session.id);
+  const activeAgentNodeIds = useWorkspace(({ snapshot }) => snapshot?.activeAgentNodeIds);
+  const view = useVevaviView((state) => ({
+    selectedNodeIds: state.selectedNodeIds,
+    renamingGroupId: state.renamingGroupId,
+    groupDropPreview: state.groupDropPreview,
+    selectionHandleTargetId: state.selectionHandleTargetId,
+    recentlyRestoredNodeId: state.recentlyRestoredNodeId,
+  }));
   const { changes } = geometry;
-  const nodes = useMemo(() => withGeometryChanges(stored ?? [], changes), [stored, changes]);
+  const nodes = useMemo(() => withGeometryChanges(stored, changes), [stored, changes]);
   const newestGeometry = useNewest(geometry);
   const [sharedCallbacks] = useState(() => createSharedNodeCallbacks(context, () => newestGeometry.current));
-  const callbacks = useNodeCallbacks(context);
+  const callbacks = useNodeCallbacks(context, stored);
   const bars = useSelectedNodeBars(context, callbacks);
-  const known = useRef<KnownProjections>(new Map());
-  const sessionId = conversation?.id;
-  const activeAgentNodeIds = snapshot?.activeAgentNodeIds;
+  // It only keeps equal objects the same, so it does no harm when a drawing is given up.
+  const [known] = useState((): KnownProjections => new Map());
   return useMemo(
     () =>
       projectNodes(
@@ -31,38 +41,24 @@ export function useNodeProjection(context: VevaviContext, geometry: GeometryEdit
           sessionId,
           activeAgentNodeIds: activeAgentNodeIds ?? [],
           locale,
-          view: { selectedNodeIds, renamingGroupId, groupDropPreview, selectionHandleTargetId, recentlyRestoredNodeId },
+          view,
           sharedCallbacks,
           callbacks,
           bars,
         },
-        known.current,
+        known,
       ),
-    [
-      nodes,
-      sessionId,
-      activeAgentNodeIds,
-      locale,
-      selectedNodeIds,
-      renamingGroupId,
-      groupDropPreview,
-      selectionHandleTargetId,
-      recentlyRestoredNodeId,
-      sharedCallbacks,
-      callbacks,
-      bars,
-    ],
+    [nodes, sessionId, activeAgentNodeIds, locale, view, sharedCallbacks, callbacks, bars, known],
   );
 }
 
 /** A card keeps its record until it leaves the canvas, and then also loses the order of its references. */
-function useNodeCallbacks(context: VevaviContext): (nodeId: string) => NodeCallbacks {
+function useNodeCallbacks(context: VevaviContext, nodes: VevaviNode[]): (nodeId: string) => NodeCallbacks {
   const [records] = useState(() => new Map<string, NodeCallbacks>());
-  const nodes = context.conversation?.nodes;
   useEffect(() => {
-    const present = new Set(nodes?.map(({ id }) => id));
+    const present = new Set(nodes.map(({ id }) => id));
     for (const id of records.keys()) if (!present.has(id)) records.delete(id);
-    const { referenceOrders } = context.view.current();
+    const { referenceOrders } = context.view.getState();
     const kept = [...referenceOrders].filter(([id]) => present.has(id));
     if (kept.length < referenceOrders.size) context.view.update({ referenceOrders: new Map(kept) });
   }, [context, records, nodes]);
@@ -80,28 +76,41 @@ function useSelectedNodeBars(
   context: VevaviContext,
   callbacks: (nodeId: string) => NodeCallbacks,
 ): NodeBars | undefined {
-  const { conversation, snapshot, view } = context;
-  const runNodes = useDirectGenerationRunNodes(context);
-  const { state } = view;
-  const [nodeId] = state.selectedNodeIds.length === 1 ? state.selectedNodeIds : [];
-  const { nodes, edges, runs, modelId } = conversation ?? {};
-  const { providers, activeAgentNodeIds } = snapshot ?? {};
-  // While the agent writes, the conversation changes with every word, and none of these does.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the bars read these through the context.
+  const runNodes = useDirectGenerationRunNodes();
+  const { nodes, edges } = useActiveVevavi((vevavi) => ({ nodes: vevavi.nodes, edges: vevavi.edges }));
+  const { sessionId, runs, modelId } = useActiveSession((session) => ({
+    sessionId: session.id,
+    runs: session.runs,
+    modelId: session.modelId,
+  }));
+  const providers = useProviders();
+  const activeAgentNodeIds = useWorkspace(({ snapshot }) => snapshot?.activeAgentNodeIds);
+  const view = useVevaviView((state) => ({
+    selectedNodeIds: state.selectedNodeIds,
+    rubberBandActive: state.rubberBandActive,
+    rubberBandSelectionKey: state.rubberBandSelectionKey,
+    preview: state.preview,
+    referenceGeneration: state.referenceGeneration,
+    dismissedBarNodeId: state.dismissedBarNodeId,
+    dismissedImageToolDraftId: state.dismissedImageToolDraftId,
+    referenceOrders: state.referenceOrders,
+  }));
   return useMemo(() => {
-    const node = nodes?.find(({ id }) => id === nodeId);
-    return node && nodeBars({ context, node, callbacks: callbacks(node.id), runNodes });
-  }, [context, callbacks, nodeId, state, nodes, edges, runs, modelId, providers, activeAgentNodeIds, runNodes]);
+    const [nodeId] = view.selectedNodeIds.length === 1 ? view.selectedNodeIds : [];
+    const node = nodes.find(({ id }) => id === nodeId);
+    const scene = { sessionId, nodes, edges, runs, modelId, providers, activeAgentNodeIds, view };
+    return node && nodeBars({ context, scene, node, callbacks: callbacks(node.id), runNodes });
+  }, [context, callbacks, sessionId, nodes, edges, runs, modelId, providers, activeAgentNodeIds, view, runNodes]);
 }
 
 const noRunNodes: DirectGenerationRunNodes = new Map();
 
-/** Which card each paid generation of the open conversation fills. */
-function useDirectGenerationRunNodes({ conversation }: VevaviContext): DirectGenerationRunNodes {
-  const known = useRef({ sessionId: conversation?.id, runNodes: noRunNodes });
-  if (known.current.sessionId !== conversation?.id)
-    known.current = { sessionId: conversation?.id, runNodes: noRunNodes };
-  const runs = conversation?.runs;
-  known.current.runNodes = useMemo(() => directGenerationRunNodes(runs ?? [], known.current.runNodes), [runs]);
-  return known.current.runNodes;
+/** Which card each paid generation of the open conversation fills. What was known of a run stays known. */
+function useDirectGenerationRunNodes(): DirectGenerationRunNodes {
+  const open = useActiveSession(({ id, runs }) => ({ id, runs }));
+  const [known, setKnown] = useState(() => ({ open, runNodes: directGenerationRunNodes(open.runs, noRunNodes) }));
+  if (known.open === open) return known.runNodes;
+  const runNodes = directGenerationRunNodes(open.runs, known.open.id === open.id ? known.runNodes : noRunNodes);
+  setKnown({ open, runNodes });
+  return runNodes;
 }

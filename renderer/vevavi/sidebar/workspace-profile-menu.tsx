@@ -124,12 +124,10 @@ export function WorkspaceProfileMenu(props: {
   );
 }
 
-/** The same in both languages. Kept, because the window is drawn with each piece of an answer and this takes long to make. */
-const usageFormat = new Intl.NumberFormat('zh-CN', { maximumFractionDigits: 2 });
-
+/** The same in both languages. */
 export function formatUsageAmount(amount?: number): string {
   if (amount === undefined || !Number.isFinite(amount)) return '—';
-  return usageFormat.format(amount);
+  return amount.toLocaleString('zh-CN', { maximumFractionDigits: 2 });
 }
 
 /** Long local parts of e-mail addresses are cut; phone numbers never are. */

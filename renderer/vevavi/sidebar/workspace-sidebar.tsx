@@ -147,7 +147,7 @@ export function WorkspaceSidebar(props: WorkspaceSidebarProps): ReactNode {
           }}
           onOpenTools={actions.openTools}
           onOpenSettings={actions.openSettings}
-          onSignOut={actions.signOut}
+          onSignOut={props.profile.signedIn ? actions.signOut : undefined}
         />
       </footer>
 

@@ -1,99 +1,75 @@
 import { type ReactNode, useMemo } from 'react';
 import { AgentWorkspace } from '../../agent/panel/agent-workspace.js';
-import type { AgentWorkspaceProps, PanelMessage } from '../../agent/panel/agent-workspace-props.js';
-import { vevaviNodeReferences, vevaviSelectionReferences } from '../../agent/references/vevavi-references.js';
+import type { PanelMessage, PanelSurface } from '../../agent/panel/agent-workspace-props.js';
+import { vevaviNodeReferences } from '../../agent/references/vevavi-references.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { useActiveSession, useActiveVevavi, useWorkspace } from '../../app/replica/use-workspace.js';
 import { RenderProfileBoundary } from '../../app/ui/render-profile-boundary.js';
 import type { AgentCommands, VevaviInitialPrompt } from '../context/agent-commands.js';
-import { type ShownConversation, vevaviSessionsByMembership } from '../context/shown-conversation.js';
-import type { WindowParts } from '../context/window-parts.js';
-import { AgentPanelResizeHandle } from './agent-panel-resize-handle.js';
-import type { AgentPanelWidth } from './use-agent-panel-width.js';
+import { vevaviSessionsByMembership } from '../context/shown-conversation.js';
+import { useMaterialLibraryState, useWindowParts, type WindowParts } from '../context/window-parts.js';
 
 /** The agent of the canvas or, while the material library is open, that of the library. */
 export function AgentColumn({
-  parts,
-  conversation,
   initialPrompt,
-  width,
   onApprovalRespond,
 }: {
-  parts: WindowParts;
-  conversation: ShownConversation;
   initialPrompt?: VevaviInitialPrompt;
-  width: AgentPanelWidth;
   onApprovalRespond: AgentCommands['respondApproval'];
 }): ReactNode {
-  const { state, library, agent, navigation, actions } = parts;
-  const { snapshot, busySessionIds } = state;
-  const canvasAgent = useCanvasAgent(parts, conversation);
-  if (!snapshot) return null;
+  const parts = useWindowParts();
+  const { agent, navigation, actions } = parts;
+  const sessionId = useActiveSession(({ id }) => id);
+  const surface = useSurface();
   return (
-    <div className="agent-column">
-      <AgentPanelResizeHandle width={width} />
-      <RenderProfileBoundary id="AgentWorkspace:main-agent">
-        <AgentWorkspace
-          session={conversation}
-          sessions={vevaviSessionsByMembership({
-            sessions: snapshot.sessions,
-            vevaviId: conversation.vevaviId,
-            libraryOpen: library.libraryOpen,
-            librarySessionIds: library.agentSessionIds,
-          })}
-          providers={snapshot.providers}
-          busy={busySessionIds.has(conversation.id)}
-          busySessionIds={busySessionIds}
-          unreadSessionIds={state.unreadCompletedSessionIds}
-          {...(library.libraryOpen ? libraryAgent(parts) : canvasAgent)}
-          powerBalanceAmount={state.authSnapshot.account?.powerBalanceAmount ?? undefined}
-          transientActivity={state.transientAgentFailures.get(conversation.id)}
-          initialPrompt={initialPrompt?.sessionId === conversation.id ? initialPrompt.value : undefined}
-          onSend={(message) => sendMessage(parts, message)}
-          onResume={agent.resumeRun}
-          onCancel={agent.cancelRun}
-          onApprovalRespond={onApprovalRespond}
-          onApprovalModeChange={(mode) => void agent.setSessionApprovalMode(mode)}
-          onModelChange={(model, thinkingLevel) => void agent.setSessionModel(model, thinkingLevel)}
-          onOpenMembership={actions.openMembership}
-          // The conversation is created with its first message.
-          onCreateSession={() => {}}
-          onSelectSession={(sessionId) => void navigation.selectAgentSession(sessionId)}
-        />
-      </RenderProfileBoundary>
-    </div>
+    <RenderProfileBoundary id="AgentWorkspace:main-agent">
+      <AgentWorkspace
+        {...surface}
+        sessions={useListedSessions()}
+        initialPrompt={initialPrompt?.sessionId === sessionId ? initialPrompt.value : undefined}
+        onSend={(message) => sendMessage(parts, message)}
+        onResume={agent.resumeRun}
+        onCancel={agent.cancelRun}
+        onApprovalRespond={onApprovalRespond}
+        onApprovalModeChange={(mode) => void agent.setSessionApprovalMode(mode)}
+        onModelChange={(model, thinkingLevel) => void agent.setSessionModel(model, thinkingLevel)}
+        onOpenMembership={actions.openMembership}
+        // The conversation is created with its first message.
+        onCreateSession={() => {}}
+        onSelectSession={(selectedId) => void navigation.selectAgentSession(selectedId)}
+      />
+    </RenderProfileBoundary>
   );
 }
 
-type Surface = Pick<
-  AgentWorkspaceProps,
-  'agentDefinitionId' | 'workspaceContextReady' | 'vevaviReferences' | 'vevaviMentions'
->;
+function useListedSessions() {
+  const vevaviId = useActiveSession((session) => session.vevaviId);
+  const { libraryOpen, agentSessionIds: librarySessionIds } = useMaterialLibraryState((state) => state);
+  return useWorkspace(({ snapshot }) =>
+    vevaviSessionsByMembership({ sessions: snapshot?.sessions ?? [], vevaviId, libraryOpen, librarySessionIds }),
+  );
+}
 
-/** Read anew only when the canvas has changed: the conversation changes with every word of an answer. */
-function useCanvasAgent({ view }: WindowParts, { nodes }: ShownConversation): Surface {
-  const { selectedNodeIds } = view.state;
+const noMentions: PanelSurface['vevaviMentions'] = [];
+
+/** Which agent it is, and what a message to it can name. */
+function useSurface(): PanelSurface {
   const { t } = useLocale();
+  const { libraryOpen, workspaceContext } = useMaterialLibraryState((state) => state);
+  const nodes = useActiveVevavi((vevavi) => vevavi.nodes);
   const vevaviMentions = useMemo(() => vevaviNodeReferences({ nodes }, t), [nodes, t]);
-  const vevaviReferences = useMemo(
-    () => vevaviSelectionReferences({ nodes }, selectedNodeIds, t),
-    [nodes, selectedNodeIds, t],
-  );
-  return { agentDefinitionId: 'vevavi-agent', vevaviReferences, vevaviMentions };
-}
-
-const noMentions: Surface['vevaviMentions'] = [];
-
-function libraryAgent({ library }: WindowParts): Surface {
-  return {
-    agentDefinitionId: 'material-library-agent',
-    workspaceContextReady: library.workspaceContext !== undefined,
-    vevaviMentions: noMentions,
-  };
+  return libraryOpen
+    ? {
+        agentDefinitionId: 'material-library-agent',
+        workspaceContextReady: workspaceContext !== undefined,
+        vevaviMentions: noMentions,
+      }
+    : { agentDefinitionId: 'vevavi-agent', vevaviMentions };
 }
 
 /** Answers whether it was sent; if not, the panel keeps the text. */
 async function sendMessage({ agent, library }: WindowParts, message: PanelMessage): Promise<boolean> {
-  const { libraryOpen, workspaceContext } = library;
+  const { libraryOpen, workspaceContext } = library.getState();
   // Without knowing what the user looks at, the library's agent would answer about something else.
   if (libraryOpen && !workspaceContext) return false;
   return agent.sendPrompt({

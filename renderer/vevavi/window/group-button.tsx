@@ -1,8 +1,10 @@
 import type { ReactNode } from 'react';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { useActiveVevavi } from '../../app/replica/use-workspace.js';
 import { Icon } from '../../app/ui/icon.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
+import { useVevaviView } from '../context/window-parts.js';
 
 /** Offers to make a group of the selection, where that is possible. */
 export function GroupButton({
@@ -12,13 +14,13 @@ export function GroupButton({
   context: VevaviContext;
   onCreateGroup(context: VevaviContext, nodeIds: string[]): Promise<void>;
 }): ReactNode {
-  const { formatNumber } = useLocale();
-  const { t, view, conversation } = context;
-  const { selectedNodeIds } = view.state;
-  if (!canBeGrouped(selectedNodeIds, conversation?.nodes ?? [])) return null;
+  const { t, formatNumber } = useLocale();
+  const selectedNodeIds = useVevaviView((state) => state.selectedNodeIds);
+  const isOffered = useActiveVevavi(({ nodes }) => canBeGrouped(selectedNodeIds, nodes));
+  if (!isOffered) return null;
   const create = async () => {
     await onCreateGroup(context, selectedNodeIds);
-    view.selectNodes([]);
+    context.view.selectNodes([]);
   };
   return (
     <button type="button" className="btn stage__group" data-diagnostic-action="group" onClick={create}>

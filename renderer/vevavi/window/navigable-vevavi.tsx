@@ -1,8 +1,10 @@
 import type { ReactNode } from 'react';
-import type { VevaviContext, VevaviStageProps } from '../context/vevavi-context.js';
+import { useActiveVevavi } from '../../app/replica/use-workspace.js';
+import type { VevaviContext } from '../context/vevavi-context.js';
+import { useVevaviView } from '../context/window-parts.js';
 import { SelectionReferenceHandle } from '../flow/selection-reference-handle.js';
 import { connectNodes } from '../flow/use-node-connections.js';
-import { useVevaviPreferences } from '../flow/use-vevavi-preferences.js';
+import { useVevaviPreferences, type VevaviPreferences } from '../flow/use-vevavi-preferences.js';
 import { VevaviFlowView } from '../flow/vevavi-flow-view.js';
 import { fitView, focusNode, zoomIn, zoomOut } from '../navigation/node-navigation.js';
 import { VevaviMinimap } from '../navigation/vevavi-minimap.js';
@@ -11,63 +13,97 @@ import { VevaviStart } from '../navigation/vevavi-start.js';
 import { VevaviViewControls } from '../navigation/vevavi-view-controls.js';
 import { withGroupMembers } from '../rules/reference-nodes.js';
 import { beginNode } from '../workspace/begin-node.js';
+import { useFlowView } from '../workspace/use-flow-view.js';
 import { revealProjectFolder } from '../workspace/vevavi-edits.js';
 
+type ChangePreferences = (change: Partial<VevaviPreferences>) => void;
+
 /** The graph view with the aids for finding one's way. */
-export function NavigableVevavi({ context, flowView }: Omit<VevaviStageProps, 'menu'>): ReactNode {
-  const { view, conversation } = context;
-  const { selectedNodeIds, rubberBandActive, zoomPercent } = view.state;
-  const { preferences, setPreferences } = useVevaviPreferences(conversation?.vevaviId);
-  const { navigatorOpen, minimapOpen } = preferences;
-  const nodes = conversation?.nodes ?? [];
-  const focus = (nodeId: string) => focusNode(context, nodeId);
+export function NavigableVevavi({ context }: { context: VevaviContext }): ReactNode {
+  const { vevaviId, directory, isEmpty } = useActiveVevavi((vevavi) => ({
+    vevaviId: vevavi.id,
+    directory: vevavi.directory,
+    isEmpty: !vevavi.nodes.length,
+  }));
+  const { preferences, setPreferences } = useVevaviPreferences(vevaviId);
   return (
     <>
-      <VevaviFlowView key={flowView.vevaviId} {...flowView}>
-        {minimapOpen && (
-          <VevaviMinimap
-            nodeCount={nodes.length}
-            selectedNodeIds={selectedNodeIds}
-            onFocusNode={focus}
-            onClose={() => setPreferences({ minimapOpen: false, navigatorOpen: false })}
-          />
-        )}
-        {navigatorOpen && (
-          <VevaviNavigator
-            nodes={nodes}
-            selectedNodeIds={selectedNodeIds}
-            onFocusNode={focus}
-            onClose={() => setPreferences({ navigatorOpen: false })}
-          />
-        )}
-        {!rubberBandActive && selectedNodeIds.length > 1 && <SelectionHandle context={context} />}
-      </VevaviFlowView>
-      {conversation && !nodes.length && (
+      <Flow context={context} preferences={preferences} onPreferences={setPreferences} />
+      {isEmpty && (
         <VevaviStart
-          directory={context.snapshot?.activeVevavi?.directory}
+          directory={directory}
           onCreateNode={(kind) => void beginNode(context, kind)}
           onRevealFolder={() => void revealProjectFolder(context)}
         />
       )}
-      <VevaviViewControls
-        zoomPercent={zoomPercent}
-        navigatorOpen={navigatorOpen}
-        minimapOpen={minimapOpen}
-        onZoomIn={() => zoomIn(context)}
-        onZoomOut={() => zoomOut(context)}
-        onFitView={() => fitView(context)}
-        onToggleNavigator={() => setPreferences({ navigatorOpen: !navigatorOpen, minimapOpen: false })}
-        onToggleMinimap={() => setPreferences({ minimapOpen: !minimapOpen, navigatorOpen: false })}
-      />
+      <ViewControls context={context} preferences={preferences} onPreferences={setPreferences} />
     </>
   );
 }
 
-function SelectionHandle({ context }: { context: VevaviContext }): ReactNode {
+interface Aids {
+  context: VevaviContext;
+  preferences: VevaviPreferences;
+  onPreferences: ChangePreferences;
+}
+
+function Flow({ context, preferences, onPreferences }: Aids): ReactNode {
+  const flowView = useFlowView(context);
+  const { vevaviNodes: nodes, selectedNodeIds } = flowView;
+  const rubberBandActive = useVevaviView((state) => state.rubberBandActive);
+  const focus = (nodeId: string) => focusNode(context, nodeId);
+  return (
+    <VevaviFlowView key={flowView.vevaviId} {...flowView}>
+      {preferences.minimapOpen && (
+        <VevaviMinimap
+          nodeCount={nodes.length}
+          selectedNodeIds={selectedNodeIds}
+          onFocusNode={focus}
+          onClose={() => onPreferences({ minimapOpen: false, navigatorOpen: false })}
+        />
+      )}
+      {preferences.navigatorOpen && (
+        <VevaviNavigator
+          nodes={nodes}
+          selectedNodeIds={selectedNodeIds}
+          onFocusNode={focus}
+          onClose={() => onPreferences({ navigatorOpen: false })}
+        />
+      )}
+      {!rubberBandActive && selectedNodeIds.length > 1 && (
+        <SelectionHandle context={context} selectedNodeIds={selectedNodeIds} />
+      )}
+    </VevaviFlowView>
+  );
+}
+
+function ViewControls({ context, preferences: { navigatorOpen, minimapOpen }, onPreferences }: Aids): ReactNode {
+  const zoomPercent = useVevaviView((state) => state.zoomPercent);
+  return (
+    <VevaviViewControls
+      zoomPercent={zoomPercent}
+      navigatorOpen={navigatorOpen}
+      minimapOpen={minimapOpen}
+      onZoomIn={() => zoomIn(context)}
+      onZoomOut={() => zoomOut(context)}
+      onFitView={() => fitView(context)}
+      onToggleNavigator={() => onPreferences({ navigatorOpen: !navigatorOpen, minimapOpen: false })}
+      onToggleMinimap={() => onPreferences({ minimapOpen: !minimapOpen, navigatorOpen: false })}
+    />
+  );
+}
+
+function SelectionHandle({
+  context,
+  selectedNodeIds,
+}: {
+  context: VevaviContext;
+  selectedNodeIds: string[];
+}): ReactNode {
   const { view } = context;
   return (
     <SelectionReferenceHandle
-      selectedNodeIds={view.state.selectedNodeIds}
+      selectedNodeIds={selectedNodeIds}
       onUseSelection={(nodeIds, clientPoint) => {
         const sourceNodeIds = withGroupMembers(nodeIds, context.conversation?.nodes ?? []);
         if (sourceNodeIds.length) view.update({ createNodeRequest: { clientPoint, sourceNodeIds } });

@@ -1,59 +1,60 @@
 import { type ReactNode, useState } from 'react';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
-import { useErrorMessage } from '../../app/errors/use-error-message.js';
+import { type ErrorMessage, useErrorMessage } from '../../app/errors/use-error-message.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
+import { useWorkspace } from '../../app/replica/use-workspace.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import { ProjectsHome, type ProjectsHomeActions } from '../../screens/projects/projects-home.js';
-import type { AppView, WindowParts } from '../context/window-parts.js';
+import { type AppView, useWindowParts, type WindowParts } from '../context/window-parts.js';
 import { ProjectCreateDialog } from '../dialogs/project-create-dialog.js';
 import { isBuilt } from '../rules/unbuilt.js';
 import { WorkspaceProfileMenu } from '../sidebar/workspace-profile-menu.js';
 import { accountProfile } from './account-profile.js';
+import { WindowNotices } from './window-notices.js';
 
 /** The home, with what the window does for it. */
 export function ProjectsView({
-  parts,
-  notices,
   leftProjectId,
   onAppViewChange,
 }: {
-  parts: WindowParts;
-  notices: ReactNode;
   leftProjectId?: string;
   onAppViewChange(view: AppView): void;
 }): ReactNode {
-  const { state, actions } = parts;
-  const { snapshot } = state;
+  const { replica, navigation, actions } = useWindowParts();
+  const authSnapshot = useWorkspace((state) => state.authSnapshot);
+  const listed = useWorkspace(({ snapshot }) => ({
+    projects: snapshot?.projects ?? [],
+    canvases: snapshot?.canvases ?? [],
+    sessions: snapshot?.sessions ?? [],
+    featuredSkills: snapshot?.featuredSkills ?? [],
+  }));
+  const errorMessage = useErrorMessage();
   const [creating, setCreating] = useState(false);
-  const homeActions = useHomeActions(parts, () => setCreating(true));
-  if (!snapshot) return null;
+  const profile = accountProfile(authSnapshot);
   return (
     <>
       <ProjectsHome
-        projects={snapshot.projects}
-        canvases={snapshot.canvases}
-        sessions={snapshot.sessions}
-        featuredSkills={snapshot.featuredSkills ?? []}
+        {...listed}
         accountProfile={
           <WorkspaceProfileMenu
-            profile={accountProfile(state.authSnapshot)}
+            profile={profile}
             onOpenTools={actions.openTools}
             onOpenSettings={actions.openSettings}
-            onSignOut={actions.signOut}
+            onSignOut={profile.signedIn ? actions.signOut : undefined}
           />
         }
         leftProjectId={leftProjectId}
         offersCovers={isBuilt('material-library')}
-        actions={homeActions}
+        actions={homeActions({ replica, navigation, actions }, errorMessage, () => setCreating(true))}
       />
-      {notices}
+      <WindowNotices />
       <PresenceLayer value={creating || undefined} modal>
         {(_, phase) => (
           <ProjectCreateDialog
             phase={phase}
             onClose={() => setCreating(false)}
             onCreated={() => onAppViewChange('workspace')}
-            onError={state.setError}
+            onError={replica.setError}
           />
         )}
       </PresenceLayer>
@@ -61,11 +62,15 @@ export function ProjectsView({
   );
 }
 
-function useHomeActions({ state, navigation, actions }: WindowParts, createProject: () => void): ProjectsHomeActions {
-  const errorMessage = useErrorMessage();
-  const { snapshot, invoke, setError } = state;
+function homeActions(
+  { replica, navigation, actions }: Pick<WindowParts, 'replica' | 'navigation' | 'actions'>,
+  errorMessage: ErrorMessage,
+  createProject: () => void,
+): ProjectsHomeActions {
+  const { invoke, setError } = replica;
   const desktop = ambrelDesktop();
-  const vevaviesOf = (projectId: string) => snapshot?.canvases.filter((vevavi) => vevavi.projectId === projectId) ?? [];
+  const vevaviesOf = (projectId: string) =>
+    replica.getState().snapshot?.canvases.filter((vevavi) => vevavi.projectId === projectId) ?? [];
   const atHost = (request: Promise<unknown> | undefined, fallbackKey: MessageKey) => {
     setError(null);
     request?.catch((error) => setError(errorMessage(error, fallbackKey)));

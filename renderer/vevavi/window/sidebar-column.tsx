@@ -1,47 +1,52 @@
 import type { ReactNode } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import type { WindowParts } from '../context/window-parts.js';
+import { useWorkspace } from '../../app/replica/use-workspace.js';
+import { useMaterialLibraryState, useWindowParts } from '../context/window-parts.js';
 import { WorkspaceSidebar } from '../sidebar/workspace-sidebar.js';
 import { accountProfile } from './account-profile.js';
 
 /** The canvases of the open project. */
-export function SidebarColumn({
-  parts,
-  activeVevaviId,
-  onBack,
-}: {
-  parts: WindowParts;
-  activeVevaviId: string;
-  onBack(): void;
-}): ReactNode {
+export function SidebarColumn({ onBack }: { onBack(): void }): ReactNode {
   const { t } = useLocale();
-  const { state, library, navigation, actions } = parts;
-  const { snapshot, invoke } = state;
-  const projectId = snapshot?.activeProjectId;
-  if (!snapshot || !projectId) return null;
+  const { replica, library, navigation, actions } = useWindowParts();
+  const { invoke } = replica;
+  const { projectId, project, vevaviId, canvases, sessions } = useWorkspace(({ snapshot }) => ({
+    projectId: snapshot?.activeProjectId,
+    project: snapshot?.projects.find(({ id }) => id === snapshot.activeProjectId),
+    vevaviId: snapshot?.activeVevaviId,
+    canvases: snapshot?.canvases,
+    sessions: snapshot?.sessions,
+  }));
+  const { authSnapshot, busySessionIds, unreadCompletedSessionIds } = useWorkspace((state) => ({
+    authSnapshot: state.authSnapshot,
+    busySessionIds: state.busySessionIds,
+    unreadCompletedSessionIds: state.unreadCompletedSessionIds,
+  }));
+  const libraryOpen = useMaterialLibraryState((state) => state.libraryOpen);
+  if (!projectId || !canvases || !sessions) return null;
 
-  const selectVevavi = (vevaviId: string) => {
+  const selectVevavi = (selectedId: string) => {
     // The canvas lies open below the library.
-    if (library.libraryOpen && vevaviId === activeVevaviId) void library.closeMaterialLibraryWorkspace();
-    else void navigation.selectVevavi(vevaviId);
+    if (libraryOpen && selectedId === vevaviId) void library.closeMaterialLibraryWorkspace();
+    else void navigation.selectVevavi(selectedId);
   };
   return (
     <WorkspaceSidebar
-      projectName={snapshot.projects.find(({ id }) => id === projectId)?.name ?? t('projects.fallbackName')}
-      canvases={snapshot.canvases.filter((vevavi) => vevavi.projectId === projectId)}
-      sessions={snapshot.sessions}
-      busySessionIds={state.busySessionIds}
-      unreadSessionIds={state.unreadCompletedSessionIds}
-      activeVevaviId={activeVevaviId}
-      libraryOpen={library.libraryOpen}
-      profile={accountProfile(state.authSnapshot)}
+      projectName={project?.name ?? t('projects.fallbackName')}
+      canvases={canvases.filter((vevavi) => vevavi.projectId === projectId)}
+      sessions={sessions}
+      busySessionIds={busySessionIds}
+      unreadSessionIds={unreadCompletedSessionIds}
+      activeVevaviId={vevaviId}
+      libraryOpen={libraryOpen}
+      profile={accountProfile(authSnapshot)}
       actions={actions}
       onBack={onBack}
       onSelectVevavi={selectVevavi}
       onCreateVevavi={() => void navigation.createVevavi(projectId)}
-      onRenameVevavi={(vevaviId, title) => void invoke({ type: 'vevavi.rename', vevaviId, title })}
-      onDeleteVevavi={(vevaviId, deleteWorkspaceDirectory) =>
-        void invoke({ type: 'vevavi.delete', vevaviId, deleteWorkspaceDirectory })
+      onRenameVevavi={(renamedId, title) => void invoke({ type: 'vevavi.rename', vevaviId: renamedId, title })}
+      onDeleteVevavi={(deletedId, deleteWorkspaceDirectory) =>
+        void invoke({ type: 'vevavi.delete', vevaviId: deletedId, deleteWorkspaceDirectory })
       }
     />
   );

@@ -1,14 +1,16 @@
 import type { MouseEvent, ReactNode } from 'react';
+import { useActiveVevavi } from '../../app/replica/use-workspace.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
-import type { VevaviContext, VevaviStageProps } from '../context/vevavi-context.js';
+import type { VevaviContext } from '../context/vevavi-context.js';
+import { useMaterialLibraryState, useVevaviView } from '../context/window-parts.js';
 import { restoreNode, toggleTrash } from '../navigation/node-navigation.js';
-import { VevaviMenuHost } from '../navigation/vevavi-menu-host.js';
 import { VevaviNodeTypeMenu } from '../navigation/vevavi-node-type-menu.js';
 import { VevaviTrashPanel } from '../navigation/vevavi-trash-panel.js';
 import { beginNode } from '../workspace/begin-node.js';
 import { createGroup, importNodes, quickAlign, redo, undo } from '../workspace/vevavi-edits.js';
 import { GroupButton } from './group-button.js';
 import { NavigableVevavi } from './navigable-vevavi.js';
+import { VevaviMenus } from './vevavi-menus.js';
 import { VevaviToolBar } from './vevavi-tool-bar.js';
 
 const edits = { importNodes, quickAlign, undo, redo, toggleTrash };
@@ -17,22 +19,15 @@ const edits = { importNodes, quickAlign, undo, redo, toggleTrash };
  * The canvas with what floats over it. While the material library is open the canvas lies hidden below it, so that it
  * keeps its view and selection.
  */
-export function VevaviStage({ context, flowView, menu }: VevaviStageProps): ReactNode {
-  const { view, t } = context;
-  const { libraryOpen } = context.library;
-  const { createNodeRequest } = view.state;
+export function VevaviStage({ context }: { context: VevaviContext }): ReactNode {
+  const libraryOpen = useMaterialLibraryState((state) => state.libraryOpen);
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it only leaves the focus where it is.
     <section ref={context.stage} className="stage" onMouseDown={leaveFocusOnVevavi}>
       <div className={`stage__vevavi ${libraryOpen ? 'is-covered' : ''}`} inert={libraryOpen}>
-        <NavigableVevavi context={context} flowView={flowView} />
+        <NavigableVevavi context={context} />
         <GroupButton context={context} onCreateGroup={createGroup} />
-        <VevaviMenuHost
-          menu={menu}
-          createNodeClientPoint={createNodeRequest?.clientPoint}
-          createNodeHeading={createNodeRequest?.sourceNodeIds?.length ? t('nodeType.createFromNode') : undefined}
-          onCreateNode={(kind) => void beginNode(context, kind)}
-        />
+        <VevaviMenus context={context} />
       </div>
       <VevaviToolBar
         context={context}
@@ -50,8 +45,9 @@ function leaveFocusOnVevavi(event: MouseEvent): void {
 }
 
 function NewNodeMenu({ context }: { context: VevaviContext }): ReactNode {
-  const { createNodeRequest } = context.view.state;
-  const isOpen = createNodeRequest !== undefined && !createNodeRequest.clientPoint;
+  const isOpen = useVevaviView(
+    ({ createNodeRequest }) => createNodeRequest !== undefined && !createNodeRequest.clientPoint,
+  );
   return (
     <PresenceLayer value={isOpen || undefined}>
       {() => <VevaviNodeTypeMenu onSelect={(kind) => void beginNode(context, kind)} />}
@@ -60,12 +56,14 @@ function NewNodeMenu({ context }: { context: VevaviContext }): ReactNode {
 }
 
 function TrashPanel({ context }: { context: VevaviContext }): ReactNode {
-  const { view, conversation } = context;
+  const { view } = context;
+  const trashOpen = useVevaviView((state) => state.trashOpen);
+  const trash = useActiveVevavi((vevavi) => vevavi.trash);
   return (
-    <PresenceLayer value={view.state.trashOpen || undefined}>
+    <PresenceLayer value={trashOpen || undefined}>
       {(_, phase) => (
         <VevaviTrashPanel
-          nodes={conversation?.trash ?? []}
+          nodes={trash}
           phase={phase}
           onClose={() => view.update({ trashOpen: false })}
           onRestore={(nodeId) => void restoreNode(context, nodeId)}

@@ -1,12 +1,11 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
-import { type Translate, translate } from '../../app/locale/translate.js';
 import '../../testing/everything-built.js';
+import { HeldReplica, heldView, InWindow } from '../../testing/in-window.js';
 import { pageUser } from '../../testing/page-user.js';
 import { renderPage } from '../../testing/render-page.js';
 import { sampleNode, sampleSnapshot } from '../../testing/sample-snapshot.js';
-import { shownConversation } from '../context/shown-conversation.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import type { VevaviViewState } from '../context/vevavi-view.js';
 import { canBeGrouped } from './group-button.js';
@@ -17,17 +16,19 @@ afterEach(() => close());
 
 function openToolBar(input: { view?: Partial<VevaviViewState>; nodes?: VevaviNode[]; undoAvailable?: boolean } = {}) {
   const snapshot = sampleSnapshot({ nodes: input.nodes });
-  const history = { undoAvailable: input.undoAvailable ?? false, redoAvailable: false, entries: [] };
+  Object.assign(snapshot.activeVevavi!, {
+    trash: [sampleNode()],
+    vevaviHistory: { undoAvailable: input.undoAvailable ?? false, redoAvailable: false, entries: [] },
+  });
   const update = vi.fn();
   const hideMaterialLibrary = vi.fn();
-  const context = {
-    t: ((key, values) => translate('en-US', key, values)) satisfies Translate,
-    conversation: { ...shownConversation(snapshot)!, trash: [sampleNode()], vevaviHistory: history },
-    view: { state: { interactionMode: 'select', ...input.view }, update },
-    library: { hideMaterialLibrary },
-  } as unknown as VevaviContext;
+  const context = { view: { update }, library: { hideMaterialLibrary } } as unknown as VevaviContext;
   const edits = { importNodes: vi.fn(), quickAlign: vi.fn(), undo: vi.fn(), redo: vi.fn(), toggleTrash: vi.fn() };
-  const page = renderPage(<VevaviToolBar context={context} edits={edits} newNodeMenu={null} trashPanel={null} />);
+  const page = renderPage(
+    <InWindow replica={new HeldReplica(snapshot)} view={heldView(input.view)}>
+      <VevaviToolBar context={context} edits={edits} newNodeMenu={null} trashPanel={null} />
+    </InWindow>,
+  );
   close = page.unmount;
   const enabled = () =>
     [...page.container.querySelectorAll('button')]

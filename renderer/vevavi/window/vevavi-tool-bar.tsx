@@ -1,6 +1,9 @@
 import { type ReactNode, useState } from 'react';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { useActiveVevavi } from '../../app/replica/use-workspace.js';
 import { Icon, type IconName } from '../../app/ui/icon.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
+import { useVevaviView } from '../context/window-parts.js';
 import { useReturnedFocus } from '../navigation/use-returned-focus.js';
 import { isBuilt } from '../rules/unbuilt.js';
 
@@ -19,14 +22,22 @@ export function VevaviToolBar({
   newNodeMenu: ReactNode;
   trashPanel: ReactNode;
 }): ReactNode {
-  const { t, view, library, conversation } = context;
-  const { createNodeRequest, interactionMode, trashOpen, trashLoading } = view.state;
+  const { view, library } = context;
+  const { t } = useLocale();
+  const { newNodeOpen, interactionMode, trashOpen, trashLoading } = useVevaviView((state) => ({
+    // A menu that was opened on the canvas stands at the place where the card is to lie.
+    newNodeOpen: state.createNodeRequest !== undefined && !state.createNodeRequest.clientPoint,
+    interactionMode: state.interactionMode,
+    trashOpen: state.trashOpen,
+    trashLoading: state.trashLoading,
+  }));
   const [aligning, setAligning] = useState(false);
-  const { undoAvailable = false, redoAvailable = false } = conversation?.vevaviHistory ?? {};
-  const trashCount = conversation?.trash.length ?? 0;
-  const alignable = conversation?.nodes.filter(({ kind }) => kind !== 'group' && kind !== 'operation') ?? [];
-  // A menu that was opened on the canvas stands at the place where the card is to lie.
-  const newNodeOpen = createNodeRequest !== undefined && !createNodeRequest.clientPoint;
+  const { undoAvailable, redoAvailable, trashCount, canAlign } = useActiveVevavi(({ vevaviHistory, trash, nodes }) => ({
+    undoAvailable: vevaviHistory.undoAvailable,
+    redoAvailable: vevaviHistory.redoAvailable,
+    trashCount: trash.length,
+    canAlign: nodes.filter(({ kind }) => kind !== 'group' && kind !== 'operation').length > 1,
+  }));
 
   const onCanvas = (edit: Edit) => async () => {
     view.update({ trashOpen: false });
@@ -64,7 +75,7 @@ export function VevaviToolBar({
         label={t('quickAlign.label')}
         tip={t(aligning ? 'quickAlign.running' : 'quickAlign.label')}
         busy={aligning}
-        disabled={aligning || alignable.length < 2}
+        disabled={aligning || !canAlign}
         onPress={quickAlign}
       />
       <span className="bar__rule" />

@@ -1,31 +1,27 @@
 import type { ReactNode } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { useWorkspace, useWorkspaceReplica } from '../../app/replica/use-workspace.js';
 import { Icon } from '../../app/ui/icon.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import { AppUpdateNotice } from '../sidebar/app-update-notice.js';
-import type { AppUpdate } from './use-app-update.js';
+import { useAppUpdate } from './app-update.js';
 
 /** What the window has to say whatever it shows: an update of the application, and what went wrong last. */
-export function WindowNotices({
-  update,
-  error,
-  onDismissError,
-}: {
-  update: AppUpdate;
-  error: string | null;
-  onDismissError(): void;
-}): ReactNode {
+export function WindowNotices(): ReactNode {
   const { t } = useLocale();
+  const update = useAppUpdate();
+  const error = useWorkspace((state) => state.error);
+  const { setError } = useWorkspaceReplica();
   return (
     <div className="window-notices">
-      <PresenceLayer value={update.shown}>
+      <PresenceLayer value={update?.shown}>
         {(snapshot, phase) => (
           <AppUpdateNotice
             snapshot={snapshot}
-            installing={update.installing}
+            installing={update?.installing ?? false}
             phase={phase}
-            onInstall={update.install}
-            onDismiss={update.dismiss}
+            onInstall={() => update?.install()}
+            onDismiss={() => update?.dismiss()}
           />
         )}
       </PresenceLayer>
@@ -38,7 +34,7 @@ export function WindowNotices({
               type="button"
               className="icon-btn icon-btn--small"
               aria-label={t('app.error.dismiss')}
-              onClick={onDismissError}
+              onClick={() => setError(null)}
             >
               <Icon name="close" />
             </button>

@@ -1,54 +1,60 @@
 import './window.css';
-import { type ReactNode, useRef, useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { FatalScreen } from '../../app/errors/fatal-screen.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { useWorkspace, WorkspaceReplicaContext } from '../../app/replica/use-workspace.js';
 import { Icon } from '../../app/ui/icon.js';
 import type { VevaviInitialPrompt } from '../context/agent-commands.js';
-import { shownConversation } from '../context/shown-conversation.js';
-import type { AppView } from '../context/window-parts.js';
+import { type AppView, WindowPartsContext } from '../context/window-parts.js';
+import { AppUpdateProvider } from './app-update.js';
 import { ProjectsView } from './projects-view.js';
-import { useAppUpdate } from './use-app-update.js';
-import { useWindowParts } from './use-window-parts.js';
-import { WindowNotices } from './window-notices.js';
+import { useNewWindowParts } from './use-new-window-parts.js';
 import { WorkspaceView } from './workspace-view.js';
 
 /** The main window once somebody is signed in. */
 export function WorkspaceWindow(): ReactNode {
   const [appView, setAppView] = useState<AppView>('projects');
   const [initialPrompt, setVevaviInitialPrompt] = useState<VevaviInitialPrompt>();
-  const parts = useWindowParts({ setAppView, setVevaviInitialPrompt });
-  const { snapshot, error, setError } = parts.state;
-  const update = useAppUpdate(setError);
-  const leftProjectId = useRef<string>(undefined);
-
-  if (!snapshot) return error ? <FatalScreen message={error} /> : <OpeningScreen />;
-  const notices = <WindowNotices update={update} error={error} onDismissError={() => setError(null)} />;
-  const conversation = shownConversation(snapshot);
-  // The runtime may close the canvas whatever the user last chose: its project was deleted, for example.
-  if (appView === 'projects' || !conversation) {
-    return (
-      <ProjectsView
-        parts={parts}
-        notices={notices}
-        leftProjectId={leftProjectId.current}
-        onAppViewChange={setAppView}
-      />
-    );
-  }
-  leftProjectId.current = snapshot.activeProjectId;
+  const parts = useNewWindowParts({ setAppView, setVevaviInitialPrompt });
   return (
-    <WorkspaceView
-      parts={parts}
-      conversation={conversation}
-      initialPrompt={initialPrompt}
-      notices={notices}
-      onAppViewChange={setAppView}
-    />
+    <WorkspaceReplicaContext value={parts.replica}>
+      <WindowPartsContext value={parts}>
+        <AppUpdateProvider>
+          <Screen appView={appView} initialPrompt={initialPrompt} onAppViewChange={setAppView} />
+        </AppUpdateProvider>
+      </WindowPartsContext>
+    </WorkspaceReplicaContext>
   );
+}
+
+function Screen({
+  appView,
+  initialPrompt,
+  onAppViewChange,
+}: {
+  appView: AppView;
+  initialPrompt?: VevaviInitialPrompt;
+  onAppViewChange(view: AppView): void;
+}): ReactNode {
+  const { isReady, hasVevavi, projectId } = useWorkspace(({ snapshot }) => ({
+    isReady: snapshot !== undefined,
+    hasVevavi: Boolean(snapshot?.activeSession && snapshot.activeVevavi),
+    projectId: snapshot?.activeProjectId,
+  }));
+  const [leftProjectId, setLeftProjectId] = useState<string>();
+  if (!isReady) return <OpeningScreen />;
+  // The runtime may close the canvas whatever the user last chose: its project was deleted, for example.
+  if (appView === 'projects' || !hasVevavi) {
+    return <ProjectsView leftProjectId={leftProjectId} onAppViewChange={onAppViewChange} />;
+  }
+  if (leftProjectId !== projectId) setLeftProjectId(projectId);
+  return <WorkspaceView initialPrompt={initialPrompt} onAppViewChange={onAppViewChange} />;
 }
 
 function OpeningScreen(): ReactNode {
   const { t } = useLocale();
+  const error = useWorkspace((state) => state.error);
+  if (error) return <FatalScreen message={error} />;
   return (
     <main className="start-screen" aria-busy="true">
       <Icon name="sparkle" />

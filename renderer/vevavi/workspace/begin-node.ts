@@ -8,6 +8,6 @@ export async function beginNode(context: VevaviContext, kind: NodeTypeKind): Pro
   const nodeId = await createNode(context, kind);
   const node = context.conversation?.nodes.find(({ id }) => id === nodeId);
   // Whoever has gone on to something else meanwhile is left there.
-  const isStillMeant = context.view.current().selectedNodeIds.join() === nodeId;
+  const isStillMeant = context.view.getState().selectedNodeIds.join() === nodeId;
   if (kind === 'text' && node && isStillMeant) await openNode(context, node);
 }

@@ -1,8 +1,8 @@
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
-import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import type { ActiveVevavi, VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { type AppLocale, DEFAULT_LOCALE } from '../../../shared/copy/locale.js';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
-import { translate } from '../../app/locale/translate.js';
+import { type Translate, translate } from '../../app/locale/translate.js';
 import { type ContextMenuProps, contextMenuPosition, type MenuAction } from '../../app/ui/vevavi-node-context-menu.js';
 import { openNode } from '../artifact/artifact-actions.js';
 import { saveItems } from '../artifact/item-files.js';
@@ -48,18 +48,24 @@ export function nodeMenuTarget(nodes: VevaviNode[], menu?: NodeMenuRequest): Nod
 /** By how much `.vevavi-selection-menu` is wider than other menus. */
 const selectionMenuSurplus = 60;
 
-/** The open menu; none while no menu is asked for. */
-export function vevaviContextMenu(context: VevaviContext): ContextMenuProps | undefined {
-  const { conversation, t, view } = context;
-  const { contextMenu } = view.state;
-  const actions = contextMenuActions(context);
-  if (!contextMenu || !actions.length) return undefined;
-  const { node, batch } = nodeMenuTarget(conversation?.nodes ?? [], contextMenu);
+/** What a menu shows, as it is when it is drawn. */
+export interface ShownMenu extends Pick<ActiveVevavi, 'nodes' | 'vevaviHistory'> {
+  request: NodeMenuRequest;
+  locale: AppLocale;
+  t: Translate;
+}
+
+/** The open menu; none when there is nothing to offer. */
+export function vevaviContextMenu(context: VevaviContext, shown: ShownMenu): ContextMenuProps | undefined {
+  const { request, nodes, t } = shown;
+  const actions = contextMenuActions(context, shown);
+  if (!actions.length) return undefined;
+  const { node, batch } = nodeMenuTarget(nodes, request);
   return {
     title: node ? nodeTitle(node, t) : t('vevavi.default'),
     ...(!node && { label: t('vevavi.menuLabel') }),
     ...contextMenuPosition({
-      ...contextMenu.clientPoint,
+      ...request.clientPoint,
       // The entries for several cards are longer than the others.
       windowWidth: window.innerWidth - (batch ? selectionMenuSurplus : 0),
       windowHeight: window.innerHeight,
@@ -68,7 +74,7 @@ export function vevaviContextMenu(context: VevaviContext): ContextMenuProps | un
     actions,
     className: batch ? 'vevavi-selection-menu' : undefined,
     autoFocus: true,
-    onDismiss: () => view.update({ contextMenu: undefined }),
+    onDismiss: () => context.view.update({ contextMenu: undefined }),
   };
 }
 
@@ -86,16 +92,14 @@ const neededParts: Readonly<Record<string, VevaviPart>> = {
 };
 
 /** The entries of the open menu: of one card, of several, or of the empty canvas. Each closes it before it acts. */
-export function contextMenuActions(context: VevaviContext): MenuAction[] {
-  const { conversation, view } = context;
-  const { contextMenu } = view.state;
-  if (!contextMenu || !conversation) return [];
-  const target = nodeMenuTarget(conversation.nodes, contextMenu);
+export function contextMenuActions(context: VevaviContext, shown: ShownMenu): MenuAction[] {
+  const { view } = context;
+  const target = nodeMenuTarget(shown.nodes, shown.request);
   const actions = target.batch
-    ? selectionActions(context, target)
+    ? selectionActions(context, shown, target)
     : target.node
-      ? nodeActions(context, target, target.node)
-      : vevaviActions(context, contextMenu);
+      ? nodeActions(context, shown, target, target.node)
+      : vevaviActions(context, shown);
   const offered = actions.filter(({ id }) => isBuilt(neededParts[id]));
   return offered.map((action, index) => ({
     ...action,
@@ -142,7 +146,7 @@ export function multiSelectionMenuActions(input: {
   ];
 }
 
-function selectionActions(context: VevaviContext, target: NodeMenuTarget): MenuAction[] {
+function selectionActions(context: VevaviContext, { locale }: ShownMenu, target: NodeMenuTarget): MenuAction[] {
   const { downloadableItems, fileNodes, selectedNodes } = target;
   const removedIds = selectedNodes.map(({ id }) => id);
   return multiSelectionMenuActions({
@@ -151,12 +155,12 @@ function selectionActions(context: VevaviContext, target: NodeMenuTarget): MenuA
     onSave: () => void saveItems(context, downloadableItems),
     onReveal: () => void revealFiles(context, fileNodes),
     onRemove: () => void removeNodes(context, removedIds),
-    locale: context.locale,
+    locale,
   });
 }
 
-function nodeActions(context: VevaviContext, target: NodeMenuTarget, node: VevaviNode): MenuAction[] {
-  const { t, view, agent } = context;
+function nodeActions(context: VevaviContext, { t }: ShownMenu, target: NodeMenuTarget, node: VevaviNode): MenuAction[] {
+  const { view, agent } = context;
   const { transformImage: image, downloadableItems } = target;
   const isGroup = node.kind === 'group';
   const previewUrl = image?.previewUrl;
@@ -261,9 +265,10 @@ function nodeActions(context: VevaviContext, target: NodeMenuTarget, node: Vevav
 /** Longer sides make the painted mask larger than the runtime takes. */
 const maskLimit = 4_096;
 
-function vevaviActions(context: VevaviContext, { clientPoint, position }: NodeMenuRequest): MenuAction[] {
-  const { t, view, conversation } = context;
-  const { undoAvailable = false, redoAvailable = false } = conversation?.vevaviHistory ?? {};
+function vevaviActions(context: VevaviContext, { request, vevaviHistory, t }: ShownMenu): MenuAction[] {
+  const { view } = context;
+  const { clientPoint, position } = request;
+  const { undoAvailable, redoAvailable } = vevaviHistory;
   return [
     {
       id: 'upload',

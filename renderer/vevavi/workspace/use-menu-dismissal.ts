@@ -1,13 +1,16 @@
 import { useEffect } from 'react';
 import { useOutsideDismiss } from '../../app/ui/use-outside-dismiss.js';
-import type { VevaviContext } from '../context/vevavi-context.js';
+import { useVevaviView, useWindowParts } from '../context/window-parts.js';
 import { useReturnedFocus } from '../navigation/use-returned-focus.js';
 
 /** Closes the menus of the canvas as soon as the user goes on elsewhere. */
-export function useMenuDismissal({ view }: VevaviContext): void {
-  const { contextMenu, createNodeRequest } = view.state;
-  const hasContextMenu = contextMenu !== undefined;
-  useReturnedFocus(hasContextMenu || createNodeRequest !== undefined);
+export function useMenuDismissal(): void {
+  const { view } = useWindowParts();
+  const { hasContextMenu, hasNodeMenu } = useVevaviView(({ contextMenu, createNodeRequest }) => ({
+    hasContextMenu: contextMenu !== undefined,
+    hasNodeMenu: createNodeRequest !== undefined,
+  }));
+  useReturnedFocus(hasContextMenu || hasNodeMenu);
   useEffect(() => {
     if (!hasContextMenu) return;
     const close = () => view.update({ contextMenu: undefined });
@@ -22,7 +25,7 @@ export function useMenuDismissal({ view }: VevaviContext): void {
     };
   }, [hasContextMenu, view]);
 
-  useOutsideDismiss(createNodeRequest !== undefined, {
+  useOutsideDismiss(hasNodeMenu, {
     // The button that opened the menu also closes it.
     contains: (target) => target instanceof Element && target.closest('.vevavi-node-type-menu, .stage__tool') !== null,
     onOutsideDismiss: () => view.update({ createNodeRequest: undefined }),

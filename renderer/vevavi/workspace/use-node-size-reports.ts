@@ -5,6 +5,7 @@ import type { VevaviNodeGeometryMeasurement } from '../../../shared/contracts/ve
 import { vevaviNodeGeometryKey } from '../../../shared/vevavi/vevavi-node-geometry.js';
 import { inChunks } from '../../app/bridge/in-chunks.js';
 import { invokeRuntimeCommand } from '../../app/replica/invoke-runtime-command.js';
+import { useActiveSession, useActiveVevavi } from '../../app/replica/use-workspace.js';
 import type { ProjectedNode } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 
@@ -13,10 +14,8 @@ const leastMeasured = 24;
 
 /** Tells the runtime how large the cards really are, so that it finds room for new ones between them. */
 export function useNodeSizeReports(context: VevaviContext): (changes: NodeChangeset<ProjectedNode>) => void {
-  const { conversation } = context;
-  const sessionId = conversation?.id;
-  const vevaviId = conversation?.vevaviId;
-  const nodes = conversation?.nodes;
+  const sessionId = useActiveSession(({ id }) => id);
+  const { vevaviId, nodes } = useActiveVevavi((vevavi) => ({ vevaviId: vevavi.id, nodes: vevavi.nodes }));
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   /** By node id, what the runtime has taken for the open canvas. */
   const reported = useRef(new Map<string, string>());

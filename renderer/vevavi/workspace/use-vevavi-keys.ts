@@ -16,7 +16,7 @@ export function useVevaviKeys(context: VevaviContext, openNode: OpenNode): () =>
     let selectedBefore: string[] = [];
     // The graph view selects a focused card on Enter and Space; the same press must not open it as well.
     const onKeyDownCapture = () => {
-      selectedBefore = context.view.current().selectedNodeIds;
+      selectedBefore = context.view.getState().selectedNodeIds;
     };
     const onKeyDown = (event: KeyboardEvent) => {
       if (!isForVevavi(context, event)) return;
@@ -31,10 +31,10 @@ export function useVevaviKeys(context: VevaviContext, openNode: OpenNode): () =>
     const onKeyUp = (event: KeyboardEvent) => {
       if (event.key !== ' ') return;
       const { conversation, view } = context;
-      const nodeId = spacePreviewNodeId(intent.current, conversation?.id ?? '', view.current().selectedNodeIds);
+      const nodeId = spacePreviewNodeId(intent.current, conversation?.id ?? '', view.getState().selectedNodeIds);
       intent.current = undefined;
       const node = conversation?.nodes.find(({ id }) => id === nodeId);
-      if (!node || view.current().preview || isModalLayerOpen()) return;
+      if (!node || view.getState().preview || isModalLayerOpen()) return;
       event.preventDefault();
       openNode(node);
     };
@@ -60,7 +60,7 @@ export function useVevaviKeys(context: VevaviContext, openNode: OpenNode): () =>
 
 /** Keys belong to the canvas while it shows and nobody writes, uses a button or copies a marked text. */
 function isForVevavi({ conversation, library }: VevaviContext, event: KeyboardEvent): boolean {
-  if (!conversation || library.libraryOpen || isModalLayerOpen()) return false;
+  if (!conversation || library.getState().libraryOpen || isModalLayerOpen()) return false;
   // Somebody else has used the key, but for the space bar, of which the graph view takes note at every press.
   if (event.defaultPrevented && event.key !== ' ') return false;
   const target = event.target instanceof Element ? event.target : undefined;
@@ -88,7 +88,7 @@ function pressedSpace(
   held: SpacePreviewIntent | undefined,
 ): SpacePreviewIntent | undefined {
   const isBare = !event.altKey && !hasPrimary(event) && !event.shiftKey;
-  if (!isBare || !node || !conversation || view.current().preview) return held;
+  if (!isBare || !node || !conversation || view.getState().preview) return held;
   const isSame = held?.nodeId === node.id && held.sessionId === conversation.id;
   const intent = isSame ? held : { sessionId: conversation.id, nodeId: node.id, consumed: false };
   return event.repeat ? consumeSpacePreviewIntent(intent) : intent;
@@ -97,7 +97,7 @@ function pressedSpace(
 /** What the key does, if anything. */
 function shortcut(context: VevaviContext, event: KeyboardEvent): (() => void) | undefined {
   const { view, conversation } = context;
-  const { selectedNodeIds, selectedEdgeIds, preview, interactionMode } = view.current();
+  const { selectedNodeIds, selectedEdgeIds, preview, interactionMode } = view.getState();
   const { altKey, shiftKey } = event;
   const primary = hasPrimary(event);
   if (event.key === 'Escape') {

@@ -45,7 +45,7 @@ export function useVevaviSelection(context: VevaviContext, openNode: (node: Veva
         ),
 
       onNodeClick(event, { id }) {
-        const { selectedNodeIds } = view.current();
+        const { selectedNodeIds } = view.getState();
         const extendsSelection = event.metaKey || event.ctrlKey || event.shiftKey;
         view.update({
           selectedEdgeIds: [],
@@ -71,7 +71,7 @@ export function useVevaviSelection(context: VevaviContext, openNode: (node: Veva
         })),
 
       onNodeContextMenu(event, { id }) {
-        const { selectedNodeIds } = view.current();
+        const { selectedNodeIds } = view.getState();
         const nodeIds = effectiveSelection(id, selectedNodeIds);
         if (selectedNodeIds.includes(id)) view.update({ selectedEdgeIds: [] });
         else view.selectNodes([id]);

@@ -1,8 +1,10 @@
 import { useMemo, useRef, useState } from 'react';
 import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
+import { useActiveVevavi } from '../../app/replica/use-workspace.js';
 import type { VevaviFlowViewProps } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
+import { useVevaviView } from '../context/window-parts.js';
 
 type ViewportHandlers = Required<
   Pick<VevaviFlowViewProps, 'onViewportApplied' | 'onViewportPersistenceSuppressed' | 'onMoveStart' | 'onMoveEnd'>
@@ -12,11 +14,14 @@ type ViewportHandlers = Required<
 export function useVevaviViewport(
   context: VevaviContext,
 ): ViewportHandlers & Pick<VevaviFlowViewProps, 'persistedViewport'> {
-  const { conversation, view } = context;
-  const { vevaviId = '', vevaviView } = conversation ?? {};
+  const { vevaviId, viewport } = useActiveVevavi((vevavi) => ({
+    vevaviId: vevavi.id,
+    viewport: vevavi.vevaviView.viewport,
+  }));
+  const left = useVevaviView(({ viewports }) => viewports.get(vevaviId));
   const [stored] = useState(() => new StoredViewports());
   const suppressed = useRef(false);
-  const persistedViewport = stored.toRestore(vevaviId, vevaviView?.viewport, view.state.viewports.get(vevaviId));
+  const persistedViewport = stored.toRestore(vevaviId, viewport, left);
 
   const handlers = useMemo((): ViewportHandlers => {
     const { view } = context;

@@ -33,7 +33,7 @@ async function rearrange(
 }
 
 export async function copySelection({ conversation, view, invoke }: VevaviContext): Promise<void> {
-  const nodeIds = view.current().selectedNodeIds;
+  const nodeIds = view.getState().selectedNodeIds;
   if (conversation && nodeIds.length)
     await invoke({ type: 'vevavi.clipboard.copy', sessionId: conversation.id, nodeIds });
 }
@@ -81,7 +81,7 @@ export async function removeNodes(context: VevaviContext, nodeIds: string[]): Pr
 
 export async function deleteSelection(context: VevaviContext): Promise<void> {
   const { conversation, view, invoke } = context;
-  const { selectedNodeIds, selectedEdgeIds } = view.current();
+  const { selectedNodeIds, selectedEdgeIds } = view.getState();
   if (!conversation) return;
   if (selectedNodeIds.length && !(await trashNodes(context, selectedNodeIds))) return;
   for (const relations of inChunks(

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
-import { type Translate, translate } from '../../app/locale/translate.js';
+import { translate } from '../../app/locale/translate.js';
 import '../../testing/everything-built.js';
 import { sampleNode, sampleSnapshot } from '../../testing/sample-snapshot.js';
 import { shownConversation } from '../context/shown-conversation.js';
@@ -86,15 +86,20 @@ function menuOf(request: Partial<NodeMenuRequest>) {
   const invoke = vi.fn(async () => ({ nodeIds: [] }));
   const update = vi.fn();
   const point = { x: 0, y: 0 };
+  const snapshot = sampleSnapshot({ nodes: [text, group, picture] });
   const context = {
-    t: ((key, values) => translate('en-US', key, values)) satisfies Translate,
-    locale: 'en-US',
-    conversation: shownConversation(sampleSnapshot({ nodes: [text, group, picture] })),
-    view: { state: { contextMenu: { clientPoint: point, position: point, ...request } }, update, selectNodes: vi.fn() },
+    conversation: shownConversation(snapshot),
+    view: { update, selectNodes: vi.fn() },
     geometryQueue: { settled: async () => {} },
     invoke,
   } as unknown as VevaviContext;
-  return { actions: contextMenuActions(context), invoke, update };
+  const actions = contextMenuActions(context, {
+    ...snapshot.activeVevavi!,
+    request: { clientPoint: point, position: point, ...request },
+    t: (key, values) => translate('en-US', key, values),
+    locale: 'en-US',
+  });
+  return { actions, invoke, update };
 }
 
 test.each<[string, Partial<NodeMenuRequest>, string[]]>([

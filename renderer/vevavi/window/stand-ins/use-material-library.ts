@@ -1,13 +1,14 @@
-import type { AppSnapshot } from '../../../../shared/contracts/application.js';
-import type { InvokeCommand } from '../../../app/replica/workspace-state.js';
-import type { ArtifactPreview } from '../../context/artifact-preview.js';
-import type { MaterialLibrary } from '../../context/material-library.js';
+import type { WorkspaceReplica } from '../../../app/replica/workspace-state.js';
+import type { MaterialLibrary, MaterialLibraryState } from '../../context/material-library.js';
+import type { VevaviViewStore } from '../../context/vevavi-view.js';
 
 const refuse = () => Promise.reject(new Error('The material library is not built yet'));
 
+const closed: MaterialLibraryState = { libraryOpen: false, agentSessionIds: new Set() };
+
 const closedLibrary: MaterialLibrary = {
-  libraryOpen: false,
-  agentSessionIds: new Set(),
+  getState: () => closed,
+  subscribe: () => () => {},
   rememberLibraryAgentSession() {},
   loadMaterialLibrary: refuse,
   openMaterialLibraryWorkspace: refuse,
@@ -26,14 +27,10 @@ const closedLibrary: MaterialLibrary = {
   removeFromCollection: refuse,
 };
 
-/** Holds the place of `screens/material-library/use-material-library.ts`: a library that stays closed. */
-export function useMaterialLibrary(_input: {
-  snapshot?: AppSnapshot;
-  activeSessionId: { current: string | undefined };
-  invoke: InvokeCommand;
-  setError(message: string | null): void;
-  setPreview(preview: ArtifactPreview): void;
-  closeTrash(): void;
-}): MaterialLibrary {
+/**
+ * Holds the place of `screens/material-library/use-material-library.ts`: a library that stays closed. The real one is
+ * made once too, and reads replica and view when it is asked for something.
+ */
+export function useMaterialLibrary(_input: { replica: WorkspaceReplica; view: VevaviViewStore }): MaterialLibrary {
   return closedLibrary;
 }

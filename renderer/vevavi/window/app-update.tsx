@@ -1,9 +1,10 @@
-import { useEffect, useState } from 'react';
+import { createContext, type ReactNode, useContext, useEffect, useState } from 'react';
 import type { AppUpdateSnapshot } from '../../../shared/contracts/desktop.js';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
 import { reportClientError } from '../../app/errors/report-client-error.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { trackTelemetry } from '../../app/replica/track-telemetry.js';
+import { useWorkspaceReplica } from '../../app/replica/use-workspace.js';
 
 export interface AppUpdate {
   /** Only while there is something to tell. */
@@ -13,9 +14,20 @@ export interface AppUpdate {
   dismiss(): void;
 }
 
-/** Follows the application's updates for as long as the window is open. */
-export function useAppUpdate(setError: (message: string | null) => void): AppUpdate {
+const AppUpdateContext = createContext<AppUpdate | undefined>(undefined);
+
+/** Follows the application's updates for as long as the window is open, whatever it shows. */
+export function AppUpdateProvider({ children }: { children: ReactNode }): ReactNode {
+  return <AppUpdateContext value={useFollowedUpdate()}>{children}</AppUpdateContext>;
+}
+
+export function useAppUpdate(): AppUpdate | undefined {
+  return useContext(AppUpdateContext);
+}
+
+function useFollowedUpdate(): AppUpdate {
   const { t } = useLocale();
+  const { setError } = useWorkspaceReplica();
   const snapshot = useAppUpdateSnapshot();
   const [dismissedKey, setDismissedKey] = useState<string>();
   const [installing, setInstalling] = useState(false);

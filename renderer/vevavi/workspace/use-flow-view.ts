@@ -1,24 +1,19 @@
-import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useCallback, useEffect, useLayoutEffect, useMemo } from 'react';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
-import { useErrorMessage } from '../../app/errors/use-error-message.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { useActiveVevavi } from '../../app/replica/use-workspace.js';
 import { openNode } from '../artifact/artifact-actions.js';
-import { GeometryQueue } from '../context/geometry-queue.js';
-import type { FlowControl, ProjectedNode, VevaviFlowViewProps } from '../context/projected-node.js';
-import type { ShownConversation } from '../context/shown-conversation.js';
-import type { VevaviContext, VevaviStageProps } from '../context/vevavi-context.js';
-import type { WindowParts } from '../context/window-parts.js';
+import type { ProjectedNode, VevaviFlowViewProps } from '../context/projected-node.js';
+import type { VevaviContext } from '../context/vevavi-context.js';
+import { useVevaviView } from '../context/window-parts.js';
 import { useGeometryEditing } from '../flow/geometry-changes.js';
 import { useAgentNodeReveal } from '../flow/use-agent-node-reveal.js';
 import { useKeyMoves } from '../flow/use-key-moves.js';
 import { useNodeConnections } from '../flow/use-node-connections.js';
 import { useNodeDrag } from '../flow/use-node-drag.js';
 import { vevaviNodeTypes } from '../node/creative-node.js';
-import { useManualGeneration } from '../projection/use-manual-generation.js';
 import { useNodeProjection } from '../projection/use-node-projection.js';
 import { flowAriaLabels } from './flow-aria-labels.js';
-import { vevaviContextMenu } from './node-menu.js';
-import { useMenuDismissal } from './use-menu-dismissal.js';
 import { useNodeSizeReports } from './use-node-size-reports.js';
 import { useOutsideFiles } from './use-outside-files.js';
 import { useVevaviKeys } from './use-vevavi-keys.js';
@@ -31,18 +26,25 @@ import { otherVevaviState } from './view-state.js';
 const firstShownCards = 4;
 
 /** Turns what the user does on the canvas into view state and commands. */
-export function useVevaviStage(parts: WindowParts, conversation: ShownConversation | undefined): VevaviStageProps {
-  const context = useVevaviContext(parts, conversation);
-  const { view, geometryQueue } = context;
-  const { state } = view;
-  useVevaviChange(context);
-  useRemovedNodesLeaveSelection(context);
-  useMenuDismissal(context);
+export function useFlowView(context: VevaviContext): VevaviFlowViewProps {
+  const { t } = useLocale();
+  const { vevaviId, nodes, edges } = useActiveVevavi((vevavi) => ({
+    vevaviId: vevavi.id,
+    nodes: vevavi.nodes,
+    edges: vevavi.edges,
+  }));
+  const { selectedNodeIds, selectedEdgeIds, interactionMode } = useVevaviView((state) => ({
+    selectedNodeIds: state.selectedNodeIds,
+    selectedEdgeIds: state.selectedEdgeIds,
+    interactionMode: state.interactionMode,
+  }));
+  useVevaviChange(context, vevaviId);
+  useRemovedNodesLeaveSelection(context, nodes);
   useOutsideFiles(context);
   useAgentNodeReveal(context);
 
   const open = useCallback((node: VevaviNode) => void openNode(context, node), [context]);
-  const geometry = useGeometryEditing(geometryQueue);
+  const geometry = useGeometryEditing(context.geometryQueue);
   const projectedNodes = useNodeProjection(context, geometry);
   const { onMoveStart, ...viewport } = useVevaviViewport(context);
   const { onNodesChange, ...selection } = useVevaviSelection(context, open);
@@ -51,20 +53,20 @@ export function useVevaviStage(parts: WindowParts, conversation: ShownConversati
   const connections = useNodeConnections(context);
   const reportSizes = useNodeSizeReports(context);
   const consumeSpace = useVevaviKeys(context, open);
-  const ariaLabelConfig = useMemo(() => flowAriaLabels(context.t), [context.t]);
+  const ariaLabelConfig = useMemo(() => flowAriaLabels(t), [t]);
 
-  const flowView: VevaviFlowViewProps = {
-    vevaviId: conversation?.vevaviId ?? '',
+  return {
+    vevaviId,
     projectedNodes,
-    vevaviNodes: conversation?.nodes ?? [],
-    vevaviEdges: conversation?.edges ?? [],
-    selectedNodeIds: state.selectedNodeIds,
-    selectedEdgeIds: state.selectedEdgeIds,
+    vevaviNodes: nodes,
+    vevaviEdges: edges,
+    selectedNodeIds,
+    selectedEdgeIds,
     initialFocusNodeIds: lastCards(projectedNodes),
     viewportTransitionMs: 180,
     nodeTypes: vevaviNodeTypes,
     ariaLabelConfig,
-    ...(state.interactionMode === 'select'
+    ...(interactionMode === 'select'
       ? { selectionOnDrag: true, panOnDrag: middleButton }
       : { selectionOnDrag: false, panOnDrag: true }),
     ...viewport,
@@ -82,9 +84,10 @@ export function useVevaviStage(parts: WindowParts, conversation: ShownConversati
     },
     onDragOver: dragOverVevavi,
     onDrop: (event) => void dropOnVevavi(context, event),
-    onFlowControl: (control) => setFlow(context, control),
+    onFlowControl: (control) => {
+      context.flow = control;
+    },
   };
-  return { context, flowView, menu: vevaviContextMenu(context) };
 }
 
 const middleButton = [1];
@@ -96,55 +99,17 @@ function lastCards(nodes: ProjectedNode[]): string[] | undefined {
   return visible.slice(-firstShownCards).map(({ id }) => id);
 }
 
-type Writable<Record> = { -readonly [Key in keyof Record]: Record[Key] };
-
-function setFlow(context: Writable<VevaviContext>, control: FlowControl | undefined): void {
-  context.flow = control;
-}
-
-function useVevaviContext(parts: WindowParts, conversation: ShownConversation | undefined): VevaviContext {
-  const { locale, t } = useLocale();
-  const errorMessage = useErrorMessage();
-  const stage = useRef<HTMLElement>(null);
-  const { state, view, library, agent, actions } = parts;
-  const { invoke, snapshot, activeSessionId, setError } = state;
-  const [geometryQueue] = useState(() => new GeometryQueue({ invoke }));
-  const [context] = useState(() => ({}) as Writable<VevaviContext>);
-  // Written while drawing, because what is drawn with it has to see this render's values already.
-  Object.assign(context, {
-    snapshot,
-    conversation,
-    activeSessionId,
-    view,
-    stage,
-    geometryQueue,
-    invoke,
-    agent,
-    library,
-    locale,
-    t,
-    errorMessage,
-    setError,
-    openMembership: actions.openMembership,
-    refreshSnapshot: () => invoke({ type: 'bootstrap' }),
-  } satisfies Omit<VevaviContext, 'flow' | 'respondApproval'>);
-  context.respondApproval = useManualGeneration(context);
-  return context;
-}
-
 /** Another canvas starts without anything that belonged to the one before. */
-function useVevaviChange(context: VevaviContext): void {
-  const vevaviId = context.conversation?.vevaviId;
+function useVevaviChange(context: VevaviContext, vevaviId: string): void {
   useLayoutEffect(() => {
     void vevaviId;
     context.view.update(otherVevaviState);
   }, [context, vevaviId]);
 }
 
-function useRemovedNodesLeaveSelection(context: VevaviContext): void {
-  const nodes = context.conversation?.nodes;
+function useRemovedNodesLeaveSelection(context: VevaviContext, nodes: VevaviNode[]): void {
   useEffect(() => {
-    const present = new Set(nodes?.map(({ id }) => id));
+    const present = new Set(nodes.map(({ id }) => id));
     context.view.update(({ selectedNodeIds }) => {
       const left = selectedNodeIds.filter((id) => present.has(id));
       return left.length < selectedNodeIds.length ? { selectedNodeIds: left } : {};

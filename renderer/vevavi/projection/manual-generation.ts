@@ -1,10 +1,12 @@
-import { useCallback, useEffect, useRef } from 'react';
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { shownConversation } from '../context/shown-conversation.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { selectionKey } from '../rules/effective-selection.js';
 import { upstreamGenerationDrafts } from '../rules/generation-nodes.js';
 import { nodeContentKind, nodeDraft } from '../rules/node-content.js';
+
+type Window = Pick<VevaviContext, 'replica' | 'view' | 'agent'>;
 
 /** The user chose to generate by hand: the card that the run creates for it is still to come. */
 interface FollowUp {
@@ -15,44 +17,50 @@ interface FollowUp {
 }
 
 /** Answers approvals for the panel and the bars, and selects the card that a manual answer creates, so that its bar opens. */
-export function useManualGeneration(context: VevaviContext): VevaviContext['respondApproval'] {
-  const followUp = useRef<FollowUp>(undefined);
-  const { conversation, view } = context;
-  const { selectedNodeIds } = view.state;
+export function answerApprovals(window: Window): VevaviContext['respondApproval'] {
+  let stopFollowing = () => {};
+  return async (answer) => {
+    const { replica, view, agent } = window;
+    const open = shownConversation(replica.getState().snapshot);
+    const isManual = answer.decision === 'allow_once' && answer.interactionResponse?.executionMode === 'manual';
+    let stop = () => {};
+    if (isManual && open) {
+      stopFollowing();
+      stop = selectCreatedNode(window, {
+        sessionId: open.id,
+        runId: answer.runId,
+        knownNodeIds: new Set(open.nodes.map(({ id }) => id)),
+        selectionKey: selectionKey(view.getState().selectedNodeIds),
+      });
+      stopFollowing = stop;
+    }
+    try {
+      await agent.respondApproval(answer);
+    } catch (error) {
+      stop();
+      throw error;
+    }
+  };
+}
 
-  useEffect(() => {
-    const { current } = followUp;
-    if (!current) return;
-    const run = conversation?.runs.find(({ id }) => id === current.runId);
-    const isVoid = conversation?.id !== current.sessionId || selectionKey(selectedNodeIds) !== current.selectionKey;
-    const node = isVoid || !run ? undefined : createdNode(run, current, conversation);
-    if (isVoid || node || run?.status === 'failed' || run?.status === 'cancelled') followUp.current = undefined;
+/** Waits for the card, until the run has ended without one or the user has gone on to something else. */
+function selectCreatedNode({ replica, view }: Window, followUp: FollowUp): () => void {
+  const look = () => {
+    const conversation = shownConversation(replica.getState().snapshot);
+    const { selectedNodeIds } = view.getState();
+    const run = conversation?.runs.find(({ id }) => id === followUp.runId);
+    const isVoid = conversation?.id !== followUp.sessionId || selectionKey(selectedNodeIds) !== followUp.selectionKey;
+    const node = isVoid || !run ? undefined : createdNode(run, followUp, conversation);
+    if (isVoid || node || run?.status === 'failed' || run?.status === 'cancelled') stop();
     if (!node) return;
     view.selectNodes([node.id]);
     view.update({ dismissedBarNodeId: undefined });
-  }, [conversation, selectedNodeIds, view]);
-
-  return useCallback(
-    async (answer) => {
-      const { conversation: open, agent } = context;
-      const isManual = answer.decision === 'allow_once' && answer.interactionResponse?.executionMode === 'manual';
-      if (isManual && open) {
-        followUp.current = {
-          sessionId: open.id,
-          runId: answer.runId,
-          knownNodeIds: new Set(open.nodes.map(({ id }) => id)),
-          selectionKey: selectionKey(context.view.current().selectedNodeIds),
-        };
-      }
-      try {
-        await agent.respondApproval(answer);
-      } catch (error) {
-        if (followUp.current?.runId === answer.runId) followUp.current = undefined;
-        throw error;
-      }
-    },
-    [context],
-  );
+  };
+  const ends = [replica.subscribe(look), view.subscribe(look)];
+  const stop = () => {
+    for (const end of ends) end();
+  };
+  return stop;
 }
 
 function createdNode(

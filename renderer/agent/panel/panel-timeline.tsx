@@ -1,0 +1,61 @@
+import { type ReactNode, type RefObject, useMemo } from 'react';
+import type { AgentDefinition } from '../../../shared/agents/agent-definition-registry.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import type { MessageKey } from '../../app/locale/message-catalog.js';
+import { AgentConversationStarter } from '../composer-footer/agent-conversation-starter.js';
+import { composerReference } from '../references/composer-reference.js';
+import type { VevaviReference } from '../references/vevavi-references.js';
+import { AgentTimeline, type AgentTimelineProps } from './agent-timeline.js';
+import type { SessionChoice } from './use-session-choice.js';
+import { useOpenRuns, useTimeline } from './use-timeline.js';
+
+/** The conversation, or how to begin one. */
+export function PanelTimeline({
+  ui,
+  choice: { drafting, draftKey },
+  scroller,
+  vevaviMentions,
+  startingBlocked,
+  onStart,
+  ...handlers
+}: Pick<AgentTimelineProps, 'answers' | 'onInteractionValues' | 'onOpenMembership'> & {
+  ui: AgentDefinition['ui'];
+  choice: SessionChoice;
+  scroller: RefObject<HTMLElement | null>;
+  vevaviMentions: VevaviReference[];
+  startingBlocked: boolean;
+  onStart(prompt: string): void;
+}): ReactNode {
+  const { t } = useLocale();
+  const open = useOpenRuns(drafting);
+  const items = useTimeline(drafting, open);
+  const mentions = useMemo(
+    () => vevaviMentions.map((card) => composerReference(card, 'mention', t)),
+    [vevaviMentions, t],
+  );
+  const { approvalRun, interactionRun } = open;
+  if (items.length || approvalRun || interactionRun) {
+    return (
+      <AgentTimeline
+        key={draftKey}
+        items={items}
+        scroller={scroller}
+        mentions={mentions}
+        approvalRun={approvalRun}
+        interactionRun={interactionRun}
+        {...handlers}
+      />
+    );
+  }
+  // The messages of every definition are in the catalog.
+  const text = (key: string) => t(key as MessageKey);
+  return (
+    <AgentConversationStarter
+      title={text(ui.emptyTitleKey)}
+      description={text(ui.emptyDescriptionKey)}
+      starters={ui.starters.map(({ labelKey, prompt }) => ({ id: labelKey, label: text(labelKey), prompt }))}
+      disabled={startingBlocked}
+      onStart={onStart}
+    />
+  );
+}

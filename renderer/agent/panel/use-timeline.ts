@@ -1,0 +1,30 @@
+import { useMemo } from 'react';
+import { useActiveSession, useWorkspace } from '../../app/replica/use-workspace.js';
+import { conversationActivities, conversationRuns } from '../references/run-classification.js';
+import { type TimelineItem, timelineItems } from '../timeline/timeline-items.js';
+import { type OpenRuns, openRuns } from './open-runs.js';
+
+const nothing: never[] = [];
+
+/** What the open conversation is in the middle of; a new one that is being written has not begun anything. */
+export function useOpenRuns(drafting: boolean): OpenRuns {
+  const runs = useActiveSession((session) => session.runs);
+  return useMemo(() => openRuns(drafting ? nothing : conversationRuns(runs)), [drafting, runs]);
+}
+
+/** What was said and done. It changes with every word that the agent writes: whoever asks is drawn as often. */
+export function useTimeline(drafting: boolean, openRuns: OpenRuns): TimelineItem[] {
+  const { id, messages, agentActivity, runs } = useActiveSession((session) => ({
+    id: session.id,
+    messages: session.messages,
+    agentActivity: session.agentActivity,
+    runs: session.runs,
+  }));
+  const transientActivity = useWorkspace(({ transientAgentFailures }) => transientAgentFailures.get(id));
+  const runPending = Boolean(openRuns.activeRun ?? openRuns.approvalRun ?? openRuns.interactionRun);
+  return useMemo(() => {
+    if (drafting) return nothing;
+    const activities = conversationActivities(agentActivity, runs);
+    return timelineItems({ messages, activities, transientActivity, runPending });
+  }, [drafting, messages, agentActivity, runs, transientActivity, runPending]);
+}

@@ -1,0 +1,44 @@
+import { createRef, useState } from 'react';
+import { useWording, type Wording } from '../../app/errors/use-wording.js';
+import { GeometryQueue } from '../context/geometry-queue.js';
+import { shownConversation } from '../context/shown-conversation.js';
+import type { VevaviContext } from '../context/vevavi-context.js';
+import { useWindowParts, type WindowParts } from '../context/window-parts.js';
+import { answerApprovals } from '../projection/manual-generation.js';
+
+/** Once for the stage, which hands it to everything on it. */
+export function useVevaviContext(): VevaviContext {
+  const parts = useWindowParts();
+  const wording = useWording();
+  const [context] = useState(() => vevaviContext(parts, wording));
+  return context;
+}
+
+function vevaviContext({ replica, view, library, agent, actions }: WindowParts, wording: Wording): VevaviContext {
+  const { invoke, activeSessionId, setError } = replica;
+  return {
+    replica,
+    get snapshot() {
+      return replica.getState().snapshot;
+    },
+    get conversation() {
+      return shownConversation(replica.getState().snapshot);
+    },
+    activeSessionId,
+    view,
+    stage: createRef(),
+    geometryQueue: new GeometryQueue({ invoke }),
+    invoke,
+    agent,
+    library,
+    get locale() {
+      return wording.locale;
+    },
+    t: wording.t,
+    errorMessage: wording.errorMessage,
+    setError,
+    openMembership: actions.openMembership,
+    respondApproval: answerApprovals({ replica, view, agent }),
+    refreshSnapshot: () => invoke({ type: 'bootstrap' }),
+  };
+}
