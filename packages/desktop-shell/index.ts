@@ -12,4 +12,5 @@ export type * from './shell-page.js';
 export type { ResourceScheme, ShellSchemes } from './shell-schemes.js';
 export type * from './shell-system.js';
 export type * from './shell-window.js';
+export { readTrustedCertificates } from './system/system-certificates.js';
 export type * from './update-mechanism.js';

@@ -1,13 +1,40 @@
+import { createSecureContext, type SecureContext } from 'node:tls';
+import { ProxyAgent } from 'undici';
+import { readTrustedCertificates } from '../../../packages/desktop-shell/index.js';
+import { BrowserNetworkProxy } from './browser-network-proxy.js';
+import { basicAuthorization } from './proxy-route.js';
+
+let trusted: SecureContext | undefined;
+
 /**
- * The way of every request to the model gateway. So far it leads only to the local services on this machine: the
- * filtering proxy that requests to other machines must pass is not built yet.
+ * The way of every request to the model gateway: through a filtering proxy of its own, and through the user's proxy where
+ * there is one. Local services, on `http://127.0.0.1`, are reached as well, but nothing leads from elsewhere to them. Read
+ * the body to its end or cancel it: the proxy stays open until then.
  */
 export async function gatewayNetworkFetch(input: string | URL | Request, init?: RequestInit): Promise<Response> {
-  const { protocol, hostname, origin } = new URL(input instanceof Request ? input.url : input);
-  if (protocol !== 'http:' || hostname !== '127.0.0.1') {
-    throw new Error(
-      `The model gateway at ${origin} is out of reach: only local services on http://127.0.0.1 can be asked`,
-    );
+  const { origin } = new URL(input instanceof Request ? input.url : input);
+  const proxy = new BrowserNetworkProxy({ discoverUpstreamProxy: true, admittedOrigins: [origin] });
+  let agent: ProxyAgent | undefined;
+  try {
+    const { server, username, password } = await proxy.start();
+    trusted ??= createSecureContext({ ca: readTrustedCertificates() });
+    agent = new ProxyAgent({
+      uri: server,
+      token: basicAuthorization(username, password),
+      requestTls: { secureContext: trusted },
+    });
+    const response = await fetch(input, { ...init, dispatcher: agent } as RequestInit);
+    void closeAfterBody(agent, proxy);
+    return response;
+  } catch (failure) {
+    await agent?.destroy();
+    await proxy.close();
+    throw failure;
   }
-  return fetch(input, init);
+}
+
+/** Closing an agent waits for the answers that are still being read. */
+async function closeAfterBody(agent: ProxyAgent, proxy: BrowserNetworkProxy): Promise<void> {
+  await agent.close().catch(() => agent.destroy());
+  await proxy.close();
 }
