@@ -11,8 +11,8 @@ import type {
 import { ManagedAssetImportService } from '../modules/assets/managed-asset-import-service.js';
 import { SQLiteArtifactVersionReadRepository } from '../modules/assets/sqlite-artifact-version-read-repository.js';
 import { SQLiteArtifactVersionWriteRepository } from '../modules/assets/sqlite-artifact-version-write-repository.js';
-import type { ProviderExecutionJournal } from './services-to-come.js';
-import { type StoreContext, standIn } from './store-context.js';
+import { ProviderExecutionJournal } from '../providers/provider-execution-journal.js';
+import type { StoreContext } from './store-context.js';
 import type { StoreFoundation } from './store-services.js';
 
 export interface AssetFoundationServices {
@@ -36,10 +36,7 @@ export function wireAssetFoundations(
     artifactVersionReads: new SQLiteArtifactVersionReadRepository(database),
     artifactVersionWrites: new SQLiteArtifactVersionWriteRepository(database),
     assetFabric: new AssetFabricSQLite({ database, copy: built.workspaceCopy, now }),
-    // Without them there is nothing to recover at the start, so that step may run.
-    providerExecutions: standIn<ProviderExecutionJournal>('ProviderExecutionJournal', {
-      recoverInterruptedExecutions: () => {},
-    }),
+    providerExecutions: new ProviderExecutionJournal({ database, now }),
     artifactObjectManifests: new ArtifactObjectManifestService({
       database,
       unitOfWork: built.unitOfWork,

@@ -14,12 +14,6 @@ import type { VevaviHost } from '../modules/vevavi/ports/vevavi-host.js';
  * shows where the service belongs.
  */
 
-/** Keeps paid generations, so that a crash neither loses nor repeats one. */
-export interface ProviderExecutionJournal {
-  recoverInterruptedExecutions(options: { everyLeaseLapsed: boolean }): void;
-  get(id: string): { sessionId: string; agentToolCallId: string } | undefined;
-}
-
 /** Brings materials onto the canvas, and keeps them in order. */
 export interface MaterialLibraryService {
   projectVersion(sessionId: string, versionId: string): MaterialOnVevavi;

@@ -1,0 +1,65 @@
+import type { ProviderExecution, ProviderExecutionPhase } from './provider-execution.js';
+
+/** A row of `provider_executions`. */
+export interface ProviderExecutionRow {
+  id: string;
+  session_id: string;
+  run_id: string;
+  agent_tool_call_id: string;
+  attempt: number;
+  provider: string;
+  capability: string;
+  input_json: string;
+  input_hash: string;
+  idempotency_key: string;
+  phase: ProviderExecutionPhase;
+  external_execution_id: string | null;
+  remote_status: string | null;
+  result_json: string | null;
+  error_code: string | null;
+  error_message: string | null;
+  lease_owner: string | null;
+  lease_expires_at: string | null;
+  submit_started_at: string | null;
+  submitted_at: string | null;
+  last_polled_at: string | null;
+  target_node_id: string | null;
+  fallback_json: string | null;
+  error_fingerprint: string | null;
+  created_at: string;
+  updated_at: string;
+}
+
+export function readProviderExecution(row: ProviderExecutionRow): ProviderExecution {
+  const execution = {
+    id: row.id,
+    sessionId: row.session_id,
+    runId: row.run_id,
+    agentToolCallId: row.agent_tool_call_id,
+    attempt: row.attempt,
+    provider: row.provider,
+    capability: row.capability,
+    input: JSON.parse(row.input_json),
+    inputHash: row.input_hash,
+    idempotencyKey: row.idempotency_key,
+    phase: row.phase,
+    externalExecutionId: row.external_execution_id,
+    remoteStatus: row.remote_status,
+    result: row.result_json === null ? null : JSON.parse(row.result_json),
+    errorCode: row.error_code,
+    errorMessage: row.error_message,
+    leaseOwner: row.lease_owner,
+    leaseExpiresAt: row.lease_expires_at,
+    submitStartedAt: row.submit_started_at,
+    submittedAt: row.submitted_at,
+    lastPolledAt: row.last_polled_at,
+    targetNodeId: row.target_node_id,
+    fallback: row.fallback_json === null ? null : JSON.parse(row.fallback_json),
+    errorFingerprint: row.error_fingerprint,
+    createdAt: row.created_at,
+    updatedAt: row.updated_at,
+  };
+  return Object.fromEntries(
+    Object.entries(execution).filter(([, value]) => value !== null),
+  ) as unknown as ProviderExecution;
+}

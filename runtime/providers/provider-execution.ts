@@ -1,0 +1,95 @@
+import { createHash } from 'node:crypto';
+import { canonicalizeProviderInput } from '../kernel/canonicalize-provider-input.js';
+
+/** Where each phase may lead. None leads back to `submitting`, so nothing is ordered, and paid, twice. */
+export const allowedTransitions = {
+  prepared: ['submitting', 'submitted', 'failed', 'cancelled', 'needs_attention'],
+  submitting: ['submission_unknown', 'submitted', 'failed', 'cancelled', 'needs_attention'],
+  submission_unknown: ['submitted', 'failed', 'cancelled', 'needs_attention'],
+  submitted: ['polling', 'remote_succeeded', 'failed', 'cancelled', 'needs_attention'],
+  polling: ['polling', 'remote_succeeded', 'failed', 'cancelled', 'needs_attention'],
+  remote_succeeded: ['staging', 'failed', 'cancelled', 'needs_attention'],
+  staging: ['staged', 'failed', 'cancelled', 'needs_attention'],
+  staged: ['finalizing', 'failed', 'cancelled', 'needs_attention'],
+  finalizing: ['committed', 'failed', 'cancelled', 'needs_attention'],
+  committed: [],
+  failed: [],
+  cancelled: [],
+  needs_attention: ['submitted', 'failed', 'cancelled'],
+} as const satisfies Record<string, readonly string[]>;
+
+export type ProviderExecutionPhase = keyof typeof allowedTransitions;
+
+/** Nothing leaves them. `needs_attention` is none of them: the user can have such a result fetched again. */
+export const terminalPhases: ReadonlySet<ProviderExecutionPhase> = new Set(['committed', 'failed', 'cancelled']);
+
+/** One order of paid work, written down before anything is sent. */
+export interface ProviderExecution {
+  id: string;
+  sessionId: string;
+  runId: string;
+  agentToolCallId: string;
+  attempt: number;
+  provider: string;
+  capability: string;
+  input: unknown;
+  inputHash: string;
+  idempotencyKey: string;
+  phase: ProviderExecutionPhase;
+  /** The provider's own id, once it has named one. */
+  externalExecutionId?: string;
+  remoteStatus?: string;
+  result?: unknown;
+  errorCode?: string;
+  errorMessage?: string;
+  leaseOwner?: string;
+  leaseExpiresAt?: string;
+  submitStartedAt?: string;
+  submittedAt?: string;
+  lastPolledAt?: string;
+  targetNodeId?: string;
+  fallback?: unknown;
+  errorFingerprint?: string;
+  createdAt: string;
+  updatedAt: string;
+}
+
+export type ProviderExecutionAction = 'submit' | 'query' | 'reconcile' | 'none';
+
+const reconciledPhases: ReadonlySet<ProviderExecutionPhase> = new Set([
+  'remote_succeeded',
+  'staging',
+  'staged',
+  'finalizing',
+]);
+
+/** What is still to do for it. */
+export function providerExecutionAction({
+  phase,
+  externalExecutionId,
+}: Pick<ProviderExecution, 'phase' | 'externalExecutionId'>): ProviderExecutionAction {
+  if (phase === 'prepared' && !externalExecutionId) return 'submit';
+  if ((phase === 'submitted' || phase === 'polling') && externalExecutionId) return 'query';
+  return reconciledPhases.has(phase) ? 'reconcile' : 'none';
+}
+
+export const providerInputHash = (value: unknown): string => sha256(canonicalizeProviderInput(value));
+
+export function providerIdempotencyKey({
+  agentToolCallId,
+  attempt,
+  provider,
+  capability,
+  inputHash,
+}: Pick<ProviderExecution, 'agentToolCallId' | 'attempt' | 'provider' | 'capability' | 'inputHash'>): string {
+  checkAttempt(attempt);
+  const parts = ['ambrel.provider-execution.v1', agentToolCallId, String(attempt), provider, capability, inputHash];
+  return sha256(parts.join('\0'));
+}
+
+export function checkAttempt(attempt: number): void {
+  if (Number.isInteger(attempt) && attempt >= 1) return;
+  throw new Error('Provider execution attempt must be a positive integer');
+}
+
+const sha256 = (text: string): string => createHash('sha256').update(text).digest('hex');
