@@ -42,8 +42,10 @@ function moveCard(): void {
   if (canvas.deltas.length !== moves) throw new Error('The move was not published');
 }
 
-/** As undo keeps it, so no change can do with less. */
+/** Reads all cards and writes them into one row. */
 function writeCanvas(): void {
   written += 1;
-  canvas.unitOfWork.run(() => keep.run(written % keptStates, JSON.stringify(history.captureSnapshot(vevaviId))));
+  canvas.unitOfWork.run(() =>
+    keep.run(written % keptStates, JSON.stringify([...history.readRows(vevaviId).nodes.values()])),
+  );
 }

@@ -58,7 +58,7 @@ export function wireVevaviDocuments(
   const identity = new VevaviDocumentIdentityService({ catalog, documents, createId });
   const host = createDocumentHost(context);
   const history = new SQLiteVevaviHistoryRepository(database);
-  const historyStacks = new VevaviHistoryStacks({ documents, history, clock, createId });
+  const historyStacks = new VevaviHistoryStacks({ history, clock, createId });
   const changeVevavi = createChangeVevavi({
     documents,
     unitOfWork,

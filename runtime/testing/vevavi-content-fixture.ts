@@ -27,7 +27,7 @@ export function openVevaviContent(options?: Parameters<typeof openVevavi>[0]) {
     nodeId: string,
     name: string,
     text: string,
-    { fileJournal: journal = [], revisionId }: Pick<VevaviFileBindingInput, 'fileJournal' | 'revisionId'>,
+    { fileJournal: journal = [] }: Pick<VevaviFileBindingInput, 'fileJournal'>,
   ): void {
     if (!workspace) return;
     const filePath = documents.findNodeFileState(vevaviId, nodeId)!.filePath ?? name;
@@ -35,7 +35,7 @@ export function openVevaviContent(options?: Parameters<typeof openVevavi>[0]) {
     const backup = existsSync(target) ? `${target}.rollback-${randomUUID()}` : undefined;
     if (backup) renameSync(target, backup);
     journal.push({ target, backup });
-    canvas.bindFile(nodeId, filePath, text, revisionId);
+    canvas.bindFile(nodeId, filePath, text);
   }
 
   function record(nodeId: string, { id, name, kind }: Pick<ArtifactItem, 'id' | 'name' | 'kind'>): ArtifactItem {

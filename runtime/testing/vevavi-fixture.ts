@@ -103,7 +103,7 @@ export function openVevavi({ hasFolder = true } = {}) {
     stateReads,
     history,
     historyReads: new SQLiteVevaviHistoryReadRepository(database),
-    historyStacks: new VevaviHistoryStacks({ documents, history, clock, createId: randomUUID }),
+    historyStacks: new VevaviHistoryStacks({ history, clock, createId: randomUUID }),
     nodeRevisions: new SQLiteNodeRevisionRepository(database),
     unitOfWork,
     domainEvents: new TransactionalDomainEventService({
@@ -142,7 +142,8 @@ export function openVevavi({ hasFolder = true } = {}) {
     return documents.findNodeRecord(vevaviId, id)!;
   }
 
-  function bindFile(nodeId: string, filePath: string, text: string, revisionId: string = randomUUID()): void {
+  function bindFile(nodeId: string, filePath: string, text: string): void {
+    const revisionId = randomUUID();
     const path = join(workspace!.vevaviRoot, filePath);
     writeFileSync(path, text);
     documents.updateNodeFileBinding({ vevaviId, nodeId, filePath, fileMtimeMs: statSync(path).mtimeMs });

@@ -22,7 +22,6 @@ export interface NewNodeContent {
   source?: string;
   expectedHash?: string;
   journal: VevaviFileJournalEntry[];
-  revisionId?: string;
 }
 
 /** What a new revision is recorded with, and the time of the card's file. */
@@ -37,7 +36,7 @@ export interface StoredNodeContent {
 export function storeNodeContent(keeper: VevaviContentKeeper, content: NewNodeContent): StoredNodeContent {
   const { workspace, node, filePath, writeTo, source, expectedHash, journal } = content;
   const { projectRoot, vevaviRoot } = workspace;
-  const id = content.revisionId ?? randomUUID();
+  const id = randomUUID();
   const copy = managedRevisionPath({ projectRoot, nodeId: node.id, revisionId: id, fileName: basename(filePath) });
   const target = resolveVevaviPath(vevaviRoot, filePath);
   const isInPlace = source !== undefined && resolve(source) === target;

@@ -13,8 +13,7 @@ export interface TakeOverDeps {
   documents: Pick<
     VevaviDocumentRepository,
     | 'findDocumentNode'
-    | 'findDocumentNodes'
-    | 'findNodeRecord'
+    | 'findNodeRecords'
     | 'updateNodeFileMtime'
     | 'updateNodeFromExternalFile'
     | 'updateNodeFileBinding'
@@ -43,20 +42,17 @@ export function takeOverOutsideChanges(
   { missing, edited, added }: ExaminedChanges,
 ): void {
   const { documents, nodeRevisions, changeVevavi, host } = deps;
-  const texts = edited.filter(({ text }) => text !== undefined);
-  const rewrittenTexts = Object.fromEntries(texts.map(({ card }) => [card.nodeId, randomUUID()]));
   changeVevavi({
     vevaviId,
     read: () => ({ nodes: [] }),
     plan: (document) => document.revise(),
     reason: host.copy('vevavi.reason.syncDirectory'),
-    rewrittenTexts: () => rewrittenTexts,
     write: () => {
       for (const { nodeId, revisionId } of missing) {
         documents.updateNodeFileMtime(vevaviId, nodeId, null);
         if (revisionId) nodeRevisions.markWorkspaceRevisionMetadataOnly(revisionId);
       }
-      for (const file of edited) updateCard(deps, vevaviId, owner, file, rewrittenTexts[file.card.nodeId]);
+      for (const file of edited) updateCard(deps, vevaviId, owner, file);
       const addedNodeIds = addCards(deps, vevaviId, owner, added);
       const changedNodeIds = [...missing, ...edited.map(({ card }) => card)].map(({ nodeId }) => nodeId);
       return vevaviNodeUpserts(documents, vevaviId, [...changedNodeIds, ...addedNodeIds]);
@@ -64,13 +60,7 @@ export function takeOverOutsideChanges(
   });
 }
 
-function updateCard(
-  deps: TakeOverDeps,
-  vevaviId: string,
-  owner: FoundFileOwner,
-  file: EditedFile,
-  revisionId: string | undefined,
-): void {
+function updateCard(deps: TakeOverDeps, vevaviId: string, owner: FoundFileOwner, file: EditedFile): void {
   const { documents, foundFiles } = deps;
   const { card, mtimeMs, text } = file;
   const { data } = documents.findDocumentNode(vevaviId, card.nodeId)!;
@@ -80,7 +70,7 @@ function updateCard(
     data: { ...data, title: item.name, ...(text !== undefined && { description: text }), items: [item] },
     fileMtimeMs: mtimeMs,
   });
-  recordRevision(deps, vevaviId, card.nodeId, { ...file, filePath: card.filePath, item }, revisionId);
+  recordRevision(deps, vevaviId, card.nodeId, { ...file, filePath: card.filePath, item });
 }
 
 function addCards(
@@ -121,10 +111,8 @@ function recordRevision(
   vevaviId: string,
   nodeId: string,
   { filePath, contentHash, byteSize, item }: ExaminedFile,
-  id?: string,
 ): void {
   nodeRevisions.record(vevaviId, nodeId, {
-    id,
     origin: 'external',
     availability: 'workspace',
     contentHash,

@@ -49,8 +49,7 @@ export class VevaviFileBindingService {
       const node = this.#requireNode(vevaviId, nodeId);
       const filePath = textFilePath(folders, workspace, node);
       const writeTo = (path: string) => writeFileSync(path, content, { flag: 'wx', flush: true });
-      const { revisionId } = input;
-      const stored = storeNodeContent(keeper, { workspace, node, filePath, writeTo, journal, revisionId });
+      const stored = storeNodeContent(keeper, { workspace, node, filePath, writeTo, journal });
       documents.updateNodeFileBinding({ vevaviId, nodeId, filePath, fileMtimeMs: stored.fileMtimeMs });
       return nodeRevisions.record(vevaviId, nodeId, {
         ...provenance(input),
@@ -76,7 +75,6 @@ export class VevaviFileBindingService {
       const filePath = itemFilePath(folders, workspace, node, item);
       const writeTo = (path: string) => copyContent(source, path);
       const { contentHash: expectedHash, assetRef } = item;
-      const { revisionId } = input;
       const stored = storeNodeContent(keeper, {
         workspace,
         node,
@@ -85,7 +83,6 @@ export class VevaviFileBindingService {
         source,
         expectedHash,
         journal,
-        revisionId,
       });
       const data = this.#withOwnFile(node.data, sessionId, item, workspace, filePath);
       documents.updateNodeFileBindingAndData({ vevaviId, nodeId, filePath, fileMtimeMs: stored.fileMtimeMs, data });

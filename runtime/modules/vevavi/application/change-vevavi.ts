@@ -33,11 +33,9 @@ export interface VevaviChangeSteps<Plan extends VevaviMutationPlan> {
   plan: (document: VevaviDocument, before: VevaviContent) => Plan;
   /** What the list of changes shows. Without one, nobody can undo the change. */
   reason?: string | ((plan: Plan) => string | undefined);
-  /** What has to be stored before the state that undo goes back to. */
+  /** What has to be there in the state that undo goes back to. */
   prepare?: (plan: Plan, context: VevaviChangeContext) => void;
-  /** The revisions that the change makes of texts, by node id: undo takes back only these. */
-  rewrittenTexts?: () => Readonly<Record<string, string>>;
-  /** Writes the rows and files, and answers what pages are to hear of them. */
+  /** Writes the rows and files, and answers what pages are to hear of them. Whatever rows it touches, undo takes back. */
   write: (plan: Plan, context: VevaviChangeContext) => readonly VevaviChange[];
   /** False for what nobody did, such as measuring cards: it does not bring the project to the top of the list. */
   isUse?: boolean;
@@ -112,7 +110,7 @@ function carryOut<Plan extends VevaviMutationPlan>(
   events: DomainEventCollector,
 ): VevaviChangeResult<Plan> {
   const { documents, historyStacks, catalog, clock, createEventId } = deps;
-  const { vevaviId, read, prepare, reason, rewrittenTexts, write, isUse = true } = steps;
+  const { vevaviId, read, prepare, reason, write, isUse = true } = steps;
   const before = read?.() ?? { nodes: documents.listActiveDocumentNodes(vevaviId) };
   const revision = documents.getDocumentRevision(vevaviId);
   const plan = steps.plan(VevaviDocument.rehydrate({ id: vevaviId, revision, ...before }), before);
@@ -126,11 +124,12 @@ function carryOut<Plan extends VevaviMutationPlan>(
   };
   prepare?.(plan, context);
   const shownReason = typeof reason === 'function' ? reason(plan) : reason;
-  const canUndo = shownReason !== undefined;
-  if (canUndo) historyStacks.record(vevaviId, shownReason, rewrittenTexts?.());
-  const changes = write(plan, context);
+  const { result: changes, isRecorded } =
+    shownReason === undefined
+      ? { result: write(plan, context), isRecorded: false }
+      : historyStacks.record(vevaviId, shownReason, () => write(plan, context));
   if (isUse) catalog.touchVevaviAndProject(vevaviId, clock.now().toISOString());
-  if (changes.length === 0 && !canUndo) return { plan };
+  if (changes.length === 0 && !isRecorded) return { plan };
   const delta = commitVevaviDocumentDelta({
     vevaviDocuments: documents,
     events,
@@ -140,7 +139,7 @@ function carryOut<Plan extends VevaviMutationPlan>(
     fromRevision,
     toRevision,
     changes,
-    withHistory: canUndo,
+    withHistory: isRecorded,
   });
   return { plan, delta };
 }

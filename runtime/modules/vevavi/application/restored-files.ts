@@ -9,7 +9,7 @@ import {
   withForwardSlashes,
 } from '../../../project-folder/project-paths.js';
 import type { VevaviWorkspace } from '../../workspace/project-workspace.js';
-import type { VevaviHistoryNode } from '../ports/vevavi-history-repository.js';
+import type { VevaviHistoryNode } from '../domain/vevavi-history-difference.js';
 import type { VevaviFileMove } from './vevavi-file-moves.js';
 
 type FileState = Pick<VevaviHistoryNode, 'id' | 'filePath' | 'trashedAt' | 'trashPath'>;
@@ -30,20 +30,23 @@ export function planRestoredFiles(
   { projectRoot, vevaviRoot }: Pick<VevaviWorkspace, 'projectRoot' | 'vevaviRoot'>,
   current: readonly FileState[],
   earlier: readonly FileState[],
+  /** Of cards on the canvas that are in neither list. */
+  otherNames: readonly string[] = [],
 ): RestoredFiles {
   const staying = new Set(earlier.filter(({ trashedAt }) => !trashedAt).map(({ id }) => id));
   const moves: VevaviFileMove[] = [];
   const trashPaths = new Map<string, string>();
   const newNames = new Map<string, string>();
   const freed = new Set<string>();
-  const taken = new Set<string>();
+  const pathOf = (name: string) => resolve(vevaviRoot, withForwardSlashes(name));
+  const taken = new Set(otherNames.map(pathOf));
 
   // Into the trash first: that frees the names which other files return to.
   for (const { id, filePath, trashedAt } of current) {
     if (trashedAt || !filePath) continue;
     if (staying.has(id)) {
       // Its file is not touched, so it need not be looked at: that would take longer than the rest of most steps.
-      taken.add(resolve(vevaviRoot, withForwardSlashes(filePath)));
+      taken.add(pathOf(filePath));
       continue;
     }
     const source = resolveVevaviPath(vevaviRoot, filePath);

@@ -1,23 +1,18 @@
 import type { Clock } from '../../../kernel/clock.js';
-import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
-import type {
-  VevaviHistoryDirection,
-  VevaviHistoryRepository,
-  VevaviHistorySnapshot,
-} from '../ports/vevavi-history-repository.js';
+import { isEmptyDifference, type VevaviHistoryDifference } from '../domain/vevavi-history-difference.js';
+import type { VevaviHistoryDirection, VevaviHistoryRepository } from '../ports/vevavi-history-repository.js';
 
 const entriesPerDirection = 30;
 
 export interface VevaviHistoryStacksDependencies {
-  documents: Pick<VevaviDocumentRepository, 'readView'>;
-  history: VevaviHistoryRepository;
+  history: Pick<VevaviHistoryRepository, 'watch' | 'clearRedo' | 'insert' | 'prune'>;
   clock: Clock;
   createId: () => string;
 }
 
 /**
- * Each canvas has two stacks of whole states: an undo entry holds the state before its change, a redo entry the state
- * after it.
+ * Each canvas has two stacks, and an entry holds what its change has touched: for undo as it was before the change, for
+ * redo as it was after it.
  */
 export class VevaviHistoryStacks {
   readonly #deps: VevaviHistoryStacksDependencies;
@@ -26,28 +21,21 @@ export class VevaviHistoryStacks {
     this.#deps = deps;
   }
 
-  snapshot(vevaviId: string): VevaviHistorySnapshot {
-    return { view: this.#deps.documents.readView(vevaviId), ...this.#deps.history.captureSnapshot(vevaviId) };
+  /** Carries out a change so that it can be undone. One that leaves every row as it was has no entry. */
+  record<T>(vevaviId: string, reason: string, change: () => T): { result: T; isRecorded: boolean } {
+    const { history } = this.#deps;
+    const { result, difference } = history.watch(vevaviId, change);
+    const isRecorded = !isEmptyDifference(difference);
+    if (isRecorded) {
+      history.clearRedo(vevaviId);
+      this.push(vevaviId, 'undo', reason, difference);
+    }
+    return { result, isRecorded };
   }
 
-  /** Called before a change writes anything, in its transaction. */
-  record(vevaviId: string, reason: string, rewrittenTexts?: VevaviHistorySnapshot['rewrittenTexts']): void {
-    this.#deps.history.clearRedo(vevaviId);
-    this.push(vevaviId, 'undo', reason, { ...this.snapshot(vevaviId), rewrittenTexts });
-  }
-
-  push(vevaviId: string, direction: VevaviHistoryDirection, reason: string, snapshot: VevaviHistorySnapshot): void {
+  push(vevaviId: string, direction: VevaviHistoryDirection, reason: string, step: VevaviHistoryDifference): void {
     const { history, clock, createId } = this.#deps;
-    history.insert({
-      id: createId(),
-      vevaviId,
-      direction,
-      reason,
-      snapshotJson: JSON.stringify(snapshot),
-      nodeCount: snapshot.nodes.length,
-      edgeCount: snapshot.edges.length,
-      createdAt: clock.now().toISOString(),
-    });
+    history.insert({ id: createId(), vevaviId, direction, reason, step, createdAt: clock.now().toISOString() });
     history.prune(vevaviId, direction, entriesPerDirection);
   }
 }

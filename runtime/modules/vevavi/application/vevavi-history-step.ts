@@ -1,42 +1,79 @@
-import type { VevaviHistoryNode, VevaviHistorySnapshot } from '../ports/vevavi-history-repository.js';
+import {
+  historyDifference,
+  type VevaviHistoryDifference,
+  type VevaviHistoryNode,
+  type VevaviRows,
+} from '../domain/vevavi-history-difference.js';
+import type { StoredVevaviHistoryEntry, VevaviHistorySnapshot } from '../ports/vevavi-history-repository.js';
 
 export interface VevaviHistoryStep {
   /** What the canvas becomes. */
-  next: VevaviHistorySnapshot;
+  next: VevaviRows;
   /** What the other stack keeps, so that the step can be taken back. */
-  back: VevaviHistorySnapshot;
+  back: VevaviHistoryDifference;
+}
+
+type StoredStep = StoredVevaviHistoryEntry['step'];
+
+/** Earlier releases stored the whole canvas, so all of it has to be compared. */
+export function isDifference(step: StoredStep): step is VevaviHistoryDifference {
+  return 'addedNodeIds' in step;
 }
 
 /**
- * One step of undo or redo, from the present state of a canvas to a stored one. Nothing is deleted: a node that did not
- * exist then goes into the trash.
+ * One step of undo or redo. `present` has the rows that the step touches, all of them for a whole one. Nothing is deleted:
+ * a node that did not exist then goes into the trash.
  */
 export function takeHistoryStep(
-  present: VevaviHistorySnapshot,
-  stored: VevaviHistorySnapshot,
-  { timestamp, hasText }: { timestamp: string; hasText: (nodeId: string, revisionId: string) => boolean },
+  present: VevaviRows,
+  stored: StoredStep,
+  options: HistoryStepOptions,
 ): VevaviHistoryStep {
-  const presentNodes = new Map(present.nodes.map((node) => [node.id, node]));
-  const rewrittenTexts: Record<string, string> = {};
-  const restored = stored.nodes.map((node) => {
-    const presentNode = presentNodes.get(node.id);
-    if (!presentNode) return node;
-    const { id, currentRevisionId } = node;
-    const rewrittenAs = stored.rewrittenTexts?.[id];
-    const isUntouched = rewrittenAs !== undefined && rewrittenAs === presentNode.currentRevisionId;
-    if (!isUntouched || !currentRevisionId || !hasText(id, currentRevisionId)) return restoredNode(presentNode, node);
-    rewrittenTexts[id] = currentRevisionId;
-    return { ...node, filePath: presentNode.filePath };
-  });
-  const storedIds = new Set(stored.nodes.map(({ id }) => id));
-  const newer = present.nodes.filter(({ id }) => !storedIds.has(id)).map((node) => ({ ...node, trashedAt: timestamp }));
-  return {
-    next: { view: stored.view ?? { background: 'dots' }, nodes: [...restored, ...newer], edges: stored.edges },
-    back: { ...present, ...(Object.keys(rewrittenTexts).length > 0 && { rewrittenTexts }) },
-  };
+  const step = isDifference(stored) ? stored : touchedBy(stored, present);
+  const nodes = new Map(present.nodes);
+  for (const node of step.nodes) {
+    const presentNode = present.nodes.get(node.id);
+    nodes.set(node.id, presentNode ? restoredNode(presentNode, node, step.rewrittenTexts, options) : node);
+  }
+  for (const id of step.addedNodeIds) {
+    const node = nodes.get(id);
+    if (node && !node.trashedAt) nodes.set(id, { ...node, trashedAt: options.timestamp });
+  }
+  const edges = new Map(present.edges);
+  for (const id of step.addedEdgeIds) edges.delete(id);
+  for (const edge of step.edges) edges.set(edge.id, edge);
+  const next = { nodes, edges };
+  return { next, back: historyDifference(present, next) };
 }
 
-function restoredNode(present: VevaviHistoryNode, stored: VevaviHistoryNode): VevaviHistoryNode {
+interface HistoryStepOptions {
+  timestamp: string;
+  /** Whether the card's text of this revision is still there. */
+  hasText: (nodeId: string, revisionId: string) => boolean;
+}
+
+function touchedBy({ nodes, edges, rewrittenTexts = {} }: VevaviHistorySnapshot, present: VevaviRows) {
+  const other = {
+    nodes: new Map(nodes.map((node) => [node.id, node])),
+    edges: new Map(edges.map((edge) => [edge.id, edge])),
+  };
+  return { ...historyDifference(other, present), rewrittenTexts };
+}
+
+function restoredNode(
+  present: VevaviHistoryNode,
+  stored: VevaviHistoryNode,
+  rewrittenTexts: VevaviHistoryDifference['rewrittenTexts'],
+  { hasText }: HistoryStepOptions,
+): VevaviHistoryNode {
+  const { id, currentRevisionId } = stored;
+  const isUntouched = rewrittenTexts[id] !== undefined && rewrittenTexts[id] === present.currentRevisionId;
+  return isUntouched && currentRevisionId && hasText(id, currentRevisionId)
+    ? { ...stored, filePath: present.filePath }
+    : withPresentFile(present, stored);
+}
+
+function withPresentFile(present: VevaviHistoryNode, stored: VevaviHistoryNode): VevaviHistoryNode {
   const { filePath, currentRevisionId } = present;
   if (filePath === undefined && currentRevisionId === undefined) return stored;
   if (stored.filePath === undefined || currentRevisionId !== stored.currentRevisionId) {

@@ -13,10 +13,10 @@ function open() {
   const canvas = openVevaviContent();
   const { host, workspace, vevaviId, creations, content, documents, bindFile } = canvas;
   // All texts want the same name, so that a file from the trash may find it taken.
-  const bindText = ({ nodeId, content, revisionId }: { nodeId: string; content: string; revisionId?: string }) => {
+  const bindText = ({ nodeId, content }: { nodeId: string; content: string }) => {
     const { filePath } = documents.findNodeFileState(vevaviId, nodeId)!;
     const name = filePath ?? uniqueNodeFileName({ vevaviRoot: workspace!.vevaviRoot, title: 'Note' });
-    bindFile(nodeId, name, content, revisionId);
+    bindFile(nodeId, name, content);
   };
   Object.assign(host, { bindInstructionFile: bindText, bindTextNodeFile: bindText });
   const addText = (description: string) =>

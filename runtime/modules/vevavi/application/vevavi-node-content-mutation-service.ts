@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import type { RequestedKind } from '../../../../shared/contracts/foundation.js';
 import type { DraftGeneration, VevaviNodeData } from '../../../../shared/contracts/vevavi.js';
 import type { VevaviChange } from '../../../../shared/contracts/vevavi-document.js';
@@ -70,7 +69,6 @@ export class VevaviNodeContentMutationService {
         for (const { node } of texts) this.#keepText(vevaviId, node, fileJournal);
       },
       reason: host.copy('vevavi.reason.batchUpdateNodes'),
-      rewrittenTexts: () => Object.fromEntries(texts.map(({ node, revisionId }) => [node.id, revisionId])),
       write: ({ changes }, { fileJournal }) =>
         this.#writeUpdates(vevaviId, changes, texts, { ...revision, fileJournal }),
     });
@@ -142,7 +140,7 @@ export class VevaviNodeContentMutationService {
     const nodes = new Map(documents.findDocumentNodes(vevaviId, nodeIds).map((node) => [node.id, node]));
     return changes.flatMap(({ nodeId, data }) => {
       const node = nodes.get(nodeId);
-      return node && hasTextFile({ ...node, data }) ? [{ node, data, revisionId: randomUUID() }] : [];
+      return node && hasTextFile({ ...node, data }) ? [{ node, data }] : [];
     });
   }
 
@@ -156,11 +154,10 @@ export class VevaviNodeContentMutationService {
     const nodeIds = changes.map(({ nodeId }) => nodeId);
     const nodes = new Map(documents.findDocumentNodes(vevaviId, nodeIds).map((node) => [node.id, node]));
     documents.updateNodeDataBatch(vevaviId, changes);
-    for (const { node, data, revisionId } of texts) {
+    for (const { node, data } of texts) {
       host.bindTextNodeFile({
         vevaviId,
         nodeId: node.id,
-        revisionId,
         persist: false,
         origin: 'user',
         ...binding,
@@ -195,8 +192,6 @@ interface WrittenText {
   /** As it was before the change. */
   node: VevaviDocumentNode;
   data: VevaviNodeData;
-  /** Of the new text. Known beforehand, so that the undo entry can name it. */
-  revisionId: string;
 }
 
 /** In the trash a card keeps its file as it is: a new one in the canvas folder would stand in the way of its return. */

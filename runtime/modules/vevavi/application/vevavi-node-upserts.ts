@@ -4,12 +4,12 @@ import { vevaviNodeUpsertChange } from './vevavi-document-delta-commit.js';
 
 /** For a change that knows which nodes it wrote to. In the order of the canvas, without those in the trash. */
 export function vevaviNodeUpserts(
-  documents: Pick<VevaviDocumentRepository, 'findDocumentNodes' | 'findNodeRecord'>,
+  documents: Pick<VevaviDocumentRepository, 'findNodeRecords'>,
   vevaviId: string,
   nodeIds: readonly string[],
 ): VevaviChange[] {
   return documents
-    .findDocumentNodes(vevaviId, nodeIds)
+    .findNodeRecords(vevaviId, nodeIds)
     .filter((node) => !node.trashedAt)
-    .map(({ id }) => vevaviNodeUpsertChange(documents.findNodeRecord(vevaviId, id)!));
+    .map(vevaviNodeUpsertChange);
 }

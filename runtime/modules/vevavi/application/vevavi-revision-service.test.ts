@@ -42,8 +42,16 @@ describe('the stacks of undo and redo', () => {
     const published = deltas.length;
     expect(undo()).toEqual({ restored: true, reason: 'Change 2', direction: 'undo' });
     expect([place(), reasons('undo'), reasons('redo')]).toEqual([1, ['Change 1'], ['Change 2']]);
-    expect(deltas.slice(published)).toMatchObject([
-      { fromRevision: revision, toRevision: revision + 1, changes: [{ type: 'document.replaced' }] },
+    expect(deltas.slice(published)).toEqual([
+      {
+        vevaviId,
+        fromRevision: revision,
+        toRevision: revision + 1,
+        changes: [
+          { nodeId: 'a', x: 1, y: 0 },
+          { type: 'history.replaced', vevaviHistory: documents.readHistory(vevaviId) },
+        ],
+      },
     ]);
     expect(redo()).toEqual({ restored: true, reason: 'Change 2', direction: 'redo' });
     expect([place(), reasons('undo'), reasons('redo')]).toEqual([2, ['Change 2', 'Change 1'], []]);
@@ -215,14 +223,37 @@ describe('undo', () => {
     expect(node('a').trashedAt).toBeUndefined();
   });
 
-  it('brings back the view', () => {
-    const { undo, documents, vevaviId, moveTo, stored } = openWithChanges(0);
+  it('leaves the view where the user has it, and other cards as they are', () => {
+    const { undo, documents, vevaviId, moveTo, stored, addNodes } = openWithChanges(1);
+    addNodes({ id: 'b' });
     const view = { background: 'lines' as const, viewport: { x: 1, y: 2, zoom: 0.5 } };
     documents.writeView(vevaviId, view);
-    moveTo(1);
-    documents.writeView(vevaviId, { background: 'plain' });
+    moveTo(2);
+    documents.updateStoredNodeGeometry({ vevaviId, nodeId: 'b', width: 300, height: 200 });
+    undo();
     undo();
     expect(stored().vevaviView).toEqual(view);
+    expect(stored().nodes).toMatchObject([{ position: { x: 0 } }, { id: 'b', size: { width: 300 } }]);
+  });
+
+  it('takes back steps that an earlier release has stored with the whole canvas', () => {
+    const { undo, redo, history, vevaviId, moveTo, place, addNodes, shown, stored, database } = openWithChanges(0);
+    const rows = history.readRows(vevaviId);
+    const whole = {
+      view: { background: 'dots' },
+      nodes: [...rows.nodes.values()],
+      edges: [...rows.edges.values()],
+    };
+    moveTo(1);
+    database.prepare('UPDATE vevavi_revisions SET snapshot_json = ?').run(JSON.stringify(whole));
+    addNodes({ id: 'b' });
+    const before = stored();
+    undo();
+    expect([place(), stored().trash]).toMatchObject([0, [{ id: 'b' }]]);
+    expect(shown()).toEqual(stored());
+    redo();
+    expect([place(), stored().nodes]).toEqual([1, before.nodes]);
+    expect(shown()).toEqual(stored());
   });
 
   it('tells pages also when the canvas folder cannot be written, and logs that', () => {
@@ -237,19 +268,21 @@ describe('undo', () => {
     expect(shown()).toEqual(stored());
   });
 
-  it('leaves pages with the relations that lead through agent work, and not with its cards', () => {
-    const { undo, addNodes, documents, vevaviId, moveTo, deltas } = openWithChanges(0);
-    addNodes({ id: 'work', kind: 'operation' }, { id: 'group', kind: 'group' }, { id: 'b' });
-    documents.insertEdgeIfMissing({ id: '1', vevaviId, source: 'a', target: 'work' });
-    documents.insertEdgeIfMissing({ id: '2', vevaviId, source: 'work', target: 'b' });
-    moveTo(1);
+  it('gives pages the relations that lead through agent work, and not its cards', () => {
+    const { undo, documents, host, vevaviId, change, addNodes, deltas, shown, stored } = openWithChanges(0);
+    addNodes({ id: 'work', kind: 'operation' }, { id: 'b' });
+    host.insertEdge(vevaviId, 'a', 'work');
+    host.insertEdge(vevaviId, 'work', 'b');
+    const trashedAt = '2030-01-01T00:00:00.000Z';
+    change(() => {
+      documents.markNodesTrashed(vevaviId, [{ id: 'b' }, { id: 'work' }], trashedAt);
+      return [{ type: 'nodes.trashed', nodeIds: ['b', 'work'], trashedAt }];
+    });
     undo();
-    expect(deltas.at(-1)!.changes).toMatchObject([
-      {
-        nodeCount: 2,
-        nodes: [{ id: 'group' }, { id: 'a' }, { id: 'b' }],
-        edges: [{ id: 'projected:a:b', source: 'a', target: 'b' }],
-      },
-    ]);
+    expect(deltas.at(-1)!.changes).toContainEqual({
+      type: 'edge.upsert',
+      edge: { id: 'projected:a:b', source: 'a', target: 'b' },
+    });
+    expect(shown()).toEqual(stored());
   });
 });

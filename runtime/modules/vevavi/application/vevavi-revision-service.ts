@@ -1,25 +1,22 @@
 import type { VevaviHistoryEntry } from '../../../../shared/contracts/vevavi.js';
+import type { VevaviRows } from '../domain/vevavi-history-difference.js';
 import type {
   StoredVevaviHistoryEntry,
   VevaviHistoryDirection,
   VevaviHistoryReadRepository,
-  VevaviHistorySnapshot,
 } from '../ports/vevavi-history-repository.js';
 import type { VevaviHost } from '../ports/vevavi-host.js';
-import type { VevaviStateReadRepository } from '../ports/vevavi-state-read-repository.js';
 import type { ChangeVevavi } from './change-vevavi.js';
-import { restoreVevaviSnapshot, type SnapshotRestoreDeps } from './restore-vevavi-snapshot.js';
-import { vevaviDocumentReplacement } from './vevavi-document-replacement.js';
+import { type RowRestoreDeps, restoreVevaviRows } from './restore-vevavi-rows.js';
 import type { VevaviHistoryStacks } from './vevavi-history-stacks.js';
-import { takeHistoryStep } from './vevavi-history-step.js';
+import { isDifference, takeHistoryStep } from './vevavi-history-step.js';
 
-export interface VevaviRevisionServiceDependencies extends SnapshotRestoreDeps {
+export interface VevaviRevisionServiceDependencies extends RowRestoreDeps {
   historyStacks: VevaviHistoryStacks;
   changeVevavi: ChangeVevavi;
   historyReads: VevaviHistoryReadRepository;
-  stateReads: VevaviStateReadRepository;
   now: () => string;
-  host: SnapshotRestoreDeps['host'] & Pick<VevaviHost, 'getVevaviId'>;
+  host: RowRestoreDeps['host'] & Pick<VevaviHost, 'getVevaviId'>;
 }
 
 /** The changes that undo or redo goes over at once. */
@@ -82,39 +79,54 @@ export class VevaviRevisionService {
 
   /** One revision of the canvas, whatever the number of steps. */
   #restore(vevaviId: string, direction: VevaviHistoryDirection, steps: HistorySteps): void {
-    const { changeVevavi } = this.#deps;
+    const { documents, changeVevavi } = this.#deps;
     changeVevavi({
       vevaviId,
-      // They will all be replaced, whatever they are.
+      // No rule has to see them: they have been there before.
       read: () => ({ nodes: [] }),
       plan: (document) => document.revise(),
       isUse: false,
       write: (_plan, { moveFiles }) => {
         if (!steps.takeFromStack()) throw new Error(steps.conflict);
-        const snapshot = this.#goOver(steps.entries, vevaviId, direction === 'undo' ? 'redo' : 'undo');
-        restoreVevaviSnapshot(this.#deps, vevaviId, snapshot, moveFiles);
-        return [vevaviDocumentReplacement(this.#deps, vevaviId)];
+        const present = this.#readTouched(vevaviId, steps.entries);
+        const next = this.#goOver(steps.entries, vevaviId, present, direction === 'undo' ? 'redo' : 'undo');
+        const changes = restoreVevaviRows(this.#deps, vevaviId, { present, next }, moveFiles);
+        return [...changes, { type: 'history.replaced', vevaviHistory: documents.readHistory(vevaviId) }];
       },
     });
+  }
+
+  #readTouched(vevaviId: string, entries: readonly StoredVevaviHistoryEntry[]): VevaviRows {
+    const nodeIds = new Set<string>();
+    const edgeIds = new Set<string>();
+    for (const { step } of entries) {
+      if (!isDifference(step)) return this.#deps.history.readRows(vevaviId);
+      for (const id of [...step.nodes.map(idOf), ...step.addedNodeIds]) nodeIds.add(id);
+      for (const id of [...step.edges.map(idOf), ...step.addedEdgeIds]) edgeIds.add(id);
+    }
+    return this.#deps.history.readRows(vevaviId, { nodeIds, edgeIds });
   }
 
   /** Answers where the steps lead. The other stack gets them, so that each can be taken back alone. */
   #goOver(
     entries: readonly StoredVevaviHistoryEntry[],
     vevaviId: string,
+    start: VevaviRows,
     otherStack: VevaviHistoryDirection,
-  ): VevaviHistorySnapshot {
+  ): VevaviRows {
     const { historyStacks, now, host } = this.#deps;
     const options = {
       timestamp: now(),
       hasText: (nodeId: string, revisionId: string) => host.findNodeText(vevaviId, nodeId, revisionId) !== undefined,
     };
-    let present = historyStacks.snapshot(vevaviId);
-    for (const { reason, snapshotJson } of entries) {
-      const { next, back } = takeHistoryStep(present, JSON.parse(snapshotJson), options);
+    let present = start;
+    for (const { reason, step } of entries) {
+      const { next, back } = takeHistoryStep(present, step, options);
       historyStacks.push(vevaviId, otherStack, reason, back);
       present = next;
     }
     return present;
   }
 }
+
+const idOf = ({ id }: { id: string }) => id;

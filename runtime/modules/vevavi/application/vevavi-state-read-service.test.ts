@@ -16,12 +16,17 @@ function open() {
 }
 
 it('shows the cards with what they were made from, or everything as it is stored', () => {
-  const { addNodes, host, vevaviId, states, change } = open();
+  const { addNodes, host, vevaviId, states, change, documents } = open();
   addNodes({ id: 'group', kind: 'group' }, { id: 'member', groupId: 'group' }, { id: 'a', text: 'One' });
   addNodes({ id: 'work', kind: 'operation' }, { id: 'b' });
   host.insertEdge(vevaviId, 'a', 'work');
   host.insertEdge(vevaviId, 'work', 'b');
-  change(() => [{ nodeId: 'a', x: 0, y: 0 }], { reason: 'Moved' });
+  const place = { nodeId: 'a', x: 1, y: 0 };
+  const move = () => {
+    documents.updateNodePositions(vevaviId, [place]);
+    return [place];
+  };
+  change(move, { reason: 'Moved' });
 
   const content = states.getVevavi(vevaviId);
   expect(content).toMatchObject({ id: vevaviId, documentRevision: 3, nodeCount: 3, sessionCount: 1 });

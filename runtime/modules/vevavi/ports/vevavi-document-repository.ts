@@ -55,7 +55,9 @@ export interface VevaviDocumentRepository {
   findActiveDocumentNode(vevaviId: string, nodeId: string): VevaviDocumentNode | undefined;
   findDocumentNodes(vevaviId: string, nodeIds: readonly string[]): VevaviDocumentNode[];
   findDocumentNode(vevaviId: string, nodeId: string): VevaviDocumentNode | undefined;
-  /** The node as pages get it, with its revisions. */
+  listActiveNodeKinds(vevaviId: string): { id: string; kind: VevaviNodeKind }[];
+  /** Nodes as pages get them, with their revisions. */
+  findNodeRecords(vevaviId: string, nodeIds: readonly string[]): VevaviNode[];
   findNodeRecord(vevaviId: string, nodeId: string): VevaviNode | undefined;
   /** By node id. */
   listNodeRevisions(nodeIds: readonly string[]): Map<string, NodeRevision[]>;
@@ -98,6 +100,8 @@ export interface VevaviDocumentRepository {
     nodeId: string,
   ): { filePath: string; currentRevisionId?: string; data: VevaviNodeData } | undefined;
   findNodeFileState(vevaviId: string, nodeId: string): { filePath?: string; data: VevaviNodeData } | undefined;
+  /** Of active nodes, relative to the canvas folder. The file may be missing: the card holds its name all the same. */
+  listCardFileNames(vevaviId: string): { id: string; filePath: string }[];
   /** Active nodes with a file. */
   listFileScanNodes(vevaviId: string): VevaviFileScanNode[];
   updateNodeFileBinding(input: { vevaviId: string; nodeId: string; filePath: string; fileMtimeMs: number }): void;

@@ -11,8 +11,6 @@ export interface VevaviFileJournalEntry {
 }
 
 export interface VevaviFileBindingInput {
-  /** For the new revision, when its id must be known before. */
-  revisionId?: string;
   origin: NodeRevision['origin'];
   recipe?: Record<string, unknown>;
   sourceNodeIds?: readonly string[];

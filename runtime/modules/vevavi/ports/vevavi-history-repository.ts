@@ -1,37 +1,13 @@
-import type {
-  VevaviEdge,
-  VevaviHistoryEntry,
-  VevaviNodeKind,
-  VevaviView,
-} from '../../../../shared/contracts/vevavi.js';
+import type { VevaviEdge, VevaviHistoryEntry } from '../../../../shared/contracts/vevavi.js';
+import type { VevaviHistoryDifference, VevaviHistoryNode, VevaviRows } from '../domain/vevavi-history-difference.js';
 
 export type VevaviHistoryDirection = VevaviHistoryEntry['direction'];
 
-export interface VevaviHistoryNode {
-  id: string;
-  kind: VevaviNodeKind;
-  groupId?: string;
-  x: number;
-  y: number;
-  width?: number;
-  height?: number;
-  filePath?: string;
-  currentRevisionId?: string;
-  trashedAt?: string;
-  trashPath?: string;
-  /** The node's data as stored: a snapshot copies it without reading it. */
-  dataJson: string;
-}
-
+/** How earlier releases stored a step: with all rows of the other side. */
 export interface VevaviHistorySnapshot {
-  view: VevaviView;
   nodes: VevaviHistoryNode[];
   edges: VevaviEdge[];
-  /**
-   * The texts that the change beside this state has written into the files of cards: the revisions on its other side, by
-   * node id. Undo and redo bring the text of this state back only from there, never over what somebody wrote later.
-   */
-  rewrittenTexts?: Readonly<Record<string, string>>;
+  rewrittenTexts?: VevaviHistoryDifference['rewrittenTexts'];
 }
 
 export interface StoredVevaviHistoryEntry {
@@ -40,26 +16,24 @@ export interface StoredVevaviHistoryEntry {
   id: string;
   direction: VevaviHistoryDirection;
   reason: string;
-  snapshotJson: string;
+  step: VevaviHistoryDifference | VevaviHistorySnapshot;
 }
 
 /** The two stacks of a canvas, and its rows as undo puts them back. Every call joins the caller's transaction. */
 export interface VevaviHistoryRepository {
-  captureSnapshot(vevaviId: string): Omit<VevaviHistorySnapshot, 'view'>;
-  listRestoreNodeStates(
-    vevaviId: string,
-  ): Pick<VevaviHistoryNode, 'id' | 'dataJson' | 'filePath' | 'currentRevisionId' | 'trashedAt' | 'trashPath'>[];
-  /** Makes these the rows of the canvas, except that nodes which are not among them stay. */
-  restoreDocument(vevaviId: string, state: Pick<VevaviHistorySnapshot, 'nodes' | 'edges'>): void;
+  /** Carries out a change, and answers what it has touched as that was before. */
+  watch<T>(vevaviId: string, change: () => T): { result: T; difference: VevaviHistoryDifference };
+  /** All rows unless ids are given. */
+  readRows(vevaviId: string, touched?: { nodeIds: Iterable<string>; edgeIds: Iterable<string> }): VevaviRows;
+  /** Writes those rows of `next` that `present` has otherwise or not at all, and deletes relations that only it has. */
+  writeRows(vevaviId: string, present: VevaviRows, next: VevaviRows): void;
   clearRedo(vevaviId: string): void;
   insert(entry: {
     id: string;
     vevaviId: string;
     direction: VevaviHistoryDirection;
     reason: string;
-    snapshotJson: string;
-    nodeCount: number;
-    edgeCount: number;
+    step: VevaviHistoryDifference;
     createdAt: string;
   }): void;
   /** Keeps the newest `retain` entries; answers how many went. */

@@ -1,5 +1,5 @@
 import type { SQLiteConnection } from '../../../infrastructure/sqlite/connection.js';
-import type { VevaviHistoryNode } from '../ports/vevavi-history-repository.js';
+import type { VevaviHistoryNode } from '../domain/vevavi-history-difference.js';
 
 /**
  * The cards of agent work, with the ids of their run and tool call in their data. In the tables only the run and the

@@ -133,12 +133,27 @@ export class SQLiteVevaviDocumentRepository extends VevaviFileStatements impleme
     return this.findDocumentNodes(vevaviId, [nodeId])[0];
   }
 
+  listActiveNodeKinds(vevaviId: string): { id: string; kind: VevaviNodeKind }[] {
+    return this.all(
+      'SELECT id, kind FROM vevavi_nodes WHERE vevavi_id = ? AND trashed_at IS NULL ORDER BY rowid',
+      vevaviId,
+    ).map((row) => ({ id: String(row.id), kind: nodeKind(row) }));
+  }
+
+  findNodeRecords(vevaviId: string, nodeIds: readonly string[]): VevaviNode[] {
+    if (nodeIds.length === 0) return [];
+    const nodes = this.all(
+      `SELECT * FROM vevavi_nodes WHERE +vevavi_id = ? AND id IN ${listed} ORDER BY rowid`,
+      vevaviId,
+      JSON.stringify(nodeIds),
+    ).map(mapVevaviNode);
+    const revisions = this.listNodeRevisions(nodes.filter(({ file }) => file).map(({ id }) => id));
+    for (const { id, file } of nodes) if (file) file.revisions = revisions.get(id)!;
+    return nodes;
+  }
+
   findNodeRecord(vevaviId: string, nodeId: string): VevaviNode | undefined {
-    const row = this.get('SELECT * FROM vevavi_nodes WHERE vevavi_id = ? AND id = ?', vevaviId, nodeId);
-    if (!row) return undefined;
-    const node = mapVevaviNode(row);
-    if (node.file) node.file.revisions = this.listNodeRevisions([nodeId]).get(nodeId)!;
-    return node;
+    return this.findNodeRecords(vevaviId, [nodeId])[0];
   }
 
   listNodeRevisions(nodeIds: readonly string[]): Map<string, NodeRevision[]> {

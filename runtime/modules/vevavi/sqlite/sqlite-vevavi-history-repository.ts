@@ -2,34 +2,26 @@ import type { SQLiteConnection } from '../../../infrastructure/sqlite/connection
 import { preparedStatement } from '../../../infrastructure/sqlite/prepared-statement.js';
 import { mapVevaviEdge, type SQLiteRow } from '../../../infrastructure/sqlite/record-mappers.js';
 import { insertRow } from '../../asset-fabric/insert-row.js';
+import {
+  historyDifference,
+  isSameNode,
+  type VevaviHistoryDifference,
+  type VevaviHistoryEdge,
+  type VevaviHistoryNode,
+  type VevaviRows,
+} from '../domain/vevavi-history-difference.js';
 import type {
   StoredVevaviHistoryEntry,
   VevaviHistoryDirection,
-  VevaviHistoryNode,
   VevaviHistoryRepository,
-  VevaviHistorySnapshot,
 } from '../ports/vevavi-history-repository.js';
 import { completeOperationData } from './complete-operation-data.js';
+import { listed } from './vevavi-file-statements.js';
+import { historyNode, nodeColumnNames, nodeColumns } from './vevavi-history-rows.js';
+import { watchVevaviRows } from './vevavi-row-watch.js';
 
 const entryColumns = 'rowid, id, direction, reason, snapshot_json';
 const ofStack = 'vevavi_id = ? AND direction = ?';
-
-/** The members of a node, in the order in which snapshots have them, and their columns. */
-const nodeColumnNames = {
-  id: 'id',
-  kind: 'kind',
-  groupId: 'group_id',
-  x: 'x',
-  y: 'y',
-  width: 'width',
-  height: 'height',
-  filePath: 'file_path',
-  currentRevisionId: 'current_revision_id',
-  trashedAt: 'trashed_at',
-  trashPath: 'trash_path',
-  dataJson: 'data_json',
-} as const satisfies Record<keyof VevaviHistoryNode, string>;
-const nodeMembers = Object.keys(nodeColumnNames) as (keyof VevaviHistoryNode)[];
 
 export class SQLiteVevaviHistoryRepository implements VevaviHistoryRepository {
   readonly #database: SQLiteConnection;
@@ -38,56 +30,65 @@ export class SQLiteVevaviHistoryRepository implements VevaviHistoryRepository {
     this.#database = database;
   }
 
-  captureSnapshot(vevaviId: string): Omit<VevaviHistorySnapshot, 'view'> {
+  watch<T>(vevaviId: string, change: () => T): { result: T; difference: VevaviHistoryDifference } {
+    // Their runs and calls let go of them in the trash, so afterwards it is too late to ask.
+    const operations = this.#operations(vevaviId);
+    const { result, earlier } = watchVevaviRows(this.#database, vevaviId, change);
+    const touched = { nodeIds: earlier.nodes.keys(), edgeIds: earlier.edges.keys() };
+    const nodes = [...earlier.nodes.values()].filter((node) => node !== undefined);
+    const before = {
+      nodes: byId(nodes.map((node) => ({ ...node, dataJson: operations.get(node.id) ?? node.dataJson }))),
+      edges: byId([...earlier.edges.values()].filter((edge) => edge !== undefined)),
+    };
+    return { result, difference: historyDifference(before, this.readRows(vevaviId, touched)) };
+  }
+
+  readRows(vevaviId: string, touched?: { nodeIds: Iterable<string>; edgeIds: Iterable<string> }): VevaviRows {
+    const nodes = this.#readNodes(vevaviId, touched && [...touched.nodeIds]);
     return {
-      nodes: completeOperationData(this.#database, vevaviId, this.listRestoreNodeStates(vevaviId)),
-      edges: this.#edges(vevaviId),
+      nodes: byId(completeOperationData(this.#database, vevaviId, nodes)),
+      edges: byId(this.#readEdges(vevaviId, touched && [...touched.edgeIds])),
     };
   }
 
-  listRestoreNodeStates(vevaviId: string): VevaviHistoryNode[] {
-    // The values alone: with the names of columns, reading takes twice as long, and every change reads the whole canvas.
-    return preparedStatement<[string], unknown[]>(
-      this.#database,
-      `SELECT ${Object.values(nodeColumnNames).join(', ')} FROM vevavi_nodes WHERE vevavi_id = ? ORDER BY rowid`,
-    )
-      .raw()
-      .all(vevaviId)
-      .map(historyNode);
-  }
-
-  restoreDocument(vevaviId: string, { nodes, edges }: Pick<VevaviHistorySnapshot, 'nodes' | 'edges'>): void {
-    this.#writeNodes(vevaviId, this.listRestoreNodeStates(vevaviId), nodes);
-    this.#writeEdges(vevaviId, edges);
+  /** Leaves rows alone that stay as they are: each write marks the project's package as out of date. */
+  writeRows(vevaviId: string, present: VevaviRows, next: VevaviRows): void {
+    const update = this.#database.prepare(
+      `UPDATE vevavi_nodes SET group_id = @group_id, kind = @kind, x = @x, y = @y, width = @width, height = @height,
+         file_path = @file_path, current_revision_id = @current_revision_id, trashed_at = @trashed_at,
+         trash_path = @trash_path, data_json = @data_json WHERE id = @id`,
+    );
+    for (const node of next.nodes.values()) {
+      const known = present.nodes.get(node.id);
+      if (!known) insertRow(this.#database, 'vevavi_nodes', { ...nodeColumns(node), vevavi_id: vevaviId });
+      else if (!isSameNode(node, known)) update.run(nodeColumns(node));
+    }
+    const remove = this.#database.prepare('DELETE FROM vevavi_edges WHERE id = ?');
+    for (const id of present.edges.keys()) if (!next.edges.has(id)) remove.run(id);
+    for (const edge of next.edges.values()) if (!present.edges.has(edge.id)) this.#insertEdge(vevaviId, edge);
   }
 
   clearRedo(vevaviId: string): void {
     this.#database.prepare(`DELETE FROM vevavi_revisions WHERE ${ofStack}`).run(vevaviId, 'redo');
   }
 
-  insert({
-    id,
-    vevaviId,
-    direction,
-    reason,
-    snapshotJson,
-    nodeCount,
-    edgeCount,
-    createdAt,
-  }: Parameters<VevaviHistoryRepository['insert']>[0]): void {
+  insert({ vevaviId, step, createdAt, ...entry }: Parameters<VevaviHistoryRepository['insert']>[0]): void {
     const [newest] = this.#read(
       `SELECT MAX(created_at) AS time FROM vevavi_revisions WHERE ${ofStack}`,
       vevaviId,
-      direction,
+      entry.direction,
     );
+    const count = (table: string) =>
+      preparedStatement<[string], { count: number }>(
+        this.#database,
+        `SELECT COUNT(*) AS count FROM ${table} WHERE vevavi_id = ?`,
+      ).get(vevaviId)!.count;
     insertRow(this.#database, 'vevavi_revisions', {
-      id,
+      ...entry,
       vevavi_id: vevaviId,
-      direction,
-      reason,
-      snapshot_json: snapshotJson,
-      node_count: nodeCount,
-      edge_count: edgeCount,
+      snapshot_json: JSON.stringify(step),
+      node_count: count('vevavi_nodes'),
+      edge_count: count('vevavi_edges'),
       // The time orders the stack. After the clock was set back, a new entry would otherwise be the oldest.
       created_at: typeof newest?.time === 'string' && newest.time > createdAt ? newest.time : createdAt,
     });
@@ -127,32 +128,48 @@ export class SQLiteVevaviHistoryRepository implements VevaviHistoryRepository {
       .run(vevaviId, direction, lowestRow).changes;
   }
 
-  /** Leaves rows alone that stay as they are: most do, and each write marks the project's package as out of date. */
-  #writeNodes(vevaviId: string, current: readonly VevaviHistoryNode[], restored: readonly VevaviHistoryNode[]): void {
-    const stored = new Map(current.map((node) => [node.id, node]));
-    const update = this.#database.prepare(
-      `UPDATE vevavi_nodes SET group_id = @group_id, kind = @kind, x = @x, y = @y, width = @width, height = @height,
-         file_path = @file_path, current_revision_id = @current_revision_id, trashed_at = @trashed_at,
-         trash_path = @trash_path, data_json = @data_json WHERE id = @id`,
-    );
-    for (const node of restored) {
-      const present = stored.get(node.id);
-      if (!present) insertRow(this.#database, 'vevavi_nodes', { ...nodeColumns(node), vevavi_id: vevaviId });
-      else if (nodeMembers.some((member) => node[member] !== present[member])) update.run(nodeColumns(node));
-    }
+  /** The data of active cards of agent work, with what binds them. */
+  #operations(vevaviId: string): ReadonlyMap<string, string> {
+    const nodes = this.#readNodes(vevaviId, undefined, "AND trashed_at IS NULL AND kind = 'operation'");
+    const complete = nodes.length > 0 ? completeOperationData(this.#database, vevaviId, nodes) : [];
+    return new Map(complete.map(({ id, dataJson }) => [id, dataJson]));
   }
 
-  #writeEdges(vevaviId: string, edges: VevaviHistorySnapshot['edges']): void {
-    if (JSON.stringify(edges) === JSON.stringify(this.#edges(vevaviId))) return;
-    this.#database.prepare('DELETE FROM vevavi_edges WHERE vevavi_id = ?').run(vevaviId);
-    const insert = this.#database.prepare(
-      'INSERT INTO vevavi_edges (id, vevavi_id, source, target) VALUES (?, ?, ?, ?)',
-    );
-    for (const { id, source, target } of edges) insert.run(id, vevaviId, source, target);
+  #readNodes(vevaviId: string, nodeIds?: readonly string[], condition = ''): VevaviHistoryNode[] {
+    const columns = Object.values(nodeColumnNames).join(', ');
+    // The plus keeps SQLite from reading the whole canvas by its index instead of the few nodes by theirs.
+    const sql = nodeIds
+      ? `SELECT ${columns} FROM vevavi_nodes WHERE +vevavi_id = ? AND id IN ${listed} ORDER BY rowid`
+      : `SELECT ${columns} FROM vevavi_nodes WHERE vevavi_id = ? ${condition} ORDER BY rowid`;
+    // The values alone: with the names of columns, reading takes twice as long.
+    return this.#database
+      .prepare<string[], unknown[]>(sql)
+      .raw()
+      .all(vevaviId, ...(nodeIds ? [JSON.stringify(nodeIds)] : []))
+      .map(historyNode);
   }
 
-  #edges(vevaviId: string): VevaviHistorySnapshot['edges'] {
-    return this.#read('SELECT * FROM vevavi_edges WHERE vevavi_id = ? ORDER BY rowid', vevaviId).map(mapVevaviEdge);
+  #readEdges(vevaviId: string, edgeIds?: readonly string[]): VevaviHistoryEdge[] {
+    const columns = 'id, source, target, rowid AS row_number';
+    const rows = edgeIds
+      ? this.#read(
+          `SELECT ${columns} FROM vevavi_edges WHERE +vevavi_id = ? AND id IN ${listed} ORDER BY rowid`,
+          vevaviId,
+          JSON.stringify(edgeIds),
+        )
+      : this.#read(`SELECT ${columns} FROM vevavi_edges WHERE vevavi_id = ? ORDER BY rowid`, vevaviId);
+    return rows.map((row) => ({ ...mapVevaviEdge(row), rowNumber: Number(row.row_number) }));
+  }
+
+  /** In its old place, unless another relation has that now. */
+  #insertEdge(vevaviId: string, { id, source, target, rowNumber }: VevaviHistoryEdge): void {
+    preparedStatement(
+      this.#database,
+      `INSERT INTO vevavi_edges (rowid, id, vevavi_id, source, target)
+       VALUES ((SELECT @rowNumber WHERE NOT EXISTS (SELECT 1 FROM vevavi_edges WHERE rowid = @rowNumber)),
+         @id, @vevaviId, @source, @target)
+       ON CONFLICT (vevavi_id, source, target) DO NOTHING`,
+    ).run({ id, vevaviId, source, target, rowNumber: rowNumber ?? null });
   }
 
   #entries(condition: string, ...parameters: unknown[]): StoredVevaviHistoryEntry[] {
@@ -161,7 +178,7 @@ export class SQLiteVevaviHistoryRepository implements VevaviHistoryRepository {
       id: String(row.id),
       direction: row.direction === 'redo' ? 'redo' : 'undo',
       reason: String(row.reason),
-      snapshotJson: String(row.snapshot_json),
+      step: JSON.parse(String(row.snapshot_json)) as StoredVevaviHistoryEntry['step'],
     }));
   }
 
@@ -170,13 +187,6 @@ export class SQLiteVevaviHistoryRepository implements VevaviHistoryRepository {
   }
 }
 
-/** From the values of its row. A member without a value is left out. */
-function historyNode(values: readonly unknown[]): VevaviHistoryNode {
-  const node: Record<string, unknown> = {};
-  for (const [index, member] of nodeMembers.entries()) if (values[index] !== null) node[member] = values[index];
-  return node as unknown as VevaviHistoryNode;
-}
-
-function nodeColumns(node: VevaviHistoryNode): Record<string, string | number | null> {
-  return Object.fromEntries(nodeMembers.map((member) => [nodeColumnNames[member], node[member] ?? null]));
+function byId<Row extends { id: string }>(rows: readonly Row[]): Map<string, Row> {
+  return new Map(rows.map((row) => [row.id, row]));
 }

@@ -46,6 +46,13 @@ export class VevaviFileStatements {
     return row && { ...optionalText('filePath', row.file_path), data: nodeData(row) };
   }
 
+  listCardFileNames(vevaviId: string): { id: string; filePath: string }[] {
+    return this.all(
+      'SELECT id, file_path FROM vevavi_nodes WHERE vevavi_id = ? AND trashed_at IS NULL AND file_path IS NOT NULL',
+      vevaviId,
+    ).map((row) => ({ id: String(row.id), filePath: String(row.file_path) }));
+  }
+
   listFileScanNodes(vevaviId: string): VevaviFileScanNode[] {
     return this.all(
       `SELECT node.id, file_path, file_mtime_ms, current_revision_id, data_json, content_hash, byte_size

@@ -1,64 +1,80 @@
 import { existsSync, statSync } from 'node:fs';
 import type { VevaviNodeData } from '../../../../shared/contracts/vevavi.js';
+import type { VevaviChange } from '../../../../shared/contracts/vevavi-document.js';
 import { resolveProjectPath, resolveVevaviPath } from '../../../project-folder/project-paths.js';
 import { rewriteVevaviDirectoryJson } from '../../../project-folder/workspace-path-rewriter.js';
 import type { VevaviWorkspace } from '../../workspace/project-workspace.js';
+import type { VevaviHistoryNode, VevaviRows } from '../domain/vevavi-history-difference.js';
 import type { NodeRevisionRepository } from '../ports/node-revision-repository.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
-import type {
-  VevaviHistoryNode,
-  VevaviHistoryRepository,
-  VevaviHistorySnapshot,
-} from '../ports/vevavi-history-repository.js';
+import type { VevaviHistoryRepository } from '../ports/vevavi-history-repository.js';
 import type { VevaviHost } from '../ports/vevavi-host.js';
-import { planRestoredFiles } from './restored-files.js';
+import { planRestoredFiles, type RestoredFiles } from './restored-files.js';
+import { tellRestoredRows } from './tell-restored-rows.js';
 import type { VevaviFileChange, VevaviFileExchange } from './vevavi-file-moves.js';
 
-type RestoreState = ReturnType<VevaviHistoryRepository['listRestoreNodeStates']>[number];
-
-export interface SnapshotRestoreDeps {
+export interface RowRestoreDeps {
   documents: VevaviDocumentRepository;
   history: VevaviHistoryRepository;
   nodeRevisions: Pick<NodeRevisionRepository, 'restoreWorkspaceLocator'>;
   host: Pick<VevaviHost, 'vevaviWorkspace' | 'findNodeText' | 'keepNodeContent' | 'reconcileRestoredVevaviOperations'>;
 }
 
-/** Puts the rows of a canvas and its files into another state. Joins the transaction. */
-export function restoreVevaviSnapshot(
-  deps: SnapshotRestoreDeps,
+/** Puts rows of a canvas and their files into another state, and answers what pages are to hear. Joins the transaction. */
+export function restoreVevaviRows(
+  deps: RowRestoreDeps,
   vevaviId: string,
-  snapshot: VevaviHistorySnapshot,
+  { present, next }: { present: VevaviRows; next: VevaviRows },
   moveFiles: (changes: readonly VevaviFileChange[]) => void,
-): void {
+): VevaviChange[] {
   const { documents, history, host } = deps;
-  const { nodes, edges } = snapshot;
   const workspace = host.vevaviWorkspace(vevaviId);
-  const current = new Map(history.listRestoreNodeStates(vevaviId).map((node) => [node.id, node]));
-  const files = workspace && planRestoredFiles(workspace, [...current.values()], nodes);
+  const nodes = [...next.nodes.values()];
+  const files = workspace && planFiles(documents, workspace, present, nodes);
   if (files) {
     // Where the files are now: a text that goes into the trash changes before.
-    const texts = exchangeTexts(host, workspace, current, nodes);
+    const texts = exchangeTexts(host, workspace, present.nodes, nodes);
     moveFiles([...texts, ...files.moves]);
   }
   // A file in the trash is where it was last put, which need not be where the other state had it.
   const trashPathOf = ({ id, trashPath }: VevaviHistoryNode) =>
-    files?.trashPaths.get(id) ?? current.get(id)?.trashPath ?? trashPath;
-  history.restoreDocument(vevaviId, {
-    nodes: nodes.map((node) =>
-      node.trashedAt || node.trashPath ? { ...node, trashPath: node.trashedAt && trashPathOf(node) } : node,
-    ),
-    edges,
+    files?.trashPaths.get(id) ?? present.nodes.get(id)?.trashPath ?? trashPath;
+  const restored = nodes.map((node) =>
+    node.trashedAt || node.trashPath ? { ...node, trashPath: node.trashedAt && trashPathOf(node) } : node,
+  );
+  return tellRestoredRows(documents, vevaviId, { present, next }, () => {
+    history.writeRows(vevaviId, present, {
+      nodes: new Map(restored.map((node) => [node.id, node])),
+      edges: next.edges,
+    });
+    for (const [nodeId, name] of files?.newNames ?? []) renameNodeFile(deps, workspace!, nodeId, name);
+    host.reconcileRestoredVevaviOperations(vevaviId);
   });
-  for (const [nodeId, name] of files?.newNames ?? []) renameNodeFile(deps, workspace!, nodeId, name);
-  documents.writeView(vevaviId, snapshot.view ?? { background: 'dots' });
-  host.reconcileRestoredVevaviOperations(vevaviId);
+}
+
+function planFiles(
+  documents: VevaviDocumentRepository,
+  workspace: VevaviWorkspace,
+  present: VevaviRows,
+  nodes: readonly VevaviHistoryNode[],
+): RestoredFiles {
+  const isReturning = nodes.some(({ id, trashedAt }) => !trashedAt && present.nodes.get(id)?.trashedAt);
+  const others = isReturning
+    ? documents.listCardFileNames(workspace.vevaviId).filter(({ id }) => !present.nodes.has(id))
+    : [];
+  return planRestoredFiles(
+    workspace,
+    [...present.nodes.values()],
+    nodes,
+    others.map(({ filePath }) => filePath),
+  );
 }
 
 /** What somebody has written into a file that we have not seen yet is kept as a revision. */
 function exchangeTexts(
-  host: SnapshotRestoreDeps['host'],
+  host: RowRestoreDeps['host'],
   { vevaviId, projectRoot, vevaviRoot }: VevaviWorkspace,
-  current: ReadonlyMap<string, RestoreState>,
+  current: ReadonlyMap<string, VevaviHistoryNode>,
   nodes: readonly VevaviHistoryNode[],
 ): VevaviFileExchange[] {
   return nodes.flatMap(({ id, currentRevisionId }) => {
@@ -77,7 +93,7 @@ function exchangeTexts(
 
 /** Everything that names the file follows it: the binding, the items of the card and the revision that it holds. */
 function renameNodeFile(
-  { documents, nodeRevisions }: SnapshotRestoreDeps,
+  { documents, nodeRevisions }: RowRestoreDeps,
   { vevaviId, vevaviRoot, directory }: VevaviWorkspace,
   nodeId: string,
   name: string,

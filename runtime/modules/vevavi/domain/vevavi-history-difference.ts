@@ -1,0 +1,82 @@
+import type { VevaviEdge, VevaviNodeKind } from '../../../../shared/contracts/vevavi.js';
+
+/** A node as undo keeps it. */
+export interface VevaviHistoryNode {
+  id: string;
+  kind: VevaviNodeKind;
+  groupId?: string;
+  x: number;
+  y: number;
+  width?: number;
+  height?: number;
+  filePath?: string;
+  currentRevisionId?: string;
+  trashedAt?: string;
+  trashPath?: string;
+  /** The node's data as stored: most readers copy it without reading it. */
+  dataJson: string;
+}
+
+export interface VevaviHistoryEdge extends VevaviEdge {
+  /** Relations have an order, which numbers the sources of a card. */
+  rowNumber?: number;
+}
+
+/** Rows of a canvas, by id: all of them, or those that a change touches. */
+export interface VevaviRows {
+  nodes: ReadonlyMap<string, VevaviHistoryNode>;
+  edges: ReadonlyMap<string, VevaviHistoryEdge>;
+}
+
+/** What a change has touched, as it is on its other side: before the change for undo, after it for redo. */
+export interface VevaviHistoryDifference {
+  nodes: VevaviHistoryNode[];
+  /** Of nodes that the other side does not have. */
+  addedNodeIds: string[];
+  edges: VevaviHistoryEdge[];
+  addedEdgeIds: string[];
+  /**
+   * By node id, the revisions on this side where the other side has another one. Undo and redo bring a text back only in
+   * place of these, never over what somebody wrote later.
+   */
+  rewrittenTexts: Readonly<Record<string, string>>;
+}
+
+/** What leads from `present` back to `other`, when both have all that separates them. */
+export function historyDifference(other: VevaviRows, present: VevaviRows): VevaviHistoryDifference {
+  const nodes = [...other.nodes.values()].filter((node) => !isSameNode(node, present.nodes.get(node.id)));
+  const rewritten = nodes.flatMap(({ id, currentRevisionId }) => {
+    const presentRevisionId = present.nodes.get(id)?.currentRevisionId;
+    return presentRevisionId && presentRevisionId !== currentRevisionId ? [[id, presentRevisionId] as const] : [];
+  });
+  return {
+    nodes,
+    addedNodeIds: [...present.nodes.keys()].filter((id) => !other.nodes.has(id)),
+    edges: [...other.edges.values()].filter(({ id }) => !present.edges.has(id)),
+    addedEdgeIds: [...present.edges.keys()].filter((id) => !other.edges.has(id)),
+    rewrittenTexts: Object.fromEntries(rewritten),
+  };
+}
+
+export function isEmptyDifference({ nodes, addedNodeIds, edges, addedEdgeIds }: VevaviHistoryDifference): boolean {
+  return [nodes, addedNodeIds, edges, addedEdgeIds].every(({ length }) => length === 0);
+}
+
+const members = [
+  'id',
+  'kind',
+  'groupId',
+  'x',
+  'y',
+  'width',
+  'height',
+  'filePath',
+  'currentRevisionId',
+  'trashedAt',
+  'trashPath',
+  'dataJson',
+] as const satisfies readonly (keyof VevaviHistoryNode)[];
+
+export function isSameNode(node: VevaviHistoryNode, other: VevaviHistoryNode | undefined): boolean {
+  return other !== undefined && members.every((member) => node[member] === other[member]);
+}
