@@ -49,6 +49,7 @@ const resize = ({ minWidth, maxWidth, minHeight, maxHeight }: VevaviResizeBounds
 ];
 
 const moved = number(-commandLimits.coordinate, commandLimits.coordinate);
+const moves = (fewest: number) => list(record({ nodeId: id(), x: moved, y: moved }), fewest, commandLimits.nodes);
 const edges = [
   {
     message: 'Invalid Vevavi edge parameters',
@@ -119,7 +120,7 @@ export const vevaviCommandRules: CommandRules = {
       message: 'Invalid Vevavi node batch-move parameters',
       fields: {
         expectedRevision,
-        positions: list(record({ nodeId: id(), x: moved, y: moved }), 1, commandLimits.nodes),
+        positions: moves(1),
       },
     },
   ],
@@ -154,7 +155,9 @@ export const vevaviCommandRules: CommandRules = {
   'vevavi.history.restore': [],
   'vevavi.group.create': [],
   'vevavi.group.updateMembers': [],
-  'vevavi.group.dropNode': [],
+  'vevavi.group.dropNode': [
+    { message: 'Invalid Vevavi node batch-move parameters', fields: { others: optional(moves(0)) } },
+  ],
   'vevavi.group.remove': [],
   'vevavi.group.setCollapsed': [],
 };

@@ -149,8 +149,12 @@ const edits: Edits = {
   'vevavi.nodes.move': (document, { positions }) => ({
     document: positions.reduce((moved, { nodeId, ...place }) => moveNode(moved, nodeId, place), document),
   }),
-  'vevavi.group.dropNode': (document, { nodeId, position, groupId }) =>
-    changeNodes(document, [nodeId], (node) => ({ ...node, position, groupId: groupId ?? undefined })),
+  'vevavi.group.dropNode': (document, { nodeId, position, groupId, others = [] }) =>
+    changeNodes(
+      others.reduce((moved, { nodeId, ...place }) => moveNode(moved, nodeId, place), document),
+      [nodeId],
+      (node) => ({ ...node, position, groupId: groupId ?? undefined }),
+    ),
   'vevavi.node.resize': (document, { nodeId, width, height }) =>
     changeNodes(document, [nodeId], (node) => withData(node, { width, height })),
   'vevavi.group.resize': (document, { nodeId, width, height }) =>

@@ -24,6 +24,7 @@ const nodes = { sessionId: text, nodeIds: listOf(text) };
 const group = { sessionId: text, groupId: text };
 const point = record({ x: measure, y: measure });
 const size = { width: measure, height: measure };
+const moves = listOf(record({ nodeId: text, x: measure, y: measure }));
 const relations = listOf(record({ source: text, target: text }));
 const libraryEntry = { sessionId: text, scopeId: text, assetId: text };
 const collectionMembers = { sessionId: text, collectionId: text, assetIds: listOf(text) };
@@ -139,7 +140,7 @@ const fieldsOfCommands: { readonly [Type in RuntimeCommandType]?: CommandFields<
   'vevavi.node.resizeMode.set': { ...node, mode: oneOf('preserve', 'free') },
   'vevavi.nodes.move': {
     ...session,
-    positions: listOf(record({ nodeId: text, x: measure, y: measure })),
+    positions: moves,
     expectedRevision: measure,
   },
   'vevavi.moveNode': { ...node, position: point, expectedRevision: measure },
@@ -159,7 +160,7 @@ const fieldsOfCommands: { readonly [Type in RuntimeCommandType]?: CommandFields<
     ...session,
     assignments: listOf(record({ nodeId: text, groupId: optional(textOrNull) })),
   },
-  'vevavi.group.dropNode': { ...node, position: point, groupId: optional(textOrNull) },
+  'vevavi.group.dropNode': { ...node, position: point, groupId: optional(textOrNull), others: optional(moves) },
   'vevavi.group.remove': { ...session, groupIds: listOf(text) },
   'vevavi.group.setCollapsed': { ...group, collapsed: flag },
   'vevavi.fragment.copy': { ...nodes, clipboardId: text },

@@ -150,8 +150,8 @@ function groupActions({ services: { vevaviGrouping } }: VevaviCommandDependencie
       vevaviGrouping.setGroups(sessionId, assignments);
       return { nodeIds: assignments.map(idOfNode) };
     },
-    'vevavi.group.dropNode': ({ sessionId, nodeId, position, groupId }) => {
-      vevaviGrouping.dropNode(sessionId, { nodeId, position, groupId });
+    'vevavi.group.dropNode': ({ sessionId, nodeId, position, groupId, others }) => {
+      vevaviGrouping.dropNode(sessionId, { nodeId, position, groupId, others });
       return { nodeIds: [nodeId] };
     },
     'vevavi.group.remove': ({ sessionId, groupIds }) => {

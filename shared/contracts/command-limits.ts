@@ -1,7 +1,7 @@
 /** Above these a command is refused as a whole, so pages send larger ones in pieces or not at all. */
 export const commandLimits = {
-  /** Cards to delete, move or copy. */
-  nodes: 100,
+  /** Cards to delete, move or copy. More than a canvas has: whatever one does at once is one step of undo. */
+  nodes: 10_000,
   relations: 200,
   measurements: 500,
   measuredSize: 8_192,

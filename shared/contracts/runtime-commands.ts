@@ -1,7 +1,7 @@
 import type { InteractionResponse, MaterialLibraryWorkspaceContext, NodeWork } from './agent-execution.js';
 import type { LocalAssetImport } from './assets.js';
 import type { Point, ThinkingLevel } from './foundation.js';
-import type { NodeCreate, PastePlacement } from './vevavi.js';
+import type { NodeCreate, PastePlacement, VevaviNodeMove } from './vevavi.js';
 export interface ImageTransform {
   sourceNodeId: string;
   targetNodeId?: string;
@@ -119,7 +119,7 @@ export type RuntimeCommand =
   | {
       type: 'vevavi.nodes.move';
       sessionId: string;
-      positions: { nodeId: string; x: number; y: number }[];
+      positions: VevaviNodeMove[];
       expectedRevision?: number;
     }
   | { type: 'vevavi.moveNode'; sessionId: string; nodeId: string; position: Point; expectedRevision?: number }
@@ -141,7 +141,15 @@ export type RuntimeCommand =
       sessionId: string;
       assignments: { nodeId: string; groupId?: string | null }[];
     }
-  | { type: 'vevavi.group.dropNode'; sessionId: string; nodeId: string; position: Point; groupId: string | null }
+  | {
+      type: 'vevavi.group.dropNode';
+      sessionId: string;
+      nodeId: string;
+      position: Point;
+      groupId: string | null;
+      /** Cards that were dragged along, and keep their groups. */
+      others?: VevaviNodeMove[];
+    }
   | { type: 'vevavi.group.remove'; sessionId: string; groupIds: string[] }
   | { type: 'vevavi.group.setCollapsed'; sessionId: string; groupId: string; collapsed: boolean }
   | { type: 'vevavi.clipboard.copy'; sessionId: string; nodeIds: string[] }

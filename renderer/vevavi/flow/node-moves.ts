@@ -1,6 +1,6 @@
 import type { VevaviNode, VevaviNodeMove } from '../../../shared/contracts/vevavi.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
-import { type GroupDropAssignment, nodeMoveCommands } from '../rules/group-assignment.js';
+import { type GroupDropAssignment, nodeMoveCommand } from '../rules/group-assignment.js';
 import { type GeometryChanges, type GeometryEditing, withGeometryChanges } from './geometry-changes.js';
 
 /** The canvas as it was when a move began: what arrives meanwhile must not shift the ground under the card. */
@@ -33,6 +33,6 @@ export async function sendMove(
   const before = new Map(start.nodes.map(({ id, position }) => [id, position]));
   const isUnmoved = ({ nodeId, x, y }: VevaviNodeMove) => before.get(nodeId)?.x === x && before.get(nodeId)?.y === y;
   if (!move.assignment && move.positions.every(isUnmoved)) return;
-  const commands = nodeMoveCommands({ sessionId: start.sessionId, ...move });
-  await geometry.send(commands, movedPlaces(move.positions));
+  const command = nodeMoveCommand({ sessionId: start.sessionId, ...move });
+  await geometry.send([command], movedPlaces(move.positions));
 }

@@ -8,7 +8,7 @@ import type { GeometryEditing } from '../flow/geometry-changes.js';
 import { movedPlaces, moveStart } from '../flow/node-moves.js';
 import { connectNodes } from '../flow/use-node-connections.js';
 import type { CardResize } from '../node/content-card.js';
-import { absoluteNodePositions, nodeMoveCommands } from '../rules/group-assignment.js';
+import { absoluteNodePositions, nodeMoveCommand } from '../rules/group-assignment.js';
 import { withGroupMembers } from '../rules/reference-nodes.js';
 import { createNodeToolDraft } from './stand-ins/node-tool-commands.js';
 
@@ -71,7 +71,7 @@ function resizeNode(context: VevaviContext, geometry: GeometryEditing, resize: C
   void geometry.send(
     [
       { type, sessionId, nodeId, width, height },
-      ...nodeMoveCommands({ sessionId, primaryNodeId: nodeId, positions: moves }),
+      ...(moves.length > 0 ? [nodeMoveCommand({ sessionId, primaryNodeId: nodeId, positions: moves })] : []),
     ],
     new Map([[nodeId, { ...movedPlaces(moves).get(nodeId), size: { width, height } }]]),
   );

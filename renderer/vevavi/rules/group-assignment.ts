@@ -2,7 +2,6 @@ import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import type { Point, Rectangle } from '../../../shared/contracts/foundation.js';
 import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
 import type { VevaviNode, VevaviNodeMove } from '../../../shared/contracts/vevavi.js';
-import { inChunks } from '../../app/bridge/in-chunks.js';
 
 /** As the graph view reports it: members are placed relative to their group. */
 export interface DraggedNode {
@@ -77,24 +76,27 @@ export function absoluteNodePositions(nodes: VevaviNode[], draggedNodes: Dragged
   });
 }
 
-/** Only the card under the pointer changes its group; the others just move. */
-export function nodeMoveCommands(input: {
+/** One command, so that a drag is one step of undo. Only the card under the pointer changes its group. */
+export function nodeMoveCommand(input: {
   sessionId: string;
   primaryNodeId: string;
   positions: VevaviNodeMove[];
   assignment?: GroupDropAssignment;
-}): RuntimeCommand[] {
+}): RuntimeCommand {
   const { sessionId, primaryNodeId, assignment } = input;
   const positions = input.positions.map(({ nodeId, x, y }) => ({ nodeId, x: withinCanvas(x), y: withinCanvas(y) }));
   const primary = assignment && positions.find(({ nodeId }) => nodeId === primaryNodeId);
-  const moved = positions.filter((position) => position !== primary);
-  const moves = inChunks(moved, commandLimits.nodes).map(
-    (chunk): RuntimeCommand => ({ type: 'vevavi.nodes.move', sessionId, positions: chunk }),
-  );
-  if (!primary) return moves;
+  if (!primary) return { type: 'vevavi.nodes.move', sessionId, positions };
   const { nodeId, x, y } = primary;
-  const groupId = assignment.groupId ?? null;
-  return [{ type: 'vevavi.group.dropNode', sessionId, nodeId, position: { x, y }, groupId }, ...moves];
+  const others = positions.filter((position) => position !== primary);
+  return {
+    type: 'vevavi.group.dropNode',
+    sessionId,
+    nodeId,
+    position: { x, y },
+    groupId: assignment.groupId ?? null,
+    ...(others.length > 0 && { others }),
+  };
 }
 
 function canvasPosition(positions: ReadonlyMap<string, Point>, groupId: string | undefined, position: Point): Point {

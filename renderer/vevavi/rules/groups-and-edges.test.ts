@@ -11,7 +11,7 @@ import {
   type DraggedNode,
   groupAssignmentIndex,
   groupDropTarget,
-  nodeMoveCommands,
+  nodeMoveCommand,
 } from './group-assignment.js';
 import { connectableTargetNodes, referenceNodes, withGroupMembers } from './reference-nodes.js';
 
@@ -67,10 +67,14 @@ test('a drag sends where cards lie on the canvas, and changes the group of the o
     { nodeId: 'free', x: 5, y: 200_000 },
   ]);
   const drag = { sessionId: 's', primaryNodeId: 'member', positions };
-  expect(nodeMoveCommands({ ...drag, assignment: { nodeId: 'member' } })).toEqual([
-    { type: 'vevavi.group.dropNode', sessionId: 's', nodeId: 'member', position: { x: 300, y: 10.5 }, groupId: null },
-    { type: 'vevavi.nodes.move', sessionId: 's', positions: [{ nodeId: 'free', x: 5, y: 100_000 }] },
-  ]);
+  expect(nodeMoveCommand({ ...drag, assignment: { nodeId: 'member' } })).toEqual({
+    type: 'vevavi.group.dropNode',
+    sessionId: 's',
+    nodeId: 'member',
+    position: { x: 300, y: 10.5 },
+    groupId: null,
+    others: [{ nodeId: 'free', x: 5, y: 100_000 }],
+  });
 
   const withGroup = [
     { id: 'below', position: { x: 7, y: 7 } },
@@ -79,12 +83,6 @@ test('a drag sends where cards lie on the canvas, and changes the group of the o
   expect(absoluteNodePositions(canvas, withGroup)).toEqual([{ nodeId: 'below', x: 7, y: 7 }]);
   const shifted = canvas.map((node) => (node.id === 'below' ? { ...node, position: { x: 100, y: 50 } } : node));
   expect(absoluteNodePositions(shifted, withGroup.slice(1))).toEqual([{ nodeId: 'member', x: 140, y: 110 }]);
-});
-
-test('many cards are moved in several commands', () => {
-  const positions = Array.from({ length: 250 }, (_, index) => ({ nodeId: `n${index}`, x: index, y: 0 }));
-  const commands = nodeMoveCommands({ sessionId: 's', primaryNodeId: 'n0', positions });
-  expect(commands.map((command) => 'positions' in command && command.positions.length)).toEqual([100, 100, 50]);
 });
 
 test('references never close a circle', () => {

@@ -69,10 +69,7 @@ async function trashNodes(context: VevaviContext, nodeIds: string[]): Promise<bo
   // A group takes its members along.
   const named = nodeIds.filter((id) => !removed.has(groupOf.get(id) ?? ''));
   await geometryQueue.settled();
-  for (const chunk of inChunks(named, commandLimits.nodes)) {
-    if (!(await invoke({ type: 'vevavi.node.remove', sessionId: conversation.id, nodeIds: chunk }))) return false;
-  }
-  return true;
+  return Boolean(await invoke({ type: 'vevavi.node.remove', sessionId: conversation.id, nodeIds: named }));
 }
 
 export async function removeNodes(context: VevaviContext, nodeIds: string[]): Promise<void> {

@@ -57,6 +57,21 @@ describe('a new group', () => {
 });
 
 describe('members', () => {
+  it('join a group in one step with what was dragged along, which keeps its own', () => {
+    const { addCard, group, groups, vevaviId, node, placeOf, revisions, undoReasons, shown, stored } = open();
+    for (const [index, id] of ['a', 'b', 'c', 'd'].entries()) addCard(id, index * 300, 0);
+    const groupId = group('a', 'b');
+    const before = stored();
+    const others = [{ nodeId: 'd', x: 3_000, y: 50 }];
+    groups.dropNode(vevaviId, { nodeId: 'c', groupId, position: { x: 50, y: 300 }, others });
+    expect([node('c').groupId, node('d').groupId, placeOf('d')]).toEqual([groupId, undefined, [3_000, 50]]);
+    expect(undoReasons()).toHaveLength(2);
+    expect(shown()).toEqual(stored());
+    revisions.restoreLatest(vevaviId, 'undo');
+    expect(stored()).toMatchObject({ nodes: before.nodes });
+    expect(shown()).toEqual(stored());
+  });
+
   it('widen the frame when they come, and leave it as it is when they go', () => {
     const { addCard, group, assign, frameOf, node, shown, stored } = open();
     addCard('a', 0, 0);

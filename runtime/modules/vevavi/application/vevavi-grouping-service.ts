@@ -12,6 +12,7 @@ import type { VevaviDocumentRepository } from '../ports/vevavi-document-reposito
 import type { VevaviHost } from '../ports/vevavi-host.js';
 import type { ChangeVevavi } from './change-vevavi.js';
 import { refitVevaviGroups } from './refit-vevavi-groups.js';
+import { vevaviGeometryChanges } from './vevavi-geometry-changes.js';
 import { vevaviNodeUpserts } from './vevavi-node-upserts.js';
 
 export interface VevaviGroupingServiceDependencies {
@@ -111,11 +112,15 @@ export class VevaviGroupingService {
       plan: (document) => document.dropNodeIntoGroup(drop),
       reason: ({ membershipChanged }) =>
         membershipChanged ? 'vevavi.reason.dropGroupMembers' : 'vevavi.reason.moveNode',
-      write: ({ vevaviId, nodeId, groupId, x, y, affectedGroupIds }) => {
-        documents.updateNodePositions(vevaviId, [{ nodeId, x, y }]);
+      write: ({ vevaviId, nodeId, groupId, x, y, moves, affectedGroupIds }) => {
+        documents.updateNodePositions(vevaviId, [{ nodeId, x, y }, ...moves]);
         documents.updateNodeGroups(vevaviId, [{ nodeId, groupId }]);
-        const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, affectedGroupIds);
-        return vevaviNodeUpserts(documents, vevaviId, [nodeId, ...changedNodeIds]);
+        const groupIds = moves.length > 0 ? 'all' : affectedGroupIds;
+        const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, groupIds);
+        return [
+          ...vevaviGeometryChanges(documents, vevaviId, moves.map(idOfNode)),
+          ...vevaviNodeUpserts(documents, vevaviId, [nodeId, ...changedNodeIds]),
+        ];
       },
     });
     return { nodeId, groupId };

@@ -1,6 +1,6 @@
 import type { Size } from '../../../../shared/contracts/foundation.js';
 import type { VevaviNodeMove } from '../../../../shared/contracts/vevavi.js';
-import type { VevaviDocumentDelta, VevaviNodeGeometryChange } from '../../../../shared/contracts/vevavi-document.js';
+import type { VevaviDocumentDelta } from '../../../../shared/contracts/vevavi-document.js';
 import { aggregateRevision } from '../../../kernel/aggregate-revision.js';
 import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
@@ -8,6 +8,7 @@ import type { VevaviDocumentRepository } from '../ports/vevavi-document-reposito
 import type { VevaviHost } from '../ports/vevavi-host.js';
 import type { ChangeVevavi } from './change-vevavi.js';
 import { type GroupRefitDeps, refitVevaviGroups } from './refit-vevavi-groups.js';
+import { placeOf, storedSize, vevaviGeometryChanges } from './vevavi-geometry-changes.js';
 
 export interface VevaviNodeGeometryMutationServiceDependencies {
   documents: VevaviDocumentRepository;
@@ -50,7 +51,7 @@ export class VevaviNodeGeometryMutationService {
       write: ({ changes }) => {
         documents.updateNodePositions(vevaviId, changes);
         const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, 'all');
-        return this.#geometryChanges(vevaviId, [...changes.map(({ nodeId }) => nodeId), ...changedNodeIds]);
+        return vevaviGeometryChanges(documents, vevaviId, [...changes.map(({ nodeId }) => nodeId), ...changedNodeIds]);
       },
     });
     return { movedNodeIds: plan.changes.map(({ nodeId }) => nodeId), revision: plan.toRevision, delta };
@@ -78,7 +79,7 @@ export class VevaviNodeGeometryMutationService {
           () => host.clearMeasuredNodeGeometry(vevaviId, [nodeId]),
           (error) => console.error(`The measured size of Vevavi node ${nodeId} is out of date`, error),
         );
-        return this.#geometryChanges(vevaviId, [nodeId, ...changedNodeIds]);
+        return vevaviGeometryChanges(documents, vevaviId, [nodeId, ...changedNodeIds]);
       },
     });
     const [change] = plan.changes;
@@ -129,22 +130,4 @@ export class VevaviNodeGeometryMutationService {
     const members = documents.listActiveGroupMembers(vevaviId, nodeIds).map(({ id }) => id);
     return documents.findDocumentNodes(vevaviId, [...nodeIds, ...members]).filter((node) => !node.trashedAt);
   }
-
-  /** In the order of the canvas. */
-  #geometryChanges(vevaviId: string, nodeIds: readonly string[]): VevaviNodeGeometryChange[] {
-    return this.#deps.documents.findDocumentNodes(vevaviId, nodeIds).map((node) => {
-      const { width, height } = node.data;
-      const hasDataSize = typeof width === 'number' && typeof height === 'number';
-      return { ...placeOf(node), ...(hasDataSize && { dataSize: { width, height } }) };
-    });
-  }
-}
-
-function placeOf(node: VevaviDocumentNode): { nodeId: string; x: number; y: number } & Partial<Size> {
-  return { nodeId: node.id, x: node.x, y: node.y, ...storedSize(node) };
-}
-
-function storedSize(node: VevaviDocumentNode | undefined): Partial<Size> {
-  const { width, height } = node ?? {};
-  return width === undefined || height === undefined ? {} : { width, height };
 }

@@ -164,7 +164,7 @@ describe('groups', () => {
 
   it('take a node that is dropped on them, and lose one that is dropped beside them', () => {
     const here = { x: 3.2, y: 3.5 };
-    const dropped = { nodeId: 'a', x: 3, y: 4, currentGroupId: 'g', positionChanged: false };
+    const dropped = { nodeId: 'a', moves: [], x: 3, y: 4, currentGroupId: 'g', positionChanged: false };
     expect(document.dropNodeIntoGroup({ nodeId: ' a ', groupId: 'g', position: here })).toEqual({
       ...noChange,
       ...dropped,

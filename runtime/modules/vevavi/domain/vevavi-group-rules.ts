@@ -1,4 +1,5 @@
 import type { Point } from '../../../../shared/contracts/foundation.js';
+import type { VevaviNodeMove } from '../../../../shared/contracts/vevavi.js';
 import { VEVAVI_GROUP_RESIZE_BOUNDS } from '../../../../shared/vevavi/vevavi-node-geometry.js';
 import {
   activeGroup,
@@ -8,7 +9,7 @@ import {
   type VevaviDocumentNode,
   type VevaviDocumentState,
 } from './vevavi-document-state.js';
-import type { NewVevaviNode } from './vevavi-node-rules.js';
+import { moveNodes, type NewVevaviNode } from './vevavi-node-rules.js';
 import { singleLine } from './vevavi-node-text.js';
 import { isFinitePoint, positionWithinVevavi } from './vevavi-position.js';
 
@@ -25,6 +26,8 @@ export interface VevaviGroupAssignment {
 
 export interface VevaviGroupDrop extends VevaviGroupAssignment {
   position: Point;
+  /** Dragged along. They keep their groups. */
+  others?: readonly VevaviNodeMove[];
 }
 
 export interface VevaviGroupCreation {
@@ -98,6 +101,7 @@ export function dropNodeIntoGroup(state: VevaviDocumentState, drop: VevaviGroupD
     groupId,
     membershipChanged: groupId !== currentGroupId,
     positionChanged: x !== node.x || y !== node.y,
+    moves: moveNodes(state, drop.others ?? []).changes.filter((move) => move.nodeId !== nodeId),
     affectedGroupIds: groupsOf([{ currentGroupId, groupId }]) as readonly string[],
   };
 }
