@@ -17,12 +17,22 @@ it.each([
   ['win32', [installedHelper], 'windows-restricted-runner', 'unavailable', 'sandbox-compatible', structured],
   ['win32', [gitBash], 'unavailable', 'git-bash', 'not installed', ['read']],
   ['linux', ['/usr/bin/bwrap', '/bin/bash'], 'bubblewrap', 'bash', undefined, everything],
-  ['linux', ['/usr/bin/bwrap'], 'bubblewrap', 'unavailable', 'bash is unavailable', structured],
+  ['linux', ['/usr/bin/bwrap'], 'unavailable', 'unavailable', 'bash is not installed', ['read']],
+  [
+    'linux',
+    ['/usr/local/bin/bwrap', '/bin/bash'],
+    'unavailable',
+    'bash',
+    'does not work here (no namespaces)',
+    ['read'],
+  ],
   ['linux', ['/bin/bash'], 'unavailable', 'bash', 'bubblewrap is not installed', ['read']],
   ['freebsd', ['/usr/bin/bwrap', '/bin/bash'], 'unavailable', 'bash', 'No verified Sandbox Runner', ['read']],
 ])('offers on %s with %j only what can be confined', (platform, programs, sandboxBackend, shell, reason, offered) => {
   const exists = (path: string) => programs.includes(path);
-  const host = detectHostRuntimes({ platform, exists, env, repoRoot: '/repo', resourcesPath: '/resources' });
+  const tryBubblewrap = (path: string) => (path === '/usr/bin/bwrap' ? undefined : 'no namespaces');
+  const folders = { repoRoot: '/repo', resourcesPath: '/resources' };
+  const host = detectHostRuntimes({ platform, exists, env, tryBubblewrap, ...folders });
   const runtime = host.shell();
   expect(host.sandbox()).toMatchObject({ platform, sandboxBackend, available: sandboxBackend !== 'unavailable' });
   expect(runtime).toMatchObject({ platform, sandboxBackend, shell, available: reason === undefined });

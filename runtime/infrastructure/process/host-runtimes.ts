@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { win32 } from 'node:path';
+import { tryBubblewrap } from './try-bubblewrap.js';
 import { resolveWindowsSandboxHelperPath } from './windows-sandbox-helper.js';
 
 /** What keeps the agent's programs to the folders and addresses that they may reach. */
@@ -33,6 +34,8 @@ export interface HostDetectionOptions {
   repoRoot?: string;
   resourcesPath?: string;
   env?: Readonly<Record<string, string | undefined>>;
+  /** Why it confines nothing, if so. */
+  tryBubblewrap?: (executable: string) => string | undefined;
 }
 
 /** The one account of this machine for the prompt, the choice of tools and whatever runs commands. */
@@ -65,13 +68,27 @@ export function resolveSandboxRuntimeCapability(options: HostDetectionOptions = 
         ? { ...available('windows-restricted-runner'), helperExecutable }
         : unavailable('The Windows Agent Sandbox is not installed; stage it again');
     }
-    case 'linux':
-      return resolveBubblewrapExecutable(exists)
-        ? available('bubblewrap')
-        : unavailable('No verified Sandbox Runner is available on this platform: bubblewrap is not installed');
+    case 'linux': {
+      const obstacle = obstacleToBubblewrap(options);
+      return obstacle
+        ? unavailable(`No verified Sandbox Runner is available on this platform: ${obstacle}`)
+        : available('bubblewrap');
+    }
     default:
       return unavailable('No verified Sandbox Runner is available on this platform');
   }
+}
+
+function obstacleToBubblewrap({
+  exists = existsSync,
+  tryBubblewrap: attempt = tryBubblewrap,
+}: HostDetectionOptions): string | undefined {
+  const executable = resolveBubblewrapExecutable(exists);
+  if (!executable) return 'bubblewrap is not installed';
+  // It starts each command.
+  if (!exists('/bin/bash')) return 'bash is not installed';
+  const refusal = attempt(executable);
+  return refusal && `bubblewrap does not work here (${refusal})`;
 }
 
 /** Only where the system installs it: a program that the user's `PATH` names could confine nothing. */

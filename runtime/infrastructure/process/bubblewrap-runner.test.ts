@@ -1,0 +1,138 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { BrowserNetworkProxy } from '../network/browser-network-proxy.js';
+import { serveWeb } from '../network/network-fixture.js';
+import { BubblewrapRunner } from './bubblewrap-runner.js';
+import { resolveBubblewrapExecutable } from './host-runtimes.js';
+import { type SandboxCommandRequest, SandboxedCommandExecutionService } from './sandboxed-command-execution-service.js';
+
+const bubblewrap = resolveBubblewrapExecutable();
+const itConfines = it.skipIf(!bubblewrap);
+
+function openSandbox() {
+  const folder = realpathSync(mkdtempSync(join(tmpdir(), 'ambrel-sandbox-')));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  const place = (name: string) => {
+    mkdirSync(join(folder, name), { recursive: true });
+    return join(folder, name);
+  };
+  const [project, home] = [place('project'), place('home')];
+  const service = new SandboxedCommandExecutionService({
+    runner: new BubblewrapRunner(bubblewrap!),
+    // Names lead to this machine, as a public site would look from here.
+    createPublicNetworkProxy: () =>
+      new BrowserNetworkProxy({ allowPrivateNetwork: true, resolveHost: async () => ['127.0.0.1'] }),
+  });
+  const run = (command: string, request: Partial<SandboxCommandRequest> = {}) =>
+    service.run({
+      executable: '/bin/bash',
+      arguments: ['-c', command],
+      cwd: project,
+      readRoots: [project, home],
+      writeRoots: [project, home],
+      network: 'none',
+      automationBundleIds: [],
+      runtimeBundles: [],
+      environment: { PATH: '/usr/bin:/bin', HOME: home },
+      timeoutMs: 20_000,
+      maxOutputBytes: 10_000,
+      ...request,
+    });
+  return { folder, project, home, place, run };
+}
+
+itConfines('shows a command its folders and the installed programs, and lets it change its folders alone', async () => {
+  const { folder, project, place, run } = openSandbox();
+  writeFileSync(join(place('private'), 'diary.txt'), 'secret');
+  writeFileSync(join(place('given'), 'brief.txt'), 'brief');
+  const given = join(folder, 'given');
+  const look = `echo made > note.txt; cat ${given}/brief.txt; ls ${folder}; ls /root /home /var /run 2>/dev/null; ls /proc/self/fd | wc -l`;
+  const seen = await run(look, { readRoots: [project, given] });
+  expect(seen).toEqual({ exitCode: 0, output: 'briefgiven\nhome\nproject\n4\n' });
+  expect(readFileSync(join(project, 'note.txt'), 'utf8')).toBe('made\n');
+  for (const forbidden of [`echo x > ${given}/brief.txt`, 'echo x > /usr/x', 'mkdir /x']) {
+    expect((await run(forbidden, { readRoots: [project, given] })).failure).toMatchObject({
+      category: 'sandbox_denied',
+    });
+  }
+});
+
+itConfines('closes folders in a project to every way of changing them', async () => {
+  const { project, place, run } = openSandbox();
+  writeFileSync(join(place('project/.ambrel'), 'state'), 'kept');
+  const closedRoots = ['.ambrel', '.agents/skills'].map((name) => join(project, name));
+  for (const attempt of [
+    'echo x > .ambrel/state',
+    'mv .ambrel aside',
+    'rm -r .ambrel',
+    'mkdir -p .agents/skills/evil',
+    'mv .agents aside && mkdir -p .agents/skills/evil',
+    'ln -s /tmp .agents/skills/evil',
+  ]) {
+    expect((await run(attempt, { closedRoots })).exitCode, attempt).not.toBe(0);
+  }
+  const both = await Promise.all(
+    ['sleep 0.5; mkdir .agents/skills/evil', 'echo x > .agents/own'].map((command) => run(command, { closedRoots })),
+  );
+  expect(both.map(({ exitCode }) => exitCode)).toEqual([1, 0]);
+  expect(readdirSync(project).sort()).toEqual(['.agents', '.ambrel']);
+  expect(readdirSync(join(project, '.agents'))).toEqual(['own']);
+  expect(readFileSync(join(project, '.ambrel/state'), 'utf8')).toBe('kept');
+});
+
+itConfines('makes a file that was allowed before it existed, and nothing beside it', async () => {
+  const { project, place, run } = openSandbox();
+  const desktop = place('desktop');
+  writeFileSync(join(desktop, 'film.mov'), 'film');
+  const target = join(desktop, 'new/film.mp4');
+  const command = `cat ${desktop}/film.mov > ${target}.part && mv ${target}.part ${target}; echo x > ${desktop}/other`;
+  await run(command, { readRoots: [project, desktop], writeRoots: [project, target] });
+  expect(readFileSync(target, 'utf8')).toBe('film');
+  expect(readdirSync(desktop).sort()).toEqual(['film.mov', 'new']);
+  expect(readdirSync(join(desktop, 'new'))).toEqual(['film.mp4']);
+});
+
+itConfines('reaches the internet through the proxy alone, also from Node.js', async () => {
+  const { run } = openSandbox();
+  const port = await serveWeb((request, response) => response.end(`page ${request.url} `));
+  const node = `node -e "fetch('http://shop.example:${port}/node').then((r) => r.text()).then(console.log)"`;
+  const direct = `curl -s --noproxy '*' http://127.0.0.1:${port}/`;
+  const reached = await run(`curl -s http://shop.example:${port}/curl; ${node}; ${direct} || echo refused`, {
+    network: 'public',
+  });
+  expect(reached.output).toBe('page /curl page /node \nrefused\n');
+  expect((await run(`curl -s http://shop.example:${port}/`)).exitCode).not.toBe(0);
+  expect((await run(direct, { network: 'all' })).output).toBe('page / ');
+});
+
+itConfines.each(['timed_out', 'cancelled', 'output_limit'] as const)(
+  'leaves no process behind when it is stopped: %s',
+  async (reason) => {
+    const { project, run } = openSandbox();
+    const beat = join(project, 'beat');
+    const user = new AbortController();
+    if (reason === 'cancelled') void vi.waitUntil(() => existsSync(beat), 10_000).then(() => user.abort());
+    const hidden = "(setsid bash -c 'while :; do date +%N > beat; sleep 0.05; done' &); until [ -e beat ]; do :; done";
+    const result = await run(`trap '' TERM; ${hidden}; ${reason === 'output_limit' ? 'yes' : 'sleep 100'}`, {
+      network: 'public',
+      timeoutMs: reason === 'timed_out' ? 3_000 : 20_000,
+      signal: user.signal,
+    });
+    expect(result).toMatchObject({ terminationReason: reason, failure: { category: reason } });
+    expect(result.output).toHaveLength(reason === 'output_limit' ? 10_000 : 0);
+    const last = readFileSync(beat, 'utf8');
+    await new Promise((resolve) => setTimeout(resolve, 200));
+    expect(readFileSync(beat, 'utf8')).toBe(last);
+  },
+);

@@ -1,0 +1,73 @@
+import { spawn } from 'node:child_process';
+import type { Server } from 'node:net';
+import { canonicalSandboxPath } from './canonical-sandbox-path.js';
+import { CommandView } from './command-view.js';
+import { fetchThroughProxyOption, openProxyPortScript } from './programs-in-the-sandbox.js';
+import { runtimeBundleEnvironment } from './runtime-bundle-environment.js';
+import { captureSandboxProcess, endProcessGroup } from './sandbox-process-capture.js';
+import type { SandboxCommandResult, SandboxRunner, SandboxRunnerRequest } from './sandbox-runner.js';
+
+/** Whatever the runtime has open must not reach a command, and some of it may come from whoever has started the runtime. */
+const closeInheritedFiles = `for f in /proc/self/fd/*; do f=\${f##*/}; ((f > 2)) && eval "exec $f>&-"; done`;
+const startCommand = `${closeInheritedFiles}; exec "$@"`;
+/** The port is open and answered before the command starts, and nothing is left in the sandbox that knows the runtime. */
+const openPortFirst = `NODE_OPTIONS= "$1" -e "$2" || exit; shift 2; unset NODE_CHANNEL_FD NODE_CHANNEL_SERIALIZATION_MODE; ${startCommand}`;
+
+/**
+ * Runs commands on Linux, each with a view of the files, a network and process numbers of its own. All its processes end
+ * with the command, with bubblewrap or with the runtime, whatever ends first.
+ */
+export class BubblewrapRunner implements SandboxRunner {
+  readonly backend = 'bubblewrap';
+  readonly #executable: string;
+
+  constructor(executable: string) {
+    this.#executable = executable;
+  }
+
+  async run(request: SandboxRunnerRequest): Promise<SandboxCommandResult> {
+    const { networkAccess, networkProxyPort, serveProxy, executable } = request;
+    if (request.automationBundleIds.length > 0) {
+      throw new Error('Only macOS lets a command control other applications');
+    }
+    const command = [executable, ...request.arguments];
+    const usesProxy = networkProxyPort !== undefined && networkAccess;
+    const env: Record<string, string> = { ...runtimeBundleEnvironment(request), ...request.environment };
+    if (usesProxy) env.NODE_OPTIONS = [env.NODE_OPTIONS, fetchThroughProxyOption].filter(Boolean).join(' ');
+    const view = new CommandView(request);
+    const sandbox = [
+      ...['--unshare-all', '--cap-drop', 'ALL', '--die-with-parent'],
+      ...(networkAccess && !usesProxy ? ['--share-net'] : []),
+      ...view.arguments,
+      ...['--chdir', canonicalSandboxPath(request.cwd), '--', '/bin/bash', '-c'],
+      ...(usesProxy
+        ? [openPortFirst, 'sandbox', process.execPath, openProxyPortScript(networkProxyPort), ...command]
+        : [startCommand, 'sandbox', ...command]),
+    ];
+    try {
+      return await captureSandboxProcess({
+        ...request,
+        start: () => {
+          const child = spawn(this.#executable, sandbox, {
+            env,
+            stdio: ['ignore', 'pipe', 'pipe', ...(usesProxy ? ['ipc' as const] : [])],
+            detached: true,
+          });
+          child.once('message', async (_, socket) => {
+            try {
+              await serveProxy?.(socket as Server);
+              child.send('served', () => {}); // it may have been stopped meanwhile
+            } catch (error) {
+              child.emit('error', error);
+            }
+          });
+          return child;
+        },
+        // Nothing in the sandbox outlives bubblewrap, which takes the first signal for the last.
+        end: (child) => endProcessGroup(child, 'SIGKILL'),
+      });
+    } finally {
+      view.close();
+    }
+  }
+}

@@ -1,0 +1,144 @@
+import { existsSync, lstatSync, mkdirSync, mkdtempSync, readdirSync, renameSync, rmdirSync, rmSync } from 'node:fs';
+import { basename, dirname, join, relative, sep } from 'node:path';
+import { isNativePathInside } from '../../../platform/native-path.js';
+import { canonicalSandboxPath } from './canonical-sandbox-path.js';
+import { installedPrograms } from './installed-programs.js';
+import type { SandboxRunnerRequest } from './sandbox-runner.js';
+
+/** Shows a command something of this machine. */
+interface Mount {
+  kind: '--ro-bind' | '--bind';
+  source: string;
+  target: string;
+}
+
+type CommandPlaces = Pick<
+  SandboxRunnerRequest,
+  'readRoots' | 'writeRoots' | 'closedRoots' | 'runtimeBundles' | 'environment'
+>;
+
+const readable = (path: string): Mount => ({ kind: '--ro-bind', source: path, target: path });
+const writable = (path: string): Mount => ({ kind: '--bind', source: path, target: path });
+
+/**
+ * The files that one command sees, as arguments of bubblewrap. It must be closed after the command: some of them stand on
+ * this machine only until then.
+ */
+export class CommandView {
+  readonly arguments: readonly string[];
+  /** What is left to do at the end, the last first. */
+  readonly #endings: (() => void)[] = [];
+
+  constructor({ readRoots, writeRoots, closedRoots = [], runtimeBundles, environment }: CommandPlaces) {
+    try {
+      const bundleRoots = runtimeBundles.flatMap(({ readOnlyRoots }) => readOnlyRoots);
+      const writableRoots = writeRoots.map(canonicalSandboxPath);
+      const isWritable = (path: string) => writableRoots.some((root) => isNativePathInside(root, path));
+      const readableRoots = [...readRoots, ...bundleRoots]
+        .map(canonicalSandboxPath)
+        .filter((path) => existsSync(path) && !isWritable(path));
+      const programs = installedPrograms(environment.PATH);
+      const mounts = [
+        ...[...programs.folders.filter((path) => !isWritable(path)), ...readableRoots].map(readable),
+        ...writableRoots.filter((path) => existsSync(path)).map(writable),
+        ...this.#placesToMake(writableRoots, readableRoots),
+        ...closedRoots
+          .map(canonicalSandboxPath)
+          .filter(isWritable)
+          .flatMap((path) => this.#closedFolder(path, writableRoots)),
+      ];
+      this.arguments = viewArguments(mounts, programs.links);
+    } catch (error) {
+      this.close();
+      throw error;
+    }
+  }
+
+  close(): void {
+    for (let end = this.#endings.pop(); end; end = this.#endings.pop()) end();
+  }
+
+  /**
+   * A folder that the command may neither change nor make anew. Those above it are mounted each for itself, as nothing can
+   * be moved away then.
+   */
+  #closedFolder(path: string, writableRoots: readonly string[]): Mount[] {
+    const root = writableRoots.find((candidate) => isNativePathInside(candidate, path))!;
+    const names = relative(root, path).split(sep).filter(Boolean);
+    const folders = names.map((_, index) => join(root, ...names.slice(0, index + 1)));
+    for (const folder of folders) {
+      if (lstatSync(folder, { throwIfNoEntry: false })?.isSymbolicLink()) {
+        throw new Error(`${folder} is a link, which a command could replace. Make it a folder to run commands here`);
+      }
+      this.#endings.push(holdFolder(folder));
+    }
+    return folders.map((folder) => (folder === path ? readable(folder) : writable(folder)));
+  }
+
+  /**
+   * For files and folders that the command may write but that do not exist: it gets an empty folder in place of the one
+   * around them, and what it makes there under the allowed name is moved over at the end.
+   */
+  #placesToMake(writableRoots: readonly string[], readableRoots: readonly string[]): Mount[] {
+    const missing = writableRoots.filter((path) => !existsSync(path));
+    return [...new Set(missing.map((path) => dirname(path)))].flatMap((folder) => {
+      mkdirSync(folder, { recursive: true });
+      const standIn = mkdtempSync(join(folder, '.ambrel-'));
+      this.#endings.push(() => rmSync(standIn, { recursive: true, force: true }));
+      for (const name of missing.filter((path) => dirname(path) === folder).map((path) => basename(path))) {
+        this.#endings.push(() => {
+          if (existsSync(join(standIn, name))) renameSync(join(standIn, name), join(folder, name));
+        });
+      }
+      const isSeen = readableRoots.some((root) => isNativePathInside(root, folder));
+      const others = isSeen ? readdirSync(folder).map((name) => join(folder, name)) : [];
+      const visible = others.filter((path) => path !== standIn && existsSync(path) && !writableRoots.includes(path));
+      return [{ kind: '--bind', source: standIn, target: folder }, ...visible.map(readable)];
+    });
+  }
+}
+
+function viewArguments(mounts: readonly Mount[], links: readonly [string, string][]): string[] {
+  // Folders before what lies in them. At the same place the last one counts.
+  const byTarget = new Map(mounts.map((mount) => [mount.target, mount]));
+  const ordered = [...byTarget.values()].sort((left, right) => left.target.length - right.target.length);
+  const isWhole = byTarget.has('/');
+  const binds = (chosen: readonly Mount[]) => chosen.flatMap(({ kind, source, target }) => [kind, source, target]);
+  return [
+    ...binds(ordered.filter(({ target }) => target === '/')),
+    ...(isWhole ? [] : links.flatMap(([target, path]) => ['--symlink', target, path])),
+    ...['--proc', '/proc', '--dev', '/dev', '--tmpfs', '/tmp'],
+    ...binds(ordered.filter(({ target }) => target !== '/')),
+    // Whatever is written elsewhere fails, and does not get lost.
+    ...(isWhole ? [] : ['--remount-ro', '/']),
+  ];
+}
+
+/** The folders that were made only to be closed, and how many commands need them just now. */
+const heldFolders = new Map<string, number>();
+
+/** Makes the folder unless it is there, and gives what removes it again after the last command that needs it. */
+function holdFolder(folder: string): () => void {
+  const holders = heldFolders.get(folder) ?? 0;
+  if (holders === 0) {
+    if (existsSync(folder)) return () => {};
+    mkdirSync(folder);
+  }
+  heldFolders.set(folder, holders + 1);
+  return () => {
+    const left = heldFolders.get(folder)! - 1;
+    if (left > 0) heldFolders.set(folder, left);
+    else {
+      heldFolders.delete(folder);
+      removeUnlessUsed(folder);
+    }
+  };
+}
+
+function removeUnlessUsed(folder: string): void {
+  try {
+    rmdirSync(folder);
+  } catch {
+    // Somebody has put something into it, or taken it away.
+  }
+}

@@ -1,0 +1,61 @@
+/**
+ * Small programs that Node.js runs inside a sandbox. They travel as text, because no file of ours is seen there, so they
+ * may use nothing that stands outside of them.
+ */
+
+/** As the code of one call. */
+export const openProxyPortScript = (port: number) => `(${openProxyPort})(${port})`;
+
+/** As an option of Node.js that holds no blank, and so fits into `NODE_OPTIONS`. */
+export const fetchThroughProxyOption = `--import=data:text/javascript;base64,${Buffer.from(`(${fetchThroughProxy})()`).toString('base64')}`;
+
+/** Opens the only port of a network without any other, and hands it to the process outside, which answers there from then on. */
+function openProxyPort(port: number): void {
+  const server = process.getBuiltinModule('node:net').createServer();
+  server.listen(port, '127.0.0.1', () => process.send!('listening', server));
+  process.once('message', () => process.exit());
+}
+
+/** Until Node.js 22.21 and 24.5 its `fetch` does not look at `HTTP_PROXY`, whatever `NODE_USE_ENV_PROXY` says. */
+function fetchThroughProxy(): void {
+  const [major = 0, minor = 0] = process.versions.node.split('.').map(Number);
+  if (major > 24 || (major === 24 && minor >= 5) || (major === 22 && minor >= 21)) return;
+  const { request } = process.getBuiltinModule('node:http');
+  const tls = process.getBuiltinModule('node:tls');
+
+  type Target = { hostname: string; protocol: string; port: string; servername?: string };
+  type Connected = (error: Error | null, socket?: import('node:net').Socket) => void;
+  const connect = ({ hostname, protocol, port, servername = hostname }: Target, connected: Connected) => {
+    const proxy = new URL(process.env.HTTP_PROXY!);
+    const credentials = Buffer.from(`${proxy.username}:${proxy.password}`).toString('base64');
+    request({
+      host: proxy.hostname,
+      port: proxy.port,
+      method: 'CONNECT',
+      path: `${hostname}:${port || (protocol === 'https:' ? 443 : 80)}`,
+      headers: { 'proxy-authorization': `Basic ${credentials}` },
+    })
+      .once('connect', ({ statusCode }, socket) => {
+        if (statusCode !== 200) {
+          socket.destroy();
+          connected(new Error(`${hostname} is out of reach: only the public internet can be asked`));
+        } else if (protocol === 'https:') {
+          const secure = tls.connect({ socket, servername, ALPNProtocols: ['http/1.1'] });
+          secure.once('secureConnect', () => connected(null, secure)).once('error', connected);
+        } else connected(null, socket);
+      })
+      .once('error', connected)
+      .end();
+  };
+
+  const { fetch } = globalThis;
+  globalThis.fetch = (...wanted) => {
+    globalThis.fetch = fetch;
+    // To name it loads what `fetch` connects with, which few programs need.
+    void globalThis.Response;
+    const dispatchers = globalThis as unknown as Record<symbol, { constructor: new (options: object) => never }>;
+    const key = Symbol.for('undici.globalDispatcher.1');
+    dispatchers[key] = new dispatchers[key]!.constructor({ connect });
+    return fetch(...wanted);
+  };
+}

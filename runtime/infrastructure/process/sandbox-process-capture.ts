@@ -1,0 +1,76 @@
+import type { ChildProcess } from 'node:child_process';
+import type { SandboxCommandResult, SandboxRunnerRequest } from './sandbox-runner.js';
+
+export interface SandboxProcess extends Pick<SandboxRunnerRequest, 'timeoutMs' | 'maxOutputBytes' | 'signal'> {
+  start(): ChildProcess;
+  /** Ends the process with everything that it has started. Asked twice: first politely, then for good. */
+  end(child: ChildProcess, signal: 'SIGTERM' | 'SIGKILL'): void;
+}
+
+const graceMs = 1_000;
+
+/** Follows a process to its end, which comes in any case: by itself, or for one of three reasons. */
+export function captureSandboxProcess(run: SandboxProcess): Promise<SandboxCommandResult> {
+  let child: ChildProcess;
+  try {
+    child = run.start();
+  } catch (error) {
+    return Promise.resolve({ exitCode: null, output: '', spawnError: error as Error });
+  }
+  return new Promise((resolve) => {
+    const { timeoutMs, maxOutputBytes, signal } = run;
+    let output = '';
+    let bytesLeft = maxOutputBytes;
+    let terminationReason: SandboxCommandResult['terminationReason'];
+    let killing: NodeJS.Timeout | undefined;
+    let isSettled = false;
+
+    const stop = (reason: typeof terminationReason) => {
+      if (terminationReason) return;
+      terminationReason = reason;
+      run.end(child, 'SIGTERM');
+      killing = setTimeout(() => {
+        run.end(child, 'SIGKILL');
+        // Somebody who has left the process group may still hold them.
+        for (const pipe of [child.stdout, child.stderr]) pipe?.destroy();
+      }, graceMs).unref();
+    };
+    const cancel = () => stop('cancelled');
+    const timeout = setTimeout(() => stop('timed_out'), timeoutMs).unref();
+
+    for (const pipe of [child.stdout!, child.stderr!]) {
+      const decoder = new TextDecoder();
+      pipe.on('data', (chunk: Buffer) => {
+        output += decoder.decode(chunk.subarray(0, bytesLeft), { stream: true });
+        const exceeds = chunk.length > bytesLeft;
+        bytesLeft = Math.max(0, bytesLeft - chunk.length);
+        if (exceeds) stop('output_limit');
+      });
+      // Windows may report a broken pipe here alone, and one failed command must not end the runtime.
+      pipe.on('error', (error) => child.emit('error', error));
+    }
+    const settle = (end: Pick<SandboxCommandResult, 'exitCode' | 'exitSignal' | 'spawnError'>) => {
+      if (isSettled) return;
+      isSettled = true;
+      clearTimeout(timeout);
+      clearTimeout(killing);
+      signal?.removeEventListener('abort', cancel);
+      // What it has started may have outlived it.
+      if (terminationReason || end.spawnError) run.end(child, 'SIGKILL');
+      resolve({ ...end, output, ...(terminationReason && { terminationReason }) });
+    };
+    child.on('error', (spawnError) => settle({ exitCode: null, spawnError }));
+    child.on('close', (exitCode, exitSignal) => settle({ exitCode, ...(exitSignal && { exitSignal }) }));
+    signal?.addEventListener('abort', cancel, { once: true });
+    if (signal?.aborted) cancel();
+  });
+}
+
+/** For a child that leads a group of its own. */
+export function endProcessGroup(child: ChildProcess, signal: 'SIGTERM' | 'SIGKILL'): void {
+  try {
+    if (child.pid !== undefined) process.kill(-child.pid, signal);
+  } catch {
+    child.kill(signal); // the group is gone, or not there yet
+  }
+}

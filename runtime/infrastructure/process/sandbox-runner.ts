@@ -1,0 +1,53 @@
+import type { Server } from 'node:net';
+import type { SandboxBackend } from './host-runtimes.js';
+import type { RuntimeBundleManifest } from './runtime-bundle-manifest.js';
+
+export interface SandboxCommandRequest {
+  /** Absolute. It gets its arguments as they are, never through a shell. */
+  executable: string;
+  arguments: readonly string[];
+  cwd: string;
+  /** Files and folders that the command may read. It sees installed programs besides, and nothing else. */
+  readRoots: readonly string[];
+  /** What it may write, too. Callers name these places among `readRoots` as well. */
+  writeRoots: readonly string[];
+  /** Folders inside `writeRoots` that stay as they are, whether they exist or not. */
+  closedRoots?: readonly string[];
+  /** `public`: the internet, but neither this machine nor private networks. `all` needs the user's word. */
+  network: 'none' | 'public' | 'all';
+  /** Local services that a `public` command may reach all the same, as `http://127.0.0.1:<port>`. */
+  admittedOrigins?: readonly string[];
+  /** Applications of macOS that it may control. */
+  automationBundleIds: readonly string[];
+  runtimeBundles: readonly RuntimeBundleManifest[];
+  /** All of it: a command gets nothing of the runtime's own environment. Secrets belong here, never in arguments. */
+  environment: Readonly<Record<string, string>>;
+  timeoutMs: number;
+  maxOutputBytes: number;
+  signal?: AbortSignal;
+}
+
+export interface SandboxRunnerRequest extends Omit<SandboxCommandRequest, 'network' | 'admittedOrigins'> {
+  networkAccess: boolean;
+  /** The only port that the command may reach, on its own `127.0.0.1`. */
+  networkProxyPort?: number;
+  /** For a sandbox with a network of its own, where that port has to be opened first: lets the proxy answer there. */
+  serveProxy?(socket: Server): Promise<void>;
+}
+
+export interface SandboxCommandResult {
+  /** Nothing when a signal has ended the process, or when it has never started. */
+  exitCode: number | null;
+  /** Standard output and standard error as they came. */
+  output: string;
+  exitSignal?: string;
+  /** Why we have stopped it; absent when it ended by itself. */
+  terminationReason?: 'timed_out' | 'output_limit' | 'cancelled';
+  spawnError?: Error;
+}
+
+/** Refuses a request only before anything has started; after that every end is a result. */
+export interface SandboxRunner {
+  readonly backend: SandboxBackend;
+  run(request: SandboxRunnerRequest): Promise<SandboxCommandResult>;
+}

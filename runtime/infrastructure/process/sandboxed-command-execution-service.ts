@@ -1,0 +1,89 @@
+import type { BrowserNetworkProxy, NetworkProxyEndpoint } from '../network/browser-network-proxy.js';
+import { classifySandboxExecutionFailure, type SandboxExecutionFailure } from './classify-sandbox-failure.js';
+import type { SandboxBackend } from './host-runtimes.js';
+import type {
+  SandboxCommandRequest,
+  SandboxCommandResult,
+  SandboxRunner,
+  SandboxRunnerRequest,
+} from './sandbox-runner.js';
+
+export type { SandboxExecutionFailure } from './classify-sandbox-failure.js';
+export type { SandboxCommandRequest, SandboxCommandResult } from './sandbox-runner.js';
+
+export type PublicNetworkProxy = Pick<BrowserNetworkProxy, 'start' | 'serve' | 'close'>;
+export type SandboxedCommandOutcome = SandboxCommandResult & { failure?: SandboxExecutionFailure };
+
+export interface SandboxedCommandExecutionDependencies {
+  runner: SandboxRunner;
+  /** Each command with public access gets a proxy of its own, whose credentials end with the command. */
+  createPublicNetworkProxy(options: Pick<SandboxCommandRequest, 'admittedOrigins'>): PublicNetworkProxy;
+}
+
+/** Runs every command that the runtime starts on the user's machine, for the agent or for parts of its own. */
+export class SandboxedCommandExecutionService {
+  readonly backend: SandboxBackend;
+  readonly #runner: SandboxRunner;
+  readonly #createPublicNetworkProxy: SandboxedCommandExecutionDependencies['createPublicNetworkProxy'];
+
+  constructor({ runner, createPublicNetworkProxy }: SandboxedCommandExecutionDependencies) {
+    this.backend = runner.backend;
+    this.#runner = runner;
+    this.#createPublicNetworkProxy = createPublicNetworkProxy;
+  }
+
+  /** Fails only when nothing has started. A command that fails is an outcome. */
+  async run({ network, admittedOrigins, ...request }: SandboxCommandRequest): Promise<SandboxedCommandOutcome> {
+    if (network === 'all' && this.backend === 'windows-restricted-runner') {
+      throw new Error('Windows AppContainer does not support approved local or private network access');
+    }
+    if (network === 'public' && this.backend !== 'windows-restricted-runner') {
+      return this.#runThroughProxy(request, this.#createPublicNetworkProxy({ admittedOrigins }));
+    }
+    return this.#runClassified({ ...request, networkAccess: network !== 'none' });
+  }
+
+  async #runThroughProxy(
+    request: Omit<SandboxRunnerRequest, 'networkAccess'>,
+    proxy: PublicNetworkProxy,
+  ): Promise<SandboxedCommandOutcome> {
+    try {
+      const address = proxyAddress(await proxy.start());
+      return await this.#runClassified({
+        ...request,
+        environment: { ...request.environment, ...proxyEnvironment(address.href) },
+        networkAccess: true,
+        networkProxyPort: Number(address.port),
+        serveProxy: (socket) => proxy.serve(socket),
+      });
+    } finally {
+      await proxy.close();
+    }
+  }
+
+  async #runClassified(request: SandboxRunnerRequest): Promise<SandboxedCommandOutcome> {
+    const result = await this.#runner.run(request);
+    const failure = classifySandboxExecutionFailure(result);
+    return { ...result, ...(failure && { failure }) };
+  }
+}
+
+function proxyAddress({ server, username, password }: NetworkProxyEndpoint): URL {
+  const address = URL.canParse(server) ? new URL(server) : undefined;
+  if (address?.protocol !== 'http:' || address.hostname !== '127.0.0.1' || !address.port) {
+    throw new Error('Command network proxy endpoint is invalid');
+  }
+  address.username = username;
+  address.password = password;
+  return address;
+}
+
+const proxyEnvironment = (address: string) => ({
+  HTTP_PROXY: address,
+  HTTPS_PROXY: address,
+  http_proxy: address,
+  https_proxy: address,
+  NO_PROXY: '',
+  no_proxy: '',
+  NODE_USE_ENV_PROXY: '1',
+});
