@@ -127,7 +127,7 @@ export const rooms = {
     'modules/read-models': { purpose: 'the snapshots and deltas that pages get', imports: ['modules/agent-execution'] },
     'modules/project-package': {
       purpose: 'the portable package in a project folder, written and restored',
-      imports: ['modules/artifact-delivery'],
+      imports: ['modules/artifact-delivery', 'modules/vevavi-files'],
     },
     'modules/sample-project': {
       purpose: 'the sample project of a new installation',

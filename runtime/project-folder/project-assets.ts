@@ -18,6 +18,7 @@ import {
   resolveProjectEntry,
   resolveProjectPath,
 } from './project-paths.js';
+import { ReadingBudget } from './reading-budget.js';
 
 /** A file of the project folder, and the immutable version whose content it holds. */
 export interface ProjectAssetManifestEntry {
@@ -87,11 +88,15 @@ export function writeProjectAssetManifest(input: {
   return manifest;
 }
 
-/** The manifest, proven to be whole: each entry, and the content of each file. */
+/**
+ * The manifest, proven to be whole: each entry, and the content of each file. With `leaveOutChanged` it may be of another
+ * revision, and files that somebody has changed since are left out, as the next manifest would do.
+ */
 export function readProjectAssetManifest(input: {
   projectRoot: string;
   projectId: string;
   checkpointRevision: number;
+  leaveOutChanged?: boolean;
 }): ProjectAssetManifest {
   const path = resolveProjectPath(input.projectRoot, projectAssetManifestRelativePath);
   const status = statSync(path, { throwIfNoEntry: false });
@@ -105,16 +110,26 @@ export function readProjectAssetManifest(input: {
   assertManifest(manifest, input);
 
   const versionIds = new Set<string>();
-  for (const entry of manifest.versions) {
+  const budget = new ReadingBudget();
+  const soundEntries = manifest.versions.filter((entry) => {
     assertEntry(entry);
-    const replicaPath = resolveProjectEntry(input.projectRoot, entry.replica.relativeLocator);
-    const fault = findReplicaFault(replicaPath, entry, fileContentIdentity);
-    if (fault) throw new Error(fault);
     if (versionIds.has(entry.versionId)) throw new Error('Project Asset manifest contains a duplicate version');
     versionIds.add(entry.versionId);
-  }
-  if (isTransitional) writeJsonAtomic(path, manifest);
-  return manifest;
+    const replicaPath = resolveProjectEntry(input.projectRoot, entry.replica.relativeLocator);
+    if (input.leaveOutChanged) return isDelivered(replicaPath, entry, budget);
+    const fault = findReplicaFault(replicaPath, entry, fileContentIdentity);
+    if (fault) throw new Error(fault);
+    return true;
+  });
+  if (isTransitional && !input.leaveOutChanged) writeJsonAtomic(path, manifest);
+  return { ...manifest, versions: soundEntries };
+}
+
+/** Where there is too much to read, the size has to do. */
+function isDelivered(path: string, entry: ProjectAssetManifestEntry, budget: ReadingBudget): boolean {
+  const status = lstatSync(path, { throwIfNoEntry: false });
+  if (!status?.isFile() || status.size !== entry.totalBytes) return false;
+  return !budget.take(status.size) || fileContentIdentity(path).contentHash === entry.contentDigest;
 }
 
 /** Whether there is one in the present form; what it lists is not looked at. */
@@ -196,13 +211,13 @@ function modernizeEntry(entry: unknown): unknown {
 /** The entries are still to be checked. */
 function assertManifest(
   manifest: unknown,
-  expected: { projectId: string; checkpointRevision: number },
+  expected: { projectId: string; checkpointRevision: number; leaveOutChanged?: boolean },
 ): asserts manifest is ProjectAssetManifest {
   const isExpected =
     isRecord(manifest) &&
     manifest.schema === projectAssetManifestSchema &&
     manifest.projectId === expected.projectId &&
-    manifest.checkpointRevision === expected.checkpointRevision &&
+    (expected.leaveOutChanged || manifest.checkpointRevision === expected.checkpointRevision) &&
     isDateText(manifest.updatedAt) &&
     Array.isArray(manifest.versions);
   if (!isExpected) throw new Error('Project Asset manifest identity or revision is invalid');

@@ -1,18 +1,26 @@
+import { lstatSync } from 'node:fs';
 import Database from 'better-sqlite3';
 import type { SQLiteConnection } from '../infrastructure/sqlite/connection.js';
-import type { PortableProjectManifest } from './portable-manifests.js';
+import {
+  type PortableProjectManifest,
+  type PortableVevaviManifest,
+  readPortableVevaviManifest,
+} from './portable-manifests.js';
 import {
   findUnexpectedProjectCheckpointForeignKeyViolation,
   readCheckpointStamp,
 } from './project-checkpoint-integrity.js';
 import { projectStateDatabaseRelativePath, projectStateSchemas } from './project-package.js';
 import { resolveProjectPath } from './project-paths.js';
-import { verifyProjectState } from './verify-project-state.js';
+import { verifyProjectState, withoutOrphans } from './verify-project-state.js';
 
 /** By column name. */
 export type CheckpointRow = Record<string, string | number | null>;
 
 export interface PortableProjectState {
+  vevavies: CheckpointRow[];
+  /** Groups too, which the manifests of canvases leave out. */
+  nodes: CheckpointRow[];
   sessions: CheckpointRow[];
   messages: CheckpointRow[];
   transcripts: CheckpointRow[];
@@ -23,28 +31,92 @@ export interface PortableProjectState {
 
 export type ProjectManifestWithPackage = Extract<PortableProjectManifest, { schema: 'ambrel.project.v2' }>;
 
+export interface ProjectStateReading {
+  /** The manifests of the canvases, when the caller has read them. */
+  vevavies?: readonly Pick<PortableVevaviManifest, 'nodes'>[];
+  /**
+   * For a folder that was copied while the application worked in it, or after it was killed: its files may be of several
+   * moments. A checkpoint of another revision is taken, and what belongs to missing canvases and cards is left out.
+   */
+  mayBeOfSeveralMoments?: boolean;
+}
+
 /** The conversations of a project folder, proven to be whole and to belong to the manifest. One bad row refuses them all. */
 export function readPortableProjectState(
   projectRoot: string,
   manifest: ProjectManifestWithPackage,
+  { vevavies, mayBeOfSeveralMoments = false }: ProjectStateReading = {},
 ): PortableProjectState {
-  const database = openForeignDatabase(resolveProjectPath(projectRoot, projectStateDatabaseRelativePath));
+  const path = resolveProjectPath(projectRoot, projectStateDatabaseRelativePath);
+  const database = mayBeOfSeveralMoments ? openBestCheckpoint(path, manifest) : openForeignDatabase(path);
   try {
-    assertCheckpointOf(manifest, database);
-    return verifyProjectState(readState(database), projectRoot, manifest);
+    assertCheckpointOf(manifest, database, mayBeOfSeveralMoments);
+    const manifests =
+      vevavies ?? manifest.canvases.map(({ directory }) => readPortableVevaviManifest(projectRoot, directory));
+    const owners = {
+      projectId: manifest.id,
+      vevaviIds: new Set<unknown>(manifest.canvases.map(({ id }) => id)),
+      nodeIds: new Set<unknown>(manifests.flatMap(({ nodes }) => nodes.map(({ id }) => id))),
+    };
+    const state = readState(database);
+    return verifyProjectState(mayBeOfSeveralMoments ? withoutOrphans(state, owners) : state, projectRoot, owners);
   } finally {
     database.close();
   }
 }
 
-/** The file may come from anybody, so nothing that its schema names is run. */
-function openForeignDatabase(path: string): SQLiteConnection {
-  const database = new Database(path, { readonly: true });
-  database.pragma('trusted_schema = OFF');
-  return database;
+/** While a package is written, its last checkpoint stands beside the new one. */
+function openBestCheckpoint(path: string, { package: { checkpointRevision } }: ProjectManifestWithPackage) {
+  const previousPath = `${path}.previous`;
+  const isPreviousBetter = revisionOf(path) !== checkpointRevision && revisionOf(previousPath) === checkpointRevision;
+  return openForeignDatabase(isPreviousBetter ? previousPath : path);
 }
 
-function assertCheckpointOf(manifest: ProjectManifestWithPackage, database: SQLiteConnection): void {
+function revisionOf(path: string): number | undefined {
+  try {
+    const database = openForeignDatabase(path);
+    try {
+      return Number(readCheckpointStamp(database)?.checkpoint_revision);
+    } finally {
+      database.close();
+    }
+  } catch {
+    return undefined;
+  }
+}
+
+const maximumCheckpointBytes = 2 * 1024 ** 3;
+
+/** The file may come from anybody, so nothing that its schema names is run. */
+function openForeignDatabase(path: string): SQLiteConnection {
+  const status = lstatSync(path, { throwIfNoEntry: false });
+  // SQLite would wait for somebody who writes to a pipe, and it would read what stands beside the file, too.
+  const isPlain = ['-journal', '-wal', '-shm'].every((ending) => !lstatSync(path + ending, { throwIfNoEntry: false }));
+  if (status && !(isPlain && status.isFile() && status.size <= maximumCheckpointBytes)) {
+    throw new Error('Project checkpoint SQLite is not an importable regular file');
+  }
+  const database = new Database(path, { readonly: true });
+  try {
+    database.pragma('trusted_schema = OFF');
+    database.pragma('ignore_check_constraints = ON');
+    if (database.prepare(foreignCode).get()) throw new Error('Project checkpoint SQLite has an unknown form');
+    return database;
+  } catch (error) {
+    database.close();
+    throw error;
+  }
+}
+
+/** What would be worked out while the file is checked or read. Our checkpoints are plain tables. */
+const foreignCode = `
+  SELECT 1 FROM sqlite_schema AS entry WHERE sql IS NOT NULL AND (
+    type <> 'table' OR rootpage = 0 OR EXISTS (SELECT 1 FROM pragma_table_xinfo(entry.name) WHERE hidden <> 0))`;
+
+function assertCheckpointOf(
+  manifest: ProjectManifestWithPackage,
+  database: SQLiteConnection,
+  mayHaveOtherRevision: boolean,
+): void {
   if (database.pragma('integrity_check', { simple: true }) !== 'ok') {
     throw new Error('Project checkpoint SQLite is corrupted');
   }
@@ -54,7 +126,7 @@ function assertCheckpointOf(manifest: ProjectManifestWithPackage, database: SQLi
     stamp?.schema === projectStateSchemas[version] &&
     Number(stamp.package_version) === version &&
     stamp.project_id === manifest.id &&
-    Number(stamp.checkpoint_revision) === checkpointRevision;
+    (mayHaveOtherRevision || Number(stamp.checkpoint_revision) === checkpointRevision);
   if (!isExpected) throw new Error('Project checkpoint identity or revision does not match the manifest');
   if (findUnexpectedProjectCheckpointForeignKeyViolation(database)) {
     throw new Error('Project checkpoint SQLite foreign-key validation failed');
@@ -63,6 +135,8 @@ function assertCheckpointOf(manifest: ProjectManifestWithPackage, database: SQLi
 
 function readState(database: SQLiteConnection): PortableProjectState {
   return {
+    vevavies: readTable(database, 'canvases'),
+    nodes: readTable(database, 'vevavi_nodes'),
     sessions: readTable(database, 'sessions'),
     messages: readTable(database, 'messages'),
     transcripts: readTable(database, 'session_transcripts'),
@@ -73,6 +147,8 @@ function readState(database: SQLiteConnection): PortableProjectState {
 }
 
 type CheckpointTable =
+  | 'canvases'
+  | 'vevavi_nodes'
   | 'sessions'
   | 'messages'
   | 'session_transcripts'

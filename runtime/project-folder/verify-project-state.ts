@@ -1,14 +1,21 @@
-import { lstatSync } from 'node:fs';
-import { identifyFile } from './identify-file.js';
+import { lstatSync, openSync } from 'node:fs';
+import { hashOpenFile, identifyFile, withOpenFile } from './identify-file.js';
 import { isText } from './outside-values.js';
-import { readPortableVevaviManifest } from './portable-manifests.js';
 import { projectSessionTranscriptRelativeLocator } from './project-package.js';
 import { resolveProjectEntry } from './project-paths.js';
-import type { CheckpointRow, PortableProjectState, ProjectManifestWithPackage } from './project-state-reader.js';
+import type { CheckpointRow, PortableProjectState } from './project-state-reader.js';
+import { ReadingBudget } from './reading-budget.js';
 import type { SessionStorageIdentity } from './storage-identities.js';
 
 type Ids = ReadonlySet<unknown>;
 type Sessions = ReadonlyMap<unknown, SessionStorageIdentity>;
+
+/** What the manifests of the project list. */
+export interface ProjectOwners {
+  projectId: string;
+  vevaviIds: Ids;
+  nodeIds: Ids;
+}
 
 /**
  * Proves that every record belongs to a canvas or node that the project really has, and that the transcripts are those
@@ -17,14 +24,10 @@ type Sessions = ReadonlyMap<unknown, SessionStorageIdentity>;
 export function verifyProjectState(
   state: PortableProjectState,
   projectRoot: string,
-  manifest: ProjectManifestWithPackage,
+  owners: ProjectOwners,
 ): PortableProjectState {
-  const nodeIds: Ids = new Set(
-    manifest.canvases.flatMap(({ directory }) =>
-      readPortableVevaviManifest(projectRoot, directory).nodes.map((node) => node.id),
-    ),
-  );
-  const sessions = verifySessions(state.sessions, manifest, nodeIds);
+  const { nodeIds } = owners;
+  const sessions = verifySessions(state.sessions, owners);
   for (const message of state.messages) {
     if (!isText(message.id) || !sessions.has(message.session_id)) {
       throw new Error('Project checkpoint contains an invalid Message owner');
@@ -36,11 +39,37 @@ export function verifyProjectState(
   return { ...state, transcripts, runs };
 }
 
-function verifySessions(rows: CheckpointRow[], manifest: ProjectManifestWithPackage, nodeIds: Ids): Sessions {
-  const vevaviIds: Ids = new Set(manifest.canvases.map((vevavi) => vevavi.id));
+/** Without the records of canvases and nodes that the manifests do not list, as they were made or deleted meanwhile. */
+export function withoutOrphans(
+  state: PortableProjectState,
+  { vevaviIds, nodeIds }: ProjectOwners,
+): PortableProjectState {
+  const isOrphan = ({ vevavi_id, bound_node_id }: CheckpointRow) =>
+    !vevaviIds.has(vevavi_id) || (bound_node_id !== null && !nodeIds.has(bound_node_id));
+  const lostSessionIds = new Set<unknown>(state.sessions.filter(isOrphan).map(({ id }) => id));
+  const isKept = ({ session_id }: CheckpointRow) => !lostSessionIds.has(session_id);
+  const isKeptVersion = (row: CheckpointRow) => isKept(row) && nodeIds.has(row.vevavi_node_id);
+  const artifactVersions = state.artifactVersions.filter(isKeptVersion);
+  const lostItemIds = new Set<unknown>(
+    state.artifactVersions.filter((row) => !isKeptVersion(row)).map(({ item_id }) => item_id),
+  );
+  return {
+    ...state,
+    sessions: state.sessions.filter((row) => !isOrphan(row)),
+    messages: state.messages.filter(isKept),
+    transcripts: state.transcripts.filter(isKept),
+    runs: state.runs.filter(isKept),
+    artifactVersions,
+    artifactLineage: state.artifactLineage.filter(
+      ({ child_item_id, parent_item_id }) => !lostItemIds.has(child_item_id) && !lostItemIds.has(parent_item_id),
+    ),
+  };
+}
+
+function verifySessions(rows: CheckpointRow[], { projectId, vevaviIds, nodeIds }: ProjectOwners): Sessions {
   const sessions = new Map<unknown, SessionStorageIdentity>();
   for (const row of rows) {
-    const session = row.project_id === manifest.id ? readSession(row) : undefined;
+    const session = row.project_id === projectId ? readSession(row) : undefined;
     const isOwned =
       session &&
       vevaviIds.has(session.vevaviId) &&
@@ -64,6 +93,7 @@ function readSession(row: CheckpointRow): SessionStorageIdentity | undefined {
 /** Every session has exactly one transcript, at the one place that its identity gives. */
 function verifyTranscripts(rows: CheckpointRow[], sessions: Sessions, projectRoot: string): CheckpointRow[] {
   const seen = new Set<unknown>();
+  const budget = new ReadingBudget();
   const transcripts = rows.map((row) => {
     const session = sessions.get(row.session_id);
     if (!session || seen.has(row.session_id)) {
@@ -74,27 +104,39 @@ function verifyTranscripts(rows: CheckpointRow[], sessions: Sessions, projectRoo
     if (row.storage_scope !== 'project' || row.relative_locator !== locator) {
       throw new Error('Project checkpoint transcript locator is invalid');
     }
-    return verifyTranscriptFile(row, resolveProjectEntry(projectRoot, locator));
+    return verifyTranscriptFile(row, resolveProjectEntry(projectRoot, locator), budget);
   });
   if (seen.size !== sessions.size) throw new Error('Project checkpoint is missing Session transcript metadata');
   return transcripts;
 }
 
 const maximumTranscriptBytes = 256 * 1024 ** 2;
+const cutShort = 'Project transcript read was incomplete';
 
-function verifyTranscriptFile(row: CheckpointRow, path: string): CheckpointRow {
+function verifyTranscriptFile(row: CheckpointRow, path: string, budget: ReadingBudget): CheckpointRow {
   const wasRecorded = isText(row.content_hash);
   // A conversation without a recorded run may have no file yet.
   const status = lstatSync(path, { throwIfNoEntry: wasRecorded });
   if (!status) return row;
   const notRegular = 'Project transcript is not an importable regular file';
   if (!status.isFile() || status.size > maximumTranscriptBytes) throw new Error(notRegular);
-  const cutShort = 'Project transcript read was incomplete';
+  if (!budget.take(status.size)) throw new Error('Project transcripts are too large to be imported');
   const { contentHash, byteSize } = identifyFile(path, { notRegular, cutShort }, { followLinks: false });
-  if (wasRecorded && (contentHash !== row.content_hash || byteSize !== Number(row.byte_size))) {
+  const isRecorded = contentHash === row.content_hash && byteSize === Number(row.byte_size);
+  if (wasRecorded && !isRecorded && !hasGrown(row, path, byteSize)) {
     throw new Error('Project checkpoint transcript file does not match its metadata');
   }
   return { ...row, content_hash: contentHash, byte_size: byteSize };
+}
+
+/** An agent at work writes on, and its transcript is recorded when its run ends. */
+function hasGrown({ content_hash, byte_size }: CheckpointRow, path: string, byteSize: number): boolean {
+  const recordedSize = Number(byte_size);
+  if (!(recordedSize >= 0 && recordedSize < byteSize)) return false;
+  return withOpenFile(
+    openSync(path, 'r'),
+    (descriptor) => hashOpenFile(descriptor, recordedSize, cutShort) === content_hash,
+  );
 }
 
 function verifyRuns(rows: CheckpointRow[], sessions: Sessions, nodeIds: Ids): CheckpointRow[] {

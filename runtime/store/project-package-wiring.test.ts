@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { appendFileSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { appendFileSync, cpSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import fc from 'fast-check';
 import { expect, it } from 'vitest';
@@ -7,7 +7,14 @@ import { resolvePiSessionTranscript } from '../modules/conversation/session-stor
 import { readPortableProjectManifest } from '../project-folder/portable-manifests.js';
 import { readProjectAssetManifest } from '../project-folder/project-assets.js';
 import { readPortableProjectState } from '../project-folder/project-state-reader.js';
+import { describeWithoutIds, openInstallation } from '../testing/portable-project-fixture.js';
 import { openWiredServices } from './wired-services-fixture.js';
+
+function copyOf(projectRoot: string, folder: string): string {
+  const copy = join(folder, randomUUID());
+  cpSync(projectRoot, copy, { recursive: true });
+  return copy;
+}
 
 /** As another installation does that gets the folder. */
 function readPackage(projectRoot: string) {
@@ -76,7 +83,8 @@ const changes = {
 const kinds = Object.keys(changes) as (keyof typeof changes)[];
 const steps = fc.array(fc.tuple(fc.constantFrom(...kinds), fc.nat(20)), { maxLength: 12, size: 'max' });
 
-it('writes packages that another installation can read, whatever was done before', () => {
+it('writes packages that another installation can read and open, whatever was done before', () => {
+  const away = openInstallation();
   fc.assert(
     fc.property(steps, (steps) => {
       const project = openProject();
@@ -90,6 +98,13 @@ it('writes packages that another installation can read, whatever was done before
         const nodeId = nodes[number % (nodes.length + 1)]?.id;
         changes[kind](project, { vevaviId, sessionId, nodeId, number });
       }
+      // As it is found while the application runs, or after it was killed.
+      const early = away.open(copyOf(projectRoot, away.folder));
+      expect(early.projectId).toBe(projectId);
+      away.services.projectDeletion.delete(projectId);
+
+      // An opened project always has a canvas to work on.
+      services.workspaceCreation.createVevavi('Last', projectId);
       services.projectPackageSchedule.flush(projectId);
       const { manifest, state } = readPackage(projectRoot);
       const idsOf = (table: string) => project.database.prepare(`SELECT id FROM ${table} ORDER BY id`).pluck().all();
@@ -101,6 +116,8 @@ it('writes packages that another installation can read, whatever was done before
       for (const { parentPath, name } of files) {
         expect(readFileSync(join(parentPath, name), 'latin1')).not.toContain(project.folder);
       }
+      const { projectId: openedId } = away.open(copyOf(projectRoot, away.folder));
+      expect(describeWithoutIds(away, openedId).content).toEqual(describeWithoutIds(project, projectId).content);
     }),
     { numRuns: 15 },
   );

@@ -1,6 +1,8 @@
 import { dirname } from 'node:path';
+import { PortableProjectRestoreService } from '../modules/project-package/portable-project-restore-service.js';
 import { ProjectPackageProjectionService } from '../modules/project-package/project-package-projection-service.js';
 import { ProjectPackageSchedule } from '../modules/project-package/project-package-schedule.js';
+import { SQLitePortableProjectRestoreRepository } from '../modules/project-package/sqlite-portable-project-restore-repository.js';
 import { SQLiteProjectPackageProjectionRepository } from '../modules/project-package/sqlite-project-package-projection-repository.js';
 import { SQLiteWorkspaceProjectionReconciliationRepository } from '../modules/project-package/sqlite-workspace-projection-reconciliation-repository.js';
 import { WorkspaceProjectionReconciliationService } from '../modules/project-package/workspace-projection-reconciliation-service.js';
@@ -26,7 +28,7 @@ export interface ProjectPackageServices {
 }
 
 export function wireProjectPackages(
-  { database, now, options }: StoreContext,
+  { database, now, createId, options }: StoreContext,
   built: StoreFoundation &
     AssetFoundationServices &
     ConversationServices &
@@ -49,22 +51,44 @@ export function wireProjectPackages(
     agentDataRoot: options.agentDataRoot ?? dirname(database.name),
     now,
   });
+  const projectPackages = new ProjectPackageSchedule({
+    projections,
+    onFailure: ({ projectId, error }) => {
+      // After the end of the store, the next start writes them.
+      if (!database.open) return;
+      console.error(`The package of project ${projectId} is behind; its next change or start tries again`, error);
+    },
+  });
   return {
     projectPackageProjections: projections,
-    projectPackageSchedule: new ProjectPackageSchedule({
-      projections,
-      onFailure: ({ projectId, error }) => {
-        // After the end of the store, the next start writes them.
-        if (!database.open) return;
-        console.error(`The package of project ${projectId} is behind; its next change or start tries again`, error);
-      },
-    }),
+    projectPackageSchedule: projectPackages,
     workspaceProjectionReconciliation: new WorkspaceProjectionReconciliationService({
       repository: new SQLiteWorkspaceProjectionReconciliationRepository(database),
       vevaviFolders,
       projections,
     }),
-    portableProjectRestore: standIn<PortableProjects>('PortableProjectRestoreService'),
+    portableProjectRestore: new PortableProjectRestoreService({
+      repository: new SQLitePortableProjectRestoreRepository(database),
+      filesystemCheckpoint: built.filesystemCheckpoint,
+      assetFabric: built.assetFabric,
+      assetIngest: built.artifactAssetIngest,
+      versions: built.artifactVersionRecording,
+      projectFiles: built.projectArtifactDeliveryService,
+      nodeRevisions: built.nodeRevisionRepository,
+      creation: built.workspaceCreation,
+      sessions: built.sessionCreation,
+      activation: built.sessionActivation,
+      vevaviFolders: { persist: (vevaviId) => void vevaviFolders.persistVevaviManifest(vevaviId) },
+      projectPackages,
+      conversationCopy: built.conversationCopy,
+      workspaceCopy: built.workspaceCopy,
+      now,
+      createId,
+      onFailure: (projectId, error) => {
+        projections.recordFailure(projectId, error);
+        console.error(`The folder of project ${projectId} is behind; its next change or start tries again`, error);
+      },
+    }),
     // There is no sample project yet, so the steps of the start that look after it have nothing to do.
     sampleWorkspaceBootstrap: standIn<SampleWorkspaceBootstrapService>('SampleWorkspaceBootstrapService', {
       run: () => {},

@@ -26,7 +26,7 @@ import { WorkspaceVevaviDeletionService } from '../modules/workspace/workspace-v
 import { WorkspaceVevaviPathOperationService } from '../modules/workspace/workspace-vevavi-path-operation-service.js';
 import type { AssetFoundationServices } from './asset-foundation-wiring.js';
 import type { ConversationServices } from './conversation-wiring.js';
-import { notBuiltYet, type StoreContext } from './store-context.js';
+import type { StoreContext } from './store-context.js';
 import type { StoreFoundation } from './store-services.js';
 
 export interface WorkspaceServices {
@@ -112,9 +112,6 @@ function neighbours({ services }: StoreContext): {
     },
     measurements: { clearVevavi: (vevaviId) => services.vevaviGeometryMeasurements.clearVevavi(vevaviId) },
     projectPackages: { flush: (projectId) => services.projectPackageSchedule.flush(projectId) },
-    portableProjects: {
-      restore: (input) =>
-        services.portableProjectRestore?.restore(input) ?? notBuiltYet('Restoring a project from its folder'),
-    },
+    portableProjects: { restore: (input) => services.portableProjectRestore.restore(input) },
   };
 }

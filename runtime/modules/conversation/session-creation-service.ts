@@ -25,7 +25,8 @@ export interface SessionCreationDependencies {
   now: () => string;
 }
 
-const initialGoal = 'Import assets into the Vevavi, or tell the Agent what you want to accomplish';
+/** Of a conversation that nobody has given one. */
+export const initialGoal = 'Import assets into the Vevavi, or tell the Agent what you want to accomplish';
 
 /** Makes a conversation with all that belongs to it: transcript record, libraries, copied messages, its own canvas. */
 export class SessionCreationService {

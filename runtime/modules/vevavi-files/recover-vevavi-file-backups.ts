@@ -2,8 +2,6 @@ import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from
 import { dirname, join } from 'node:path';
 import { fileContentIdentity } from '../../project-folder/atomic-files.js';
 import { managedRevisionPath, nodeTrashTargetPath, resolveVevaviPath } from '../../project-folder/project-paths.js';
-import type { NodeRevisionRepository } from '../vevavi/ports/node-revision-repository.js';
-import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
 import {
   type FileWriteNote,
@@ -11,12 +9,15 @@ import {
   type RevisionCopyNote,
   readFileWriteNotes,
 } from './file-write-notes.js';
-import type { VevaviCardFile, VevaviWorkspacePersistenceRepository } from './vevavi-file-hosts.js';
+import type { VevaviCardFile } from './vevavi-file-hosts.js';
 
-interface RecoveryDeps {
-  repository: Pick<VevaviWorkspacePersistenceRepository, 'listCardFiles'>;
-  documents: Pick<VevaviDocumentRepository, 'findDocumentNode'>;
-  nodeRevisions: Pick<NodeRevisionRepository, 'find'>;
+type RecoveredCard = Pick<VevaviCardFile, 'filePath' | 'contentHash'>;
+
+/** What is known of the cards, from the database or, for a folder that is not open yet, from its manifest. */
+export interface VevaviFileRecoveryDependencies {
+  repository: { listCardFiles(vevaviId: string): RecoveredCard[] };
+  documents: { findDocumentNode(vevaviId: string, nodeId: string): { currentRevisionId?: string } | undefined };
+  nodeRevisions: { find(nodeId: string, revisionId: string): object | undefined };
 }
 
 const transientName = /\.(tmp|rollback)-[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/;
@@ -31,7 +32,7 @@ export function isTransientVevaviFile(fileName: string): boolean {
  * rows again. Nobody may have written there since the start of this one. Only our own files are deleted: whatever else
  * has to give way is kept in the trash of the project.
  */
-export function recoverVevaviFileBackups(deps: RecoveryDeps, workspace: VevaviWorkspace): void {
+export function recoverVevaviFileBackups(deps: VevaviFileRecoveryDependencies, workspace: VevaviWorkspace): void {
   const { vevaviRoot, vevaviId } = workspace;
   for (const notes of findFileWriteNotes(workspace)) {
     // The newest first, since one change may have written a file twice.
@@ -53,7 +54,7 @@ export function recoverVevaviFileBackups(deps: RecoveryDeps, workspace: VevaviWo
 }
 
 function isCommitted(
-  { documents, nodeRevisions }: RecoveryDeps,
+  { documents, nodeRevisions }: VevaviFileRecoveryDependencies,
   vevaviId: string,
   { nodeId, revisionId, isNewRevision }: FileWriteNote,
 ): boolean {
@@ -64,7 +65,7 @@ function isCommitted(
 
 /** With what the process may have written of it under another name. */
 function removeUnusedCopy(
-  { nodeRevisions }: RecoveryDeps,
+  { nodeRevisions }: VevaviFileRecoveryDependencies,
   { projectRoot }: VevaviWorkspace,
   { nodeId, revisionId }: RevisionCopyNote,
 ): void {
@@ -93,7 +94,7 @@ function returnBackup(
   workspace: VevaviWorkspace,
   backup: string,
   original: string,
-  card: VevaviCardFile | undefined,
+  card: RecoveredCard | undefined,
 ): void {
   const isWanted =
     card &&

@@ -1,0 +1,154 @@
+import { accessSync, constants } from 'node:fs';
+import type { ConversationCopy } from '../../../shared/copy/persisted-conversation-copy.js';
+import type { WorkspaceCopy } from '../../../shared/copy/persisted-workspace-copy.js';
+import type { FilesystemCheckpoint } from '../../kernel/filesystem-checkpoint.js';
+import { canonicalProjectRoot } from '../../project-folder/project-paths.js';
+import type { SessionActivationService } from '../conversation/session-activation-service.js';
+import type { SessionActivationResult } from '../conversation/session-records.js';
+import { catalogName } from '../workspace/catalog-names.js';
+import type { WorkspaceCreationService } from '../workspace/workspace-creation-service.js';
+import type {
+  PortableProjectRestoreInput,
+  PortableProjects,
+  ProjectPackages,
+  VevaviFolders,
+} from '../workspace/workspace-neighbours.js';
+import { createIdentityRewriter, createPortableIdentities, type PortableIdentities } from './portable-identities.js';
+import { type PortableProject, readPortableProject } from './portable-project.js';
+import type { PortableRestore, PortableRestoreServices } from './portable-project-restore.js';
+import { type RelocatedTranscripts, relocatePortableTranscripts } from './relocate-portable-transcripts.js';
+import { restorePortableArtifacts } from './restore-portable-artifacts.js';
+import { RestoredCards } from './restore-portable-cards.js';
+import {
+  connectPortableSessions,
+  restorePortableMessages,
+  restorePortableRuns,
+  restorePortableTranscripts,
+} from './restore-portable-conversations.js';
+import { type RestoredVevavi, restorePortableVevavi } from './restore-portable-vevavi.js';
+import { settleInterruptedChanges } from './settle-interrupted-changes.js';
+
+export interface PortableProjectRestoreDependencies extends PortableRestoreServices {
+  filesystemCheckpoint: FilesystemCheckpoint;
+  creation: Pick<WorkspaceCreationService, 'insertProjectFolder' | 'createVevaviRecords'>;
+  activation: SessionActivationService;
+  vevaviFolders: Pick<VevaviFolders, 'persist'>;
+  projectPackages: ProjectPackages;
+  conversationCopy: ConversationCopy;
+  workspaceCopy: WorkspaceCopy;
+  now: () => string;
+  /** Hears of a folder that could not be written after its project had been restored. */
+  onFailure: (projectId: string, error: unknown) => void;
+}
+
+/** Makes a project again out of what its folder says of it: all of it, or nothing. */
+export class PortableProjectRestoreService implements PortableProjects {
+  readonly #deps: PortableProjectRestoreDependencies;
+
+  constructor(deps: PortableProjectRestoreDependencies) {
+    this.#deps = deps;
+  }
+
+  restore(input: PortableProjectRestoreInput): SessionActivationResult {
+    const { repository, filesystemCheckpoint, createId } = this.#deps;
+    const { existingProjectId } = input.options ?? {};
+    if (existingProjectId !== undefined && existingProjectId !== input.manifest.id) {
+      throw new Error('Project Package identity does not match the bound Project');
+    }
+    const projectRoot = canonicalProjectRoot(input.folderInput.path);
+    accessSync(projectRoot, constants.W_OK);
+    const project = readPortableProject(projectRoot, input.manifest);
+    const isCopy = existingProjectId === undefined && repository.listTakenIds('project', [project.id]).size > 0;
+    const listTakenIds: typeof repository.listTakenIds = (kind, ids) => repository.listTakenIds(kind, ids);
+    const ids = createPortableIdentities({ project, isCopy, listTakenIds, createId });
+    settleInterruptedChanges(project);
+
+    const transcripts = relocatePortableTranscripts(project, ids);
+    const projectId = isCopy ? createId() : project.id;
+    let restored: { selected: RestoredVevavi; vevavies: RestoredVevavi[] };
+    try {
+      restored = filesystemCheckpoint.run(() => this.#restoreRows(input, { project, ids, projectId, transcripts }));
+    } catch (error) {
+      transcripts.discard();
+      throw error;
+    }
+    transcripts.keep();
+    this.#writeFolder(projectId, restored.vevavies);
+    const { vevaviId, sessionId } = restored.selected;
+    return { projectId, vevaviId, sessionId };
+  }
+
+  #restoreRows(
+    { name, folderInput, manifest, options = {} }: PortableProjectRestoreInput,
+    read: {
+      project: PortableProject;
+      ids: PortableIdentities;
+      projectId: string;
+      transcripts: RelocatedTranscripts;
+    },
+  ) {
+    const { repository, creation, activation, now } = this.#deps;
+    const { project, ids, projectId, transcripts } = read;
+    const timestamp = now();
+    if (options.existingProjectId === undefined) {
+      const title =
+        catalogName(name) || catalogName(manifest.name) || this.#deps.workspaceCopy('workspace.untitledProject');
+      repository.insert('projects', { id: projectId, name: title, created_at: timestamp, updated_at: timestamp });
+      creation.insertProjectFolder(projectId, folderInput);
+    }
+    const folderId = repository.findProjectFolderId(projectId);
+    if (folderId === undefined) throw new Error('Project working-directory binding failed');
+
+    const restore: PortableRestore = {
+      services: this.#deps,
+      project,
+      ids,
+      rewriteIds: createIdentityRewriter(ids),
+      projectId,
+      folderId,
+      timestamp,
+      text: this.#texts(),
+    };
+    const cards = new RestoredCards(restore);
+    const vevavies = project.vevavies.map((vevavi) => restorePortableVevavi(restore, vevavi, cards));
+    // A project without a canvas to open would look like a failure.
+    const selected = vevavies.find(({ isArchived }) => !isArchived) ?? this.#addVevavi(projectId, vevavies);
+    connectPortableSessions(restore);
+    restorePortableRuns(restore);
+    const items = restorePortableArtifacts(restore, selected.sessionId);
+    const sessionIds = new Map(project.vevavies.map(({ id }, index) => [id, vevavies[index]!.sessionId]));
+    cards.complete(items, sessionIds);
+    restorePortableTranscripts(restore, transcripts.locators);
+    restorePortableMessages(restore);
+    if (options.activate !== false) activation.activateSession(selected.sessionId);
+    return { selected, vevavies };
+  }
+
+  #addVevavi(projectId: string, vevavies: RestoredVevavi[]): RestoredVevavi {
+    const options = { activate: false };
+    const vevavi = { ...this.#deps.creation.createVevaviRecords(undefined, projectId, options), isArchived: false };
+    vevavies.push(vevavi);
+    return vevavi;
+  }
+
+  #texts(): PortableRestore['text'] {
+    const { conversationCopy, workspaceCopy } = this.#deps;
+    return {
+      restoredConversation: conversationCopy('portable.restoredConversation'),
+      importedAgentRun: conversationCopy('portable.importedAgentRun'),
+      interruptedAgentRun: conversationCopy('portable.interruptedAgentRun'),
+      untitledVevavi: workspaceCopy('workspace.untitledVevavi'),
+    };
+  }
+
+  /** The project is there by now, whatever becomes of this: the next change or start writes what is missing. */
+  #writeFolder(projectId: string, vevavies: readonly RestoredVevavi[]): void {
+    const { vevaviFolders, projectPackages, onFailure } = this.#deps;
+    try {
+      for (const { vevaviId } of vevavies) vevaviFolders.persist(vevaviId);
+      projectPackages.flush(projectId);
+    } catch (error) {
+      onFailure(projectId, error);
+    }
+  }
+}

@@ -1,0 +1,83 @@
+import type { AssetFabricGateway } from '../asset-fabric/asset-fabric.js';
+import type { ArtifactAssetIngestService } from '../assets/artifact-asset-ingest-service.js';
+import type { ArtifactVersionRecordingService } from '../assets/artifact-version-recording-service.js';
+import type { SessionCreationService } from '../conversation/session-creation-service.js';
+import type { NodeRevisionRepository } from '../vevavi/ports/node-revision-repository.js';
+import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
+import type { PortableIdentities } from './portable-identities.js';
+import type { PortableProject } from './portable-project.js';
+
+export type PortableIdentityKind =
+  'project' | 'vevavi' | 'node' | 'revision' | 'session' | 'message' | 'run' | 'artifact';
+
+export type RestoredTable =
+  | 'projects'
+  | 'canvases'
+  | 'sessions'
+  | 'session_transcripts'
+  | 'messages'
+  | 'vevavi_views'
+  | 'vevavi_nodes'
+  | 'node_revisions'
+  | 'vevavi_edges'
+  | 'agent_runs'
+  | 'artifact_versions'
+  | 'artifact_lineage'
+  | 'project_artifact_deliveries';
+
+/** A new row, by column name. Columns that are left out take their defaults. */
+export type RestoredRow = Readonly<Record<string, string | number | null>>;
+
+/** Every call joins the caller's transaction. */
+export interface PortableProjectRestoreRepository {
+  /**
+   * Which of the ids something in the workspace has, or had: what was done in a conversation outlives it, and events of a
+   * canvas are counted on.
+   */
+  listTakenIds(kind: PortableIdentityKind, ids: readonly string[]): ReadonlySet<string>;
+  insert(table: RestoredTable, row: RestoredRow): void;
+  /** Conversations are inserted before those that they came from. */
+  connectSession(sessionId: string, sources: { forkedFrom: string | null; openedFrom: string | null }): void;
+  /** What a card shows, once its artifacts are there. */
+  updateCard(nodeId: string, change: { kind: string; dataJson: string; fileMtimeMs?: number }): void;
+  /** The revision that a file holds, once the file is listed as an artifact. */
+  completeRevision(
+    revisionId: string,
+    content: { contentHash: string | null; byteSize: number | null; artifactItemId: string },
+  ): void;
+  findProjectFolderId(projectId: string): string | undefined;
+}
+
+/** The services through which restored content becomes known to the rest of the workspace. */
+export interface PortableRestoreServices {
+  repository: PortableProjectRestoreRepository;
+  assetFabric: Pick<
+    AssetFabricGateway,
+    'ensureSessionProject' | 'ensurePersonalCatalog' | 'ingestAsset' | 'recordAvailableFileReplica'
+  >;
+  assetIngest: Pick<ArtifactAssetIngestService, 'ingestArtifactVersion'>;
+  versions: Pick<ArtifactVersionRecordingService, 'record'>;
+  projectFiles: Pick<VevaviHost, 'createProjectFileArtifactCandidate'>;
+  nodeRevisions: Pick<NodeRevisionRepository, 'record'>;
+  sessions: Pick<SessionCreationService, 'createRecords'>;
+  createId: () => string;
+}
+
+/** One restore, as its steps see it. */
+export interface PortableRestore {
+  services: PortableRestoreServices;
+  project: PortableProject;
+  ids: PortableIdentities;
+  /** Puts the new ids into a stored value. */
+  rewriteIds: <Value>(value: Value) => Value;
+  projectId: string;
+  folderId: string;
+  /** Stands where the package has no time. */
+  timestamp: string;
+  text: {
+    restoredConversation: string;
+    importedAgentRun: string;
+    interruptedAgentRun: string;
+    untitledVevavi: string;
+  };
+}

@@ -1,0 +1,93 @@
+import { existsSync } from 'node:fs';
+import {
+  discoverPortableVevaviManifests,
+  type PortableProjectManifest,
+  type PortableProjectVevavi,
+  type PortableVevaviManifest,
+  readPortableVevaviManifest,
+  vevaviManifestFileName,
+} from '../../project-folder/portable-manifests.js';
+import { type ProjectAssetManifestEntry, readProjectAssetManifest } from '../../project-folder/project-assets.js';
+import { resolveProjectPath } from '../../project-folder/project-paths.js';
+import { type PortableProjectState, readPortableProjectState } from '../../project-folder/project-state-reader.js';
+
+export interface PortableVevavi extends PortableProjectVevavi {
+  manifest: PortableVevaviManifest;
+}
+
+/** All that a project folder says of its project. */
+export interface PortableProject {
+  projectRoot: string;
+  id: string;
+  vevavies: readonly PortableVevavi[];
+  /** Empty for a package of the first version, which holds canvases alone. */
+  state: PortableProjectState;
+  /** Delivered files that still hold what was delivered. */
+  assets: readonly ProjectAssetManifestEntry[];
+}
+
+/** Proves what it reads, and writes nothing. The folder may come from anybody. */
+export function readPortableProject(projectRoot: string, manifest: PortableProjectManifest): PortableProject {
+  const { id: projectId } = manifest;
+  assertDistinct(manifest.canvases);
+  if (manifest.schema === 'ambrel.project.v1') {
+    const vevavies = manifest.canvases.map((vevavi) => readVevavi(projectRoot, vevavi));
+    return { projectRoot, id: projectId, vevavies, state: emptyState, assets: [] };
+  }
+  const vevavies = readPresentVevavies(projectRoot, manifest);
+  const state = readPortableProjectState(
+    projectRoot,
+    { ...manifest, canvases: vevavies },
+    { vevavies: vevavies.map((vevavi) => vevavi.manifest), mayBeOfSeveralMoments: true },
+  );
+  const { checkpointRevision } = manifest.package;
+  const assets = readProjectAssetManifest({ projectRoot, projectId, checkpointRevision, leaveOutChanged: true });
+  return { projectRoot, id: projectId, vevavies, state, assets: assets.versions };
+}
+
+const emptyState: PortableProjectState = {
+  vevavies: [],
+  nodes: [],
+  sessions: [],
+  messages: [],
+  transcripts: [],
+  runs: [],
+  artifactVersions: [],
+  artifactLineage: [],
+};
+
+/** Before any of them is read: one large manifest could be listed many times. */
+function assertDistinct(vevavies: readonly PortableProjectVevavi[]): void {
+  const ids = new Set(vevavies.map(({ id }) => id));
+  const directories = new Set(vevavies.map(({ directory }) => directory.toLowerCase()));
+  if (ids.size < vevavies.length || directories.size < vevavies.length) {
+    throw new Error('Project manifest contains a duplicated Vevavi');
+  }
+}
+
+function readVevavi(projectRoot: string, vevavi: PortableProjectVevavi): PortableVevavi {
+  return { ...vevavi, manifest: readPortableVevaviManifest(projectRoot, vevavi.directory) };
+}
+
+/**
+ * The list is written after the folders. So where the folder was copied meanwhile, a canvas may be gone, renamed or new.
+ */
+function readPresentVevavies(projectRoot: string, { id, canvases }: PortableProjectManifest): PortableVevavi[] {
+  const isPresent = ({ directory }: PortableProjectVevavi) =>
+    existsSync(resolveProjectPath(projectRoot, `${directory}/${vevaviManifestFileName}`));
+  const present = canvases.filter(isPresent).map((vevavi) => readVevavi(projectRoot, vevavi));
+  const directories = present.map(({ directory }) => directory);
+  const found = discoverPortableVevaviManifests(projectRoot, id, directories);
+  const isClaimedOnce = (vevaviId: string) =>
+    [...present, ...found.map(({ manifest }) => manifest)].filter((vevavi) => vevavi.id === vevaviId).length === 1;
+  const others = found
+    .filter(({ manifest }) => isClaimedOnce(manifest.id))
+    .map(({ directory, manifest }) => {
+      const listed = canvases.find((vevavi) => vevavi.id === manifest.id);
+      return { ...listed, id: manifest.id, title: manifest.title, directory, manifest };
+    });
+  if (canvases.length > 0 && present.length + others.length === 0) {
+    throw new Error('The Project folder contains none of its Vevavies');
+  }
+  return [...present, ...others];
+}

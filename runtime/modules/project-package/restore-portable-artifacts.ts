@@ -1,0 +1,177 @@
+import { lstatSync, readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import type { ArtifactItem, AssetRef } from '../../../shared/contracts/assets.js';
+import { parseArtifactItemSnapshot } from '../../project-folder/asset-file-guards.js';
+import { isText } from '../../project-folder/outside-values.js';
+import { createPortableJson } from '../../project-folder/portable-json.js';
+import type { ProjectAssetManifestEntry } from '../../project-folder/project-assets.js';
+import { isDateText } from '../../project-folder/project-package.js';
+import { managedRevisionPath, resolveProjectPath } from '../../project-folder/project-paths.js';
+import type { CheckpointRow } from '../../project-folder/project-state-reader.js';
+import { fittingTitle } from '../asset-fabric/asset-names.js';
+import { artifactItemSnapshot } from '../assets/artifact-item-snapshot.js';
+import type { PortableRestore } from './portable-project-restore.js';
+import { positiveIntegerOr1, rewriteJson, textOrNull } from './restore-portable-conversations.js';
+
+/** By the ids that the package has for them. */
+export type RestoredItems = ReadonlyMap<unknown, ArtifactItem>;
+
+interface DeliveredAsset extends ProjectAssetManifestEntry {
+  assetRef: AssetRef;
+  path: string;
+}
+
+/** The files stay where they lie, and the library learns of them. */
+function importDeliveredAssets(restore: PortableRestore, sessionId: string): Map<unknown, DeliveredAsset> {
+  const { services, project, projectId, folderId, timestamp } = restore;
+  const { assetFabric, repository } = services;
+  return new Map(
+    project.assets.map((asset) => {
+      const { versionId, replica, contentDigest, totalBytes } = asset;
+      const path = resolveProjectPath(project.projectRoot, replica.relativeLocator);
+      const assetRef = assetFabric.ingestAsset(sessionId, {
+        ingestKey: `project-package:${versionId}`,
+        name: fittingTitle(asset.name),
+        kind: asset.mediaKind,
+        shape: 'file',
+        contentDigest,
+        totalBytes,
+        integrityStatus: asset.integrityStatus === 'verified' ? 'verified' : 'unverified',
+        replica: { runtimeLocator: path },
+        metadata: {
+          portableSourceAssetId: asset.assetId,
+          portableSourceVersionId: versionId,
+          portableManifestDigest: asset.manifestDigest,
+        },
+      });
+      repository.insert('project_artifact_deliveries', {
+        version_id: assetRef.versionId,
+        project_id: projectId,
+        folder_id: folderId,
+        role: replica.role,
+        relative_path: replica.relativeLocator,
+        content_hash: contentDigest,
+        total_bytes: totalBytes,
+        status: 'completed',
+        created_at: timestamp,
+        updated_at: timestamp,
+      });
+      const connectorId = `project.workspace:${folderId}`;
+      assetFabric.recordAvailableFileReplica(sessionId, assetRef.versionId, { connectorId, runtimeLocator: path });
+      return [versionId, { ...asset, assetRef, path }];
+    }),
+  );
+}
+
+/** Every version that something was made in, with its file where the folder still has that. */
+export function restorePortableArtifacts(restore: PortableRestore, sessionId: string): RestoredItems {
+  const { services, project, ids, timestamp } = restore;
+  const { artifactVersions, artifactLineage } = project.state;
+  const assets = importDeliveredAssets(restore, sessionId);
+  const keptFiles = createKeptFileFinder(restore);
+  const portableJson = createPortableJson();
+  const items = new Map<unknown, ArtifactItem>();
+  for (const row of artifactVersions) {
+    const source = isText(row.item_json) ? parseArtifactItemSnapshot(portableJson(row.item_json)) : undefined;
+    if (!source) throw new Error('Project checkpoint Artifact Version is missing an item snapshot');
+    const version = positiveIntegerOr1(row.version_number);
+    const familyId = ids.family.get(row.family_id);
+    if (familyId === undefined) throw new Error('Project checkpoint Artifact Version mapping is missing');
+    const provider = isText(row.provider) ? row.provider : 'project.package';
+    const owner = { sessionId: ids.session.get(row.session_id)!, familyId, version, metadata: { provider } };
+    const parentItemIds = listOf(source.parentItemIds).flatMap((id) => ids.artifact.get(id) ?? []);
+    const item: ArtifactItem = {
+      ...restore.rewriteIds(source),
+      id: ids.artifact.get(row.item_id)!,
+      versionFamilyId: familyId,
+      parentItemIds,
+      parentItemCount: parentItemIds.length,
+      assetRef: undefined,
+    };
+    const restored = withFile(restore, item, owner, assets.get(source.assetRef?.versionId), keptFiles(row, source));
+    services.repository.insert('artifact_versions', {
+      item_id: item.id,
+      session_id: owner.sessionId,
+      family_id: familyId,
+      version_number: version,
+      vevavi_node_id: ids.node.get(row.vevavi_node_id)!,
+      agent_run_id: ids.run.get(row.agent_run_id) ?? null,
+      provider,
+      parameters_json: rewriteJson(restore, row.parameters_json),
+      cost_json: rewriteJson(restore, row.cost_json),
+      external_execution_id: textOrNull(row.external_execution_id),
+      content_hash: isText(restored.contentHash) ? restored.contentHash : null,
+      source_node_ids_json: JSON.stringify(
+        listOf(isText(row.source_node_ids_json) ? JSON.parse(row.source_node_ids_json) : [])
+          .flatMap((id) => ids.node.get(id) ?? [])
+          .sort(),
+      ),
+      item_json: JSON.stringify(artifactItemSnapshot(restored)),
+      created_at: isDateText(row.created_at) ? row.created_at : timestamp,
+    });
+    items.set(row.item_id, restored);
+  }
+  for (const { child_item_id, parent_item_id, relation } of artifactLineage) {
+    services.repository.insert('artifact_lineage', {
+      child_item_id: ids.artifact.get(child_item_id)!,
+      parent_item_id: ids.artifact.get(parent_item_id)!,
+      relation: isText(relation) ? relation : 'derived_from',
+    });
+  }
+  return items;
+}
+
+function listOf(value: unknown): readonly unknown[] {
+  return Array.isArray(value) ? value : [];
+}
+
+type ArtifactOwner = Omit<Parameters<PortableRestore['services']['assetIngest']['ingestArtifactVersion']>[0], 'item'>;
+
+function withFile(
+  { services }: PortableRestore,
+  item: ArtifactItem,
+  owner: ArtifactOwner,
+  delivered: DeliveredAsset | undefined,
+  keptFile: string | undefined,
+): ArtifactItem {
+  if (delivered) {
+    const { assetRef, path, totalBytes, contentDigest } = delivered;
+    return { ...item, assetRef, localPath: path, size: totalBytes, contentHash: contentDigest };
+  }
+  if (keptFile === undefined) return item;
+  const present = { ...item, localPath: keptFile };
+  return { ...present, assetRef: services.assetIngest.ingestArtifactVersion({ ...owner, item: present }) };
+}
+
+/**
+ * Finds the copy that the revision of a card keeps of an artifact. Whoever uses it compares its content, so here its size
+ * will do.
+ */
+function createKeptFileFinder({ project }: PortableRestore) {
+  const { projectRoot, vevavies } = project;
+  const revisions = new Map<unknown, { nodeId: string; revisionId: string }>();
+  for (const { id: nodeId, revisions: all = [] } of vevavies.flatMap(({ manifest }) => manifest.nodes)) {
+    for (const { id, artifactItemId } of all) {
+      if (isText(id) && isText(artifactItemId)) revisions.set(artifactItemId, { nodeId, revisionId: id });
+    }
+  }
+  return ({ item_id }: CheckpointRow, { size }: ArtifactItem): string | undefined => {
+    const revision = revisions.get(item_id);
+    if (!revision) return undefined;
+    // A card may have got another name since.
+    const folder = join(managedRevisionPath({ projectRoot, ...revision, fileName: 'any' }), '..');
+    return listFiles(folder).find((path) => {
+      const status = lstatSync(path);
+      return status.isFile() && (size === undefined || status.size === size);
+    });
+  };
+}
+
+function listFiles(folder: string): string[] {
+  try {
+    return readdirSync(folder).map((name) => join(folder, name));
+  } catch {
+    // Older builds kept no copies.
+    return [];
+  }
+}

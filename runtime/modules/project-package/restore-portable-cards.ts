@@ -1,0 +1,245 @@
+import { lstatSync, readFileSync, type Stats } from 'node:fs';
+import { basename, join } from 'node:path';
+import type { ArtifactItem } from '../../../shared/contracts/assets.js';
+import type { VevaviNodeData } from '../../../shared/contracts/vevavi.js';
+import { isRecord } from '../../../shared/values/is-record.js';
+import { vevaviFileKind } from '../../project-folder/asset-file-guards.js';
+import { isText } from '../../project-folder/outside-values.js';
+import { createPortableJson } from '../../project-folder/portable-json.js';
+import type { PortableVevaviNode } from '../../project-folder/portable-manifests.js';
+import type { CheckpointRow } from '../../project-folder/project-state-reader.js';
+import { ReadingBudget } from '../../project-folder/reading-budget.js';
+import { positionWithinVevavi } from '../vevavi/domain/vevavi-position.js';
+import { isNodeText } from '../vevavi-files/vevavi-found-files.js';
+import type { PortableVevavi } from './portable-project.js';
+import type { PortableRestore } from './portable-project-restore.js';
+import type { RestoredItems } from './restore-portable-artifacts.js';
+import { insertPortableRevisions } from './restore-portable-revisions.js';
+
+interface RestoredCard {
+  node: PortableVevaviNode;
+  vevavi: PortableVevavi;
+  kind: string;
+  data: VevaviNodeData;
+  /** What the card showed in the other workspace, by the ids of the package. */
+  itemIds: readonly unknown[];
+  /** The file of a card that is not in the trash. */
+  file?: CardFile;
+  /** The checkpoint knows nothing of what the card shows, so its file is listed as a new artifact. */
+  isUnknown: boolean;
+}
+
+interface CardFile {
+  path: string;
+  status: Stats;
+  projectRelativePath: string;
+}
+
+/** Above this a file counts as unchanged when it is as long as it was: to read it would hold up everything. */
+const quicklyReadBytes = 16 * 1024 ** 2;
+
+/**
+ * The cards of all canvases. Place, title and revisions are those of the manifests, which are written after every change;
+ * the rest comes from the checkpoint, if that has it. What other programs have done to the files since is left to the
+ * next reading of the canvas, which takes it over as a change of the user.
+ */
+export class RestoredCards {
+  readonly #restore: PortableRestore;
+  readonly #stored: ReadonlyMap<unknown, CheckpointRow>;
+  readonly #portableJson = createPortableJson();
+  readonly #cards: RestoredCard[] = [];
+  readonly #budget = new ReadingBudget();
+
+  constructor(restore: PortableRestore) {
+    this.#restore = restore;
+    this.#stored = new Map(restore.project.state.nodes.map((row) => [row.id, row]));
+  }
+
+  insert(vevavi: PortableVevavi): void {
+    const groupIds = this.#insertGroups(vevavi);
+    for (const node of vevavi.manifest.nodes) this.#insertCard(vevavi, node, groupIds);
+  }
+
+  /** With their revisions, and what they show. */
+  complete(items: RestoredItems, sessionIds: ReadonlyMap<string, string>): void {
+    for (const card of this.#cards) {
+      insertPortableRevisions(this.#restore, card.node, items);
+      const shown = card.itemIds.flatMap((id) => items.get(id) ?? []);
+      if (shown.length > 0) this.#show(card, shown, items);
+      else if (card.isUnknown && card.file) this.#listFile(card, card.file, sessionIds.get(card.vevavi.id)!);
+    }
+  }
+
+  #insertGroups({ id }: PortableVevavi): ReadonlySet<unknown> {
+    const { services, ids, rewriteIds } = this.#restore;
+    const groups = this.#restore.project.state.nodes.filter(
+      ({ kind, vevavi_id }) => kind === 'group' && vevavi_id === id,
+    );
+    for (const row of groups) {
+      const { x, y } = positionWithinVevavi({ x: numberOr(row.x, 0), y: numberOr(row.y, 0) });
+      services.repository.insert('vevavi_nodes', {
+        id: ids.node.get(row.id)!,
+        vevavi_id: ids.vevavi.get(id)!,
+        kind: 'group',
+        x,
+        y,
+        width: sizeOrNull(row.width),
+        height: sizeOrNull(row.height),
+        trashed_at: isText(row.trashed_at) ? row.trashed_at : null,
+        data_json: JSON.stringify(rewriteIds(this.#readData(row) ?? { title: '' })),
+      });
+    }
+    return new Set(groups.map((row) => row.id));
+  }
+
+  #insertCard(vevavi: PortableVevavi, node: PortableVevaviNode, groupIds: ReadonlySet<unknown>): void {
+    const { services, project, ids, rewriteIds } = this.#restore;
+    const stored = this.#stored.get(node.id);
+    const storedData = stored && this.#readData(stored);
+    const content = contentOf(project.projectRoot, vevavi, node);
+    const isSameRevision = stored?.current_revision_id === (node.currentRevisionId ?? null);
+    const { items, ...data } = storedData ?? newCardData(node, content);
+    const text = storedData && !isSameRevision && content ? readText(content) : undefined;
+    const kind = cardKinds.includes(stored?.kind) ? (stored!.kind as string) : kindOfFile(node.path);
+    const rewritten = rewriteIds({ ...data, title: node.title, ...(text !== undefined && { description: text }) });
+    const { x, y } = positionWithinVevavi(node.frame);
+    const isAutomaticSize = stored && stored.width === null && stored.height === null;
+    services.repository.insert('vevavi_nodes', {
+      id: ids.node.get(node.id)!,
+      vevavi_id: ids.vevavi.get(vevavi.id)!,
+      group_id: groupIds.has(stored?.group_id) ? ids.node.get(stored!.group_id)! : null,
+      kind,
+      x,
+      y,
+      width: isAutomaticSize ? null : sizeOrNull(node.frame.width),
+      height: isAutomaticSize ? null : sizeOrNull(node.frame.height),
+      file_path: node.path ?? null,
+      file_mtime_ms: node.path === undefined ? null : fileTime(node, content, stored),
+      current_revision_id: ids.revision.get(node.currentRevisionId) ?? null,
+      trashed_at: node.trashedAt ?? null,
+      trash_path: node.trashPath ?? null,
+      data_json: JSON.stringify(rewritten),
+    });
+    this.#cards.push({
+      node,
+      vevavi,
+      kind,
+      data: rewritten,
+      itemIds: isSameRevision && Array.isArray(items) ? items.map((item) => item?.id) : currentItemIds(node),
+      ...(content && !node.trashedAt && { file: content }),
+      isUnknown: !stored || (!isSameRevision && kindOfFile(node.path) === 'artifact'),
+    });
+  }
+
+  #readData({ data_json }: CheckpointRow): VevaviNodeData | undefined {
+    const data: unknown = isText(data_json) ? JSON.parse(this.#portableJson(data_json)) : undefined;
+    return isRecord(data) ? { ...data, title: isText(data.title) ? data.title : '' } : undefined;
+  }
+
+  #show({ node, kind, data, file, isUnknown }: RestoredCard, items: ArtifactItem[], all: RestoredItems): void {
+    const { services, ids, folderId } = this.#restore;
+    const [currentId] = currentItemIds(node);
+    const current = all.get(currentId);
+    // The card shows its own file, where the user finds it.
+    const withFile = (item: ArtifactItem): ArtifactItem =>
+      file && item === current
+        ? {
+            ...item,
+            localPath: file.path,
+            projectFile: { cwdId: folderId, projectRelativePath: file.projectRelativePath },
+          }
+        : item;
+    services.repository.updateCard(ids.node.get(node.id)!, {
+      kind: isUnknown ? (items[0]!.kind === 'file' ? 'instruction' : 'artifact') : kind,
+      dataJson: JSON.stringify({ ...data, items: items.map(withFile) }),
+    });
+  }
+
+  #listFile({ node, vevavi, kind, data }: RestoredCard, file: CardFile, sessionId: string): void {
+    const { services, ids, folderId } = this.#restore;
+    if (!this.#budget.take(file.status.size)) return;
+    const nodeId = ids.node.get(node.id)!;
+    const candidate = services.projectFiles.createProjectFileArtifactCandidate(sessionId, {
+      cwdId: folderId,
+      projectRelativePath: file.projectRelativePath,
+      kind: vevaviFileKind(file.path),
+      name: basename(file.path),
+    });
+    const item = services.versions.record({
+      sessionId,
+      vevaviNodeId: nodeId,
+      item: candidate,
+      metadata: { provider: 'workspace.restore' },
+    });
+    const { contentHash = null, size: byteSize = null } = item;
+    services.repository.updateCard(nodeId, {
+      kind,
+      dataJson: JSON.stringify({ ...data, items: [item] }),
+      fileMtimeMs: file.status.mtimeMs,
+    });
+    const current = node.revisions?.find(({ id }) => id === node.currentRevisionId);
+    const isUnchanged = current && (!isText(current.contentHash) || current.contentHash === contentHash);
+    if (isUnchanged) {
+      const revisionId = ids.revision.get(node.currentRevisionId)!;
+      services.repository.completeRevision(revisionId, { contentHash, byteSize, artifactItemId: item.id });
+      return;
+    }
+    services.nodeRevisions.record(ids.vevavi.get(vevavi.id)!, nodeId, {
+      origin: current ? 'external' : 'import',
+      availability: 'workspace',
+      contentHash: item.contentHash,
+      byteSize: item.size,
+      locator: node.path,
+      artifactItemId: item.id,
+      recipe: { restoredFromManifest: true },
+    });
+  }
+}
+
+const cardKinds: readonly unknown[] = ['source', 'instruction', 'collection', 'artifact'];
+
+function kindOfFile(path: string | undefined): string {
+  return path === undefined || vevaviFileKind(path) === 'file' ? 'instruction' : 'artifact';
+}
+
+function newCardData(node: PortableVevaviNode, content: CardFile | undefined): VevaviNodeData {
+  const text = content && readText(content);
+  return node.path === undefined
+    ? { eyebrow: 'EMPTY NODE', title: node.title, ...(text !== undefined && { description: text }), draft: {} }
+    : { eyebrow: 'NODE FILE', title: node.title, description: text ?? 'Workspace file', badge: 'RESTORED' };
+}
+
+/** The regular file that the card has on the canvas or in the trash. */
+function contentOf(projectRoot: string, { directory }: PortableVevavi, node: PortableVevaviNode): CardFile | undefined {
+  const { path, trashedAt, trashPath } = node;
+  const projectRelativePath = trashedAt && trashPath ? trashPath : path && `${directory}/${path}`;
+  if (!projectRelativePath) return undefined;
+  // The reader of the manifest has resolved both.
+  const absolutePath = join(projectRoot, projectRelativePath);
+  const status = lstatSync(absolutePath, { throwIfNoEntry: false });
+  return status?.isFile() ? { path: absolutePath, status, projectRelativePath } : undefined;
+}
+
+function readText({ path, status }: CardFile): string | undefined {
+  return isNodeText(path, status.size) ? readFileSync(path, 'utf8') : undefined;
+}
+
+/** 0 has the next reading of the canvas look at the content. */
+function fileTime(node: PortableVevaviNode, content: CardFile | undefined, stored: CheckpointRow | undefined): number {
+  const revision = node.revisions?.find(({ id }) => id === node.currentRevisionId);
+  const { mtimeMs, size } = content?.status ?? { mtimeMs: 0, size: 0 };
+  const isUnchanged = mtimeMs === stored?.file_mtime_ms || size > quicklyReadBytes;
+  return isUnchanged && size === revision?.byteSize ? mtimeMs : 0;
+}
+
+function currentItemIds({ revisions = [], currentRevisionId }: PortableVevaviNode): unknown[] {
+  return revisions.filter(({ id }) => id === currentRevisionId).map(({ artifactItemId }) => artifactItemId);
+}
+
+function numberOr(value: unknown, fallback: number): number {
+  return typeof value === 'number' && Number.isFinite(value) ? value : fallback;
+}
+
+function sizeOrNull(value: unknown): number | null {
+  return typeof value === 'number' && value > 0 ? Math.min(value, 10_000) : null;
+}

@@ -1,0 +1,74 @@
+import { isDateText } from '../../project-folder/project-package.js';
+import { catalogName } from '../workspace/catalog-names.js';
+import type { PortableVevavi } from './portable-project.js';
+import type { PortableRestore } from './portable-project-restore.js';
+import type { RestoredCards } from './restore-portable-cards.js';
+import { restorePortableSession } from './restore-portable-conversations.js';
+
+export interface RestoredVevavi {
+  vevaviId: string;
+  /** The conversation of the canvas that it opens with. */
+  sessionId: string;
+  isArchived: boolean;
+}
+
+/** The canvas with its conversations, cards and relations. What its cards show follows with the artifacts. */
+export function restorePortableVevavi(
+  restore: PortableRestore,
+  vevavi: PortableVevavi,
+  cards: RestoredCards,
+): RestoredVevavi {
+  const { services, project, ids, projectId, timestamp, text } = restore;
+  const { repository } = services;
+  const { manifest, archivedAt, directory } = vevavi;
+  const vevaviId = ids.vevavi.get(vevavi.id)!;
+  repository.insert('canvases', {
+    id: vevaviId,
+    project_id: projectId,
+    title: catalogName(manifest.title) || text.untitledVevavi,
+    archived_at: isDateText(archivedAt) ? archivedAt : null,
+    directory_path: directory,
+    created_at: timestamp,
+    updated_at: isDateText(manifest.updatedAt) ? manifest.updatedAt : timestamp,
+  });
+  const sessions = project.state.sessions.filter((row) => row.vevavi_id === vevavi.id);
+  const ownSessionIds = sessions
+    .filter(({ scope }) => scope === 'vevavi')
+    .map((row) => restorePortableSession(restore, row));
+  const sessionId =
+    ownSessionIds[0] ?? services.sessions.createRecords({ projectId, vevaviId, options: { activate: false } });
+  cards.insert(vevavi);
+  // After the cards that they are about.
+  for (const row of sessions) if (row.scope === 'node') restorePortableSession(restore, row);
+  insertRelations(restore, vevavi, vevaviId);
+  insertView(restore, vevavi, vevaviId);
+  return { vevaviId, sessionId, isArchived: isDateText(archivedAt) };
+}
+
+function insertRelations({ services, ids }: PortableRestore, { manifest }: PortableVevavi, vevaviId: string): void {
+  const known = new Set<string>();
+  for (const { source, target } of manifest.edges) {
+    const relation = JSON.stringify([source, target]);
+    if (source === target || known.has(relation)) continue;
+    known.add(relation);
+    services.repository.insert('vevavi_edges', {
+      id: services.createId(),
+      vevavi_id: vevaviId,
+      source: ids.node.get(source)!,
+      target: ids.node.get(target)!,
+    });
+  }
+}
+
+function insertView({ services }: PortableRestore, { manifest }: PortableVevavi, vevaviId: string): void {
+  const { background, viewport } = manifest.view ?? {};
+  const { x, y, zoom } = viewport ?? {};
+  const isWhole = [x, y, zoom].every(Number.isFinite) && zoom! > 0;
+  services.repository.insert('vevavi_views', {
+    vevavi_id: vevaviId,
+    background: background === 'lines' || background === 'plain' ? background : 'dots',
+    viewport_x: isWhole ? x! : null,
+    viewport_y: isWhole ? y! : null,
+    viewport_zoom: isWhole ? zoom! : null,
+  });
+}

@@ -1,0 +1,300 @@
+import { execFileSync } from 'node:child_process';
+import {
+  appendFileSync,
+  cpSync,
+  existsSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
+import { join } from 'node:path';
+import Database from 'better-sqlite3';
+import { describe, expect, it } from 'vitest';
+import { describeWithoutIds, type Installation, openInstallation } from '../testing/portable-project-fixture.js';
+
+/** A project with something of everything. */
+function createFullProject(app: Installation) {
+  const { services } = app;
+  const { projectId, vevaviId, sessionId } = services.workspaceCreation.createManagedProject('Film');
+  const plan = app.addText(vevaviId, 'Plan', 'Rain, then light.');
+  const sky = app.importFile(sessionId, 'sky.png', 'blue');
+  const gone = app.addText(vevaviId, 'Gone', 'Not needed.');
+  services.vevaviNodeTrash.remove(vevaviId, [gone]);
+  services.vevaviRelations.connect(vevaviId, [{ source: plan, target: sky }]);
+  services.vevaviGrouping.createGroup(vevaviId, { title: 'Group', nodeIds: [plan, sky] });
+  services.vevaviNodeCreations.addDraft({ sessionOrVevaviId: vevaviId, initial: { prompt: 'A lantern' } });
+  services.vevaviViewPersistence.persistViewport(vevaviId, { x: 1, y: 2, zoom: 0.5 });
+  services.conversationTimeline.addMessage({ sessionId, role: 'user', kind: 'message', content: 'Draw it' });
+  const runId = services.agentRunCreation.create({ sessionId, title: 'Draw', kernel: 'pi', vevaviNodeId: sky });
+  app.write(sessionId, 'known');
+  app.endRun(sessionId, runId);
+  const about = services.sessionCreation.create({ vevaviId, options: { boundNodeId: sky } });
+  app.write(about, 'about the sky');
+  const second = services.workspaceCreation.createVevavi('Archive', projectId);
+  services.workspaceCatalogLifecycle.archiveVevavi(second.vevaviId);
+  services.vevaviWorkspacePersistence.flush();
+  services.projectPackageSchedule.flush(projectId);
+  return { projectId, vevaviId, sessionId, plan, sky, projectRoot: app.rootOf(projectId) };
+}
+
+describe('a project folder', () => {
+  it('opens elsewhere as the same project', () => {
+    const [home, away] = [openInstallation(), openInstallation()];
+    const { projectId, projectRoot, sessionId } = createFullProject(home);
+    const copy = join(away.folder, 'Film');
+    cpSync(projectRoot, copy, { recursive: true });
+    const opened = away.open(copy);
+    expect(opened.projectId).toBe(projectId);
+    expect(away.describe(projectId)).toEqual(home.describe(projectId));
+    expect(readFileSync(away.readTranscript(sessionId), 'utf8')).toContain('known');
+  });
+
+  it('opens again after its project was deleted', () => {
+    const app = openInstallation();
+    const { projectId, projectRoot } = createFullProject(app);
+    const before = describeWithoutIds(app, projectId);
+    app.services.projectDeletion.delete(projectId);
+    expect(app.open(projectRoot).projectId).toBe(projectId);
+    expect(describeWithoutIds(app, projectId).content).toEqual(before.content);
+    expect(app.services.conversationSessionQueries.snapshot().sessions).toHaveLength(2);
+  });
+
+  it('gets ids of its own when its project is listed already, and leaves that alone', () => {
+    const app = openInstallation();
+    const { projectId, projectRoot } = createFullProject(app);
+    const before = app.describe(projectId);
+    const copy = join(app.folder, 'Film copy');
+    cpSync(projectRoot, copy, { recursive: true });
+    const second = app.open(copy);
+    const [own, other] = [describeWithoutIds(app, projectId), describeWithoutIds(app, second.projectId)];
+    expect(other.content).toEqual(own.content);
+    expect(own.ids.filter((id) => other.ids.includes(id))).toEqual([]);
+    expect(app.describe(projectId)).toEqual(before);
+    expect(readFileSync(app.readTranscript(second.sessionId), 'utf8')).toContain('known');
+  });
+});
+
+/** A copy of such a project on another machine, still closed. */
+function receiveProject() {
+  const [home, away] = [openInstallation(), openInstallation()];
+  const project = createFullProject(home);
+  const folder = join(away.folder, 'Film');
+  cpSync(project.projectRoot, folder, { recursive: true, preserveTimestamps: true });
+  return { ...project, home, away, folder, path: (...names: string[]) => join(folder, ...names) };
+}
+
+type Received = ReturnType<typeof receiveProject>;
+
+const canvas = 'Vevavies/Untitled Vevavi';
+
+interface StoredManifest {
+  nodes: { path: string }[];
+  canvases: object[];
+}
+
+function changeJson(path: string, change: (value: StoredManifest) => void): void {
+  const value = JSON.parse(readFileSync(path, 'utf8')) as StoredManifest;
+  change(value);
+  writeFileSync(path, JSON.stringify(value));
+}
+
+describe('what happened to the folder meanwhile', () => {
+  it('counts as an edit of the user where other programs have changed the files of cards', () => {
+    const { away, path, folder, vevaviId, plan, sky } = receiveProject();
+    // As long as before, so that the size tells nothing.
+    const text = readFileSync(path(canvas, 'Plan.md'), 'utf8').replace('Rain', 'Snow');
+    writeFileSync(path(canvas, 'Plan.md'), text);
+    writeFileSync(path(canvas, 'sky.png'), 'a red one');
+    writeFileSync(path(canvas, 'new.md'), 'Found');
+    away.open(folder);
+    const { nodes, vevaviHistory } = away.services.vevaviStateReads.getVevavi(vevaviId);
+    const node = (id: string) => nodes.find((card) => card.id === id)!;
+    expect(node(plan).data.description).toContain('Snow, then light.');
+    expect(node(plan).file!.revisions.map(({ origin }) => origin)).toEqual(['external', 'user']);
+    expect(node(sky).data.items).toMatchObject([{ size: 9, version: 2 }]);
+    expect(nodes.map(({ data }) => data.title)).toContain('new.md');
+    expect(vevaviHistory.undoAvailable).toBe(true);
+  });
+
+  it('is settled first where the application was killed while it worked', () => {
+    const { away, home, path, folder, projectId, vevaviId, plan } = receiveProject();
+    // A card was on its way into the trash.
+    renameSync(path(canvas, 'Plan.md'), path('moved.md'));
+    const move = { source: `${canvas}/Plan.md`, target: 'moved.md' };
+    writeFileSync(path('.ambrel/file-moves-1.json'), JSON.stringify({ vevaviId, toRevision: 99, moves: [move] }));
+    // Another was being written.
+    const [revisionId] = readdirSync(path('.ambrel/revisions', plan));
+    writeFileSync(path(canvas, 'Half.md'), 'half');
+    const contentHash = '0e0ea1a5cb0a1a0e8f7d9c8e9fd3a1d5';
+    const note = { nodeId: plan, revisionId: `${revisionId}-next`, isNewRevision: true, path: 'Half.md', contentHash };
+    writeFileSync(path(canvas, '.ambrel-writes-1'), `${JSON.stringify(note)}\n{"node`);
+    rmSync(path(canvas, 'Half.md'));
+    // The new package was half written, and an agent had gone on.
+    cpSync(path('.ambrel/project-state.sqlite'), path('.ambrel/project-state.sqlite.previous'));
+    const next = new Database(path('.ambrel/project-state.sqlite'));
+    next.exec('UPDATE project_package_metadata SET checkpoint_revision = 99; DELETE FROM messages');
+    next.close();
+    const transcripts = readdirSync(path('.ambrel/sessions'), { recursive: true, encoding: 'utf8' });
+    const transcript = transcripts.find((name) => name.endsWith('transcript.jsonl'))!;
+    appendFileSync(path('.ambrel/sessions', transcript), '{"text":"more"}\n');
+
+    away.open(folder);
+    expect(away.describe(projectId)).toEqual(home.describe(projectId));
+    expect(existsSync(path('moved.md'))).toBe(false);
+    expect(readdirSync(path(canvas)).filter((name) => name.startsWith('.ambrel-writes'))).toEqual([]);
+  });
+});
+
+describe('all or nothing', () => {
+  const filesIn = (folder: string) =>
+    readdirSync(folder, { recursive: true, encoding: 'utf8' })
+      .filter((name) => statSync(join(folder, name)).isFile())
+      .map((name) => [name, readFileSync(join(folder, name), 'latin1')])
+      .sort();
+
+  it.each([
+    ...['canvases', 'sessions', 'vevavi_nodes', 'node_revisions', 'agent_runs'],
+    ...['artifact_versions', 'session_transcripts', 'messages', 'metadata'],
+  ])('leaves everything as it was when %s cannot be written, and works at the next try', (table) => {
+    const app = openInstallation();
+    const { projectRoot } = createFullProject(app);
+    const copy = join(app.folder, 'Film copy');
+    cpSync(projectRoot, copy, { recursive: true });
+    const state = () => [app.database.serialize().length, filesIn(copy), app.rows('projects'), app.rows('metadata')];
+    const before = state();
+    const event = table === 'metadata' ? 'UPDATE' : 'INSERT';
+    app.database.exec(
+      `CREATE TEMP TRIGGER full BEFORE ${event} ON ${table} BEGIN SELECT RAISE(ABORT, 'The disk is full'); END`,
+    );
+    expect(() => app.open(copy)).toThrow('The disk is full');
+    app.database.exec('DROP TRIGGER full');
+    expect(state().slice(1)).toEqual(before.slice(1));
+    expect(app.open(copy)).toMatchObject({ projectId: expect.any(String) });
+    expect(app.rows('projects')).toHaveLength(2);
+  });
+});
+
+describe('a hostile folder', () => {
+  const pipeAt = (path: string) => {
+    rmSync(path, { recursive: true, force: true });
+    execFileSync('mkfifo', [path]);
+  };
+  const changeState = ({ path }: Received, sql: string) => {
+    const database = new Database(path('.ambrel/project-state.sqlite'));
+    database.pragma('foreign_keys = OFF');
+    database.exec(sql);
+    database.close();
+  };
+
+  it.each<[string, string, (project: Received) => void]>([
+    ['a pipe as its manifest', 'manifest file is invalid', ({ path }) => pipeAt(path('.ambrel/project.json'))],
+    [
+      'a pipe as its checkpoint',
+      'not an importable regular file',
+      ({ path }) => pipeAt(path('.ambrel/project-state.sqlite')),
+    ],
+    [
+      'a pipe beside its checkpoint',
+      'not an importable regular file',
+      ({ path }) => pipeAt(path('.ambrel/project-state.sqlite-journal')),
+    ],
+    [
+      'a pipe as its list of assets',
+      'manifest file is invalid',
+      ({ path }) => pipeAt(path('.ambrel/assets/manifest.json')),
+    ],
+    ['a pipe as a canvas', 'manifest file is invalid', ({ path }) => pipeAt(path(canvas, '.ambrel-vevavi.json'))],
+    [
+      'a link out of it',
+      'must not traverse a symbolic link',
+      ({ path }) => {
+        rmSync(path(canvas), { recursive: true });
+        symlinkSync('/etc', path(canvas));
+      },
+    ],
+    [
+      'a card that is a link',
+      'relative path is invalid',
+      ({ path }) => {
+        rmSync(path(canvas, 'sky.png'));
+        symlinkSync('/etc/passwd', path(canvas, 'sky.png'));
+      },
+    ],
+    [
+      'a card with a file elsewhere',
+      'path is invalid',
+      ({ path }) =>
+        changeJson(path(canvas, '.ambrel-vevavi.json'), ({ nodes }) => {
+          nodes[0]!.path = '../../../secret.md';
+        }),
+    ],
+    [
+      'the same canvas many times',
+      'contains a duplicated Vevavi',
+      ({ path }) =>
+        changeJson(path('.ambrel/project.json'), ({ canvases }) => {
+          canvases.push(...Array<object>(100_000).fill(canvases[0]!));
+        }),
+    ],
+    [
+      'the same card on two canvases',
+      'two records of one identity',
+      ({ path }) => {
+        const { nodes } = JSON.parse(readFileSync(path(canvas, '.ambrel-vevavi.json'), 'utf8'));
+        changeJson(path('Vevavies/Archive', '.ambrel-vevavi.json'), (manifest) => {
+          manifest.nodes = nodes;
+        });
+      },
+    ],
+    [
+      'a manifest without end',
+      'manifest file is invalid',
+      ({ path }) => truncateSync(path(canvas, '.ambrel-vevavi.json'), 2 ** 40),
+    ],
+    [
+      'a damaged checkpoint',
+      'file is not a database',
+      ({ path }) => writeFileSync(path('.ambrel/project-state.sqlite'), 'x'.repeat(10_000), { flag: 'r+' }),
+    ],
+    [
+      'a column that is worked out',
+      'has an unknown form',
+      (project) =>
+        changeState(project, `ALTER TABLE messages ADD COLUMN more TEXT AS (hex(zeroblob(500000000))) VIRTUAL`),
+    ],
+    [
+      'a view',
+      'has an unknown form',
+      (project) =>
+        changeState(project, 'DROP TABLE vevavi_views; CREATE VIEW vevavi_views AS SELECT load_extension(1)'),
+    ],
+  ])('with %s is refused, and nothing changes', (_, message, tamper) => {
+    const project = receiveProject();
+    tamper(project);
+    expect(() => project.away.open(project.folder)).toThrow(message);
+    expect(project.away.rows('projects')).toEqual([]);
+  });
+
+  it('cannot make a card show a file of this machine', () => {
+    const project = receiveProject();
+    const { away, path, folder, vevaviId, sky } = project;
+    const secret = join(away.folder, 'secret.png');
+    writeFileSync(secret, 'secret');
+    pipeAt(path(canvas, 'Plan.md'));
+    const item = JSON.stringify([{ id: 'item', name: 'sky', kind: 'image', localPath: secret }]);
+    changeState(
+      project,
+      `UPDATE vevavi_nodes SET data_json = json_set(data_json, '$.items', json('${item}'), '$.localPath', '${secret}')`,
+    );
+    changeState(project, `UPDATE artifact_versions SET item_json = json_set(item_json, '$.localPath', '${secret}')`);
+    away.open(folder);
+    expect(away.services.vevaviStateReads.getVevavi(vevaviId).nodes.map(({ id }) => id)).toContain(sky);
+    const places = away.database.serialize().toString('latin1');
+    expect(places).not.toContain(secret);
+  });
+});
