@@ -15,6 +15,8 @@ import {
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { describe, expect, it } from 'vitest';
+import { sha256Hex } from '../../platform/sha256-hex.js';
+import { noteFileWrite } from '../modules/vevavi-files/file-write-notes.js';
 import { describeWithoutIds, type Installation, openInstallation } from '../testing/portable-project-fixture.js';
 
 /** A project with something of everything. */
@@ -128,12 +130,15 @@ describe('what happened to the folder meanwhile', () => {
     const move = { source: `${canvas}/Plan.md`, target: 'moved.md' };
     writeFileSync(path('.ambrel/file-moves-1.json'), JSON.stringify({ vevaviId, toRevision: 99, moves: [move] }));
     // Another was being written.
-    const [revisionId] = readdirSync(path('.ambrel/revisions', plan));
     writeFileSync(path(canvas, 'Half.md'), 'half');
-    const contentHash = '0e0ea1a5cb0a1a0e8f7d9c8e9fd3a1d5';
-    const note = { nodeId: plan, revisionId: `${revisionId}-next`, isNewRevision: true, path: 'Half.md', contentHash };
-    writeFileSync(path(canvas, '.ambrel-writes-1'), `${JSON.stringify(note)}\n{"node`);
-    rmSync(path(canvas, 'Half.md'));
+    const note = {
+      nodeId: plan,
+      revisionId: 'next',
+      isNewRevision: true,
+      path: 'Half.md',
+      contentHash: sha256Hex('half'),
+    };
+    noteFileWrite({ projectRoot: folder, vevaviId }, [], note);
     // The new package was half written, and an agent had gone on.
     cpSync(path('.ambrel/project-state.sqlite'), path('.ambrel/project-state.sqlite.previous'));
     const next = new Database(path('.ambrel/project-state.sqlite'));
@@ -146,7 +151,7 @@ describe('what happened to the folder meanwhile', () => {
     away.open(folder);
     expect(away.describe(projectId)).toEqual(home.describe(projectId));
     expect(existsSync(path('moved.md'))).toBe(false);
-    expect(readdirSync(path(canvas)).filter((name) => name.startsWith('.ambrel-writes'))).toEqual([]);
+    expect(readdirSync(path(canvas))).not.toContain('Half.md');
   });
 });
 
