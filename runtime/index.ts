@@ -8,7 +8,7 @@ import { RuntimeAuthTokenClient } from './host-link/runtime-auth-token-client.js
 import { RuntimeHtmlArtifactRenderer } from './host-link/runtime-html-artifact-renderer.js';
 import { createRuntimeNotifier } from './host-link/runtime-notifier.js';
 import { TaskScope } from './kernel/task-scope.js';
-import { clearAbandonedArtifacts } from './modules/artifact-store/clear-abandoned-artifacts.js';
+import { startProviderRecoveryWorker } from './modules/provider-recovery/provider-recovery-worker.js';
 import { createModelCatalogPublication } from './publication/model-catalog-publication.js';
 import { configureSkillDiscovery } from './skills/skill-discovery.js';
 import { composeAgentEngine, type RuntimeParts } from './start-up/compose-agent-engine.js';
@@ -75,9 +75,14 @@ const lifecycle = new RuntimeLifecycleCoordinator({
     refresh: () => models.refresh(),
     ...createModelCatalogPublication({ ...publisher, registry: models, providers }),
   }),
-  // No package of skills and no paid generation is there yet that would have to be looked after.
+  // No package of skills is there yet that would have to be looked after.
   startSkillPackageAutoUpdate: () => () => {},
-  startProviderRecovery: async () => ({ stop: () => {} }),
+  startProviderRecovery: () =>
+    startProviderRecoveryWorker({
+      artifactRoot: launch.artifactRoot,
+      objectManifests: services.artifactObjectManifests,
+      reconcileProviderExecutions: async () => void services.providerExecutions.recoverInterruptedExecutions(),
+    }),
   recoverDurableTasks: (startup) =>
     // Asked anew for each run: one may begin while a pass is under way.
     tools.durableTaskCoordinator.recoverInterruptedAgentRuns(
@@ -85,10 +90,7 @@ const lifecycle = new RuntimeLifecycleCoordinator({
     ),
   onDurableTaskRecoveryChanged: () => publisher.notifySnapshot(),
   updateCli: (signal) => componentUpdates.updateCli(signal),
-  repairFiles: async (signal) => {
-    await clearAbandonedArtifacts(services.artifactObjectManifests, launch.artifactRoot);
-    await services.repairProjectFiles(signal);
-  },
+  repairFiles: (signal) => services.repairProjectFiles(signal),
   closeTargets: [
     { name: 'html-artifact-renderer', close: () => htmlRenderer.close() },
     { name: 'approval-service', close: () => engine.approvals.close() },

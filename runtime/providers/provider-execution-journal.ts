@@ -117,9 +117,14 @@ export class ProviderExecutionJournal {
     return this.#read('1 ORDER BY created_at, rowid');
   }
 
-  /** Those that a recovery has to look at. */
-  listOpen(): ProviderExecution[] {
-    return this.#read(`phase IN (${openPhases}) ORDER BY created_at, rowid`);
+  /** Those with something left to do, or whose tool call has not heard of the end yet. */
+  listUnsettled(): ProviderExecution[] {
+    return this.#read(
+      `phase IN (${openPhases}) OR phase = 'committed' AND EXISTS (
+         SELECT 1 FROM agent_tool_calls AS call
+         WHERE call.id = agent_tool_call_id AND call.status NOT IN ('completed', 'failed', 'cancelled')
+       ) ORDER BY created_at, rowid`,
+    );
   }
 
   listByExternalExecution(sessionId: string, capability: string, externalExecutionId: string): ProviderExecution[] {

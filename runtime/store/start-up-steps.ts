@@ -1,3 +1,4 @@
+import { projectProviderExecutionRecoveryStates } from '../modules/provider-recovery/project-provider-executions.js';
 import type { MaintenanceOptions } from '../modules/workspace/project-workspace.js';
 import type { StoreServices } from './store-services.js';
 
@@ -26,8 +27,17 @@ export function createStartUpSteps(services: StoreServices): readonly StartUpSte
     step('artifact-verification-recovery', () => artifactVerifications.recoverInterrupted()),
     step('durable-task-recovery', () => runtimeRecovery.recoverInterruptedDurableTasks()),
     step('scheduler-checkpoint-reconciliation', () => runtimeRecovery.reconcileOrphanedPiDurableTaskCheckpoints()),
-    // Nobody can order a paid generation yet, so there is none whose state a run should take over.
-    step('provider-state-projection', () => {}),
+    step('provider-state-projection', () =>
+      projectProviderExecutionRecoveryStates(
+        providerExecutions.listUnsettled(),
+        {
+          toolCalls: services.agentToolCallLifecycle,
+          toolCallReads: services.agentToolCallReads,
+          runUpdates: services.agentRunUpdates,
+        },
+        services.conversationCopy,
+      ),
+    ),
     step('sample-workspace-seed', () => sampleWorkspaceBootstrap.run()),
     step('workspace-path-operation-recovery', (options) => workspaceVevaviPathOperations.recover(options)),
     step('workspace-canvas-directory-alignment', (options) =>
