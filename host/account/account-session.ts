@@ -1,4 +1,5 @@
 import type { DesktopAccount } from '../../shared/contracts/authentication.js';
+import { credentialRefusals } from '../../shared/contracts/credential-refusals.js';
 import {
   type AmbrelAccountRequests,
   AmbrelAuthenticationError,
@@ -147,4 +148,4 @@ export class AccountSession {
   }
 }
 
-export const signInExpired = () => new Error('Ambrel sign-in has expired');
+export const signInExpired = () => new Error(credentialRefusals.signInExpired);

@@ -64,4 +64,9 @@ export class AssetAccessGrantError extends Error {
     super(message);
     this.code = code;
   }
+
+  /** Whoever asks again with the token of a newer snapshot may well get the file. */
+  get isOutdated(): boolean {
+    return this.code === 'expired' || this.code === 'denied' || this.code === 'claim_invalid';
+  }
 }

@@ -3,7 +3,7 @@ import type { RuntimeCommand } from '../../shared/contracts/runtime-commands.js'
 import type { RuntimeQuery, RuntimeQueryAnswers } from '../../shared/contracts/runtime-queries.js';
 import type { VevaviViewport } from '../../shared/contracts/vevavi.js';
 
-/** The requests that the host sends to the Agent Runtime. Each rejects with the runtime's own `RuntimeFailure`. */
+/** The requests that the host sends to the Agent Runtime. What the runtime refuses rejects with a `RuntimeFailureError`. */
 export interface RuntimeLink {
   invoke<Command extends RuntimeCommand>(command: Command): Promise<RuntimeCommandAnswer<Command>>;
   query<Query extends RuntimeQuery>(query: Query): Promise<RuntimeQueryAnswers[Query['type']]>;

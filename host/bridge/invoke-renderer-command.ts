@@ -1,10 +1,11 @@
 import { agentMessagingBlocked } from '../../shared/agents/account-capabilities.js';
 import type { DesktopInvokeResult } from '../../shared/contracts/desktop.js';
 import type { RuntimeCommand, RuntimeCommandCompleted } from '../../shared/contracts/runtime-commands.js';
-import { isRuntimeFailure, type RuntimeFailure } from '../../shared/contracts/runtime-messages.js';
+import type { RuntimeFailure } from '../../shared/contracts/runtime-messages.js';
 import type { AppLocale } from '../../shared/copy/locale.js';
 import { presentAgentError } from '../../shared/failures/present-agent-error.js';
 import type { AuthBroker } from '../account/auth-broker.js';
+import { RuntimeFailureError } from '../asset-access/runtime-failure-error.js';
 import type { RuntimeLink } from '../asset-access/runtime-link.js';
 import { parseRendererCommand } from '../command-policy/renderer-command-policy.js';
 
@@ -63,7 +64,7 @@ export async function asInvokeResult(operation: () => Promise<unknown>): Promise
   try {
     return { ok: true, data: await operation() };
   } catch (reason) {
-    return { ok: false, failure: isRuntimeFailure(reason) ? reason : presentFailure(reason) };
+    return { ok: false, failure: reason instanceof RuntimeFailureError ? reason.failure : presentFailure(reason) };
   }
 }
 

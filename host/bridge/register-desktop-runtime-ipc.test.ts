@@ -2,11 +2,16 @@ import { expect, test, vi } from 'vitest';
 import type { AuthSnapshot } from '../../shared/contracts/authentication.js';
 import type { MaterialLibraryQuery } from '../../shared/contracts/desktop.js';
 import type { RuntimeCommand } from '../../shared/contracts/runtime-commands.js';
+import { RuntimeFailureError } from '../asset-access/runtime-failure-error.js';
 import type { RuntimeLink } from '../asset-access/runtime-link.js';
 import { type DesktopRuntimeDependencies, registerDesktopRuntimeIpc } from './register-desktop-runtime-ipc.js';
 import { connectPage } from './testing/connected-page.js';
 
-const busy = { diagnostic: 'The provider is busy', error: { category: 'provider_busy', source: 'system' } };
+const busy = {
+  diagnostic: 'The provider is busy',
+  error: { category: 'provider_unavailable', source: 'system' },
+} as const;
+const refusal = new RuntimeFailureError(busy);
 
 function open({ balance, failure }: { balance?: number | null; failure?: unknown } = {}) {
   const page = connectPage();
@@ -57,7 +62,7 @@ test.each([
 );
 
 test('a command fails as a value, with the words of whoever refused it', async () => {
-  expect(await open({ failure: busy }).desktop.invoke({ type: 'bootstrap' })).toEqual({ ok: false, failure: busy });
+  expect(await open({ failure: refusal }).desktop.invoke({ type: 'bootstrap' })).toEqual({ ok: false, failure: busy });
   const refused = await open().desktop.invoke({ type: 'project.delete', projectId: 'all' });
   expect(refused).toMatchObject({ ok: false, failure: { diagnostic: expect.stringContaining('not authorized') } });
   const speechless = await open({ failure: new Error() }).desktop.invoke({ type: 'bootstrap' });
@@ -65,11 +70,13 @@ test('a command fails as a value, with the words of whoever refused it', async (
 });
 
 test('every other question fails with the message alone', async () => {
-  await expect(open({ failure: busy }).desktop.getArtifactFamily(sessionId, 'family')).rejects.toThrow(busy.diagnostic);
+  await expect(open({ failure: refusal }).desktop.getArtifactFamily(sessionId, 'family')).rejects.toThrow(
+    busy.diagnostic,
+  );
 });
 
 test('the windows speak the new language even when the runtime does not take it up', async () => {
-  const { desktop, setLocale } = open({ failure: busy });
+  const { desktop, setLocale } = open({ failure: refusal });
   await desktop.invoke({ type: 'app.locale.set', locale: 'zh-CN' });
   expect(setLocale).toHaveBeenCalledWith('zh-CN');
 });

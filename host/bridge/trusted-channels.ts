@@ -1,6 +1,11 @@
-import type { PageChannels, PageSender, ShellWindow } from '../../packages/desktop-shell/index.js';
-import type { AmbrelDesktop } from '../../shared/contracts/desktop.js';
-import { isRuntimeFailure } from '../../shared/contracts/runtime-messages.js';
+import {
+  type PageChannels,
+  PageFailure,
+  type PageSender,
+  type ShellWindow,
+} from '../../packages/desktop-shell/index.js';
+import { type AmbrelDesktop, assetTokenOutdated } from '../../shared/contracts/desktop.js';
+import { AssetAccessGrantError } from '../asset-access/asset-access-grant.js';
 import { desktopChannels } from './desktop-channels.js';
 
 /** Gives the window of a sender that may speak to the host, and throws for every other. */
@@ -27,8 +32,9 @@ export class TrustedChannels {
       try {
         return await handler(assertTrustedRenderer(sender), ...args);
       } catch (reason) {
-        // The runtime fails with a record, of which a page would get no more than "[object Object]".
-        throw isRuntimeFailure(reason) ? new Error(reason.diagnostic) : reason;
+        throw reason instanceof AssetAccessGrantError && reason.isOutdated
+          ? new PageFailure(reason.message, assetTokenOutdated)
+          : reason;
       }
     });
   }

@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { writeJsonStateFile } from '../../platform/state-file.js';
+import { RuntimeFailureError } from '../asset-access/runtime-failure-error.js';
 import type { RuntimeLink } from '../asset-access/runtime-link.js';
 
 /** The folders of projects that are being deleted, by project id. */
@@ -45,8 +46,8 @@ export async function finishProjectDeletions(applicationDataRoot: string, runtim
 }
 
 async function deleteProject(runtime: RuntimeLink, projectId: string, directory: string): Promise<void> {
-  const present = await runtime.query({ type: 'project.folder.resolve', projectId }).catch((error: Error) => {
-    if (error.message === 'Project does not exist') return undefined;
+  const present = await runtime.query({ type: 'project.folder.resolve', projectId }).catch((error: unknown) => {
+    if (error instanceof RuntimeFailureError && error.code === 'project_missing') return undefined;
     throw error;
   });
   if (present?.folder?.path === directory) await runtime.invoke({ type: 'project.delete', projectId });

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { describe, expect, test, vi } from 'vitest';
 import type { ShellDialogs, ShellSystem, ShellWindow } from '../../packages/desktop-shell/index.js';
 import { temporaryFolder } from '../../platform/temporary-folder.js';
+import { RuntimeFailureError } from '../asset-access/runtime-failure-error.js';
 import type { RuntimeLink } from '../asset-access/runtime-link.js';
 import { openAssetAccess } from '../asset-access/testing/fake-asset-runtime.js';
 import type { WindowAccess } from '../windows/desktop-window-manager.js';
@@ -119,6 +120,12 @@ test('deleting a project moves its folder to the trash first', async () => {
   await expect(actions.deleteProject('', true)).rejects.toThrow('Project is invalid');
 });
 
+/** As the runtime refuses it. */
+const projectMissing = new RuntimeFailureError({
+  diagnostic: 'Project does not exist',
+  error: { category: 'unknown', source: 'system', detail: { code: 'project_missing' } },
+});
+
 describe('a project whose folder is in the trash', () => {
   const deletion = { type: 'project.delete', projectId: 'project' };
 
@@ -159,7 +166,7 @@ describe('a project whose folder is in the trash', () => {
       'it has another folder',
       ({ runtime }) => void runtime.query.mockResolvedValue({ folder: { path: '/b' } } as never),
     ],
-    ['it is gone', ({ runtime }) => void runtime.query.mockRejectedValue(new Error('Project does not exist'))],
+    ['it is gone', ({ runtime }) => void runtime.query.mockRejectedValue(projectMissing)],
   ])('is let be when %s', async (_, change) => {
     const projects = await openHalfDeleted();
     change(projects);

@@ -3,6 +3,7 @@ import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { type ForkBackgroundProcess, forkBackgroundProcess } from '../../packages/desktop-shell/index.js';
 import type { RuntimeCommand } from '../../shared/contracts/runtime-commands.js';
 import type { RuntimeQuery } from '../../shared/contracts/runtime-queries.js';
+import { RuntimeFailureError } from '../asset-access/runtime-failure-error.js';
 import { AgentRuntimeClient, type AgentRuntimeClientDependencies } from './agent-runtime-client.js';
 import { RuntimeProcessSupervisor } from './runtime-process-supervisor.js';
 import type { FakeRuntimeManners, FakeRuntimeStep } from './testing/fake-runtime.js';
@@ -207,11 +208,14 @@ describe('events and answers', () => {
     printed.mockRestore();
   });
 
-  test('a refusal arrives as the runtime put it', async () => {
+  test('a refusal arrives as an error that carries what the runtime said of it', async () => {
     const { client } = linked();
-    const failure = { diagnostic: 'No such canvas', error: { category: 'not_found', source: 'system' } };
+    const detail = { code: 'project_missing' };
+    const failure = { diagnostic: 'No such project', error: { category: 'unknown', source: 'system', detail } };
     const refused = (step: FakeRuntimeStep) => client.query(query(step)).catch((reason) => reason);
-    expect(await refused({ refuse: { failure, error: 'x' } })).toEqual(failure);
+    const error = await refused({ refuse: { failure, error: 'x' } });
+    expect(error).toBeInstanceOf(RuntimeFailureError);
+    expect(error).toMatchObject({ message: 'No such project', code: 'project_missing', failure });
     expect(await refused({ refuse: { error: 'just words' } })).toEqual(new Error('just words'));
     expect(await refused({ refuse: {} })).toEqual(new Error('Agent Runtime request failed'));
     const stray = { post: { requestId: 'nobody', ok: true } };

@@ -4,6 +4,7 @@ import type { AppSnapshot } from '../../shared/contracts/application.js';
 import type { RuntimeCommandAnswer } from '../../shared/contracts/desktop.js';
 import type { RuntimeCommand, RuntimeCommandCompleted } from '../../shared/contracts/runtime-commands.js';
 import {
+  isRuntimeFailure,
   isRuntimeHostRequest,
   type RuntimeEvent,
   type RuntimeHostResponse,
@@ -16,6 +17,7 @@ import type {
   RuntimeQueryAnswers,
 } from '../../shared/contracts/runtime-queries.js';
 import type { VevaviViewport } from '../../shared/contracts/vevavi.js';
+import { RuntimeFailureError } from '../asset-access/runtime-failure-error.js';
 import type { RuntimeLink } from '../asset-access/runtime-link.js';
 import { RuntimeEventChain, type RuntimeEventDelivery } from './runtime-event-chain.js';
 import { runtimeHandshakeLimitMs } from './runtime-handshake.js';
@@ -212,7 +214,7 @@ export class AgentRuntimeClient implements RuntimeLink {
     }
     const settle = () => {
       if (response.ok) request.complete(response.data);
-      else request.fail(response.failure ?? new Error(response.error || 'Agent Runtime request failed'));
+      else request.fail(failureOf(response));
     };
     // Whoever sees a command complete finds its effects in the pages already.
     if (request.waitsForEvents ?? true) void this.#events.delivered().then(settle);
@@ -249,6 +251,12 @@ export class AgentRuntimeClient implements RuntimeLink {
     this.#pending.clear();
     for (const request of requests) request.fail(error);
   }
+}
+
+function failureOf({ failure, error }: RuntimeResponse & { ok: false }): Error {
+  return isRuntimeFailure(failure)
+    ? new RuntimeFailureError(failure)
+    : new Error(error || 'Agent Runtime request failed');
 }
 
 async function endsWithin(ended: Promise<void>, timeoutMs: number): Promise<boolean> {

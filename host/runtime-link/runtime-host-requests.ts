@@ -1,3 +1,4 @@
+import { credentialRefusals } from '../../shared/contracts/credential-refusals.js';
 import type { RuntimeHostRequest, RuntimeHostResponse } from '../../shared/contracts/runtime-messages.js';
 import type { AuthBroker } from '../account/auth-broker.js';
 import type { HtmlRenderBroker } from '../previews/html-render-broker.js';
@@ -47,11 +48,11 @@ export class RuntimeHostRequests {
     const { getAuthBroker, apiBaseUrl, openApiBaseUrl } = this.#services;
     try {
       const broker = getAuthBroker();
-      if (!broker) throw new Error('Ambrel authorization service has not started');
+      if (!broker) throw new Error(credentialRefusals.notStarted);
       const { accessToken, expiresAt } = await broker.getAccessCredential({ forceRefresh: forceRefresh === true });
       answer({ kind, requestId, ok: true, accessToken, expiresAt, apiBaseUrl, openApiBaseUrl });
     } catch (error) {
-      const reason = messageOf(error) || 'Ambrel sign-in is required';
+      const reason = messageOf(error) || credentialRefusals.signInRequired;
       answer({ kind, requestId, ok: false, error: reason.slice(0, maxErrorLength) });
     }
   }

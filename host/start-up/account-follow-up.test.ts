@@ -32,7 +32,7 @@ test('a failed look-up is told without tokens, and made good by the next snapsho
   const { host, accounts, refreshModelCatalog } = follow();
   host.runtime = { refreshModelCatalog };
   const print = vi.spyOn(console, 'error').mockReturnValue();
-  refreshModelCatalog.mockRejectedValueOnce({ diagnostic: 'HTTP 401 for bearer  abc.def', error: {} });
+  refreshModelCatalog.mockRejectedValueOnce(new Error('HTTP 401 for bearer  abc.def'));
   accounts.refreshModelCatalogForAccount('ada');
   await vi.waitFor(() => expect(print).toHaveBeenCalled());
   const line = '[Model catalog] auth-triggered refresh failed: HTTP 401 for Bearer [REDACTED]';

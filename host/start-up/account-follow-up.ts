@@ -32,17 +32,11 @@ export class AccountFollowUp {
     const runtime = this.#dependencies.getRuntime();
     if (!runtime || accountId === this.#catalogAccount) return;
     this.#catalogAccount = accountId;
-    runtime.refreshModelCatalog().catch((reason: unknown) => {
+    runtime.refreshModelCatalog().catch((error: Error) => {
       if (this.#catalogAccount === accountId) this.#catalogAccount = undefined;
-      console.error(`[Model catalog] auth-triggered refresh failed: ${withoutTokens(messageOf(reason))}`);
+      console.error(`[Model catalog] auth-triggered refresh failed: ${withoutTokens(error.message)}`);
     });
   }
-}
-
-/** The runtime fails with a record of its own, not with an error. */
-function messageOf(reason: unknown): string {
-  const { message, diagnostic } = Object(reason) as { message?: unknown; diagnostic?: unknown };
-  return String(message ?? diagnostic ?? reason);
 }
 
 function withoutTokens(message: string): string {

@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import { type AddressInfo, createServer } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest';
-import type { PageSender } from './page-channels.js';
+import { PageFailure, type PageSender } from './page-channels.js';
 import { type ShellFixture, shellFixture } from './testing/shell-fixture.js';
 import { temporaryFolder } from './testing/temporary-folder.js';
 import type { ApplicationPage } from './windows/application-page.js';
@@ -46,7 +46,7 @@ describe('pages in a real browser', () => {
       return { args, count: args.length };
     });
     channels.handle('refuse', () => {
-      throw new Error('Not today');
+      throw new PageFailure('Not today', 'later');
     });
     const noted = new Promise((resolve) => channels.receive('note', (_, text) => resolve(text)));
 
@@ -56,7 +56,10 @@ describe('pages in a real browser', () => {
       count: 3,
     });
     expect(senders).toEqual([{ page, frame: { main: true, url: page.url } }]);
-    expect(await page.run(`shell.call('refuse').catch((error) => error.message)`)).toBe('Not today');
+    expect(await page.run(`shell.call('refuse').catch(({ message, code }) => [message, code])`)).toEqual([
+      'Not today',
+      'later',
+    ]);
     expect(await page.run(`shell.call('nobody').catch((error) => error.message)`)).toContain('nobody');
     await page.run(`shell.send('note', 'ping')`);
     expect(await noted).toBe('ping');

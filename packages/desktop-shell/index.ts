@@ -2,7 +2,7 @@ export * from './background-process.js';
 export * from './desktop-shell.js';
 export type * from './offscreen-view.js';
 export type * from './page-bridge.js';
-export type { PageChannels, PageSender } from './page-channels.js';
+export { type PageChannels, PageFailure, type PageSender } from './page-channels.js';
 export type * from './secret-store.js';
 export type * from './shell-application.js';
 export type * from './shell-clipboard.js';

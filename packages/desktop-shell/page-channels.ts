@@ -7,6 +7,17 @@ export interface PageSender {
   frame?: { main: boolean; url: string };
 }
 
+/** Thrown by a handler, it reaches the page with its code: an `Error` with this message and `code`. */
+export class PageFailure extends Error {
+  override readonly name = 'PageFailure';
+  readonly code: string;
+
+  constructor(message: string, code: string) {
+    super(message);
+    this.code = code;
+  }
+}
+
 export interface PageChannels {
   /** The result, or the message of what is thrown, settles the page's call. */
   handle(channel: string, handler: (sender: PageSender, ...args: unknown[]) => unknown): void;

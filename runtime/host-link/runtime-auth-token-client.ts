@@ -1,7 +1,7 @@
 import type { CredentialStore, OAuthConfiguration, OAuthTokens } from '../../packages/agent-loop/index.js';
 import type { RuntimeHostRequest } from '../../shared/contracts/runtime-messages.js';
-import type { RuntimeErrorCode } from '../../shared/failures/agent-error-category.js';
 import { isAmbrelAuthenticationFailure } from './ambrel-authentication-failure.js';
+import { CredentialError } from './credential-error.js';
 import { HostQuestions } from './host-questions.js';
 import type { HostAnswerClient, ParentPort } from './parent-port.js';
 
@@ -170,7 +170,7 @@ export class RuntimeAuthTokenClient implements HostAnswerClient {
       this.#cached = credential;
       caller.resolve(credential);
     } else {
-      caller.reject(credentialError(typeof message.error === 'string' ? message.error : ''));
+      caller.reject(new CredentialError(typeof message.error === 'string' ? message.error : ''));
     }
     return true;
   }
@@ -229,13 +229,6 @@ function readCredential(answer: Record<string, unknown>): RuntimeCredential | un
     isText(openApiBaseUrl)
     ? { accessToken, expiresAt: expiresAt as number, apiBaseUrl, openApiBaseUrl }
     : undefined;
-}
-
-/** With the code by which pages ask the user to sign in, where that is what helps. */
-function credentialError(reason: string): Error {
-  const error = new Error(reason || 'Ambrel authentication is required');
-  const needsSignIn = /(?:sign-in|authentication) (?:is required|has expired)/.test(error.message);
-  return needsSignIn ? Object.assign(error, { code: 'ambrel_auth_required' satisfies RuntimeErrorCode }) : error;
 }
 
 /** Whoever stops waiting leaves the request to the others. */

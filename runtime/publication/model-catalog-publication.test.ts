@@ -1,6 +1,7 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import type { ModelOption } from '../../shared/contracts/application.js';
 import { loadCredentials, toProviderStatus } from '../gateway/load-credentials.js';
+import { CredentialError } from '../host-link/credential-error.js';
 import { createModelCatalogPublication } from './model-catalog-publication.js';
 
 afterEach(() => vi.restoreAllMocks());
@@ -47,14 +48,13 @@ it('logs a failure once, without the credential, and its end', () => {
 it.each([
   'Ambrel sign-in is required',
   'Ambrel sign-in has expired',
-  'Ambrel authentication is required',
+  '',
   'Ambrel authorization service has not started',
-  '请先登录 Ambrel',
-])('is silent while nobody has signed in: %s', (message) => {
+])('is silent while nobody has signed in, as the host says it: %s', (reason) => {
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
   const log = vi.spyOn(console, 'log').mockReturnValue();
   const { onSuccess, onFailure } = openPublication();
-  onFailure(new Error(message), 1_000);
+  onFailure(new CredentialError(reason), 1_000);
   onSuccess();
   expect([...warn.mock.calls, ...log.mock.calls]).toEqual([]);
 });

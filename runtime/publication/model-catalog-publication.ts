@@ -1,16 +1,13 @@
 import type { ProviderStatus } from '../../shared/contracts/application.js';
 import type { ModelCapabilityRegistry } from '../gateway/model-capabilities.js';
 import { tovinModelOptionsWithThinkingFallback } from '../gateway/tovin-models.js';
+import { CredentialError } from '../host-link/credential-error.js';
 
 export interface ModelCatalogPublicationDependencies {
   registry: Pick<ModelCapabilityRegistry, 'modelOptions' | 'snapshot'>;
   providers: ProviderStatus;
   notifyProviderSnapshot(): void;
 }
-
-/** Until the user has signed in there is no catalog, and nothing is wrong. The host asks for it after the sign-in. */
-const missingSignIn =
-  /Ambrel 登录已失效|请先登录 Ambrel|Ambrel (?:sign-in|authentication) (?:is required|has expired)|Ambrel authorization service has not started/;
 
 const maxFailureLength = 300;
 
@@ -39,7 +36,8 @@ export function createModelCatalogPublication({
     },
     onFailure(error, retryDelayMs) {
       const failure = failureText(error);
-      if (missingSignIn.test(failure)) {
+      // Until the user has signed in there is no catalog. The host asks for it then.
+      if (error instanceof CredentialError && error.awaitsSignIn) {
         loggedFailure = '';
       } else if (failure !== loggedFailure) {
         loggedFailure = failure;

@@ -6,6 +6,7 @@ import { presentAgentError } from '../../shared/failures/present-agent-error.js'
 import type { HandleCommand } from '../commands/runtime-command-dispatch.js';
 import type { HandleQuery } from '../commands/runtime-query-handler.js';
 import type { HostAnswerClient, ParentPort } from '../host-link/parent-port.js';
+import { DomainError } from '../kernel/domain-error.js';
 import { normalizeAgentToolBatchError } from '../kernel/normalize-agent-tool-batch-error.js';
 import type { RuntimeLaunchArguments } from './runtime-launch-arguments.js';
 import type { RuntimeLifecycleCoordinator } from './runtime-lifecycle-coordinator.js';
@@ -105,7 +106,10 @@ function typed<Content extends { type: string }>(content: Content | undefined, k
 /** Logs and pages get the diagnostic, so it goes without secrets and local paths. */
 function presentFailure(error: unknown): RuntimeFailure {
   const message = error instanceof Error ? error.message : 'Unknown Agent Runtime error';
-  return { diagnostic: normalizeAgentToolBatchError(message), error: presentAgentError(error, 'system') };
+  const presented = presentAgentError(error, 'system');
+  // Pages have words for some codes only; the host goes by all of them.
+  const detail = presented.detail ?? (error instanceof DomainError ? { code: error.code } : undefined);
+  return { diagnostic: normalizeAgentToolBatchError(message), error: detail ? { ...presented, detail } : presented };
 }
 
 const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null;

@@ -77,6 +77,9 @@ it('goes on after requests that nobody can carry out, and says what is wrong wit
     [query('project.folder.resolve', { projectId: 'none' }), 'Project does not exist'],
   ];
   for (const [request, error] of refusals) expect(await ask(request)).toMatchObject({ ok: false, error });
+  // The host goes by this code: it ends the deletion of a project that is gone already.
+  const missing = await ask(query('project.folder.resolve', { projectId: 'none' }));
+  expect(missing).toMatchObject({ failure: { error: { detail: { code: 'project_missing' } } } });
   expect(await snapshot()).toMatchObject({ projects: [] });
 });
 

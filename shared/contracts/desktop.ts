@@ -82,6 +82,9 @@ export type MaterialLibraryQuery = Extract<RuntimeQuery, { type: 'material.libra
 export type RuntimeCommandAnswer<Command extends RuntimeCommand> = Command extends { type: 'bootstrap' }
   ? AppSnapshot
   : RuntimeCommandCompleted;
+/** The `code` of the error when a file is asked for with a token that is used up or too old. A new snapshot has others. */
+export const assetTokenOutdated = 'asset_token_outdated';
+
 export interface AmbrelDesktop {
   reportClientLog(entry: { level: DesktopLogLevel; event: string; details?: unknown }): void;
   trackTelemetryEvent(name: string, properties?: Record<string, unknown>): void;

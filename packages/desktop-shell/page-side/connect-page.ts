@@ -45,8 +45,10 @@ export function connectPage({ binding, receiver }: PageNames): PageConnection | 
 
   function deliver(message: ShellMessage): void {
     if (message.kind === 'result') settle(message.call, ({ resolve }) => resolve(message.value));
-    else if (message.kind === 'failure') settle(message.call, ({ reject }) => reject(new Error(message.message)));
-    else if (message.kind === 'push') {
+    else if (message.kind === 'failure') {
+      const { call, code } = message;
+      settle(call, ({ reject }) => reject(Object.assign(new Error(message.message), code !== undefined && { code })));
+    } else if (message.kind === 'push') {
       for (const listener of listeners.get(message.channel) ?? []) {
         try {
           listener.hear(message.payload);

@@ -5,7 +5,7 @@ import { evaluate } from '../browser/evaluate.js';
 import { loadFailure } from '../browser/load-failure.js';
 import type { Browser } from '../browser/start-browser.js';
 import { EventHub } from '../event-hub.js';
-import type { ChannelRegistry } from '../page-channels.js';
+import { type ChannelRegistry, PageFailure } from '../page-channels.js';
 import type { PageMessage, PageNames, ShellMessage } from '../page-side/page-messages.js';
 import { pageScript } from '../page-side/page-script.js';
 import type { ShellPage, ShellPageEvents } from '../shell-page.js';
@@ -224,6 +224,7 @@ async function settleCall(
   try {
     answer({ kind: 'result', call, value: await result });
   } catch (error) {
-    answer({ kind: 'failure', call, message: error instanceof Error ? error.message : String(error) });
+    const message = error instanceof Error ? error.message : String(error);
+    answer({ kind: 'failure', call, message, ...(error instanceof PageFailure && { code: error.code }) });
   }
 }

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest';
+import { assetTokenOutdated } from '../../../shared/contracts/desktop.js';
 import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
 import { FakeAmbrelDesktop } from '../../testing/fake-ambrel-desktop.js';
 import { sampleSnapshot } from '../../testing/sample-snapshot.js';
@@ -55,13 +56,13 @@ test('lists are cut into what the host accepts, each value once', () => {
 test('files are saved with a token that still counts', async () => {
   vi.useFakeTimers({ now: 60 * 60_000 });
   const minutesAgo = (minutes: number) => Date.now() - minutes * 60_000;
-  const save = async (receivedAt: number, refusals: string[]) => {
+  const save = async (receivedAt: number, refusals: { message: string; code?: string }[]) => {
     const steps: string[] = [];
     const refresh = async () => void steps.push('refresh');
     const attempt = async () => {
       steps.push('save');
       const refusal = refusals.shift();
-      if (refusal) throw new Error(refusal);
+      if (refusal) throw Object.assign(new Error(refusal.message), refusal);
       return true;
     };
     await withFreshExportTokens({ receivedAt, refresh }, attempt).catch((error) => steps.push(error.message));
@@ -69,11 +70,7 @@ test('files are saved with a token that still counts', async () => {
   };
   expect(await save(minutesAgo(1), [])).toEqual(['save']);
   expect(await save(minutesAgo(9), [])).toEqual(['refresh', 'save']);
-  expect(await save(minutesAgo(1), ['Asset capability has expired'])).toEqual(['save', 'refresh', 'save']);
-  expect(await save(minutesAgo(1), ['Asset capability is invalid or unavailable'])).toEqual([
-    'save',
-    'refresh',
-    'save',
-  ]);
-  expect(await save(minutesAgo(1), ['The disk is full'])).toEqual(['save', 'The disk is full']);
+  const outdated = { message: 'Whatever the host says', code: assetTokenOutdated };
+  expect(await save(minutesAgo(1), [outdated])).toEqual(['save', 'refresh', 'save']);
+  expect(await save(minutesAgo(1), [{ message: 'The disk is full' }])).toEqual(['save', 'The disk is full']);
 });

@@ -67,8 +67,8 @@ async function withFiles<Answer>(
   try {
     const desktop = ambrelDesktop();
     if (!desktop) throw new Error('The desktop bridge is not loaded');
-    // The host says when a token has expired, and then it is tried once more with new ones.
-    return await withFreshExportTokens({ receivedAt: Date.now(), refresh }, () => {
+    const { snapshotReceivedAt: receivedAt } = context.replica.getState();
+    return await withFreshExportTokens({ receivedAt, refresh }, () => {
       const tokens = items.map((item) => newestExportToken(context, item));
       if (!tokens.every((token) => token !== undefined)) throw new Error(`Artifact has no ${work.grant} grant`);
       return work.act(desktop, tokens);

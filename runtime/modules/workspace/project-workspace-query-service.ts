@@ -1,3 +1,4 @@
+import { DomainError } from '../../kernel/domain-error.js';
 import type { ProjectWorkspace } from './project-workspace.js';
 import type { ProjectWorkspaceReadRepository } from './project-workspace-repositories.js';
 
@@ -16,7 +17,7 @@ export class ProjectWorkspaceQueryService {
 
   getByProjectId(projectId: string): ProjectWorkspace {
     const project = this.#repository.findByProjectId(projectId);
-    if (!project) throw new Error('Project does not exist');
+    if (!project) throw new DomainError('project_missing', 'Project does not exist');
     return project;
   }
 }
