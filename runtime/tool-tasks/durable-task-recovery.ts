@@ -170,6 +170,11 @@ export class DurableTaskRecovery {
     const carriedOn = this.#untold.get(durableTaskId);
     this.#untold.delete(durableTaskId);
     if (carriedOn?.failure) throw carriedOn.failure;
+    if (status === 'needs_attention') {
+      throw new Error(
+        `Durable Task ${durableTaskId} needs manual attention; reconciliation will not rewrite its facts`,
+      );
+    }
     const task = tasks.identify(await tasks.read(durableTaskId));
     if (!isActiveAgentStatus(parentStatus)) return settlement ? this.#closeUnderEndedRun(task, parentStatus) : false;
     if (!isTerminalDurableTaskStatus(status)) return false;

@@ -23,9 +23,12 @@ export function findUnheardTask(runId: string, { agentRuns }: RunContexts): RunT
   return isRecord(task) ? (task as unknown as RunTask) : undefined;
 }
 
-/** From here on the transcript has it. The run has done nothing yet, so its context holds nothing else. */
+/**
+ * From here on the transcript has it. The run has done nothing yet, so its context holds nothing else. An empty one stays:
+ * after a crash it tells the run of an agent from one that a command has started.
+ */
 export function forgetUnheardTask(runId: string, { agentRunUpdates }: RunContexts): void {
-  agentRunUpdates.update(runId, { context: null });
+  agentRunUpdates.update(runId, { context: { messages: [] } });
 }
 
 /** Nothing for a damaged text: whoever needs the rest of the context will say so. */

@@ -91,6 +91,26 @@ describe('after a crash', () => {
     },
   );
 
+  it('a conversation that begins with the words of a command goes on all the same', () => {
+    const { runCreation, sessionId, runs, timestamp, runtimeRecovery, run } = openAgentRunEndings();
+    const runId = runCreation.create({ sessionId, title: '直接生成图片', kernel: 'pi' });
+    runs.replaceContext(runId, '{"messages":[]}', timestamp);
+    runtimeRecovery.recoverInterruptedDurableTasks();
+    expect(run(runId)).toMatchObject({ status: 'queued' });
+  });
+
+  it('every card of an interrupted call is refreshed, also when the clock was set back', () => {
+    const { startRun, toolCalls, runtimeRecovery, operationNodes, database } = openAgentRunEndings();
+    const future = startRun({ messages: [] });
+    toolCalls.beginAgentToolCall(future, { ...rename, toolCallId: 'later' });
+    runtimeRecovery.recoverInterruptedDurableTasks();
+    database.exec("UPDATE agent_tool_calls SET updated_at = '2999-01-01T00:00:00.000Z'");
+    const { step } = toolCalls.beginAgentToolCall(startRun({ messages: [] }), { ...rename, toolCallId: 'call' });
+    const refreshCard = vi.spyOn(operationNodes, 'updateAgentToolCallVevaviNode');
+    runtimeRecovery.recoverInterruptedDurableTasks();
+    expect(refreshCard).toHaveBeenCalledWith(step.id);
+  });
+
   it.each<[string, Partial<AgentRun>, { attempts?: number; durable?: boolean; noContext?: boolean }]>([
     ['waits', { status: 'queued', progress: 8, detail: 'Waiting to recover after restart' }, { attempts: 2 }],
     ['failed', { status: 'failed', detail: 'The write step was interrupted and needs confirmation' }, { attempts: 1 }],

@@ -47,7 +47,7 @@ export class RuntimeRecoveryService {
       recovery.failInProcessApprovals(texts, timestamp);
       recovery.readyIdleSessions(timestamp);
       const errors = [texts.waitingAfterRestart, texts.maxAttempts, texts.noCheckpoint];
-      return recovery.listToolLoopStepIdsWithError(errors);
+      return recovery.listToolLoopStepIdsWithError(errors, timestamp);
     });
     // Found by their texts rather than remembered, so that a start which ends here is made up for by the next one.
     for (const stepId of stepIds) operationNodes.updateAgentToolCallVevaviNode(stepId);

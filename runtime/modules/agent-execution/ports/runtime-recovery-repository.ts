@@ -12,7 +12,7 @@ export interface RuntimeRecoveryTexts {
 export interface RuntimeRecoveryRepository {
   // These six are called in this order, with one timestamp: each relies on what the ones before it have written.
   settleInterruptedToolLoopSteps(texts: RuntimeRecoveryTexts, timestamp: string): void;
-  listToolLoopStepIdsWithError(errors: readonly string[]): string[];
+  listToolLoopStepIdsWithError(errors: readonly string[], timestamp: string): string[];
   /** Those of kernels other than `pi`. */
   settleInterruptedRuns(texts: RuntimeRecoveryTexts, timestamp: string): void;
   queueInterruptedPiRuns(texts: RuntimeRecoveryTexts, timestamp: string): void;

@@ -26,6 +26,7 @@ interface InterruptedRun {
 interface InterruptedPiRun {
   id: string;
   title: string;
+  hasContext: number;
   hasDurableTask: number;
 }
 
@@ -46,8 +47,8 @@ export class SQLiteRuntimeRecoveryRepository implements RuntimeRecoveryRepositor
     }
   }
 
-  listToolLoopStepIdsWithError(errors: readonly string[]): string[] {
-    return this.#statements.stepIdsWithError.all(JSON.stringify(errors));
+  listToolLoopStepIdsWithError(errors: readonly string[], timestamp: string): string[] {
+    return this.#statements.stepIdsWithError.all(timestamp, JSON.stringify(errors));
   }
 
   settleInterruptedRuns(texts: RuntimeRecoveryTexts, timestamp: string): void {
@@ -109,11 +110,12 @@ function settledRun(run: InterruptedRun, texts: RuntimeRecoveryTexts): Settlemen
 }
 
 function settledPiRun(
-  { title, hasDurableTask }: InterruptedPiRun,
+  { title, hasContext, hasDurableTask }: InterruptedPiRun,
   texts: RuntimeRecoveryTexts,
 ): Settlement<AgentRunStatus> & { toolName?: string } {
-  // Its task would carry it on. Without one nothing can, and a run that waits for ever would block its node.
-  if (commandRunTitles.has(title) && !hasDurableTask) return failed(texts.approvalInterrupted);
+  // Its task would carry it on. Without one nothing can, and a run that waits for ever would block its node. Users may
+  // begin a conversation with the same words; only the run of an agent has a context.
+  if (commandRunTitles.has(title) && !hasContext && !hasDurableTask) return failed(texts.approvalInterrupted);
   return { status: 'queued', progress: 0, detail: texts.piWaitingAfterRestart, toolName: 'agent' };
 }
 
@@ -150,7 +152,8 @@ function prepareStatements(database: SQLiteConnection) {
             AND step.status = 'failed' AND step.error = ?) AS hasUsedUpStep
       FROM agent_runs run WHERE ${isRunWith("kernel <> 'pi' AND status = 'running'")} AND NOT ${hasOpenDurableStep}`),
     interruptedPiRuns: database.prepare<[], InterruptedPiRun>(`
-      SELECT id, title, EXISTS (SELECT 1 FROM durable_task_bindings WHERE agent_run_id = run.id) AS hasDurableTask
+      SELECT id, title, context_json IS NOT NULL AS hasContext,
+        EXISTS (SELECT 1 FROM durable_task_bindings WHERE agent_run_id = run.id) AS hasDurableTask
       FROM agent_runs run WHERE ${isRunWith("kernel = 'pi' AND status = 'running'")}`),
     inProcessApprovals: database
       .prepare<[], string>(`
@@ -165,13 +168,15 @@ function prepareStatements(database: SQLiteConnection) {
       UPDATE agent_runs SET status = @status, progress = @progress, detail = @detail, approval_json = NULL,
         tool_name = coalesce(@toolName, tool_name), updated_at = @timestamp
       WHERE id = @id`),
-    // Of the failed ones just those that failed last. The cards of all others were refreshed by the start that settled
-    // them, and if that one died too early, nothing has failed since.
+    // Of the failed ones just those of this start, and those that failed last. The cards of all others were refreshed by
+    // the start that settled them, and if that one died too early, nothing has failed since. A clock that was set back
+    // makes the last ones look younger than those of this start.
     stepIdsWithError: database
-      .prepare<[string], string>(`
+      .prepare<[string, string], string>(`
         SELECT id FROM agent_tool_calls
         WHERE (status = 'queued'
-            OR status = 'failed' AND updated_at = (SELECT max(updated_at) FROM agent_tool_calls WHERE status = 'failed'))
+            OR status = 'failed'
+              AND updated_at IN (?, (SELECT max(updated_at) FROM agent_tool_calls WHERE status = 'failed')))
           AND execution_owner = 'tool_loop' AND error IN (SELECT value FROM json_each(?))
         ORDER BY created_at, rowid`)
       .pluck(),
