@@ -29,7 +29,7 @@ it('lists official skills by category, and says of others what they are for', ()
     `    PKG=${places.package}`,
     `    GUIDE=${packageRoot}`,
     `    APP=${places.app}`,
-    `    PROJECT_PI=${places['project-pi']}`,
+    `    EXTRA_1=${places.elsewhere}`,
     '  </path_aliases>',
     '  <routing_guide>GUIDE:routing/guide.md</routing_guide>',
     '  <workflow_catalog>GUIDE:workflows/catalog.json</workflow_catalog>',
@@ -39,12 +39,18 @@ it('lists official skills by category, and says of others what they are for', ()
     '    Video | crop=PKG:crop/SKILL.md, cut=PKG:cut/SKILL.md',
     '  </official_skills>',
     '  <contextual_skills entry_format="qualified_id | path | display_name | category | visibility | routing_description">',
-    '    project-pi:linked | PROJECT_PI:z/SKILL.md | - | - | public | Does linked.',
+    '    project-pi:linked | EXTRA_1:linked/SKILL.md | - | - | public | Does linked.',
     '    app:plan | APP:plan/SKILL.md | Plan it | Work | public | Plans a &amp; b',
     '  </contextual_skills>',
     '</skill_registry>',
   ]);
-  expect(Object.keys(piSkillPathAliases(roots))).toEqual(['PKG', 'GUIDE', 'APP', 'PROJECT_PI']);
+  expect(Object.keys(piSkillPathAliases(roots))).toEqual(['PKG', 'GUIDE', 'APP', 'EXTRA_1']);
+});
+
+it('names the folder for own skills to whoever can write them, also before there is one', () => {
+  const { roots, places, addSkill } = createSkillFolders();
+  addSkill('package', 'create-custom-skill');
+  expect(piSkillPathAliases(roots)).toMatchObject({ CUSTOM: places.custom });
 });
 
 it('keeps the description of a skill in its line', () => {

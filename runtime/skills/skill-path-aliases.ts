@@ -43,25 +43,17 @@ export function skillPathAliasRoots(roots: SkillRoots, snapshot: PiSkillRegistry
   return [...configured, ...extra];
 }
 
-/** How the model names the file, and the folder that its name begins with. */
+/**
+ * How the model names the file, and the folder that its name begins with. Only the real place counts: the tool that reads
+ * it follows no link out of a folder, and asks the user about any place outside.
+ */
 export function aliasedPath(
   aliasRoots: readonly SkillPathAliasRoot[],
   filePath: string,
 ): { root: SkillPathAliasRoot; path: string } | undefined {
-  // Looked up on disk only when the path alone does not tell.
-  let canonical: string | undefined;
-  for (const root of aliasRoots) {
-    if (isNativePathInside(root.path, filePath)) return { root, path: aliased(root.alias, root.path, filePath) };
-    canonical ??= canonicalPath(filePath);
-    if (isNativePathInside(root.canonical, canonical)) {
-      return { root, path: aliased(root.alias, root.canonical, canonical) };
-    }
-  }
-  return undefined;
-}
-
-function aliased(alias: string, folder: string, filePath: string): string {
-  return `${alias}:${relative(folder, filePath).replaceAll(sep, '/')}`;
+  const canonical = canonicalPath(filePath);
+  const root = aliasRoots.find((folder) => isNativePathInside(folder.canonical, canonical));
+  return root && { root, path: `${root.alias}:${relative(root.canonical, canonical).replaceAll(sep, '/')}` };
 }
 
 export function invocableSkills({ entries }: PiSkillRegistrySnapshot) {
@@ -79,14 +71,19 @@ export function packageGuides(snapshot: PiSkillRegistrySnapshot): { tag: string;
   return Object.entries(guides).flatMap(([tag, filePath]) => (filePath === undefined ? [] : { tag, filePath }));
 }
 
+/** Tells the agent to write into the folder of the user's own skills, which may still be empty. */
+const skillForWritingSkills = 'create-custom-skill';
+
 /** Of these roots, those that the prompt names. */
 export function usedAliasRoots(
   aliasRoots: readonly SkillPathAliasRoot[],
   snapshot: PiSkillRegistrySnapshot,
 ): SkillPathAliasRoot[] {
-  const files = [...invocableSkills(snapshot), ...packageGuides(snapshot)].map(({ filePath }) => filePath);
+  const skills = invocableSkills(snapshot);
+  const files = [...skills, ...packageGuides(snapshot)].map(({ filePath }) => filePath);
   const used = new Set(files.map((filePath) => aliasedPath(aliasRoots, filePath)?.root));
-  return aliasRoots.filter((root) => used.has(root));
+  const writesSkills = skills.some(({ name }) => name === skillForWritingSkills);
+  return aliasRoots.filter((root) => used.has(root) || (writesSkills && root.alias === 'CUSTOM'));
 }
 
 /** For the tools that read files: the folder of each alias that the model has been told. */

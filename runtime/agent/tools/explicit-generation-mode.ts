@@ -31,6 +31,19 @@ const filler =
   / |\b(?:use|using|run|generate|execute|do|choose|want|switch|to|any|the|it|them|this|images?|videos?)\b|[再使采]?用|选择?|进入|开启|给?我/;
 const directNegation = new RegExp(`(?:${negation.source})(?:${filler.source})*$`);
 
+/** A whole request, as it stands between commas and words such as "and": only these few forms, with anything after them. */
+const automaticRequest =
+  /(?:^|[,.;:!?。、\n]|\b(?:and|then)\b|并且?|然后|后) ?(?:(?:please|just|now|请|帮我|给我|分别|直接) ?)*(?:(?:generate|run) automatically\b|(?:(?:use|choose|run in|switch to|in|with) )?(?:the )?automatic (?:mode|generation)\b|(?:使用|采用|选择?|用|进入|开启)?自动(?:执行|生成|模式))/;
+/** Anywhere in the message, whatever it is about. */
+const refusalOrDoubt =
+  /\b(?:no|not|never|none|nor|dont|wont|cant|without|avoid|unless|until|if|whether|but|except|instead|rather|stop|cancel|disable|off|skip|refuse|ask|wait|before|maybe|perhaps|should|could|why|wrong|hate)\b|n't\b|\?|[不勿无没非否吗呢停禁拒免先暂等]|(?<![分特类区])别|取消|关闭|如果|但/;
+
+/**
+ * It costs money, so it takes a plain request and a message that holds no no at all. Whoever is not understood is asked,
+ * which is harmless.
+ */
+const asksForAutomatic = (text: string) => automaticRequest.test(text) && !refusalOrDoubt.test(text);
+
 /** How the user wants paid generation to run, when the message says so plainly. "Generate three images" does not. */
 export function inferExplicitGenerationExecutionMode(userPrompt: string): GenerationExecutionMode | undefined {
   const text = userPrompt
@@ -42,7 +55,8 @@ export function inferExplicitGenerationExecutionMode(userPrompt: string): Genera
   if (/^(?:手动|manual)$/.test(text)) return 'manual';
   if (/^(?:自动|automatic)$/.test(text)) return 'automatic';
   const said = new Set(text.split(clauseEnd).flatMap((clause) => modes.flatMap((words) => modesIn(clause, words))));
-  return said.size === 1 ? [...said][0] : undefined;
+  if (said.size !== 1) return undefined;
+  return said.has('manual') ? 'manual' : asksForAutomatic(text) ? 'automatic' : undefined;
 }
 
 function modesIn(clause: string, { mode, other, words }: ModeWords): GenerationExecutionMode[] {
