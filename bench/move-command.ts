@@ -125,6 +125,7 @@ function startRuntime(canvas: Canvas): AgentRuntimeClient {
     locale: 'en-US',
     migrationRunId: 'bench',
     skillMediaBaseUrl: 'https://media.invalid',
+    membershipPageUrl: 'https://ambrel.test/member',
     migrationSourceWorkspaceVersion: currentWorkspaceSchemaVersion,
     migrationTargetWorkspaceVersion: currentWorkspaceSchemaVersion,
     // Nobody is signed in.

@@ -35,6 +35,7 @@ function linked(manners: FakeRuntimeManners = {}, changes: Partial<AgentRuntimeC
     market: 'cn',
     locale: 'zh-CN',
     skillMediaBaseUrl: 'https://media.invalid/desktop',
+    membershipPageUrl: 'https://ambrel.test/member',
     apiBaseUrl: 'https://api.invalid',
     openApiBaseUrl: 'https://openapi.invalid',
     runtimeEntry,
@@ -79,6 +80,7 @@ describe('the process', () => {
       'cn',
       'zh-CN',
       'https://media.invalid/desktop',
+      'https://ambrel.test/member',
     ]);
     await vi.waitFor(() => expect(log).toHaveBeenCalledWith('info', 'utility.stdout', { message: 'hello' }));
   });

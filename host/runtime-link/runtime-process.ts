@@ -23,6 +23,7 @@ export interface RuntimeLaunch {
   /** The product's, not the user's choice. */
   locale: AppLocale;
   skillMediaBaseUrl: string;
+  membershipPageUrl: string;
 }
 
 export interface RuntimeProcessOptions {
@@ -104,5 +105,6 @@ function launchArguments(launch: RuntimeLaunch, sessionNonce: string): string[] 
     launch.market,
     launch.locale,
     launch.skillMediaBaseUrl,
+    launch.membershipPageUrl,
   ];
 }

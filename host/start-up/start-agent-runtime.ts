@@ -1,5 +1,6 @@
 import { dirname, resolve } from 'node:path';
 import { forkBackgroundProcess } from '../../packages/desktop-shell/index.js';
+import { resolveMembershipPageUrl } from '../distribution/distribution-config.js';
 import { AgentRuntimeClient } from '../runtime-link/agent-runtime-client.js';
 import { DesktopUpgradeError } from '../upgrade/desktop-upgrade-error.js';
 import type { PreparedDesktopUpgrade } from '../upgrade/prepare-desktop-upgrade.js';
@@ -27,6 +28,7 @@ export function createRuntimeClient(host: DesktopHost, { layout, state }: Prepar
     market: distribution.market,
     locale: distribution.defaultLocale,
     skillMediaBaseUrl: distribution.skillMediaBaseUrl,
+    membershipPageUrl: resolveMembershipPageUrl(distribution),
     apiBaseUrl: distribution.apiBaseUrl,
     openApiBaseUrl: distribution.openApiBaseUrl,
     migrationRunId: state.runId,

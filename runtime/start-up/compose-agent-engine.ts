@@ -63,7 +63,7 @@ export interface AgentEngine {
 export function composeAgentEngine(parts: RuntimeParts, handleCommand: HandleCommand): AgentEngine {
   const { credentials, providers, hostRuntimes, taskScope, workspace, publisher, authTokenClient, projectShell } =
     parts;
-  const { repoRoot, artifactRoot, agentDataRoot } = parts.launch;
+  const { repoRoot, artifactRoot, agentDataRoot, membershipPageUrl } = parts.launch;
   const { services } = workspace.store;
   const publishState = publisher.publishAgentState;
   const { durableTaskCoordinator: tasks } = parts.tools;
@@ -84,6 +84,7 @@ export function composeAgentEngine(parts: RuntimeParts, handleCommand: HandleCom
       repoRoot,
       artifactRoot,
       agentDataRoot,
+      ...(membershipPageUrl && { membershipPage: membershipPageUrl }),
       approvalRuntime: approvals,
       capabilityRuntime: tasks,
       memoryDatabase: parts.database,

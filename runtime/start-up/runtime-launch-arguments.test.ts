@@ -23,12 +23,14 @@ it('takes what the host leaves out for the product that is sold everywhere', () 
 });
 
 it('knows the markets and locales by their exact names only', () => {
-  const changes = { 14: 'cn', 15: 'zh-CN', 16: 'https://media.example/desktop/' };
+  const membershipPageUrl = 'https://ambrel.example/member';
+  const changes = { 14: 'cn', 15: 'zh-CN', 16: 'https://media.example/desktop/', 17: membershipPageUrl };
   expect(parse(changes)).toMatchObject({
     runtimeMarket: 'cn',
     runtimeLocale: 'zh-CN',
     env: { AMBREL_MARKET: 'cn' },
     runtimeSkillMediaBaseUrl: 'https://media.example/desktop',
+    membershipPageUrl,
   });
   expect(parse({ 14: 'CN', 15: 'zh' })).toMatchObject({ runtimeMarket: 'global', runtimeLocale: 'en-US' });
 });

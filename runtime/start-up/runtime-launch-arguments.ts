@@ -26,6 +26,8 @@ export interface RuntimeLaunchArguments {
   /** The product's, for finding skills. What the user reads is in the locale that the workspace stores. */
   runtimeLocale: AppLocale;
   runtimeSkillMediaBaseUrl: string;
+  /** Where the user gets more power or another plan. */
+  membershipPageUrl?: string;
 }
 
 const requiredCount = 13;
@@ -54,6 +56,7 @@ export function parseRuntimeLaunchArguments(values: readonly string[], env: Node
     runtimeMarket,
     runtimeLocale: values[14] === 'zh-CN' ? 'zh-CN' : 'en-US',
     runtimeSkillMediaBaseUrl: (values[15] ?? skillMediaBaseUrls[runtimeMarket]).replace(/\/$/, ''),
+    ...(values[16] && { membershipPageUrl: values[16] }),
   });
 }
 

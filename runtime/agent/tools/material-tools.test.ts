@@ -47,6 +47,11 @@ it('puts a track where the run works, and a file of the project with its origin'
   await expect(call('project_file_publish', { projectRelativePath: '../secret' })).rejects.toThrow();
 });
 
+it('searches materials with any number that the model may ask for', async () => {
+  const { call } = openAgentTools(createMaterialTools);
+  expect(await call('material_search', { limit: 100 })).toMatchObject({ items: [], limit: 50 });
+});
+
 it('collects a material once the user agrees, and keeps what came of it with the run', async () => {
   const { call, asked, answer, context, services, runId } = openAgentTools(createMaterialTools);
   const executeModelTool = vi.fn().mockResolvedValueOnce({ collected: true }).mockRejectedValueOnce(new Error('Gone'));

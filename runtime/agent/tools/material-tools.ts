@@ -10,6 +10,8 @@ import { contextualSources, scopedTarget } from './run-scope.js';
 import { executePiHostCapability, publishAgentState } from './vevavi-tool-steps.js';
 
 const limit = Type.Optional(Type.Integer({ minimum: 1, maximum: 100 }));
+/** The catalog gives no more at once; the model may ask for more, and goes on with the cursor. */
+const longestAssetPage = 50;
 const versionId = textOf(1, 240);
 const musicSettingsLink = '[Open Music Package Settings](#ambrel-settings-music-package)';
 
@@ -28,7 +30,13 @@ export function createMaterialTools(context: PiRunContext): AgentTool[] {
         cursor: Type.Optional(Type.Integer({ minimum: 0 })),
         limit,
       }),
-      execute: (_toolCallId, args) => jsonResult(services.materialLibraryQueries.list(sessionId, args)),
+      execute: (_toolCallId, { limit: wanted, ...search }) =>
+        jsonResult(
+          services.materialLibraryQueries.list(sessionId, {
+            ...search,
+            ...(wanted !== undefined && { limit: Math.min(wanted, longestAssetPage) }),
+          }),
+        ),
     }),
     defineTool({
       name: 'music_search',

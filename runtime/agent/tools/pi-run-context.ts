@@ -31,6 +31,8 @@ export interface PiRunServices {
   repoRoot: string;
   artifactRoot: string;
   agentDataRoot: string;
+  /** Where the user gets more power or another plan. */
+  membershipPage?: string;
   notify(event: RuntimeEvent): void;
   publishLifecycleActivity?(input: DurableActivityInput): void;
 }

@@ -43,7 +43,7 @@ export class MaterialLibraryQueryService {
         ...itemOf(asset),
         deletable: manageableIds.has(asset.scopeId),
         sourceLabel: copy(
-          asset.metadata?.provider === 'local.import' ? 'asset.source.localImport' : 'asset.source.agentGenerated',
+          filesOfUser.has(asset.metadata?.provider) ? 'asset.source.localImport' : 'asset.source.agentGenerated',
         ),
         usedByVevavies: usage.find(project.id, asset.versionId),
       })),
@@ -68,6 +68,8 @@ export class MaterialLibraryQueryService {
 }
 
 const defaultLimit = 40;
+/** Brought in by the user: through the application, or by way of the folder of a canvas. */
+const filesOfUser: ReadonlySet<unknown> = new Set(['local.import', 'workspace.external']);
 
 /** What was asked for, with what stands for the rest. */
 function shownOptions(options: MaterialLibraryOptions) {

@@ -36,6 +36,18 @@ function addCard(vevaviId: string, versionIds: string[], row: { trashed_at?: str
   insertRow(assets.database, 'vevavi_nodes', { id, data_json: JSON.stringify({ items }), ...place });
 }
 
+it('says of the files of the user that they are theirs, whichever way they came', () => {
+  for (const provider of ['local.import', 'workspace.external', 'pi.project-file']) {
+    assets.ingest('cats/1', provider, { metadata: { provider } });
+  }
+  const sources = library.list('cats/1').items.map(({ name, sourceLabel }) => [name, sourceLabel]);
+  expect(Object.fromEntries(sources)).toEqual({
+    'local.import': 'Local import',
+    'workspace.external': 'Local import',
+    'pi.project-file': 'Agent generated',
+  });
+});
+
 it('lists what the conversation may read, and offers its own libraries', () => {
   const { ingest, fabric } = assets;
   const metadata = { provider: 'local.import', width: 640, height: 0 };
