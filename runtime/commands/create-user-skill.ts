@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { removeTemporaryFile } from '../project-folder/atomic-files.js';
+import { removeTemporaryFile } from '../project-folder/remove-temporary-file.js';
 
 export interface UserSkill {
   name: string;

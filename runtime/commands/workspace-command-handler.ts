@@ -1,5 +1,6 @@
 import type { RuntimeCommandOf } from '../../shared/contracts/runtime-commands.js';
 import type { EnsureSessionModel } from '../agent/engine/ensure-session-model.js';
+import { withCopiesAhead } from '../project-folder/copies-ahead.js';
 import type { RuntimeStatePublisher } from '../publication/runtime-state-publisher.js';
 import type { Services } from '../store/store-services.js';
 import { type CommandActions, createCommandHandler, publishAfter, publishAnyway } from './command-handler.js';
@@ -20,6 +21,7 @@ export interface WorkspaceCommandDependencies {
     | 'projectDeletion'
     | 'sessionActivation'
     | 'materialLibrary'
+    | 'projectWorkspaceQueries'
     | 'vevaviNodeCreations'
     | 'vevaviStateReads'
   >;
@@ -136,13 +138,17 @@ function libraryActions({ services }: WorkspaceCommandDependencies): CommandActi
       activate(sessionId);
       library.restoreItem(sessionId, scopeId, assetId);
     },
-    'asset.addMany': ({ sessionId, assets, destination, sourceNodeIds, position }) => {
+    'asset.addMany': async ({ sessionId, assets, destination, sourceNodeIds, position }) => {
       activate(sessionId);
       if (destination === 'library') {
-        vevaviNodeCreations.addImportedAssetsToLibrary(sessionId, assets);
+        await vevaviNodeCreations.addImportedAssetsToLibrary(sessionId, assets);
         return;
       }
-      return vevaviNodeCreations.addImportedAssetsWithResult({ sessionId, assets, sourceNodeIds, position });
+      const add = () => vevaviNodeCreations.addImportedAssetsWithResult({ sessionId, assets, sourceNodeIds, position });
+      const { folder } = services.projectWorkspaceQueries.get(sessionId);
+      // One for the card and one that is kept as its first version.
+      const copies = { files: assets.map(({ localPath }) => localPath), copiesOfEach: 2 };
+      return folder ? withCopiesAhead({ ...copies, projectRoot: folder.path }, add) : add();
     },
   };
 }

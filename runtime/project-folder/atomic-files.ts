@@ -1,21 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import {
-  type BigIntStats,
-  existsSync,
-  linkSync,
-  lstatSync,
-  mkdirSync,
-  readdirSync,
-  renameSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { largeFileBytes, passOnSha256 } from '../../platform/known-content.js';
 import { copyContent } from './copy-content.js';
 import { type FileContentIdentity, identifyFile } from './identify-file.js';
+import { placeFile } from './place-file.js';
 import { cutToBytes } from './project-names.js';
+import { removeTemporaryFile } from './remove-temporary-file.js';
 
 export type { FileContentIdentity } from './identify-file.js';
 
@@ -41,48 +31,16 @@ export function replaceFile(targetPath: string, write: (temporaryPath: string) =
   const temporaryPath = temporarySibling(targetPath);
   try {
     write(temporaryPath);
-    const written = statSync(temporaryPath, { bigint: true });
-    renameSync(temporaryPath, targetPath);
-    keepIdentity(written, targetPath);
+    placeFile(temporaryPath, targetPath);
   } catch (error) {
     removeTemporaryFile(temporaryPath);
     throw error;
   }
 }
 
-/** Gives a finished file its name, unless another one has it: then it answers false. */
-export function placeNewFile(temporaryPath: string, targetPath: string): boolean {
-  const before = statSync(temporaryPath, { bigint: true });
-  try {
-    // Unlike a rename, a link never replaces.
-    linkSync(temporaryPath, targetPath);
-    removeTemporaryFile(temporaryPath);
-  } catch {
-    // Taken, or a drive without links, on which there is nothing better than to look first.
-    if (lstatSync(targetPath, { throwIfNoEntry: false })) return false;
-    renameSync(temporaryPath, targetPath);
-  }
-  keepIdentity(before, targetPath);
-  return true;
-}
-
-/** What is known of a large file's content stays known under its new name. */
-function keepIdentity(before: BigIntStats, newPath: string): void {
-  if (before.size >= largeFileBytes) passOnSha256(before, statSync(newPath, { bigint: true }));
-}
-
 function temporarySibling(targetPath: string): string {
   // A name may have 255 bytes, and ours adds 41 to that of the target.
   return join(dirname(targetPath), `${cutToBytes(basename(targetPath), 214)}.tmp-${randomUUID()}`);
-}
-
-/** On the way out of a failure, which is the one that the caller must hear of. */
-export function removeTemporaryFile(temporaryPath: string): void {
-  try {
-    rmSync(temporaryPath, { force: true });
-  } catch {
-    // The folder became unwritable or its drive is gone; nobody reads a file of this name.
-  }
 }
 
 const temporaryName = /\.tmp-[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}(?:-journal)?$/;

@@ -1,6 +1,10 @@
+import { randomUUID } from 'node:crypto';
 import { type BigIntStats, constants, copyFileSync, statSync } from 'node:fs';
 import { copyFile, stat } from 'node:fs/promises';
 import { passOnSha256 } from '../../platform/known-content.js';
+import { takeReadyCopy } from './copies-ahead.js';
+import { placeFile } from './place-file.js';
+import { removeTemporaryFile } from './remove-temporary-file.js';
 
 /** Where the file system can, both files share their blocks until one is changed: then a copy takes no time. */
 const mode = constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE;
@@ -8,7 +12,7 @@ const mode = constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE;
 /** Makes a new file. Whatever is known of the content is known of the copy, which nobody has to read for it. */
 export function copyContent(source: string, target: string): void {
   const before = statSync(source, { bigint: true });
-  copyFileSync(source, target, mode);
+  if (!takeReadyCopy(before, target)) copyFileSync(source, target, mode);
   passOnIdentity(before, statSync(source, { bigint: true }), statSync(target, { bigint: true }));
 }
 
@@ -17,6 +21,18 @@ export async function copyContentAside(source: string, target: string): Promise<
   const before = await stat(source, { bigint: true });
   await copyFile(source, target, mode);
   passOnIdentity(before, await stat(source, { bigint: true }), await stat(target, { bigint: true }));
+}
+
+/** The same for a file that others may read at any time: they find the old one or the whole new one. */
+export async function copyContentAtomic(source: string, target: string): Promise<void> {
+  const temporaryPath = `${target}.tmp-${randomUUID()}`;
+  try {
+    await copyContentAside(source, temporaryPath);
+    placeFile(temporaryPath, target);
+  } catch (error) {
+    removeTemporaryFile(temporaryPath);
+    throw error;
+  }
 }
 
 function passOnIdentity(before: BigIntStats, after: BigIntStats, copy: BigIntStats): void {

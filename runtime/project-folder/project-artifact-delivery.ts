@@ -3,11 +3,12 @@ import { dirname, join } from 'node:path';
 import { isNativePathInside, toPortableRelativePath } from '../../platform/native-path.js';
 import type { MediaKind } from '../../shared/contracts/foundation.js';
 import { artifactCategories, artifactCategory, artifactFileName } from './artifact-file-name.js';
-import { placeNewFile, removeTemporaryFile } from './atomic-files.js';
 import { copyContentAside } from './copy-content.js';
 import { type FileContentIdentity, readFileIdentity } from './identify-file.js';
+import { placeNewFile } from './place-file.js';
 import { numberedNames } from './project-names.js';
 import { canonicalProjectRoot } from './project-paths.js';
+import { removeTemporaryFile } from './remove-temporary-file.js';
 
 export interface ProjectArtifactDeliveryInput {
   projectRoot: string;

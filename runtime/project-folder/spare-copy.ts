@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { constants, copyFileSync, renameSync } from 'node:fs';
 import { copyFile, open, stat } from 'node:fs/promises';
-import { removeTemporaryFile } from './atomic-files.js';
+import { removeTemporaryFile } from './remove-temporary-file.js';
 
 /** Smaller files are copied before anybody could notice. */
 const largeBytes = 8 * 1024 ** 2;

@@ -1,3 +1,4 @@
+import { MaterialLibraryService } from '../modules/artifact-delivery/material-library-service.js';
 import { ProjectArtifactDeliveryService } from '../modules/artifact-delivery/project-artifact-delivery-service.js';
 import { repairProjectFiles } from '../modules/artifact-delivery/repair-project-files.js';
 import { SQLiteProjectArtifactDeliveryRepository } from '../modules/artifact-delivery/sqlite-project-artifact-delivery-repository.js';
@@ -11,7 +12,7 @@ import type { AssetFoundationServices } from './asset-foundation-wiring.js';
 import type { ConversationServices } from './conversation-wiring.js';
 import type {
   ArtifactVersionRestoreService,
-  MaterialLibraryService,
+  MaterialProjections,
   PiArtifactCollectionDeliveryService,
 } from './services-to-come.js';
 import { type StoreContext, standIn } from './store-context.js';
@@ -29,7 +30,7 @@ export interface AssetServices {
   projectArtifactDeliveryService: ProjectArtifactDeliveryService;
   /** After the start, on which it would weigh. */
   repairProjectFiles(signal: AbortSignal): Promise<void>;
-  materialLibrary: MaterialLibraryService;
+  materialLibrary: MaterialLibraryService & MaterialProjections;
   artifactVersionRestore: ArtifactVersionRestoreService;
   piArtifactCollectionDelivery: PiArtifactCollectionDeliveryService;
 }
@@ -55,6 +56,7 @@ export function wireAssets(
     conversationCopy: built.conversationCopy,
     host: createVevaviHost(context),
   });
+  const projections = standIn<MaterialProjections>('MaterialLibraryService');
   return {
     artifactLibraryQueries: new ArtifactLibraryQueryService(new SQLiteArtifactLibraryReadRepository(database)),
     runtimeAssetAccess: new RuntimeAssetAccessService({
@@ -73,7 +75,10 @@ export function wireAssets(
     }),
     projectArtifactDeliveryService: deliveries,
     repairProjectFiles: (signal) => repairProjectFiles({ repository, deliveries }, signal),
-    materialLibrary: standIn<MaterialLibraryService>('MaterialLibraryService'),
+    materialLibrary: Object.assign(
+      new MaterialLibraryService({ assetFabric, managedAssetImports: built.managedAssetImports, assetLabel }),
+      { projectVersion: projections.projectVersion, projectVersions: projections.projectVersions },
+    ),
     artifactVersionRestore: standIn<ArtifactVersionRestoreService>('ArtifactVersionRestoreService'),
     piArtifactCollectionDelivery: standIn<PiArtifactCollectionDeliveryService>('PiArtifactCollectionDeliveryService'),
   };

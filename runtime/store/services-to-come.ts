@@ -1,4 +1,4 @@
-import type { ArtifactItem, AssetAccessDescriptor } from '../../shared/contracts/assets.js';
+import type { ArtifactItem } from '../../shared/contracts/assets.js';
 import type { Point } from '../../shared/contracts/foundation.js';
 import type {
   PastePlacement,
@@ -6,7 +6,6 @@ import type {
   VevaviNodeFileLocation,
   VevaviTransferDocument,
 } from '../../shared/contracts/vevavi.js';
-import type { AssetFabricGateway } from '../modules/asset-fabric/asset-fabric.js';
 import type { VevaviHost } from '../modules/vevavi/ports/vevavi-host.js';
 
 /*
@@ -14,21 +13,10 @@ import type { VevaviHost } from '../modules/vevavi/ports/vevavi-host.js';
  * shows where the service belongs.
  */
 
-/** Brings materials onto the canvas, and keeps them in order. */
-export interface MaterialLibraryService {
-  projectVersion(sessionId: string, versionId: string): MaterialOnVevavi;
-  projectVersions(sessionId: string, versionIds: readonly string[], position?: Point): MaterialOnVevavi[];
-  resolveAccess(sessionId: string, versionId: string): AssetAccessDescriptor;
-  setFavorite: AssetFabricGateway['setCatalogFavorite'];
-  createCollection: AssetFabricGateway['createCatalogFolder'];
-  addCollectionMembers: AssetFabricGateway['addFolderMembers'];
-  removeCollectionMembers: AssetFabricGateway['removeFolderMembers'];
-  deleteItem: AssetFabricGateway['removeCatalogEntry'];
-  restoreItem: AssetFabricGateway['restoreCatalogEntry'];
-}
-
-interface MaterialOnVevavi {
-  nodeId: string;
+/** Brings materials onto the canvas. */
+export interface MaterialProjections {
+  projectVersion(sessionId: string, versionId: string): { nodeId: string };
+  projectVersions(sessionId: string, versionIds: readonly string[], position?: Point): { nodeId: string }[];
 }
 
 /** Brings an earlier version of an artifact back onto the canvas. */

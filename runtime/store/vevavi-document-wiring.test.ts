@@ -116,7 +116,7 @@ it('lets the services of a canvas work on one document', () => {
   expect(vevaviHistory.lastChange).toBe(persistedWorkspaceCopy('zh-CN', 'vevavi.reason.moveNodes'));
 });
 
-it('lists imported files as assets, on the canvas and in the library', () => {
+it('lists imported files as assets, on the canvas and in the library', async () => {
   const { services, database, folder } = openStore();
   const localPath = join(folder, 'sky.png');
   writeFileSync(localPath, 'picture');
@@ -127,6 +127,7 @@ it('lists imported files as assets, on the canvas and in the library', () => {
   expect(item).not.toHaveProperty('width');
   expect(database.prepare('SELECT role, kind FROM messages').all()).toEqual([{ role: 'system', kind: 'event' }]);
 
-  const [listed] = services.vevaviNodeCreations.addImportedAssetsToLibrary(sessionId, [{ ...asset, id: 'again' }]);
+  const again = [{ ...asset, id: 'again' }];
+  const [listed] = await services.vevaviNodeCreations.addImportedAssetsToLibrary(sessionId, again);
   expect(listed).toMatchObject({ shape: 'file' });
 });

@@ -66,7 +66,7 @@ export function openVevaviContent(options?: Parameters<typeof openVevavi>[0]) {
       folder: { id: 'folder', name: 'Project', path: workspace?.projectRoot ?? '', addedAt: '' },
     }),
     markVersionUsed: () => '',
-    manageLibraryImport: (asset) => ({ ...asset, localPath: `/managed/${asset.name}` }),
+    manageLibraryImport: async (asset) => ({ ...asset, localPath: `/managed/${asset.name}` }),
     ingestImportedAsset: (_sessionId, { localPath }) => ({ assetId: localPath, versionId: '', shape: 'file' }),
     addSystemEvent: (_sessionId, text) => void notices.push(text),
     localAssetsCopiedNotice: (count) => `${count} copied`,

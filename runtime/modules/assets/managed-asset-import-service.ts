@@ -2,7 +2,8 @@ import { lstatSync, mkdirSync } from 'node:fs';
 import { extname, isAbsolute, join } from 'node:path';
 import type { MediaKind } from '../../../shared/contracts/foundation.js';
 import { isSupportedLocalAssetSize } from '../../../shared/files/asset-size-policy.js';
-import { copyFileAtomic, type FileContentIdentity, fileContentIdentity } from '../../project-folder/atomic-files.js';
+import { copyContentAtomic } from '../../project-folder/copy-content.js';
+import { type FileContentIdentity, readFileIdentity } from '../../project-folder/identify-file.js';
 
 export interface ManagedAssetInput {
   id: string;
@@ -24,14 +25,14 @@ export class ManagedAssetImportService {
     this.#managedRoot = managedRoot;
   }
 
-  /** Gives the asset with the path, size and digest of its copy. */
-  copy<T extends ManagedAssetInput>(asset: T): T & { contentHash: string } {
-    const identity = inspectSource(asset);
+  /** Gives the asset with the path, size and digest of its copy. A large file holds nobody up. */
+  async copy<T extends ManagedAssetInput>(asset: T): Promise<T & { contentHash: string }> {
+    const identity = await inspectSource(asset);
     const localPath = this.#targetPath(asset.name, identity.contentHash);
     // A damaged copy under this name is replaced, or the file could never be imported again.
-    if (!holdsContent(localPath, identity)) {
-      copyFileAtomic(asset.localPath, localPath);
-      if (!holdsContent(localPath, identity)) {
+    if (!(await holdsContent(localPath, identity))) {
+      await copyContentAtomic(asset.localPath, localPath);
+      if (!(await holdsContent(localPath, identity))) {
         throw new Error('Managed asset library replica does not match the imported file');
       }
     }
@@ -50,10 +51,10 @@ export class ManagedAssetImportService {
   }
 }
 
-function inspectSource({ localPath, size, contentHash }: ManagedAssetInput): FileContentIdentity {
+async function inspectSource({ localPath, size, contentHash }: ManagedAssetInput): Promise<FileContentIdentity> {
   if (!isAbsolute(localPath)) throw new Error('Asset library import source path must be absolute');
   if (!lstatSync(localPath).isFile()) throw new Error('Asset library import source must be a regular file');
-  const identity = fileContentIdentity(localPath);
+  const identity = await readFileIdentity(localPath, messages);
   if (!isSupportedLocalAssetSize(identity.byteSize)) throw new Error('Asset library import file size is invalid');
   if (identity.byteSize !== size) throw new Error('Asset library import file size does not match inspection');
   if (contentHash !== undefined && identity.contentHash !== contentHash) {
@@ -62,9 +63,15 @@ function inspectSource({ localPath, size, contentHash }: ManagedAssetInput): Fil
   return identity;
 }
 
-function holdsContent(path: string, expected: FileContentIdentity): boolean {
+async function holdsContent(path: string, expected: FileContentIdentity): Promise<boolean> {
   const status = lstatSync(path, { throwIfNoEntry: false });
   if (!status) return false;
   if (!status.isFile()) throw new Error('Managed asset library replica is not a regular file');
-  return status.size === expected.byteSize && fileContentIdentity(path).contentHash === expected.contentHash;
+  if (status.size !== expected.byteSize) return false;
+  return (await readFileIdentity(path, messages)).contentHash === expected.contentHash;
 }
+
+const messages = {
+  notRegular: 'Asset library import source must be a regular file',
+  cutShort: 'Asset library import file changed while it was read',
+};

@@ -1,9 +1,7 @@
-import { lstatSync } from 'node:fs';
 import { isAbsolute } from 'node:path';
 import type { ArtifactItem, AssetAccessDescriptor, AssetRef } from '../../../shared/contracts/assets.js';
 import type { MediaKind } from '../../../shared/contracts/foundation.js';
 import type { ArtifactAccessQuestion } from '../../../shared/contracts/runtime-queries.js';
-import { isSupportedLocalAssetSize } from '../../../shared/files/asset-size-policy.js';
 import {
   type AssetLabel,
   inspectRuntimeAssetFile,
@@ -13,6 +11,7 @@ import type { AssetFabricGateway, AssetVersionDetail, RuntimeReplica } from '../
 import { isSha256 } from '../asset-fabric/asset-json.js';
 import { findReadableReplica, type ReplicaReads } from './find-readable-replica.js';
 import type { RuntimeAssetAccessRepository } from './library-repositories.js';
+import { regularFileSize } from './regular-file-size.js';
 
 /** The file of an item and what was known of it when it was recorded; the tool finds out whether that still holds. */
 export interface LocalAssetToolGrant {
@@ -165,12 +164,4 @@ function observeFile({ runtimeLocator, contentDigest }: RuntimeReplica): { size:
   return isSha256(contentDigest)
     ? { size: regularFileSize(runtimeLocator), contentHash: contentDigest }
     : inspectRuntimeAssetFile(runtimeLocator);
-}
-
-function regularFileSize(path: string): number {
-  const status = lstatSync(path);
-  if (!status.isFile() || !isSupportedLocalAssetSize(status.size)) {
-    throw new Error('Asset is not a readable regular file or has an invalid size');
-  }
-  return status.size;
 }

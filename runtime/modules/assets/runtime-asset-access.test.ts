@@ -78,7 +78,7 @@ describe('access to an artifact', () => {
     writeFileSync(item.localPath, 'a lion');
     expect(resolve).toThrow('Asset file size does not match the indexed version');
     unlinkSync(item.localPath);
-    expect(resolve).toThrow(/ENOENT/);
+    expect(resolve).toThrow('Asset replica is currently unavailable');
     symlinkSync(image('dog').localPath, item.localPath);
     expect(resolve).toThrow('Asset is not a readable regular file or has an invalid size');
     const { replicaId } = fabric.resolveReplicaForRuntime('atlas/1', assetRef!.versionId);

@@ -143,9 +143,9 @@ describe('imported files', () => {
     expect([...deltas, ...notices]).toEqual([]);
   });
 
-  it('go into the library as copies, without a card', () => {
+  it('go into the library as copies, without a card', async () => {
     const { creations, sessionId, deltas } = openVevaviContent();
-    const listed = creations.addImportedAssetsToLibrary(sessionId, [image('sky'), image('sea')]);
+    const listed = await creations.addImportedAssetsToLibrary(sessionId, [image('sky'), image('sea')]);
     expect(listed.map(({ assetId }) => assetId)).toEqual(['/managed/sky.png', '/managed/sea.png']);
     expect(deltas).toEqual([]);
   });

@@ -148,10 +148,11 @@ export class VevaviNodeCreationService {
   }
 
   /** For later use on any canvas. */
-  addImportedAssetsToLibrary(sessionId: string, assets: readonly ImportedAsset[]): AssetRef[] {
+  async addImportedAssetsToLibrary(sessionId: string, assets: readonly ImportedAsset[]): Promise<AssetRef[]> {
     const { host } = this.#deps;
     // Every file is copied before the first is listed.
-    const managed = assets.map((asset) => host.manageLibraryImport(asset));
+    const managed: ImportedAsset[] = [];
+    for (const asset of assets) managed.push(await host.manageLibraryImport(asset));
     return managed.map((asset) => host.ingestImportedAsset(sessionId, asset));
   }
 

@@ -37,7 +37,7 @@ export interface VevaviDocumentHost extends VevaviHost {
     sourceNodeIds: readonly string[];
   }): ArtifactItem;
   ingestImportedAsset(sessionId: string, asset: ImportedAsset): AssetRef;
-  manageLibraryImport(asset: ImportedAsset): ImportedAsset;
+  manageLibraryImport(asset: ImportedAsset): Promise<ImportedAsset>;
   markVersionUsed(sessionId: string, versionId: string): string;
 
   /** Texts that are stored with the canvas, in the workspace's language. */
