@@ -72,7 +72,9 @@ function describeProject({ services, database }: ReturnType<typeof openWiredServ
        WHERE session_id IN (SELECT id FROM sessions WHERE project_id = ?) ORDER BY rowid`,
     ),
   };
-  return JSON.parse(JSON.stringify(portable).replaceAll(root, '<root>'));
+  // The folder has an id of its own on each machine.
+  const folderId = services.projectWorkspaceQueries.getByProjectId(projectId).folder!.id;
+  return JSON.parse(JSON.stringify(portable).replaceAll(root, '<root>').replaceAll(folderId, '<folder>'));
 }
 
 const anyId = /[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}|(?:asset|version)\.[\da-f]{32}/g;

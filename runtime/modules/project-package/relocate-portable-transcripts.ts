@@ -1,10 +1,5 @@
 import { existsSync, lstatSync, readFileSync, rmSync } from 'node:fs';
-import {
-  copyFileAtomic,
-  fileContentIdentity,
-  removeTemporaryFile,
-  writeJsonAtomic,
-} from '../../project-folder/atomic-files.js';
+import { copyFileAtomic, fileContentIdentity, writeJsonAtomic } from '../../project-folder/atomic-files.js';
 import { isText } from '../../project-folder/outside-values.js';
 import {
   projectSessionsDirectory,
@@ -12,6 +7,7 @@ import {
 } from '../../project-folder/project-package.js';
 import { resolveProjectPath } from '../../project-folder/project-paths.js';
 import type { CheckpointRow } from '../../project-folder/project-state-reader.js';
+import { removeTemporaryFile } from '../../project-folder/remove-temporary-file.js';
 import type { PortableIdentities } from './portable-identities.js';
 import type { PortableProject } from './portable-project.js';
 
