@@ -13,11 +13,12 @@ import { createModelCatalogPublication } from './publication/model-catalog-publi
 import { configureSkillDiscovery } from './skills/skill-discovery.js';
 import { composeAgentEngine, type RuntimeParts } from './start-up/compose-agent-engine.js';
 import { composeCommandHandlers, composeQueryHandler } from './start-up/compose-command-handlers.js';
+import { composeInstalledParts } from './start-up/compose-installed-parts.js';
 import { openWorkspace } from './start-up/open-workspace.js';
 import { parseRuntimeLaunchArguments } from './start-up/runtime-launch-arguments.js';
 import { RuntimeLifecycleCoordinator } from './start-up/runtime-lifecycle-coordinator.js';
 import { createRuntimeMessageLoop } from './start-up/runtime-message-loop.js';
-import { projectShellToCome, servicesToCome, skillsSoFar } from './start-up/services-to-come.js';
+import { projectShellToCome, servicesToCome } from './start-up/services-to-come.js';
 import { createRuntimeToolComposition } from './tool-tasks/runtime-tool-composition.js';
 
 // The Agent Runtime: one process beside the desktop host, which starts it. What fails before the announcement ends it
@@ -36,8 +37,8 @@ configureSkillDiscovery({
   locale: launch.runtimeLocale,
   mediaBaseUrl: launch.runtimeSkillMediaBaseUrl,
 });
-const skills = skillsSoFar(launch);
-const { componentUpdates } = servicesToCome;
+const installed = composeInstalledParts(launch, () => publisher.notifyComponentSnapshot());
+const { skills, componentUpdates } = installed;
 const { workspace, database, publisher, closeTargets } = openWorkspace({
   launch,
   providers,
@@ -64,6 +65,7 @@ const parts: RuntimeParts = {
   models,
   ...servicesToCome,
   skills,
+  componentUpdates,
   tools,
   projectShell: projectShellToCome(services, launch.scratchRoot),
 };
@@ -75,8 +77,7 @@ const lifecycle = new RuntimeLifecycleCoordinator({
     refresh: () => models.refresh(),
     ...createModelCatalogPublication({ ...publisher, registry: models, providers }),
   }),
-  // No package of skills is there yet that would have to be looked after.
-  startSkillPackageAutoUpdate: () => () => {},
+  startSkillPackageAutoUpdate: installed.startSkillPackageAutoUpdate,
   startProviderRecovery: () =>
     startProviderRecoveryWorker({
       artifactRoot: launch.artifactRoot,

@@ -155,7 +155,10 @@ export const rooms = {
       imports: ['ambrel-cli', 'browser', 'modules/skill-runtime'],
     },
     'tool-tasks': { purpose: 'runs each tool call as a durable task; composes the tools', imports: ['tool-adapters'] },
-    skills: { purpose: 'finding, listing and installing skills', imports: ['modules/skill-runtime'] },
+    skills: {
+      purpose: 'finding, listing and installing skills',
+      imports: ['modules/skill-runtime', 'infrastructure/network'],
+    },
     components: { purpose: 'the music package, and updates of installed parts', imports: ['store'] },
     'agent/approvals': { purpose: 'one question at a time to the user', imports: ['store'] },
     'agent/prompt': { purpose: 'what the model reads before it starts', imports: ['modules/vevavi-agent', 'skills'] },

@@ -1,12 +1,11 @@
-import { open, realpath } from 'node:fs/promises';
-import { resolve, sep } from 'node:path';
+import { open } from 'node:fs/promises';
+import { findMusicTrack, readInstalledMusicPackage } from '../../platform/installed-music-package.js';
 import type { InstalledMusicPackageCatalog } from '../../shared/contracts/desktop.js';
-import { readInstalledMusicPackage } from './music-package-catalog.js';
 
 /** What pages show of the music package. It never rejects: a broken installation counts as none. */
 export async function loadMusicPackageCatalog(artifactRoot: string): Promise<InstalledMusicPackageCatalog> {
   try {
-    const { version, categories, tracks } = await readInstalledMusicPackage(artifactRoot);
+    const { version, categories, tracks } = readInstalledMusicPackage(artifactRoot);
     return {
       installed: true,
       version,
@@ -33,22 +32,11 @@ export async function handleMusicPackageRequest(artifactRoot: string, request: R
   }
   try {
     const trackId = decodeURIComponent(new URL(request.url).pathname.slice(1));
-    return await trackResponse(await trackPath(artifactRoot, trackId), request);
+    const { path } = findMusicTrack(readInstalledMusicPackage(artifactRoot), trackId);
+    return await trackResponse(path, request);
   } catch {
     return new Response('Not Found', { status: 404 });
   }
-}
-
-async function trackPath(artifactRoot: string, trackId: string): Promise<string> {
-  const { tracks, packagesFolder } = await readInstalledMusicPackage(artifactRoot);
-  const track = tracks.find(({ id }) => id === trackId);
-  if (!track || !/^ambrel-music-package-[a-z0-9-]+$/.test(track.packageName)) {
-    throw new Error('Music track does not exist');
-  }
-  const folder = await realpath(resolve(packagesFolder, track.packageName));
-  const file = await realpath(resolve(folder, track.packagePath));
-  if (!file.startsWith(folder + sep)) throw new Error('Music file is invalid');
-  return file;
 }
 
 async function trackResponse(path: string, request: Request): Promise<Response> {

@@ -8,7 +8,8 @@ import { TaskScope } from '../kernel/task-scope.js';
 import { createRuntimeStatePublisher } from '../publication/runtime-state-publisher.js';
 import { type AgentEngine, composeAgentEngine, type RuntimeParts } from '../start-up/compose-agent-engine.js';
 import { composeCommandHandlers } from '../start-up/compose-command-handlers.js';
-import { projectShellToCome, servicesToCome, skillsSoFar } from '../start-up/services-to-come.js';
+import { composeInstalledParts } from '../start-up/compose-installed-parts.js';
+import { projectShellToCome, servicesToCome } from '../start-up/services-to-come.js';
 import { createWorkspaceRuntime } from '../start-up/workspace-runtime.js';
 import { createWorkspaceDatabase } from '../testing/workspace-database.js';
 import { createRuntimeToolComposition } from '../tool-tasks/runtime-tool-composition.js';
@@ -51,7 +52,7 @@ export function openCommands(neighbours: Neighbours = {}) {
   const tools = createRuntimeToolComposition({ database, services, scope: taskScope });
   onTestFinished(() => tools.close());
   const launch = { repoRoot: folder, artifactRoot: join(folder, 'artifacts'), agentDataRoot: join(folder, 'agent') };
-  const skills = skillsSoFar(launch);
+  const { skills, componentUpdates } = composeInstalledParts(launch, () => {});
   const parts = {
     credentials,
     providers,
@@ -60,6 +61,7 @@ export function openCommands(neighbours: Neighbours = {}) {
     taskScope,
     tools,
     skills,
+    componentUpdates,
     ...servicesToCome,
     ...neighbours,
     projectShell: projectShellToCome(services, join(folder, 'scratch')),
@@ -68,7 +70,7 @@ export function openCommands(neighbours: Neighbours = {}) {
       notifier,
       providers,
       services,
-      componentUpdates: servicesToCome.componentUpdates.snapshot,
+      componentUpdates: componentUpdates.snapshot,
       featuredSkills: skills.featured,
       liveAgentNodeIds: () => [],
       transcriptActivities: () => [],

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import type { RuntimeQuery } from '../../shared/contracts/runtime-queries.js';
 import type { WorkspaceCapabilities } from '../../shared/contracts/workspace.js';
-import { skillsSoFar } from '../start-up/services-to-come.js';
+import { composeInstalledParts } from '../start-up/compose-installed-parts.js';
 import { agentToolDescriptions } from './agent-tool-descriptions.js';
 import { openProject } from './command-fixture.js';
 import { createRuntimeQueryHandler } from './runtime-query-handler.js';
@@ -18,7 +18,7 @@ async function openQueries() {
     workspaceCapabilities: createWorkspaceCapabilities({
       services,
       projectShell: { snapshot: () => ({ locations: [], runs: [] }) },
-      skills: skillsSoFar({ repoRoot: project.folder, artifactRoot: project.folder }),
+      skills: composeInstalledParts({ repoRoot: project.folder, artifactRoot: project.folder }, () => {}).skills,
       models: { snapshot: () => [] },
       tools: agentToolDescriptions,
     }),

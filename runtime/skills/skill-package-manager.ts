@@ -4,12 +4,12 @@ import { fileURLToPath } from 'node:url';
 import { isNativePathInside } from '../../platform/native-path.js';
 import { recordOf } from './record-of.js';
 
-const packageName = 'ambrel-skill-package';
+export const skillPackageName = 'ambrel-skill-package';
 const defaultResources = ['skills', 'catalog/skills.json', 'LICENSE'];
 
 /** The official skills: those of a newer package that was downloaded, else those that the application carries. */
 export function activePackageSkillsDir(artifactRoot: string, programFolder = ownFolder): string {
-  const downloaded = join(artifactRoot, packageName, 'skills');
+  const downloaded = join(artifactRoot, skillPackageName, 'skills');
   const skillsDir = existsSync(downloaded) ? downloaded : bundledSkillsDir(programFolder);
   if (skillsDir === undefined) throw new Error('Bundled Ambrel Skill Package is unavailable');
   return skillsDir;
@@ -25,7 +25,7 @@ const ownFolder = dirname(fileURLToPath(import.meta.url));
 /** Above the program: in its resources in a release, among the assets of the project in development. */
 function bundledSkillsDir(programFolder: string): string | undefined {
   const found = ['resources', 'assets']
-    .map((place) => join(programFolder, place, packageName, 'skills'))
+    .map((place) => join(programFolder, place, skillPackageName, 'skills'))
     .find((skillsDir) => existsSync(skillsDir));
   const parent = dirname(programFolder);
   return found ?? (parent === programFolder ? undefined : bundledSkillsDir(parent));
@@ -34,7 +34,7 @@ function bundledSkillsDir(programFolder: string): string | undefined {
 /** What the application needs of a package. Fails unless all of it is there. */
 export function validateSkillPackageRuntimeResources(packageRoot: string, expectedVersion?: string): string[] {
   const manifest = recordOf(JSON.parse(readFileSync(join(packageRoot, 'package.json'), 'utf8')));
-  if (manifest.name !== packageName || (expectedVersion !== undefined && manifest.version !== expectedVersion)) {
+  if (manifest.name !== skillPackageName || (expectedVersion !== undefined && manifest.version !== expectedVersion)) {
     throw new Error('npm Skill Package manifest does not match registry metadata');
   }
   const resources = runtimeResources(manifest.ambrelDesktop);

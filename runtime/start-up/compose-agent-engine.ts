@@ -18,6 +18,7 @@ import { createAgentLifecycleCommandHandler } from '../commands/agent-lifecycle-
 import { createApprovalCommandHandler } from '../commands/approval-command-handler.js';
 import type { InstalledSkills } from '../commands/installed-skills.js';
 import type { HandleCommand, RuntimeCommandHandler } from '../commands/runtime-command-dispatch.js';
+import type { RuntimeComponentUpdates } from '../components/runtime-component-updates.js';
 import type { AgentModelCredentials } from '../gateway/load-credentials.js';
 import type { ModelCapabilityRegistry } from '../gateway/model-capabilities.js';
 import type { RuntimeAuthTokenClient } from '../host-link/runtime-auth-token-client.js';
@@ -28,7 +29,7 @@ import { AgentRunCoordinator } from '../modules/agent-execution/application/agen
 import type { RuntimeStatePublisher } from '../publication/runtime-state-publisher.js';
 import type { RuntimeToolComposition } from '../tool-tasks/runtime-tool-composition.js';
 import type { RuntimeLaunchArguments } from './runtime-launch-arguments.js';
-import type { ProjectShellService, RuntimeComponentUpdates } from './services-to-come.js';
+import type { ProjectShellService } from './services-to-come.js';
 import type { WorkspaceRuntime } from './workspace-runtime.js';
 
 /** What the entry has built before: the one argument of every composition function. */

@@ -1,16 +1,11 @@
 import { mkdirSync, realpathSync } from 'node:fs';
 import { join } from 'node:path';
-import type { ComponentUpdateSnapshot } from '../../shared/contracts/skills.js';
 import type { PiRunServices } from '../agent/tools/pi-run-context.js';
 import type { SessionMusicPackage } from '../agent/tools/session-music-package.js';
-import type { InstalledSkills } from '../commands/installed-skills.js';
-import type { ResidualCommandDependencies } from '../commands/residual-command-handler.js';
 import type { WorkspaceCapabilityDependencies } from '../commands/workspace-capabilities.js';
 import type { WorkspaceCommandDependencies } from '../commands/workspace-command-handler.js';
 import type { HostRuntimes } from '../infrastructure/process/host-runtimes.js';
 import { localAccountKey, storageIdentitySegment } from '../project-folder/storage-identities.js';
-import { listPiSkills } from '../skills/list-pi-skills.js';
-import type { SkillRoots } from '../skills/pi-skill-registry.js';
 import { standIn } from '../store/store-context.js';
 import type { Services } from '../store/store-services.js';
 
@@ -18,12 +13,6 @@ import type { Services } from '../store/store-services.js';
 export type ProjectShellService = PiRunServices['projectShell'] &
   WorkspaceCommandDependencies['projectShell'] &
   WorkspaceCapabilityDependencies['projectShell'];
-
-/** Keeps what the application has installed up to date. */
-export type RuntimeComponentUpdates = ResidualCommandDependencies['componentUpdates'] & {
-  snapshot(): ComponentUpdateSnapshot;
-  updateCli(signal: AbortSignal): Promise<void>;
-};
 
 const { platform } = process;
 /** Whatever `detectHostRuntimes` finds: nothing runs commands in it yet, and the prompt must promise agents no shell. */
@@ -39,10 +28,6 @@ const noSandbox = {
  * composes it in the entry.
  */
 export const servicesToCome = {
-  componentUpdates: standIn<RuntimeComponentUpdates>('RuntimeComponentUpdates', {
-    snapshot: () => ({ checking: false, musicPackage: { installed: false } }),
-    updateCli: async () => {},
-  }),
   musicPackageForSession: () => standIn<SessionMusicPackage>('SessionMusicPackage'),
   hostRuntimes: {
     platform,
@@ -50,18 +35,6 @@ export const servicesToCome = {
     shell: () => ({ ...noSandbox, commandLanguage: 'posix-shell', shell: 'unavailable' }),
   } satisfies HostRuntimes,
 };
-
-/**
- * Skills can be chosen, from the package as the application came with it: nothing looks for a newer one yet. None is
- * featured, as the sample project in which such a skill is tried does not exist.
- */
-export function skillsSoFar({ repoRoot, artifactRoot }: Omit<SkillRoots, 'cwd'>): InstalledSkills {
-  return standIn<InstalledSkills>('InstalledSkills', {
-    list: (cwd) => listPiSkills({ cwd, repoRoot, artifactRoot }),
-    featured: () => [],
-    packageStatus: () => ({ updating: false }),
-  });
-}
 
 /** The shell is still to come, but agents have their folders: one for the conversation, and that of the project. */
 export function projectShellToCome(

@@ -15,9 +15,8 @@ export const packageRegistryEndpoints: Readonly<Record<Market, string>> = Object
   cn: 'https://packages.ambrel-cn.invalid',
 });
 
-/** Where the locked dependencies of skills and components come from. */
-export const publicNpmRegistry = 'https://registry.npmjs.org';
-export const publicPythonIndex = 'https://pypi.org/simple';
+/** Where music is downloaded: reserved like the others. */
+export const musicPackageOrigin = 'https://downloads.ambrel.invalid';
 
 /** Names the model gateway in approvals and verification records. Stored ones are compared with it. */
 export const tovinGatewayDestination = 'gateway.tovin.invalid';

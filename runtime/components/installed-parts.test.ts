@@ -1,0 +1,168 @@
+import { createHash } from 'node:crypto';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { Agent } from 'undici';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { zipArchive } from '../../packages/local-services/downloads/zip-archive.js';
+import { type LocalServices, startLocalServices } from '../../packages/local-services/index.js';
+import { temporaryFolder } from '../../platform/temporary-folder.js';
+import type { FetchFunction } from '../infrastructure/network/network-functions.js';
+import { SkillPackageUpdates } from '../skills/skill-package-updates.js';
+import { installLatestMusicPackage, type MusicPackageProgress } from './install-music-package.js';
+import { installedMusicTrackAsset, listInstalledMusicTracks, musicPackageStatus } from './music-package-manager.js';
+
+afterEach(() => vi.unstubAllEnvs());
+
+describe('official skills', () => {
+  let services: LocalServices;
+  let fetch: FetchFunction;
+
+  beforeEach(async () => {
+    services = await startLocalServices({ anyPort: true });
+    const dispatcher = new Agent({ connect: { ca: readFileSync(services.addresses.certificateFile) } });
+    fetch = (url, options) => globalThis.fetch(url, { ...options, dispatcher } as RequestInit);
+    vi.stubEnv('AMBREL_NPM_REGISTRY', `${services.addresses.secureBaseUrl}/registry/`);
+    return async () => {
+      await dispatcher.close();
+      await services.close();
+    };
+  });
+
+  const publish = (version: string, files: Record<string, string> = {}) =>
+    services.publishPackage({
+      name: 'ambrel-skill-package',
+      version,
+      files: { LICENSE: 'Free', 'catalog/skills.json': '{}', 'skills/hello/SKILL.md': version, ...files },
+    });
+
+  it('are replaced as a whole, once there is another version', async () => {
+    const artifactRoot = temporaryFolder();
+    const onUpdated = vi.fn();
+    const updates = new SkillPackageUpdates({ artifactRoot, onUpdated, fetch });
+    expect(await updates.update()).toMatchObject({ version: '0.7.6', updated: false });
+    for (const version of ['0.8.0', '0.8.1']) {
+      await publish(version);
+      expect(await updates.check()).toMatchObject({ latestVersion: version, updateAvailable: true });
+      expect(await updates.update()).toMatchObject({ version, updated: true, updating: false });
+      expect(readFileSync(join(artifactRoot, 'ambrel-skill-package/skills/hello/SKILL.md'), 'utf8')).toBe(version);
+    }
+    expect(onUpdated).toHaveBeenCalledTimes(2);
+    expect(readdirSync(artifactRoot)).toEqual(['ambrel-skill-package']);
+  });
+
+  it('stay as they are when the newer ones are not whole', async () => {
+    const artifactRoot = temporaryFolder();
+    const updates = new SkillPackageUpdates({ artifactRoot, onUpdated: () => {}, fetch });
+    await publish('0.8.0');
+    await updates.update();
+    const manifest = { name: 'ambrel-skill-package', version: '0.9.0' };
+    const resources = { schemaVersion: 1, runtimeResources: ['../../outside'] };
+    await publish('0.9.0', { 'package.json': JSON.stringify({ ...manifest, ambrelDesktop: resources }) });
+    await expect(updates.update()).rejects.toThrow('resource path is invalid');
+    expect(updates.status()).toMatchObject({ version: '0.8.0', error: expect.stringContaining('invalid') });
+    expect(readdirSync(artifactRoot)).toEqual(['ambrel-skill-package']);
+
+    vi.stubEnv('AMBREL_NPM_REGISTRY', 'http://127.0.0.1:1');
+    await expect(updates.check()).rejects.toThrow('must be an HTTPS registry URL without credentials');
+  });
+
+  it('return when a process ended between putting the old ones away and the new ones in place', async () => {
+    const artifactRoot = temporaryFolder();
+    await publish('0.8.0');
+    await new SkillPackageUpdates({ artifactRoot, onUpdated: () => {}, fetch }).update();
+    renameSync(join(artifactRoot, 'ambrel-skill-package'), join(artifactRoot, 'ambrel-skill-package.backup-1'));
+    mkdirSync(join(artifactRoot, '.ambrel-skill-package-update-1'));
+    new SkillPackageUpdates({ artifactRoot, onUpdated: () => {}, fetch });
+    expect(readdirSync(artifactRoot)).toEqual(['ambrel-skill-package']);
+  });
+});
+
+describe('music', () => {
+  const manifestUrl = 'https://music.example/ambrel-music-package/latest.json';
+  const rain = { title: 'Rain', category: 'calm', packageName: 'ambrel-music-package-calm', packagePath: 'rain.ogg' };
+
+  /** A release with one track, and the network that offers it. */
+  function release({ version = '1.0.0', tracks = [{ id: 'rain', ...rain }], url = 'releases/music.zip' } = {}) {
+    const json = (value: unknown) => Buffer.from(JSON.stringify(value));
+    const root = 'node_modules/ambrel-music-package';
+    const catalog = { packageVersion: version, trackCount: tracks.length, categories: ['calm'], tracks };
+    const archive = zipArchive({
+      [`${root}/package.json`]: json({ name: 'ambrel-music-package', version }),
+      [`${root}/catalog/music.json`]: json(catalog),
+      'node_modules/ambrel-music-package-calm/rain.ogg': Buffer.from('drops'),
+    });
+    const sha256 = createHash('sha256').update(archive).digest('hex');
+    const manifest = {
+      schema: 'ambrel.music-package.v1',
+      version,
+      archive: { format: 'zip', sha256, bytes: archive.length, url },
+    };
+    const fetch = vi.fn<FetchFunction>(async (address) =>
+      String(address) === manifestUrl ? Response.json(manifest) : new Response(new Uint8Array(archive)),
+    );
+    return { fetch, manifest, archive };
+  }
+
+  it('is installed with its progress, found and used', async () => {
+    const artifactRoot = temporaryFolder();
+    const progress: MusicPackageProgress[] = [];
+    const { fetch, archive } = release();
+    const source = {
+      artifactRoot,
+      manifestUrl,
+      fetch,
+      onProgress: (step: MusicPackageProgress) => progress.push(step),
+    };
+    expect(() => listInstalledMusicTracks(artifactRoot, {})).toThrow('Music package is not installed');
+    const [first, second] = await Promise.all([installLatestMusicPackage(source), installLatestMusicPackage(source)]);
+    expect(first).toEqual({ installed: true, version: '1.0.0', updated: true });
+    expect(second).toBe(first);
+    const totalBytes = archive.length;
+    expect(progress.at(0)).toEqual({ phase: 'preparing' });
+    expect(progress.at(-1)).toEqual({ phase: 'installing', downloadedBytes: totalBytes, totalBytes });
+    expect(await installLatestMusicPackage(source)).toMatchObject({ updated: false });
+
+    const { tracks } = listInstalledMusicTracks(artifactRoot, { query: ' CALM ' });
+    expect(tracks).toEqual([{ id: 'rain', title: 'Rain', category: 'calm' }]);
+    expect(installedMusicTrackAsset(artifactRoot, 'rain')).toMatchObject({ name: 'Rain.ogg', kind: 'audio', size: 5 });
+    expect(() => installedMusicTrackAsset(artifactRoot, 'snow')).toThrow('Music track does not exist');
+  });
+
+  it.each<[string, (offer: ReturnType<typeof release>) => void]>([
+    ['is not trusted', ({ manifest }) => Object.assign(manifest.archive, { url: 'https://other.example/a.zip' })],
+    ['is not trusted', ({ manifest }) => Object.assign(manifest.archive, { url: '/elsewhere/a.zip' })],
+    ['manifest is invalid', ({ manifest }) => Object.assign(manifest, { version: '../1' })],
+    ['integrity validation failed', ({ manifest }) => Object.assign(manifest.archive, { sha256: 'a'.repeat(64) })],
+    ['integrity validation failed', ({ manifest }) => Object.assign(manifest.archive, { bytes: 7 })],
+  ])('that %s changes nothing', async (message, spoil) => {
+    const artifactRoot = temporaryFolder();
+    const offer = release();
+    spoil(offer);
+    const installation = installLatestMusicPackage({ artifactRoot, manifestUrl, fetch: offer.fetch, onProgress() {} });
+    await expect(installation).rejects.toThrow(message);
+    const root = join(artifactRoot, 'music-packages');
+    expect(existsSync(root) ? readdirSync(root) : []).toEqual([]);
+  });
+
+  it('must hold the files that it lists, inside its packages', async () => {
+    const artifactRoot = temporaryFolder();
+    const tracks = [{ id: 'rain', ...rain, packagePath: '../ambrel-music-package/package.json' }];
+    const { fetch } = release({ tracks });
+    await expect(installLatestMusicPackage({ artifactRoot, manifestUrl, fetch, onProgress() {} })).rejects.toThrow(
+      'Music Package is missing audio file: rain',
+    );
+  });
+
+  it('replaces what a crash or the user has left broken', async () => {
+    const artifactRoot = temporaryFolder();
+    const source = { artifactRoot, manifestUrl, fetch: release().fetch, onProgress() {} };
+    await installLatestMusicPackage(source);
+    const root = join(artifactRoot, 'music-packages');
+    rmSync(join(root, '1.0.0/node_modules/ambrel-music-package/catalog'), { recursive: true });
+    mkdirSync(join(root, '.staging-old'));
+    writeFileSync(join(root, '.staging-old', 'package.zip'), 'half');
+    expect(musicPackageStatus(artifactRoot)).toEqual({ installed: false });
+    expect(await installLatestMusicPackage(source)).toMatchObject({ updated: true });
+    expect(readdirSync(root).sort()).toEqual(['1.0.0', 'current.json']);
+  });
+});
