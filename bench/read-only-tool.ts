@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import type { SQLiteConnection } from '../runtime/infrastructure/sqlite/connection.js';
 import { TaskScope } from '../runtime/kernel/task-scope.js';
+import { composeProjectShell } from '../runtime/start-up/compose-project-shell.js';
 import { createWorkspaceStore } from '../runtime/store/store.js';
 import { createWorkspaceDatabase, type TestWorkspaceDatabase } from '../runtime/testing/workspace-database.js';
 import { createRuntimeToolComposition } from '../runtime/tool-tasks/runtime-tool-composition.js';
@@ -31,6 +32,7 @@ export default {
       database,
       scope: new TaskScope({ owner: 'benchmark' }),
       environment: {},
+      ...composeProjectShell({ repoRoot: workspace.folder, scratchRoot: workspace.folder }, services),
       services: { ...services, vevaviAgentContext: { inspect: () => inspection } },
     });
     startRun = () => ({ agentRunId: agentRunCreation.create({ sessionId, title: 'Run', kernel: 'pi' }), sessionId });

@@ -14,11 +14,12 @@ import { configureSkillDiscovery } from './skills/skill-discovery.js';
 import { composeAgentEngine, type RuntimeParts } from './start-up/compose-agent-engine.js';
 import { composeCommandHandlers, composeQueryHandler } from './start-up/compose-command-handlers.js';
 import { composeInstalledParts } from './start-up/compose-installed-parts.js';
+import { composeProjectShell } from './start-up/compose-project-shell.js';
 import { openWorkspace } from './start-up/open-workspace.js';
 import { parseRuntimeLaunchArguments } from './start-up/runtime-launch-arguments.js';
 import { RuntimeLifecycleCoordinator } from './start-up/runtime-lifecycle-coordinator.js';
 import { createRuntimeMessageLoop } from './start-up/runtime-message-loop.js';
-import { projectShellToCome, servicesToCome } from './start-up/services-to-come.js';
+import { servicesToCome } from './start-up/services-to-come.js';
 import { createRuntimeToolComposition } from './tool-tasks/runtime-tool-composition.js';
 
 // The Agent Runtime: one process beside the desktop host, which starts it. What fails before the announcement ends it
@@ -52,7 +53,8 @@ const htmlRenderer = new RuntimeHtmlArtifactRenderer({ port });
 const models = new ModelCapabilityRegistry({ credentials, authTokenClient });
 const taskScope = new TaskScope({ owner: 'runtime.lifecycle' });
 const { services } = workspace.store;
-const tools = createRuntimeToolComposition({ database, services, scope: taskScope });
+const commands = composeProjectShell(launch, services);
+const tools = createRuntimeToolComposition({ database, services, scope: taskScope, ...commands });
 const parts: RuntimeParts = {
   launch,
   credentials,
@@ -67,7 +69,7 @@ const parts: RuntimeParts = {
   skills,
   componentUpdates,
   tools,
-  projectShell: projectShellToCome(services, launch.scratchRoot),
+  ...commands,
 };
 const engine = composeAgentEngine(parts, (command) => handleCommand(command));
 
@@ -96,6 +98,7 @@ const lifecycle = new RuntimeLifecycleCoordinator({
     { name: 'html-artifact-renderer', close: () => htmlRenderer.close() },
     { name: 'approval-service', close: () => engine.approvals.close() },
     { name: 'auth-token-client', close: () => authTokenClient.close() },
+    { name: 'project-shell', close: () => commands.projectShell.close() },
     { name: 'runtime-tools', close: () => tools.close() },
     ...closeTargets,
   ],

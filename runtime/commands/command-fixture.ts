@@ -9,7 +9,8 @@ import { createRuntimeStatePublisher } from '../publication/runtime-state-publis
 import { type AgentEngine, composeAgentEngine, type RuntimeParts } from '../start-up/compose-agent-engine.js';
 import { composeCommandHandlers } from '../start-up/compose-command-handlers.js';
 import { composeInstalledParts } from '../start-up/compose-installed-parts.js';
-import { projectShellToCome, servicesToCome } from '../start-up/services-to-come.js';
+import { composeProjectShell } from '../start-up/compose-project-shell.js';
+import { servicesToCome } from '../start-up/services-to-come.js';
 import { createWorkspaceRuntime } from '../start-up/workspace-runtime.js';
 import { createWorkspaceDatabase } from '../testing/workspace-database.js';
 import { createRuntimeToolComposition } from '../tool-tasks/runtime-tool-composition.js';
@@ -49,7 +50,8 @@ export function openCommands(neighbours: Neighbours = {}) {
   const credentials = loadCredentials({});
   const providers = toProviderStatus(credentials);
   const taskScope = new TaskScope({ owner: 'test' });
-  const tools = createRuntimeToolComposition({ database, services, scope: taskScope });
+  const shell = composeProjectShell({ repoRoot: folder, scratchRoot: join(folder, 'scratch') }, services);
+  const tools = createRuntimeToolComposition({ database, services, scope: taskScope, ...shell });
   onTestFinished(() => tools.close());
   const launch = { repoRoot: folder, artifactRoot: join(folder, 'artifacts'), agentDataRoot: join(folder, 'agent') };
   const { skills, componentUpdates } = composeInstalledParts(launch, () => {});
@@ -64,7 +66,7 @@ export function openCommands(neighbours: Neighbours = {}) {
     componentUpdates,
     ...servicesToCome,
     ...neighbours,
-    projectShell: projectShellToCome(services, join(folder, 'scratch')),
+    ...shell,
     launch,
     publisher: createRuntimeStatePublisher({
       notifier,

@@ -1,3 +1,9 @@
+/**
+ * What the application relies on, and what the agent follows in later conversations: a text that has misled it once must
+ * not stay there. Closed to commands, too.
+ */
+export const foldersClosedToAgents = ['.ambrel', '.agents/skills', '.pi/skills'];
+
 /** Repositories, credentials, installed packages, skills and the data of browsers: whole names that follow each other. */
 const closedToWriting = [
   '.aws',
@@ -6,11 +12,8 @@ const closedToWriting = [
   '.gnupg',
   '.kube',
   '.ssh',
-  '.ambrel',
   'node_modules',
-  // What the agent follows in later conversations. A text that has misled it once must not stay there.
-  '.agents/skills',
-  '.pi/skills',
+  ...foldersClosedToAgents,
   'library/application support/brave',
   'library/application support/firefox',
   'library/application support/google/chrome',

@@ -1,12 +1,12 @@
 import { existsSync, lstatSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { loadSkills, type Skill } from '../../packages/agent-loop/load-skills.js';
+import { canonicalPath } from '../../platform/canonical-path.js';
 import { toolNamesWithoutService } from '../../shared/agents/tool-names-without-service.js';
 import { readSkillText, skillCatalogValue } from './skill-markdown.js';
 import { readSkillPackageCatalog, type SkillPackageCatalog } from './skill-package-catalog.js';
 import {
   bundledAppAgentSkillsDir,
-  canonicalPath,
   customSkillsDir,
   type SkillRoots,
   type SkillSource,

@@ -1,7 +1,8 @@
 import { dirname, relative, sep } from 'node:path';
+import { canonicalPath } from '../../platform/canonical-path.js';
 import { isNativePathInside } from '../../platform/native-path.js';
 import { buildPiSkillRegistrySnapshot, type PiSkillRegistrySnapshot, type SkillRoots } from './pi-skill-registry.js';
-import { canonicalPath, skillSources } from './skill-sources.js';
+import { skillSources } from './skill-sources.js';
 
 /**
  * A short name for a folder of skills: the model writes `PKG:remove-background/SKILL.md`, and the tool that reads files

@@ -1,5 +1,5 @@
-import { realpathSync } from 'node:fs';
-import { dirname, join, resolve } from 'node:path';
+import { join } from 'node:path';
+import { canonicalPath } from '../../platform/canonical-path.js';
 import { activePackageSkillsDir } from './skill-package-manager.js';
 
 export interface SkillRoots {
@@ -49,15 +49,4 @@ export function customSkillsDir(artifactRoot: string): string {
 
 export function bundledAppAgentSkillsDir(repoRoot: string): string {
   return join(repoRoot, 'resources', 'app-agent-skills');
-}
-
-/** The real path. Where only a beginning of it exists, the rest is kept as it is. */
-export function canonicalPath(path: string): string {
-  const absolute = resolve(path);
-  try {
-    return realpathSync.native(absolute);
-  } catch {
-    const parent = dirname(absolute);
-    return parent === absolute ? absolute : join(canonicalPath(parent), absolute.slice(parent.length));
-  }
 }

@@ -22,29 +22,26 @@ import type { RuntimeComponentUpdates } from '../components/runtime-component-up
 import type { AgentModelCredentials } from '../gateway/load-credentials.js';
 import type { ModelCapabilityRegistry } from '../gateway/model-capabilities.js';
 import type { RuntimeAuthTokenClient } from '../host-link/runtime-auth-token-client.js';
-import type { HostRuntimes } from '../infrastructure/process/host-runtimes.js';
 import type { SQLiteConnection } from '../infrastructure/sqlite/connection.js';
 import type { TaskScope } from '../kernel/task-scope.js';
 import { AgentRunCoordinator } from '../modules/agent-execution/application/agent-run-coordinator.js';
 import type { RuntimeStatePublisher } from '../publication/runtime-state-publisher.js';
 import type { RuntimeToolComposition } from '../tool-tasks/runtime-tool-composition.js';
+import type { CommandParts } from './compose-project-shell.js';
 import type { RuntimeLaunchArguments } from './runtime-launch-arguments.js';
-import type { ProjectShellService } from './services-to-come.js';
 import type { WorkspaceRuntime } from './workspace-runtime.js';
 
 /** What the entry has built before: the one argument of every composition function. */
-export interface RuntimeParts {
+export interface RuntimeParts extends CommandParts {
   launch: RuntimeLaunchArguments;
   credentials: AgentModelCredentials;
   providers: ProviderStatus;
-  hostRuntimes: HostRuntimes;
   database: SQLiteConnection;
   workspace: WorkspaceRuntime;
   publisher: RuntimeStatePublisher;
   taskScope: TaskScope;
   authTokenClient: RuntimeAuthTokenClient;
   models: ModelCapabilityRegistry;
-  projectShell: ProjectShellService;
   tools: RuntimeToolComposition;
   skills: InstalledSkills;
   componentUpdates: RuntimeComponentUpdates;
@@ -97,7 +94,7 @@ export function composeAgentEngine(parts: RuntimeParts, handleCommand: HandleCom
     publishState,
     musicPackageForSession: parts.musicPackageForSession,
   };
-  const transcripts = { services, agentDataRoot, projectShell };
+  const transcripts = { services, agentDataRoot };
   const ensureSessionModel = createEnsureSessionModel({ ...offer, services });
   const executePiRun = createExecutePiRun(engine);
   return {

@@ -1,5 +1,15 @@
 import type { ConversationCopy } from '../../shared/copy/persisted-conversation-copy.js';
 import {
+  createElevatedProjectShellDurableTaskSpec,
+  decodeElevatedProjectShellDurableTaskInput,
+  ELEVATED_PROJECT_SHELL_AGENT_TOOL_NAME,
+  ELEVATED_PROJECT_SHELL_CAPABILITY,
+  ELEVATED_PROJECT_SHELL_ITEM_ID,
+  ELEVATED_PROJECT_SHELL_SPEC_VERSION,
+  elevatedProjectShellDurableTaskId,
+  normalizeElevatedProjectShellRequest,
+} from '../tool-adapters/elevated-project-shell-adapter.js';
+import {
   createProjectFileCommitDurableTaskSpec,
   decodeProjectFileCommitDurableTaskInput,
   normalizeProjectFileCommitInput,
@@ -8,6 +18,18 @@ import {
   projectFileCommitDurableTaskId,
   projectFileCommitToolBindings,
 } from '../tool-adapters/project-file-commit-adapter.js';
+import {
+  createProjectShellDurableTaskSpec,
+  decodeProjectShellDurableTaskInput,
+  projectShellDurableTaskId,
+} from '../tool-adapters/project-shell-adapter.js';
+import {
+  normalizeProjectShellInput,
+  PROJECT_SHELL_AGENT_TOOL_NAME,
+  PROJECT_SHELL_CAPABILITY,
+  PROJECT_SHELL_ITEM_ID,
+  PROJECT_SHELL_SPEC_VERSION,
+} from '../tool-adapters/project-shell-contract.js';
 import {
   decodeVevaviInspectDurableTaskInput,
   VEVAVI_INSPECT_AGENT_TOOL_NAME,
@@ -78,5 +100,34 @@ export function createBoundToolDescriptors({
         executionError: (...failure) => new BoundToolDurableTaskExecutionError(...failure),
       }),
     ),
+    {
+      capability: PROJECT_SHELL_CAPABILITY,
+      itemId: PROJECT_SHELL_ITEM_ID,
+      modelToolName: PROJECT_SHELL_AGENT_TOOL_NAME,
+      specVersion: PROJECT_SHELL_SPEC_VERSION,
+      stepKind: 'creative',
+      enabled: true,
+      recoveryDetailKey: 'durable.recovery.projectShell',
+      normalizeInput: normalizeProjectShellInput,
+      createSpec: (sessionId, input) => createProjectShellDurableTaskSpec(sessionId, input, copy),
+      durableTaskId: projectShellDurableTaskId,
+      decodeTaskInput: decodeProjectShellDurableTaskInput,
+      executionError: (...failure) => new BoundToolDurableTaskExecutionError(...failure),
+    },
+    {
+      capability: ELEVATED_PROJECT_SHELL_CAPABILITY,
+      itemId: ELEVATED_PROJECT_SHELL_ITEM_ID,
+      modelToolName: ELEVATED_PROJECT_SHELL_AGENT_TOOL_NAME,
+      specVersion: ELEVATED_PROJECT_SHELL_SPEC_VERSION,
+      stepKind: 'creative',
+      enabled: true,
+      recoveryDetailKey: 'durable.recovery.authorizedShell',
+      normalizeInput: normalizeElevatedProjectShellRequest,
+      createSpec: (sessionId, input, identity) =>
+        createElevatedProjectShellDurableTaskSpec({ sessionId, input, identity, copy }),
+      durableTaskId: elevatedProjectShellDurableTaskId,
+      decodeTaskInput: decodeElevatedProjectShellDurableTaskInput,
+      executionError: (...failure) => new BoundToolDurableTaskExecutionError(...failure),
+    },
   ];
 }

@@ -2,17 +2,19 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { TaskScope } from '../kernel/task-scope.js';
+import { composeProjectShell } from '../start-up/compose-project-shell.js';
 import { openWiredServices } from '../store/wired-services-fixture.js';
 import { createRuntimeToolComposition } from './runtime-tool-composition.js';
 
 function setUp(environment = {}) {
-  const { database, services } = openWiredServices();
+  const { database, services, folder } = openWiredServices();
   const { sessionId, vevaviId } = services.workspaceCreation.createManagedProject('Project');
   const agentRunId = services.agentRunCreation.create({ sessionId, title: 'Run', kernel: 'pi' });
   // Or the package of the project would be written after the end of the test.
   onTestFinished(() => services.projectPackageSchedule.flush());
   const scope = new TaskScope({ owner: 'test' });
-  const tools = createRuntimeToolComposition({ database, services, scope, environment });
+  const commands = composeProjectShell({ repoRoot: folder, scratchRoot: folder }, services);
+  const tools = createRuntimeToolComposition({ database, services, scope, environment, ...commands });
   return {
     database,
     services,

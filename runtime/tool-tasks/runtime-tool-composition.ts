@@ -4,11 +4,22 @@ import { DurableTaskSQLitePort } from '../modules/durable-task/durable-task-sqli
 import type { VevaviAgentContextService } from '../modules/vevavi-agent/vevavi-agent-context-service.js';
 import type { Services } from '../store/store-services.js';
 import {
+  createElevatedProjectShellAdapter,
+  createElevatedProjectShellEffectHandler,
+  elevatedProjectShellToolDefinition,
+} from '../tool-adapters/elevated-project-shell-adapter.js';
+import {
   createProjectFileCommitAdapter,
   createProjectFileCommitEffectHandler,
   projectFileEditCommitToolDefinition,
   projectFileWriteCommitToolDefinition,
 } from '../tool-adapters/project-file-commit-adapter.js';
+import {
+  createProjectShellAdapter,
+  createProjectShellEffectHandler,
+  projectShellToolDefinition,
+} from '../tool-adapters/project-shell-adapter.js';
+import type { ShellAdapterParts } from '../tool-adapters/shell-command-adapter.js';
 import { createVevaviInspectAdapter, vevaviInspectToolDefinition } from '../tool-adapters/vevavi-inspect-adapter.js';
 import { type HostCapabilityPackage, HostCapabilityPackageRegistry } from '../tool-runtime/capability-package.js';
 import { LocalToolPolicy } from '../tool-runtime/local-tool-policy.js';
@@ -23,11 +34,13 @@ export interface RuntimeToolCompositionOptions {
   /** Stays open. */
   database: SQLiteConnection;
   services: TaskCoordinatorServices &
-    Services<'vevaviDocumentIdentity' | 'projectWorkspaceQueries'> & {
+    Services<'vevaviDocumentIdentity' | 'projectWorkspaceQueries' | 'agentApprovalGates'> & {
       vevaviAgentContext: Pick<VevaviAgentContextService, 'inspect'>;
     };
   /** Of the runtime: tools stop with it. */
   scope: TaskScope;
+  projectShell: ShellAdapterParts['projectShell'];
+  hostRuntimes: ShellAdapterParts['hostRuntimes'];
   environment?: Readonly<Record<string, string | undefined>>;
 }
 
@@ -44,9 +57,12 @@ export function createRuntimeToolComposition({
   database,
   services,
   scope,
+  projectShell,
+  hostRuntimes,
   environment = process.env,
 }: RuntimeToolCompositionOptions): RuntimeToolComposition {
   const { conversationCopy: copy, vevaviDocumentIdentity, vevaviAgentContext, projectWorkspaceQueries } = services;
+  const shell = { projectShell, hostRuntimes, copy };
   const durableTaskPort = new DurableTaskSQLitePort(database);
   // Before any task runs. Or each start would wait for the leases of the process before it.
   durableTaskPort.expireLeases();
@@ -54,9 +70,11 @@ export function createRuntimeToolComposition({
 
   const vevaviInspect = createVevaviInspectAdapter(vevaviAgentContext, copy);
   const projectFileCommit = createProjectFileCommitAdapter(projectWorkspaceQueries, copy);
+  const projectShellAdapter = createProjectShellAdapter(shell);
+  const elevatedShellAdapter = createElevatedProjectShellAdapter(shell);
   const policy = new LocalToolPolicy({
     policyVersion: 'ambrel.local-tool-policy.v2',
-    adapters: [vevaviInspect, projectFileCommit],
+    adapters: [vevaviInspect, projectFileCommit, projectShellAdapter, elevatedShellAdapter],
   });
   const descriptors = createBoundToolDescriptors({
     resolveVevaviId: (id) => vevaviDocumentIdentity.resolveVevaviId(id),
@@ -91,6 +109,15 @@ export function createRuntimeToolComposition({
           effectHandlers: [createProjectFileCommitEffectHandler(projectWorkspaceQueries, toolReceipts)],
         },
       ),
+    )
+    .register(
+      createPackage('system.project-shell', [projectShellToolDefinition, elevatedProjectShellToolDefinition], {
+        adapters: [projectShellAdapter, elevatedShellAdapter],
+        effectHandlers: [
+          createProjectShellEffectHandler(shell, toolReceipts),
+          createElevatedProjectShellEffectHandler({ ...shell, approvals: services.agentApprovalGates }, toolReceipts),
+        ],
+      }),
     );
 
   const toolRuntime = new ToolRuntime({

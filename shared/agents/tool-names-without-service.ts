@@ -3,8 +3,6 @@
  * promised what can only fail. Whoever builds such a service takes its tools out here.
  */
 export const toolNamesWithoutService: ReadonlySet<string> = new Set([
-  'bash',
-  'shell_exec',
   'music_search',
   'music_use',
   'asset_catalog_collect',

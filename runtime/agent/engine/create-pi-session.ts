@@ -19,7 +19,6 @@ import { compactMemoryExtensionToolDefinitions, memoryExtensionPath } from '../t
 import { createPiCustomTools } from '../tools/pi-custom-tools.js';
 import type { PiRunContext } from '../tools/pi-run-context.js';
 import { piToolNames } from '../tools/pi-tool-names.js';
-import { agentWorkingDirectory } from '../transcripts/open-pi-transcript.js';
 import { listSearchableTranscripts } from './list-searchable-transcripts.js';
 import { publishGatewayTransition } from './pi-lifecycle-activity.js';
 import type { PiSession } from './pi-session-cleanup.js';
@@ -35,7 +34,10 @@ interface Folders {
 export async function createPiSession(context: PiRunContext): Promise<PiSession> {
   const { services, sessionId, authTokenClient, signal, models, thinkingLevel } = context;
   const credential = await authTokenClient.getLLMGatewayCredential({ signal });
-  const folders = { cwd: agentWorkingDirectory(sessionId, context), agentDir: join(context.artifactRoot, 'pi-agent') };
+  const folders = {
+    cwd: context.projectShell.agentLocation(sessionId).displayPath,
+    agentDir: join(context.artifactRoot, 'pi-agent'),
+  };
   const transcript = prepareSessionTranscript(services.sessionTranscripts, context.agentDataRoot, sessionId);
   mkdirSync(join(folders.agentDir, 'skills'), { recursive: true });
 

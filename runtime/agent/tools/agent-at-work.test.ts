@@ -83,7 +83,7 @@ it('hears what is wrong with a call, and nothing happens', async () => {
     ['vevavi_delete_nodes', { nodeIds: [] }, '/nodeIds must NOT have fewer than 1 items'],
     ['request_user_interaction', { title: 'Plan' }, "must have required property 'steps'"],
     ['write', { path: 'note.txt' }, "must have required property 'content'"],
-    ['bash', { command: 'ls' }, 'There is no tool named bash'],
+    ['hammer', { command: 'ls' }, 'There is no tool named hammer'],
   ];
   await script(...mistakes.map(([name, args]) => ({ toolCall: { name, arguments: args } })));
   await session.prompt('Go');

@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
 import type { AgentTool, AgentToolResult } from '../../../packages/agent-loop/index.js';
 import type {
@@ -6,6 +7,7 @@ import type {
   InteractionResponse,
 } from '../../../shared/contracts/agent-execution.js';
 import { TaskScope } from '../../kernel/task-scope.js';
+import { composeProjectShell } from '../../start-up/compose-project-shell.js';
 import { openWiredServices } from '../../store/wired-services-fixture.js';
 import { createRuntimeToolComposition } from '../../tool-tasks/runtime-tool-composition.js';
 import { PiApprovalService } from '../approvals/pi-approval-service.js';
@@ -14,7 +16,7 @@ import type { PiRun, PiRunContext } from './pi-run-context.js';
 /** For tests: a canvas with its project folder, and an agent at work whose tools `create` makes. */
 export function openAgentTools(
   create: (context: PiRunContext, projectRoot: string) => AgentTool[],
-  run: Partial<PiRun> = {},
+  run: Partial<PiRun & Pick<PiRunContext, 'hostRuntimes'>> = {},
 ) {
   const opened = openWiredServices();
   const { database, services, folder } = opened;
@@ -27,7 +29,8 @@ export function openAgentTools(
   };
   const approvalRuntime = new PiApprovalService({ services, publishState });
   const scope = new TaskScope({ owner: 'test' });
-  const { durableTaskCoordinator, close } = createRuntimeToolComposition({ database, services, scope });
+  const commands = composeProjectShell({ repoRoot: folder, scratchRoot: join(folder, 'scratch') }, services);
+  const { durableTaskCoordinator, close } = createRuntimeToolComposition({ database, services, scope, ...commands });
   onTestFinished(close);
   const context = {
     services,
@@ -38,6 +41,7 @@ export function openAgentTools(
     repoRoot: folder,
     artifactRoot: folder,
     capabilityRuntime: durableTaskCoordinator,
+    ...commands,
     notifySnapshot: () => {},
     ...run,
   } as Partial<PiRunContext> as PiRunContext;

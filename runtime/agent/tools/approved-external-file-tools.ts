@@ -1,6 +1,11 @@
 import { resolve } from 'node:path';
 import type { AgentTool, AgentToolResult } from '../../../packages/agent-loop/index.js';
 import {
+  externalReadPath,
+  externalWriteFile,
+  nearestWriteBoundaryRoot,
+} from '../../project-tools/host-permission-paths.js';
+import {
   createProjectReadToolDefinitions,
   ProjectExternalReadApprovalRequired,
   type ProjectReadToolOptions,
@@ -15,7 +20,6 @@ import {
   type ApprovedFilesystemOperation,
   executeApprovedFilesystemOperation,
 } from './execute-approved-filesystem-operation.js';
-import { externalReadPath, externalWritePath, nearestWriteBoundaryRoot } from './external-paths.js';
 
 type ExternalAccessContext = ApprovedFilesystemOperation<unknown>['context'];
 
@@ -43,7 +47,7 @@ export function approvedExternalWriteTools(
     // The error may name the folder of the file.
     pathOutside: (error, path) =>
       error instanceof ProjectExternalWriteApprovalRequired
-        ? externalWritePath(resolve(options.projectRoot, path))
+        ? externalWriteFile(resolve(options.projectRoot, path))
         : undefined,
     toolsFor: (path) =>
       createProjectWriteToolDefinitions({ projectRoot: nearestWriteBoundaryRoot(path), allowProtectedPaths: true }),

@@ -4,12 +4,20 @@ import { describe, expect, it, vi } from 'vitest';
 import type { AgentDefinition } from '../../../shared/agents/agent-definition-registry.js';
 import { materialLibraryAgentDefinition } from '../../../shared/agents/agent-definitions.js';
 import { toolNamesWithoutService } from '../../../shared/agents/tool-names-without-service.js';
+import { detectHostRuntimes } from '../../infrastructure/process/host-runtimes.js';
 import { openAgentTools } from './agent-tools-fixture.js';
 import { createPiCustomTools } from './pi-custom-tools.js';
 import { memoryExtensionToolNames, piCreativeToolNames, piToolNames } from './pi-tool-names.js';
 
-const open = (modelSupportsImages?: boolean) =>
-  openAgentTools((context, cwd) => createPiCustomTools({ context, cwd, modelSupportsImages }));
+const open = (modelSupportsImages?: boolean, hostRuntimes = linux(['/usr/bin/bwrap', '/bin/bash'])) =>
+  openAgentTools((context, cwd) => createPiCustomTools({ context, cwd, modelSupportsImages }), { hostRuntimes });
+
+const linux = (programs: readonly string[]) =>
+  detectHostRuntimes({
+    platform: 'linux',
+    exists: (path) => programs.includes(path),
+    tryBubblewrap: () => undefined,
+  });
 
 const textOf = ({ content }: Awaited<ReturnType<ReturnType<typeof open>['execute']>>) =>
   content.map((part) => (part.type === 'text' ? part.text : part.type)).join('\n');
@@ -20,7 +28,8 @@ describe('the tools of a session', () => {
       .tools()
       .map(({ name }) => name);
     expect(names.filter((name) => !name.startsWith('vevavi_'))).toEqual([
-      ...['read', 'grep', 'find', 'ls', 'material_search', 'edit', 'write', 'request_user_interaction'],
+      ...['read', 'grep', 'find', 'ls', 'bash', 'shell_exec'],
+      ...['material_search', 'edit', 'write', 'request_user_interaction'],
     ]);
     expect([...names, ...memoryExtensionToolNames, ...toolNamesWithoutService].sort()).toEqual(
       [...piCreativeToolNames].sort(),
@@ -29,6 +38,8 @@ describe('the tools of a session', () => {
     expect(active.slice(0, 8)).toEqual(['read', 'bash', 'edit', 'write', 'grep', 'find', 'ls', 'memory_add']);
     expect(active).toEqual(piCreativeToolNames.filter((name) => active.includes(name)));
     expect(active).not.toContain('browser');
+    const withoutSandbox = open(false, linux(['/bin/bash'])).tools();
+    expect(names.filter((name) => !withoutSandbox.some((tool) => tool.name === name))).toEqual(['bash', 'shell_exec']);
   });
 
   it('are those that its agent may use', () => {
@@ -40,7 +51,10 @@ describe('the tools of a session', () => {
     };
     // Some of these are missing here, but they do exist.
     const allow = ['write', 'read', 'bash', 'memory_search', 'browser'];
-    expect(limit({ allow, deny: ['write'] })).toEqual([['read'], ['read', 'bash', 'memory_search']]);
+    expect(limit({ allow, deny: ['write'] })).toEqual([
+      ['read', 'bash'],
+      ['read', 'bash', 'memory_search'],
+    ]);
     expect(() => limit({ allow: ['read', 'reed', 'rite'] })).toThrow('unknown Tools: reed, rite');
   });
 });

@@ -1,12 +1,19 @@
 import { join } from 'node:path';
 import type { AgentTool } from '../../../packages/agent-loop/index.js';
 import { toolNamesWithoutService } from '../../../shared/agents/tool-names-without-service.js';
+import { toolsForHostShellCapability } from '../../infrastructure/process/host-runtimes.js';
+import { createProjectBashToolDefinition, type ExecuteProjectBash } from '../../project-tools/project-bash-tool.js';
 import type { CommitProjectFile } from '../../project-tools/project-write-tools.js';
 import { activePackageRootDir } from '../../skills/skill-package-manager.js';
 import { piSkillPathAliases } from '../../skills/skill-path-aliases.js';
 import { bundledAppAgentSkillsDir, customSkillsDir } from '../../skills/skill-sources.js';
+import {
+  normalizeProjectShellOutput,
+  PROJECT_SHELL_AGENT_TOOL_NAME,
+} from '../../tool-adapters/project-shell-contract.js';
 import { filterAgentTools } from '../prompt/agent-definition-runtime.js';
 import { approvedExternalReadTools, approvedExternalWriteTools } from './approved-external-file-tools.js';
+import { createElevatedShellTool } from './elevated-shell-tool.js';
 import type { PiRunContext } from './pi-run-context.js';
 import { piCreativeToolNames } from './pi-tool-names.js';
 import { createUserInteractionTool } from './user-interaction-tool.js';
@@ -28,7 +35,7 @@ const nonVisionImageNote = [
 
 /** The tools that the host brings to a session: those that its agent may use, in the order in which the model sees them. */
 export function createPiCustomTools({ context, cwd, modelSupportsImages = false }: PiCustomToolsInput): AgentTool[] {
-  const { services, sessionId, repoRoot, artifactRoot } = context;
+  const { services, sessionId, repoRoot, artifactRoot, hostRuntimes } = context;
   const customSkills = customSkillsDir(artifactRoot);
   const skillIntake = join(artifactRoot, 'pi-agent', 'skill-intake');
   const readOptions = {
@@ -42,11 +49,29 @@ export function createPiCustomTools({ context, cwd, modelSupportsImages = false 
   const writeOptions = { projectRoot: cwd, managedRoots: [customSkills, skillIntake] };
   const tools = [
     ...approvedExternalReadTools(context, readOptions),
+    createProjectBashToolDefinition(cwd, runCommand(context)),
+    createElevatedShellTool(context),
     ...createVevaviTools(context).filter(({ name }) => !toolNamesWithoutService.has(name)),
     ...approvedExternalWriteTools(context, writeOptions, commitProjectFile(context)),
     createUserInteractionTool(context),
   ];
-  return filterAgentTools(services.sessionSettings.getAgentDefinition(sessionId), tools, piCreativeToolNames);
+  const usable = toolsForHostShellCapability(tools, hostRuntimes.shell());
+  return filterAgentTools(services.sessionSettings.getAgentDefinition(sessionId), usable, piCreativeToolNames);
+}
+
+/** Commands are durable tasks, too: the run hears after a crash that one was cut off, and none is begun again. */
+function runCommand({ capabilityRuntime, runId, sessionId }: PiRunContext): ExecuteProjectBash {
+  return async ({ toolCallId, command, timeoutMs, signal }) => {
+    const result = await capabilityRuntime.executeModelTool({
+      agentRunId: runId,
+      sessionId,
+      toolCallId,
+      modelToolName: PROJECT_SHELL_AGENT_TOOL_NAME,
+      input: { command, ...(timeoutMs !== undefined && { timeoutMs }) },
+      ...(signal && { signal }),
+    });
+    return normalizeProjectShellOutput(result);
+  };
 }
 
 /** Changes of project files are durable tasks: one that a crash interrupts is finished, and none is made twice. */

@@ -2,7 +2,6 @@ import type { MemoryDatabase } from '../../../packages/agent-loop/index.js';
 import type { ModelOption } from '../../../shared/contracts/application.js';
 import type { ThinkingLevel } from '../../../shared/contracts/foundation.js';
 import type { RuntimeEvent } from '../../../shared/contracts/runtime-messages.js';
-import type { WorkspaceCapabilities } from '../../../shared/contracts/workspace.js';
 import type { AgentModelCredentials } from '../../gateway/load-credentials.js';
 import type { RuntimeAuthTokenClient } from '../../host-link/runtime-auth-token-client.js';
 import type { HostRuntimes } from '../../infrastructure/process/host-runtimes.js';
@@ -11,6 +10,7 @@ import type {
   PreparedVevaviNodeWork,
   VevaviReferenceContext,
 } from '../../modules/vevavi-agent/vevavi-agent-context.js';
+import type { ProjectShellService } from '../../project-tools/project-shell.js';
 import type { StoreServices } from '../../store/store-services.js';
 import type { CapabilityRuntime } from '../../tool-runtime/bound-tool.js';
 import type { ApprovalRuntime } from '../approvals/pi-approval-service.js';
@@ -22,8 +22,7 @@ export interface PiRunServices {
   services: StoreServices;
   capabilityRuntime: CapabilityRuntime;
   approvalRuntime: ApprovalRuntime;
-  /** ← ProjectShellService */
-  projectShell: { locations(sessionId: string): WorkspaceCapabilities['shell']['locations'] };
+  projectShell: Pick<ProjectShellService, 'agentLocation'>;
   authTokenClient: RuntimeAuthTokenClient;
   credentials: AgentModelCredentials;
   hostRuntimes: HostRuntimes;

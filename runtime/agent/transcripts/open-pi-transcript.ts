@@ -1,42 +1,23 @@
 import { existsSync } from 'node:fs';
 import { SessionManager } from '../../../packages/agent-loop/index.js';
-import { agentUsesProjectWorkspace } from '../../../shared/agents/agent-definitions.js';
-import type { WorkspaceCapabilities } from '../../../shared/contracts/workspace.js';
 import { prepareSessionTranscript } from '../../modules/conversation/session-storage.js';
 import type { Services } from '../../store/store-services.js';
 
 /** What it takes to find, mend and fork the transcript of a conversation. */
-export interface PiTranscriptContext extends WorkingDirectoryContext {
-  services: WorkingDirectoryContext['services'] &
-    Services<
-      | 'sessionTranscripts'
-      | 'sessionNavigation'
-      | 'agentRuns'
-      | 'agentRunUpdates'
-      | 'agentApprovalService'
-      | 'agentToolCallReads'
-      | 'agentToolCallLifecycle'
-      | 'conversationCopy'
-      | 'unitOfWork'
-    >;
+export interface PiTranscriptContext {
+  services: Services<
+    | 'sessionTranscripts'
+    | 'sessionNavigation'
+    | 'sessionSettings'
+    | 'agentRuns'
+    | 'agentRunUpdates'
+    | 'agentApprovalService'
+    | 'agentToolCallReads'
+    | 'agentToolCallLifecycle'
+    | 'conversationCopy'
+    | 'unitOfWork'
+  >;
   agentDataRoot: string;
-}
-
-export interface WorkingDirectoryContext {
-  services: Services<'projectWorkspaceQueries' | 'sessionSettings'>;
-  /** ← ProjectShellService */
-  projectShell: { locations(sessionId: string): WorkspaceCapabilities['shell']['locations'] };
-}
-
-/** The folder in which the conversation's agent works. */
-export function agentWorkingDirectory(sessionId: string, { services, projectShell }: WorkingDirectoryContext): string {
-  const { folder } = services.projectWorkspaceQueries.get(sessionId);
-  const usesProject = agentUsesProjectWorkspace(services.sessionSettings.getAgentDefinition(sessionId));
-  if (usesProject && !folder) throw new Error('Project has no bound working directory');
-  const locationId = usesProject ? folder?.id : 'session';
-  const location = projectShell.locations(sessionId).find(({ id }) => id === locationId);
-  if (!location) throw new Error('Agent working directory is unavailable');
-  return location.displayPath;
 }
 
 export function openPiTranscript(

@@ -29,7 +29,7 @@ function openSandbox() {
   };
   const [project, home] = [place('project'), place('home')];
   const service = new SandboxedCommandExecutionService({
-    runner: new BubblewrapRunner(bubblewrap!),
+    runner: () => new BubblewrapRunner(bubblewrap!),
     // Names lead to this machine, as a public site would look from here.
     createPublicNetworkProxy: () =>
       new BrowserNetworkProxy({ allowPrivateNetwork: true, resolveHost: async () => ['127.0.0.1'] }),

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import type { Server } from 'node:net';
-import { canonicalSandboxPath } from './canonical-sandbox-path.js';
+import { canonicalPath } from '../../../platform/canonical-path.js';
 import { CommandView } from './command-view.js';
 import { fetchThroughProxyOption, openProxyPortScript } from './programs-in-the-sandbox.js';
 import { runtimeBundleEnvironment } from './runtime-bundle-environment.js';
@@ -39,7 +39,7 @@ export class BubblewrapRunner implements SandboxRunner {
       ...['--unshare-all', '--cap-drop', 'ALL', '--die-with-parent'],
       ...(networkAccess && !usesProxy ? ['--share-net'] : []),
       ...view.arguments,
-      ...['--chdir', canonicalSandboxPath(request.cwd), '--', '/bin/bash', '-c'],
+      ...['--chdir', canonicalPath(request.cwd), '--', '/bin/bash', '-c'],
       ...(usesProxy
         ? [openPortFirst, 'sandbox', process.execPath, openProxyPortScript(networkProxyPort), ...command]
         : [startCommand, 'sandbox', ...command]),

@@ -1,7 +1,7 @@
 import { existsSync, lstatSync, mkdirSync, mkdtempSync, readdirSync, renameSync, rmdirSync, rmSync } from 'node:fs';
 import { basename, dirname, join, relative, sep } from 'node:path';
+import { canonicalPath } from '../../../platform/canonical-path.js';
 import { isNativePathInside } from '../../../platform/native-path.js';
-import { canonicalSandboxPath } from './canonical-sandbox-path.js';
 import { installedPrograms } from './installed-programs.js';
 import type { SandboxRunnerRequest } from './sandbox-runner.js';
 
@@ -32,10 +32,10 @@ export class CommandView {
   constructor({ readRoots, writeRoots, closedRoots = [], runtimeBundles, environment }: CommandPlaces) {
     try {
       const bundleRoots = runtimeBundles.flatMap(({ readOnlyRoots }) => readOnlyRoots);
-      const writableRoots = writeRoots.map(canonicalSandboxPath);
+      const writableRoots = writeRoots.map(canonicalPath);
       const isWritable = (path: string) => writableRoots.some((root) => isNativePathInside(root, path));
       const readableRoots = [...readRoots, ...bundleRoots]
-        .map(canonicalSandboxPath)
+        .map(canonicalPath)
         .filter((path) => existsSync(path) && !isWritable(path));
       const programs = installedPrograms(environment.PATH);
       const mounts = [
@@ -43,7 +43,7 @@ export class CommandView {
         ...writableRoots.filter((path) => existsSync(path)).map(writable),
         ...this.#placesToMake(writableRoots, readableRoots),
         ...closedRoots
-          .map(canonicalSandboxPath)
+          .map(canonicalPath)
           .filter(isWritable)
           .flatMap((path) => this.#closedFolder(path, writableRoots)),
       ];

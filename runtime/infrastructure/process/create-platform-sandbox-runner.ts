@@ -26,10 +26,13 @@ export function createPlatformSandboxRunner(options: HostDetectionOptions = {}):
   throw new Error(`The current platform has no trusted Sandbox Runner: ${platform}`);
 }
 
-/** The runtime has one, which serves every caller. */
+/**
+ * The runtime has one, which serves every caller. Without a sandbox it refuses each command with the reason, until the user
+ * has installed one.
+ */
 export function createPlatformCommandExecution(options?: HostDetectionOptions): SandboxedCommandExecutionService {
   return new SandboxedCommandExecutionService({
-    runner: createPlatformSandboxRunner(options),
+    runner: () => createPlatformSandboxRunner(options),
     createPublicNetworkProxy: (proxy) => new BrowserNetworkProxy({ ...proxy, discoverUpstreamProxy: true }),
   });
 }

@@ -1,8 +1,8 @@
 import { existsSync, lstatSync, readlinkSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join } from 'node:path';
+import { canonicalPath } from '../../../platform/canonical-path.js';
 import { isNativePathInside } from '../../../platform/native-path.js';
-import { canonicalSandboxPath } from './canonical-sandbox-path.js';
 
 /** Where Linux distributions and package managers install programs. */
 const programRoots = ['/usr', '/opt', '/nix/store', '/gnu/store', '/snap', '/home/linuxbrew/.linuxbrew'];
@@ -72,7 +72,7 @@ function programsOfTheUser(pathEnvironment: string): string[] {
       .filter((entry) => isAbsolute(entry) && !isNativePathInside(entry, home))
       // These hold scripts that look for the real programs elsewhere, and would only hide those of the system.
       .filter((entry) => basename(entry) !== 'shims')
-      .map(canonicalSandboxPath)
+      .map(canonicalPath)
       .filter((entry) => !programRoots.some((root) => isNativePathInside(root, entry)))
       .flatMap((entry) => (basename(entry) === 'bin' ? [entry, join(dirname(entry), 'lib')] : [entry]))
   );

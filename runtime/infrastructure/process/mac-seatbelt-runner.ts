@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { canonicalSandboxPath } from './canonical-sandbox-path.js';
+import { canonicalPath } from '../../../platform/canonical-path.js';
 import { compileMacSeatbeltProfile, macSeatbeltSystemReadRoots } from './mac-seatbelt-profile.js';
 import { runtimeBundleEnvironment } from './runtime-bundle-environment.js';
 import { captureSandboxProcess, endProcessGroup } from './sandbox-process-capture.js';
@@ -19,10 +19,10 @@ export class MacSeatbeltRunner implements SandboxRunner {
     const env = { ...runtimeBundleEnvironment(request), ...request.environment };
     const bundleRoots = runtimeBundles.flatMap(({ readOnlyRoots }) => readOnlyRoots);
     const profile = compileMacSeatbeltProfile({
-      readRoots: [...readRoots, ...bundleRoots].map(canonicalSandboxPath),
-      writeRoots: writeRoots.map(canonicalSandboxPath),
-      closedRoots: closedRoots.map(canonicalSandboxPath),
-      systemReadRoots: macSeatbeltSystemReadRoots(env.PATH).map(canonicalSandboxPath),
+      readRoots: [...readRoots, ...bundleRoots].map(canonicalPath),
+      writeRoots: writeRoots.map(canonicalPath),
+      closedRoots: closedRoots.map(canonicalPath),
+      systemReadRoots: macSeatbeltSystemReadRoots(env.PATH).map(canonicalPath),
       networkAccess: request.networkAccess,
       networkProxyPort: request.networkProxyPort,
       automationBundleIds: request.automationBundleIds,

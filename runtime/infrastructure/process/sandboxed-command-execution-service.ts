@@ -1,6 +1,5 @@
 import type { BrowserNetworkProxy, NetworkProxyEndpoint } from '../network/browser-network-proxy.js';
 import { classifySandboxExecutionFailure, type SandboxExecutionFailure } from './classify-sandbox-failure.js';
-import type { SandboxBackend } from './host-runtimes.js';
 import type {
   SandboxCommandRequest,
   SandboxCommandResult,
@@ -15,57 +14,60 @@ export type PublicNetworkProxy = Pick<BrowserNetworkProxy, 'start' | 'serve' | '
 export type SandboxedCommandOutcome = SandboxCommandResult & { failure?: SandboxExecutionFailure };
 
 export interface SandboxedCommandExecutionDependencies {
-  runner: SandboxRunner;
+  /** Asked with each command. Throws where nothing can confine one. */
+  runner(): SandboxRunner;
   /** Each command with public access gets a proxy of its own, whose credentials end with the command. */
   createPublicNetworkProxy(options: Pick<SandboxCommandRequest, 'admittedOrigins'>): PublicNetworkProxy;
 }
 
 /** Runs every command that the runtime starts on the user's machine, for the agent or for parts of its own. */
 export class SandboxedCommandExecutionService {
-  readonly backend: SandboxBackend;
-  readonly #runner: SandboxRunner;
+  readonly #runner: () => SandboxRunner;
   readonly #createPublicNetworkProxy: SandboxedCommandExecutionDependencies['createPublicNetworkProxy'];
 
   constructor({ runner, createPublicNetworkProxy }: SandboxedCommandExecutionDependencies) {
-    this.backend = runner.backend;
     this.#runner = runner;
     this.#createPublicNetworkProxy = createPublicNetworkProxy;
   }
 
   /** Fails only when nothing has started. A command that fails is an outcome. */
   async run({ network, admittedOrigins, ...request }: SandboxCommandRequest): Promise<SandboxedCommandOutcome> {
-    if (network === 'all' && this.backend === 'windows-restricted-runner') {
+    const runner = this.#runner();
+    // That sandbox keeps commands from private networks by itself.
+    const hasOwnFilter = runner.backend === 'windows-restricted-runner';
+    if (network === 'all' && hasOwnFilter) {
       throw new Error('Windows AppContainer does not support approved local or private network access');
     }
-    if (network === 'public' && this.backend !== 'windows-restricted-runner') {
-      return this.#runThroughProxy(request, this.#createPublicNetworkProxy({ admittedOrigins }));
+    if (network === 'public' && !hasOwnFilter) {
+      return runThroughProxy(runner, request, this.#createPublicNetworkProxy({ admittedOrigins }));
     }
-    return this.#runClassified({ ...request, networkAccess: network !== 'none' });
+    return runClassified(runner, { ...request, networkAccess: network !== 'none' });
   }
+}
 
-  async #runThroughProxy(
-    request: Omit<SandboxRunnerRequest, 'networkAccess'>,
-    proxy: PublicNetworkProxy,
-  ): Promise<SandboxedCommandOutcome> {
-    try {
-      const address = proxyAddress(await proxy.start());
-      return await this.#runClassified({
-        ...request,
-        environment: { ...request.environment, ...proxyEnvironment(address.href) },
-        networkAccess: true,
-        networkProxyPort: Number(address.port),
-        serveProxy: (socket) => proxy.serve(socket),
-      });
-    } finally {
-      await proxy.close();
-    }
+async function runThroughProxy(
+  runner: SandboxRunner,
+  request: Omit<SandboxRunnerRequest, 'networkAccess'>,
+  proxy: PublicNetworkProxy,
+): Promise<SandboxedCommandOutcome> {
+  try {
+    const address = proxyAddress(await proxy.start());
+    return await runClassified(runner, {
+      ...request,
+      environment: { ...request.environment, ...proxyEnvironment(address.href) },
+      networkAccess: true,
+      networkProxyPort: Number(address.port),
+      serveProxy: (socket) => proxy.serve(socket),
+    });
+  } finally {
+    await proxy.close();
   }
+}
 
-  async #runClassified(request: SandboxRunnerRequest): Promise<SandboxedCommandOutcome> {
-    const result = await this.#runner.run(request);
-    const failure = classifySandboxExecutionFailure(result);
-    return { ...result, ...(failure && { failure }) };
-  }
+async function runClassified(runner: SandboxRunner, request: SandboxRunnerRequest): Promise<SandboxedCommandOutcome> {
+  const result = await runner.run(request);
+  const failure = classifySandboxExecutionFailure(result);
+  return { ...result, ...(failure && { failure }) };
 }
 
 function proxyAddress({ server, username, password }: NetworkProxyEndpoint): URL {

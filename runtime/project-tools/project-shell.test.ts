@@ -1,0 +1,137 @@
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { describe, expect, it } from 'vitest';
+import { detectHostRuntimes } from '../infrastructure/process/host-runtimes.js';
+import type { SandboxCommandRequest } from '../infrastructure/process/sandbox-runner.js';
+import type { SandboxedCommandOutcome } from '../infrastructure/process/sandboxed-command-execution-service.js';
+import { composeProjectShell } from '../start-up/compose-project-shell.js';
+import { openWiredServices } from '../store/wired-services-fixture.js';
+import { ProjectShellService } from './project-shell.js';
+
+function open(answer?: (request: SandboxCommandRequest) => Promise<SandboxedCommandOutcome>) {
+  const { services, folder, database } = openWiredServices();
+  const { sessionId } = services.workspaceCreation.createManagedProject('Project');
+  const project = services.projectWorkspaceQueries.get(sessionId).folder!;
+  const composed = composeProjectShell({ repoRoot: folder, scratchRoot: join(folder, 'scratch') }, services);
+  const programs = ['/usr/bin/bwrap', '/bin/bash'];
+  const shell = answer
+    ? new ProjectShellService({
+        services,
+        workspaceRoot: join(folder, 'scratch'),
+        commandExecution: { run: answer },
+        hostRuntimes: detectHostRuntimes({
+          platform: 'linux',
+          exists: (path) => programs.includes(path),
+          tryBubblewrap: () => undefined,
+        }),
+      })
+    : composed.projectShell;
+  return {
+    services,
+    folder,
+    sessionId,
+    database,
+    project,
+    shell,
+    runs: () => services.projectShellRuns.list(sessionId),
+  };
+}
+
+const isConfined = detectHostRuntimes().shell().available;
+
+describe.skipIf(!isConfined)('a command', () => {
+  it('works in the project, with a home of its own, and shows on the canvas what it has changed', async () => {
+    const { shell, sessionId, project, services, database } = open();
+    const [canvas] = readdirSync(join(project.path, 'Vevavies'));
+    const command = `echo hello > 'Vevavies/${canvas}/Idea.md'; cd; echo kept > note; echo "$AMBREL_PROJECT_ID"; ls -a ~`;
+    const run = await shell.run({ sessionId, command, access: 'write' });
+    const projectId = services.projectWorkspaceQueries.get(sessionId).id;
+    expect(run).toMatchObject({ status: 'completed', exitCode: 0, output: `${projectId}\n.\n..\nnote` });
+    // A look through the services would read the folder itself.
+    expect(database.prepare('SELECT file_path FROM vevavi_nodes').pluck().all()).toEqual(['Idea.md']);
+    expect(await shell.run({ sessionId, command: 'cat ~/note; touch x' })).toMatchObject({
+      status: 'failed',
+      output: expect.stringMatching(/^kept\n.*Read-only file system/),
+      failure: { category: 'sandbox_denied', retryable: true },
+    });
+    mkdirSync(join(project.path, '.ambrel'), { recursive: true });
+    const closed = 'echo x > .ambrel/x; mkdir -p .pi/skills/evil; mkdir -p .agents/skills/evil';
+    expect(await shell.run({ sessionId, command: closed, access: 'write' })).toMatchObject({ status: 'failed' });
+    expect(readdirSync(project.path)).not.toContain('.pi');
+  });
+
+  it('that nobody has time for is stopped, and says so', async () => {
+    const { shell, sessionId, runs } = open();
+    const slow = shell.run({ sessionId, command: 'sleep 50' });
+    await expect(shell.run({ sessionId, command: 'ls' })).rejects.toThrow('already running in this Session');
+    const { activeRunId } = shell.snapshot(sessionId);
+    expect(() => shell.cancel(sessionId, 'another')).toThrow('not currently running');
+    shell.cancel(sessionId, activeRunId!);
+    expect(await slow).toMatchObject({ status: 'cancelled', output: '[Ambrel] Command cancelled.' });
+    expect(await shell.run({ sessionId, command: 'sleep 50', timeoutMs: 1 })).toMatchObject({ status: 'timed_out' });
+    expect(await shell.run({ sessionId, command: 'exit 3' })).toMatchObject({
+      exitCode: 3,
+      output: expect.stringContaining('code 3 without diagnostic output'),
+    });
+    expect(runs().map(({ status }) => status)).toEqual(['failed', 'timed_out', 'cancelled']);
+    expect(shell.snapshot(sessionId)).not.toHaveProperty('activeRunId');
+  });
+});
+
+it('counts no command as running that could not start', async () => {
+  const { shell, sessionId, runs } = open(() => Promise.reject(new Error('no proxy')));
+  await expect(shell.run({ sessionId, command: 'ls' })).rejects.toThrow('no proxy');
+  expect(runs()).toMatchObject([{ status: 'failed', output: '[Ambrel] no proxy' }]);
+});
+
+it('runs with more access only what the user has allowed, to the letter', async () => {
+  const requests: SandboxCommandRequest[] = [];
+  const { shell, sessionId, project, services, folder, runs } = open(async (request) => {
+    requests.push(request);
+    return { exitCode: 0, output: 'done' };
+  });
+  writeFileSync(join(folder, 'brief.txt'), 'brief');
+  const elevation = { reason: 'Read the brief', hostReadPaths: [join(folder, 'brief.txt')], localNetwork: true };
+  const input = { command: 'cat brief', cwdId: project.id, access: 'write' as const, timeoutMs: 5_000, elevation };
+  const approval = { agentRunId: 'run', toolCallId: 'call', input };
+  const asked: unknown[] = [];
+  services.agentApprovalGates.requireShellElevationApproval = (call) => {
+    asked.push(call);
+    return { approvalId: 'a', inputHash: 'h' };
+  };
+  for (const other of [
+    { command: 'cat brief2' },
+    { timeoutMs: 6_000 },
+    { cwdId: 'session' },
+    { access: 'read' as const },
+    { elevation: { ...elevation, localNetwork: false } },
+    { elevation: { ...elevation, hostWritePaths: [folder] } },
+  ]) {
+    const run = shell.run({ sessionId, ...input, ...other, elevationApproval: approval });
+    await expect(run, JSON.stringify(other)).rejects.toThrow('approval does not match');
+  }
+  await expect(shell.run({ sessionId, ...input })).rejects.toThrow('approval does not match');
+  const unneeded = shell.run({ sessionId, command: 'ls', elevationApproval: approval });
+  await expect(unneeded).rejects.toThrow('cannot request additional');
+  expect([asked, runs()]).toEqual([[], []]);
+
+  await shell.run({ sessionId, ...input, elevationApproval: approval });
+  expect(asked).toEqual([{ ...approval, sessionId }]);
+  const [{ network, readRoots, writeRoots, environment }] = requests as [SandboxCommandRequest];
+  expect({ network, isReadable: readRoots.includes(elevation.hostReadPaths[0]!) }).toEqual({
+    network: 'all',
+    isReadable: true,
+  });
+  expect(writeRoots).not.toContain(elevation.hostReadPaths[0]);
+  expect(Object.keys(environment).sort()).toEqual([
+    'AMBREL_PROJECT_ID',
+    'AMBREL_SESSION_ID',
+    'HOME',
+    'LANG',
+    'LC_ALL',
+    'PATH',
+    'TERM',
+    'TMPDIR',
+  ]);
+  expect(readFileSync(elevation.hostReadPaths[0]!, 'utf8')).toBe('brief');
+});

@@ -1,0 +1,268 @@
+import { randomUUID } from 'node:crypto';
+import { existsSync, mkdirSync, realpathSync } from 'node:fs';
+import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
+import type { ProjectShellRun, WorkspaceCapabilities } from '../../shared/contracts/workspace.js';
+import { isRecord } from '../../shared/values/is-record.js';
+import type { HostRuntimes } from '../infrastructure/process/host-runtimes.js';
+import type { RuntimeBundleManifest } from '../infrastructure/process/runtime-bundle-manifest.js';
+import type {
+  SandboxCommandResult,
+  SandboxExecutionFailure,
+  SandboxedCommandExecutionService,
+} from '../infrastructure/process/sandboxed-command-execution-service.js';
+import type { ToolInputApproval } from '../modules/agent-execution/application/agent-approval-gates.js';
+import type { ProjectShellRunOutcome } from '../modules/workspace/project-workspace.js';
+import type { Services } from '../store/store-services.js';
+import { validateProjectShellCommand } from './project-shell-command.js';
+import { normalizeShellElevationRequest, type ShellElevationRequest } from './project-shell-elevation.js';
+import { foldersClosedToAgents } from './protected-paths.js';
+import { type ProjectShellLocation, type ShellLocationServices, ShellLocations } from './shell-locations.js';
+
+export interface ProjectShellRunInput {
+  sessionId: string;
+  command: string;
+  /** One of the locations; without it that of the agent. */
+  cwdId?: string;
+  access?: 'read' | 'write';
+  timeoutMs?: number;
+  /** What the command may do beyond the others, with the approval that names exactly this input. */
+  elevation?: unknown;
+  elevationApproval?: Omit<ToolInputApproval, 'sessionId'>;
+  signal?: AbortSignal;
+}
+
+export type ProjectShellFailure = Pick<SandboxExecutionFailure, 'category' | 'retryable'>;
+export type ProjectShellOutcome = ProjectShellRun & { failure?: ProjectShellFailure };
+
+/** A command that has not succeeded, and how. */
+export class ProjectShellExecutionError extends Error {
+  override readonly name = 'ProjectShellExecutionError';
+  readonly failure: ProjectShellFailure;
+
+  constructor(failure: ProjectShellFailure, output: string) {
+    super(output || `Project Shell execution failed: ${failure.category}`);
+    this.failure = failure;
+  }
+}
+
+export interface ProjectShellDependencies {
+  services: ShellLocationServices & Services<'projectShellRuns' | 'agentApprovalGates' | 'vevaviFileScan'>;
+  /** Holds the folders of conversations. */
+  workspaceRoot: string;
+  hostRuntimes: Pick<HostRuntimes, 'shell'>;
+  commandExecution: Pick<SandboxedCommandExecutionService, 'run'>;
+  runtimeBundles?: readonly RuntimeBundleManifest[];
+}
+
+const maxOutputBytes = 128 * 1024;
+export const defaultShellTimeoutMs = 30_000;
+
+/** Runs commands of the agent and the user in the folders of a conversation, one at a time, and keeps a record of each. */
+export class ProjectShellService {
+  readonly #deps: ProjectShellDependencies;
+  readonly #locations: ShellLocations;
+  /** By conversation. */
+  readonly #active = new Map<string, { runId: string; cancellation: AbortController }>();
+
+  constructor(deps: ProjectShellDependencies) {
+    this.#deps = deps;
+    this.#locations = new ShellLocations(deps.services, deps.workspaceRoot);
+  }
+
+  locations(sessionId: string): ProjectShellLocation[] {
+    return this.#locations.list(sessionId);
+  }
+
+  /** Where the agent of the conversation works. */
+  agentLocation(sessionId: string): ProjectShellLocation {
+    return this.#locations.agentLocation(sessionId);
+  }
+
+  snapshot(sessionId: string): WorkspaceCapabilities['shell'] {
+    const activeRunId = this.#active.get(sessionId)?.runId;
+    return {
+      locations: this.locations(sessionId),
+      runs: this.#deps.services.projectShellRuns.list(sessionId),
+      ...(activeRunId && { activeRunId }),
+    };
+  }
+
+  cancel(sessionId: string, runId: string): void {
+    const active = this.#active.get(sessionId);
+    if (active?.runId !== runId) throw new Error('Shell Run is not currently running');
+    active.cancellation.abort(new Error('Shell Run was cancelled'));
+  }
+
+  /** Stops every command. */
+  close(): void {
+    for (const { cancellation } of this.#active.values()) cancellation.abort(new Error('Runtime is closing'));
+  }
+
+  /** Fails when the command may not run. One that runs and fails is an outcome. */
+  async run(input: ProjectShellRunInput): Promise<ProjectShellOutcome> {
+    const { sessionId, access = 'read', signal } = input;
+    if (this.#active.has(sessionId)) throw new Error('A Shell command is already running in this Session');
+    const command = validateProjectShellCommand(input.command);
+    const elevation = this.#requireApproved(input, command);
+    const executable = this.#requireShell();
+    const location = this.#location(input);
+    const workspace = this.#locations.sessionWorkspace(sessionId);
+    const cwd = location.kind === 'session' ? workspace : boundFolder(location.displayPath);
+    const [temporary, home] = [join(workspace, '.shell', 'tmp'), join(workspace, '.home')];
+    for (const folder of [temporary, home]) mkdirSync(folder, { recursive: true });
+
+    const { projectShellRuns, projectWorkspaceQueries } = this.#deps.services;
+    const { id: projectId } = projectWorkspaceQueries.get(sessionId);
+    const runId = randomUUID();
+    const { id: cwdId, label: cwdLabel } = location;
+    projectShellRuns.create({ id: runId, sessionId, projectId, command, cwdId, cwdLabel, access });
+
+    const cancellation = new AbortController();
+    const cancel = () => cancellation.abort(signal?.reason);
+    signal?.addEventListener('abort', cancel, { once: true });
+    if (signal?.aborted) cancel();
+    this.#active.set(sessionId, { runId, cancellation });
+    const timeoutMs = timeoutOf(input);
+    const { hostReadPaths = [], hostWritePaths = [], automationBundleIds = [] } = elevation ?? {};
+    try {
+      const result = await this.#deps.commandExecution.run({
+        executable,
+        arguments: ['-o', 'pipefail', '-c', command],
+        cwd,
+        readRoots: [cwd, temporary, home, ...hostReadPaths, ...hostWritePaths],
+        writeRoots: [temporary, home, ...(access === 'write' ? [cwd] : []), ...hostWritePaths],
+        closedRoots: location.kind === 'project' ? foldersClosedToAgents.map((name) => join(cwd, name)) : [],
+        network: elevation?.localNetwork ? 'all' : 'public',
+        automationBundleIds,
+        runtimeBundles: this.#deps.runtimeBundles ?? [],
+        environment: {
+          ...shellEnvironment({ home, temporary }),
+          AMBREL_PROJECT_ID: projectId,
+          AMBREL_SESSION_ID: sessionId,
+        },
+        timeoutMs,
+        maxOutputBytes,
+        signal: cancellation.signal,
+      });
+      projectShellRuns.finish(runId, outcomeOf(result, timeoutMs));
+      const { failure } = result;
+      const record = projectShellRuns.list(sessionId, 50).find(({ id }) => id === runId);
+      if (!record) throw new Error('Shell Run result was not persisted');
+      return { ...record, ...(failure && { failure: { category: failure.category, retryable: failure.retryable } }) };
+    } catch (error) {
+      this.#finishAsFailed(runId, error);
+      throw error;
+    } finally {
+      signal?.removeEventListener('abort', cancel);
+      this.#active.delete(sessionId);
+      if (access === 'write') this.#readCanvasFolder(sessionId);
+    }
+  }
+
+  /** What was allowed must be what is about to run, to the letter. */
+  #requireApproved(input: ProjectShellRunInput, command: string): ShellElevationRequest | undefined {
+    const { sessionId, elevationApproval: approval } = input;
+    const elevation = normalizeShellElevationRequest(input.elevation);
+    if (!elevation) {
+      if (approval) throw new Error('The standard Project Shell cannot request additional system capabilities');
+      return undefined;
+    }
+    const approved = approval?.input;
+    const asked = {
+      command,
+      cwdId: input.cwdId,
+      access: input.access ?? 'read',
+      timeoutMs: timeoutOf(input),
+      elevation,
+    };
+    const isSame =
+      isRecord(approved) &&
+      isDeepStrictEqual(asked, {
+        command: approved.command,
+        cwdId: approved.cwdId,
+        access: approved.access ?? 'read',
+        timeoutMs: timeoutOf(approved),
+        elevation: normalizeShellElevationRequest(approved.elevation),
+      });
+    if (!approval || !isSame) {
+      throw new Error('System command approval does not match the current command, working directory, or access scope');
+    }
+    this.#deps.services.agentApprovalGates.requireShellElevationApproval({ ...approval, sessionId });
+    return elevation;
+  }
+
+  #requireShell(): string {
+    const { available, executable, unavailableReason } = this.#deps.hostRuntimes.shell();
+    if (available && executable) return executable;
+    const reason = unavailableReason ?? 'The current platform has no verified Project Shell Sandbox';
+    throw new Error(`${reason}; Agent command execution was denied`);
+  }
+
+  #location({ sessionId, cwdId }: ProjectShellRunInput): ProjectShellLocation {
+    const ofAgent = this.agentLocation(sessionId);
+    if (cwdId === undefined) return ofAgent;
+    const chosen = this.locations(sessionId).find(({ id }) => id === cwdId);
+    if (!chosen) throw new Error('Shell working directory is outside the current Project');
+    return chosen;
+  }
+
+  /** No command may count as running that is not. */
+  #finishAsFailed(runId: string, error: unknown): void {
+    const output = `[Ambrel] ${error instanceof Error ? error.message : String(error)}`;
+    try {
+      this.#deps.services.projectShellRuns.finish(runId, { status: 'failed', output });
+    } catch {
+      // It has ended already. Or the database is closed, and the next start ends it.
+    }
+  }
+
+  /** The command may have changed cards, and pages show them at once. */
+  #readCanvasFolder(sessionId: string): void {
+    const { sessionTranscripts, vevaviFileScan } = this.#deps.services;
+    try {
+      vevaviFileScan.scan(sessionTranscripts.getStorage(sessionId).vevaviId);
+    } catch (error) {
+      // The next read of the canvas looks again. What the command has done stays done.
+      console.error('The canvas could not be read after a command', error);
+    }
+  }
+}
+
+function boundFolder(path: string): string {
+  const folder = realpathSync.native(path);
+  if (!existsSync(folder)) throw new Error('Project working directory is no longer accessible');
+  return folder;
+}
+
+function timeoutOf({ timeoutMs }: { timeoutMs?: unknown }): number {
+  return Math.min(Math.max(Number(timeoutMs) || defaultShellTimeoutMs, 1_000), 120_000);
+}
+
+function shellEnvironment({ home, temporary }: { home: string; temporary: string }): Record<string, string> {
+  const { PATH = '/usr/bin:/bin:/usr/sbin:/sbin', LANG = 'en_US.UTF-8', LC_ALL = LANG } = process.env;
+  return { HOME: home, TMPDIR: temporary, PATH, LANG, LC_ALL, TERM: 'xterm-256color' };
+}
+
+function outcomeOf(result: SandboxCommandResult, timeoutMs: number): ProjectShellRunOutcome {
+  const { exitCode, output, exitSignal, terminationReason, spawnError } = result;
+  const status = statusOf(result);
+  const notes = [
+    terminationReason === 'output_limit' && 'Output exceeded 128 KiB; command stopped.',
+    terminationReason === 'timed_out' && `Command exceeded ${timeoutMs}ms; command stopped.`,
+    terminationReason === 'cancelled' && 'Command cancelled.',
+    spawnError?.message,
+    exitSignal && !terminationReason && `Command terminated by ${exitSignal}.`,
+    status === 'failed' &&
+      exitCode !== null &&
+      !output.trim() &&
+      `Command exited with code ${exitCode} without diagnostic output. Remove -v quiet, --quiet, --silent, or stderr-discarding redirections, then correct the command using its diagnostics and retry.`,
+  ].flatMap((note) => (note ? [`[Ambrel] ${note}`] : []));
+  const text = [...(output.trim() ? [output.trimEnd()] : []), ...notes].join('\n');
+  return { status, output: text, ...(exitCode !== null && { exitCode }) };
+}
+
+function statusOf({ exitCode, terminationReason }: SandboxCommandResult): ProjectShellRunOutcome['status'] {
+  if (terminationReason === 'cancelled' || terminationReason === 'timed_out') return terminationReason;
+  return exitCode === 0 && !terminationReason ? 'completed' : 'failed';
+}

@@ -1,0 +1,103 @@
+import {
+  type ConversationCopy,
+  defaultPersistedConversationCopy,
+} from '../../shared/copy/persisted-conversation-copy.js';
+import type { DurableTaskSpec } from '../modules/durable-task/durable-task-spec.js';
+import { ProjectShellExecutionError, type ProjectShellOutcome } from '../project-tools/project-shell.js';
+import type { DecodedToolTaskInput } from '../tool-runtime/bound-tool.js';
+import type { ToolReceiptSQLite } from '../tool-runtime/receipt-sqlite.js';
+import type { ToolAdapter, ToolDefinition } from '../tool-runtime/tool-adapter.js';
+import type { ToolEffectHandler } from '../tool-runtime/tool-effects.js';
+import { decodeSingleItemInput, singleItemDurableTaskSpec, toolCallDurableTaskId } from './adapter-shape.js';
+import {
+  boundedShellOutput,
+  normalizeProjectShellInput,
+  PROJECT_SHELL_AGENT_TOOL_NAME,
+  PROJECT_SHELL_CAPABILITY,
+  PROJECT_SHELL_ITEM_ID,
+  shellToolDefinition,
+} from './project-shell-contract.js';
+import {
+  createShellCommandAdapter,
+  createShellEffectHandler,
+  type ShellAdapterParts,
+} from './shell-command-adapter.js';
+
+export const PROJECT_SHELL_ADAPTER_ID = 'builtin.project-shell.exec';
+export const PROJECT_SHELL_ADAPTER_VERSION = '1';
+export const PROJECT_SHELL_PROCESS_CLASS = 'builtin.project-shell.command-v1';
+
+const label = 'Project Shell';
+
+export const projectShellToolDefinition: ToolDefinition = shellToolDefinition({
+  capability: PROJECT_SHELL_CAPABILITY,
+  name: PROJECT_SHELL_AGENT_TOOL_NAME,
+  description:
+    'Execute a command in the restricted Shell for the current Project. It may read and modify Project files and access the public internet. Local or private networks, Host paths outside the Project, credentials, automation, and system installers are denied by default. Commands may run for at most 120 seconds.',
+  normalizeInput: normalizeProjectShellInput,
+});
+
+/** Commands in the folder of the agent, for which nobody is asked. */
+export function createProjectShellAdapter(parts: ShellAdapterParts): ToolAdapter {
+  return createShellCommandAdapter(parts, {
+    capability: PROJECT_SHELL_CAPABILITY,
+    adapterId: PROJECT_SHELL_ADAPTER_ID,
+    adapterVersion: PROJECT_SHELL_ADAPTER_VERSION,
+    processClass: PROJECT_SHELL_PROCESS_CLASS,
+    progress: { percent: 20, text: 'durable.progress.projectShellRunning' },
+    unavailable: 'Project Shell is unavailable',
+    requirements(_sessionId, input) {
+      normalizeProjectShellInput(input);
+      return { resourceKeys: [], requiredGates: [] };
+    },
+  });
+}
+
+export function createProjectShellEffectHandler(
+  parts: ShellAdapterParts,
+  receipts: ToolReceiptSQLite,
+): ToolEffectHandler {
+  const { projectShell, copy } = parts;
+  return createShellEffectHandler(createProjectShellAdapter(parts), receipts, {
+    processClass: PROJECT_SHELL_PROCESS_CLASS,
+    grantError: 'Project Shell effect grant is invalid',
+    eventType: 'project-shell.completed',
+    async run({ request, sessionId, signal }) {
+      const { command, timeoutMs } = normalizeProjectShellInput(request);
+      const { id: cwdId } = projectShell.agentLocation(sessionId);
+      const run = await projectShell.run({ sessionId, command, cwdId, access: 'write', timeoutMs, signal });
+      return outputOfSuccess(run, label, copy);
+    },
+  });
+}
+
+/** What the model reads of a command that failed is what the command has said. */
+export function outputOfSuccess(run: ProjectShellOutcome, label: string, copy: ConversationCopy) {
+  const { id: runId, status, exitCode, failure } = run;
+  const output = boundedShellOutput(run.output, copy);
+  if (status === 'completed' && exitCode === 0) return { runId, status, exitCode, output };
+  const message = output || `${label} ${status}`;
+  throw failure ? new ProjectShellExecutionError(failure, message) : new Error(message);
+}
+
+export function createProjectShellDurableTaskSpec(
+  sessionId: string,
+  input: unknown,
+  copy: ConversationCopy = defaultPersistedConversationCopy,
+): DurableTaskSpec {
+  return singleItemDurableTaskSpec({
+    label,
+    sessionId,
+    capability: PROJECT_SHELL_CAPABILITY,
+    itemId: PROJECT_SHELL_ITEM_ID,
+    title: copy('durable.task.projectShell'),
+    options: normalizeProjectShellInput(input),
+    retry: { maxAttempts: 1, backoffMs: 0 },
+  });
+}
+
+export const decodeProjectShellDurableTaskInput = (persisted: unknown): DecodedToolTaskInput =>
+  decodeSingleItemInput(persisted, label, normalizeProjectShellInput);
+
+export const projectShellDurableTaskId = (agentRunId: string, toolCallId: string): string =>
+  toolCallDurableTaskId('project-shell', label, { agentRunId, toolCallId });

@@ -1,0 +1,121 @@
+import { supportedLocales } from '../../shared/copy/locale.js';
+import {
+  type ConversationCopy,
+  defaultPersistedConversationCopy,
+  persistedConversationCopy,
+} from '../../shared/copy/persisted-conversation-copy.js';
+import { sanitizePersistedText, type ToolJson } from '../kernel/tool-json.js';
+import { defaultShellTimeoutMs } from '../project-tools/project-shell.js';
+import { maxCommandLength } from '../project-tools/project-shell-command.js';
+import type { ObjectSchema, ToolDefinition } from '../tool-runtime/tool-adapter.js';
+import { objectInput } from './adapter-shape.js';
+
+export const PROJECT_SHELL_CAPABILITY = 'system.shell.exec';
+export const PROJECT_SHELL_AGENT_TOOL_NAME = 'bash';
+export const PROJECT_SHELL_ITEM_ID = 'execute';
+export const PROJECT_SHELL_SPEC_VERSION = 1;
+
+export type ProjectShellInput = { command: string; timeoutMs: number };
+/** Of a command that has succeeded; any other one fails its call. */
+export type ProjectShellOutput = { runId: string; status: 'completed'; exitCode: 0; output: string };
+
+const maxOutputBytes = 40 * 1024;
+const maxOutputLines = 1_500;
+const bearerCredential = /\bBearer\s+[A-Za-z0-9._~+/-]{8}/i;
+
+export function normalizeProjectShellInput(value: unknown): ProjectShellInput {
+  const { command, timeoutMs = defaultShellTimeoutMs } = closedInput(value, PROJECT_SHELL_CAPABILITY, [
+    'command',
+    'timeoutMs',
+  ]);
+  if (typeof command !== 'string' || !command.trim() || command.length > maxCommandLength || command.includes('\0')) {
+    throw new Error('Project Shell command is empty, too long, or invalid');
+  }
+  if (bearerCredential.test(command)) {
+    throw new Error(
+      'Project Shell command cannot contain a Bearer Token; credentials require a dedicated Host capability',
+    );
+  }
+  const milliseconds = Number(timeoutMs);
+  if (!(milliseconds >= 1_000 && milliseconds <= 120_000)) {
+    throw new Error('Project Shell timeoutMs must be between 1000 and 120000');
+  }
+  return { command: command.trim(), timeoutMs: milliseconds };
+}
+
+export function closedInput(value: unknown, label: string, fields: readonly string[]): Record<string, unknown> {
+  const input = objectInput(value, label);
+  const unknownField = Object.keys(input).find((name) => !fields.includes(name));
+  if (unknownField !== undefined) throw new Error(`${label} does not support field ${unknownField}`);
+  return input;
+}
+
+export function normalizeProjectShellOutput(value: unknown): ProjectShellOutput {
+  const { runId, status, exitCode, output } = objectInput(value, 'Project Shell output');
+  if (typeof runId !== 'string' || !runId || status !== 'completed' || exitCode !== 0 || typeof output !== 'string') {
+    throw new Error('Project Shell output is invalid');
+  }
+  return { runId, status, exitCode, output: boundedShellOutput(output, defaultPersistedConversationCopy) };
+}
+
+const truncationMarks = supportedLocales.map(
+  (locale) => `${persistedConversationCopy(locale, 'shell.outputTruncated')}\n`,
+);
+
+/** What may be stored and shown to the model: the end, without secrets and places of this machine. Bounded once, it stays. */
+export function boundedShellOutput(output: string, copy: ConversationCopy): string {
+  const mark = truncationMarks.find((candidate) => output.startsWith(candidate)) ?? '';
+  const safe = sanitizePersistedText(output.slice(mark.length));
+  const end = endOf(safe);
+  // A cut may leave the half of a secret that nothing recognises any more, or make something new of two halves.
+  return end === safe ? mark + safe : `${copy('shell.outputTruncated')}\n${endOf(sanitizePersistedText(end))}`;
+}
+
+function endOf(text: string): string {
+  let end = text.split('\n').slice(-maxOutputLines).join('\n');
+  while (Buffer.byteLength(end) > maxOutputBytes && end.length > 1) end = end.slice(Math.max(1, end.length >> 3));
+  return end;
+}
+
+const outputSchema: ObjectSchema = {
+  type: 'object',
+  additionalProperties: false,
+  required: ['runId', 'status', 'exitCode', 'output'],
+  properties: {
+    runId: { type: 'string', minLength: 1 },
+    status: { type: 'string', enum: ['completed'] },
+    exitCode: { type: 'integer', enum: [0] },
+    output: { type: 'string' },
+  },
+};
+
+const inputProperties = {
+  command: { type: 'string', minLength: 1, maxLength: maxCommandLength },
+  timeoutMs: { type: 'number', minimum: 1_000, maximum: 120_000, default: defaultShellTimeoutMs },
+};
+
+export function shellToolDefinition(tool: {
+  capability: string;
+  name: string;
+  description: string;
+  properties?: Record<string, ToolJson>;
+  normalizeInput: ToolDefinition['normalizeInput'];
+}): ToolDefinition {
+  const { capability, name, description, normalizeInput } = tool;
+  const properties = { ...inputProperties, ...tool.properties };
+  return {
+    spec: {
+      capability,
+      specVersion: PROJECT_SHELL_SPEC_VERSION,
+      category: 'system',
+      model: {
+        name,
+        description,
+        inputSchema: { type: 'object', additionalProperties: false, required: Object.keys(properties), properties },
+      },
+      outputSchema,
+    },
+    normalizeInput,
+    normalizeOutput: normalizeProjectShellOutput,
+  };
+}
