@@ -1,0 +1,196 @@
+import {
+  type ConversationCopy,
+  defaultPersistedConversationCopy,
+} from '../../shared/copy/persisted-conversation-copy.js';
+import { ambrelCliModelRoute } from '../ambrel-cli/ambrel-cli-routing.js';
+import { ambrelOpenApiDestination } from '../infrastructure/network/ambrel-market-routing.js';
+import { canonicalToolJson, stableToolId } from '../kernel/tool-json.js';
+import type { DurableTaskSpec } from '../modules/durable-task/durable-task-spec.js';
+import type { ToolPolicy } from '../tool-runtime/capability-package.js';
+import type { ToolAdapter, ToolAdapterRoute } from '../tool-runtime/tool-adapter.js';
+import type { ToolEffect, ToolManifest } from '../tool-runtime/tool-effects.js';
+import {
+  adapterContractDigest,
+  assetVersionHandle,
+  decodeSingleItemInput,
+  offersContext,
+  singleItemDurableTaskSpec,
+  toolCallDurableTaskId,
+} from './adapter-shape.js';
+import {
+  AMBREL_CLI_AGENT_TOOL_NAME,
+  AMBREL_CLI_EXECUTE_ADAPTER_ID,
+  AMBREL_CLI_EXECUTE_ADAPTER_VERSION,
+  AMBREL_CLI_EXECUTE_CAPABILITY,
+  AMBREL_CLI_EXECUTE_ITEM_ID,
+  AMBREL_CLI_EXECUTE_SPEC_VERSION,
+  type AmbrelCliExecuteInput,
+  normalizeAmbrelCliExecuteInput,
+} from './ambrel-cli-execute-contract.js';
+
+export * from './ambrel-cli-execute-contract.js';
+
+/** The charge is the one effect that is carried out. It has all the others in it, in their order. */
+const chargeOrdinal = 5;
+const label = AMBREL_CLI_AGENT_TOOL_NAME;
+
+export function createAmbrelCliExecuteAdapter(copy: ConversationCopy = defaultPersistedConversationCopy): ToolAdapter {
+  const offers = [{ capability: AMBREL_CLI_EXECUTE_CAPABILITY, specVersions: [AMBREL_CLI_EXECUTE_SPEC_VERSION] }];
+  const charge: ToolAdapter['invoke'] = async ({ input, signal }, control) => {
+    signal.throwIfAborted();
+    const outcome = await control.executeEffect(chargeOrdinal, normalizeAmbrelCliExecuteInput(input));
+    await control.reportProgress(98, copy('durable.progress.ambrelDelivered'));
+    return outcome;
+  };
+  return {
+    id: AMBREL_CLI_EXECUTE_ADAPTER_ID,
+    version: AMBREL_CLI_EXECUTE_ADAPTER_VERSION,
+    digest: adapterContractDigest({
+      id: AMBREL_CLI_EXECUTE_ADAPTER_ID,
+      version: AMBREL_CLI_EXECUTE_ADAPTER_VERSION,
+      capabilities: [AMBREL_CLI_EXECUTE_CAPABILITY],
+      specVersion: AMBREL_CLI_EXECUTE_SPEC_VERSION,
+      tags: ['pi-exact-input-provider-journal-artifact-delivery-v2'],
+    }),
+    offers,
+    effectEnvelope: [
+      'asset.read',
+      'credential.use',
+      'network.call',
+      'external.upload',
+      'external.mutate',
+      'external.charge',
+      'artifact.write',
+      'vevavi.mutate',
+      'process.spawn',
+    ],
+    availability: (context) => ({ available: offersContext(offers, context) && Boolean(context.vevaviId?.trim()) }),
+    plan({ sessionId, vevaviId, input }) {
+      if (!vevaviId?.trim()) throw new Error('ambrel_cli is missing Vevavi identity');
+      return planCharge(sessionId, vevaviId, normalizeAmbrelCliExecuteInput(input));
+    },
+    async invoke(invocation, control) {
+      invocation.signal.throwIfAborted();
+      await control.checkpoint('waiting_external', copy('durable.progress.ambrelSubmitting'));
+      return charge(invocation, control);
+    },
+    reconcile: charge,
+  };
+}
+
+function planCharge(sessionId: string, vevaviId: string, input: AmbrelCliExecuteInput): ToolManifest {
+  const route = ambrelCliModelRoute(input.args);
+  const handles = input.assetVersionIds.map((versionId) => assetVersionHandle(sessionId, versionId)).sort();
+  const resourceKeys = [
+    ...handles.map((handle) => `${handle}:read`),
+    `vevavi:${vevaviId}:mutation`,
+    `provider:ambrel-cli:${stableToolId('ambrel.provider-route.v1', [route])}`,
+    `session:${sessionId}:paid-execution`,
+  ];
+  return {
+    schema: 'ambrel.tool-effects.v1',
+    capability: AMBREL_CLI_EXECUTE_CAPABILITY,
+    specVersion: AMBREL_CLI_EXECUTE_SPEC_VERSION,
+    resourceKeys: resourceKeys.sort(),
+    effects: plannedEffects({ handles, vevaviId, operation: `ambrel.cli.${route}` }),
+    idempotency: 'adapter_key',
+    recovery: 'reconcile',
+    cancellation: 'best_effort',
+    requiredGates: ['user.approval', 'provider.idempotency', 'artifact.integrity'],
+  };
+}
+
+function plannedEffects(call: { handles: string[]; vevaviId: string; operation: string }): ToolEffect[] {
+  const destinations = [ambrelOpenApiDestination()];
+  return [
+    { ordinal: 0, type: 'asset.read', handles: call.handles, dataClass: 'confidential' },
+    { ordinal: 1, type: 'credential.use', slots: ['ambrel.desktop.oauth'] },
+    { ordinal: 2, type: 'network.call', methods: ['GET', 'POST'], destinations },
+    { ordinal: 3, type: 'external.upload', destinations, dataClasses: ['confidential'] },
+    { ordinal: 4, type: 'external.mutate', destinations, operation: call.operation },
+    { ordinal: chargeOrdinal, type: 'external.charge', currency: 'power', upperBound: Number.MAX_SAFE_INTEGER },
+    {
+      ordinal: 6,
+      type: 'network.call',
+      methods: ['GET'],
+      destinations: ['provider-returned-public-https-artifact'],
+    },
+    { ordinal: 7, type: 'artifact.write', kinds: ['image', 'video'] },
+    { ordinal: 8, type: 'vevavi.mutate', sessionIds: [call.vevaviId] },
+    { ordinal: 9, type: 'process.spawn', classes: ['builtin.ambrel-cli.oauth-v1'], access: 'may_write' },
+  ];
+}
+
+/** Admits exactly the plan above: what a call reads, the card that it changes and its model are its own affair. */
+export class AmbrelCliExecutePolicy implements ToolPolicy {
+  readonly version = 'ambrel.ambrel-cli-execute-policy.v1';
+  readonly #route: ToolAdapterRoute;
+
+  constructor(route: ToolAdapterRoute) {
+    this.#route = route;
+  }
+
+  evaluate: ToolPolicy['evaluate'] = ({ spec, adapter, manifest }) => {
+    const { id, version, digest } = this.#route;
+    const isRoute = adapter.id === id && adapter.version === version && adapter.digest === digest;
+    if (spec.capability === AMBREL_CLI_EXECUTE_CAPABILITY && isRoute && isAdmitted(manifest)) {
+      return { decision: 'allow', policyVersion: this.version };
+    }
+    return {
+      decision: 'deny',
+      policyVersion: this.version,
+      reason:
+        'Ambrel CLI policy only allows exact approved input, the fixed OAuth route, Provider Journal, and Artifact Delivery',
+    };
+  };
+}
+
+function isAdmitted({ effects, idempotency, recovery, cancellation, requiredGates }: ToolManifest): boolean {
+  const [reads, , , , mutation, , , , canvas] = effects;
+  if (reads?.type !== 'asset.read' || mutation?.type !== 'external.mutate' || canvas?.type !== 'vevavi.mutate') {
+    return false;
+  }
+  const { operation } = mutation;
+  const [vevaviId = '', ...otherVevavies] = canvas.sessionIds;
+  const admitted = {
+    effects: plannedEffects({ handles: reads.handles, vevaviId, operation }),
+    idempotency: 'adapter_key',
+    recovery: 'reconcile',
+    cancellation: 'best_effort',
+    requiredGates: ['user.approval', 'provider.idempotency', 'artifact.integrity'],
+  };
+  return (
+    operation.startsWith('ambrel.cli.') &&
+    vevaviId !== '' &&
+    otherVevavies.length === 0 &&
+    canonicalToolJson({ effects, idempotency, recovery, cancellation, requiredGates }) === canonicalToolJson(admitted)
+  );
+}
+
+export function ambrelCliExecuteDurableTaskId(agentRunId: string, toolCallId: string): string {
+  return toolCallDurableTaskId('ambrel-cli-execute', label, { agentRunId, toolCallId });
+}
+
+/** One attempt: whether a broken-off call may go on is the journal's to say. */
+export function createAmbrelCliExecuteDurableTaskSpec(
+  sessionId: string,
+  value: unknown,
+  copy: ConversationCopy = defaultPersistedConversationCopy,
+): DurableTaskSpec {
+  return singleItemDurableTaskSpec({
+    label,
+    sessionId,
+    capability: AMBREL_CLI_EXECUTE_CAPABILITY,
+    itemId: AMBREL_CLI_EXECUTE_ITEM_ID,
+    title: copy('durable.task.ambrelGeneration'),
+    options: normalizeAmbrelCliExecuteInput(value),
+    retry: { maxAttempts: 1, backoffMs: 0 },
+  });
+}
+
+export function decodeAmbrelCliExecuteDurableTaskInput(value: unknown): {
+  sessionId: string;
+  input: AmbrelCliExecuteInput;
+} {
+  return decodeSingleItemInput(value, label, normalizeAmbrelCliExecuteInput);
+}
