@@ -5,7 +5,6 @@ import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { sha256Hex } from '../../platform/sha256-hex.js';
 import type { ArtifactItem } from '../../shared/contracts/assets.js';
 import {
-  artifactContentAvailable,
   assertArtifactFileMatches,
   htmlAssetVersionIds,
   inspectRuntimeAssetFile,
@@ -64,11 +63,6 @@ describe('the file of an artifact', () => {
     expect(() => openRuntimeFileNoFollow(link, 'Asset', 'win32')).toThrow(
       'Asset Runtime locator is not a regular file',
     );
-  });
-
-  it('is available unless it has a place and is not there', () => {
-    const items = [item(), item({ localPath: undefined }), item({ localPath: join(folder, 'gone') }), undefined];
-    expect(items.map(artifactContentAvailable)).toEqual([true, true, false, false]);
   });
 });
 

@@ -1,4 +1,4 @@
-import { type BigIntStats, existsSync, fstatSync } from 'node:fs';
+import { type BigIntStats, fstatSync } from 'node:fs';
 import { extname, isAbsolute } from 'node:path';
 import type { ArtifactItem } from '../../shared/contracts/assets.js';
 import type { MediaKind } from '../../shared/contracts/foundation.js';
@@ -109,9 +109,4 @@ const extensionsOfKind: readonly (readonly [MediaKind, readonly string[]])[] = [
 export function vevaviFileKind(filePath: string): MediaKind {
   const extension = extname(filePath).toLowerCase();
   return extensionsOfKind.find(([, extensions]) => extensions.includes(extension))?.[0] ?? 'file';
-}
-
-/** An item without a file of its own, such as a text, is always there. */
-export function artifactContentAvailable(item: ArtifactItem | undefined): boolean {
-  return item !== undefined && (!item.localPath || existsSync(item.localPath));
 }

@@ -37,6 +37,7 @@ export function createVevaviHost({ options, services }: StoreContext): VevaviHos
       services.vevaviOperationProjections.updateAgentToolCallVevaviNode(stepId),
 
     recordArtifactVersion: (recording) => services.artifactVersionRecording.record(recording),
+    followArtifactFiles: (moves) => services.artifactVersionWrites.followFiles(moves),
     createProjectFileArtifactCandidate: (sessionId, file) =>
       services.projectArtifactDeliveryService.createProjectFileArtifactCandidate(sessionId, file),
     projectFileForVersion: (sessionId, versionId) =>

@@ -85,6 +85,7 @@ export function openVevavi({ hasFolder = true } = {}) {
       return copy && existsSync(copy) ? copy : undefined;
     },
     keepNodeContent: () => {},
+    followArtifactFiles: () => {},
     commitVevaviFileJournal: (journal) => {
       for (const { backup } of journal) if (backup) rmSync(backup);
     },

@@ -75,21 +75,21 @@ export class ProjectArtifactDeliveryService {
 
   /**
    * Where the versions lie in the folder of the session's project: as the file of a card, or where they were delivered.
-   * Those that do not are left out.
+   * Those that do not are left out. For whoever has just read the canvas: the files of its cards are not looked at again.
    */
   projectFilesForVersions(sessionId: string, versionIds: readonly string[]): Map<string, ProjectFileLocation> {
     const { repository } = this.#deps;
-    const files = [
-      ...repository.listCompletedProjectFiles(sessionId, versionIds),
-      ...repository.listCardFiles(sessionId, versionIds),
-    ];
-    // A project has one folder.
-    const root = files[0] && availableRoot(files[0].projectRoot);
-    return new Map(root === undefined ? [] : files.flatMap((file) => locate(root, file)));
+    const ofCards = repository.listCardFiles(sessionId, versionIds).map(locationOf);
+    return new Map([...locateAll(repository.listCompletedProjectFiles(sessionId, versionIds)), ...ofCards]);
   }
 
   projectFileForVersion(sessionId: string, versionId: string): ProjectFileLocation | undefined {
-    return this.projectFilesForVersions(sessionId, [versionId]).get(versionId);
+    const { repository } = this.#deps;
+    const [file] = [
+      ...locateAll(repository.listCardFiles(sessionId, [versionId])),
+      ...locateAll(repository.listCompletedProjectFiles(sessionId, [versionId])),
+    ];
+    return file?.[1];
   }
 
   /** Copies the version into the project folder unless it is there. Nothing for a project without a folder. */
@@ -219,6 +219,15 @@ function messageOf(error: unknown): string {
   return normalizeAgentToolBatchError(error instanceof Error ? error.message : String(error));
 }
 
+type LocatedVersion = readonly [versionId: string, location: ProjectFileLocation];
+
+/** Goes by the size alone: hashing every file whenever a canvas is read would take too long. */
+function locateAll(files: readonly DeliveredProjectFile[]): LocatedVersion[] {
+  // A project has one folder.
+  const root = files[0] && availableRoot(files[0].projectRoot);
+  return root === undefined ? [] : files.filter((file) => isInPlace(root, file)).map(locationOf);
+}
+
 /** Nothing while the drive is not connected. */
 function availableRoot(projectRoot: string): string | undefined {
   try {
@@ -228,19 +237,17 @@ function availableRoot(projectRoot: string): string | undefined {
   }
 }
 
-/** Goes by the size alone: hashing every file whenever a canvas is read would take too long. */
-function locate(
-  canonicalRoot: string,
-  { versionId, folderId, relativePath, totalBytes }: DeliveredProjectFile,
-): [string, ProjectFileLocation][] {
+function isInPlace(canonicalRoot: string, { relativePath, totalBytes }: DeliveredProjectFile): boolean {
   try {
-    const projectRelativePath = normalizeProjectFilePath(relativePath);
-    const { size } = findProjectFile(canonicalRoot, projectRelativePath);
-    return size === totalBytes ? [[versionId, { cwdId: folderId, projectRelativePath }]] : [];
+    return findProjectFile(canonicalRoot, normalizeProjectFilePath(relativePath)).size === totalBytes;
   } catch {
     // The folder belongs to the user, who may have moved, replaced or deleted the file.
-    return [];
+    return false;
   }
+}
+
+function locationOf({ versionId, folderId, relativePath }: DeliveredProjectFile): LocatedVersion {
+  return [versionId, { cwdId: folderId, projectRelativePath: normalizeProjectFilePath(relativePath) }];
 }
 
 /** Where the user sees the file in the project, if it lies there. What we keep under `.ambrel` is not for them. */

@@ -39,8 +39,8 @@ export class SQLiteProjectArtifactDeliveryRepository implements ProjectArtifactD
     // The revision knows what the file holds: an asset, or the item that was made of a file from outside.
     return preparedStatement<[string, string], DeliveredProjectFile>(
       this.#database,
-      `SELECT iif(revision.availability = 'asset', revision.locator, artifact.item_json ->> '$.assetRef.versionId')
-                AS versionId,
+      `SELECT CASE WHEN revision.availability = 'asset' THEN revision.locator
+                WHEN json_valid(artifact.item_json) THEN artifact.item_json ->> '$.assetRef.versionId' END AS versionId,
               folder.id AS folderId, canvas.directory_path || '/' || node.file_path AS relativePath,
               revision.byte_size AS totalBytes, folder.canonical_path AS projectRoot
        FROM sessions

@@ -6,8 +6,9 @@ import type {
   ArtifactVersionEntry,
 } from '../../../shared/contracts/assets.js';
 import type { MediaKind } from '../../../shared/contracts/foundation.js';
-import { artifactContentAvailable, parseArtifactItemSnapshot } from '../../project-folder/asset-file-guards.js';
+import { parseArtifactItemSnapshot } from '../../project-folder/asset-file-guards.js';
 import { foldWhiteSpace } from '../../project-folder/project-paths.js';
+import { holdsVersion } from './holds-version.js';
 import type { ArtifactLibraryReadRepository, ArtifactVersionRow } from './library-repositories.js';
 import { nodeItems } from './node-items.js';
 import { parentsByChild } from './read-lineage.js';
@@ -93,7 +94,7 @@ export class ArtifactLibraryQueryService {
     const versions = [...rows].sort(highestVersionFirst);
     const latest = versions[0];
     if (!latest) throw new Error('Artifact family has no version record');
-    const available = versions.map(itemOf).filter((item) => artifactContentAvailable(item));
+    const available = versions.filter((row) => holdsVersion(itemOf(row), row.createdAt)).map(itemOf);
     const onVevavi = versions.map(({ itemId }) => itemId).filter((itemId) => vevaviItemIds.has(itemId));
     const times = versions.map(({ createdAt }) => createdAt).sort();
     return {
@@ -129,7 +130,7 @@ export class ArtifactLibraryQueryService {
         provider: row.provider,
         parentItemIds: parents.get(row.itemId) ?? [],
         createdAt: row.createdAt,
-        restorable: artifactContentAvailable(item),
+        restorable: holdsVersion(item, row.createdAt),
         ...(item && { item }),
       };
     });

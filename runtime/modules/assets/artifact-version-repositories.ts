@@ -28,6 +28,8 @@ export interface ArtifactVersionWriteRepository {
   insert(version: NewArtifactVersion): void;
   /** False when the session has no version of that item. */
   updateItemSnapshot(sessionId: string, itemId: string, itemJson: string): boolean;
+  /** The versions that were read from these files are read from their new places. */
+  followFiles(moves: readonly { source: string; target: string }[]): void;
 }
 
 /** A version as the delivery of a tool call compares it with what it is about to deliver. */

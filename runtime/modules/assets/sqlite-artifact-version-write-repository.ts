@@ -82,4 +82,17 @@ export class SQLiteArtifactVersionWriteRepository implements ArtifactVersionWrit
     ).run(itemJson, itemId, sessionId);
     return changes === 1;
   }
+
+  followFiles(moves: readonly { source: string; target: string }[]): void {
+    if (moves.length === 0) return;
+    const moved = `(SELECT value ->> 'source' AS source, value ->> 'target' AS target FROM json_each(?)) AS moved`;
+    const statements = [
+      // Where the new place is known already, nothing has to follow.
+      `UPDATE OR IGNORE asset_fabric_replicas SET runtime_locator = moved.target FROM ${moved}
+       WHERE runtime_locator = moved.source`,
+      `UPDATE artifact_versions SET item_json = json_set(item_json, '$.localPath', moved.target) FROM ${moved}
+       WHERE iif(json_valid(item_json), item_json ->> '$.localPath', NULL) = moved.source`,
+    ];
+    for (const sql of statements) preparedStatement<[string]>(this.#database, sql).run(JSON.stringify(moves));
+  }
 }

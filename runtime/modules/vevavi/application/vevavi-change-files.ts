@@ -5,7 +5,7 @@ import { type VevaviFileChange, VevaviFileMoves } from './vevavi-file-moves.js';
 
 export type ChangeFilesHost = Pick<
   VevaviHost,
-  'vevaviWorkspace' | 'commitVevaviFileJournal' | 'rollbackVevaviFileJournal'
+  'vevaviWorkspace' | 'commitVevaviFileJournal' | 'rollbackVevaviFileJournal' | 'followArtifactFiles'
 >;
 
 /**
@@ -34,6 +34,7 @@ export class VevaviChangeFiles {
     const moves = new VevaviFileMoves({ projectRoot: workspace.projectRoot, vevaviId, toRevision });
     this.#moves.push(moves);
     moves.apply(changes);
+    this.#host.followArtifactFiles(changes.filter((change) => 'source' in change));
   }
 
   /** After the commit: what was replaced goes. */

@@ -55,6 +55,8 @@ export interface VevaviHost {
   updateAgentToolCallVevaviNode(stepId: string): void;
 
   recordArtifactVersion(input: ArtifactVersionRecording): ArtifactItem;
+  /** Files that artifacts are read from lie elsewhere now, as in the trash. */
+  followArtifactFiles(moves: readonly { source: string; target: string }[]): void;
   createProjectFileArtifactCandidate(sessionId: string, input: ProjectFileCandidateInput): ArtifactItem;
   projectFileForVersion(sessionId: string, versionId: string): ProjectFileLocation | undefined;
   getProjectWorkspace(sessionId: string): ProjectWorkspace;

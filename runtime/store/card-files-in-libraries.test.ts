@@ -1,0 +1,49 @@
+import { readFileSync, utimesSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, it } from 'vitest';
+import { openWiredServices } from './wired-services-fixture.js';
+
+/** A picture that another program has put into the folder of a canvas: its card's file is the only one that holds it. */
+function openCanvasWithPicture() {
+  const { services } = openWiredServices();
+  const { vevaviId, sessionId } = services.workspaceCreation.createManagedProject('Cats');
+  const { vevaviRoot, directory } = services.vevaviWorkspacePersistence.get(vevaviId)!;
+  const file = join(vevaviRoot, 'cat.png');
+  writeFileSync(file, 'cat');
+  const card = () => services.vevaviStateReads.getVevavi(vevaviId).nodes[0]!;
+  const item = card().data.items![0]!;
+  const versionId = item.assetRef!.versionId;
+  const read = () => readFileSync(services.materialLibrary.resolveAccess(sessionId, versionId).runtimeLocator, 'utf8');
+  const family = () => services.artifactLibraryQueries.listVersions(sessionId, item.id);
+  return { services, vevaviId, sessionId, directory, file, card, item, versionId, read, family };
+}
+
+it('keeps a picture in the library while its card is in the trash, and when it comes back', () => {
+  const { services, vevaviId, sessionId, directory, card, item, versionId, read, family } = openCanvasWithPicture();
+  const projectFile = () => services.projectArtifactDeliveryService.projectFileForVersion(sessionId, versionId);
+  const inCanvas = { projectRelativePath: `${directory}/cat.png` };
+  expect([card().data.items![0]!.projectFile, projectFile()]).toMatchObject([inCanvas, inCanvas]);
+  const { id } = card();
+  services.vevaviNodeTrash.remove(vevaviId, [id]);
+  expect(read()).toBe('cat');
+  expect(services.runtimeAssetAccess.resolveArtifactAccess(sessionId, item.id, item.assetRef!).totalBytes).toBe(3);
+  expect(family()).toMatchObject([{ restorable: true }]);
+  expect(projectFile()).toBeUndefined();
+  services.vevaviTrashRestore.restore(vevaviId, [id]);
+  expect([read(), projectFile()]).toMatchObject(['cat', inCanvas]);
+  services.vevaviNodeTrash.remove(vevaviId, [id]);
+  services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
+  expect([read(), projectFile()]).toMatchObject(['cat', inCanvas]);
+});
+
+it('offers no earlier version whose file was written over, also with as many bytes', () => {
+  const { file, card, family } = openCanvasWithPicture();
+  writeFileSync(file, 'cow');
+  const later = new Date(Date.now() + 60_000);
+  utimesSync(file, later, later);
+  card();
+  expect(family()).toMatchObject([
+    { version: 2, restorable: true },
+    { version: 1, restorable: false },
+  ]);
+});
