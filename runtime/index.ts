@@ -1,3 +1,4 @@
+import { agentBrowserFolder, clearAbandonedBrowsers } from './browser/start-agent-browser.js';
 import { createHandleCommand, type HandleCommand } from './commands/runtime-command-dispatch.js';
 import { loadCredentials, toProviderStatus } from './gateway/load-credentials.js';
 import { ModelCapabilityRegistry } from './gateway/model-capabilities.js';
@@ -93,7 +94,10 @@ const lifecycle = new RuntimeLifecycleCoordinator({
     ),
   onDurableTaskRecoveryChanged: () => publisher.notifySnapshot(),
   updateCli: (signal) => componentUpdates.updateCli(signal),
-  repairFiles: (signal) => services.repairProjectFiles(signal),
+  async repairFiles(signal) {
+    await clearAbandonedBrowsers(agentBrowserFolder(launch.artifactRoot));
+    await services.repairProjectFiles(signal);
+  },
   closeTargets: [
     { name: 'html-artifact-renderer', close: () => htmlRenderer.close() },
     { name: 'approval-service', close: () => engine.approvals.close() },

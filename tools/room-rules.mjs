@@ -148,7 +148,7 @@ export const rooms = {
       purpose: 'project files and the shell as agent tools',
       imports: ['infrastructure/process', 'store'],
     },
-    browser: { purpose: 'the browser that the agent drives', imports: ['infrastructure/network'] },
+    browser: { purpose: 'the browser that the agent drives', imports: ['infrastructure/network', 'kernel'] },
     'ambrel-cli': { purpose: 'running the Ambrel CLI and reading its output', imports: ['project-tools'] },
     'tool-adapters': {
       purpose: 'one family for each capability',

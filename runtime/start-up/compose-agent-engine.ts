@@ -85,6 +85,7 @@ export function composeAgentEngine(parts: RuntimeParts, handleCommand: HandleCom
       ...(membershipPageUrl && { membershipPage: membershipPageUrl }),
       approvalRuntime: approvals,
       capabilityRuntime: tasks,
+      browserInteractions: parts.tools.browserInteractions,
       memoryDatabase: parts.database,
       notify: publisher.notify,
       publishLifecycleActivity: publisher.publishDurableAgentActivity,

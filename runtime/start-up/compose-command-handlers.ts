@@ -1,4 +1,5 @@
 import { toolNamesWithoutService } from '../../shared/agents/tool-names-without-service.js';
+import { missingBrowserReason } from '../browser/start-agent-browser.js';
 import { agentToolDescriptions } from '../commands/agent-tool-descriptions.js';
 import { handleAwaitedCommand } from '../commands/awaited-command-handler.js';
 import { createConversationCommandHandler } from '../commands/conversation-command-handler.js';
@@ -39,13 +40,15 @@ export function composeCommandHandlers(
 export function composeQueryHandler(parts: RuntimeParts): HandleQuery {
   const { migrationReport, store } = parts.workspace;
   const { services } = store;
+  const isOffered = (tool: string) =>
+    !toolNamesWithoutService.has(tool) && !(tool === 'browser' && missingBrowserReason());
   return createRuntimeQueryHandler({
     migrationReport,
     services,
     workspaceCapabilities: createWorkspaceCapabilities({
       ...parts,
       services,
-      tools: agentToolDescriptions.filter(({ name }) => !toolNamesWithoutService.has(name)),
+      tools: agentToolDescriptions.filter(({ name }) => isOffered(name)),
     }),
   });
 }

@@ -1,5 +1,15 @@
 import type { ConversationCopy } from '../../shared/copy/persisted-conversation-copy.js';
 import {
+  BROWSER_INTERACTION_AGENT_TOOL_NAME,
+  BROWSER_INTERACTION_CAPABILITY,
+  BROWSER_INTERACTION_ITEM_ID,
+  BROWSER_INTERACTION_SPEC_VERSION,
+  browserInteractionDurableTaskId,
+  createBrowserInteractionDurableTaskSpec,
+  decodeBrowserInteractionDurableTaskInput,
+  normalizeBrowserInteractionInput,
+} from '../tool-adapters/browser-interaction-adapter.js';
+import {
   createElevatedProjectShellDurableTaskSpec,
   decodeElevatedProjectShellDurableTaskInput,
   ELEVATED_PROJECT_SHELL_AGENT_TOOL_NAME,
@@ -127,6 +137,20 @@ export function createBoundToolDescriptors({
         createElevatedProjectShellDurableTaskSpec({ sessionId, input, identity, copy }),
       durableTaskId: elevatedProjectShellDurableTaskId,
       decodeTaskInput: decodeElevatedProjectShellDurableTaskInput,
+      executionError: (...failure) => new BoundToolDurableTaskExecutionError(...failure),
+    },
+    {
+      capability: BROWSER_INTERACTION_CAPABILITY,
+      itemId: BROWSER_INTERACTION_ITEM_ID,
+      modelToolName: BROWSER_INTERACTION_AGENT_TOOL_NAME,
+      specVersion: BROWSER_INTERACTION_SPEC_VERSION,
+      stepKind: 'creative',
+      enabled: true,
+      recoveryDetailKey: 'durable.recovery.browser',
+      normalizeInput: normalizeBrowserInteractionInput,
+      createSpec: (sessionId, input) => createBrowserInteractionDurableTaskSpec(sessionId, input, copy),
+      durableTaskId: browserInteractionDurableTaskId,
+      decodeTaskInput: decodeBrowserInteractionDurableTaskInput,
       executionError: (...failure) => new BoundToolDurableTaskExecutionError(...failure),
     },
   ];

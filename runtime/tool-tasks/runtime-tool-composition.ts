@@ -4,10 +4,17 @@ import { DurableTaskSQLitePort } from '../modules/durable-task/durable-task-sqli
 import type { VevaviAgentContextService } from '../modules/vevavi-agent/vevavi-agent-context-service.js';
 import type { Services } from '../store/store-services.js';
 import {
+  BrowserInteractionPolicy,
+  browserInteractionToolDefinition,
+  createBrowserInteractionAdapter,
+  createBrowserInteractionEffectHandler,
+} from '../tool-adapters/browser-interaction-adapter.js';
+import {
   createElevatedProjectShellAdapter,
   createElevatedProjectShellEffectHandler,
   elevatedProjectShellToolDefinition,
 } from '../tool-adapters/elevated-project-shell-adapter.js';
+import { LiveBrowserInteractionRegistry } from '../tool-adapters/live-browser-interaction-registry.js';
 import {
   createProjectFileCommitAdapter,
   createProjectFileCommitEffectHandler,
@@ -49,6 +56,7 @@ export interface RuntimeToolComposition {
   toolReceipts: ToolReceiptSQLite;
   toolRuntime: ToolRuntime;
   durableTaskCoordinator: DurableTaskRuntimeCoordinator;
+  browserInteractions: LiveBrowserInteractionRegistry;
   close(): void;
 }
 
@@ -72,6 +80,8 @@ export function createRuntimeToolComposition({
   const projectFileCommit = createProjectFileCommitAdapter(projectWorkspaceQueries, copy);
   const projectShellAdapter = createProjectShellAdapter(shell);
   const elevatedShellAdapter = createElevatedProjectShellAdapter(shell);
+  const browserInteraction = createBrowserInteractionAdapter(copy);
+  const browserInteractions = new LiveBrowserInteractionRegistry();
   const policy = new LocalToolPolicy({
     policyVersion: 'ambrel.local-tool-policy.v2',
     adapters: [vevaviInspect, projectFileCommit, projectShellAdapter, elevatedShellAdapter],
@@ -84,7 +94,8 @@ export function createRuntimeToolComposition({
   const createPackage = (
     id: string,
     definitions: readonly ToolDefinition[],
-    members: Pick<HostCapabilityPackage, 'adapters' | 'effectHandlers'>,
+    members: Pick<HostCapabilityPackage, 'adapters' | 'effectHandlers'> &
+      Partial<Pick<HostCapabilityPackage, 'policy'>>,
   ): HostCapabilityPackage => ({
     id,
     version: '1',
@@ -118,6 +129,19 @@ export function createRuntimeToolComposition({
           createElevatedProjectShellEffectHandler({ ...shell, approvals: services.agentApprovalGates }, toolReceipts),
         ],
       }),
+    )
+    .register(
+      createPackage('browser.interaction', [browserInteractionToolDefinition], {
+        adapters: [browserInteraction],
+        effectHandlers: [
+          createBrowserInteractionEffectHandler({
+            registry: browserInteractions,
+            adapter: browserInteraction,
+            receipts: toolReceipts,
+          }),
+        ],
+        policy: new BrowserInteractionPolicy(browserInteraction),
+      }),
     );
 
   const toolRuntime = new ToolRuntime({
@@ -138,7 +162,9 @@ export function createRuntimeToolComposition({
     toolReceipts,
     toolRuntime,
     durableTaskCoordinator,
+    browserInteractions,
     close() {
+      browserInteractions.close();
       try {
         toolReceipts.close();
       } finally {

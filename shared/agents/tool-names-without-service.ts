@@ -12,5 +12,4 @@ export const toolNamesWithoutService: ReadonlySet<string> = new Set([
   'skill_script',
   'image_inspect',
   'ambrel_cli',
-  'browser',
 ]);

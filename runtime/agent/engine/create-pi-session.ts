@@ -10,6 +10,8 @@ import {
   SessionManager,
 } from '../../../packages/agent-loop/index.js';
 import type { AgentDefinition } from '../../../shared/agents/agent-definition-registry.js';
+import { BrowserAutomationSession } from '../../browser/browser-automation.js';
+import { agentBrowserFolder, missingBrowserReason } from '../../browser/start-agent-browser.js';
 import { createPiGatewayStreamSimple } from '../../gateway/pi-gateway-stream.js';
 import { createTovinModelDefinitions, tovinModelThinkingConfiguration } from '../../gateway/tovin-models.js';
 import { AMBREL_LLM_GATEWAY_PROVIDER_ID, type RuntimeCredential } from '../../host-link/runtime-auth-token-client.js';
@@ -44,9 +46,12 @@ export async function createPiSession(context: PiRunContext): Promise<PiSession>
   const { modelRuntime, model } = connectModel(context, credential);
   const definition = services.sessionSettings.getAgentDefinition(sessionId);
   const settings = createSettings(folders);
-  const resourceLoader = await loadResources(context, { ...folders, settings, definition });
+  const missingBrowser = missingBrowserReason();
+  const resourceLoader = await loadResources(context, { ...folders, settings, definition, missingBrowser });
   const modelSupportsImages = model.input.includes('image');
-  const customTools = createPiCustomTools({ context, cwd: folders.cwd, modelSupportsImages });
+  const profileRoot = agentBrowserFolder(context.artifactRoot);
+  const browser = missingBrowser ? undefined : new BrowserAutomationSession({ profileRoot });
+  const customTools = createPiCustomTools({ context, cwd: folders.cwd, modelSupportsImages, browser });
   const { level, budgets } = tovinModelThinkingConfiguration(model.id, models, thinkingLevel);
   const session = await createAgentSession({
     cwd: folders.cwd,
@@ -60,7 +65,7 @@ export async function createPiSession(context: PiRunContext): Promise<PiSession>
     tools: piToolNames(customTools, definition),
     sessionManager: SessionManager.open(transcript.transcriptPath, transcript.directory),
   });
-  return { session };
+  return { session, browser };
 }
 
 /** The gateway is the only way to a model. */
@@ -102,7 +107,13 @@ function createSettings(folders: Folders): LoopSettings {
 
 async function loadResources(
   context: PiRunContext,
-  { cwd, agentDir, settings, definition }: Folders & { settings: LoopSettings; definition: AgentDefinition },
+  {
+    cwd,
+    agentDir,
+    settings,
+    definition,
+    missingBrowser,
+  }: Folders & { settings: LoopSettings; definition: AgentDefinition; missingBrowser: string | undefined },
 ): Promise<ResourceLoader> {
   const { services, repoRoot, memoryDatabase, sessionId } = context;
   const memoryPath = memoryExtensionPath(repoRoot);
@@ -119,7 +130,7 @@ async function loadResources(
     extensionOptions: { ...memoryOptions },
     overrideExtensions: (extensions) =>
       compactMemoryExtensionToolDefinitions(extensions, memoryPath, services.conversationCopy),
-    systemPrompt: buildAmbrelSystemPrompt({ context, cwd, definition }),
+    systemPrompt: buildAmbrelSystemPrompt({ context, cwd, definition, missingBrowser }),
   });
   await resourceLoader.reload();
   const failure = resourceLoader.errors.find(({ path }) => !relative(dirname(memoryPath), path).startsWith('..'));

@@ -6,7 +6,7 @@ import { publishQuarantine } from './pi-lifecycle-activity.js';
 
 export interface PiSession {
   session: AgentSession;
-  /** The run's own, once there are browsers for agents. */
+  /** The session's own, on machines that have one. */
   browser?: { close(): Promise<void> };
 }
 

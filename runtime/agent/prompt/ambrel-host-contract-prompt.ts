@@ -5,6 +5,8 @@ export interface HostContractOptions {
   /** Whether the agent works in the folder of the project, or in a folder of the conversation. */
   projectWorkspace: boolean;
   shellAvailable: boolean;
+  /** The reason, where there is none. */
+  missingBrowser?: string;
 }
 
 /** The rules between the agent and the application. Names in backquotes are checked elsewhere and must stay as they are. */
@@ -100,7 +102,7 @@ function missingTools(): string[] {
   ];
 }
 
-function runtimeBoundaries({ projectWorkspace, shellAvailable }: HostContractOptions): string[] {
+function runtimeBoundaries({ projectWorkspace, shellAvailable, missingBrowser }: HostContractOptions): string[] {
   return [
     projectWorkspace
       ? '- The working folder is the local workspace of the project.'
@@ -110,6 +112,9 @@ function runtimeBoundaries({ projectWorkspace, shellAvailable }: HostContractOpt
       ? '- `edit` and `write` may change the project and the agent-managed custom skill workspaces atomically. Other paths on this computer (roots, homes, credential stores, system folders, start-up locations) need approval of the exact path. Official packages stay read-only.'
       : '- You have no permission for the folder of the project. `edit`, `write` and `project_file_publish` stay visible in the shared tool schema, but the host rejects them without a project output contract. Reach content of other projects only through the material catalog and the asset tools.',
     ...missingTools(),
+    ...(missingBrowser
+      ? [`- \`browser\` is not offered. Tell a user who needs a web page why: ${missingBrowser}.`]
+      : []),
     shellAvailable
       ? '- Use `bash` for ordinary commands of the project. It runs in a verified sandbox with the workspace, an isolated session home, temporary folders of the application and the public internet. Reach one external file through the file tools. Use `shell_exec` only for local or private networking, an exact path outside the project or the automation of a named application, with the least capability and a reason; write the same canonical absolute path in the command and in `hostReadPaths` or `hostWritePaths`. `~` and `$HOME` mean the isolated session home. Do not first guess that a named location such as Desktop or Downloads is a folder of the project.'
       : '- There is no verified general shell sandbox on this platform, so `bash` and `shell_exec` are not offered. This limits only arbitrary commands, not the structured file tools: still try them for a path that the user names before you refuse.',

@@ -25,12 +25,14 @@ export function buildAmbrelSystemPrompt(input: {
   context: SystemPromptContext;
   cwd: string;
   definition: AgentDefinition;
+  /** Why this machine has no browser for agents, if so. */
+  missingBrowser?: string;
 }): string {
-  const { context, cwd, definition } = input;
+  const { context, cwd, definition, missingBrowser } = input;
   const { repoRoot, artifactRoot } = context;
   const projectWorkspace = agentUsesProjectWorkspace(definition);
   return [
-    buildAmbrelHostPrompt({ context, cwd, projectWorkspace }),
+    buildAmbrelHostPrompt({ context, cwd, projectWorkspace, missingBrowser }),
     agentDefinitionSystemPrompt(definition),
     ...(repoRoot && artifactRoot ? [buildPiSkillPromptIndex({ cwd, repoRoot, artifactRoot })] : []),
   ].join('\n\n');
@@ -40,12 +42,13 @@ export function buildAmbrelHostPrompt(input: {
   context: SystemPromptContext;
   cwd: string;
   projectWorkspace: boolean;
+  missingBrowser?: string;
 }): string {
-  const { context, cwd, projectWorkspace } = input;
+  const { context, cwd, projectWorkspace, missingBrowser } = input;
   const environment = collectAgentHostEnvironment(cwd, projectWorkspace, context);
   return [
     buildAmbrelDesktopProductPrompt(context.membershipPage),
-    buildAmbrelHostContractPrompt({ projectWorkspace, shellAvailable: environment.shell.available }),
+    buildAmbrelHostContractPrompt({ projectWorkspace, shellAvailable: environment.shell.available, missingBrowser }),
     renderAgentEnvironmentContext(environment),
   ].join('\n\n');
 }

@@ -30,7 +30,12 @@ export function openAgentTools(
   const approvalRuntime = new PiApprovalService({ services, publishState });
   const scope = new TaskScope({ owner: 'test' });
   const commands = composeProjectShell({ repoRoot: folder, scratchRoot: join(folder, 'scratch') }, services);
-  const { durableTaskCoordinator, close } = createRuntimeToolComposition({ database, services, scope, ...commands });
+  const { durableTaskCoordinator, browserInteractions, close } = createRuntimeToolComposition({
+    database,
+    services,
+    scope,
+    ...commands,
+  });
   onTestFinished(close);
   const context = {
     services,
@@ -42,6 +47,7 @@ export function openAgentTools(
     artifactRoot: folder,
     capabilityRuntime: durableTaskCoordinator,
     ...commands,
+    browserInteractions,
     notifySnapshot: () => {},
     ...run,
   } as Partial<PiRunContext> as PiRunContext;

@@ -4,13 +4,20 @@ import { describe, expect, it, vi } from 'vitest';
 import type { AgentDefinition } from '../../../shared/agents/agent-definition-registry.js';
 import { materialLibraryAgentDefinition } from '../../../shared/agents/agent-definitions.js';
 import { toolNamesWithoutService } from '../../../shared/agents/tool-names-without-service.js';
+import { BrowserAutomationSession } from '../../browser/browser-automation.js';
 import { detectHostRuntimes } from '../../infrastructure/process/host-runtimes.js';
 import { openAgentTools } from './agent-tools-fixture.js';
 import { createPiCustomTools } from './pi-custom-tools.js';
 import { memoryExtensionToolNames, piCreativeToolNames, piToolNames } from './pi-tool-names.js';
 
 const open = (modelSupportsImages?: boolean, hostRuntimes = linux(['/usr/bin/bwrap', '/bin/bash'])) =>
-  openAgentTools((context, cwd) => createPiCustomTools({ context, cwd, modelSupportsImages }), { hostRuntimes });
+  openAgentTools(
+    (context, cwd) => {
+      const browser = new BrowserAutomationSession({ profileRoot: cwd }); // starts with its first action
+      return createPiCustomTools({ context, cwd, modelSupportsImages, browser });
+    },
+    { hostRuntimes },
+  );
 
 const linux = (programs: readonly string[]) =>
   detectHostRuntimes({
@@ -29,7 +36,7 @@ describe('the tools of a session', () => {
       .map(({ name }) => name);
     expect(names.filter((name) => !name.startsWith('vevavi_'))).toEqual([
       ...['read', 'grep', 'find', 'ls', 'bash', 'shell_exec'],
-      ...['material_search', 'edit', 'write', 'request_user_interaction'],
+      ...['material_search', 'edit', 'write', 'request_user_interaction', 'browser'],
     ]);
     expect([...names, ...memoryExtensionToolNames, ...toolNamesWithoutService].sort()).toEqual(
       [...piCreativeToolNames].sort(),
@@ -37,7 +44,7 @@ describe('the tools of a session', () => {
     const active = piToolNames([...names, 'unheard_of'].map((name) => ({ name })));
     expect(active.slice(0, 8)).toEqual(['read', 'bash', 'edit', 'write', 'grep', 'find', 'ls', 'memory_add']);
     expect(active).toEqual(piCreativeToolNames.filter((name) => active.includes(name)));
-    expect(active).not.toContain('browser');
+    expect(active).not.toContain('unheard_of');
     const withoutSandbox = open(false, linux(['/bin/bash'])).tools();
     expect(names.filter((name) => !withoutSandbox.some((tool) => tool.name === name))).toEqual(['bash', 'shell_exec']);
   });
@@ -50,7 +57,7 @@ describe('the tools of a session', () => {
       return [tools().map(({ name }) => name), piToolNames(tools(), definition)];
     };
     // Some of these are missing here, but they do exist.
-    const allow = ['write', 'read', 'bash', 'memory_search', 'browser'];
+    const allow = ['write', 'read', 'bash', 'memory_search'];
     expect(limit({ allow, deny: ['write'] })).toEqual([
       ['read', 'bash'],
       ['read', 'bash', 'memory_search'],

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import type { AgentTool } from '../../../packages/agent-loop/index.js';
 import { toolNamesWithoutService } from '../../../shared/agents/tool-names-without-service.js';
+import type { BrowserAutomationSession } from '../../browser/browser-automation.js';
 import { toolsForHostShellCapability } from '../../infrastructure/process/host-runtimes.js';
 import { createProjectBashToolDefinition, type ExecuteProjectBash } from '../../project-tools/project-bash-tool.js';
 import type { CommitProjectFile } from '../../project-tools/project-write-tools.js';
@@ -14,6 +15,7 @@ import {
 import { filterAgentTools } from '../prompt/agent-definition-runtime.js';
 import { approvedExternalReadTools, approvedExternalWriteTools } from './approved-external-file-tools.js';
 import { createElevatedShellTool } from './elevated-shell-tool.js';
+import { createPiBrowserTool } from './pi-browser-tool.js';
 import type { PiRunContext } from './pi-run-context.js';
 import { piCreativeToolNames } from './pi-tool-names.js';
 import { createUserInteractionTool } from './user-interaction-tool.js';
@@ -25,6 +27,8 @@ export interface PiCustomToolsInput {
   cwd: string;
   /** Whether the chosen model can look at pictures. */
   modelSupportsImages?: boolean;
+  /** Of the session, on machines that have one. */
+  browser?: BrowserAutomationSession;
 }
 
 const nonVisionImageNote = [
@@ -34,7 +38,12 @@ const nonVisionImageNote = [
 ].join('\n');
 
 /** The tools that the host brings to a session: those that its agent may use, in the order in which the model sees them. */
-export function createPiCustomTools({ context, cwd, modelSupportsImages = false }: PiCustomToolsInput): AgentTool[] {
+export function createPiCustomTools({
+  context,
+  cwd,
+  modelSupportsImages = false,
+  browser,
+}: PiCustomToolsInput): AgentTool[] {
   const { services, sessionId, repoRoot, artifactRoot, hostRuntimes } = context;
   const customSkills = customSkillsDir(artifactRoot);
   const skillIntake = join(artifactRoot, 'pi-agent', 'skill-intake');
@@ -54,6 +63,7 @@ export function createPiCustomTools({ context, cwd, modelSupportsImages = false 
     ...createVevaviTools(context).filter(({ name }) => !toolNamesWithoutService.has(name)),
     ...approvedExternalWriteTools(context, writeOptions, commitProjectFile(context)),
     createUserInteractionTool(context),
+    ...(browser ? [createPiBrowserTool(context, browser, modelSupportsImages)] : []),
   ];
   const usable = toolsForHostShellCapability(tools, hostRuntimes.shell());
   return filterAgentTools(services.sessionSettings.getAgentDefinition(sessionId), usable, piCreativeToolNames);

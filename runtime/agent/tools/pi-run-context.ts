@@ -12,6 +12,7 @@ import type {
 } from '../../modules/vevavi-agent/vevavi-agent-context.js';
 import type { ProjectShellService } from '../../project-tools/project-shell.js';
 import type { StoreServices } from '../../store/store-services.js';
+import type { LiveBrowserInteractionRegistry } from '../../tool-adapters/live-browser-interaction-registry.js';
 import type { CapabilityRuntime } from '../../tool-runtime/bound-tool.js';
 import type { ApprovalRuntime } from '../approvals/pi-approval-service.js';
 import type { GenerationExecutionPolicy } from './generation-execution-policy.js';
@@ -22,6 +23,7 @@ export interface PiRunServices {
   services: StoreServices;
   capabilityRuntime: CapabilityRuntime;
   approvalRuntime: ApprovalRuntime;
+  browserInteractions: LiveBrowserInteractionRegistry;
   projectShell: Pick<ProjectShellService, 'agentLocation'>;
   authTokenClient: RuntimeAuthTokenClient;
   credentials: AgentModelCredentials;

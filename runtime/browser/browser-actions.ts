@@ -1,0 +1,120 @@
+import type { Locator, Page } from 'playwright-core';
+
+export const browserActions = [
+  'open',
+  'inspect',
+  'click',
+  'fill',
+  'press',
+  'select',
+  'wait',
+  'screenshot',
+  'back',
+  'reload',
+  'close',
+] as const;
+export const browserTargetKinds = ['role', 'text', 'label', 'placeholder', 'testId', 'css'] as const;
+export const browserWaitStates = ['visible', 'hidden', 'attached', 'detached'] as const;
+
+/** An element, as the model describes it. */
+export interface BrowserTarget {
+  by: (typeof browserTargetKinds)[number];
+  value: string;
+  /** The accessible name, beside a role. */
+  name?: string;
+  exact?: boolean;
+  /** Which one of several, from 0. */
+  index?: number;
+}
+
+export interface BrowserActionInput {
+  action: (typeof browserActions)[number];
+  url?: string;
+  target?: BrowserTarget;
+  value?: string;
+  values?: readonly string[];
+  key?: string;
+  state?: (typeof browserWaitStates)[number];
+  timeoutMs?: number;
+  /** Of the page's text in the answer. */
+  maxChars?: number;
+}
+
+const longestIdleMs = 10_000;
+
+export const actionTimeout = ({ timeoutMs = 10_000 }: Pick<BrowserActionInput, 'timeoutMs'>): number =>
+  Math.min(30_000, Math.max(250, Math.floor(timeoutMs)));
+
+/** Carries out what changes the page or waits for it. Actions that only look at it do nothing here. */
+export async function actOnPage(page: Page, input: BrowserActionInput): Promise<void> {
+  const { action, target, value = '', key, state = 'visible' } = input;
+  const timeout = actionTimeout(input);
+  const loaded = { waitUntil: 'domcontentloaded', timeout } as const;
+  switch (action) {
+    case 'open':
+      await page.goto(input.url!, loaded);
+      return;
+    case 'back':
+      await page.goBack(loaded);
+      return;
+    case 'reload':
+      await page.reload(loaded);
+      return;
+    case 'click':
+      await (await findElement(page, requireTarget(input))).click({ timeout });
+      return;
+    case 'fill':
+      await (await findElement(page, requireTarget(input))).fill(value, { timeout });
+      return;
+    case 'select': {
+      const element = await findElement(page, requireTarget(input));
+      await element.selectOption(optionsToSelect(input), { timeout });
+      return;
+    }
+    case 'press':
+      if (!key) throw new Error('Browser press key cannot be empty');
+      if (target) await (await findElement(page, target)).press(key, { timeout });
+      else await page.keyboard.press(key);
+      return;
+    case 'wait':
+      if (target) await locate(page, target).waitFor({ state, timeout });
+      else await page.waitForTimeout(Math.min(timeout, longestIdleMs));
+  }
+}
+
+/** The one element that fits the description. */
+export async function findElement(page: Page, target: BrowserTarget): Promise<Locator> {
+  const matches = locate(page, target);
+  if (target.index !== undefined) return matches;
+  const count = await matches.count();
+  if (count === 1) return matches;
+  throw new Error(
+    count === 0
+      ? 'Browser target matched no elements'
+      : `Browser target matched ${count} elements; provide a name or index`,
+  );
+}
+
+function locate(page: Page, { by, value, name, exact, index }: BrowserTarget): Locator {
+  const matches = {
+    role: () => page.getByRole(value as Parameters<Page['getByRole']>[0], { name, exact }),
+    text: () => page.getByText(value, { exact }),
+    label: () => page.getByLabel(value, { exact }),
+    placeholder: () => page.getByPlaceholder(value, { exact }),
+    testId: () => page.getByTestId(value),
+    css: () => page.locator(value),
+  }[by];
+  if (!matches) throw new Error(`Unsupported Browser target: ${by}`);
+  return index === undefined ? matches() : matches().nth(index);
+}
+
+function requireTarget({ action, target }: BrowserActionInput): BrowserTarget {
+  if (target) return target;
+  throw new Error(`Browser ${action} requires a target`);
+}
+
+function optionsToSelect({ value, values }: BrowserActionInput): string[] {
+  if (values?.length) return [...values];
+  if (value) return [value];
+  throw new Error('Browser select requires value or values');
+}

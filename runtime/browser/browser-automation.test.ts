@@ -1,0 +1,158 @@
+import { execFileSync, spawn } from 'node:child_process';
+import { existsSync, mkdirSync, readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { openSite } from './browser-fixture.js';
+import { clearAbandonedBrowsers, missingBrowserReason } from './start-agent-browser.js';
+
+const form = `<!doctype html><title>Order</title><h1>Order</h1>
+  <form action="/sent"><label>Name <input name="name"></label>
+  <input type="password" aria-label="Secret" value="hunter2">
+  <select aria-label="Size" name="size"><option>S</option><option>L</option></select>
+  <button>Send</button><button type="button">Other</button></form>
+  <a href="/popup" target="_blank">Help</a><p style="display:none">hidden</p>`;
+
+let opened: Awaited<ReturnType<typeof openSite>>;
+beforeAll(async () => {
+  opened = await openSite({
+    '/form': form,
+    '/sent': (request, response) => response.end(`sent ${request.url}`),
+    '/popup': '<title>Help</title>Help is here',
+    '/slow': () => {},
+    '/noise': `<script>alert('hi'); console.error('broken\\nscript'); fetch('http://shop.example:1/?token=abc')</script>`,
+    '/': '<title>Start</title>Welcome',
+  });
+});
+afterAll(() => opened.close());
+
+/** What runs with a profile of this test. */
+const processes = () =>
+  execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' })
+    .split('\n')
+    .filter((line) => line.includes(opened.profileRoot));
+
+it('reads a page, and acts on it as the model describes its elements', async () => {
+  const { browser, site } = opened;
+  const { page } = await browser.run({ action: 'open', url: `${site}/form?session_id=12&x=1#part` });
+  expect(page).toMatchObject({
+    url: `${site}/form?session_id=%5BREDACTED%5D&x=1`,
+    title: 'Order',
+    outputTruncated: false,
+  });
+  expect(page?.text).toContain('Name');
+  expect(page?.text).not.toContain('hidden');
+  expect(page?.ariaSnapshot).toContain('textbox "Secret": [redacted]');
+  expect(page?.interactiveElements.map(({ role, name }) => `${role} ${name}`)).toEqual([
+    ...['textbox Name', 'textbox Secret', 'combobox Size', 'button Send', 'button Other', 'link Help'],
+  ]);
+  expect(browser.currentOrigin()).toBe(site);
+
+  await browser.run({ action: 'fill', target: { by: 'label', value: 'Name' }, value: 'Ada' });
+  await browser.run({ action: 'select', target: { by: 'label', value: 'Size' }, values: [], value: 'L' });
+  await expect(browser.run({ action: 'click', target: { by: 'role', value: 'button' } })).rejects.toThrow(
+    'Browser target matched 2 elements; provide a name or index',
+  );
+  await expect(browser.run({ action: 'click', target: { by: 'css', value: '#no' } })).rejects.toThrow('no elements');
+  await expect(browser.run({ action: 'click' })).rejects.toThrow('Browser click requires a target');
+  const sent = await browser.run({ action: 'click', target: { by: 'role', value: 'button', index: 0 } });
+  expect(sent.page?.text).toBe('sent /sent?name=Ada&size=L');
+  expect((await browser.run({ action: 'back' })).page?.title).toBe('Order');
+});
+
+it('goes on with the page that a link has opened', async () => {
+  const { browser, site } = opened;
+  await browser.run({ action: 'open', url: `${site}/form` });
+  await browser.run({ action: 'click', target: { by: 'text', value: 'Help' } });
+  await vi.waitFor(async () => expect((await browser.run({ action: 'inspect' })).page?.title).toBe('Help'), 5_000);
+  const { screenshot } = await browser.run({ action: 'screenshot' });
+  expect(Buffer.from(screenshot!.data, 'base64').subarray(0, 2)).toEqual(Buffer.from([0xff, 0xd8]));
+});
+
+it('tells what goes wrong on a page, without secrets', async () => {
+  const { browser, site } = opened;
+  await browser.run({ action: 'open', url: `${site}/noise` });
+  const { page } = await browser.run({ action: 'wait', timeoutMs: 500 });
+  const errors = page?.recentErrors.join('\n');
+  expect(errors).toContain('dialog dismissed: alert');
+  expect(errors).toContain('console: broken script');
+  expect(errors).not.toContain('abc');
+});
+
+it('refuses addresses before a browser starts, and tells nothing of a page in its failures', async () => {
+  const { browser } = opened;
+  await expect(browser.run({ action: 'open' })).rejects.toThrow('Browser open URL cannot be empty');
+  await expect(browser.run({ action: 'open', url: 'file:///etc/passwd' })).rejects.toThrow('only http/https');
+  const missing = { by: 'css', value: '#no' } as const;
+  const failure = await browser.run({ action: 'wait', target: missing, timeoutMs: 250 }).catch(String);
+  expect(failure).toMatch(/Timeout 250ms exceeded/);
+  expect(failure).not.toContain('\n');
+});
+
+describe('an interaction that waits for the user', () => {
+  const target = { by: 'role', value: 'button', name: 'Send' } as const;
+  const remember = async () => {
+    await opened.browser.run({ action: 'open', url: `${opened.site}/form` });
+    return opened.browser.rememberPage({ target });
+  };
+  const changed = 'The Browser page changed after approval, so the authorization is no longer valid';
+
+  it('happens on the page as it was', async () => {
+    const page = await remember();
+    expect(page.origin).toBe(opened.site);
+    expect((await page.run({ action: 'click', target })).page?.text).toContain('sent');
+  });
+
+  it.each([
+    ['was loaded anew', { action: 'reload' }],
+    ['has another content', { action: 'fill', target: { by: 'label', value: 'Name' }, value: 'Eve' }],
+    ['has closed', { action: 'close' }],
+  ] as const)('does not happen on a page that %s', async (_change, action) => {
+    const page = await remember();
+    await opened.browser.run(action);
+    await expect(page.run({ action: 'click', target })).rejects.toThrow(changed);
+  });
+});
+
+it('leaves neither a browser nor a profile behind when it is stopped, and starts again', async () => {
+  const { browser, site, profileRoot } = opened;
+  const stop = new AbortController();
+  const loading = browser.run({ action: 'open', url: `${site}/slow` }, stop.signal);
+  await expect(browser.run({ action: 'inspect' })).rejects.toThrow('A Browser operation is already running');
+  await vi.waitFor(() => expect(processes().length).toBeGreaterThan(1), { timeout: 20_000, interval: 200 });
+  stop.abort();
+  await expect(loading).rejects.toThrow('Browser operation was cancelled');
+  expect(readdirSync(profileRoot)).toEqual([]);
+  expect(processes()).toEqual([]);
+  expect((await browser.run({ action: 'open', url: site })).page?.title).toBe('Start');
+  expect(await browser.run({ action: 'close' })).toEqual({ action: 'close', status: 'closed' });
+});
+
+it('ends with the process that uses it, however that ends', async () => {
+  const { profileRoot } = opened;
+  const entry = new URL('./browser-crash-process.ts', import.meta.url);
+  const user = spawn(process.execPath, [entry.pathname, profileRoot], { stdio: ['ignore', 'pipe', 'inherit'] });
+  await new Promise((resolve) => user.stdout.once('data', resolve));
+  expect(processes().length).toBeGreaterThan(1);
+  user.kill('SIGKILL');
+  await vi.waitFor(() => expect([...processes(), ...readdirSync(profileRoot)]).toEqual([]), {
+    timeout: 20_000,
+    interval: 200,
+  });
+});
+
+it('removes at the next start what a kill of everything has left', async () => {
+  const left = join(opened.profileRoot, 'browser-left');
+  mkdirSync(join(left, 'profile'), { recursive: true });
+  await opened.browser.run({ action: 'inspect' });
+  await clearAbandonedBrowsers(opened.profileRoot);
+  expect(existsSync(left)).toBe(false);
+  expect(readdirSync(opened.profileRoot)).toHaveLength(1);
+  await clearAbandonedBrowsers(join(opened.profileRoot, 'none'));
+});
+
+it('says what to install where there is no browser', () => {
+  expect(missingBrowserReason()).toBeUndefined();
+  vi.stubEnv('PATH', '/nowhere');
+  expect(missingBrowserReason()).toContain('install Chrome or Edge');
+  vi.unstubAllEnvs();
+});
