@@ -2,6 +2,7 @@ import { VevaviViewPersistenceService } from '../modules/vevavi/application/veva
 import type { NodeRevisionRepository } from '../modules/vevavi/ports/node-revision-repository.js';
 import { SQLiteNodeRevisionRepository } from '../modules/vevavi/sqlite/sqlite-node-revision-repository.js';
 import { VevaviAgentContextService } from '../modules/vevavi-agent/vevavi-agent-context-service.js';
+import { VevaviProvenanceService } from '../modules/vevavi-agent/vevavi-provenance-service.js';
 import { SQLiteVevaviWorkspacePersistenceRepository } from '../modules/vevavi-files/sqlite-vevavi-workspace-persistence-repository.js';
 import { VevaviContentKeeper } from '../modules/vevavi-files/vevavi-content-keeper.js';
 import { VevaviFileBindingService } from '../modules/vevavi-files/vevavi-file-binding-service.js';
@@ -38,6 +39,7 @@ export interface VevaviFileServices {
   vevaviOperationRecovery: VevaviOperationRecoveryService;
   vevaviOperationProjections: VevaviOperationProjectionService;
   vevaviAgentContext: VevaviAgentContextService;
+  vevaviProvenance: VevaviProvenanceService;
 }
 
 export function wireVevaviFiles(
@@ -90,6 +92,7 @@ export function wireVevaviFiles(
     vevaviOperationProjections: standIn<VevaviOperationProjectionService>('VevaviOperationProjectionService', {
       updateAgentToolCallVevaviNode: () => {},
     }),
+    vevaviProvenance: new VevaviProvenanceService(database),
     vevaviAgentContext: new VevaviAgentContextService({
       ...deps,
       sessions,
