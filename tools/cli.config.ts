@@ -5,7 +5,7 @@ import { cliVersion } from '../packages/ambrel-cli/run-cli.js';
 const packageFile: Plugin = {
   name: 'package-file',
   generateBundle() {
-    const source = JSON.stringify({ name: 'ambrel-cli', version: cliVersion, type: 'module', main: 'dist/index.js' });
+    const source = JSON.stringify({ name: 'ambrel-cli', version: cliVersion, main: 'dist/index.js' });
     this.emitFile({ type: 'asset', fileName: 'package.json', source });
   },
 };
@@ -19,7 +19,8 @@ export default defineConfig({
     outDir: 'out/ambrel-cli',
     rolldownOptions: {
       input: { index: 'packages/ambrel-cli/main.ts' },
-      output: { entryFileNames: 'dist/[name].js' },
+      // A sandbox shows the program alone, and not the file beside it that would call it a module.
+      output: { format: 'cjs', entryFileNames: 'dist/[name].js' },
     },
   },
 });

@@ -2,12 +2,16 @@
 import { EnvHttpProxyAgent, fetch } from 'undici';
 import { runCli } from './run-cli.js';
 
-// Goes through HTTP_PROXY and HTTPS_PROXY, which fetch alone would not.
-const dispatcher = new EnvHttpProxyAgent();
-process.exitCode = await runCli({
-  args: process.argv.slice(2),
-  environment: process.env,
-  write: (line) => console.log(line),
-  fetch: ((url: string, options: object) => fetch(url, { ...options, dispatcher })) as typeof globalThis.fetch,
-});
-await dispatcher.close();
+async function main(): Promise<void> {
+  // Goes through HTTP_PROXY and HTTPS_PROXY, which fetch alone would not.
+  const dispatcher = new EnvHttpProxyAgent();
+  process.exitCode = await runCli({
+    args: process.argv.slice(2),
+    environment: process.env,
+    write: (line) => console.log(line),
+    fetch: ((url: string, options: object) => fetch(url, { ...options, dispatcher })) as typeof globalThis.fetch,
+  });
+  await dispatcher.close();
+}
+
+void main();

@@ -1,0 +1,65 @@
+import { ambrelCliLimits } from './ambrel-cli-limits.js';
+import type { AmbrelCliMode } from './ambrel-cli-routing.js';
+
+const credentialFlag = /^--?(?:api[-_]?key|token|authorization)(?:=.*)?$/is;
+const safeGenerate = /^(?:--safe-generate|--safeGenerate)$|^(?:--safe-generate|--safeGenerate|safeGenerate)=/;
+
+/** The rules for everything that the CLI is started with. */
+export function checkAmbrelCliArguments(args: readonly string[], mode: AmbrelCliMode): void {
+  const { maxArgs, maxArgBytes } = ambrelCliLimits;
+  if (args.length < 1 || args.length > maxArgs) {
+    throw new Error(`Ambrel CLI requires between 1 and ${maxArgs} arguments`);
+  }
+  for (const arg of args) {
+    if (typeof arg !== 'string' || arg.includes('\0') || Buffer.byteLength(arg) > maxArgBytes) {
+      throw new Error('Ambrel CLI argument is invalid or too long');
+    }
+    // Other programs of the user see the arguments of every process.
+    if (credentialFlag.test(arg)) {
+      throw new Error('Ambrel API key must be injected securely by the Runtime and cannot be passed as a CLI argument');
+    }
+  }
+  const [command = ''] = args;
+  if (!/^(?:--help|--version|[a-z\d][a-z\d-]*)$/i.test(command)) throw new Error('Ambrel CLI command is invalid');
+  if (mode === 'inspect' && !isLocalInspection(args) && command !== 'info' && command !== 'status') {
+    throw new Error(
+      'inspect only allows version, help, info, or status; generation, upload, and editing require execute',
+    );
+  }
+}
+
+/** Answered by the program alone, without the service. */
+export function isLocalInspection(args: readonly string[]): boolean {
+  if (args.length === 1) return args[0] === '--help' || args[0] === '--version';
+  return args.length === 2 && args[1] === '--help';
+}
+
+/** Unless the caller says otherwise, the service does not rewrite what the user has approved. */
+export function withDefaultSafeGenerate(args: readonly string[], mode: AmbrelCliMode): string[] {
+  const isSet = args.some((arg) => safeGenerate.test(arg));
+  return mode === 'execute' && !isSet ? [...args, '--safe-generate', 'off'] : [...args];
+}
+
+const placeholder = /^\{\{asset:(\d+)\}\}$/;
+
+/** Puts the files of the assets in the places of `{{asset:0}}` and so on. Each must be used. */
+export function placeManagedAssets(
+  args: readonly string[],
+  assetCount: number,
+  pathOf: (index: number) => string,
+): string[] {
+  const used = new Set<number>();
+  const placed = args.map((arg) => {
+    if (!arg.includes('{{asset:')) return arg;
+    const [, digits] = placeholder.exec(arg) ?? [];
+    if (digits === undefined) {
+      throw new Error('Ambrel CLI asset placeholder must be a complete argv value: {{asset:N}}');
+    }
+    const index = Number(digits);
+    if (!(index < assetCount)) throw new Error(`Ambrel CLI asset placeholder is out of range: ${arg}`);
+    used.add(index);
+    return pathOf(index);
+  });
+  if (used.size < assetCount) throw new Error('Ambrel CLI has a managed asset that is not referenced by argv');
+  return placed;
+}

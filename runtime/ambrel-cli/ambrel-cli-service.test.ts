@@ -1,0 +1,194 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { build } from 'vite';
+import { beforeAll, expect, it, onTestFinished, vi } from 'vitest';
+import { startLocalServices } from '../../packages/local-services/index.js';
+import { sha256Hex } from '../../platform/sha256-hex.js';
+import { temporaryFolder } from '../../platform/temporary-folder.js';
+import type { AssetAccessDescriptor } from '../../shared/contracts/assets.js';
+import { createPlatformCommandExecution } from '../infrastructure/process/create-platform-sandbox-runner.js';
+import { detectHostRuntimes } from '../infrastructure/process/host-runtimes.js';
+import { checkAmbrelCliArguments, placeManagedAssets, withDefaultSafeGenerate } from './ambrel-cli-arguments.js';
+import { type AmbrelCliRunInput, type AmbrelCliRunResult, AmbrelCliService } from './ambrel-cli-service.js';
+import { waitForAmbrelCliExecution } from './wait-for-ambrel-cli-execution.js';
+
+const { sandbox } = detectHostRuntimes();
+const itConfines = it.skipIf(!sandbox().available);
+let cliPath = '';
+
+beforeAll(async () => {
+  const outDir = mkdtempSync(join(tmpdir(), 'ambrel-cli-'));
+  await build({ configFile: 'tools/cli.config.ts', logLevel: 'error', build: { outDir, emptyOutDir: false } });
+  cliPath = join(outDir, 'dist', 'index.js');
+  return () => rmSync(outDir, { recursive: true });
+}, 60_000);
+
+/** The service with the real program, sandbox and proxy; the online services are those of this machine. */
+async function openCli() {
+  const services = await startLocalServices({ anyPort: true });
+  onTestFinished(() => services.close());
+  const { access_token: accessToken } = await services.signIn();
+  const { apiBaseUrl, openApiBaseUrl } = services.addresses;
+  const credential = { accessToken, expiresAt: Date.now() + 3_600_000, apiBaseUrl, openApiBaseUrl };
+  const project = temporaryFolder();
+  const requireApproval = vi.fn();
+  const getCredential = vi.fn(async () => credential);
+  vi.spyOn(console, 'info').mockImplementation(() => {});
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const cli = new AmbrelCliService({
+    projectShell: {
+      locations: () => [{ id: 'project', label: 'Film', kind: 'project', displayPath: project }],
+    },
+    sessionsRoot: join(temporaryFolder(), 'sessions'),
+    cliPath,
+    getCredential,
+    requireApproval,
+    commandExecution: createPlatformCommandExecution(),
+    sandbox,
+  });
+  const call = { sessionId: 'session', cwdId: 'project' };
+  return {
+    services,
+    project,
+    cli,
+    accessToken,
+    requireApproval,
+    getCredential,
+    inspect: (...args: string[]) => cli.run({ ...call, mode: 'inspect', args }),
+    execute: (args: string[], changes: Partial<AmbrelCliRunInput> = {}) => {
+      const assetVersionIds = changes.managedAssets?.map(({ assetRef }) => assetRef.versionId);
+      const input = { mode: 'execute', args, cwdId: 'project', assetVersionIds };
+      return cli.run({
+        ...call,
+        mode: 'execute',
+        args,
+        approval: { agentRunId: 'run', toolCallId: 'call', input },
+        ...changes,
+      });
+    },
+  };
+}
+
+function pictureAsset(folder: string): AssetAccessDescriptor {
+  const path = join(folder, 'boat.png');
+  const bytes = Buffer.from(
+    'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAIAAACQd1PeAAAADElEQVR4nGP4z8AAAAMBAQDJ/pLvAAAAAElFTkSuQmCC',
+    'base64',
+  );
+  writeFileSync(path, bytes);
+  return {
+    sessionId: 'session',
+    assetRef: { shape: 'file', versionId: 'v1' },
+    runtimeLocator: path,
+    contentHash: sha256Hex(bytes),
+    totalBytes: bytes.length,
+  } as AssetAccessDescriptor;
+}
+
+itConfines(
+  'orders and fetches through the sandbox, with files that were approved and a key that nobody sees',
+  async () => {
+    const { services, execute, inspect, requireApproval, accessToken } = await openCli();
+    const asset = pictureAsset(temporaryFolder());
+    const args = ['qwen-image-edit', '--prompt', 'Red', '--image', '{{asset:0}}'];
+    const ordered = await execute(args, { managedAssets: [asset] });
+    expect(ordered).toMatchObject({ status: 'completed', cwdLabel: 'Film', providerStatus: 'running', media: [] });
+    expect(requireApproval).toHaveBeenCalledOnce();
+    expect(JSON.stringify(ordered)).not.toContain(accessToken);
+
+    const fetched = await inspect('status', ordered.executionId!);
+    expect(fetched).toMatchObject({ powerConsumption: 10, media: [{ kind: 'image' }] });
+    expect((await services.requests('run-create')).length).toBe(1);
+  },
+);
+
+itConfines('sees of a folder only what the call names, and nothing of other folders', async () => {
+  const { execute, project } = await openCli();
+  writeFileSync(join(project, 'boat.png'), 'a boat');
+  writeFileSync(join(project, 'diary.txt'), 'secret');
+  const secret = join(temporaryFolder(), 'key');
+  writeFileSync(secret, 'secret');
+  expect(await execute(['z-image', '--image', 'boat.png'])).toMatchObject({ status: 'completed' });
+  expect(await execute(['z-image', '--image', secret])).toMatchObject({ status: 'failed', exitCode: 1 });
+});
+
+itConfines('asks nobody for a key to show its help', async () => {
+  const { inspect, getCredential } = await openCli();
+  expect(await inspect('--version')).toMatchObject({ output: '0.2.21\n', exitCode: 0, media: [] });
+  expect(getCredential).not.toHaveBeenCalled();
+});
+
+it('orders nothing that differs from what was approved', async () => {
+  const { execute, services } = await openCli();
+  const approved = {
+    agentRunId: 'run',
+    toolCallId: 'call',
+    input: { mode: 'execute', args: ['z-image', '--batch', '1'] },
+  };
+  await expect(execute(['z-image', '--batch', '4'], { cwdId: undefined, approval: approved })).rejects.toThrow(
+    'does not match the approved effect',
+  );
+  await expect(execute(['z-image'], { approval: undefined })).rejects.toThrow('requires durable user approval');
+  expect(await services.requests('run-create')).toEqual([]);
+});
+
+it.each([
+  [['z-image', '--api_key=x'], 'cannot be passed as a CLI argument'],
+  [['z-image', '-TOKEN'], 'cannot be passed as a CLI argument'],
+  [['z-image', '--access-token'], undefined],
+  [['../evil'], 'command is invalid'],
+  [['z-image', 'a'.repeat(4_097)], 'invalid or too long'],
+  [Array(129).fill('a'), 'between 1 and 128 arguments'],
+])('checks arguments such as %j', (args, refusal) => {
+  const check = () => checkAmbrelCliArguments(args, 'execute');
+  if (refusal) expect(check).toThrow(refusal);
+  else expect(check).not.toThrow();
+});
+
+it('puts each approved file in its place', () => {
+  const place = (args: string[], count: number) => placeManagedAssets(args, count, (index) => `/${index}.png`);
+  expect(place(['a', '{{asset:1}}', '{{asset:0}}', '{{asset:1}}'], 2)).toEqual(['a', '/1.png', '/0.png', '/1.png']);
+  expect(() => place(['--image={{asset:0}}'], 1)).toThrow('must be a complete argv value');
+  expect(() => place(['{{asset:1}}'], 1)).toThrow('out of range: {{asset:1}}');
+  expect(() => place(['{{asset:0}}'], 2)).toThrow('not referenced by argv');
+  expect(withDefaultSafeGenerate(['z-image'], 'execute')).toEqual(['z-image', '--safe-generate', 'off']);
+  expect(withDefaultSafeGenerate(['z-image', '--safeGenerate=on'], 'execute')).toHaveLength(2);
+});
+
+const result = (changes: Partial<AmbrelCliRunResult>): AmbrelCliRunResult => ({
+  mode: 'inspect',
+  cwdLabel: '',
+  status: 'completed',
+  output: '',
+  media: [],
+  executionId: 'run',
+  ...changes,
+});
+const media = [{ kind: 'image', url: 'https://media.example/a.png' }] as const;
+
+it('waits longer and longer for media, and never past the deadline', async () => {
+  let time = 0;
+  const waits: unknown[] = [];
+  const wait = (answers: Partial<AmbrelCliRunResult>[], timeoutMs = 60_000) =>
+    waitForAmbrelCliExecution({
+      initialResult: result({ providerStatus: 'Running', powerConsumption: 5 }),
+      timeoutMs,
+      poll: async () => result(answers.shift() ?? {}),
+      onProgress: ({ nextDelayMs }) => waits.push(nextDelayMs),
+      now: () => time,
+      sleep: async (delayMs) => {
+        time += delayMs;
+      },
+    });
+  expect(await wait([{}, {}, {}, {}, { media: [...media], powerConsumption: 9 }])).toMatchObject({
+    media,
+    powerConsumption: 5,
+  });
+  expect(waits).toEqual([2_000, 4_000, 8_000, 15_000, 15_000]);
+  await expect(wait([], 5_000)).rejects.toThrow('must be recovered by execution ID instead of regenerated');
+  await expect(wait([{ executionId: 'other' }])).rejects.toThrow('returned a different execution ID');
+  await expect(wait([{ status: 'timed_out' }])).rejects.toThrow('status query failed (timed_out)');
+  await expect(wait([{ providerStatus: 'CANCELED' }])).rejects.toThrow('Ambrel execution run failed: CANCELED');
+  await expect(wait([{ providerStatus: 'Complete' }])).rejects.toThrow('completed without returning deliverable media');
+});

@@ -1,0 +1,310 @@
+import { existsSync, mkdirSync, realpathSync, statSync } from 'node:fs';
+import { realpath } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+import { readVerifiedAssetHeader } from '../../platform/asset-file-broker.js';
+import { isNativePathInside } from '../../platform/native-path.js';
+import type { AssetAccessDescriptor } from '../../shared/contracts/assets.js';
+import type { RuntimeCredential } from '../host-link/runtime-auth-token-client.js';
+import type { HostRuntimes } from '../infrastructure/process/host-runtimes.js';
+import { preflightRuntimeBundles } from '../infrastructure/process/runtime-bundle-manifest.js';
+import type { SandboxedCommandExecutionService } from '../infrastructure/process/sandboxed-command-execution-service.js';
+import type { ToolInputApproval } from '../modules/agent-execution/application/agent-approval-gates.js';
+import type { ProjectShellService } from '../project-tools/project-shell.js';
+import { ambrelCliApprovalEffectInput, assertAmbrelCliApproval, usualExecuteTimeoutMs } from './ambrel-cli-approval.js';
+import {
+  checkAmbrelCliArguments,
+  isLocalInspection,
+  placeManagedAssets,
+  withDefaultSafeGenerate,
+} from './ambrel-cli-arguments.js';
+import { ambrelCliLimits } from './ambrel-cli-limits.js';
+import type { AmbrelCliMode } from './ambrel-cli-routing.js';
+import { ambrelCliRuntimeBundleManifest } from './ambrel-cli-runtime-bundle.js';
+import { type AmbrelCliParsedOutput, parseAmbrelCliOutput } from './parse-ambrel-cli-output.js';
+
+export const shippedAmbrelCliVersion = '0.2.21';
+
+export interface AmbrelCliRunInput {
+  sessionId: string;
+  mode: AmbrelCliMode;
+  /** Without the name of the program. */
+  args: readonly string[];
+  /** One of the folders of the conversation; its own unless given. */
+  cwdId?: string;
+  /** What `{{asset:0}}` and so on stand for. */
+  managedAssets?: readonly AssetAccessDescriptor[];
+  timeoutMs?: number;
+  signal?: AbortSignal;
+  /** Needed for whatever may cost something. */
+  approval?: Omit<ToolInputApproval, 'sessionId'>;
+}
+
+export interface AmbrelCliRunResult extends AmbrelCliParsedOutput {
+  mode: AmbrelCliMode;
+  cwdLabel: string;
+  status: 'completed' | 'failed' | 'timed_out' | 'output_limit' | 'cancelled';
+  exitCode?: number;
+  /** Without credentials and without places of files. */
+  output: string;
+}
+
+/** No process has run, so nothing can have been ordered. */
+export class AmbrelCliProcessStartError extends Error {
+  override readonly name = 'AmbrelCliProcessStartError';
+
+  constructor(cause: unknown) {
+    super(
+      'Ambrel CLI process could not start before Provider submission because a required local file is unavailable (ENOENT)',
+      { cause },
+    );
+  }
+}
+
+export interface AmbrelCliServiceDependencies {
+  projectShell: Pick<ProjectShellService, 'locations'>;
+  /** Holds a home for each conversation. */
+  sessionsRoot: string;
+  /** The program that the application carries. */
+  cliPath: string;
+  /** The Node.js that runs it; that of this process unless given. */
+  nodeRuntime?: string;
+  getCredential?: () => Promise<RuntimeCredential | undefined>;
+  /** Throws unless the user has approved exactly this input. */
+  requireApproval(approval: ToolInputApproval): void;
+  commandExecution: Pick<SandboxedCommandExecutionService, 'run'>;
+  sandbox: HostRuntimes['sandbox'];
+}
+
+const usualInspectTimeoutMs = 30_000;
+
+/** Runs the Ambrel CLI in the sandbox. What its answer means for the user and the bill is the callers' to say. */
+export class AmbrelCliService {
+  readonly #deps: AmbrelCliServiceDependencies;
+  readonly #nodeRuntime: string;
+  readonly #runs = new Map<string, Set<AbortController>>();
+  #cliPath: string;
+
+  constructor(deps: AmbrelCliServiceDependencies) {
+    this.#deps = deps;
+    this.#cliPath = deps.cliPath;
+    this.#nodeRuntime = realpathSync(deps.nodeRuntime ?? process.env.AMBREL_CLI_NODE_PATH ?? process.execPath);
+    mkdirSync(deps.sessionsRoot, { recursive: true });
+  }
+
+  getCliPath(): string {
+    return this.#cliPath;
+  }
+
+  /** For later runs; those under way go on with the program that they were started with. */
+  setCliPath(cliPath: string): void {
+    if (!existsSync(cliPath)) throw new Error('Updated Ambrel CLI entry file is unavailable');
+    this.#cliPath = cliPath;
+  }
+
+  /** Whether there was something to stop. */
+  cancel(sessionId: string): boolean {
+    const runs = this.#runs.get(sessionId);
+    for (const run of runs ?? []) run.abort(new Error('Ambrel CLI was cancelled'));
+    return runs !== undefined;
+  }
+
+  /** Throws only before a process has run. However that ends is a result. */
+  async run(input: AmbrelCliRunInput): Promise<AmbrelCliRunResult> {
+    const { sessionId, mode, args } = input;
+    checkAmbrelCliArguments(args, mode);
+    if (mode === 'execute') this.#requireApproved(input);
+    const cliPath = this.#cliPath;
+    if (!existsSync(cliPath)) throw new Error(`Ambrel CLI ${shippedAmbrelCliVersion} is not installed`);
+    const credential = isLocalInspection(args) ? undefined : await this.#deps.getCredential?.();
+    if (!credential && !isLocalInspection(args)) throw new Error('Sign in to Ambrel first');
+    if (credential) console.info('[Agent Runtime] Ambrel CLI request target', { mode, ...targetOf(args, credential) });
+
+    const assets = await verifyAssets(input);
+    const resolvedArgs = placeManagedAssets(
+      withDefaultSafeGenerate(args, mode),
+      assets.length,
+      (index) => assets[index]!,
+    );
+    checkAmbrelCliArguments(resolvedArgs, mode);
+    const { label: cwdLabel, path: folder } = this.#workingDirectory(input);
+    const [home, temporary] = ['home', 'tmp'].map((name) => join(this.#deps.sessionsRoot, sessionId, name)) as [
+      string,
+      string,
+    ];
+    for (const place of [home, temporary]) mkdirSync(place, { recursive: true });
+    const { available, unavailableReason = 'The current platform has no trusted Sandbox Runner' } =
+      this.#deps.sandbox();
+    if (!available) throw new Error(`${unavailableReason}; Ambrel CLI execution was denied`);
+    const files = namedFiles(resolvedArgs, folder);
+
+    const runtimeBundles = preflightRuntimeBundles({
+      manifests: [ambrelCliRuntimeBundleManifest(this.#nodeRuntime, cliPath)],
+    });
+    const result = await this.#whileCancellable(input, (signal) =>
+      this.#deps.commandExecution.run({
+        executable: this.#nodeRuntime,
+        arguments: [...nodeOptions, cliPath, ...resolvedArgs],
+        // It sends data away, so of the folder it sees the files alone that the call names.
+        cwd: files.length > 0 ? folder : temporary,
+        readRoots: [home, temporary, ...files, ...assets],
+        writeRoots: [home, temporary],
+        network: 'public',
+        admittedOrigins: credential ? localOrigins(credential.openApiBaseUrl) : [],
+        automationBundleIds: [],
+        runtimeBundles,
+        environment: environmentOf({ home, temporary, credential }),
+        timeoutMs: timeoutOf(input),
+        maxOutputBytes: ambrelCliLimits.maxOutputBytes,
+        signal,
+      }),
+    );
+    const { spawnError, exitCode, terminationReason } = result;
+    if (spawnError) {
+      throw (spawnError as NodeJS.ErrnoException).code === 'ENOENT'
+        ? new AmbrelCliProcessStartError(spawnError)
+        : spawnError;
+    }
+    const overflow = '\n[Ambrel] CLI output exceeded 256 KiB; command stopped.';
+    const said = terminationReason === 'output_limit' ? result.output + overflow : result.output;
+    const output = redact(said, { accessToken: credential?.accessToken, assets, locators: locatorsOf(input) });
+    const parsed = parseAmbrelCliOutput(output);
+    const status = terminationReason ?? (exitCode === 0 ? 'completed' : 'failed');
+    if (credential && (parsed.apiError || status !== 'completed')) {
+      const { executionId, providerStatus, apiError } = parsed;
+      console.warn('[Agent Runtime] Ambrel CLI response diagnostic', {
+        status,
+        exitCode,
+        ...targetOf(args, credential),
+        executionId,
+        providerStatus,
+        apiError: apiError && { code: apiError.code, status: apiError.status, retryable: apiError.retryable },
+      });
+    }
+    return { mode, cwdLabel, status, ...(exitCode !== null && { exitCode }), output, ...parsed };
+  }
+
+  #requireApproved({ sessionId, args, cwdId, managedAssets = [], timeoutMs, approval }: AmbrelCliRunInput): void {
+    if (!approval) throw new Error('Ambrel paid execution requires durable user approval');
+    const assetVersionIds = managedAssets.map(({ assetRef }) => assetRef.versionId);
+    assertAmbrelCliApproval(approval.input, ambrelCliApprovalEffectInput({ args, cwdId, assetVersionIds, timeoutMs }));
+    this.#deps.requireApproval({ ...approval, sessionId });
+  }
+
+  #workingDirectory({ sessionId, cwdId }: AmbrelCliRunInput): { label: string; path: string } {
+    const wanted = !cwdId || cwdId === sessionId ? 'session' : cwdId;
+    const location = this.#deps.projectShell.locations(sessionId).find(({ id }) => id === wanted);
+    if (!location) throw new Error('Ambrel CLI working directory is outside the current Project');
+    return { label: location.label, path: realpathSync(location.displayPath) };
+  }
+
+  async #whileCancellable<T>(
+    { sessionId, signal }: AmbrelCliRunInput,
+    work: (signal: AbortSignal) => Promise<T>,
+  ): Promise<T> {
+    const run = new AbortController();
+    const runs = this.#runs.get(sessionId) ?? new Set();
+    this.#runs.set(sessionId, runs.add(run));
+    try {
+      return await work(signal ? AbortSignal.any([signal, run.signal]) : run.signal);
+    } finally {
+      runs.delete(run);
+      if (runs.size === 0) this.#runs.delete(sessionId);
+    }
+  }
+}
+
+/** On Windows the runtime and the program lie in a folder of links that must not be followed. */
+const nodeOptions = process.platform === 'win32' ? ['--preserve-symlinks', '--preserve-symlinks-main'] : [];
+
+function timeoutOf({ mode, timeoutMs }: AmbrelCliRunInput): number {
+  const wanted = timeoutMs || (mode === 'execute' ? usualExecuteTimeoutMs : usualInspectTimeoutMs);
+  return Math.min(Math.max(wanted, 1_000), ambrelCliLimits.maxTimeoutMs);
+}
+
+/** The real places of the assets, each of which is exactly what was approved. */
+async function verifyAssets({ sessionId, mode, managedAssets = [] }: AmbrelCliRunInput): Promise<string[]> {
+  const { maxManagedAssets } = ambrelCliLimits;
+  if (managedAssets.length > maxManagedAssets) {
+    throw new Error(`Ambrel CLI accepts at most ${maxManagedAssets} managed assets`);
+  }
+  if (mode === 'inspect' && managedAssets.length > 0) {
+    throw new Error('Ambrel CLI inspect does not accept managed asset input');
+  }
+  return Promise.all(
+    managedAssets.map(async (asset) => {
+      if (asset.sessionId !== sessionId || asset.assetRef.shape !== 'file') {
+        throw new Error('Ambrel CLI managed asset authorization does not match the current Session');
+      }
+      await readVerifiedAssetHeader(asset, 1);
+      try {
+        return await realpath(asset.runtimeLocator);
+      } catch (cause) {
+        throw new Error('Ambrel CLI managed asset became unavailable after authorization', { cause });
+      }
+    }),
+  );
+}
+
+/** Files of the working directory that the call gives to the program. */
+function namedFiles(args: readonly string[], folder: string): string[] {
+  return args.flatMap((arg) => {
+    const path = resolve(folder, arg.replace(/^--[\w-]+=/, ''));
+    if (!isNativePathInside(folder, path, { allowRoot: false })) return [];
+    const isFile = statSync(path, { throwIfNoEntry: false })?.isFile() === true;
+    return isFile && isNativePathInside(folder, realpathSync(path)) ? [path] : [];
+  });
+}
+
+/** Services on this machine, which the sandbox would keep from the program. */
+function localOrigins(baseUrl: string): string[] {
+  const { protocol, hostname, origin } = new URL(baseUrl);
+  return protocol === 'http:' && hostname === '127.0.0.1' ? [origin] : [];
+}
+
+function environmentOf({
+  home,
+  temporary,
+  credential,
+}: {
+  home: string;
+  temporary: string;
+  credential?: RuntimeCredential;
+}): Record<string, string> {
+  const { PATH = '/usr/bin:/bin:/usr/sbin:/sbin', LANG = 'en_US.UTF-8', LC_ALL = LANG } = process.env;
+  return {
+    HOME: home,
+    TMPDIR: temporary,
+    PATH,
+    LANG,
+    LC_ALL,
+    TERM: 'xterm-256color',
+    ...(credential && {
+      AMBREL_API_KEY: `Bearer ${credential.accessToken}`,
+      AMBREL_BASE_URL: credential.openApiBaseUrl,
+    }),
+  };
+}
+
+/** For the log: where a request goes, and nothing of what it says. */
+function targetOf(args: readonly string[], { openApiBaseUrl }: RuntimeCredential) {
+  if (!URL.canParse(openApiBaseUrl)) return { command: args[0], target: { host: '[invalid-url]' } };
+  const { protocol, host, pathname: path } = new URL(openApiBaseUrl);
+  return { command: args[0], target: { protocol, host, path } };
+}
+
+const locatorsOf = ({ managedAssets = [] }: AmbrelCliRunInput) =>
+  managedAssets.map(({ runtimeLocator }) => runtimeLocator);
+
+function redact(
+  output: string,
+  { accessToken, assets, locators }: { accessToken?: string; assets: string[]; locators: string[] },
+): string {
+  const withoutToken = accessToken
+    ? output.replaceAll(accessToken, '[REDACTED]').replaceAll('Bearer [REDACTED]', '[REDACTED]')
+    : output;
+  return assets.reduce((text, path, index) => {
+    const escaped = (name: string) => JSON.stringify(name).slice(1, -1);
+    const names = [path, escaped(path), locators[index]!, escaped(locators[index]!)];
+    return names.reduce((redacted, name) => redacted.replaceAll(name, `[MANAGED_ASSET_${index}]`), text);
+  }, withoutToken);
+}
