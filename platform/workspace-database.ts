@@ -7,14 +7,36 @@ import Database from 'better-sqlite3';
  * of half a transaction is another matter: nobody can read the database before SQLite has taken that back.
  */
 export function readWorkspaceDatabase<Result>(path: string, read: (database: Database.Database) => Result): Result {
-  const readonly = existsSync(`${path}-wal`);
-  const database = new Database(path, { readonly, fileMustExist: true, timeout: 5_000 });
+  const database = openForReading(path);
   try {
-    database.pragma('query_only = ON');
     return read(database);
   } finally {
     database.close();
   }
+}
+
+function openForReading(path: string): Database.Database {
+  const readonly = existsSync(`${path}-wal`);
+  const database = new Database(path, { readonly, fileMustExist: true, timeout: 5_000 });
+  database.pragma('query_only = ON');
+  return database;
+}
+
+/** Copies the database as it is now, with what still stands in its log, and checks the copy. */
+export async function copyWorkspaceDatabase(source: string, target: string): Promise<void> {
+  const database = openForReading(source);
+  try {
+    await database.backup(target);
+  } finally {
+    database.close();
+  }
+  verifyWorkspaceDatabase(target);
+}
+
+/** Reads the whole file, and raises when it is not a sound database. */
+export function verifyWorkspaceDatabase(path: string): void {
+  const findings = readWorkspaceDatabase(path, (database) => database.pragma('integrity_check', { simple: true }));
+  if (findings !== 'ok') throw new Error('SQLite integrity_check failed');
 }
 
 /** A first start that was interrupted leaves a database without tables. */

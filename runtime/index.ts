@@ -21,6 +21,7 @@ import { parseRuntimeLaunchArguments } from './start-up/runtime-launch-arguments
 import { RuntimeLifecycleCoordinator } from './start-up/runtime-lifecycle-coordinator.js';
 import { createRuntimeMessageLoop } from './start-up/runtime-message-loop.js';
 import { servicesToCome } from './start-up/services-to-come.js';
+import { tellingUpgradeFailure } from './start-up/workspace-upgrade-failure.js';
 import { createRuntimeToolComposition } from './tool-tasks/runtime-tool-composition.js';
 
 // The Agent Runtime: one process beside the desktop host, which starts it. What fails before the announcement ends it
@@ -41,13 +42,15 @@ configureSkillDiscovery({
 });
 const installed = composeInstalledParts(launch, () => publisher.notifyComponentSnapshot());
 const { skills, componentUpdates } = installed;
-const { workspace, database, publisher, closeTargets } = openWorkspace({
-  launch,
-  providers,
-  notifier: createRuntimeNotifier(port),
-  componentUpdates: () => componentUpdates.snapshot(),
-  featuredSkills: () => skills.featured(),
-});
+const { workspace, database, publisher, closeTargets } = await tellingUpgradeFailure(port, () =>
+  openWorkspace({
+    launch,
+    providers,
+    notifier: createRuntimeNotifier(port),
+    componentUpdates: () => componentUpdates.snapshot(),
+    featuredSkills: () => skills.featured(),
+  }),
+);
 
 const authTokenClient = new RuntimeAuthTokenClient({ port });
 const htmlRenderer = new RuntimeHtmlArtifactRenderer({ port });

@@ -2,7 +2,8 @@ import { existsSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { verifiedDirectoryDigest } from '../../platform/large-structure-migration.js';
 import { type DesktopStorageLayout, verifyDesktopStorageLayout } from './desktop-storage-layout.js';
-import { hasStorageV5Marker, storageV4ToV5MigrationId } from './desktop-storage-markers.js';
+import { hasStorageV5Marker } from './desktop-storage-markers.js';
+import { storageV5MigrationPaths } from './storage-v5-migration-state.js';
 
 /**
  * Removes what the upgrade from layout 4 kept for a way back: the old transcripts and its own records. Call it once the
@@ -12,9 +13,7 @@ import { hasStorageV5Marker, storageV4ToV5MigrationId } from './desktop-storage-
 export function finalizeDesktopStorageV5Migration(layout: DesktopStorageLayout): boolean {
   if (!hasStorageV5Marker(layout.stateRoot)) return false;
   verifyDesktopStorageLayout(layout.applicationDataRoot, layout.scratchRoot);
-  const folder = join(layout.stateRoot, 'upgrades', storageV4ToV5MigrationId);
-  const statePath = join(folder, 'migration.json');
-  const rollback = join(folder, 'legacy-accounts.rollback');
+  const { folder, state: statePath, rollback } = storageV5MigrationPaths(layout);
   const wasMigrated = existsSync(statePath);
   if (existsSync(rollback)) {
     // The last copy of somebody's conversations goes only if it is the one that was moved and verified.

@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { statSync } from 'node:fs';
 import { currentRuntimeProtocolVersion } from '../../shared/compatibility/data-format-versions.js';
+import type { RuntimeUpgradeFailed } from '../../shared/contracts/runtime-messages.js';
+import { isRecord } from '../../shared/values/is-record.js';
 import { negotiateRuntimeProtocol, runtimeProtocolHandshakeTimeoutMs } from './negotiate-runtime-protocol.js';
 
 const migrationMsPerMegabyte = 1_000;
@@ -29,6 +31,10 @@ export class RuntimeHandshake {
 
   /** True for what must go no further: announcements, and all that a refused runtime says. */
   holdsBack(message: unknown): boolean {
+    if (isUpgradeFailure(message)) {
+      this.giveUp(new RuntimeUpgradeFailedError(message.reason));
+      return true;
+    }
     try {
       const announcement = negotiateRuntimeProtocol({
         message,
@@ -53,6 +59,15 @@ export class RuntimeHandshake {
     this.#state = 'refused';
     this.#refuse(error);
   }
+}
+
+/** The runtime could not bring the workspace to the present schema, and has said why. */
+export class RuntimeUpgradeFailedError extends Error {
+  override readonly name = 'RuntimeUpgradeFailedError';
+}
+
+function isUpgradeFailure(message: unknown): message is RuntimeUpgradeFailed {
+  return isRecord(message) && message.type === 'runtime.upgrade.failed' && typeof message.reason === 'string';
 }
 
 /**

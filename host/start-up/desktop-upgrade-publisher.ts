@@ -4,8 +4,7 @@ import { pushToWindows } from '../windows/push-to-windows.js';
 
 /** What a failed start of the runtime offers when there is a backup to go back to. */
 export interface UpgradeRecovery {
-  /** Absent until this version can put a backup back: the window then offers only its folder. */
-  restoreBackup?(): Promise<void>;
+  restoreBackup(): Promise<void>;
   openBackupDirectory(): Promise<void>;
 }
 
@@ -29,7 +28,7 @@ export class DesktopUpgradePublisher {
   }
 
   async restoreBackup(): Promise<void> {
-    if (!this.recovery?.restoreBackup) throw new Error('No Desktop upgrade backup is available to restore');
+    if (!this.recovery) throw new Error('No Desktop upgrade backup is available to restore');
     await this.recovery.restoreBackup();
   }
 

@@ -1,3 +1,4 @@
+import { RuntimeUpgradeFailedError } from '../runtime-link/runtime-handshake.js';
 import { asDesktopUpgradeError } from '../upgrade/desktop-upgrade-error.js';
 import { desktopHostCopy, desktopUpgradeFailureCopy } from '../windows/desktop-host-copy.js';
 import type { DesktopHost } from './desktop-host.js';
@@ -11,8 +12,9 @@ export async function handleStartupFailure(host: DesktopHost, reason: unknown): 
   upgrade.publishDesktopUpgradeSnapshot({
     phase: 'failed',
     failureCode: error.code,
+    ...(error.cause instanceof RuntimeUpgradeFailedError && { failureReason: error.cause.message }),
     canRetry: error.code !== 'data_too_new',
-    canRestoreBackup: upgrade.recovery?.restoreBackup !== undefined,
+    canRestoreBackup: upgrade.recovery !== undefined,
     canOpenBackupDirectory: upgrade.recovery !== undefined,
   });
   // A newer version can read these data.

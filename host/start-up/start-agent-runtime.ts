@@ -2,6 +2,7 @@ import { dirname, resolve } from 'node:path';
 import { forkBackgroundProcess } from '../../packages/desktop-shell/index.js';
 import { resolveMembershipPageUrl } from '../distribution/distribution-config.js';
 import { AgentRuntimeClient } from '../runtime-link/agent-runtime-client.js';
+import { RuntimeUpgradeFailedError } from '../runtime-link/runtime-handshake.js';
 import { DesktopUpgradeError } from '../upgrade/desktop-upgrade-error.js';
 import type { PreparedDesktopUpgrade } from '../upgrade/prepare-desktop-upgrade.js';
 import type { DesktopHost } from './desktop-host.js';
@@ -57,11 +58,16 @@ export async function bootstrapRuntime(
   } catch (reason) {
     // The user leaves; the next start goes on where this one stopped.
     if (host.shutdown.quitting) throw reason;
-    const failure =
-      reason instanceof DesktopUpgradeError
-        ? reason
-        : new DesktopUpgradeError('runtime_start_failed', 'Agent Runtime failed to start', { cause: reason });
+    const failure = startFailure(reason);
     host.upgrade.recovery = upgradeRecovery(host, prepared.layout, prepared.fail(failure));
     throw failure;
   }
+}
+
+function startFailure(reason: unknown): DesktopUpgradeError {
+  if (reason instanceof DesktopUpgradeError) return reason;
+  if (reason instanceof RuntimeUpgradeFailedError) {
+    return new DesktopUpgradeError('migration_failed', 'Workspace data could not be upgraded', { cause: reason });
+  }
+  return new DesktopUpgradeError('runtime_start_failed', 'Agent Runtime failed to start', { cause: reason });
 }

@@ -6,8 +6,8 @@ import {
   defineAppCompatibilityManifest,
 } from '../../shared/compatibility/app-compatibility.js';
 import {
-  assertWorkspaceSchemaReadable,
   currentWorkspaceSchemaVersion,
+  observeWorkspaceSchema,
   WorkspaceSchemaTooNewError,
 } from '../../shared/compatibility/workspace-schema-version.js';
 import type { DesktopStorageLayout } from '../data-root/desktop-storage-layout.js';
@@ -45,7 +45,7 @@ export function compatibilityManifest(build: InstalledBuild): AppCompatibilityMa
   return manifest;
 }
 
-/** Gives the schema version of the workspace database; 0 without a database or a record of it. */
+/** Gives the schema version of the workspace database; 0 when there is none yet. */
 export function assertWorkspaceDataReadable(
   { databasePath }: DesktopStorageLayout,
   { workspace: { readable } }: AppCompatibilityManifest,
@@ -61,7 +61,7 @@ export function assertWorkspaceDataReadable(
 
 function readWorkspaceSchema(databasePath: string): number {
   try {
-    return readWorkspaceDatabase(databasePath, (database) => assertWorkspaceSchemaReadable(database).schemaVersion);
+    return readWorkspaceDatabase(databasePath, observeWorkspaceSchema);
   } catch (cause) {
     if (cause instanceof WorkspaceSchemaTooNewError) throw tooNew(cause);
     throw new DesktopUpgradeError('data_unavailable', 'Unable to read local Workspace data', { cause });

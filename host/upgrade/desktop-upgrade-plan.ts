@@ -19,8 +19,9 @@ import {
   type UpgradeVersionVector,
 } from './desktop-upgrade-state.js';
 import { pendingUpgradeSteps, resumeUpgradeSteps } from './desktop-upgrade-steps.js';
-import { filesystemFreeBytes, workspaceUpgradeRequiredBytes } from './upgrade-disk-space.js';
-import { storagePlanIdentity, upgradePlanHash } from './upgrade-plan-hash.js';
+import { filesystemFreeBytes, workspaceDatabaseBytes, workspaceUpgradeRequiredBytes } from './upgrade-disk-space.js';
+import { planStorageMigrations, upgradePlanHash } from './upgrade-plan-hash.js';
+import { runInUpgradeThread } from './upgrade-thread.js';
 
 export interface DesktopUpgradeRequest extends InstalledBuild {
   applicationDataRoot: string;
@@ -33,6 +34,8 @@ export interface DesktopUpgradePlan {
   layout: DesktopStorageLayout;
   /** Completed: this build is done with these data, and nothing is left to do. Prepared: not yet written. */
   state: DesktopUpgradeState;
+  /** What the storage still has to go through; for a new data root, nothing. */
+  storageMigrationIds: readonly string[];
   storageVersion: number;
 }
 
@@ -44,7 +47,7 @@ type PlanTarget = Pick<
 type SpaceEstimate = DesktopUpgradeState['estimate'];
 
 /** Decides what this start has to do with the data. Writes nothing: what is refused here stays as it was. */
-export function planDesktopUpgrade(request: DesktopUpgradeRequest): DesktopUpgradePlan {
+export async function planDesktopUpgrade(request: DesktopUpgradeRequest): Promise<DesktopUpgradePlan> {
   const manifest = compatibilityManifest(request);
   const layout = resolveDesktopStorageLayout(request.applicationDataRoot, request.scratchRoot);
   // Before the state file: a newer build's may be unreadable, but it is "too new" that tells the user what to do.
@@ -54,7 +57,12 @@ export function planDesktopUpgrade(request: DesktopUpgradeRequest): DesktopUpgra
   };
   const previous = readState(layout);
   const target = planTarget(manifest);
-  const plan = (state: DesktopUpgradeState) => ({ layout, state, storageVersion: observed.storageLayout });
+  const plan = (state: DesktopUpgradeState, storageMigrationIds: readonly string[] = []) => ({
+    layout,
+    state,
+    storageMigrationIds,
+    storageVersion: observed.storageLayout,
+  });
 
   const own = isStateOf(target, previous) ? previous : undefined;
   if (own?.status === 'completed' && isCurrent(observed, target.targetVersions)) return plan(own);
@@ -62,20 +70,33 @@ export function planDesktopUpgrade(request: DesktopUpgradeRequest): DesktopUpgra
   const interrupted = own?.status === 'completed' ? undefined : own;
   if (interrupted) assertUnchanged(interrupted, observed);
   const sourceVersions = interrupted?.sourceVersions ?? observed;
+  const storagePlan = planStorageMigrations(sourceVersions.storageLayout);
   const planHash = upgradePlanHash({
     ...target,
     sourceVersions,
-    storagePlanIdentity: storagePlanIdentity(sourceVersions.storageLayout),
+    storagePlanIdentity: storagePlan.canonicalIdentity,
   });
   if (interrupted && interrupted.planHash !== planHash) {
     throw new DesktopUpgradeError('data_unavailable', 'Incomplete Desktop upgrade plan integrity check failed');
   }
 
-  const estimate = estimateSpace(layout, observed, target.targetVersions);
-  assertNoBackupNeeded(layout, observed, target.targetVersions);
-  if (interrupted) return plan(resume(interrupted, observed, estimate));
+  // An interrupted plan may have been through the first ones.
+  const storageMigrationIds = storagePlan.steps
+    .filter(({ descriptor }) => descriptor.from >= observed.storageLayout)
+    .map(({ descriptor }) => descriptor.id);
+  const estimate = await estimateSpace(layout, { observed, target: target.targetVersions, storageMigrationIds });
+  if (interrupted) return plan(resume(interrupted, observed, estimate), storageMigrationIds);
   const startedAt = request.now?.() ?? new Date().toISOString();
-  return plan(begin({ ...target, sourceVersions, planHash, estimate, startedAt }, previous));
+  const isDataChanged =
+    observed.workspaceSchema < target.targetVersions.workspaceSchema || storageMigrationIds.length > 0;
+  const backupRequired = isDataChanged && hasWorkspaceData(layout.databasePath);
+  return plan(
+    begin({ ...target, sourceVersions, planHash, estimate, startedAt }, previous, {
+      backupRequired,
+      storageMigrationIds,
+    }),
+    storageMigrationIds,
+  );
 }
 
 function planTarget(manifest: AppCompatibilityManifest): PlanTarget {
@@ -124,12 +145,30 @@ function assertUnchanged(
   );
 }
 
-function estimateSpace(
+async function estimateSpace(
   layout: DesktopStorageLayout,
-  source: UpgradeVersionVector,
-  target: UpgradeVersionVector,
-): SpaceEstimate {
-  const requiredFreeBytes = workspaceUpgradeRequiredBytes(layout, source.workspaceSchema, target.workspaceSchema);
+  {
+    observed,
+    target,
+    storageMigrationIds,
+  }: {
+    observed: UpgradeVersionVector;
+    target: UpgradeVersionVector;
+    storageMigrationIds: readonly string[];
+  },
+): Promise<SpaceEstimate> {
+  const { applicationDataRoot, scratchRoot } = layout;
+  let requiredForStorage = 0;
+  for (const id of storageMigrationIds) {
+    const estimate = await runInUpgradeThread('estimateStorageMigration', id, { applicationDataRoot, scratchRoot });
+    requiredForStorage = Math.max(requiredForStorage, estimate.requiredFreeBytes);
+  }
+  const isDatabaseUpgraded = observed.workspaceSchema < target.workspaceSchema;
+  const requiredForDatabase = isDatabaseUpgraded
+    ? workspaceUpgradeRequiredBytes(layout)
+    : // A backup is made before the storage changes too.
+      storageMigrationIds.length && workspaceDatabaseBytes(layout);
+  const requiredFreeBytes = requiredForDatabase + requiredForStorage;
   const availableFreeBytes = filesystemFreeBytes(layout.stateRoot);
   if (!(availableFreeBytes >= requiredFreeBytes)) {
     throw new DesktopUpgradeError('backup_failed', 'Insufficient disk space for a safe Desktop data upgrade');
@@ -137,22 +176,10 @@ function estimateSpace(
   return { requiredFreeBytes, availableFreeBytes };
 }
 
-/** The runtime would change the database in place. */
-function assertNoBackupNeeded(
-  { databasePath }: DesktopStorageLayout,
-  observed: UpgradeVersionVector,
-  target: UpgradeVersionVector,
-): void {
-  if (observed.workspaceSchema >= target.workspaceSchema || !hasWorkspaceData(databasePath)) return;
-  throw new DesktopUpgradeError(
-    'backup_failed',
-    `Upgrading Workspace data from schema ${observed.workspaceSchema} to ${target.workspaceSchema} needs a backup, which is not built yet; they stay as they are`,
-  );
-}
-
 function begin(
   plan: PlanTarget & Pick<DesktopUpgradeState, 'sourceVersions' | 'planHash' | 'estimate' | 'startedAt'>,
   previous: PreviousState,
+  work: { backupRequired: boolean; storageMigrationIds: readonly string[] },
 ): DesktopUpgradeState {
   const { sourceVersions, targetVersions, startedAt } = plan;
   return {
@@ -163,12 +190,7 @@ function begin(
     ...plan,
     ...(previous?.status === 'completed' && { previousAppVersion: previous.targetAppVersion }),
     attempt: previous?.targetAppVersion === plan.targetAppVersion ? previous.attempt + 1 : 1,
-    steps: pendingUpgradeSteps(startedAt, {
-      backupRequired: false,
-      sourceVersions,
-      targetVersions,
-      storageMigrationIds: [],
-    }),
+    steps: pendingUpgradeSteps(startedAt, { ...work, sourceVersions, targetVersions }),
   };
 }
 

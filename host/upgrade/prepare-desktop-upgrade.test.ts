@@ -1,9 +1,11 @@
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { describe, expect, it } from 'vitest';
 import { temporaryFolder } from '../../platform/temporary-folder.js';
 import type { DesktopUpgradeFailureCode } from '../../shared/contracts/desktop.js';
+import { writeStorageV4Data } from '../data-root/storage-v4-fixture.js';
+import { restoreDesktopUpgradeBackup } from './restore-workspace-backup.js';
 import { contentOf, dataRoot, prepare, startRuntime, writeWorkspaceDatabase } from './testing/data-root.js';
 
 const statePath = (root: string) => join(root, 'state/desktop-upgrade-state.json');
@@ -61,7 +63,8 @@ describe('a start', () => {
     startRuntime(newer);
 
     writeWorkspaceDatabase(newer.layout.databasePath, { schema: 9 });
-    await expect(prepare(root, { appVersion: '1.3.0-beta.1' })).rejects.toMatchObject({ code: 'backup_failed' });
+    const restored = await prepare(root, { appVersion: '1.3.0-beta.1' });
+    expect(restored.state).toMatchObject({ attempt: 2, sourceVersions: { workspaceSchema: 9 } });
   });
 });
 
@@ -104,15 +107,119 @@ describe('an interrupted upgrade', () => {
   });
 });
 
+/** Storage layout 4, and a workspace of schema 6. */
+function earlierData(): string {
+  const root = join(temporaryFolder(), 'data');
+  writeWorkspaceDatabase(writeStorageV4Data(root).databasePath, { schema: 6 });
+  return root;
+}
+
+const schemaOf = (path: string) => {
+  const database = new Database(path, { readonly: true });
+  const version = database.prepare("SELECT value FROM metadata WHERE key = 'workspace_schema_version'").pluck().get();
+  database.close();
+  return version;
+};
+
+describe('data of an earlier release', () => {
+  it('are backed up before they are upgraded', async () => {
+    const root = earlierData();
+    const phases: string[] = [];
+    const { layout, state } = await prepare(root, { onPhase: (phase) => phases.push(phase) });
+    expect(phases).toEqual(['preparing', 'backing_up', 'migrating']);
+    expect(state).toMatchObject({
+      sourceVersions: { workspaceSchema: 6, storageLayout: 4 },
+      steps: [
+        {},
+        { status: 'completed', verification: { created: true } },
+        {
+          status: 'completed',
+          verification: { migrations: [{ migrationId: '2026-08-31.desktop-storage-v4-to-v5' }] },
+        },
+        { status: 'pending' },
+      ],
+    });
+    expect(schemaOf(join(layout.stateRoot, state.backupRelativePath!))).toBe('6');
+    expect(existsSync(join(layout.agentDataRoot, 'accounts/local/talk.jsonl'))).toBe(true);
+  });
+
+  it('can have any of the first storage layouts, and a first schema without a version', async () => {
+    const root = earlierData();
+    const markers = join(root, 'state/storage-layout-v4.json');
+    renameSync(markers, join(root, 'state/storage-layout-v2.json'));
+    writeFileSync(join(root, 'state/storage-layout-v2.json'), '{"version":2}');
+    const database = new Database(join(root, 'state/workspace.sqlite'));
+    database.exec('DELETE FROM metadata; CREATE TABLE projects (id)');
+    database.close();
+    const { state } = await prepare(root);
+    expect(state.sourceVersions).toEqual({ workspaceSchema: 1, storageLayout: 2 });
+    expect(state.steps[2]?.migrationIds).toEqual([
+      '2026-08-30.desktop-storage-v2-to-v4',
+      '2026-08-31.desktop-storage-v4-to-v5',
+    ]);
+  });
+
+  it('go on under the same plan and backup after a failure', async () => {
+    const root = earlierData();
+    const first = await prepare(root);
+    first.beginRuntimeBootstrap();
+    first.fail(new Error('no runtime'));
+    const phases: string[] = [];
+    const second = await prepare(root, { onPhase: (phase) => phases.push(phase) });
+    expect(phases).toEqual(['preparing', 'migrating']);
+    const { runId, backupRelativePath, planHash } = first.state;
+    expect(second.state).toMatchObject({ runId, backupRelativePath, planHash, attempt: 2 });
+  });
+
+  it('can be put back as they were, also when the restore was killed', async () => {
+    const root = earlierData();
+    const prepared = await prepare(root);
+    const { layout } = prepared;
+    prepared.beginRuntimeBootstrap();
+    writeWorkspaceDatabase(layout.databasePath, { schema: 8 }); // half-way
+    const failed = prepared.fail(new Error('no runtime'));
+
+    const killed: Record<string, string> = {};
+    const restored = await restoreDesktopUpgradeBackup(layout, failed, {
+      onStep(step) {
+        killed[step] = join(temporaryFolder(), 'data');
+        cpSync(root, killed[step], { recursive: true });
+      },
+    });
+    expect(schemaOf(layout.databasePath)).toBe('6');
+    expect(restored).toMatchObject({ status: 'failed', lastRestore: { status: 'completed' } });
+
+    const { live_moved: beforeSwitch = '', staging_promoted: afterSwitch = '' } = killed;
+    expect(existsSync(join(beforeSwitch, 'state/workspace.sqlite'))).toBe(false);
+    for (const [data, schema] of [
+      [beforeSwitch, '8'],
+      [afterSwitch, '6'],
+    ] as const) {
+      const { state } = await prepare(data);
+      expect(state.runId).toBe(failed.runId);
+      expect(schemaOf(join(data, 'state/workspace.sqlite'))).toBe(schema);
+      expect(readdirSync(join(data, 'state/backups'))).toHaveLength(1);
+    }
+  });
+
+  it('are not restored from a damaged backup', async () => {
+    const root = earlierData();
+    const prepared = await prepare(root);
+    prepared.beginRuntimeBootstrap();
+    const failed = prepared.fail(new Error('no runtime'));
+    writeFileSync(join(root, 'state', failed.backupRelativePath!), 'damaged'.repeat(100));
+    const before = contentOf(root);
+    await expect(restoreDesktopUpgradeBackup(prepared.layout, failed)).rejects.toMatchObject({
+      code: 'migration_failed',
+      message: 'Desktop upgrade backup verification failed before restore',
+    });
+    expect(contentOf(root)).toEqual(before);
+  });
+});
+
 describe('data that this build cannot work with', () => {
   const putMarker = (version: number) => (root: string) =>
     writeFileSync(join(root, `state/storage-layout-v${version}.json`), JSON.stringify({ version }));
-  const olderLayout = () => {
-    const root = temporaryFolder();
-    mkdirSync(join(root, 'state'));
-    putMarker(4)(root);
-    return root;
-  };
 
   it.each<[string, DesktopUpgradeFailureCode, () => string, ((root: string) => void)?]>([
     ['a newer schema', 'data_too_new', () => dataRoot({ schema: 12 })],
@@ -124,8 +231,12 @@ describe('data that this build cannot work with', () => {
       () => dataRoot({ schema: 12 }),
       (root) => writeFileSync(statePath(root), '{"schema":"ambrel.desktop-upgrade-state.v3"}'),
     ],
-    ['an older layout', 'data_too_old', olderLayout],
-    ['an older schema, which needs a backup', 'backup_failed', () => dataRoot({ schema: 10 })],
+    [
+      'conversations that are not as the database knows them',
+      'migration_failed',
+      earlierData,
+      (root) => writeFileSync(join(root, 'runtime/accounts/local/talk.jsonl'), 'changed'),
+    ],
     [
       'a damaged database',
       'data_unavailable',

@@ -3,11 +3,13 @@ import {
   type DesktopStorageLayout,
   prepareDesktopStorageLayout,
   reconcileDesktopStorageV5Scratch,
+  resolveDesktopStorageLayout,
   verifyDesktopStorageLayout,
 } from '../data-root/desktop-storage-layout.js';
 import { desktopStorageLayoutVersion } from '../data-root/desktop-storage-markers.js';
 import { finalizeDesktopStorageV5Migration } from '../data-root/desktop-storage-v5-migration.js';
-import { asDesktopUpgradeError } from './desktop-upgrade-error.js';
+import type { JsonRecord } from '../data-root/state-file-values.js';
+import { asDesktopUpgradeError, DesktopUpgradeError } from './desktop-upgrade-error.js';
 import { type DesktopUpgradePlan, type DesktopUpgradeRequest, planDesktopUpgrade } from './desktop-upgrade-plan.js';
 import {
   type RuntimeUpgradePhase,
@@ -15,7 +17,10 @@ import {
   unchangedRuntimePhase,
 } from './desktop-upgrade-runtime-phase.js';
 import type { DesktopUpgradeState } from './desktop-upgrade-state.js';
+import { recoverInterruptedRestore } from './restore-workspace-backup.js';
 import { UpgradeProgress } from './upgrade-progress.js';
+import { runInUpgradeThread } from './upgrade-thread.js';
+import { ensurePreUpgradeBackup, verifyRecordedBackup } from './workspace-backup.js';
 
 export interface PrepareDesktopUpgradeOptions extends DesktopUpgradeRequest {
   onPhase?(phase: 'preparing' | 'backing_up' | 'migrating'): void;
@@ -31,8 +36,9 @@ export interface PreparedDesktopUpgrade extends RuntimeUpgradePhase {
 export async function prepareDesktopUpgrade(options: PrepareDesktopUpgradeOptions): Promise<PreparedDesktopUpgrade> {
   options.onPhase?.('preparing');
   try {
-    const plan = planDesktopUpgrade(options);
-    return plan.state.status === 'completed' ? keepCurrentData(plan) : upgradeData(plan, options);
+    recoverInterruptedRestore(resolveDesktopStorageLayout(options.applicationDataRoot, options.scratchRoot));
+    const plan = await planDesktopUpgrade(options);
+    return plan.state.status === 'completed' ? keepCurrentData(plan) : await upgradeData(plan, options);
   } catch (reason) {
     throw asDesktopUpgradeError(reason);
   }
@@ -44,13 +50,26 @@ function keepCurrentData({ layout, state }: DesktopUpgradePlan): PreparedDesktop
   return { layout, state, ...unchangedRuntimePhase(state) };
 }
 
-function upgradeData(plan: DesktopUpgradePlan, options: PrepareDesktopUpgradeOptions): PreparedDesktopUpgrade {
+async function upgradeData(
+  plan: DesktopUpgradePlan,
+  { now, onPhase }: PrepareDesktopUpgradeOptions,
+): Promise<PreparedDesktopUpgrade> {
   const { layout } = plan;
   mkdirSync(layout.stateRoot, { recursive: true });
-  const progress = new UpgradeProgress(layout, plan.state, options.now);
-  options.onPhase?.('migrating');
+  const progress = new UpgradeProgress(layout, plan.state, now);
   try {
-    prepareStorage(plan, progress);
+    await backUpWorkspace(layout, progress, () => onPhase?.('backing_up'));
+  } catch (cause) {
+    const reason =
+      cause instanceof DesktopUpgradeError
+        ? cause
+        : new DesktopUpgradeError('backup_failed', 'Unable to create verified Desktop upgrade backup', { cause });
+    progress.fail('backup-workspace', reason);
+    throw reason;
+  }
+  onPhase?.('migrating');
+  try {
+    await prepareStorage(plan, progress);
   } catch (reason) {
     progress.fail('prepare-storage-layout', reason);
     throw reason;
@@ -58,23 +77,66 @@ function upgradeData(plan: DesktopUpgradePlan, options: PrepareDesktopUpgradeOpt
   return { layout, state: progress.state, ...runtimeUpgradePhase(layout, progress) };
 }
 
-/** Installs the layout on a new data root, and checks the one that is there otherwise. */
-function prepareStorage({ layout, storageVersion }: DesktopUpgradePlan, progress: UpgradeProgress): void {
+/** Before anything changes the data. A later attempt relies on the backup of the first. */
+async function backUpWorkspace(
+  layout: DesktopStorageLayout,
+  progress: UpgradeProgress,
+  onStart: () => void,
+): Promise<void> {
+  const step = 'backup-workspace';
+  const recorded = progress.state.backupRelativePath;
+  if (recorded !== undefined) await verifyRecordedBackup(layout, recorded);
+  if (progress.step(step).status !== 'pending') return;
+  onStart();
+  progress.begin(step);
+  const backupRelativePath = recorded ?? (await ensurePreUpgradeBackup(layout, progress.state));
+  if (backupRelativePath === undefined) {
+    throw new Error('Desktop upgrade did not produce the required database backup');
+  }
+  progress.recordBackup(backupRelativePath);
+  progress.complete(step, {
+    cursor: { phase: 'backup-verified' },
+    verification: { created: true, backupRelativePath },
+  });
+}
+
+/** Installs the layout on a new data root, upgrades an earlier one, and checks the present one. */
+async function prepareStorage(plan: DesktopUpgradePlan, progress: UpgradeProgress): Promise<void> {
   const step = 'prepare-storage-layout';
-  const { applicationDataRoot, scratchRoot } = layout;
-  const isInstalled = storageVersion === desktopStorageLayoutVersion;
+  const { applicationDataRoot, scratchRoot } = plan.layout;
   const wasPrepared = progress.step(step).status === 'completed'; // by an earlier attempt
 
   if (!wasPrepared) progress.begin(step);
-  if (isInstalled) reconcileDesktopStorageV5Scratch(layout);
-  else prepareDesktopStorageLayout(applicationDataRoot, scratchRoot);
+  const migrations = await bringStorageUpToDate(plan, (done) =>
+    progress.record(step, { cursor: { completedMigrations: done.length }, verification: { migrations: done } }),
+  );
   verifyDesktopStorageLayout(applicationDataRoot, scratchRoot);
   if (wasPrepared) return;
 
-  const migrations = [isInstalled ? { verifiedCurrentLayout: true } : { installedCurrentBaseline: true }];
   progress.complete(step, {
-    migrationIds: [],
     cursor: { completedMigrations: migrations.length },
     verification: { storageLayoutVersion: desktopStorageLayoutVersion, migrations },
   });
+}
+
+/** Gives what the record of the upgrade keeps of it. */
+async function bringStorageUpToDate(
+  { layout, storageVersion, storageMigrationIds }: DesktopUpgradePlan,
+  onMigrated: (done: readonly JsonRecord[]) => void,
+): Promise<readonly JsonRecord[]> {
+  const { applicationDataRoot, scratchRoot } = layout;
+  if (storageVersion === desktopStorageLayoutVersion) {
+    reconcileDesktopStorageV5Scratch(layout);
+    return [{ verifiedCurrentLayout: true }];
+  }
+  if (!storageMigrationIds.length) {
+    prepareDesktopStorageLayout(applicationDataRoot, scratchRoot);
+    return [{ installedCurrentBaseline: true }];
+  }
+  const done: JsonRecord[] = [];
+  for (const id of storageMigrationIds) {
+    done.push(await runInUpgradeThread('runStorageMigration', id, { applicationDataRoot, scratchRoot }));
+    onMigrated(done);
+  }
+  return done;
 }

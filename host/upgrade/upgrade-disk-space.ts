@@ -3,16 +3,14 @@ import { dirname, resolve } from 'node:path';
 import type { DesktopStorageLayout } from '../data-root/desktop-storage-layout.js';
 
 /** The upgrade of the workspace database needs room for its backup and for as much again while it works. */
-export function workspaceUpgradeRequiredBytes(
-  { databasePath }: DesktopStorageLayout,
-  sourceSchema: number,
-  targetSchema: number,
-): number {
-  if (sourceSchema >= targetSchema || !existsSync(databasePath)) return 0;
-  const bytes = [databasePath, `${databasePath}-wal`].map(
-    (path) => statSync(path, { throwIfNoEntry: false })?.size ?? 0,
-  );
-  return 2 * Math.max(4_096, bytes[0]! + bytes[1]!);
+export function workspaceUpgradeRequiredBytes(layout: DesktopStorageLayout): number {
+  return existsSync(layout.databasePath) ? 2 * Math.max(4_096, workspaceDatabaseBytes(layout)) : 0;
+}
+
+/** With what still stands in its log. */
+export function workspaceDatabaseBytes({ databasePath }: DesktopStorageLayout): number {
+  const size = (path: string) => statSync(path, { throwIfNoEntry: false })?.size ?? 0;
+  return size(databasePath) + size(`${databasePath}-wal`);
 }
 
 /** What this user may still write on the volume that the path is on, or will be on. */

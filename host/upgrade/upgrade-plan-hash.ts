@@ -1,7 +1,10 @@
 import { sha256Hex } from '../../platform/sha256-hex.js';
+import type { UnhashedMigrationPlan } from '../../shared/compatibility/migration-registry.js';
 import { desktopStorageLayoutVersion } from '../data-root/desktop-storage-markers.js';
-import { createDesktopStorageMigrationRegistry } from '../data-root/desktop-storage-migration-registry.js';
-import { DesktopUpgradeError } from './desktop-upgrade-error.js';
+import {
+  createDesktopStorageMigrationRegistry,
+  type DesktopStorageRoots,
+} from '../data-root/desktop-storage-migration-registry.js';
 import type { DesktopUpgradeState, UpgradeVersionVector } from './desktop-upgrade-state.js';
 import { desktopUpgradeStepIds } from './desktop-upgrade-steps.js';
 
@@ -25,14 +28,7 @@ export function upgradePlanHash(
 }
 
 /** A new data root gets the present layout at once, so its plan is as empty as that of a current one. */
-export function storagePlanIdentity(sourceVersion: number): string {
+export function planStorageMigrations(sourceVersion: number): UnhashedMigrationPlan<DesktopStorageRoots> {
   const from = sourceVersion || desktopStorageLayoutVersion;
-  if (from < desktopStorageLayoutVersion) {
-    throw new DesktopUpgradeError(
-      'data_too_old',
-      `Upgrading local data from storage layout ${from} is not built yet; they stay as they are`,
-    );
-  }
-  return createDesktopStorageMigrationRegistry().plan('storage-layout', from, desktopStorageLayoutVersion)
-    .canonicalIdentity;
+  return createDesktopStorageMigrationRegistry().plan('storage-layout', from, desktopStorageLayoutVersion);
 }

@@ -42,6 +42,11 @@ export class UpgradeProgress {
     return this.#change({ steps: recordUpgradeStepEvidence(this.#state.steps, id, evidence) });
   }
 
+  /** From now on there is a way back. */
+  recordBackup(backupRelativePath: string): DesktopUpgradeState {
+    return this.#change({ backupRelativePath });
+  }
+
   complete(id: DesktopUpgradeStepId, evidence: DesktopUpgradeStepEvidence): DesktopUpgradeState {
     return this.#change(this.#withStep(id, 'completed', evidence));
   }

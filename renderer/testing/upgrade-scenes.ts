@@ -21,6 +21,12 @@ export const upgradeScenes = {
   'data-too-new': start(tooNew),
   'update-preparing': start(tooNew, { state: 'downloading', availableVersion: '2.4.0' }),
   'update-by-hand': start(tooNew, { state: 'error', downloadUrl: 'https://example.com' }),
+  'data-refused': start({
+    failureCode: 'migration_failed',
+    failureReason: 'Workspace V5 source contains invalid JSON: vevavi_nodes.data_json',
+    canRestoreBackup: true,
+    canOpenBackupDirectory: true,
+  }),
   'runtime-failed': start({
     failureCode: 'runtime_start_failed',
     canRestoreBackup: true,

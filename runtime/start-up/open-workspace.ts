@@ -16,6 +16,7 @@ import { acquireRuntimeInstanceLock } from './runtime-instance-lock.js';
 import type { RuntimeLaunchArguments } from './runtime-launch-arguments.js';
 import type { CloseTarget } from './runtime-lifecycle-coordinator.js';
 import { createWorkspaceRuntime, type WorkspaceRuntime, type WorkspaceRuntimeOptions } from './workspace-runtime.js';
+import { upgradingWorkspace } from './workspace-upgrade-failure.js';
 
 export interface OpenWorkspaceInput {
   launch: RuntimeLaunchArguments;
@@ -45,7 +46,7 @@ export function openWorkspace(input: OpenWorkspaceInput): OpenWorkspace {
     sourceVersion: launch.migrationSourceWorkspaceVersion,
     targetVersion: launch.migrationTargetWorkspaceVersion,
   };
-  const prepared = prepareUpgrade(launch.databasePath, migration);
+  const prepared = upgradingWorkspace(() => prepareUpgrade(launch.databasePath, migration));
   const database = new RuntimeSQLiteDatabase(launch.databasePath);
   const workspace = createWorkspaceRuntime(database.connection, {
     migration: { ...migration, ...(prepared && { prepared }) },

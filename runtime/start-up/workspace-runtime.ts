@@ -11,6 +11,7 @@ import { SQLiteUnitOfWork } from '../infrastructure/sqlite/sqlite-unit-of-work.j
 import { type CommittedEventBatch, CommittedEventProjector } from '../modules/read-models/committed-event-projector.js';
 import { ConversationTimelineEventProjection } from '../modules/read-models/conversation-timeline-event-projection.js';
 import { createWorkspaceStore, type WorkspaceStore, type WorkspaceStoreOptions } from '../store/store.js';
+import { upgradingWorkspace } from './workspace-upgrade-failure.js';
 
 export interface WorkspaceRuntimeOptions
   extends Omit<WorkspaceStoreOptions, 'schemaReady' | 'bootstrap' | 'onDomainEventsCommitted'> {
@@ -50,7 +51,7 @@ function migrate(
   migration: WorkspaceRuntimeOptions['migration'] | undefined,
 ): RuntimeMigrationReport {
   const migrations = new WorkspaceMigrationService({ database, ...migration });
-  migrations.migrate();
+  upgradingWorkspace(() => migrations.migrate());
   const report = migrations.lastReport();
   if (!report) throw new Error('Workspace migration did not produce an execution report');
   return Object.freeze({ resource: 'workspace-db', ...report });

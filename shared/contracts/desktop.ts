@@ -29,6 +29,8 @@ export interface DesktopUpgradeSnapshot {
     | 'backup_failed'
     | 'runtime_start_failed'
     | 'migration_failed';
+  /** What stands in the way of the data, for whoever helps the user. */
+  failureReason?: string;
   canRestoreBackup?: boolean;
   canOpenBackupDirectory?: boolean;
 }

@@ -29,6 +29,11 @@ export interface RuntimeProtocolReady {
   sessionNonce: string;
   capabilities: ['bootstrap-snapshot.v1', 'command-result.v1', 'feature-delta.v1', 'graceful-shutdown.v1'];
 }
+/** Instead of the announcement: the runtime leaves the data as they are and waits for its end. */
+export interface RuntimeUpgradeFailed {
+  type: 'runtime.upgrade.failed';
+  reason: string;
+}
 export type RuntimeResponse = { requestId: string } & (
   | { ok: true; data: unknown }
   | { ok: false; failure: RuntimeFailure; error: string }

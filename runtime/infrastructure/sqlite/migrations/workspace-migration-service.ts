@@ -1,7 +1,8 @@
 import type { MigrationReport } from '../../../../shared/compatibility/migration.js';
 import {
-  assertWorkspaceSchemaReadable,
   currentWorkspaceSchemaVersion,
+  hasWorkspaceTables,
+  observeWorkspaceSchema,
   readWorkspaceSchemaCompatibility,
   recordCurrentWorkspaceSchema,
 } from '../../../../shared/compatibility/workspace-schema-version.js';
@@ -13,7 +14,6 @@ import {
   type PreparedMigrationPlan,
   SynchronousMigrationExecutionService,
 } from '../migration-engine/synchronous-migration-execution-service.js';
-import { tableExists } from '../migration-engine/table-facts.js';
 import { adoptNewWorkspaceSchema } from './adopt-new-workspace-schema.js';
 import { failInterruptedShellRuns } from './fail-interrupted-shell-runs.js';
 import { installNewWorkspace, installWorkspaceRules } from './install-new-workspace.js';
@@ -64,7 +64,7 @@ export class WorkspaceMigrationService {
 
   /** Gives the recorded schema version. Not inside a transaction: some steps must switch foreign keys off first. */
   migrate(): string {
-    const isNew = !hasWorkspaceSchema(this.#database);
+    const isNew = !hasWorkspaceTables(this.#database);
     const plan = this.#createPlan();
     const prepared = this.#prepared?.plan.hash === plan.hash ? this.#prepared : this.#prepare(plan);
     const { steps } = this.#execution.execute(prepared, this.#contextOf(plan), this.#hooks);
@@ -114,15 +114,10 @@ export class WorkspaceMigrationService {
 
 type WorkspaceUpgradePlan = PreparedWorkspaceUpgrade['plan'];
 
-function hasWorkspaceSchema(database: SQLiteConnection): boolean {
-  return ['projects', 'canvases', 'sessions', 'vevavi_nodes'].some((table) => tableExists(database, table));
-}
-
-/** Refuses data of a newer build. A new database counts as up to date, so that its plan has no steps. */
+/** A new database counts as up to date, so that its plan has no steps. */
 function observeSchemaVersion(database: SQLiteConnection): number {
-  const { schemaVersion } = assertWorkspaceSchemaReadable(database);
-  // The first schema kept no record of its version.
-  return hasWorkspaceSchema(database) ? Math.max(schemaVersion, 1) : currentWorkspaceSchemaVersion;
+  const observed = observeWorkspaceSchema(database);
+  return hasWorkspaceTables(database) ? observed : currentWorkspaceSchemaVersion;
 }
 
 function assertValidWindow({ runId, sourceVersion, targetVersion }: WorkspaceMigrationDependencies): void {

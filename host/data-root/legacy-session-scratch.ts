@@ -1,0 +1,105 @@
+import { existsSync, lstatSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { writeJsonStateFile } from '../../platform/state-file.js';
+import { walkTree } from '../../platform/verified-tree.js';
+import { isRecord } from '../../shared/values/is-record.js';
+import { type DesktopStorageLayout, isDesktopMetadataFile } from './desktop-storage-layout.js';
+
+/** The conversations for which layout 4 kept working folders among the user's data. */
+export interface LegacyScratchIds {
+  /** Below `runtime`. */
+  runtime: string[];
+  /** Below `artifacts/ambrel-cli`. */
+  artifactCli: string[];
+}
+
+export const isLegacyScratchId = (name: string): boolean =>
+  /^[A-Za-z0-9._-]{1,160}$/.test(name) && name !== '.' && name !== '..';
+
+const artifactCliRoot = ({ artifactRoot }: DesktopStorageLayout) => join(artifactRoot, 'ambrel-cli');
+
+/** Refuses folders that hold anything else: nobody could tell whether the user still needs it. */
+export function findLegacyScratch(layout: DesktopStorageLayout): LegacyScratchIds {
+  return {
+    runtime: scratchIn(layout.legacyRuntimeRoot, {
+      root: 'Storage V4 runtime root is invalid',
+      entry: 'Storage V5 Runtime legacy identity is invalid',
+    }).filter((name) => name !== 'accounts'),
+    artifactCli: scratchIn(artifactCliRoot(layout), {
+      root: 'Storage V5 Artifact legacy scratch root is invalid',
+      entry: 'Storage V5 Artifact legacy identity is invalid',
+    }),
+  };
+}
+
+function scratchIn(root: string, refusal: { root: string; entry: string }): string[] {
+  const status = lstatSync(root, { throwIfNoEntry: false });
+  if (!status) return [];
+  if (!status.isDirectory()) throw new Error(refusal.root);
+  const names = entriesOf(root);
+  for (const name of names) {
+    if (name === 'accounts') continue;
+    if (!isLegacyScratchId(name)) throw new Error(`${refusal.entry}: ${name}`);
+    assertLegacyScratch(join(root, name));
+  }
+  return names;
+}
+
+function assertLegacyScratch(folder: string): void {
+  if (!lstatSync(folder).isDirectory()) {
+    throw new Error(`Storage V5 legacy scratch is not a regular directory: ${folder}`);
+  }
+  for (const name of entriesOf(folder)) {
+    const path = join(folder, name);
+    if (!['home', 'tmp'].includes(name) || !lstatSync(path).isDirectory()) {
+      throw new Error(`Storage V5 legacy scratch contains an unknown entry: ${path}`);
+    }
+    // Refuses links and special files on the way.
+    for (const _ of walkTree(path));
+  }
+}
+
+const entriesOf = (folder: string) =>
+  readdirSync(folder)
+    .filter((name) => !isDesktopMetadataFile(name))
+    .sort();
+
+/** Removes these and no others, and keeps a record of them. What is gone already is skipped. */
+export function removeLegacyScratch(layout: DesktopStorageLayout, { runtime, artifactCli }: LegacyScratchIds): void {
+  const cliRoot = artifactCliRoot(layout);
+  const folders = [
+    ...runtime.map((id) => join(layout.legacyRuntimeRoot, id)),
+    ...artifactCli.map((id) => join(cliRoot, id)),
+  ];
+  for (const folder of folders) {
+    if (!existsSync(folder)) continue;
+    assertLegacyScratch(folder);
+    rmSync(folder, { recursive: true });
+  }
+  if (existsSync(cliRoot) && !entriesOf(cliRoot).length) rmSync(cliRoot, { recursive: true });
+  recordRemoval(layout, [
+    ...runtime.map((id) => `storage-v4-runtime:${id}`),
+    ...artifactCli.map((id) => `storage-v4-artifact-cli:${id}`),
+  ]);
+}
+
+const ledgerSchema = 'ambrel.scratch-cleanup-ledger.v1';
+
+function recordRemoval({ scratchRoot }: DesktopStorageLayout, identities: readonly string[]): void {
+  const path = join(scratchRoot, 'cleanup-ledger.json');
+  const entries = existsSync(path) ? readLedger(path) : [];
+  const known = new Set(entries.map((entry) => isRecord(entry) && entry.identity));
+  const updatedAt = new Date().toISOString();
+  const added = identities
+    .filter((identity) => !known.has(identity))
+    .map((identity) => ({ identity, reason: 'storage-v4-to-v5', status: 'removed', cleanedAt: updatedAt }));
+  writeJsonStateFile(path, { schema: ledgerSchema, version: 1, entries: [...entries, ...added], updatedAt });
+}
+
+function readLedger(path: string): unknown[] {
+  const ledger: unknown = JSON.parse(readFileSync(path, 'utf8'));
+  if (!isRecord(ledger) || ledger.schema !== ledgerSchema || !Array.isArray(ledger.entries)) {
+    throw new Error('Scratch cleanup ledger is invalid');
+  }
+  return ledger.entries;
+}

@@ -1,0 +1,63 @@
+import { randomUUID } from 'node:crypto';
+import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
+import { hasWorkspaceData } from '../../platform/workspace-database.js';
+import type { DesktopStorageLayout } from '../data-root/desktop-storage-layout.js';
+import { normalizeBackupRelativePath } from './backup-locator.js';
+import { DesktopUpgradeError } from './desktop-upgrade-error.js';
+import type { DesktopUpgradeState } from './desktop-upgrade-state.js';
+import { runInUpgradeThread } from './upgrade-thread.js';
+
+export const backupRoot = ({ stateRoot }: Pick<DesktopStorageLayout, 'stateRoot'>) => join(stateRoot, 'backups');
+
+type BackedUpPlan = Pick<DesktopUpgradeState, 'sourceVersions' | 'targetVersions' | 'planHash' | 'startedAt'>;
+
+/** Every attempt of a plan has the same, so that its backup is made once. */
+export function desktopBackupIdentity({ sourceVersions, targetVersions, planHash, startedAt }: BackedUpPlan): string {
+  return [
+    `w${sourceVersions.workspaceSchema}-to-w${targetVersions.workspaceSchema}`,
+    `s${sourceVersions.storageLayout}-to-s${targetVersions.storageLayout}`,
+    planHash,
+    startedAt.replace(/[^A-Za-z0-9._-]/g, '').slice(0, 32),
+  ].join('-');
+}
+
+/** Gives the locator of a verified backup, or nothing when there are no data. */
+export async function ensurePreUpgradeBackup(
+  layout: DesktopStorageLayout,
+  plan: BackedUpPlan,
+): Promise<string | undefined> {
+  if (!hasWorkspaceData(layout.databasePath)) return undefined;
+  const root = backupRoot(layout);
+  const name = `workspace-before-${desktopBackupIdentity(plan)}.sqlite`;
+  const path = join(root, name);
+  const locator = `backups/${name}`;
+  // An earlier attempt has made it, and the database may have changed since.
+  if (existsSync(path)) return verifyRecordedBackup(layout, locator);
+
+  // The long name comes last: SQLite takes only short paths on Windows.
+  const staging = join(root, `${backupStagingPrefix}${randomUUID()}`);
+  mkdirSync(staging, { recursive: true });
+  try {
+    const copy = join(staging, 'workspace.sqlite');
+    await runInUpgradeThread('copyWorkspaceDatabase', layout.databasePath, copy);
+    renameSync(copy, path);
+    return locator;
+  } catch (cause) {
+    throw new DesktopUpgradeError('backup_failed', 'Unable to create verified Desktop upgrade backup', { cause });
+  } finally {
+    rmSync(staging, { recursive: true, force: true });
+  }
+}
+
+export const backupStagingPrefix = '.workspace-backup-';
+
+/** Gives the locator as it is written today. */
+export async function verifyRecordedBackup(layout: DesktopStorageLayout, recorded: unknown): Promise<string> {
+  const locator = normalizeBackupRelativePath(recorded);
+  if (locator === undefined) throw new Error('Desktop upgrade backup path invalid');
+  const path = resolve(layout.stateRoot, locator);
+  if (dirname(path) !== backupRoot(layout)) throw new Error('Desktop upgrade backup path outside the backup root');
+  await runInUpgradeThread('verifyWorkspaceDatabase', path);
+  return locator;
+}
