@@ -17,6 +17,8 @@ export interface ApplicationOptions {
   /** What the system speaks, and how it looks. */
   locale?: AppLocale;
   appearance?: 'light' | 'dark';
+  /** Puts data there that the user has from before. */
+  bringData?(dataRoot: string, home: string): void;
 }
 
 const startLimit = { timeout: 30_000, interval: 50 };
@@ -32,6 +34,7 @@ export async function openApplication(options: ApplicationOptions = {}): Promise
   onTestFinished(async ({ task }) => {
     if (task.result?.state === 'fail') await application.explain(task.name);
   });
+  options.bringData?.(join(home, 'data'), home);
   await application.start();
   return application;
 }

@@ -10,9 +10,14 @@ import {
   migrateDesktopStorageV4ToV5,
   verifyDesktopStorageV4ToV5,
 } from './migrate-storage-v4-to-v5.js';
-import { transcripts, writeStorageV4Data } from './storage-v4-fixture.js';
+import { writeStorageV4Data } from './storage-v4-fixture.js';
 
-const storageV4 = () => writeStorageV4Data(join(temporaryFolder(), 'data'));
+let transcripts: Record<string, string>;
+function storageV4(): DesktopStorageLayout {
+  const root = join(temporaryFolder(), 'data');
+  transcripts = writeStorageV4Data(root);
+  return resolveDesktopStorageLayout(root);
+}
 
 function expectTranscripts({ agentDataRoot }: DesktopStorageLayout): void {
   for (const [locator, content] of Object.entries(transcripts)) {

@@ -2,18 +2,13 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import Database from 'better-sqlite3';
 import { sha256Hex } from '../../platform/sha256-hex.js';
-import { type DesktopStorageLayout, resolveDesktopStorageLayout } from './desktop-storage-layout.js';
-
-export const transcripts = {
-  'accounts/local/talk.jsonl': '{"role":"user","content":"Which colour?"}\n',
-  'accounts/local/about/heron.jsonl': '{"role":"user","content":"How tall?"}\n',
-};
+import { resolveDesktopStorageLayout } from './desktop-storage-layout.js';
 
 /**
- * For tests: what layout 4 adds to a data root with or without a workspace. Two conversations with their transcripts, a third
- * in which nothing was said, and the working folders of old sessions.
+ * For tests: what layout 4 adds to a data root. Each conversation that the workspace keeps a transcript of gets one; without a
+ * workspace there are three, and in the last nothing was said. Gives the transcripts by their locators.
  */
-export function writeStorageV4Data(applicationDataRoot: string): DesktopStorageLayout {
+export function writeStorageV4Data(applicationDataRoot: string): Record<string, string> {
   const layout = resolveDesktopStorageLayout(applicationDataRoot);
   const write = (path: string, content: string) => {
     mkdirSync(dirname(path), { recursive: true });
@@ -21,30 +16,47 @@ export function writeStorageV4Data(applicationDataRoot: string): DesktopStorageL
   };
   const marker = { schema: 'ambrel.desktop-storage-layout.v4', version: 4 };
   write(join(layout.stateRoot, 'storage-layout-v4.json'), JSON.stringify(marker));
+  write(join(layout.legacyRuntimeRoot, 'old-session', 'home', 'notes.txt'), 'scratch');
+  write(join(layout.artifactRoot, 'ambrel-cli', 'old-session', 'tmp', 'part'), 'scratch');
+  const transcripts = registerTranscripts(layout.databasePath);
   for (const [locator, content] of Object.entries(transcripts)) {
     write(join(layout.legacyRuntimeRoot, locator), content);
   }
-  write(join(layout.legacyRuntimeRoot, 'old-session', 'home', 'notes.txt'), 'scratch');
-  write(join(layout.artifactRoot, 'ambrel-cli', 'old-session', 'tmp', 'part'), 'scratch');
-  registerTranscripts(layout.databasePath);
-  return layout;
+  return transcripts;
 }
 
-function registerTranscripts(databasePath: string): void {
+function registerTranscripts(databasePath: string): Record<string, string> {
   const database = new Database(databasePath);
-  database.exec(`
-    CREATE TABLE IF NOT EXISTS session_transcripts (
-      session_id TEXT PRIMARY KEY, account_key TEXT, storage_scope TEXT, format TEXT, layout_version INTEGER,
-      relative_locator TEXT, content_hash TEXT, byte_size INTEGER, created_at TEXT, updated_at TEXT
-    );
-  `);
-  const register = database.prepare(`
-    INSERT OR REPLACE INTO session_transcripts (session_id, account_key, storage_scope, format, layout_version,
-      relative_locator, content_hash, byte_size, created_at, updated_at)
-    VALUES (?, 'local', 'runtime', 'pi-jsonl-v1', 1, ?, ?, ?, '', '')`);
-  const [talk, aboutHeron] = Object.entries(transcripts);
-  register.run('talk', talk![0], sha256Hex(talk![1]), talk![1].length);
-  register.run('about-heron', aboutHeron![0], sha256Hex(aboutHeron![1]), aboutHeron![1].length);
-  register.run('fork', 'accounts/local/fork.jsonl', null, null);
+  if (!database.prepare("SELECT 1 FROM sqlite_schema WHERE name = 'session_transcripts'").get()) {
+    database.exec(`
+      CREATE TABLE session_transcripts (session_id, storage_scope, relative_locator, content_hash, byte_size);
+      INSERT INTO session_transcripts VALUES
+        ('talk', 'runtime', 'accounts/local/talk.jsonl', '', 0),
+        ('about-heron', 'runtime', 'accounts/local/nodes/about-heron.jsonl', '', 0),
+        ('silent', 'runtime', 'accounts/local/silent.jsonl', NULL, NULL);
+    `);
+  }
+  const records = database.prepare<[], { sessionId: string; locator: string }>(
+    `SELECT session_id AS sessionId, relative_locator AS locator FROM session_transcripts WHERE session_id <> 'silent'`,
+  );
+  const record = database.prepare(
+    'UPDATE session_transcripts SET content_hash = ?, byte_size = ? WHERE session_id = ?',
+  );
+  const transcripts = records.all().map(({ sessionId, locator }) => {
+    const content = transcriptOf(sessionId);
+    record.run(sha256Hex(content), content.length, sessionId);
+    return [locator, content];
+  });
   database.close();
+  return Object.fromEntries(transcripts);
+}
+
+function transcriptOf(sessionId: string): string {
+  const timestamp = '2026-08-01T12:00:00.000Z';
+  const message = { role: 'user', content: 'Which colour?', timestamp: Date.parse(timestamp) };
+  const entries = [
+    { type: 'session', id: sessionId, parentId: null, timestamp, format: 'pi-jsonl-v1' },
+    { type: 'message', id: 'question', parentId: sessionId, timestamp, message },
+  ];
+  return entries.map((entry) => `${JSON.stringify(entry)}\n`).join('');
 }

@@ -110,7 +110,8 @@ describe('an interrupted upgrade', () => {
 /** Storage layout 4, and a workspace of schema 6. */
 function earlierData(): string {
   const root = join(temporaryFolder(), 'data');
-  writeWorkspaceDatabase(writeStorageV4Data(root).databasePath, { schema: 6 });
+  writeStorageV4Data(root);
+  writeWorkspaceDatabase(join(root, 'state/workspace.sqlite'), { schema: 6 });
   return root;
 }
 

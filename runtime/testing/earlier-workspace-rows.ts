@@ -1,4 +1,9 @@
 import type { SQLiteConnection } from '../infrastructure/sqlite/connection.js';
+import {
+  agentDataTranscriptLayoutVersion,
+  piSessionTranscriptRelativeLocator,
+} from '../modules/conversation/session-storage.js';
+import { localAccountKey, type SessionStorageIdentity } from '../project-folder/storage-identities.js';
 
 type Row = Record<string, string | number | null>;
 
@@ -49,7 +54,7 @@ const rowsOfSchema4 = (projectFolder: string): [table: string, row: Row][] => [
   ['projects', { id: 'herons', name: 'Herons' }],
   ['project_folders', { id: 'folder', project_id: 'herons', path: projectFolder, name: 'Herons' }],
   ['canvases', { id: 'studies', project_id: 'herons', title: 'Studies' }],
-  ['canvases', { id: 'first-talk', project_id: 'herons', title: 'Sketches' }],
+  ['canvases', { id: 'first-talk', project_id: 'herons', title: 'Sketches', updated_at: '2026-07-01T12:00:00.000Z' }],
   ['vevavi_views', { vevavi_id: 'studies', background: 'lines' }],
   ...cards.map((card): [string, Row] => ['vevavi_nodes', { ...card, vevavi_id: 'studies' }]),
   ['vevavi_nodes', { ...cards[0]!, id: 'sketch', vevavi_id: 'first-talk' }],
@@ -84,9 +89,10 @@ const rowsOfSchema4 = (projectFolder: string): [table: string, row: Row][] => [
       status: 'idle',
     },
   ],
-  ['session_transcripts', { session_id: 'talk', format: 'pi-jsonl-v1', relative_locator: 'talk.jsonl' }],
+  ['session_transcripts', transcriptOf({ sessionId: 'talk', scope: 'vevavi' })],
+  ['session_transcripts', transcriptOf({ sessionId: 'about-heron', scope: 'node', boundNodeId: 'heron' })],
   ['messages', { id: 'question', session_id: 'talk', role: 'user', kind: 'message', content: 'Which colour?' }],
-  ['messages', { id: 'answer', session_id: 'talk', role: 'assistant', kind: 'message', content: 'Grey and white.' }],
+  ['messages', { ...answer, session_id: 'talk' }],
   [
     'messages',
     { id: 'sync', session_id: 'talk', role: 'system', kind: 'event', content: '已同步到 Project 工作目录：/' },
@@ -172,6 +178,7 @@ const rowsOfSchema4 = (projectFolder: string): [table: string, row: Row][] => [
       aggregate_id: 'talk',
       aggregate_revision: 7,
       event_type: 'MessageAppended',
+      payload_json: JSON.stringify({ sessionId: 'talk', fromRevision: 6, toRevision: 7, message: lastMessage }),
     },
   ],
   [
@@ -208,6 +215,19 @@ const rowsOfSchema4 = (projectFolder: string): [table: string, row: Row][] => [
   ],
 ];
 
+const answer = { id: 'answer', role: 'assistant', kind: 'message', content: 'Grey and white.' };
+const lastMessage = { ...answer, createdAt: noon };
+
+function transcriptOf(identity: Pick<SessionStorageIdentity, 'sessionId' | 'scope' | 'boundNodeId'>): Row {
+  return {
+    session_id: identity.sessionId,
+    account_key: localAccountKey,
+    format: 'pi-jsonl-v1',
+    layout_version: agentDataTranscriptLayoutVersion,
+    relative_locator: piSessionTranscriptRelativeLocator({ projectId: 'herons', vevaviId: 'studies', ...identity }),
+  };
+}
+
 const imageStep = { tool_name: 'image.generate', kind: 'creative', status: 'completed' };
 const generation = { session_id: 'talk', run_id: 'run', provider: 'ambrel', external_execution_id: null };
 const observation = {
@@ -235,7 +255,15 @@ const runContext = JSON.stringify({
 
 /** It was running when the application ended; the lease on its resource may be that of another worker. */
 function durableTask(id: string, resourceLease: { lease_token: string }): [table: string, row: Row][] {
-  const spec = { schema: 'ambrel.workflow-scheduler.v2', summary: id, items: [] };
+  const item = {
+    id: 'item',
+    title: id,
+    capability: 'image.generate',
+    input: {},
+    dependsOn: [],
+    failurePolicy: 'fail_run',
+  };
+  const spec = { schema: 'ambrel.workflow-scheduler.v2', summary: id, items: [item] };
   return [
     ['workflow_scheduler_v2_specs', { run_id: id, spec_json: JSON.stringify(spec) }],
     ['workflow_scheduler_v2_runs', { run_id: id, status: 'running', cancel_requested: 0 }],
@@ -255,6 +283,7 @@ function durableTask(id: string, resourceLease: { lease_token: string }): [table
         agent_run_id: 'run',
         session_id: 'talk',
         tool_call_id: id,
+        capability: 'image.generate',
         step_kind: 'creative',
         projected_step_id: `step-${id}`,
       },
