@@ -103,6 +103,10 @@ it('brings every row of schema 4 to its place, or into quarantine', () => {
     ['proven', 'running'],
     ['unproven', 'needs_attention'],
   ]);
+  expect(rows(connection, 'SELECT status FROM agent_tool_calls WHERE durable_task_id IS NOT NULL')).toEqual([
+    ['running'],
+    ['failed'],
+  ]);
   expect(rows(connection, 'SELECT resource_key, lease_token FROM durable_resource_leases')).toEqual([
     ['proven', 'token'],
   ]);

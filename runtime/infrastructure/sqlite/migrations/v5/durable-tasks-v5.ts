@@ -132,6 +132,7 @@ function askAbout(
   const message = `Workspace V5 cannot prove the legacy Durable Task lease/fence: ${reason}`;
   statements.stopTask.run({ taskId, itemId });
   statements.failItem.run({ taskId, itemId, message });
+  statements.failCall.run({ taskId, itemId, message });
   statements.ask.run({
     id: `migration:${sha256Hex(`${taskId}\0${itemId}`)}`,
     taskId,
@@ -176,6 +177,11 @@ function prepareStatements(database: SQLiteConnection) {
       UPDATE durable_task_items SET status = 'failed', progress = 100, next_attempt_at_ms = NULL, lease_token = NULL,
         lease_owner = NULL, lease_expires_at_ms = NULL, resource_keys_json = NULL, error = @message, detail = @message
       WHERE task_id = @taskId AND item_id = @itemId`),
+    // Or the conversation would show for ever that the tool is at work.
+    failCall: database.prepare(`
+      UPDATE agent_tool_calls SET status = 'failed', error = @message, detail = @message
+      WHERE durable_task_id = @taskId AND durable_task_item_id = @itemId
+        AND status IN ('queued', 'running', 'waiting_approval')`),
     ask: database.prepare(`
       INSERT INTO attention_items (id, task_id, kind, reason_code, detail_json, status, created_at)
       VALUES (@id, @taskId, 'durable_task_migration', @reason, @detail, 'open', @timestamp)`),
