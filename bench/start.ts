@@ -10,6 +10,7 @@ import { findBrowser } from '../packages/desktop-shell/browser/find-browser.js';
 import { type LocalServices, startLocalServices } from '../packages/local-services/index.js';
 import { freePort } from '../platform/free-port.js';
 import type { Benchmark } from './benchmark.js';
+import { startApplication } from './fixtures/start-application.js';
 
 let folder: string;
 let services: LocalServices;
@@ -24,28 +25,13 @@ export default {
   },
 
   /** With data and a profile of earlier starts, as on every day but the first. */
-  subject: () => {
-    const { webBaseUrl, apiBaseUrl, openApiBaseUrl } = services.addresses;
-    return timeUntilUsable({
-      start: (port) =>
-        spawn(process.execPath, ['out/host/index.js'], {
-          stdio: ['ignore', 'ignore', 'inherit'],
-          env: {
-            ...process.env,
-            AMBREL_STAGE: 'dev',
-            AMBREL_WEB_BASE_URL: webBaseUrl,
-            AMBREL_AUTH_BASE_URL: apiBaseUrl,
-            AMBREL_OPENAPI_BASE_URL: openApiBaseUrl,
-            AMBREL_USER_DATA_PATH: join(folder, 'data'),
-            AMBREL_SHELL_HEADLESS: '1',
-            AMBREL_SHELL_DEBUG_PORT: String(port),
-          },
-        }),
+  subject: () =>
+    timeUntilUsable({
+      start: (port) => startApplication(folder, services.addresses, port),
       page: 'https://application.invalid/',
       // There is something to press, and the runtime answers the page.
       isUsable: `Boolean(document.querySelector('button')) && ambrelDesktop.invoke({ type: 'bootstrap' }).then(({ ok }) => ok)`,
-    });
-  },
+    }),
 
   baseline: () =>
     timeUntilUsable({
