@@ -52,6 +52,11 @@ const changes: Record<string, (canvas: Canvas) => () => unknown> = {
     canvas.describe(canvas.addText('Plan', 'One'), 'Two');
     return canvas.undo;
   },
+  'the undo of a deletion of several cards': (canvas) => {
+    const nodeIds = ['One', 'Two', 'Three'].map((text) => canvas.addText('Plan', text));
+    canvas.services.vevaviNodeTrash.remove(canvas.vevaviId, nodeIds);
+    return canvas.undo;
+  },
 };
 
 const diskSteps = ['appendFileSync', 'copyFileSync', 'mkdirSync', 'renameSync', 'rmSync', 'writeFileSync'] as const;
