@@ -127,13 +127,8 @@ function createDocumentHost(context: StoreContext): VevaviDocumentHost {
   return {
     ...createVevaviHost(context),
     bindTextNodeFile: (input) => void services.vevaviFileBindings.bindText(input),
-    bindInstructionFile: ({ description, ...input }) =>
-      void services.vevaviFileBindings.bindText({
-        ...input,
-        origin: 'user',
-        ...(description && { recipe: { prompt: description } }),
-        persist: false,
-      }),
+    bindInstructionFile: (input) =>
+      void services.vevaviFileBindings.bindText({ ...input, origin: 'user', persist: false }),
     bindImportedItemFile: (input) =>
       void services.vevaviFileBindings.bind({ ...input, origin: 'import', recipe: localImport, persist: false }),
     bindArtifactVersionFile: ({ version, ...input }) =>

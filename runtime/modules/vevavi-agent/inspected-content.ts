@@ -25,7 +25,9 @@ export function currentRevision({ file }: VevaviNode): NodeRevision | undefined 
 export function semanticPrompt(node: VevaviNode): string | undefined {
   const recipe = currentRevision(node)?.recipe;
   const recipePrompt = isRecord(recipe) && typeof recipe.prompt === 'string' ? recipe.prompt : undefined;
-  return compactText(draftOf(node)?.prompt ?? node.data.prompt ?? recipePrompt, 4_000);
+  // A note says itself what it asks for.
+  const note = node.kind === 'instruction' ? node.data.description : undefined;
+  return compactText(draftOf(node)?.prompt ?? node.data.prompt ?? recipePrompt ?? note, 4_000);
 }
 
 export function nodeModality(node: VevaviNode): string {

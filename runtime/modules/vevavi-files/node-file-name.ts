@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { extname, parse } from 'node:path';
+import { isTextFileName } from '../../project-folder/node-text-files.js';
 import { numberedNames } from '../../project-folder/project-names.js';
 import { resolveVevaviPath, uniqueNodeFileName } from '../../project-folder/project-paths.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
@@ -12,7 +13,7 @@ type NamedNode = Pick<VevaviDocumentNode, 'filePath' | 'data'>;
 /** Where the text of a card goes: into its file if that is one for text. */
 export function textFilePath(folders: Folders, workspace: VevaviWorkspace, node: NamedNode): string {
   const { filePath = '' } = node;
-  return ['.md', '.txt'].includes(extname(filePath).toLowerCase()) ? filePath : freeFilePath(folders, workspace, node);
+  return isTextFileName(filePath) ? filePath : freeFilePath(folders, workspace, node);
 }
 
 /** Where the content of an item goes: into the card's file if that has the extension of the item. */

@@ -34,19 +34,18 @@ export interface ExaminedChanges {
   added: readonly ExaminedFile[];
 }
 
-/** As one change, which the user can undo. It reads no file: whatever could be wrong with one has been found out before. */
+/** As one change. Undo passes over it: what somebody does elsewhere is taken back there. It reads no file: whatever could be wrong with one has been found out before. */
 export function takeOverOutsideChanges(
   deps: TakeOverDeps,
   vevaviId: string,
   owner: FoundFileOwner,
   { missing, edited, added }: ExaminedChanges,
 ): void {
-  const { documents, nodeRevisions, changeVevavi, host } = deps;
+  const { documents, nodeRevisions, changeVevavi } = deps;
   changeVevavi({
     vevaviId,
     read: () => ({ nodes: [] }),
     plan: (document) => document.revise(),
-    reason: host.copy('vevavi.reason.syncDirectory'),
     write: () => {
       for (const { nodeId, revisionId } of missing) {
         documents.updateNodeFileMtime(vevaviId, nodeId, null);

@@ -52,35 +52,36 @@ it('keeps what somebody has just written into the file as a revision', () => {
   expect(hashes()).toContain(sha256Hex('By hand'));
 });
 
-it('takes back what another program wrote, and gives it again', () => {
-  const { pathOf, read, undo, redo, look, hashes, describe, nodeId } = openEditedText();
+it('passes over what another program wrote', () => {
+  const { addText, pathOf, read, undo, redo, look, node, files } = openEditedText();
+  const other = addText('Other', 'One');
   writeFileSync(pathOf('Plan.md'), 'By hand');
+  writeFileSync(pathOf('New.md'), 'New');
   read();
   const edited = ['Plan.md', 'By hand', 'By hand'];
-  expect(look()).toEqual(edited);
   undo();
-  expect(look()).toEqual(['Plan', 'Two', '# Plan\n\nTwo\n']);
-  read();
-  expect(look()).toEqual(['Plan', 'Two', '# Plan\n\nTwo\n']);
+  expect([node(other).trashedAt, Object.keys(files()).sort()]).toEqual([expect.any(String), ['New.md', 'Plan.md']]);
+  undo();
+  expect(look()).toEqual(edited);
   redo();
-  read();
-  expect(look()).toEqual(edited);
-  undo();
-  undo();
-  expect(look()).toEqual(['Plan', 'One', '# Plan\n\nOne\n']);
-  expect(hashes()).toContain(sha256Hex('By hand'));
-  describe(nodeId, 'Three');
-  expect(look()).toEqual(['Plan', 'Three', '# Plan\n\nThree\n']);
+  redo();
+  expect([node(other).trashedAt, look()]).toEqual([undefined, edited]);
 });
 
-it('leaves a text of which only the last of several outside edits is there', () => {
-  const { pathOf, read, undo, look } = openEditedText();
-  for (const text of ['By hand', 'By hand, longer']) {
-    writeFileSync(pathOf('Plan.md'), text);
-    read();
-  }
+it('takes back what was written over the text of another program, in its own file', () => {
+  const { pathOf, read, describe, undo, redo, look, nodeId, node, hashes } = openEditedText();
+  writeFileSync(pathOf('Plan.md'), '# By hand');
+  read();
+  describe(nodeId, 'Three');
+  expect(look()).toEqual(['Plan.md', 'Three', 'Three\n']);
+  expect(node(nodeId).data.items).toBeUndefined();
+  read();
+  expect(look()).toEqual(['Plan.md', 'Three', 'Three\n']);
   undo();
-  expect(look()).toEqual(['Plan.md', 'By hand, longer', 'By hand, longer']);
+  expect(look()).toEqual(['Plan.md', '# By hand', '# By hand']);
+  redo();
+  expect(look()).toEqual(['Plan.md', 'Three', 'Three\n']);
+  expect(hashes()).toContain(sha256Hex('# By hand'));
 });
 
 it('keeps the present text when the earlier one is lost', () => {

@@ -4,6 +4,7 @@ import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { NodeRevision } from '../../../shared/contracts/vevavi.js';
 import { vevaviFileKind } from '../../project-folder/asset-file-guards.js';
 import { copyFileAtomic, type FileContentIdentity, fileContentIdentity } from '../../project-folder/atomic-files.js';
+import { isNodeText } from '../../project-folder/node-text-files.js';
 import { managedRevisionPath, projectRelativePath } from '../../project-folder/project-paths.js';
 import type { AssetFabricGateway } from '../asset-fabric/asset-fabric.js';
 import { artifactItemSnapshot } from '../assets/artifact-item-snapshot.js';
@@ -14,7 +15,7 @@ import type {
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
 import type { NodeRevisionRepository } from '../vevavi/ports/node-revision-repository.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
-import { foundFileRecipe, isNodeText, type VevaviFoundFiles } from './vevavi-found-files.js';
+import { foundFileRecipe, type VevaviFoundFiles } from './vevavi-found-files.js';
 
 export interface VevaviContentKeeperDependencies {
   nodeRevisions: Pick<

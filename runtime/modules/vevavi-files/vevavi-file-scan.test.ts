@@ -5,12 +5,11 @@ import { openCanvasFolder } from '../../testing/canvas-folder-fixture.js';
 
 afterEach(() => void vi.restoreAllMocks());
 
-const synchronized = 'Synchronized Vevavi directory files';
-
 describe('a card whose file was changed outside', () => {
   it('shows the new text; what the file held before is history without content', () => {
     const { addText, read, pathOf, undoReasons, services, vevaviId, deltas } = openCanvasFolder();
     const id = addText('Plan', 'One');
+    const reasons = undoReasons();
     writeFileSync(pathOf('Plan.md'), 'Two');
     read();
     writeFileSync(pathOf('Plan.md'), 'Three');
@@ -21,7 +20,7 @@ describe('a card whose file was changed outside', () => {
       { number: 2, origin: 'external', availability: 'metadata_only', byteSize: 3 },
       { number: 1, origin: 'user', availability: 'managed' },
     ]);
-    expect(undoReasons().filter((reason) => reason === synchronized)).toHaveLength(2);
+    expect(undoReasons()).toEqual(reasons);
     expect(deltas.at(-1)!.changes[0]).toMatchObject({ type: 'node.upsert', node: { id, file: card!.file } });
     expect(services.vevaviFileScan.scan(vevaviId)).toBe(false);
   });
@@ -69,7 +68,7 @@ describe('a card whose file was changed outside', () => {
 
 describe('a file that is new in the folder', () => {
   it('becomes a card, to the right of all others', () => {
-    const { read, pathOf, files, services, sessionId, undoReasons } = openCanvasFolder();
+    const { read, pathOf, undoReasons } = openCanvasFolder();
     for (const name of ['a.png', 'b.png', 'c.png']) writeFileSync(pathOf(name), name);
     const { nodes } = read();
     const [first, second, third] = nodes.map(({ position }) => position);
@@ -81,11 +80,7 @@ describe('a file that is new in the folder', () => {
       file: { vevaviRelativePath: 'a.png', revisions: [{ number: 1, origin: 'external', availability: 'workspace' }] },
       data: { eyebrow: 'NODE FILE', title: 'a.png', description: 'Workspace file', badge: 'Workspace' },
     });
-    expect(undoReasons()).toEqual([synchronized]);
-
-    services.vevaviRevisions.restoreLatest(sessionId, 'undo');
-    expect(files()).toEqual({});
-    expect(read().nodes).toEqual([]);
+    expect(undoReasons()).toEqual([]);
   });
 
   it('is shown as text up to one mebibyte', () => {

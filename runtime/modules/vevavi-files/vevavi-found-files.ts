@@ -1,8 +1,9 @@
 import { readFileSync } from 'node:fs';
-import { basename, extname } from 'node:path';
+import { basename } from 'node:path';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import { vevaviFileKind } from '../../project-folder/asset-file-guards.js';
 import { type FileContentIdentity, fileContentIdentity } from '../../project-folder/atomic-files.js';
+import { isNodeText } from '../../project-folder/node-text-files.js';
 import type { ArtifactVersionWriteRepository } from '../assets/artifact-version-repositories.js';
 import type { SessionRepository } from '../conversation/session-repository.js';
 import type { FoundFileHost } from './vevavi-file-hosts.js';
@@ -27,13 +28,6 @@ export interface FoundFile extends FileContentIdentity {
 
 /** How a revision says where it came from when nobody here made it. */
 export const foundFileRecipe = { detectedBy: 'filesystem-scan' };
-
-const maximumTextBytes = 1024 ** 2;
-const textExtensions = new Set(['.md', '.txt', '.json', '.csv']);
-
-export function isNodeText(filePath: string, byteSize: number): boolean {
-  return byteSize <= maximumTextBytes && textExtensions.has(extname(filePath).toLowerCase());
-}
 
 /** Makes artifact versions of files that others have put into the folder of a canvas. */
 export class VevaviFoundFiles {

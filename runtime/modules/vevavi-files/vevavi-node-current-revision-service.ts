@@ -1,6 +1,7 @@
 import { readFileSync, statSync } from 'node:fs';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { NodeRevision, VevaviNodeData, VevaviNodeKind } from '../../../shared/contracts/vevavi.js';
+import { isNodeText } from '../../project-folder/node-text-files.js';
 import type { ChangeVevavi } from '../vevavi/application/change-vevavi.js';
 import { vevaviNodeUpserts } from '../vevavi/application/vevavi-node-upserts.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
@@ -14,7 +15,6 @@ import { itemFilePath, textFilePath } from './node-file-name.js';
 import { replaceNodeFile } from './replace-node-file.js';
 import type { VevaviContentKeeper } from './vevavi-content-keeper.js';
 import type { VevaviWorkspacePersistenceRepository } from './vevavi-file-hosts.js';
-import { isNodeText } from './vevavi-found-files.js';
 import type { VevaviNodeRevisionMaterializationService } from './vevavi-node-revision-materialization-service.js';
 
 export interface VevaviNodeRevisionSwitchResult {

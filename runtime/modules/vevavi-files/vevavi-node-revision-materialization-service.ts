@@ -3,11 +3,11 @@ import { dirname, join } from 'node:path';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { NodeRevision } from '../../../shared/contracts/vevavi.js';
 import { fileContentIdentity } from '../../project-folder/atomic-files.js';
+import { isNodeText } from '../../project-folder/node-text-files.js';
 import { managedRevisionPath, resolveProjectPath, resolveVevaviPath } from '../../project-folder/project-paths.js';
 import type { AssetFabricGateway, AssetVersionDetail } from '../asset-fabric/asset-fabric.js';
 import type { ArtifactVersionReadRepository } from '../assets/artifact-version-repositories.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
-import { isNodeText } from './vevavi-found-files.js';
 
 export interface VevaviNodeRevisionMaterializationDependencies {
   versionReads: Pick<ArtifactVersionReadRepository, 'get'>;

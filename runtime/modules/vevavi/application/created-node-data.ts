@@ -43,7 +43,8 @@ export function restoredVersionData(
   };
 }
 
-/** What the file of a text card holds. */
-export function textFileContent({ title, description }: Pick<VevaviNodeData, 'title' | 'description'>): string {
-  return `${title ? `# ${title}\n\n` : ''}${description?.trim() ?? ''}\n`;
+/** What the file of a text card holds: its text alone where that has been all of a file before. */
+export function textFileContent({ title, description, contentKind }: VevaviNodeData): string {
+  const heading = title && contentKind !== 'text' ? `# ${title}\n\n` : '';
+  return `${heading}${description?.trim() ?? ''}\n`;
 }

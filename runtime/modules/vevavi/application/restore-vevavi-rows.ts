@@ -1,14 +1,13 @@
-import { existsSync, statSync } from 'node:fs';
-import type { VevaviNodeData } from '../../../../shared/contracts/vevavi.js';
+import { existsSync } from 'node:fs';
 import type { VevaviChange } from '../../../../shared/contracts/vevavi-document.js';
 import { resolveProjectPath, resolveVevaviPath } from '../../../project-folder/project-paths.js';
-import { rewriteVevaviDirectoryJson } from '../../../project-folder/workspace-path-rewriter.js';
 import type { VevaviWorkspace } from '../../workspace/project-workspace.js';
 import type { VevaviHistoryNode, VevaviRows } from '../domain/vevavi-history-difference.js';
 import type { NodeRevisionRepository } from '../ports/node-revision-repository.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import type { VevaviHistoryRepository } from '../ports/vevavi-history-repository.js';
 import type { VevaviHost } from '../ports/vevavi-host.js';
+import { renameNodeFile } from './rename-node-file.js';
 import { planRestoredFiles, type RestoredFiles } from './restored-files.js';
 import { tellRestoredRows } from './tell-restored-rows.js';
 import type { VevaviFileChange, VevaviFileExchange } from './vevavi-file-moves.js';
@@ -89,30 +88,4 @@ function exchangeTexts(
     if (existsSync(target)) host.keepNodeContent(vevaviId, id, target);
     return [{ target, copyOf }];
   });
-}
-
-/** Everything that names the file follows it: the binding, the items of the card and the revision that it holds. */
-function renameNodeFile(
-  { documents, nodeRevisions }: RowRestoreDeps,
-  { vevaviId, vevaviRoot, directory }: VevaviWorkspace,
-  nodeId: string,
-  name: string,
-): void {
-  const node = documents.findCurrentRevisionNode(vevaviId, nodeId)!;
-  const path = resolveVevaviPath(vevaviRoot, name);
-  const dataJson = rewriteVevaviDirectoryJson(JSON.stringify(node.data), {
-    sourceDirectory: `${directory}/${node.filePath}`,
-    targetDirectory: `${directory}/${name}`,
-    sourceRoot: resolveVevaviPath(vevaviRoot, node.filePath),
-    targetRoot: path,
-  });
-  documents.updateNodeFileBindingAndData({
-    vevaviId,
-    nodeId,
-    filePath: name,
-    // 0 when the file is lost: the next scan finds that out.
-    fileMtimeMs: statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0,
-    data: JSON.parse(dataJson) as VevaviNodeData,
-  });
-  if (node.currentRevisionId) nodeRevisions.restoreWorkspaceLocator(node.currentRevisionId, name);
 }

@@ -1,6 +1,10 @@
+import { statSync } from 'node:fs';
 import type { RequestedKind } from '../../../../shared/contracts/foundation.js';
 import type { DraftGeneration, VevaviNodeData } from '../../../../shared/contracts/vevavi.js';
 import type { VevaviChange } from '../../../../shared/contracts/vevavi-document.js';
+import { isNodeText, isTextFileName } from '../../../project-folder/node-text-files.js';
+import { resolveVevaviPath } from '../../../project-folder/project-paths.js';
+import type { VevaviWorkspace } from '../../workspace/project-workspace.js';
 import type { VevaviDocumentNode, VevaviNodeDataChange, VevaviNodeUpdate } from '../domain/vevavi-document.js';
 import type { VevaviDocumentHost } from '../ports/vevavi-document-host.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
@@ -134,13 +138,19 @@ export class VevaviNodeContentMutationService {
     updates: readonly VevaviNodeUpdate[],
   ): WrittenText[] {
     const { documents, host } = this.#deps;
-    if (!host.vevaviWorkspace(vevaviId)) return [];
+    const workspace = host.vevaviWorkspace(vevaviId);
+    if (!workspace) return [];
     const isDescribed = new Map(updates.map(({ nodeId, description }) => [nodeId, description !== undefined]));
     const nodeIds = changes.map(({ nodeId }) => nodeId).filter((nodeId) => isDescribed.get(nodeId));
     const nodes = new Map(documents.findDocumentNodes(vevaviId, nodeIds).map((node) => [node.id, node]));
     return changes.flatMap(({ nodeId, data }) => {
       const node = nodes.get(nodeId);
-      return node && hasTextFile({ ...node, data }) ? [{ node, data }] : [];
+      // In the trash a card keeps its file as it is: a new one in the canvas folder would stand in the way of its return.
+      if (node?.kind !== 'instruction' || node.trashedAt || data.draft !== undefined) return [];
+      if (!data.items?.length) return [{ node, data }];
+      // Found in the folder, and listed as an item. From now on it is a text of ours.
+      const { items, ...written } = data;
+      return showsItsFile(node, workspace) ? [{ node, data: { ...written, contentKind: 'text' } }] : [];
     });
   }
 
@@ -153,7 +163,10 @@ export class VevaviNodeContentMutationService {
     const { documents, host } = this.#deps;
     const nodeIds = changes.map(({ nodeId }) => nodeId);
     const nodes = new Map(documents.findDocumentNodes(vevaviId, nodeIds).map((node) => [node.id, node]));
-    documents.updateNodeDataBatch(vevaviId, changes);
+    documents.updateNodeDataBatch(vevaviId, [
+      ...changes,
+      ...texts.map(({ node, data }) => ({ nodeId: node.id, data })),
+    ]);
     for (const { node, data } of texts) {
       host.bindTextNodeFile({
         vevaviId,
@@ -162,7 +175,6 @@ export class VevaviNodeContentMutationService {
         origin: 'user',
         ...binding,
         content: textFileContent(data),
-        recipe: data.description ? { prompt: data.description } : undefined,
       });
     }
     const rewrittenIds = texts.map(({ node }) => node.id);
@@ -194,9 +206,11 @@ interface WrittenText {
   data: VevaviNodeData;
 }
 
-/** In the trash a card keeps its file as it is: a new one in the canvas folder would stand in the way of its return. */
-function hasTextFile({ kind, trashedAt, data }: VevaviDocumentNode): boolean {
-  return kind === 'instruction' && !trashedAt && data.draft === undefined && !data.items?.length;
+/** Of a larger file, or one that is no text, the description says something else. */
+function showsItsFile({ filePath }: VevaviDocumentNode, { vevaviRoot }: VevaviWorkspace): boolean {
+  if (!filePath || !isTextFileName(filePath)) return false;
+  const file = statSync(resolveVevaviPath(vevaviRoot, filePath), { throwIfNoEntry: false });
+  return file === undefined || isNodeText(filePath, file.size);
 }
 
 /** With assets, the description only says where they are from. */

@@ -94,9 +94,8 @@ export class VevaviNodeCreationService {
     const sourceNodeIds = host.expandGroupNodeIds(vevaviId, input.sourceNodeIds);
     const position = input.position ?? host.nextVevaviNodePosition(vevaviId, sourceNodeIds);
     const bindFiles = (fileJournal: VevaviFileJournalEntry[]) => {
-      const { description } = data;
       const content = textFileContent(data);
-      host.bindInstructionFile({ vevaviId, nodeId: id, content, description, sourceNodeIds, fileJournal });
+      host.bindInstructionFile({ vevaviId, nodeId: id, content, sourceNodeIds, fileJournal });
     };
     this.#create({
       vevaviId,

@@ -1,14 +1,7 @@
 import { existsSync } from 'node:fs';
 import { posix } from 'node:path';
-import type { VevaviNodeData } from '../../../../shared/contracts/vevavi.js';
-import type { VevaviChange } from '../../../../shared/contracts/vevavi-document.js';
 import { vevaviFileKind } from '../../../project-folder/asset-file-guards.js';
-import {
-  projectRelativePath,
-  resolveProjectPath,
-  resolveVevaviPath,
-  withForwardSlashes,
-} from '../../../project-folder/project-paths.js';
+import { projectRelativePath, resolveVevaviPath, withForwardSlashes } from '../../../project-folder/project-paths.js';
 import type { SessionRepository } from '../../conversation/session-repository.js';
 import type { VevaviWorkspace } from '../../workspace/project-workspace.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
@@ -17,9 +10,10 @@ import type { VevaviDocumentRepository, VevaviTrashRestoreNode } from '../ports/
 import type { VevaviHost } from '../ports/vevavi-host.js';
 import type { ChangeVevavi } from './change-vevavi.js';
 import { refitVevaviGroups } from './refit-vevavi-groups.js';
+import { renameNodeFile } from './rename-node-file.js';
+import { planRestoredFiles, type RestoredFiles } from './restored-files.js';
 import { restoredPositions } from './restored-positions.js';
 import { shownEdgeChanges } from './shown-edge-changes.js';
-import type { VevaviFileMove } from './vevavi-file-moves.js';
 import { vevaviNodeUpserts } from './vevavi-node-upserts.js';
 
 export interface VevaviTrashRestoreServiceDependencies {
@@ -64,7 +58,7 @@ export class VevaviTrashRestoreService {
     const trashed = documents.listTrashRestoreNodes(vevaviId, requestedIds);
     if (trashed.length < requestedIds.length) throw new Error('Some Nodes are not in Trash or do not exist');
     const workspace = host.vevaviWorkspace(vevaviId);
-    const moves = this.#planMoves(vevaviId, workspace, trashed);
+    const files = this.#planFiles(vevaviId, workspace, trashed);
     const active = documents.listActiveDocumentNodes(vevaviId);
     const { plan } = changeVevavi({
       vevaviId,
@@ -72,60 +66,68 @@ export class VevaviTrashRestoreService {
       plan: (document) => document.restoreNodes(requestedIds),
       reason: (plan) => host.copy('vevavi.reason.restoreTrashNodes', { count: plan.nodeIds.length }),
       write: (_plan, { moveFiles }) => {
-        moveFiles(moves);
-        return this.#write(vevaviId, workspace, active, trashed);
+        moveFiles(files.moves);
+        const positions = restoredPositions(active, trashed);
+        documents.restoreNodes(
+          vevaviId,
+          trashed.map(({ id, data }) => ({ id, ...positions.get(id)!, data })),
+        );
+        for (const [nodeId, name] of files.newNames) renameNodeFile(this.#deps, workspace!, nodeId, name);
+        if (workspace) this.#listFiles(workspace, requestedIds);
+        const groupIds = this.#joinGroups(vevaviId, active, trashed);
+        const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, groupIds);
+        const edges = documents.listDocumentEdges(vevaviId);
+        return [
+          ...vevaviNodeUpserts(documents, vevaviId, [...requestedIds, ...groupIds, ...changedNodeIds]),
+          ...shownEdgeChanges({ nodes: active, edges }, { nodes: [...active, ...trashed], edges }),
+        ];
       },
     });
     return { restoredNodeIds: [...plan.nodeIds] };
   }
 
-  /** Refuses before the first file moves. */
-  #planMoves(
+  /** As when undo brings them back: a file whose name is taken gets another, and a card comes also without its file. */
+  #planFiles(
     vevaviId: string,
     workspace: VevaviWorkspace | undefined,
     trashed: readonly VevaviTrashRestoreNode[],
-  ): VevaviFileMove[] {
-    const withFile = trashed.filter(({ filePath }) => filePath);
-    if (withFile.length === 0) return [];
+  ): Pick<RestoredFiles, 'moves' | 'newNames'> {
+    if (!trashed.some(({ filePath }) => filePath)) return { moves: [], newNames: new Map() };
     if (!workspace) throw new Error('Project working directory is unavailable, so Node files cannot be restored');
-    const { projectRoot, vevaviRoot } = workspace;
-    // A card holds its name also while its file is missing.
-    const active = this.#deps.documents.listFileScanNodes(vevaviId);
-    const taken = new Set(active.map(({ filePath }) => withForwardSlashes(filePath)));
-    return withFile.map(({ id, filePath = '', trashPath }) => {
-      if (!trashPath) throw new Error(`Trashed file for Node ${id} is unavailable`);
-      const source = resolveProjectPath(projectRoot, trashPath);
-      const target = resolveVevaviPath(vevaviRoot, filePath);
-      const name = withForwardSlashes(filePath);
-      if (!existsSync(source)) throw new Error(`Trashed file for Node ${id} does not exist`);
-      if (taken.has(name) || existsSync(target)) {
-        throw new Error(`A file already exists at the restore location: ${filePath}`);
-      }
-      taken.add(name);
-      return { source, target };
-    });
+    const others = this.#deps.documents.listCardFileNames(vevaviId);
+    return planRestoredFiles(
+      workspace,
+      trashed,
+      trashed.map(({ id, filePath }) => ({ id, filePath })),
+      others.map(({ filePath }) => filePath),
+    );
   }
 
-  #write(
+  /**
+   * Answers the groups whose frames have to be drawn again. Nobody could group a card that belongs to a group in the trash,
+   * and nobody would see one in a group that is closed.
+   */
+  #joinGroups(
     vevaviId: string,
-    workspace: VevaviWorkspace | undefined,
     active: readonly VevaviDocumentNode[],
-    trashed: readonly VevaviTrashRestoreNode[],
-  ): VevaviChange[] {
+    restored: readonly VevaviDocumentNode[],
+  ): string[] {
     const { documents } = this.#deps;
-    const owner = workspace && this.#artifactOwner(workspace);
-    const positions = restoredPositions(active, trashed);
-    documents.restoreNodes(
-      vevaviId,
-      trashed.map((node) => ({ id: node.id, ...positions.get(node.id)!, data: this.#restoredData(node, owner) })),
+    const groups = new Map(
+      [...active, ...restored].filter(({ kind }) => kind === 'group').map((node) => [node.id, node]),
     );
-    const groupIds = trashed.flatMap(({ id, kind, groupId }) => (kind === 'group' ? id : (groupId ?? [])));
-    const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, groupIds);
-    const edges = documents.listDocumentEdges(vevaviId);
-    return [
-      ...vevaviNodeUpserts(documents, vevaviId, [...trashed.map(({ id }) => id), ...changedNodeIds]),
-      ...shownEdgeChanges({ nodes: active, edges }, { nodes: [...active, ...trashed], edges }),
-    ];
+    const members = restored.filter(({ groupId }) => groupId);
+    const orphans = members.filter(({ groupId }) => !groups.has(groupId!));
+    documents.updateNodeGroups(
+      vevaviId,
+      orphans.map(({ id }) => ({ nodeId: id, groupId: null })),
+    );
+    const joined = new Set(members.map(({ groupId }) => groupId!).filter((groupId) => groups.has(groupId)));
+    for (const groupId of joined) {
+      const { data } = groups.get(groupId)!;
+      if (data.collapsed) documents.updateNodeData(vevaviId, groupId, { ...data, collapsed: false });
+    }
+    return [...new Set([...restored.filter(({ kind }) => kind === 'group').map(({ id }) => id), ...joined])];
   }
 
   #artifactOwner({ vevaviId, projectRoot, vevaviRoot }: VevaviWorkspace): ArtifactOwner | undefined {
@@ -136,24 +138,34 @@ export class VevaviTrashRestoreService {
   }
 
   /** A medium that was never listed as an artifact becomes one: cards show media by their items. */
-  #restoredData(node: VevaviTrashRestoreNode, owner: ArtifactOwner | undefined): VevaviNodeData {
-    const { nodeRevisions, host } = this.#deps;
-    const { id, filePath, currentRevisionId, data } = node;
-    if (!filePath) return data;
-    if (currentRevisionId) nodeRevisions.restoreWorkspaceLocator(currentRevisionId, filePath);
-    const kind = vevaviFileKind(filePath);
-    if (!owner || data.items?.length || kind === 'file') return data;
+  #listFiles(workspace: VevaviWorkspace, nodeIds: readonly string[]): void {
+    const { documents, nodeRevisions } = this.#deps;
+    const { vevaviId } = workspace;
+    const owner = this.#artifactOwner(workspace);
+    for (const { id, filePath, currentRevisionId, data } of documents.findDocumentNodes(vevaviId, nodeIds)) {
+      if (!filePath) continue;
+      if (currentRevisionId) nodeRevisions.restoreWorkspaceLocator(currentRevisionId, filePath);
+      const isListed = data.items?.length || vevaviFileKind(filePath) === 'file';
+      if (!owner || isListed || !existsSync(resolveVevaviPath(workspace.vevaviRoot, filePath))) continue;
+      const item = this.#recordArtifact(owner, id, filePath);
+      if (currentRevisionId) nodeRevisions.attachArtifactItem(currentRevisionId, item.id);
+      documents.updateNodeData(vevaviId, id, { ...data, title: item.name, items: [item] });
+    }
+  }
 
-    const { sessionId, cwdId, projectRoot, vevaviRoot } = owner;
-    const candidate = host.createProjectFileArtifactCandidate(sessionId, {
+  #recordArtifact({ sessionId, cwdId, projectRoot, vevaviRoot }: ArtifactOwner, nodeId: string, filePath: string) {
+    const { host } = this.#deps;
+    const item = host.createProjectFileArtifactCandidate(sessionId, {
       cwdId,
       projectRelativePath: projectRelativePath(projectRoot, resolveVevaviPath(vevaviRoot, filePath)),
-      kind,
+      kind: vevaviFileKind(filePath),
       name: posix.basename(withForwardSlashes(filePath)),
     });
-    const metadata = { provider: 'workspace.restore' };
-    const item = host.recordArtifactVersion({ sessionId, vevaviNodeId: id, item: candidate, metadata });
-    if (currentRevisionId) nodeRevisions.attachArtifactItem(currentRevisionId, item.id);
-    return { ...data, title: item.name, items: [item] };
+    return host.recordArtifactVersion({
+      sessionId,
+      vevaviNodeId: nodeId,
+      item,
+      metadata: { provider: 'workspace.restore' },
+    });
   }
 }

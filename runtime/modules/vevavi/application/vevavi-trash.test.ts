@@ -137,46 +137,54 @@ describe('a card from the trash', () => {
     expect(node('c').data).toEqual({ title: 'c' });
   });
 
-  const taken = 'A file already exists at the restore location: a.md';
+  it('gets another name for its file when that is taken, by a file or by a card that misses its own', () => {
+    const { addNodes, bindFile, remove, restore, workspace, textOf, node, files } = open();
+    for (const id of ['a', 'b', 'c']) {
+      addNodes({ id });
+      bindFile(id, 'a.md', id);
+      remove(id);
+    }
+    writeFileSync(join(workspace!.vevaviRoot, 'a.md'), 'Other');
+    addNodes({ id: 'missing' });
+    bindFile('missing', 'a 2.md', '');
+    rmSync(join(workspace!.vevaviRoot, 'a 2.md'));
+    restore('b', 'a');
+    restore('c');
+    expect(['a', 'b', 'c'].map(textOf)).toEqual(['a', 'b', 'c']);
+    expect(node('c').file).toMatchObject({ vevaviRelativePath: 'a 5.md', revisions: [{ locator: 'a 5.md' }] });
+    expect(Object.keys(files()).sort()).toEqual(['a 3.md', 'a 4.md', 'a 5.md', 'a.md']);
+  });
+
+  it.each([
+    ['before it was deleted', true],
+    ['since', false],
+  ])('comes also when its file was lost %s', (_time, isLostBefore) => {
+    const { addNodes, remove, restore, trashPathOf, workspace, node, shown, stored } = open();
+    addNodes({ id: 'a', text: 'One', data: { description: 'One' } });
+    if (isLostBefore) rmSync(join(workspace!.vevaviRoot, 'a.md'));
+    remove('a');
+    if (!isLostBefore) rmSync(trashPathOf('a')!);
+    restore('a');
+    expect(node('a').data.description).toBe('One');
+    expect(shown()).toEqual(stored());
+  });
+
+  it('belongs to its group only when that is on the canvas, and opens it', () => {
+    const { addNodes, remove, restore, node, shown, stored } = open();
+    const frame = { title: '', width: 500, height: 400, collapsed: true };
+    addNodes({ id: 'closed', kind: 'group', data: frame }, { id: 'gone', kind: 'group', data: frame });
+    addNodes({ id: 'a', groupId: 'closed' }, { id: 'b', groupId: 'gone' });
+    remove('a');
+    remove('gone');
+    restore('a', 'b');
+    expect([node('a').groupId, node('b').groupId]).toEqual(['closed', undefined]);
+    expect(node('closed').data.collapsed).toBe(false);
+    expect(shown()).toEqual(stored());
+  });
+
   /** Prepares the refusal; "a" and "b" are in the trash, "c" is not. Answers what else is asked for. */
   const refusals: [string, string, (canvas: ReturnType<typeof open>) => string | undefined][] = [
     ['is no longer there', 'Some Nodes are not in Trash or do not exist', () => 'c'],
-    [
-      'had lost its file',
-      'Trashed file for Node lost is unavailable',
-      ({ addNodes, remove, workspace }) => {
-        addNodes({ id: 'lost', text: '' });
-        rmSync(join(workspace!.vevaviRoot, 'lost.md'));
-        return remove('lost')[0];
-      },
-    ],
-    [
-      'has lost its file since',
-      'Trashed file for Node a does not exist',
-      ({ trashPathOf }) => void rmSync(trashPathOf('a')!),
-    ],
-    [
-      'would replace a file',
-      taken,
-      ({ workspace }) => void writeFileSync(join(workspace!.vevaviRoot, 'a.md'), 'Other'),
-    ],
-    [
-      'would get the name of another, whose file is missing',
-      taken,
-      ({ bindFile, workspace }) => {
-        bindFile('c', 'a.md', '');
-        rmSync(join(workspace!.vevaviRoot, 'a.md'));
-        return undefined;
-      },
-    ],
-    [
-      'has the same name as another',
-      taken,
-      ({ bindFile, remove }) => {
-        bindFile('c', 'a.md', '');
-        return remove('c')[0];
-      },
-    ],
     [
       'has a file, but the project no folder',
       'Project working directory is unavailable, so Node files cannot be restored',

@@ -11,7 +11,6 @@ export interface VevaviDocumentHost extends VevaviHost {
     vevaviId: string;
     nodeId: string;
     content: string;
-    description?: string;
     sourceNodeIds: readonly string[];
     fileJournal: VevaviFileJournalEntry[];
   }): void;

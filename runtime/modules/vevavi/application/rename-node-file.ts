@@ -1,0 +1,38 @@
+import { statSync } from 'node:fs';
+import type { VevaviNodeData } from '../../../../shared/contracts/vevavi.js';
+import { resolveVevaviPath } from '../../../project-folder/project-paths.js';
+import { rewriteVevaviDirectoryJson } from '../../../project-folder/workspace-path-rewriter.js';
+import type { VevaviWorkspace } from '../../workspace/project-workspace.js';
+import type { NodeRevisionRepository } from '../ports/node-revision-repository.js';
+import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
+
+interface RenameDeps {
+  documents: Pick<VevaviDocumentRepository, 'findCurrentRevisionNode' | 'updateNodeFileBindingAndData'>;
+  nodeRevisions: Pick<NodeRevisionRepository, 'restoreWorkspaceLocator'>;
+}
+
+/** Everything that names the file follows it: the binding, the items of the card and the revision that it holds. */
+export function renameNodeFile(
+  { documents, nodeRevisions }: RenameDeps,
+  { vevaviId, vevaviRoot, directory }: VevaviWorkspace,
+  nodeId: string,
+  name: string,
+): void {
+  const node = documents.findCurrentRevisionNode(vevaviId, nodeId)!;
+  const path = resolveVevaviPath(vevaviRoot, name);
+  const dataJson = rewriteVevaviDirectoryJson(JSON.stringify(node.data), {
+    sourceDirectory: `${directory}/${node.filePath}`,
+    targetDirectory: `${directory}/${name}`,
+    sourceRoot: resolveVevaviPath(vevaviRoot, node.filePath),
+    targetRoot: path,
+  });
+  documents.updateNodeFileBindingAndData({
+    vevaviId,
+    nodeId,
+    filePath: name,
+    // 0 when the file is lost: the next scan finds that out.
+    fileMtimeMs: statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0,
+    data: JSON.parse(dataJson) as VevaviNodeData,
+  });
+  if (node.currentRevisionId) nodeRevisions.restoreWorkspaceLocator(node.currentRevisionId, name);
+}
