@@ -5,8 +5,15 @@ export type DesktopWindowKind = 'main' | 'settings' | 'upgrade';
 type WindowLook = Omit<WindowOptions, 'title' | 'bridgeScript' | 'icon' | 'show'>;
 
 const looks: Readonly<Record<DesktopWindowKind, Omit<WindowLook, 'titleBar'>>> = {
-  main: { width: 1480, height: 940, minWidth: 1120, minHeight: 720, backgroundColor: '#101014' },
-  settings: { width: 780, height: 720, minWidth: 620, minHeight: 520, backgroundColor: '#17151c' },
+  main: { placeName: 'main', width: 1480, height: 940, minWidth: 1120, minHeight: 720, backgroundColor: '#101014' },
+  settings: {
+    placeName: 'settings',
+    width: 780,
+    height: 720,
+    minWidth: 620,
+    minHeight: 520,
+    backgroundColor: '#17151c',
+  },
   upgrade: {
     width: 620,
     height: 500,

@@ -10,6 +10,8 @@ export interface WindowOptions {
   height: number;
   minWidth?: number;
   minHeight?: number;
+  /** Under this name the window finds the size and place again that the user has given it. */
+  placeName?: string;
   title: string; // takes the place of the page's own once that has loaded
   backgroundColor?: string; // '#rrggbb', behind the page's own
   icon?: string;

@@ -6,6 +6,7 @@ export type PageMessage =
   | { kind: 'key'; stroke: KeyStroke } // one that the page made no use of
   | { kind: 'link'; url: string } // that the user wants in a window of its own
   | { kind: 'resized' }
+  | { kind: 'moved' }
   | { kind: 'focused' }
   | { kind: 'hidden'; hidden: boolean }
   | { kind: 'ground'; color: [red: number, green: number, blue: number] };

@@ -8,6 +8,16 @@ export function reportWindowState(post: (message: PageMessage) => void): void {
     clearTimeout(timer);
     timer = setTimeout(() => post({ kind: 'resized' }), QUIET_MS);
   });
+  // Nothing tells of a mere move. The pointer comes back from the frame afterwards, or another window gets the focus.
+  let place = `${screenX},${screenY}`;
+  const reportMove = () => {
+    if (place === `${screenX},${screenY}`) return;
+    place = `${screenX},${screenY}`;
+    post({ kind: 'moved' });
+  };
+  addEventListener('pointerover', ({ relatedTarget }) => relatedTarget === null && reportMove());
+  addEventListener('blur', reportMove);
+  addEventListener('focus', reportMove);
   const reportFocus = () => document.hasFocus() && post({ kind: 'focused' });
   addEventListener('focus', reportFocus);
   reportFocus();

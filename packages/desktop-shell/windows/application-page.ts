@@ -19,7 +19,10 @@ const CRASH_LOOP_MS = 10_000;
 const SANDBOX_REMARK = 'An iframe which has both allow-scripts and allow-same-origin';
 let lastId = 0;
 
-export type WindowMessage = Extract<PageMessage, { kind: 'key' | 'resized' | 'focused' | 'hidden' | 'ground' }>;
+export type WindowMessage = Extract<
+  PageMessage,
+  { kind: 'key' | 'resized' | 'moved' | 'focused' | 'hidden' | 'ground' }
+>;
 
 export interface ApplicationPageOptions {
   names: PageNames;

@@ -1,4 +1,3 @@
-import { readFileSync, writeFileSync } from 'node:fs';
 import { rememberGround } from '../browser/browser-profile.js';
 import { BrowserGoneError, type DebuggingSession } from '../browser/debugging-pipe.js';
 import type { WindowBounds } from '../browser/protocol.js';
@@ -10,6 +9,7 @@ import type { ApplicationBrowser, TabOwner } from './application-browser.js';
 import type { ApplicationPage, WindowMessage } from './application-page.js';
 import type { WindowAction } from './menu-accelerators.js';
 import type { PageRequests } from './page-requests.js';
+import { readPlace, rememberPlace } from './remembered-place.js';
 import { findPlace } from './window-place.js';
 
 export interface ApplicationWindowDependencies {
@@ -36,6 +36,7 @@ export class ApplicationWindow implements ShellWindow, TabOwner {
   #opened = false;
   #destroyed = false;
   #minimized = false;
+  #isFromServer = false;
 
   constructor(options: WindowOptions, dependencies: ApplicationWindowDependencies) {
     this.#options = options;
@@ -66,6 +67,7 @@ export class ApplicationWindow implements ShellWindow, TabOwner {
 
   async loadUrl(url: string): Promise<void> {
     this.#dependencies.requests.admitServer(url);
+    this.#isFromServer = true;
     await this.#load(new URL(url).href);
   }
 
@@ -104,7 +106,7 @@ export class ApplicationWindow implements ShellWindow, TabOwner {
   perform(action: WindowAction): void {
     if (action === 'close') this.#closeTab();
     else if (action === 'minimize') this.#setBounds({ windowState: 'minimized' });
-    else if (action === 'reload') this.#runInPage('location.reload()');
+    else if (action === 'reload') this.#reload();
     else if (action === 'developer-tools') this.page.openDeveloperTools();
     else inBackground(this.#toggleFullScreen());
   }
@@ -175,32 +177,29 @@ export class ApplicationWindow implements ShellWindow, TabOwner {
   }
 
   async #takePlace({ browser, windowId }: Frame, session: DebuggingSession, opened: WindowBounds): Promise<void> {
-    const { width, height } = this.#options;
+    const { width, height, placeName } = this.#options;
+    const { headless, profile } = browser.options;
     const size = { width, height };
-    const last = browser.options.headless ? undefined : readPlace(this.#placeFile(browser));
-    const bounds = browser.options.headless ? size : (last ?? (await findPlace(session, opened, size)));
+    const last = placeName === undefined ? undefined : readPlace(profile, placeName);
+    const bounds = headless ? size : await findPlace(session, opened, { size, ...(last && { last }) });
     await browser.session.send('Browser.setWindowBounds', { windowId, bounds });
   }
 
   #hear(message: WindowMessage): void {
     if (message.kind === 'key') this.#dependencies.onKey(this, message.stroke);
-    else if (message.kind === 'focused') {
-      this.#dependencies.onFocus(this);
-      inBackground(this.#rememberPlace());
-    } else if (message.kind === 'hidden') this.#minimized = message.hidden;
+    else if (message.kind === 'focused') this.#dependencies.onFocus(this);
+    else if (message.kind === 'hidden') this.#minimized = message.hidden;
     else if (message.kind === 'ground') this.#rememberGround(message.color);
+    else if (message.kind === 'moved') inBackground(this.#rememberPlace());
     else inBackground(this.#keepMinimumSize().then(() => this.#rememberPlace()));
   }
 
-  #placeFile(browser: Browser): string {
-    return `${browser.options.profile}/place-${this.#options.width}x${this.#options.height}.json`;
-  }
-
+  /** For the next start. A maximised window goes back to the size that it had before. */
   async #rememberPlace(): Promise<void> {
+    const { placeName } = this.#options;
     const bounds = await this.#bounds();
-    if (!this.#frame || bounds?.windowState !== 'normal') return;
-    const { left, top, width, height } = bounds;
-    writeFileSync(this.#placeFile(this.#frame.browser), JSON.stringify({ left, top, width, height }));
+    if (placeName === undefined || !this.#frame || bounds?.windowState !== 'normal') return;
+    rememberPlace(this.#frame.browser.options.profile, placeName, bounds);
   }
 
   /** For the next start. */
@@ -214,6 +213,11 @@ export class ApplicationWindow implements ShellWindow, TabOwner {
     const bounds = await this.#bounds();
     if (bounds?.windowState !== 'normal' || (bounds.width >= minWidth && bounds.height >= minHeight)) return;
     this.#setBounds({ width: Math.max(bounds.width, minWidth), height: Math.max(bounds.height, minHeight) });
+  }
+
+  /** Only what a development server shows. In a page of the application, the user would lose what is not saved yet. */
+  #reload(): void {
+    if (this.#isFromServer) this.#runInPage('location.reload()');
   }
 
   async #toggleFullScreen(): Promise<void> {
@@ -246,14 +250,6 @@ export class ApplicationWindow implements ShellWindow, TabOwner {
 
   #runInPage(script: string): void {
     inBackground(this.page.run(script));
-  }
-}
-
-function readPlace(file: string): Partial<WindowBounds> | undefined {
-  try {
-    return JSON.parse(readFileSync(file, 'utf8'));
-  } catch {
-    return undefined;
   }
 }
 

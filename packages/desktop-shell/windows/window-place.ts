@@ -1,16 +1,20 @@
 import type { DebuggingSession } from '../browser/debugging-pipe.js';
 import { evaluate } from '../browser/evaluate.js';
 import type { ScreenInfo, WindowBounds } from '../browser/protocol.js';
+import type { Place } from './remembered-place.js';
 
-type Place = Pick<WindowBounds, 'left' | 'top' | 'width' | 'height'>;
-
-/** In the middle of the screen on which the window has opened, and no larger than that. */
+/**
+ * Where the user has left the window, moved so that all of it can be seen. When that screen is gone, or there is no such
+ * place yet: in the middle of the screen on which the window has opened, and no larger than that.
+ */
 export async function findPlace(
   session: DebuggingSession,
   opened: WindowBounds,
-  size: { width: number; height: number },
+  { size, last }: { size: { width: number; height: number }; last?: Place },
 ): Promise<Place> {
   const screens = await readScreens(session);
+  const lastScreen = last && screens.find((candidate) => holds(candidate, middleOf(last)));
+  if (lastScreen) return moveInto(lastScreen, last);
   const screen = screens.find((candidate) => holds(candidate, opened)) ?? screens[0];
   if (!screen) return { ...opened, ...size };
   const { availLeft, availTop, availWidth, availHeight } = screen;
@@ -19,6 +23,21 @@ export async function findPlace(
   return {
     left: Math.round(availLeft + (availWidth - width) / 2),
     top: Math.round(availTop + (availHeight - height) / 2),
+    width,
+    height,
+  };
+}
+
+function middleOf({ left, top, width, height }: Place): Pick<Place, 'left' | 'top'> {
+  return { left: left + width / 2, top: top + height / 2 };
+}
+
+function moveInto({ availLeft, availTop, availWidth, availHeight }: ScreenInfo, place: Place): Place {
+  const width = Math.min(place.width, availWidth);
+  const height = Math.min(place.height, availHeight);
+  return {
+    left: Math.min(Math.max(place.left, availLeft), availLeft + availWidth - width),
+    top: Math.min(Math.max(place.top, availTop), availTop + availHeight - height),
     width,
     height,
   };
@@ -39,6 +58,9 @@ function screenOfPage(): ScreenInfo {
   return { availLeft, availTop, availWidth, availHeight };
 }
 
-function holds({ availLeft, availTop, availWidth, availHeight }: ScreenInfo, { left, top }: WindowBounds): boolean {
+function holds(
+  { availLeft, availTop, availWidth, availHeight }: ScreenInfo,
+  { left, top }: Pick<Place, 'left' | 'top'>,
+): boolean {
   return left >= availLeft && left < availLeft + availWidth && top >= availTop && top < availTop + availHeight;
 }
