@@ -16,7 +16,13 @@ export function runProgram(
     input = '',
     environment = {},
     signal,
-  }: { input?: string; environment?: NodeJS.ProcessEnv; signal?: AbortSignal } = {},
+    onStart,
+  }: {
+    input?: string;
+    environment?: NodeJS.ProcessEnv;
+    signal?: AbortSignal;
+    onStart?(processId: number): void;
+  } = {},
 ): Promise<ProgramResult> {
   return new Promise((resolve, reject) => {
     const child = spawn(command, args, {
@@ -24,6 +30,7 @@ export function runProgram(
       env: { ...process.env, ...environment },
       ...(signal ? { signal } : {}),
     });
+    if (child.pid !== undefined) onStart?.(child.pid);
     let output = '';
     let errorText = '';
     child.stdout.setEncoding('utf8').on('data', (chunk: string) => {

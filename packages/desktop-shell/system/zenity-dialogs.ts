@@ -1,6 +1,7 @@
 import { homedir } from 'node:os';
 import { sep } from 'node:path';
 import type { FileFilter, OpenDialogOptions, SaveDialogOptions, ShellDialogs } from '../shell-dialogs.js';
+import { holdInFront } from './hold-in-front.js';
 import { isInstalled, type ProgramResult, runProgram } from './run-program.js';
 
 const CANCELLED = 1;
@@ -41,22 +42,34 @@ export class ZenityDialogs implements ShellDialogs {
 
   async #run(options: string[]): Promise<ProgramResult> {
     if (!isInstalled('zenity')) throw new Error('File dialogs need the program zenity. On Debian: apt install zenity');
-    const command = ['zenity', ...options, ...(await this.#ownerOptions())];
+    const ownerId = await this.#findOwner();
+    const command = ['zenity', ...options, ...(ownerId ? ['--modal', `--attach=${ownerId}`] : [])];
     // `setpriv` ends the dialog when this process is killed; nobody could use its answer.
     if (isInstalled('setpriv')) command.unshift('setpriv', '--pdeathsig', 'TERM');
     const [program = 'zenity', ...args] = command;
     // Another store for settings would need the session's message bus, which a container lacks.
-    return runProgram(program, args, { environment: { GSETTINGS_BACKEND: 'memory' } });
+    const ended = new AbortController();
+    try {
+      return await runProgram(program, args, {
+        environment: { GSETTINGS_BACKEND: 'memory' },
+        // Its file dialog takes no notice of `--attach`.
+        onStart: (processId) => {
+          if (ownerId) holdInFront(processId, ownerId, ended.signal).catch((error) => console.warn(error));
+        },
+      });
+    } finally {
+      ended.abort();
+    }
   }
 
-  /** Holds the dialog in front of our window, which is the active one when the user has just asked for the dialog. */
-  async #ownerOptions(): Promise<string[]> {
-    if (!process.env.DISPLAY || !isInstalled('xprop')) return [];
+  /** Our window, which is the active one when the user has just asked for a dialog. */
+  async #findOwner(): Promise<string | undefined> {
+    if (!process.env.DISPLAY || !isInstalled('xprop')) return undefined;
     const active = await runProgram('xprop', ['-root', '_NET_ACTIVE_WINDOW']);
     const [windowId] = /0x[\da-f]+/.exec(active.output) ?? [];
-    if (!windowId || windowId === '0x0') return [];
+    if (!windowId || windowId === '0x0') return undefined;
     const { output } = await runProgram('xprop', ['-id', windowId, 'WM_CLASS']);
-    return output.includes(`"${this.#windowClass()}"`) ? ['--modal', `--attach=${windowId}`] : [];
+    return output.includes(`"${this.#windowClass()}"`) ? windowId : undefined;
   }
 }
 
