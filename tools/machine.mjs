@@ -23,6 +23,7 @@ export const programs = {
     purpose: 'reads what pictures say of themselves',
   },
   python: { names: ['python3'], debian: ['python3', 'python3-pip'], purpose: 'runs the scripts of skills' },
+  keyStore: { names: ['secret-tool'], debian: ['libsecret-tools'], purpose: 'keeps the sign-in for the next start' },
   dialogs: { names: ['zenity'], debian: ['zenity'], purpose: 'asks for files and folders' },
 };
 

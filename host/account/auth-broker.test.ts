@@ -34,7 +34,10 @@ describe('signing in', () => {
   it('lasts over a restart, and shows no token anywhere', async () => {
     const fixture = await authFixture();
     const { broker, snapshots } = fixture.start();
-    expect(await broker.initialize()).toEqual({ status: 'signed_out' });
+    expect(await broker.initialize()).toEqual({
+      status: 'signed_out',
+      lastsUntilClosed: true,
+    });
     const [snapshot, second] = await Promise.all([broker.signIn(), broker.signIn()]);
     expect(snapshot).toMatchObject({
       status: 'signed_in',
@@ -60,7 +63,10 @@ describe('signing in', () => {
     await broker.signIn();
     await broker.getAccessCredential({ forceRefresh: true });
     expect(existsSync(fixture.credentialPath)).toBe(false);
-    expect(await fixture.start({ secrets: noSecrets }).broker.initialize()).toEqual({ status: 'signed_out' });
+    expect(await fixture.start({ secrets: noSecrets }).broker.initialize()).toEqual({
+      status: 'signed_out',
+      lastsUntilClosed: true,
+    });
   });
 
   const scope = 'desktop:profile:read desktop:openapi';
@@ -134,7 +140,10 @@ describe('the stored sign-in', () => {
       errorCode: 'session_expired',
     });
     expect(existsSync(fixture.credentialPath)).toBe(false);
-    expect(await fixture.start().broker.initialize()).toEqual({ status: 'signed_out' });
+    expect(await fixture.start().broker.initialize()).toEqual({
+      status: 'signed_out',
+      lastsUntilClosed: true,
+    });
   });
 
   it('survives that its token is replaced just before everything else fails', async () => {

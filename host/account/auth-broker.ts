@@ -29,6 +29,7 @@ export class AuthBroker {
   readonly #store: AuthCredentialStore;
   #snapshot: AuthSnapshot = { status: 'signed_out' };
   #session: AccountSession | undefined;
+  #cannotRemember = false;
   /** A sign-in under way. Until it ends, only it and a sign-out may change the snapshot. */
   #authorization: AbortController | undefined;
   #accountRefreshTimer: NodeJS.Timeout | undefined;
@@ -46,6 +47,7 @@ export class AuthBroker {
   /** Takes up the sign-in of the last start. Never fails; without network the user stays signed in. */
   async initialize(): Promise<AuthSnapshot> {
     const stored = await this.#store.read();
+    if (!stored && !(await this.#dependencies.secrets.isPresent())) this.#announceForgetting();
     if (!stored || this.#session) return this.getSnapshot();
     const session = this.#openSession(stored);
     this.#publishSession({ status: 'refreshing', account: session.account });
@@ -190,12 +192,20 @@ export class AuthBroker {
     }
   }
 
+  /** Before the user signs in: at the next start they would wonder. */
+  #announceForgetting(): void {
+    this.#cannotRemember = true;
+    this.#publish(this.#snapshot);
+  }
+
   /** What an earlier sign-in has to tell must not end the wait for the browser. */
   #publishSession(snapshot: AuthSnapshot): void {
     if (!this.#authorization) this.#publish(snapshot);
   }
 
-  #publish(snapshot: AuthSnapshot): void {
+  #publish(change: AuthSnapshot): void {
+    const isAsked = this.#cannotRemember && change.status !== 'signed_in';
+    const snapshot: AuthSnapshot = isAsked ? { ...change, lastsUntilClosed: true } : change;
     if (isDeepStrictEqual(snapshot, this.#snapshot)) return;
     this.#snapshot = snapshot;
     this.#dependencies.onChange(this.getSnapshot());

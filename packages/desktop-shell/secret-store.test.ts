@@ -25,12 +25,13 @@ describe.runIf(process.platform === 'linux')('secrets', () => {
   });
 
   it.each([
-    ['a store that does not answer', 'echo "Cannot autolaunch D-Bus" >&2; exit 1'],
-    ['a store that keeps nothing', 'cat > /dev/null'],
-    ['a locked store, whose key must not be replaced', 'case "$1" in search) echo "[/1]" ;; *) exit 1 ;; esac'],
-  ])('are not available with %s', async (_, script) => {
+    ['a store that does not answer', false, 'echo "Cannot autolaunch D-Bus" >&2; exit 1'],
+    ['a store that keeps nothing', true, 'cat > /dev/null'],
+    ['a locked store, whose key must not be replaced', true, 'case "$1" in search) echo "[/1]" ;; *) exit 1 ;; esac'],
+  ])('are not available with %s', async (_, isPresent, script) => {
     fakeProgram('secret-tool', script);
     const store = new LibsecretStore(() => 'Test');
+    expect(await store.isPresent()).toBe(isPresent);
     expect(await store.isAvailable()).toBe(false);
     await expect(store.encrypt('text')).rejects.toThrow('key');
   });

@@ -3,6 +3,9 @@ import { isInstalled, runProgram } from './system/run-program.js';
 
 /** Encrypts with a key from the operating system's key store. Without such a store it is not available. */
 export interface SecretStore {
+  /** Whether there is one at all. It may still be locked: this asks the user for nothing. */
+  isPresent(): Promise<boolean>;
+  /** The user may have to unlock it first. */
   isAvailable(): Promise<boolean>;
   encrypt(text: string): Promise<Uint8Array>;
   decrypt(bytes: Uint8Array): Promise<string>;
@@ -22,6 +25,14 @@ export class LibsecretStore implements SecretStore {
 
   constructor(application: () => string) {
     this.#application = application;
+  }
+
+  async isPresent(): Promise<boolean> {
+    if (!isSupported()) return false;
+    return this.#call(['search']).then(
+      () => true,
+      () => false,
+    );
   }
 
   async isAvailable(): Promise<boolean> {
@@ -54,8 +65,7 @@ export class LibsecretStore implements SecretStore {
   }
 
   async #readOrCreateKey(): Promise<Buffer> {
-    if (process.platform !== 'linux' || !isInstalled('secret-tool'))
-      throw new Error('There is no key store on this system');
+    if (!isSupported()) throw new Error('There is no key store on this system');
     const stored = await this.#call(['lookup']);
     if (stored) return checkKey(Buffer.from(stored, 'base64'));
 
@@ -80,6 +90,8 @@ export class LibsecretStore implements SecretStore {
     return output.trim();
   }
 }
+
+const isSupported = () => process.platform === 'linux' && isInstalled('secret-tool');
 
 function checkKey(key: Buffer): Buffer {
   if (key.length !== KEY_BYTES) throw new Error('The key store gave no usable key');

@@ -14,6 +14,7 @@ import { AuthBroker, type AuthBrokerDependencies } from '../auth-broker.js';
 export function memorySecrets(): SecretStore {
   const turn = (bytes: Uint8Array) => Buffer.from(bytes.map((byte) => byte ^ 0x5a));
   return {
+    isPresent: async () => true,
     isAvailable: async () => true,
     encrypt: async (text) => turn(Buffer.from(text)),
     decrypt: async (bytes) => turn(bytes).toString(),
@@ -21,6 +22,7 @@ export function memorySecrets(): SecretStore {
 }
 
 export const noSecrets: SecretStore = {
+  isPresent: async () => false,
   isAvailable: async () => false,
   encrypt: () => Promise.reject(new Error('There is no key store')),
   decrypt: () => Promise.reject(new Error('There is no key store')),

@@ -38,6 +38,20 @@ test.each(cards)('%o shows the sign-in card', async (auth, heading, button, erro
   page.unmount();
 });
 
+test('the card says before a sign-in that it will not be kept', async () => {
+  const desktop = new FakeAmbrelDesktop({ auth: { ...signedOut, lastsUntilClosed: true } });
+  desktop.answer('signIn', () => new Promise(() => {}));
+  const page = renderGate(desktop);
+  await page.settle();
+  const note = 'This system has no key store, so you will sign in again at each start.';
+  expect(page.text()).toContain(note);
+  act(() => page.button()?.click());
+  expect(page.text()).toContain(note);
+  act(() => desktop.pushAuth(signedOut));
+  expect(page.text()).not.toContain(note);
+  page.unmount();
+});
+
 test('the window shows while an account is known, also without a connection, and goes when it signs out', async () => {
   const desktop = new FakeAmbrelDesktop({ auth: { status: 'refreshing' } });
   const page = renderGate(desktop);

@@ -20,8 +20,12 @@ export function AuthGate({ children }: { children: ReactNode }): ReactNode {
   if (snapshot.status === 'signed_in' && snapshot.account) return children;
 
   const signIn = async () => {
-    const { account } = snapshot;
-    setSnapshot({ status: 'authorizing', ...(account && { account }) });
+    const { account, lastsUntilClosed } = snapshot;
+    setSnapshot({
+      status: 'authorizing',
+      ...(account && { account }),
+      ...(lastsUntilClosed && { lastsUntilClosed }),
+    });
     try {
       setSnapshot(await desktop.signIn());
     } catch (error) {
@@ -72,6 +76,7 @@ export function SignInCard({ snapshot, onSignIn }: { snapshot: AuthSnapshot; onS
       >
         {t(buttonKey(snapshot.status, signedOut))}
       </button>
+      {snapshot.lastsUntilClosed && <p className="auth-gate__note">{t('auth.lastsUntilClosed')}</p>}
     </div>
   );
 }

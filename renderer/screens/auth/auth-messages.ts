@@ -15,6 +15,10 @@ export const authMessages = {
   'auth.signedOut.signIn': ['重新登录', 'Sign in again'],
   'auth.authorizing': ['请在浏览器中完成授权…', 'Complete authorization in your browser…'],
   'auth.restoring': ['正在恢复登录状态…', 'Restoring your session…'],
+  'auth.lastsUntilClosed': [
+    '此系统没有可用的密钥库，因此每次启动都需要重新登录。',
+    'This system has no key store, so you will sign in again at each start.',
+  ],
   'auth.retry': ['重新登录', 'Sign in again'],
   'auth.error.network_unavailable': [
     '暂时无法连接 Ambrel，登录状态已保留。',
