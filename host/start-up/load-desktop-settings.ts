@@ -18,7 +18,7 @@ export function loadDesktopSettings(
   environment: NodeJS.ProcessEnv,
 ): { distribution: DistributionConfig; paths: DesktopPaths } {
   const distribution = loadDistribution(application, environment);
-  if (process.platform === 'darwin' && !application.packaged) application.setProcessTitle(distribution.productName);
+  if (!application.packaged) application.setProcessTitle(distribution.productName);
   application.setName(distribution.productName);
 
   const paths = resolveDesktopPaths({

@@ -5,6 +5,7 @@ import { resourceOrigins } from '../../shared/contracts/resource-origins.js';
 import { createDesktopProcessDiagnostics } from '../diagnostics/desktop-process-diagnostics.js';
 import { HtmlRenderBroker } from '../previews/html-render-broker.js';
 import { ProjectFolderSelectionRegistry } from '../projects/project-folder-selection-registry.js';
+import { desktopHostCopy } from '../windows/desktop-host-copy.js';
 import { DesktopWindowManager } from '../windows/desktop-window-manager.js';
 import { AccountFollowUp } from './account-follow-up.js';
 import { createAssetAccess } from './asset-access.js';
@@ -119,10 +120,18 @@ function registerSchemes({ schemes }: DesktopShell): void {
   ]);
 }
 
-function followTheApplicationsEnd({ shell, shutdown }: DesktopHost): void {
-  const { application } = shell;
+function followTheApplicationsEnd({ shell, shutdown, windows }: DesktopHost): void {
+  const { application, dialogs } = shell;
+  let explained: Promise<unknown> = Promise.resolve();
+  // Its windows vanish, and the user should hear why.
+  application.onChildGone(() => {
+    const text = (key: 'title' | 'message') => desktopHostCopy(windows.locale, `error.browserGone.${key}`);
+    explained = dialogs.showError(text('title'), text('message')).catch((error) => {
+      console.error('[Windows] the error box did not open', error);
+    });
+  });
   application.on('all-windows-closed', () => {
-    if (process.platform !== 'darwin') application.quit();
+    if (process.platform !== 'darwin') void explained.then(() => application.quit());
   });
   application.onBeforeQuit(() => shutdown.allowsQuit());
   // The runtime has ended by then: the updater drains it first.

@@ -24,6 +24,8 @@ const copy = {
     'clipboard.fileFallback': 'Ambrel 文件',
     'clipboard.imageName': '剪贴板图片.png',
     'error.startup.title': 'Ambrel 无法启动',
+    'error.browserGone.title': 'Ambrel 意外关闭',
+    'error.browserGone.message': '显示窗口的浏览器进程已停止。已保存的内容都在，请重新启动 Ambrel。',
     'upgrade.failure.data_too_old': '这份本地数据早于当前版本支持的升级窗口，请先安装兼容的 Ambrel 中间版本完成升级。',
     'upgrade.failure.data_too_new': '这份本地数据由更新版本的 Ambrel 创建，请先更新应用后再继续。',
     'upgrade.failure.data_unavailable': 'Ambrel 无法读取本地工作区数据。你的原始文件仍然保留，请重启后重试。',
@@ -52,6 +54,9 @@ const copy = {
     'clipboard.fileFallback': 'Ambrel file',
     'clipboard.imageName': 'Clipboard image.png',
     'error.startup.title': 'Ambrel couldn’t start',
+    'error.browserGone.title': 'Ambrel closed unexpectedly',
+    'error.browserGone.message':
+      'The browser process that draws its windows has stopped. What was saved is kept. Start Ambrel again.',
     'upgrade.failure.data_too_old':
       'This data predates the supported upgrade window. Install a compatible intermediate Ambrel version first.',
     'upgrade.failure.data_too_new': 'This data was created by a newer version of Ambrel. Update the app to continue.',

@@ -124,9 +124,9 @@ test('the settings open once, and hear what to show', async () => {
   await vi.waitFor(async () => expect(await page.run('desktop.targets')).toEqual(['music-package']));
 
   const title = () => page.run<string>('document.title');
-  await vi.waitFor(async () => expect(await title()).toBe('Ambrel — Settings'));
+  await vi.waitFor(async () => expect(await title()).toBe('Settings · Ambrel'));
   windows.setLocale('zh-CN');
-  await vi.waitFor(async () => expect(await title()).toBe('Ambrel — 设置'));
+  await vi.waitFor(async () => expect(await title()).toBe('设置 · Ambrel'));
   expect(await windows.mainWindow!.page.run('document.title')).toBe('Ambrel');
 });
 

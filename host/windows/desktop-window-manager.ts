@@ -150,7 +150,8 @@ export class DesktopWindowManager {
 
   #title(kind: DesktopWindowKind): string {
     const { productName } = this.#dependencies;
-    return kind === 'settings' ? `${productName} — ${desktopHostCopy(this.locale, 'window.settings')}` : productName;
+    // In the same words as the page, which names itself too.
+    return kind === 'settings' ? `${desktopHostCopy(this.locale, 'window.settings')} · ${productName}` : productName;
   }
 
   /** Current before its page loads, so that a second request finds it and opens no second one. */

@@ -1,9 +1,20 @@
 import { spawnSync } from 'node:child_process';
-import { chmodSync, lstatSync, mkdirSync, readdirSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
 import { shellFixture } from '../testing/shell-fixture.js';
 import { temporaryFolder } from '../testing/temporary-folder.js';
+import { noteStart } from './crash-dump-notes.js';
 
 afterEach(() => vi.unstubAllEnvs());
 
@@ -33,6 +44,14 @@ it.runIf(process.platform === 'linux')('lets one instance take the place of anot
   expect(lstatSync(path).isSocket()).toBe(true);
   const starts = [1, 2, 3].map(() => shellFixture(folder).shell.application.acquireSingleInstance(vi.fn()));
   expect((await Promise.all(starts)).sort()).toEqual([false, false, true]);
+});
+
+it('says beside the crash dumps which start they belong to, and keeps the list short', () => {
+  const folder = join(temporaryFolder(), 'dumps');
+  for (let start = 0; start < 102; start += 1) noteStart(folder, { session: String(start) });
+  const starts = readFileSync(join(folder, 'starts.jsonl'), 'utf8').trim().split('\n');
+  expect(starts).toHaveLength(100);
+  expect(JSON.parse(starts.at(-1)!)).toEqual({ startedAt: expect.any(String), session: '101' });
 });
 
 it('asks every listener before it quits', async () => {

@@ -1,8 +1,10 @@
 import { spawn } from 'node:child_process';
+import { writeFileSync } from 'node:fs';
 import type { BrowserOptions } from '../browser/browser-switches.js';
 import { findBrowser } from '../browser/find-browser.js';
 import { EventHub } from '../event-hub.js';
 import type { ApplicationEvents, ApplicationFolders, ProcessGone, ShellApplication } from '../shell-application.js';
+import { noteStart } from './crash-dump-notes.js';
 import { acquireSingleInstance } from './single-instance.js';
 import { systemLanguages, type UserFolder, userFolder } from './user-environment.js';
 
@@ -30,7 +32,8 @@ export class HostApplication implements ShellApplication {
   readonly #quitTests = new Set<{ allowsQuit(): boolean }>();
   #name = 'application';
   #folders: ApplicationFolders | undefined;
-  #keepsCrashDumps = false;
+  /** What the dumps are to be known by; without it there are none. */
+  #crashDumpNotes: Record<string, string> | undefined;
   #ready: Promise<void> | undefined;
   #isReady = false;
   #exiting = false;
@@ -57,7 +60,9 @@ export class HostApplication implements ShellApplication {
   }
 
   setProcessTitle(title: string): void {
-    process.title = title;
+    // The system's lists of tasks show this name, and the arguments stay, by which people and scripts find the process.
+    if (process.platform === 'linux') writeFileSync('/proc/self/comm', title);
+    else process.title = title;
   }
 
   setDockIcon(): void {
@@ -72,8 +77,8 @@ export class HostApplication implements ShellApplication {
     return acquireSingleInstance(this.#name, this.folders.profile, onSecondInstance);
   }
 
-  startCrashDumps(): void {
-    this.#keepsCrashDumps = true;
+  startCrashDumps({ productName, extra }: Parameters<ShellApplication['startCrashDumps']>[0]): void {
+    this.#crashDumpNotes = { productName, ...extra };
   }
 
   whenReady(): Promise<void> {
@@ -140,7 +145,8 @@ export class HostApplication implements ShellApplication {
 
   async #start(): Promise<void> {
     const { profile, cache, logs, crashDumps } = this.folders;
-    const { browserExecutable, headless, debugPort, startBrowser } = this.#options;
+    const { browserExecutable, headless, debugPort, startBrowser, version } = this.#options;
+    if (this.#crashDumpNotes) noteStart(crashDumps, { ...this.#crashDumpNotes, version });
     startBrowser({
       executable: browserExecutable ?? findBrowser(),
       profile,
@@ -148,7 +154,7 @@ export class HostApplication implements ShellApplication {
       windowClass: this.#name,
       cacheFolder: cache,
       logFolder: logs,
-      ...(this.#keepsCrashDumps ? { crashDumpFolder: crashDumps } : {}),
+      ...(this.#crashDumpNotes ? { crashDumpFolder: crashDumps } : {}),
       ...(debugPort ? { debugPort } : {}),
     });
     // The first signal asks for an orderly quit; a second one ends the process as usual.

@@ -20,10 +20,12 @@ export function UpgradeRecovery({
 }): ReactNode {
   const { t } = useLocale();
   const needsUpdate = failureCode === 'data_too_new';
+  // Without an updater, as on Linux, the user gets the new version as they got this one.
+  const canUpdate = needsUpdate && update?.state !== 'disabled';
   return (
     <>
       <div className="upgrade__row">
-        {needsUpdate && <UpdateButton action={upgradeUpdateAction(update)} />}
+        {canUpdate && <UpdateButton action={upgradeUpdateAction(update)} />}
         {canRetry && (
           <HostButton
             look={needsUpdate ? 'btn--line' : 'btn--solid'}

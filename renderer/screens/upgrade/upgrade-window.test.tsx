@@ -44,16 +44,13 @@ test.each<[DesktopUpgradeSnapshot, AppUpdateSnapshot, Record<string, string>]>([
       'Open backups': 'openDesktopUpgradeBackupDirectory',
     },
   ],
-  [tooNew, disabled, { 'Check for updates': 'checkForAppUpdate' }],
+  [tooNew, disabled, {}],
+  [tooNew, { ...disabled, state: 'idle' }, { 'Check for updates': 'checkForAppUpdate' }],
   [tooNew, { ...disabled, state: 'error' }, { 'Check for updates': 'checkForAppUpdate' }],
   [tooNew, { ...disabled, state: 'ready' }, { 'Restart to update': 'installAppUpdate' }],
   [tooNew, { ...disabled, state: 'error', downloadUrl: '…' }, { 'Download manually': 'openAppUpdateDownload' }],
   // An upgrade that went too far can be undone as well.
-  [
-    { ...tooNew, canRestoreBackup: true },
-    disabled,
-    { 'Check for updates': 'checkForAppUpdate', 'Restore the backup': 'restoreDesktopUpgradeBackup' },
-  ],
+  [{ ...tooNew, canRestoreBackup: true }, disabled, { 'Restore the backup': 'restoreDesktopUpgradeBackup' }],
 ])('%o with %o offers %o', async (upgrade, update, offered) => {
   const { bridge, buttons, press } = await openWindow();
   act(() => {
