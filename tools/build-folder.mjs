@@ -8,7 +8,7 @@ import { fail, projectRoot, run } from './machine.mjs';
 
 const OTHER_BUILD_LIMIT_MS = 5 * 60_000;
 const sources = ['shared', 'platform', 'packages', 'runtime', 'host', 'renderer', 'config', 'tools'];
-const files = ['package-lock.json', 'tsconfig.json'];
+const files = ['package-lock.json', 'tsconfig.json', 'assets/sample-project'];
 const stamp = join(projectRoot, 'out', '.built');
 
 function* sourceStates(path) {
@@ -18,16 +18,16 @@ function* sourceStates(path) {
   else for (const name of readdirSync(join(projectRoot, path)).sort()) yield* sourceStates(`${path}/${name}`);
 }
 
-function sourceDigest() {
+function digestOf(paths) {
   const digest = createHash('sha256');
-  for (const path of [...sources, ...files]) for (const state of sourceStates(path)) digest.update(`${state}\n`);
+  for (const path of paths) for (const state of sourceStates(path)) digest.update(`${state}\n`);
   return digest.digest('hex');
 }
 
 // Another build of this folder is waited for, and usually saves us ours. One that is still true is left alone: emptying
 // out/ would pull the ground from under a running application.
 const lock = lockBuild();
-const digest = sourceDigest();
+const digest = digestOf([...sources, ...files]);
 if (!existsSync(stamp) || readFileSync(stamp, 'utf8') !== digest) {
   console.log('Building …');
   build();
@@ -42,6 +42,19 @@ function build() {
     const config = `tools/${part}.config.ts`;
     if (run(process.execPath, [vite, 'build', '-c', config, '--logLevel', 'warn'])) process.exit(1);
   }
+  buildSampleProject();
+}
+
+/** Takes some seconds, and gives the same again unless its content changes or the command that makes it. */
+function buildSampleProject() {
+  const content = 'assets/sample-project';
+  const target = join('.build', 'sample-project');
+  const stamp = join(projectRoot, target, '.built');
+  const digest = digestOf([content, 'tools/make-sample-project.ts']);
+  if (!existsSync(join(projectRoot, content))) return;
+  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === digest) return;
+  if (run(process.execPath, [join('out', 'make-sample-project.js'), content, target])) process.exit(1);
+  writeFileSync(stamp, digest);
 }
 
 /** The lock of a database: it waits without a loop, and is gone with its process, however that ends. */

@@ -8,6 +8,7 @@ const programs = {
   'runtime/index': 'runtime/index.ts',
   'local-services/index': 'packages/local-services/main.ts',
   'agent-loop/memory-extension': 'packages/agent-loop/memory-extension.ts',
+  'make-sample-project': 'tools/make-sample-project.ts',
 };
 
 export default defineConfig({

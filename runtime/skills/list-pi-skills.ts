@@ -1,4 +1,4 @@
-import type { PiSkillSummary } from '../../shared/contracts/skills.js';
+import type { FeaturedSkill, PiSkillSummary } from '../../shared/contracts/skills.js';
 import {
   buildPiSkillRegistrySnapshot,
   type PiSkillRegistryEntry,
@@ -26,6 +26,27 @@ export function listPiSkills(roots: SkillRoots): PiSkillSummary[] {
     .map((entry) => ({ entry, listed: catalogEntry(snapshot, entry) }))
     .filter(({ listed }) => isAvailable(listed))
     .map(({ entry, listed }) => summaryOf(entry, listed, version));
+}
+
+/** Those with which the home page invites to try something, under the names that they have in every market. */
+export function listFeaturedSkills(roots: SkillRoots): FeaturedSkill[] {
+  const snapshot = buildPiSkillRegistrySnapshot(roots);
+  const version = readSkillPackageVersion(snapshot.packageRoot);
+  return snapshot.entries
+    .filter(({ source, visibility }) => source === 'package' && visibility === 'public')
+    .map((entry) => ({ entry, listed: catalogEntry(snapshot, entry) }))
+    .filter(({ entry, listed }) => isAvailable(listed) && isFeatured(entry, listed))
+    .map(({ entry, listed }) => {
+      const { id: _, source: __, locationLabel: ___, displayName, ...skill } = summaryOf(entry, listed, version);
+      return { ...skill, title: listed?.displayName ?? displayName ?? skill.name };
+    })
+    .sort((left, right) => left.title.localeCompare(right.title, 'zh-CN'));
+}
+
+function isFeatured({ skill }: PiSkillRegistryEntry, listed: SkillPackageCatalogEntry | undefined): boolean {
+  return (
+    listed?.featured === true || skillCatalogValue(readSkillText(skill.filePath), 'Featured')?.toLowerCase() === 'yes'
+  );
 }
 
 /** Only what the package says of its own skills counts: another one may have the name of one of them. */

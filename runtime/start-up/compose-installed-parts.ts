@@ -6,6 +6,7 @@ import {
   type RuntimeComponentUpdates,
 } from '../components/runtime-component-updates.js';
 import { musicPackageManifestUrl } from '../infrastructure/network/package-registry.js';
+import { createFeaturedSkills } from '../skills/featured-skills.js';
 import { listPiSkills } from '../skills/list-pi-skills.js';
 import { SkillPackageUpdates } from '../skills/skill-package-updates.js';
 import type { RuntimeLaunchArguments } from './runtime-launch-arguments.js';
@@ -26,8 +27,7 @@ export function composeInstalledParts(
   return {
     skills: {
       list: (cwd) => listPiSkills({ cwd, repoRoot, artifactRoot }),
-      // None is featured: the sample project in which such a skill is tried does not exist yet.
-      featured: () => [],
+      featured: createFeaturedSkills({ cwd: repoRoot, repoRoot, artifactRoot }),
       packageStatus: () => skillPackage.status(),
       checkPackage: () => skillPackage.check(),
       updatePackage: () => skillPackage.update(),

@@ -52,6 +52,7 @@ export function openWorkspace(input: OpenWorkspaceInput): OpenWorkspace {
     migration: { ...migration, ...(prepared && { prepared }) },
     agentDataRoot: launch.agentDataRoot,
     managedProjectsRoot: launch.managedProjectsRoot,
+    sampleVevaviRoot: join(launch.repoRoot, '.build', 'sample-project'),
     managedImportsRoot: join(launch.artifactRoot, 'imports'),
     fileIdentityCachePath: join(launch.scratchRoot, 'file-identities.json'),
     onVevaviDocumentDelta: (value) => notifier.notifySnapshotDelta({ domain: 'vevavi.document', value }),

@@ -21,7 +21,16 @@ export function openDataRoot() {
   ) as [string, string, string, string, string];
   mkdirSync(state);
   const launchArguments = [
-    ...[join(state, 'workspace.sqlite'), process.cwd(), artifacts, agent, scratch, projects, process.execPath],
+    // A folder without the sample project.
+    ...[
+      join(state, 'workspace.sqlite'),
+      join(folder, 'application'),
+      artifacts,
+      agent,
+      scratch,
+      projects,
+      process.execPath,
+    ],
     ...['run', '11', '11', '2', randomUUID(), '0.1.0'],
   ];
   return { folder, launchArguments, start: (host?: Host) => startRuntime(launchArguments, host) };

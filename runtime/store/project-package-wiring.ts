@@ -6,14 +6,15 @@ import { SQLitePortableProjectRestoreRepository } from '../modules/project-packa
 import { SQLiteProjectPackageProjectionRepository } from '../modules/project-package/sqlite-project-package-projection-repository.js';
 import { SQLiteWorkspaceProjectionReconciliationRepository } from '../modules/project-package/sqlite-workspace-projection-reconciliation-repository.js';
 import { WorkspaceProjectionReconciliationService } from '../modules/project-package/workspace-projection-reconciliation-service.js';
+import { SampleWorkspaceBootstrapService } from '../modules/sample-project/sample-workspace-bootstrap-service.js';
+import { SQLiteSampleWorkspaceRepository } from '../modules/sample-project/sqlite-sample-workspace-repository.js';
 import type { PortableProjects } from '../modules/workspace/workspace-neighbours.js';
 import { FileIdentityCache } from '../project-folder/file-identity-cache.js';
 import type { AgentExecutionServices } from './agent-execution-wiring.js';
 import type { AssetFoundationServices } from './asset-foundation-wiring.js';
 import type { AssetServices } from './asset-wiring.js';
 import type { ConversationServices } from './conversation-wiring.js';
-import type { SampleWorkspaceBootstrapService } from './services-to-come.js';
-import { type StoreContext, standIn } from './store-context.js';
+import type { StoreContext } from './store-context.js';
 import type { StoreFoundation } from './store-services.js';
 import type { VevaviDocumentServices } from './vevavi-document-wiring.js';
 import type { VevaviFileServices } from './vevavi-file-wiring.js';
@@ -59,6 +60,28 @@ export function wireProjectPackages(
       console.error(`The package of project ${projectId} is behind; its next change or start tries again`, error);
     },
   });
+  const portableProjectRestore = new PortableProjectRestoreService({
+    repository: new SQLitePortableProjectRestoreRepository(database),
+    filesystemCheckpoint: built.filesystemCheckpoint,
+    assetFabric: built.assetFabric,
+    assetIngest: built.artifactAssetIngest,
+    versions: built.artifactVersionRecording,
+    projectFiles: built.projectArtifactDeliveryService,
+    nodeRevisions: built.nodeRevisionRepository,
+    creation: built.workspaceCreation,
+    sessions: built.sessionCreation,
+    activation: built.sessionActivation,
+    vevaviFolders: { persist: (vevaviId) => void vevaviFolders.persistVevaviManifest(vevaviId) },
+    projectPackages,
+    conversationCopy: built.conversationCopy,
+    workspaceCopy: built.workspaceCopy,
+    now,
+    createId,
+    onFailure: (projectId, error) => {
+      projections.recordFailure(projectId, error);
+      console.error(`The folder of project ${projectId} is behind; its next change or start tries again`, error);
+    },
+  });
   return {
     projectPackageProjections: projections,
     projectPackageSchedule: projectPackages,
@@ -67,32 +90,15 @@ export function wireProjectPackages(
       vevaviFolders,
       projections,
     }),
-    portableProjectRestore: new PortableProjectRestoreService({
-      repository: new SQLitePortableProjectRestoreRepository(database),
-      filesystemCheckpoint: built.filesystemCheckpoint,
-      assetFabric: built.assetFabric,
-      assetIngest: built.artifactAssetIngest,
-      versions: built.artifactVersionRecording,
-      projectFiles: built.projectArtifactDeliveryService,
-      nodeRevisions: built.nodeRevisionRepository,
-      creation: built.workspaceCreation,
-      sessions: built.sessionCreation,
+    portableProjectRestore,
+    sampleWorkspaceBootstrap: new SampleWorkspaceBootstrapService({
+      catalog: built.workspaceCatalog,
+      repository: new SQLiteSampleWorkspaceRepository(database),
+      portableProjects: portableProjectRestore,
+      projectDeletion: built.projectDeletion,
       activation: built.sessionActivation,
-      vevaviFolders: { persist: (vevaviId) => void vevaviFolders.persistVevaviManifest(vevaviId) },
-      projectPackages,
-      conversationCopy: built.conversationCopy,
-      workspaceCopy: built.workspaceCopy,
-      now,
-      createId,
-      onFailure: (projectId, error) => {
-        projections.recordFailure(projectId, error);
-        console.error(`The folder of project ${projectId} is behind; its next change or start tries again`, error);
-      },
-    }),
-    // There is no sample project yet, so the steps of the start that look after it have nothing to do.
-    sampleWorkspaceBootstrap: standIn<SampleWorkspaceBootstrapService>('SampleWorkspaceBootstrapService', {
-      run: () => {},
-      repairSampleAssetReplicas: () => {},
+      sampleVevaviRoot: options.sampleVevaviRoot,
+      managedProjectsRoot: options.managedProjectsRoot,
     }),
   };
 }

@@ -71,9 +71,3 @@ export type VevaviOperationProjectionService = Pick<VevaviHost, 'updateAgentTool
 export interface VevaviOperationRecoveryService {
   reconcile: VevaviHost['reconcileRestoredVevaviOperations'];
 }
-
-/** Gives a new installation its sample project. */
-export interface SampleWorkspaceBootstrapService {
-  run(): void;
-  repairSampleAssetReplicas(): void;
-}

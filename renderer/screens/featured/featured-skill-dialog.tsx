@@ -7,6 +7,7 @@ import { Icon } from '../../app/ui/icon.js';
 import { dismissOnBackdrop, useEscapeKey } from '../../app/ui/use-outside-dismiss.js';
 import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
 import { featuredSkillCopy, hasCustomSkillCover } from './featured-skill-copy.js';
+import { sampleVevaviOfSkill } from './sample-workflows.js';
 import { SkillCover } from './skill-cover.js';
 
 export function FeaturedSkillDialog({
@@ -31,7 +32,7 @@ export function FeaturedSkillDialog({
   useEscapeKey(onClose, phase !== 'closing');
   const use = () => {
     onClose();
-    if (sampleProjectId !== undefined) onStartSampleSkill(sampleProjectId, title, name);
+    if (sampleProjectId !== undefined) onStartSampleSkill(sampleProjectId, sampleVevaviOfSkill(skill), name);
   };
   return (
     <div className="veil" onPointerDown={(event) => dismissOnBackdrop(event, onClose)}>

@@ -166,11 +166,18 @@ test.each([
   expect(previewImageAddress(address)).toBe(small);
 });
 
-test('a cover tries its small version first, and drops pictures that cannot be loaded', async () => {
+test('a cover comes through the host, tries its small version first, and drops pictures that cannot be loaded', async () => {
   const onCoverError = vi.fn();
-  const [cover, source] = [`${hosted}/coverImage/a.png`, `${hosted}/sourceImage/b.png`];
+  const [cover, source] = ['coverImage/a.png', 'sourceImage/b.png'].map(
+    (path) => `https://ambrel-asset.invalid/skill-media/${path}`,
+  );
   const { container, unmount } = renderPage(
-    <SkillCover cover={cover} sourceCovers={[source]} previewImages onCoverError={onCoverError} />,
+    <SkillCover
+      cover={`${hosted}/coverImage/a.png`}
+      sourceCovers={[`${hosted}/sourceImage/b.png`]}
+      previewImages
+      onCoverError={onCoverError}
+    />,
   );
   const shown = () => [...container.querySelectorAll('img')].map(({ src }) => src);
   const fail = (index: number) =>

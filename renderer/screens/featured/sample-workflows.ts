@@ -33,3 +33,16 @@ function workflow(id: SampleWorkflow['id'], icon: IconName, vevaviTitle: string)
 export function isSampleProjectName(name: string): boolean {
   return name.trim() === 'Sample Workflows';
 }
+
+const vevaviTitlesOfSkills: Readonly<Partial<Record<string, string>>> = {
+  'organize-vevavi': 'Tidy the canvas',
+  storyboard: 'Storyboard',
+  'ai-product': 'Product Scenes',
+  'generate-image': 'Casting',
+  'generate-video': 'Product Ad Video',
+};
+
+/** The canvas of the sample project on which the skill can be tried. */
+export function sampleVevaviOfSkill({ name, title }: { name: string; title: string }): string {
+  return vevaviTitlesOfSkills[name] ?? title;
+}

@@ -73,8 +73,8 @@ export function SkillCover(props: SkillCoverProps): ReactNode {
       {motion && (
         <video
           className="skill-cover__motion"
-          src={resourceAddress(motion)}
-          poster={cover && resourceAddress(cover)}
+          src={skillMediaAddress(motion)}
+          poster={cover && skillMediaAddress(cover)}
           preload="metadata"
           autoPlay
           loop
@@ -134,7 +134,7 @@ function SkillPicture({
   const small = preview && !previewFailed ? previewImageAddress(address) : undefined;
   return (
     <img
-      src={resourceAddress(small ?? address)}
+      src={skillMediaAddress(small ?? address)}
       alt={alt}
       loading={lazy ? 'lazy' : undefined}
       draggable={false}
@@ -150,6 +150,13 @@ const pictureWithPreview =
 export function previewImageAddress(address: string): string | undefined {
   const [, picture, query = ''] = pictureWithPreview.exec(address) ?? [];
   return picture && `${picture}_preview.webp${query}`;
+}
+
+const skillMedia = /^https:\/\/[^?#]+\/((?:coverImage|coverVideo|sourceImage)\/[^/]+)$/;
+
+/** Pages have no network, so the host fetches what the package names on its media host. */
+function skillMediaAddress(address: string): string {
+  return resourceAddress(address.replace(skillMedia, 'ambrel-asset://skill-media/$1'));
 }
 
 /** The address of the motion while it is to play. */

@@ -1,37 +1,40 @@
 import type { ReactNode } from 'react';
-import clay from './pictures/clay.webp';
-import jar from './pictures/jar-wide.webp';
-import keeperThreeViews from './pictures/keeper-3.webp';
-import keeper from './pictures/keeper-front.webp';
-import morning from './pictures/morning-s.webp';
-import night from './pictures/night.webp';
-import teaSet from './pictures/set.webp';
-import teaFields from './pictures/tea.webp';
-import water from './pictures/water.webp';
+import face from './pictures/face.webp';
+import firstSnow from './pictures/first-snow.webp';
+import itCatches from './pictures/it-catches.webp';
+import lake from './pictures/lake.webp';
+import lampsOut from './pictures/lamps-out.webp';
+import lane from './pictures/lane.webp';
+import lantern from './pictures/lantern.webp';
+import lowSun from './pictures/low-sun.webp';
+import ona from './pictures/ona.webp';
+import title from './pictures/title.webp';
+import views from './pictures/views.webp';
+import wetStones from './pictures/wet-stones.webp';
 import type { SampleWorkflow } from './sample-workflows.js';
 
 /** One picture for each step. The steps are named beside them, so none needs a text of its own. */
 export const workflowPictures: Readonly<Record<SampleWorkflow['id'], readonly ReactNode[]>> = {
   product: [
-    <Picture key="photo" source={jar} />,
-    <Picture key="scene" source={clay}>
-      <Pencil path="M91 33h72v111H91zM127 20v136M78 113h98M214 18l-34 22m10-1-10 1 4-9M14 146l77-22m72-2 63 22" />
+    <Picture key="photo" source={lantern} />,
+    <Picture key="scene" source={lowSun}>
+      <Pencil path="M56 22h74v112H56zM93 10v138M42 78h104M12 20l32 22m-10-2 10 2-3-10M6 116h42M140 116h94" />
     </Picture>,
-    <Frames key="results" sources={[morning, night, clay, water]} />,
+    <Frames key="results" sources={[lowSun, wetStones, firstSnow, lake]} />,
   ],
   casting: [
     <CharacterBrief key="brief" />,
-    <Picture key="look" source={keeper}>
+    <Picture key="look" source={face}>
       <Pencil pale path="M52 26V12h14M174 12h14v14M188 134v14h-14M66 148H52v-14M203 80l9 9 17-22" />
     </Picture>,
-    <Picture key="views" source={keeperThreeViews} />,
+    <Picture key="views" source={views} />,
   ],
   ad: [
-    <Picture key="photo" source={teaSet} />,
-    <Frames key="storyboard" sources={[teaFields, morning, teaSet, night]}>
+    <Picture key="photo" source={lantern} />,
+    <Frames key="storyboard" sources={[lampsOut, itCatches, ona, lane]}>
       <Pencil path="M104 40h30m-8-6 8 6-8 6M194 62c4 18-96 18-132 34m10-9-10 9 13 2M104 122h30m-8-6 8 6-8 6" />
     </Frames>,
-    <Picture key="cut" source={teaFields}>
+    <Picture key="cut" source={title}>
       <span className="play-mark" />
       <span className="deck__film" />
     </Picture>,

@@ -6,6 +6,7 @@ import { formatRelativeTime } from '../../app/ui/format-relative-time.js';
 import { Icon } from '../../app/ui/icon.js';
 import { InlineRename } from '../../app/ui/inline-rename.js';
 import { ProjectMenu, type ProjectMenuActions } from './project-menu.js';
+import sampleCover from './sample-cover.webp';
 
 export interface ProjectTileProps {
   project: ProjectSummary;
@@ -23,7 +24,7 @@ export interface ProjectTileProps {
 }
 
 export function ProjectTile(props: ProjectTileProps): ReactNode {
-  const { project, cover } = props;
+  const { project, cover = props.sample ? sampleCover : undefined } = props;
   const { t } = useLocale();
   const state = [props.sample && 'project--sample', cover && 'is-covered', props.menuOpen && 'has-menu'];
   return (

@@ -83,6 +83,8 @@ function TileContent({
   }
   const onMetadata = ({ currentTarget }: SyntheticEvent<HTMLVideoElement>) => {
     onLoad();
+    // Many films begin in the dark.
+    if (Number.isFinite(currentTarget.duration)) currentTarget.currentTime = currentTarget.duration / 3;
     onRatio(currentTarget.videoWidth / currentTarget.videoHeight);
   };
   return (

@@ -144,15 +144,20 @@ function withFile(
 }
 
 /**
- * Finds the copy that the revision of a card keeps of an artifact. Whoever uses it compares its content, so here its size
- * will do.
+ * Finds the copy that the revision of a card keeps of an artifact, or else the file of the card itself. Whoever uses it
+ * compares its content, so here its size will do.
  */
 function createKeptFileFinder({ project }: PortableRestore) {
   const { projectRoot, vevavies } = project;
-  const revisions = new Map<unknown, { nodeId: string; revisionId: string }>();
-  for (const { id: nodeId, revisions: all = [] } of vevavies.flatMap(({ manifest }) => manifest.nodes)) {
-    for (const { id, artifactItemId } of all) {
-      if (isText(id) && isText(artifactItemId)) revisions.set(artifactItemId, { nodeId, revisionId: id });
+  const revisions = new Map<unknown, { nodeId: string; revisionId: string; cardFile: string[] }>();
+  for (const { directory, manifest } of vevavies) {
+    for (const { id: nodeId, path, trashedAt, currentRevisionId, revisions: all = [] } of manifest.nodes) {
+      for (const { id: revisionId, artifactItemId } of all) {
+        if (!isText(revisionId) || !isText(artifactItemId)) continue;
+        const isInCard = revisionId === currentRevisionId && path !== undefined && !trashedAt;
+        const cardFile = isInCard ? [join(projectRoot, directory, path)] : [];
+        revisions.set(artifactItemId, { nodeId, revisionId, cardFile });
+      }
     }
   }
   return ({ item_id }: CheckpointRow, { size }: ArtifactItem): string | undefined => {
@@ -160,9 +165,9 @@ function createKeptFileFinder({ project }: PortableRestore) {
     if (!revision) return undefined;
     // A card may have got another name since.
     const folder = join(managedRevisionPath({ projectRoot, ...revision, fileName: 'any' }), '..');
-    return listFiles(folder).find((path) => {
-      const status = lstatSync(path);
-      return status.isFile() && (size === undefined || status.size === size);
+    return [...listFiles(folder), ...revision.cardFile].find((path) => {
+      const status = lstatSync(path, { throwIfNoEntry: false });
+      return status?.isFile() && (size === undefined || status.size === size);
     });
   };
 }

@@ -63,7 +63,7 @@ export class RestoredCards {
   /** With their revisions, and what they show. */
   complete(items: RestoredItems, sessionIds: ReadonlyMap<string, string>): void {
     for (const card of this.#cards) {
-      insertPortableRevisions(this.#restore, card.node, items);
+      insertPortableRevisions(this.#restore, card.node, items, card.file?.path);
       const shown = card.itemIds.flatMap((id) => items.get(id) ?? []);
       if (shown.length > 0) this.#show(card, shown, items);
       else if (card.isUnknown && card.file) this.#listFile(card, card.file, sessionIds.get(card.vevavi.id)!);

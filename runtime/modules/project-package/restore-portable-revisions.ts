@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import { isText } from '../../project-folder/outside-values.js';
 import type { PortableVevaviNode } from '../../project-folder/portable-manifests.js';
 import { isDateText } from '../../project-folder/project-package.js';
@@ -13,6 +14,8 @@ export function insertPortableRevisions(
   restore: PortableRestore,
   node: PortableVevaviNode,
   items: RestoredItems,
+  /** Of the card. */
+  ownFile?: string,
 ): void {
   const { services, ids, rewriteIds, timestamp } = restore;
   const revisions = (node.revisions ?? []).toSorted((left, right) => Number(left.number) - Number(right.number));
@@ -24,7 +27,7 @@ export function insertPortableRevisions(
       node_id: ids.node.get(node.id)!,
       revision_number: index + 1,
       origin: origins.includes(origin) ? (origin as string) : 'import',
-      ...placeOf(restore, node, revision, items),
+      ...placeOf(restore, node, revision, items.get(revision.artifactItemId), ownFile),
       content_kind: contentKinds.includes(contentKind) ? (contentKind as string) : null,
       content_hash: isText(contentHash) && contentHash.length === 64 ? contentHash : null,
       byte_size: Number.isSafeInteger(byteSize) && (byteSize as number) >= 0 ? (byteSize as number) : null,
@@ -44,11 +47,13 @@ const contentKinds: readonly unknown[] = ['text', 'image', 'audio', 'video', 'ht
 function placeOf(
   { project }: PortableRestore,
   node: PortableVevaviNode,
-  { id, availability, locator, artifactItemId }: PortableRevision,
-  items: RestoredItems,
+  { id, availability, locator }: PortableRevision,
+  item: ArtifactItem | undefined,
+  ownFile: string | undefined,
 ): RestoredRow {
-  const asset = items.get(artifactItemId)?.assetRef;
-  if (availability === 'asset' && asset) return { availability, locator: asset.versionId };
+  // Without a copy besides the card's file, the next change of the card has to make one first.
+  const hasCopy = item?.localPath !== ownFile;
+  if (availability === 'asset' && item?.assetRef && hasCopy) return { availability, locator: item.assetRef.versionId };
   if (availability === 'managed' && isText(locator) && existsSync(join(project.projectRoot, locator))) {
     return { availability, locator };
   }

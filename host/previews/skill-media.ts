@@ -1,0 +1,57 @@
+import { readFile } from 'node:fs/promises';
+import { extname, join } from 'node:path';
+
+const address =
+  /^ambrel-asset:\/\/skill-media\/((?:coverImage|coverVideo|sourceImage)\/([a-z\d-]+\.[a-z\d]+)(_preview\.webp)?)(\?.*)?$/;
+
+const contentTypes: Readonly<Record<string, string>> = {
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.webp': 'image/webp',
+  '.gif': 'image/gif',
+  '.avif': 'image/avif',
+  '.mp4': 'video/mp4',
+  '.webm': 'video/webm',
+};
+
+export interface SkillMediaPlaces {
+  /** Folders of covers, which come with the packages of skills. */
+  coverFolders: readonly string[];
+  /** For what no package has. */
+  mediaBaseUrl: string;
+}
+
+export function isSkillMediaAddress(url: string): boolean {
+  return url.startsWith('ambrel-asset://skill-media/');
+}
+
+/** Pages have no network: pictures of skills reach them from here. It never rejects. */
+export async function handleSkillMediaRequest(
+  { coverFolders, mediaBaseUrl }: SkillMediaPlaces,
+  request: Request,
+): Promise<Response> {
+  const [, path, file = '', , query = ''] = address.exec(request.url) ?? [];
+  const contentType = contentTypes[extname(file).toLowerCase()];
+  if (path === undefined || contentType === undefined || request.method !== 'GET') return notFound();
+  const headers = {
+    'Content-Type': contentType,
+    'Cache-Control': 'private, max-age=86400',
+    'X-Content-Type-Options': 'nosniff',
+  };
+  for (const folder of path.startsWith('coverImage/') ? coverFolders : []) {
+    const cover = await readFile(join(folder, file)).catch(() => undefined);
+    if (cover) return new Response(cover, { headers });
+  }
+  try {
+    const response = await fetch(`${mediaBaseUrl}/${path}${query}`, { signal: AbortSignal.timeout(30_000) });
+    return response.ok ? new Response(response.body, { headers }) : notFound();
+  } catch {
+    // Offline. The page shows the skill without its picture.
+    return notFound();
+  }
+}
+
+function notFound(): Response {
+  return new Response('Not Found', { status: 404 });
+}

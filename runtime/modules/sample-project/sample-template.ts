@@ -1,0 +1,79 @@
+import { randomUUID } from 'node:crypto';
+import {
+  constants,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+} from 'node:fs';
+import { join } from 'node:path';
+import { readPortableProjectManifest } from '../../project-folder/portable-manifests.js';
+import { numberedNames } from '../../project-folder/project-names.js';
+import { sampleProjectName, sampleReleaseFile } from './sample-project.js';
+
+/** The sample as the application carries it. */
+export interface SampleTemplate {
+  folder: string;
+  projectId: string;
+  release: string;
+}
+
+/** Nothing when the application came without one. */
+export function readSampleTemplate(root: string | undefined): SampleTemplate | undefined {
+  if (root === undefined || !existsSync(join(root, sampleReleaseFile))) return undefined;
+  const folder = join(root, sampleProjectName);
+  const manifest = readPortableProjectManifest(folder);
+  if (!manifest) throw new Error('Bundled sample Project Template is invalid');
+  return { folder, projectId: manifest.id, release: readFileSync(join(root, sampleReleaseFile), 'utf8').trim() };
+}
+
+const stagingPrefix = '.sample-project-';
+
+/**
+ * Gives the folder in which the sample opens. One of the sample that is there and belongs to nobody is taken as it is: the
+ * user may have worked in it. Any other folder of the name is left alone.
+ */
+export function placeSampleProject(
+  { folder, projectId }: SampleTemplate,
+  managedProjectsRoot: string,
+  isTaken: (path: string) => boolean,
+): { path: string; isNew: boolean } {
+  mkdirSync(managedProjectsRoot, { recursive: true });
+  const root = realpathSync.native(managedProjectsRoot);
+  for (const name of numberedNames(sampleProjectName)) {
+    const path = join(root, name);
+    if (!existsSync(path)) {
+      copyWhole(folder, path, root);
+      return { path, isNew: true };
+    }
+    if (!isTaken(path) && projectIdIn(path) === projectId) return { path, isNew: false };
+  }
+  throw new Error('Could not allocate a unique directory for the sample Project');
+}
+
+function projectIdIn(folder: string): string | undefined {
+  try {
+    return readPortableProjectManifest(folder)?.id;
+  } catch {
+    // Whatever it is, it is not the sample.
+    return undefined;
+  }
+}
+
+/** Under its name it is complete: a process may end, or the disk be full, while it is copied. */
+function copyWhole(source: string, target: string, root: string): void {
+  const leftovers = readdirSync(root).filter((name) => name.startsWith(stagingPrefix));
+  for (const name of leftovers) rmSync(join(root, name), { recursive: true, force: true });
+  const staging = join(root, `${stagingPrefix}${randomUUID()}`);
+  try {
+    // The times tell the cards that their files are unchanged.
+    cpSync(source, staging, { recursive: true, preserveTimestamps: true, mode: constants.COPYFILE_FICLONE });
+    renameSync(staging, target);
+  } finally {
+    rmSync(staging, { recursive: true, force: true });
+  }
+}

@@ -1,0 +1,190 @@
+import crypto, { createHash } from 'node:crypto';
+import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
+import { tmpdir } from 'node:os';
+import { extname, join, relative, resolve } from 'node:path';
+import sharp from 'sharp';
+import { openSQLiteConnection } from '../runtime/infrastructure/sqlite/connection.js';
+import { sampleProjectName, sampleReleaseFile } from '../runtime/modules/sample-project/sample-project.js';
+import { boundsOf } from '../runtime/modules/vevavi/layout/rectangles.js';
+import { createWorkspaceStore, type WorkspaceStore } from '../runtime/store/store.js';
+import type { LocalAssetImport } from '../shared/contracts/assets.js';
+import type { MediaKind, Rectangle } from '../shared/contracts/foundation.js';
+import type { VevaviRelation, VevaviViewport } from '../shared/contracts/vevavi.js';
+import { vevaviAssetGridGeometry } from '../shared/vevavi/vevavi-node-geometry.js';
+
+// Makes the project with which a new installation begins. The runtime itself makes it, out of assets/sample-project, as a
+// user would; so it opens like any other project folder. Made again from the same content it is the same, byte for byte:
+// otherwise every build would count as a new release of it.
+
+interface SampleCard {
+  id: string;
+  kind: 'text' | 'image' | 'video' | 'audio';
+  title: string;
+  description: string;
+  text?: string;
+  file?: string;
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+interface SampleVevavi {
+  title: string;
+  groups: { title: string; cards: string[] }[];
+  cards: SampleCard[];
+  relations: VevaviRelation[];
+}
+
+const [content = 'assets/sample-project', target = '.build/sample-project'] = process.argv.slice(2);
+const madeAt = Date.parse('2026-01-01T12:00:00Z');
+
+makeProcessRepeatable();
+const workspace = mkdtempSync(join(tmpdir(), 'ambrel-sample-'));
+try {
+  await makeSampleProject();
+} finally {
+  rmSync(workspace, { recursive: true, force: true });
+}
+
+/** The same ids and times each time. This process does nothing else. */
+function makeProcessRepeatable(): void {
+  const SystemDate = Date;
+  let steps = 0;
+  globalThis.Date = class extends SystemDate {
+    constructor(...values: [number]) {
+      super(...((values.length > 0 ? values : [madeAt + ++steps]) as [number]));
+    }
+    static override now = () => madeAt + ++steps;
+  } as DateConstructor;
+
+  let ids = 0;
+  crypto.randomUUID = () => {
+    const digits = createHash('sha256').update(`sample ${++ids}`).digest('hex');
+    return `${digits.slice(0, 8)}-${digits.slice(8, 12)}-4${digits.slice(13, 16)}-8${digits.slice(17, 20)}-${digits.slice(20, 32)}`;
+  };
+  globalThis.crypto.randomUUID = crypto.randomUUID;
+  syncBuiltinESMExports();
+}
+
+async function makeSampleProject(): Promise<void> {
+  const { canvases } = JSON.parse(readFileSync(join(content, 'canvases.json'), 'utf8')) as { canvases: SampleVevavi[] };
+  // First: whatever the runtime does later on its own must not come between two steps.
+  const assets = new Map<SampleCard, SampleAsset>();
+  for (const card of canvases.flatMap(({ cards }) => cards)) if (card.file) assets.set(card, await assetOf(card));
+
+  const database = openSQLiteConnection(join(workspace, 'workspace.sqlite'));
+  // Nothing is lost with this database.
+  database.pragma('synchronous = OFF');
+  const projects = join(workspace, 'projects');
+  const store = createWorkspaceStore(database, { bootstrap: 'deferred', managedProjectsRoot: projects });
+  const { services } = store;
+  services.setAppLocale('en-US');
+  const { projectId, vevaviId: emptyVevaviId } = services.workspaceCreation.createManagedProject(sampleProjectName);
+  // Lists begin with the latest.
+  for (const vevavi of canvases.toReversed()) addVevavi(store, projectId, vevavi, assets);
+  services.workspaceVevaviDeletion.delete(emptyVevaviId);
+  services.vevaviWorkspacePersistence.flush();
+  // Nobody should be able to undo the sample, or read how it came about.
+  database.exec('DELETE FROM vevavi_revisions; DELETE FROM messages;');
+  // Then the first reading of a canvas finds its files as they were.
+  database.prepare('UPDATE vevavi_nodes SET file_mtime_ms = ? WHERE file_path IS NOT NULL').run(madeAt);
+  store.close();
+  database.close();
+
+  const folder = join(projects, sampleProjectName);
+  // The cards have the same files.
+  for (const name of ['revisions', 'trash']) rmSync(join(folder, '.ambrel', name), { recursive: true, force: true });
+  for (const path of filesIn(folder)) utimesSync(path, madeAt / 1000, madeAt / 1000);
+  rmSync(target, { recursive: true, force: true });
+  cpSync(folder, join(target, sampleProjectName), { recursive: true, preserveTimestamps: true });
+  writeFileSync(join(target, sampleReleaseFile), `${digestOf(folder)}\n`);
+}
+
+function addVevavi(
+  { services }: WorkspaceStore,
+  projectId: string,
+  vevavi: SampleVevavi,
+  assets: ReadonlyMap<SampleCard, SampleAsset>,
+): void {
+  const { vevaviDocuments: documents, vevaviNodeCreations: creations } = services;
+  const { vevaviId, sessionId } = services.workspaceCreation.createVevavi(vevavi.title, projectId);
+  const nodeIds = new Map<string, string>();
+  for (const card of vevavi.cards) {
+    const { title, description, text, x, y, width, height } = card;
+    const position = { x, y };
+    const asset = assets.get(card);
+    const nodeId = asset
+      ? creations.addImportedAssets({ sessionId, assets: [{ ...asset, id: crypto.randomUUID() }], position })!
+      : creations.addNode({
+          sessionOrVevaviId: vevaviId,
+          kind: 'instruction',
+          data: { title, description: text },
+          position,
+        });
+    nodeIds.set(card.id, nodeId);
+    const { badge: _, ...data } = documents.findDocumentNode(vevaviId, nodeId)!.data;
+    const texts = asset ? { title, description } : {};
+    const shape = asset && !keepsShape(nodeId, asset, card) ? { resizeMode: 'free' as const } : {};
+    const size = { width, height };
+    documents.updateNodePositions(vevaviId, [{ nodeId, x, y }]);
+    documents.updateNodeSize({ vevaviId, nodeId, ...size, data: { ...data, ...texts, ...shape, ...size } });
+  }
+  const idOf = (id: string) => nodeIds.get(id)!;
+  const relations = vevavi.relations.map(({ source, target }) => ({ source: idOf(source), target: idOf(target) }));
+  services.vevaviRelations.connect(vevaviId, relations);
+  for (const { title, cards } of vevavi.groups) {
+    services.vevaviGrouping.createGroup(vevaviId, { title, nodeIds: cards.map(idOf) });
+  }
+  const frames = documents
+    .listActiveDocumentNodes(vevaviId)
+    .map(({ x, y, data: { width = 0, height = 0 } }) => ({ x, y, width, height }));
+  services.vevaviViewPersistence.persistViewport(vevaviId, viewportOf(boundsOf(frames)));
+}
+
+/** Whether the card could get its size while it keeps the shape of the picture, which none can be smaller than at first. */
+function keepsShape(id: string, asset: SampleAsset, { width, height }: SampleCard): boolean {
+  const { cardWidth, cardHeight } = vevaviAssetGridGeometry([{ id, ...asset }])!;
+  return width >= cardWidth && Math.abs(height - (width * cardHeight) / cardWidth) < 3;
+}
+
+/** Shows all of it in a window of common size, between its columns and tool bars. */
+function viewportOf({ x, y, width, height }: Rectangle): VevaviViewport {
+  const [stageWidth, stageHeight] = [880, 800];
+  const zoom = Math.min((stageWidth - 40) / width, (stageHeight - 160) / height);
+  return {
+    x: Math.round(stageWidth / 2 - zoom * (x + width / 2)),
+    y: Math.round(stageHeight / 2 - zoom * (y + height / 2)),
+    zoom: Math.round(zoom * 1000) / 1000,
+  };
+}
+
+type SampleAsset = Omit<LocalAssetImport, 'id'>;
+
+async function assetOf({ title, kind, file = '', width, height }: SampleCard): Promise<SampleAsset> {
+  const localPath = resolve(content, file);
+  const bytes = readFileSync(localPath);
+  const frame = kind === 'image' ? await sharp(bytes).metadata() : { width, height };
+  return {
+    name: `${title}${extname(file)}`,
+    kind: kind as MediaKind,
+    localPath,
+    size: bytes.length,
+    contentHash: createHash('sha256').update(bytes).digest('hex'),
+    ...(kind !== 'audio' && { width: frame.width, height: frame.height }),
+  };
+}
+
+function filesIn(folder: string): string[] {
+  return readdirSync(folder, { recursive: true, encoding: 'utf8' })
+    .map((name) => join(folder, name))
+    .filter((path) => statSync(path).isFile())
+    .sort();
+}
+
+function digestOf(folder: string): string {
+  const digest = createHash('sha256');
+  for (const path of filesIn(folder)) digest.update(relative(folder, path)).update('\0').update(readFileSync(path));
+  return digest.digest('hex');
+}
