@@ -1,11 +1,19 @@
 import type { VevaviEdge, VevaviNode } from '../../../../shared/contracts/vevavi.js';
 import type { VevaviChange } from '../../../../shared/contracts/vevavi-document.js';
 import { projectVevaviContentEdges } from '../domain/project-vevavi-content-edges.js';
+import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 
 /** Active nodes, and the stored relations. */
 export interface VevaviGraph {
   nodes: readonly Pick<VevaviNode, 'id' | 'kind'>[];
   edges: readonly VevaviEdge[];
+}
+
+export function readVevaviGraph(
+  documents: Pick<VevaviDocumentRepository, 'listActiveNodeKinds' | 'listDocumentEdges'>,
+  vevaviId: string,
+): VevaviGraph {
+  return { nodes: documents.listActiveNodeKinds(vevaviId), edges: documents.listDocumentEdges(vevaviId) };
 }
 
 /**

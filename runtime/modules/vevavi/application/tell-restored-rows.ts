@@ -1,7 +1,7 @@
 import type { VevaviChange } from '../../../../shared/contracts/vevavi-document.js';
 import { isSameNode, type VevaviHistoryNode, type VevaviRows } from '../domain/vevavi-history-difference.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
-import { shownEdgeChanges, type VevaviGraph } from './shown-edge-changes.js';
+import { readVevaviGraph, shownEdgeChanges } from './shown-edge-changes.js';
 import { vevaviNodeUpsertChange } from './vevavi-document-delta-commit.js';
 
 /** Lets `write` put the rows into their other state, and answers what pages have to hear to show that. */
@@ -11,11 +11,7 @@ export function tellRestoredRows(
   { present, next }: { present: VevaviRows; next: VevaviRows },
   write: () => void,
 ): VevaviChange[] {
-  const readGraph = (): VevaviGraph => ({
-    nodes: documents.listActiveNodeKinds(vevaviId),
-    edges: documents.listDocumentEdges(vevaviId),
-  });
-  const graph = hasOtherGraph(present, next) ? readGraph() : undefined;
+  const graph = hasOtherGraph(present, next) ? readVevaviGraph(documents, vevaviId) : undefined;
   write();
   const changed = [...next.nodes.values()].filter((node) => !isSameNode(node, present.nodes.get(node.id)));
   const moved = new Set(changed.filter((node) => isMoved(present.nodes.get(node.id), node)));
@@ -23,7 +19,7 @@ export function tellRestoredRows(
   return [
     ...[...moved].map(({ id, x, y }) => ({ nodeId: id, x, y })),
     ...nodeChanges(documents, vevaviId, written, present),
-    ...(graph ? shownEdgeChanges(graph, readGraph()) : []),
+    ...(graph ? shownEdgeChanges(graph, readVevaviGraph(documents, vevaviId)) : []),
   ];
 }
 

@@ -64,7 +64,7 @@ describe('a commit', () => {
   });
 
   it.each<[string, Partial<VevaviDeltaCommit>, string]>([
-    ['without changes', { changes: [] }, 'Revisioned Delta changes cannot be empty'],
+    ['without changes', { changes: [], withHistory: false }, 'Revisioned Delta changes cannot be empty'],
     ['that goes nowhere', { toRevision: 0 }, 'Revisioned Delta must advance the revision'],
     ['of half a revision', { toRevision: 0.5 }, 'Aggregate revision must be a non-negative safe integer'],
     ['without a canvas', { vevaviId: ' ' }, 'Revisioned Delta streamId cannot be empty'],

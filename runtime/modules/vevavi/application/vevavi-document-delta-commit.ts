@@ -31,13 +31,14 @@ export interface VevaviDeltaCommit {
  * revision and event are committed together; the delta goes to the pages after the commit.
  */
 export function commitVevaviDocumentDelta(commit: VevaviDeltaCommit): VevaviDocumentDelta {
-  const { vevaviDocuments, vevaviId, fromRevision, toRevision, changes } = commit;
-  checkEnvelope(commit);
+  const { vevaviDocuments, vevaviId, fromRevision, toRevision } = commit;
+  // Of a change that pages do not show, they hear that it can be undone.
+  const delta = { vevaviId, fromRevision, toRevision, changes: [...commit.changes, ...historyChange(commit)] };
+  checkEnvelope(delta);
   // A plan that was made at an older revision must not overwrite what came in between.
   if (!vevaviDocuments.compareAndSetDocumentRevision(vevaviId, fromRevision, toRevision)) {
     throw new OptimisticConcurrencyError(fromRevision, vevaviDocuments.getDocumentRevision(vevaviId));
   }
-  const delta = { vevaviId, fromRevision, toRevision, changes: [...changes, ...historyChange(commit)] };
   const [eventId, now] = [commit.eventId(), commit.clock.now()];
   commit.events.collect({
     eventId,
@@ -54,7 +55,7 @@ export function commitVevaviDocumentDelta(commit: VevaviDeltaCommit): VevaviDocu
   return delta;
 }
 
-function checkEnvelope({ vevaviId, fromRevision, toRevision, changes }: VevaviDeltaCommit): void {
+function checkEnvelope({ vevaviId, fromRevision, toRevision, changes }: VevaviDocumentDelta): void {
   if (!vevaviId.trim()) throw new Error('Revisioned Delta streamId cannot be empty');
   if (aggregateRevision(toRevision) <= aggregateRevision(fromRevision)) {
     throw new Error('Revisioned Delta must advance the revision');

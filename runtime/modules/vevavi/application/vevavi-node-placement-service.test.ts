@@ -10,6 +10,7 @@ const card = (id: string, x: number, y: number, height = 100): FixtureNode => ({
   data: { width: 300, height },
 });
 const [a, b] = [card('a', 0, 100), card('b', 0, 201)];
+const frame: FixtureNode = { id: 'group', kind: 'group', x: 350, y: 0, data: { width: 2_000, height: 300 } };
 
 it.each<[string, FixtureNode[], string[], string | string[] | undefined, [x: number, y: number]]>([
   ['on an empty canvas', [], [], ['gone'], [170, 140]],
@@ -21,6 +22,7 @@ it.each<[string, FixtureNode[], string[], string | string[] | undefined, [x: num
   ['beside what has fewer sources', [a, b, card('c', 500, 0)], ['a→c'], ['a', 'b'], [396, 151]],
   ['right of everything when its source is a group', [a, { id: 'group', kind: 'group' }], [], 'group', [396, 100]],
   ['right of a group that is alone', [{ id: 'group', kind: 'group', y: 7 }], [], [], [396, 7]],
+  ['clear of a group beside its source', [a, frame], [], 'a', [396, 324]],
 ])('places a new node %s', (_case, nodes, edges, sourceNodeIds, [x, y]) => {
   const { addNodes, documents, vevaviId, sessionId, ...canvas } = openVevaviGeometry();
   if (nodes.length > 0) addNodes(...nodes);

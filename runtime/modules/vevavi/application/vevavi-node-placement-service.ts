@@ -1,9 +1,12 @@
 import type { Point, Rectangle, Size } from '../../../../shared/contracts/foundation.js';
 import type { VevaviRelation } from '../../../../shared/contracts/vevavi.js';
+import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { wholeCoordinate } from '../domain/vevavi-position.js';
 import { cardsInLines } from '../layout/cards-in-lines.js';
-import { boundsOf } from '../layout/rectangles.js';
-import { positionsWithinVevavi } from '../layout/vevavi-fragment-placement.js';
+import { RectangleGrid } from '../layout/rectangle-grid.js';
+import { boundsOf, grownBy } from '../layout/rectangles.js';
+import { nearestFreePosition, placementGap, positionsWithinVevavi } from '../layout/vevavi-fragment-placement.js';
+import { groupBounds } from '../layout/vevavi-group-frames.js';
 import { type LayoutAxes, layoutAxes } from '../layout/vevavi-layout-coordinates.js';
 import { resolveVevaviNodeSize } from '../layout/vevavi-node-size.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
@@ -35,36 +38,36 @@ export class VevaviNodePlacementService {
   next(sessionOrVevaviId: string, sourceNodeIds: string | readonly string[] = []): Point {
     const { identity, documents } = this.#deps;
     const vevaviId = identity.resolveVevaviId(sessionOrVevaviId);
-    const cards = this.#cards(vevaviId);
+    const nodes = documents.listActiveDocumentNodes(vevaviId);
+    const cards = this.#cards(vevaviId, nodes);
     if (cards.length === 0) return firstPosition;
     const sourceIds = new Set(typeof sourceNodeIds === 'string' ? [sourceNodeIds] : sourceNodeIds);
     const sources = cards.filter(({ id }) => sourceIds.has(id));
-    const { x, y } =
+    const place =
       sources.length > 0
         ? besideSources(cards, sources, sourceIds, documents.listEdges(vevaviId))
         : behind(boundsOf(cards), layoutAxes.horizontal, gapBesideOthers);
+    const { x, y } = clearOfGroups(place, nodes);
     return { x: wholeCoordinate(x), y: wholeCoordinate(y) };
   }
 
-  /** For several new nodes of these sizes that follow from nothing: a row to the right of everything. */
+  /** For several new nodes of these sizes that follow from nothing: in rows to the right of everything. */
   nextForEach(sessionOrVevaviId: string, sizes: readonly Size[]): Point[] {
-    const cards = this.#cards(this.#deps.identity.resolveVevaviId(sessionOrVevaviId));
-    const added = sizes.map((size) => [{ ...firstPosition, ...size }]);
-    const all = boundsOf(cards);
-    const gaps = { inLine: gapBesideOthers, betweenLines: gapBesideOthers };
-    const row =
+    const vevaviId = this.#deps.identity.resolveVevaviId(sessionOrVevaviId);
+    const nodes = this.#deps.documents.listActiveDocumentNodes(vevaviId);
+    const cards = this.#cards(vevaviId, nodes);
+    const start =
       cards.length > 0
-        ? cardsInLines([[all], ...added], all, layoutAxes.horizontal, gaps).slice(1)
-        : cardsInLines(added, firstPosition, layoutAxes.horizontal, gaps);
-    return positionsWithinVevavi(row, () => cards).map(({ x, y }) => ({
+        ? behind(boundsOf([...cards, ...groupFrames(nodes)]), layoutAxes.horizontal, gapBesideOthers)
+        : firstPosition;
+    return positionsWithinVevavi(inRows(sizes, start), () => cards).map(({ x, y }) => ({
       x: wholeCoordinate(x),
       y: wholeCoordinate(y),
     }));
   }
 
   /** Groups only count while there is nothing else: a new node belongs beside content, not beside a frame. */
-  #cards(vevaviId: string): Card[] {
-    const nodes = this.#deps.documents.listActiveDocumentNodes(vevaviId);
+  #cards(vevaviId: string, nodes: readonly VevaviDocumentNode[]): Card[] {
     const content = nodes.filter(({ kind }) => kind !== 'group');
     const counted = content.length > 0 ? content : nodes;
     const measuredSizes = this.#deps.measurements.sizesFor(vevaviId, counted);
@@ -75,6 +78,33 @@ export class VevaviNodePlacementService {
       ...resolveVevaviNodeSize(node, measuredSizes),
     }));
   }
+}
+
+/** The size of a card that has no content yet. */
+const newCardSize: Size = { width: 300, height: 160 };
+
+/** Within a frame, it would look like a member. */
+function clearOfGroups(place: Point, nodes: readonly VevaviDocumentNode[]): Point {
+  const frames = new RectangleGrid(groupFrames(nodes).map((frame) => grownBy(placementGap, frame)));
+  return frames.overlapping({ ...place, ...newCardSize }).length > 0
+    ? nearestFreePosition(place, newCardSize, frames, placementGap)
+    : place;
+}
+
+function groupFrames(nodes: readonly VevaviDocumentNode[]): Rectangle[] {
+  return nodes.filter(({ kind }) => kind === 'group').map(groupBounds);
+}
+
+/** A few in each row, and more where there are very many: a single row would show the whole canvas too small to read. */
+function inRows(sizes: readonly Size[], start: Point): Rectangle[] {
+  const rowLength = Math.max(4, Math.ceil(Math.sqrt(sizes.length)));
+  const gaps = { inLine: gapBesideOthers, betweenLines: gapBesideOthers };
+  const rows: Rectangle[][] = [];
+  for (let first = 0; first < sizes.length; first += rowLength) {
+    const row = sizes.slice(first, first + rowLength).map((size) => [{ ...start, ...size }]);
+    rows.push(cardsInLines(row, start, layoutAxes.horizontal, gaps));
+  }
+  return cardsInLines(rows, start, layoutAxes.vertical, gaps);
 }
 
 /** Below what was made from just the same sources, so that variants form a column; the first one goes to their right. */

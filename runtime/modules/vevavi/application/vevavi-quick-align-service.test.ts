@@ -50,6 +50,28 @@ it('lays content out by dependency, once until something else happens', () => {
   expect(align().movedNodeIds).toEqual(['a', 'b']);
 });
 
+it('moves a group as one, and keeps the others clear of it', () => {
+  const { addCard, groups, vevaviId, connect, align, placeOf, frameOf, shown, stored } = open();
+  for (const [id, x, y] of [
+    ['a', 0, 0],
+    ['b', 260, 150],
+    ['c', 900, 40],
+    ['d', 100, 60],
+  ] as const)
+    addCard(id, x, y);
+  const { groupId } = groups.createGroup(vevaviId, { title: 'Group', nodeIds: ['a', 'b'] });
+  connect('b', 'c');
+  connect('d', 'a');
+  const inside = () => ['a', 'b'].map((id) => placeOf(id).map((value, axis) => value! - frameOf(groupId)[axis]!));
+  const [before, size] = [inside(), frameOf(groupId).slice(2)];
+  expect(align().movedNodeIds).toEqual(expect.arrayContaining([groupId, 'a', 'b']));
+  expect([inside(), frameOf(groupId).slice(2)]).toEqual([before, size]);
+  const [left = 0, , width = 0] = frameOf(groupId);
+  expect(placeOf('d')[0]! + 200).toBeLessThan(left);
+  expect(placeOf('c')[0]).toBeGreaterThan(left + width);
+  expect(shown().nodes).toEqual(stored().nodes);
+});
+
 it('changes nothing where there is nothing to do', () => {
   const { addNodes, addCard, align, deltas } = open();
   addNodes({ id: 'group', kind: 'group' });

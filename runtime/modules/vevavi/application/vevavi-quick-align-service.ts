@@ -1,5 +1,7 @@
 import type { VevaviNode, VevaviNodeMove } from '../../../../shared/contracts/vevavi.js';
 import { defaultPersistedWorkspaceCopy, type WorkspaceCopy } from '../../../../shared/copy/persisted-workspace-copy.js';
+import { projectVevaviContentEdges } from '../domain/project-vevavi-content-edges.js';
+import { groupsAsBlocks } from '../layout/groups-as-blocks.js';
 import {
   computeCompactVevaviLayout,
   type VevaviLayoutOptions,
@@ -24,7 +26,7 @@ export interface VevaviQuickAlignment extends Omit<VevaviLayoutResult, 'position
   direction: 'horizontal' | 'vertical';
 }
 
-/** Tidies the canvas with one click. */
+/** Tidies the canvas with one click. Groups stay as they are inside. */
 export class VevaviQuickAlignService {
   readonly #deps: VevaviQuickAlignServiceDependencies;
 
@@ -35,14 +37,22 @@ export class VevaviQuickAlignService {
   quickAlign(sessionOrVevaviId: string, options: VevaviLayoutOptions = {}): VevaviQuickAlignment {
     const { identity, states, measurements, geometryMutations, copy = defaultPersistedWorkspaceCopy } = this.#deps;
     const vevaviId = identity.resolveVevaviId(sessionOrVevaviId);
-    const { nodes, edges, vevaviHistory } = states.getVevavi(vevaviId);
-    const measuredSizes = measurements.sizesFor(vevaviId, nodes);
-    const { positions, ...layout } = computeCompactVevaviLayout({ nodes, edges, options, measuredSizes });
-    const alignment = { ...layout, movedNodeIds: [], direction: options.direction ?? 'horizontal' };
+    const { nodes, edges, vevaviHistory } = states.getVevavi(vevaviId, { includeStructureNodes: true });
+    const content = nodes.filter(({ kind }) => kind !== 'operation');
+    const blocks = groupsAsBlocks(content, projectVevaviContentEdges(nodes, edges));
+    const measuredSizes = measurements.sizesFor(vevaviId, blocks.nodes);
+    const { positions, ...layout } = computeCompactVevaviLayout({ ...blocks, options, measuredSizes });
+    const selectedNodeIds = layout.selectedNodeIds.flatMap((id) => blocks.membersOf.get(id) ?? id);
+    const alignment = {
+      ...layout,
+      selectedNodeIds,
+      movedNodeIds: [],
+      direction: options.direction ?? 'horizontal',
+    };
 
     const reason = copy('vevavi.reason.quickAlign');
     const [latest] = vevaviHistory.entries;
-    // Frames push cards away after an alignment, so a second click would not find everything in place.
+    // Cards may have been pushed away since, so a second click would not find everything in place.
     if (latest?.direction === 'undo' && latest.reason === reason) return alignment;
     const moves = neededMoves(nodes, positions);
     if (moves.length === 0) return alignment;

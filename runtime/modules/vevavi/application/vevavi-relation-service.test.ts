@@ -35,7 +35,7 @@ it('connects each pair once, and tells pages of the new edges alone', () => {
   expect(connect('a→b')).toEqual([pair('a→b')]);
   expect(connect('a→b', 'b→c', ' b → c ', 'a→c')).toEqual([pair('b→c'), pair('a→c')]);
   const [, ...added] = edges();
-  expect(lastChanges()).toEqual(added.map((edge) => ({ type: 'edge.upsert', edge })));
+  expect(new Set(lastChanges())).toEqual(new Set(added.map((edge) => ({ type: 'edge.upsert', edge }))));
   const published = deltas.length;
   expect(connect('a→c')).toEqual([]);
   expect(deltas).toHaveLength(published);
@@ -77,6 +77,17 @@ it('disconnects what is connected, and passes over the rest', () => {
   const published = deltas.length;
   expect(relations.disconnect(vevaviId, [pair('a→b')])).toEqual({ disconnected: [] });
   expect(deltas).toHaveLength(published);
+});
+
+it('tells pages of the relations that they show, which lead through agent work', () => {
+  const { connect, relations, vevaviId, shown, stored, lastChanges } = open();
+  connect('a→work');
+  expect(lastChanges()).toEqual([]);
+  connect('work→b');
+  expect(lastChanges()).toMatchObject([{ type: 'edge.upsert', edge: pair('a→b') }]);
+  relations.disconnect(vevaviId, [pair('a→work')]);
+  expect(lastChanges()).toEqual([{ type: 'edges.removed', edgeIds: ['projected:a:b'] }]);
+  expect(shown().edges).toEqual(stored().edges);
 });
 
 it('links agent work to its sources as they are added, to members in place of their group', () => {

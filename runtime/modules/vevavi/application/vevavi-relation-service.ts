@@ -1,9 +1,10 @@
-import type { VevaviEdge, VevaviRelation } from '../../../../shared/contracts/vevavi.js';
-import { relationKey } from '../domain/relation-graph.js';
+import type { VevaviRelation } from '../../../../shared/contracts/vevavi.js';
+import type { VevaviChange } from '../../../../shared/contracts/vevavi-document.js';
 import { VevaviDocument } from '../domain/vevavi-document.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import type { VevaviHost } from '../ports/vevavi-host.js';
 import type { ChangeVevavi } from './change-vevavi.js';
+import { readVevaviGraph, shownEdgeChanges } from './shown-edge-changes.js';
 import type { VevaviDocumentIdentityService } from './vevavi-document-identity-service.js';
 
 export interface VevaviRelationServiceDependencies {
@@ -37,7 +38,10 @@ export class VevaviRelationService {
       read: () => this.#read(vevaviId, relations),
       plan: (document) => document.connectRelations(relations),
       reason: host.copy('vevavi.reason.connectNodes'),
-      write: ({ additions }) => this.#insertEdges(vevaviId, additions).map((edge) => ({ type: 'edge.upsert', edge })),
+      write: ({ additions }) =>
+        this.#tellEdges(vevaviId, () => {
+          for (const { source, target } of additions) identity.insertEdge(vevaviId, source, target);
+        }),
     });
     return { connected: [...plan.additions] };
   }
@@ -50,10 +54,7 @@ export class VevaviRelationService {
       read: () => this.#read(vevaviId, relations),
       plan: (document) => document.disconnectRelations(relations),
       reason: host.copy('vevavi.reason.disconnectNodes'),
-      write: ({ removals }) => {
-        documents.deleteEdges(vevaviId, removals);
-        return [{ type: 'edges.removed', edgeIds: removals.map(({ id }) => id) }];
-      },
+      write: ({ removals }) => this.#tellEdges(vevaviId, () => documents.deleteEdges(vevaviId, removals)),
     });
     return { disconnected: plan.removals.map(({ source, target }) => ({ source, target })) };
   }
@@ -89,13 +90,10 @@ export class VevaviRelationService {
     };
   }
 
-  #insertEdges(vevaviId: string, additions: readonly VevaviRelation[]): VevaviEdge[] {
-    const { identity, documents } = this.#deps;
-    for (const { source, target } of additions) identity.insertEdge(vevaviId, source, target);
-    // Read back, because an edge gets its id where it is inserted.
-    const added = new Set(additions.map(relationKey));
-    const inserted = documents.listDocumentEdges(vevaviId).filter((edge) => added.has(relationKey(edge)));
-    if (inserted.length !== additions.length) throw new Error('Vevavi Edge creation result is incomplete');
-    return inserted;
+  #tellEdges(vevaviId: string, write: () => void): VevaviChange[] {
+    const { documents } = this.#deps;
+    const before = readVevaviGraph(documents, vevaviId);
+    write();
+    return shownEdgeChanges(before, { ...before, edges: documents.listDocumentEdges(vevaviId) });
   }
 }

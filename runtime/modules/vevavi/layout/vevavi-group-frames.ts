@@ -122,7 +122,8 @@ function isMember(node: VevaviDocumentNode): node is VevaviDocumentNode & { grou
   return node.kind !== 'group' && Boolean(node.groupId);
 }
 
-function groupBounds(group: VevaviDocumentNode): Rectangle {
+/** As it is drawn. */
+export function groupBounds(group: Pick<VevaviDocumentNode, 'id' | 'kind' | 'x' | 'y' | 'data'>): Rectangle {
   const size = group.data.collapsed ? COLLAPSED_VEVAVI_GROUP_SIZE : estimateVevaviNodeSize(group);
   return { x: group.x, y: group.y, ...size };
 }
