@@ -16,8 +16,8 @@ import {
   words,
 } from '../../shared/contracts/value-tests.js';
 import {
+  VEVAVI_ASSET_RESIZE_BOUNDS,
   VEVAVI_GROUP_RESIZE_BOUNDS,
-  VEVAVI_NODE_RESIZE_BOUNDS,
   type VevaviResizeBounds,
 } from '../../shared/vevavi/vevavi-node-geometry.js';
 import { aspectRatio, type CommandRules } from './command-rule.js';
@@ -110,7 +110,8 @@ export const vevaviCommandRules: CommandRules = {
     { message: 'Invalid Node regeneration parameters', fields: { nodeId: id(), model: optional(words(200)) } },
   ],
   'vevavi.node.splitItems': [{ message: 'Invalid Vevavi asset splitting parameters', fields: { nodeId: id() } }],
-  'vevavi.node.resize': resize(VEVAVI_NODE_RESIZE_BOUNDS),
+  // It does not know the card; the runtime holds each to its own bounds.
+  'vevavi.node.resize': resize(VEVAVI_ASSET_RESIZE_BOUNDS),
   'vevavi.group.resize': resize(VEVAVI_GROUP_RESIZE_BOUNDS),
   'vevavi.node.resizeMode.set': [
     { message: 'Invalid Vevavi node resize mode', fields: { nodeId: id(), mode: oneOf('preserve', 'free') } },

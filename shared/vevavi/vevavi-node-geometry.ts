@@ -155,6 +155,22 @@ export function vevaviSingleAssetResizeBounds(geometry: VevaviAssetGridGeometry)
   });
 }
 
+/** A card with a single asset may be as narrow as the narrowest of them is at first. */
+export const VEVAVI_ASSET_RESIZE_BOUNDS: Readonly<VevaviResizeBounds> = Object.freeze({
+  ...VEVAVI_NODE_RESIZE_BOUNDS,
+  minWidth: Math.floor(Math.sqrt(SINGLE_ASSET_VISUAL_AREA * narrowestAspectRatio)),
+});
+
+/** Within these a node is resized, whatever the shape of its asset: only pages know that of each. */
+export function vevaviNodeResizeBounds({
+  kind,
+  data,
+}: Pick<VevaviNode, 'kind' | 'data'>): Readonly<VevaviResizeBounds> {
+  if (kind === 'group') return VEVAVI_GROUP_RESIZE_BOUNDS;
+  const keepsShape = kind !== 'instruction' && data.items?.length === 1 && data.resizeMode !== 'free';
+  return keepsShape ? VEVAVI_ASSET_RESIZE_BOUNDS : VEVAVI_NODE_RESIZE_BOUNDS;
+}
+
 /** Where imported assets go: rows of four, each centred in a block that begins at the anchor or lies around it. */
 export function importedAssetNodePositions(
   assets: readonly VevaviAssetSize[],

@@ -139,6 +139,19 @@ describe('resizing', () => {
     expect(documents.getDocumentRevision(vevaviId)).toBe(revision);
   });
 
+  it('brings a picture back to its first size, and leaves room for words on other cards', () => {
+    const { addNodes, geometry, vevaviId, node } = openVevaviGeometry();
+    const items = [{ id: 'item', name: 'Tall', kind: 'image' as const }];
+    addNodes({ id: 'picture', data: { items } }, { id: 'text', kind: 'instruction' });
+    for (const nodeId of ['picture', 'text']) {
+      geometry.resize({ sessionOrVevaviId: vevaviId, nodeId, width: 101, height: 179 });
+    }
+    expect([node('picture').size, node('text').size]).toEqual([
+      { width: 101, height: 179 },
+      { width: 180, height: 179 },
+    ]);
+  });
+
   it('can be set free from the shape of the picture, and bound to it again', () => {
     const { addNodes, geometry, vevaviId, deltas, lastChanges, undoReasons, shown, stored } = openVevaviGeometry();
     addNodes({ id: 'a', x: 5, data: { items: [{ id: 'item', name: 'Sky', kind: 'image' }] } }, { id: 'text' });

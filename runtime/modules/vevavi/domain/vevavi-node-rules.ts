@@ -1,10 +1,6 @@
 import type { Size } from '../../../../shared/contracts/foundation.js';
 import type { VevaviNodeMove } from '../../../../shared/contracts/vevavi.js';
-import {
-  normalizeVevaviNodeResize,
-  VEVAVI_GROUP_RESIZE_BOUNDS,
-  VEVAVI_NODE_RESIZE_BOUNDS,
-} from '../../../../shared/vevavi/vevavi-node-geometry.js';
+import { normalizeVevaviNodeResize, vevaviNodeResizeBounds } from '../../../../shared/vevavi/vevavi-node-geometry.js';
 import {
   activeNode,
   distinctIds,
@@ -121,8 +117,7 @@ export function resizeNode(
   { nodeId, width, height }: VevaviNodeResize,
 ): { changes: readonly VevaviNodeResize[] } {
   const node = requireNode(state, nodeId);
-  const bounds = node.kind === 'group' ? VEVAVI_GROUP_RESIZE_BOUNDS : VEVAVI_NODE_RESIZE_BOUNDS;
-  const size = normalizeVevaviNodeResize(width, height, bounds);
+  const size = normalizeVevaviNodeResize(width, height, vevaviNodeResizeBounds(node));
   if (!size) throw new Error(`Node ${nodeId} dimensions are invalid`);
   const keepsSize = node.kind === 'group' && node.data.collapsed === true;
   return { changes: keepsSize || hasSize(node, size) ? [] : [{ nodeId, ...size }] };

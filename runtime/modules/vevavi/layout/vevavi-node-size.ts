@@ -2,9 +2,8 @@ import type { Size } from '../../../../shared/contracts/foundation.js';
 import type { VevaviNode, VevaviNodeData, VevaviNodeKind } from '../../../../shared/contracts/vevavi.js';
 import {
   DRAFT_NODE_CARD_SIZE,
-  VEVAVI_GROUP_RESIZE_BOUNDS,
-  VEVAVI_NODE_RESIZE_BOUNDS,
   vevaviAssetGridGeometry,
+  vevaviNodeResizeBounds,
 } from '../../../../shared/vevavi/vevavi-node-geometry.js';
 import { estimatedTextLines } from './estimated-text-lines.js';
 
@@ -47,12 +46,12 @@ export function resolveVevaviNodeSize(node: VevaviNodeContent, measuredSizes?: V
 const isUsable = (length: number) => length >= leastMeasured && length <= mostMeasured;
 
 /** How large pages will draw the card, told from its content. */
-export function estimateVevaviNodeSize({ kind, data }: VevaviNodeContent): Size {
+export function estimateVevaviNodeSize({ kind, data }: Pick<VevaviNodeContent, 'kind' | 'data'>): Size {
   if (data.draft) return { width: DRAFT_NODE_CARD_SIZE, height: DRAFT_NODE_CARD_SIZE };
   const chosenWidth = chosenLength(data.width);
   const chosenHeight = chosenLength(data.height);
+  const { minWidth, minHeight } = vevaviNodeResizeBounds({ kind, data });
   if (kind === 'group') {
-    const { minWidth, minHeight } = VEVAVI_GROUP_RESIZE_BOUNDS;
     return { width: Math.max(minWidth, chosenWidth ?? 0), height: Math.max(minHeight, chosenHeight ?? 0) };
   }
   const showsAssets = kind === 'artifact' || kind === 'collection' || kind === 'source';
@@ -60,9 +59,9 @@ export function estimateVevaviNodeSize({ kind, data }: VevaviNodeContent): Size 
   const width =
     chosenWidth === undefined
       ? (grid?.cardWidth ?? defaultWidths[kind] ?? otherDefaultWidth)
-      : Math.max(VEVAVI_NODE_RESIZE_BOUNDS.minWidth, chosenWidth);
+      : Math.max(minWidth, chosenWidth);
   if (chosenHeight !== undefined) {
-    return { width, height: Math.max(VEVAVI_NODE_RESIZE_BOUNDS.minHeight, chosenHeight) };
+    return { width, height: Math.max(minHeight, chosenHeight) };
   }
   // Without a chosen height the card keeps the shape of its assets, whatever its width.
   if (grid) return { width: grid.cardWidth, height: grid.cardHeight };
