@@ -104,7 +104,7 @@ export const rooms = {
     },
     'modules/artifact-delivery': {
       purpose: 'artifacts onto the canvas, into project folders and out of the library',
-      imports: ['modules/vevavi', 'providers'],
+      imports: ['modules/vevavi-files', 'providers'],
     },
     'modules/vevavi-files': { purpose: 'the real files behind the cards', imports: ['modules/vevavi'] },
     'modules/vevavi-transfer': { purpose: 'canvas export, import, copy and paste', imports: ['modules/vevavi-files'] },

@@ -1,4 +1,6 @@
+import { vevaviSelectionFootnoteToken } from '../../shared/vevavi/vevavi-reference.js';
 import { MaterialLibraryService } from '../modules/artifact-delivery/material-library-service.js';
+import { PiArtifactCollectionDeliveryService } from '../modules/artifact-delivery/pi-artifact-collection-delivery-service.js';
 import { ProjectArtifactDeliveryService } from '../modules/artifact-delivery/project-artifact-delivery-service.js';
 import { repairProjectFiles } from '../modules/artifact-delivery/repair-project-files.js';
 import { SQLiteProjectArtifactDeliveryRepository } from '../modules/artifact-delivery/sqlite-project-artifact-delivery-repository.js';
@@ -10,11 +12,7 @@ import { SQLiteArtifactLibraryReadRepository } from '../modules/assets/sqlite-ar
 import { SQLiteRuntimeAssetAccessRepository } from '../modules/assets/sqlite-runtime-asset-access-repository.js';
 import type { AssetFoundationServices } from './asset-foundation-wiring.js';
 import type { ConversationServices } from './conversation-wiring.js';
-import type {
-  ArtifactVersionRestoreService,
-  MaterialProjections,
-  PiArtifactCollectionDeliveryService,
-} from './services-to-come.js';
+import type { ArtifactVersionRestoreService, MaterialProjections } from './services-to-come.js';
 import { type StoreContext, standIn } from './store-context.js';
 import type { StoreFoundation } from './store-services.js';
 import type { VevaviDocumentServices } from './vevavi-document-wiring.js';
@@ -46,6 +44,7 @@ export function wireAssets(
 ): AssetServices {
   const { database, now, services } = context;
   const { assetFabric, artifactVerifications, artifactVersionWrites: versionWrites, assetLabel } = built;
+  const host = createVevaviHost(context);
   const assetIngest = new ArtifactAssetIngestService(assetFabric);
   const repository = new SQLiteProjectArtifactDeliveryRepository({ database, now });
   const deliveries = new ProjectArtifactDeliveryService({
@@ -54,7 +53,7 @@ export function wireAssets(
     assetFabric,
     assetLabel,
     conversationCopy: built.conversationCopy,
-    host: createVevaviHost(context),
+    host,
   });
   const projections = standIn<MaterialProjections>('MaterialLibraryService');
   return {
@@ -80,6 +79,21 @@ export function wireAssets(
       { projectVersion: projections.projectVersion, projectVersions: projections.projectVersions },
     ),
     artifactVersionRestore: standIn<ArtifactVersionRestoreService>('ArtifactVersionRestoreService'),
-    piArtifactCollectionDelivery: standIn<PiArtifactCollectionDeliveryService>('PiArtifactCollectionDeliveryService'),
+    piArtifactCollectionDelivery: new PiArtifactCollectionDeliveryService({
+      documents: built.vevaviDocuments,
+      changeVevavi: built.changeVevavi,
+      relations: built.vevaviRelations,
+      files: built.vevaviFileBindings,
+      timeline: built.conversationTimeline,
+      projectFiles: deliveries,
+      host,
+      assertDraftTakes(vevaviId, targetNodeId, sourceNodeIds) {
+        const references = sourceNodeIds.map((nodeId, index) => ({
+          nodeId,
+          token: vevaviSelectionFootnoteToken(index),
+        }));
+        services.vevaviAgentContext.validateNodeWork(vevaviId, { targetNodeId, action: 'fill', references });
+      },
+    }),
   };
 }

@@ -1,4 +1,3 @@
-import type { ArtifactItem } from '../../shared/contracts/assets.js';
 import type { Point } from '../../shared/contracts/foundation.js';
 import type {
   PastePlacement,
@@ -22,32 +21,6 @@ export interface MaterialProjections {
 /** Brings an earlier version of an artifact back onto the canvas. */
 export interface ArtifactVersionRestoreService {
   restoreFamilyVersion(sessionId: string, familyId: string, version: number): { nodeId: string };
-}
-
-/** Puts what the agent made on the canvas, and into the project folder. */
-export interface PiArtifactCollectionDeliveryService {
-  deliver(sessionId: string, options: AgentCollectionDeliveryOptions): AgentCollectionDelivery;
-}
-
-interface AgentCollectionDeliveryOptions {
-  title: string;
-  description: string;
-  items: readonly ArtifactItem[];
-  provider: string;
-  agentRunId: string;
-  parameters: Record<string, unknown>;
-  sourceNodeIds: readonly string[];
-  /** Without it, the items get a card of their own. */
-  targetNodeId?: string;
-  /** What the conversation shows for it. */
-  event: string;
-}
-
-interface AgentCollectionDelivery {
-  nodeId: string;
-  items: ArtifactItem[];
-  projectFiles: unknown[];
-  connectedSourceNodeIds: string[];
 }
 
 /** Writes a canvas into a document, and reads one. */

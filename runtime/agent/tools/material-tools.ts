@@ -155,7 +155,10 @@ function publishTool(context: PiRunContext): AgentTool {
   });
 }
 
-function publishProjectFile(context: PiRunContext, args: Static<typeof publishParameters>): AgentToolResult {
+async function publishProjectFile(
+  context: PiRunContext,
+  args: Static<typeof publishParameters>,
+): Promise<AgentToolResult> {
   const { services, sessionId, runId: agentRunId } = context;
   const { folder } = services.projectWorkspaceQueries.get(sessionId);
   if (!folder) throw new Error('Current Project has no bound working directory');
@@ -166,7 +169,7 @@ function publishProjectFile(context: PiRunContext, args: Static<typeof publishPa
     ...(args.title !== undefined && { name: args.title }),
   });
   const targetNodeId = scopedTarget(context, args.targetNodeId);
-  const delivery = services.piArtifactCollectionDelivery.deliver(sessionId, {
+  const delivery = await services.piArtifactCollectionDelivery.deliver(sessionId, {
     title,
     agentRunId,
     provider: 'pi.project-file',

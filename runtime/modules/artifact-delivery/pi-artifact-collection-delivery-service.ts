@@ -1,0 +1,272 @@
+import { randomUUID } from 'node:crypto';
+import type { ArtifactItem } from '../../../shared/contracts/assets.js';
+import type { VevaviNodeData } from '../../../shared/contracts/vevavi.js';
+import type { VevaviChange } from '../../../shared/contracts/vevavi-document.js';
+import { assertArtifactFileMatches } from '../../project-folder/asset-file-guards.js';
+import { withCopiesAhead } from '../../project-folder/copies-ahead.js';
+import type { ConversationTimelineService } from '../conversation/conversation-timeline-service.js';
+import type { ChangeVevavi, VevaviChangeContext } from '../vevavi/application/change-vevavi.js';
+import { shownEdgeChanges } from '../vevavi/application/shown-edge-changes.js';
+import { vevaviNodeUpserts } from '../vevavi/application/vevavi-node-upserts.js';
+import type { VevaviRelationService } from '../vevavi/application/vevavi-relation-service.js';
+import { positionWithinVevavi } from '../vevavi/domain/vevavi-position.js';
+import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
+import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
+import type { VevaviFileBindingService } from '../vevavi-files/vevavi-file-binding-service.js';
+import type { ProjectArtifactDeliveryService } from './project-artifact-delivery-service.js';
+import type { CompletedProjectDelivery } from './project-file-delivery.js';
+
+export interface AgentCollectionDeliveryOptions {
+  /** Of a single item; several keep their own names. */
+  title: string;
+  description: string;
+  /** Finished files, each with its path and digest. */
+  items: readonly ArtifactItem[];
+  provider: string;
+  sourceNodeIds?: readonly string[];
+  /** Gets the first item if it is still on the canvas. Everything else gets cards of its own. */
+  targetNodeId?: string;
+  /** Otherwise a target that has a title keeps it. */
+  replaceTargetTitle?: boolean;
+  agentRunId?: string;
+  externalExecutionId?: string;
+  parameters?: Record<string, unknown>;
+  /** What the conversation shows for it. */
+  event?: string;
+}
+
+export interface AgentCollectionDelivery {
+  nodeId: string;
+  /** One for each item. */
+  nodeIds: string[];
+  /** With their versions. */
+  items: ArtifactItem[];
+  projectFiles: CompletedProjectDelivery[];
+  /** Those that the target had not been connected with. */
+  connectedSourceNodeIds: string[];
+}
+
+export interface PiArtifactCollectionDeliveryDependencies {
+  documents: VevaviDocumentRepository;
+  changeVevavi: ChangeVevavi;
+  relations: Pick<VevaviRelationService, 'planConnections'>;
+  files: Pick<VevaviFileBindingService, 'bind'>;
+  timeline: Pick<ConversationTimelineService, 'listText' | 'addSystemEvent'>;
+  projectFiles: Pick<
+    ProjectArtifactDeliveryService,
+    'prepareProjectArtifactDeliveries' | 'syncGeneratedArtifactsToProject'
+  >;
+  host: Pick<
+    VevaviHost,
+    | 'getVevaviId'
+    | 'resolveSemanticSourceNodeIds'
+    | 'nextVevaviNodePosition'
+    | 'insertNode'
+    | 'insertEdge'
+    | 'recordArtifactVersion'
+    | 'vevaviWorkspace'
+    | 'copy'
+  >;
+  /** Refuses a draft that these sources may not fill. */
+  assertDraftTakes(vevaviId: string, targetNodeId: string, sourceNodeIds: readonly string[]): void;
+}
+
+/** What is known before the canvas is touched. */
+interface PlannedDelivery {
+  sessionId: string;
+  vevaviId: string;
+  options: AgentCollectionDeliveryOptions;
+  sourceNodeIds: string[];
+  targetNodeId?: string;
+  newSourceNodeIds: string[];
+  prompt: string;
+}
+
+interface Placed {
+  nodeId: string;
+  item: ArtifactItem;
+}
+
+/** Each further card of a delivery lies a little below the one before it, like sheets of paper. */
+const cascade = 28;
+/** The card's own file, and the revision that is kept of it. */
+const copiesOfEach = 2;
+
+/** Puts finished files on the canvas: into the card that asked for them, or as new cards beside their sources. */
+export class PiArtifactCollectionDeliveryService {
+  readonly #deps: PiArtifactCollectionDeliveryDependencies;
+
+  constructor(deps: PiArtifactCollectionDeliveryDependencies) {
+    this.#deps = deps;
+  }
+
+  /**
+   * Cards, versions and files appear together, or nothing does. `beforeCommit` belongs to the same change. When the copy in
+   * the project folder fails afterwards, this throws although the cards are there; the next start copies it.
+   */
+  async deliver(
+    sessionId: string,
+    options: AgentCollectionDeliveryOptions,
+    beforeCommit?: (delivery: { nodeIds: string[] }) => void,
+  ): Promise<AgentCollectionDelivery> {
+    const { host, timeline, projectFiles } = this.#deps;
+    const { items, event } = options;
+    if (items.length === 0) throw new Error('No Artifacts are available for delivery');
+    const workspace = host.vevaviWorkspace(host.getVevaviId(sessionId));
+    const files = workspace ? items.flatMap(({ localPath }) => localPath ?? []) : [];
+    const projectRoot = workspace?.projectRoot ?? '';
+    const { delivery, placed } = await withCopiesAhead({ files, projectRoot, copiesOfEach }, () =>
+      this.#putOnVevavi(sessionId, options, beforeCommit),
+    );
+    const versions = placed.map(({ item }) => item);
+    const copied = await projectFiles.syncGeneratedArtifactsToProject(sessionId, versions);
+    if (event) timeline.addSystemEvent(sessionId, event);
+    const nodeIds = placed.map(({ nodeId }) => nodeId);
+    return {
+      nodeId: nodeIds[0]!,
+      nodeIds,
+      items: versions,
+      projectFiles: copied,
+      connectedSourceNodeIds: delivery.newSourceNodeIds,
+    };
+  }
+
+  #putOnVevavi(
+    sessionId: string,
+    options: AgentCollectionDeliveryOptions,
+    beforeCommit?: (delivery: { nodeIds: string[] }) => void,
+  ): { delivery: PlannedDelivery; placed: Placed[] } {
+    for (const item of options.items) assertArtifactFileMatches(item);
+    const { changeVevavi, projectFiles, host } = this.#deps;
+    const delivery = this.#plan(sessionId, options);
+    let placed: Placed[] = [];
+    changeVevavi({
+      vevaviId: delivery.vevaviId,
+      plan: (document) => document.revise(),
+      reason: host.copy('vevavi.reason.deliverAgentArtifact'),
+      write: (_plan, context) => {
+        const changes = this.#write(delivery, context, (written) => {
+          placed = written;
+        });
+        const versions = placed.map(({ item }) => item);
+        projectFiles.prepareProjectArtifactDeliveries(sessionId, versions);
+        beforeCommit?.({ nodeIds: placed.map(({ nodeId }) => nodeId) });
+        return changes;
+      },
+    });
+    return { delivery, placed };
+  }
+
+  #plan(sessionId: string, options: AgentCollectionDeliveryOptions): PlannedDelivery {
+    const { documents, relations, timeline, host } = this.#deps;
+    const vevaviId = host.getVevaviId(sessionId);
+    const sourceNodeIds = host.resolveSemanticSourceNodeIds(vevaviId, options.sourceNodeIds ?? []);
+    // One that the user has thrown away meanwhile does not come back for this.
+    const target = options.targetNodeId && documents.findActiveDocumentNode(vevaviId, options.targetNodeId);
+    const wanted = target ? sourceNodeIds.filter((source) => source !== target.id) : [];
+    const lastWish = timeline.listText(sessionId).findLast(({ role }) => role === 'user');
+    return {
+      sessionId,
+      vevaviId,
+      options,
+      sourceNodeIds,
+      targetNodeId: target ? target.id : undefined,
+      newSourceNodeIds: target
+        ? relations
+            .planConnections(
+              vevaviId,
+              wanted.map((source) => ({ source, target: target.id })),
+            )
+            .map(({ source }) => source)
+        : [],
+      prompt: lastWish?.content ?? options.description,
+    };
+  }
+
+  #write(
+    delivery: PlannedDelivery,
+    { before, fileJournal }: VevaviChangeContext,
+    onPlaced: (placed: Placed[]) => void,
+  ): VevaviChange[] {
+    const { documents, files, host, assertDraftTakes } = this.#deps;
+    const { sessionId, vevaviId, options, sourceNodeIds, targetNodeId, newSourceNodeIds, prompt } = delivery;
+    const edges = documents.listDocumentEdges(vevaviId);
+    if (targetNodeId) {
+      for (const source of newSourceNodeIds) host.insertEdge(vevaviId, source, targetNodeId);
+      const isDraft = documents.findActiveDocumentNode(vevaviId, targetNodeId)?.data.draft !== undefined;
+      if (isDraft) assertDraftTakes(vevaviId, targetNodeId, sourceNodeIds);
+    }
+
+    const base = host.nextVevaviNodePosition(vevaviId, sourceNodeIds);
+    const placed = options.items.map((item, index): Placed => {
+      const isTarget = index === 0 && targetNodeId !== undefined;
+      const nodeId = isTarget ? targetNodeId : randomUUID();
+      const versioned = this.#recordVersion(delivery, nodeId, item);
+      if (isTarget) this.#fill(delivery, nodeId, versioned);
+      else {
+        const shift = cascade * (targetNodeId ? index - 1 : index);
+        const place = positionWithinVevavi({ x: base.x + shift, y: base.y + shift });
+        host.insertNode({ vevaviId, id: nodeId, kind: 'artifact', ...place, data: this.#nodeData(options, versioned) });
+      }
+      for (const source of sourceNodeIds) if (source !== nodeId) host.insertEdge(vevaviId, source, nodeId);
+      return { nodeId, item: versioned };
+    });
+    onPlaced(placed);
+    for (const { nodeId, item } of placed) {
+      const { provider, parameters = {}, externalExecutionId, agentRunId } = options;
+      files.bind({
+        sessionId,
+        nodeId,
+        item,
+        origin: 'agent',
+        recipe: { provider, prompt, parameters, ...(externalExecutionId && { externalExecutionId }) },
+        sourceNodeIds,
+        agentRunId,
+        fileJournal,
+        persist: false,
+      });
+    }
+    const nodes = documents.listActiveDocumentNodes(vevaviId);
+    return [
+      ...vevaviNodeUpserts(
+        documents,
+        vevaviId,
+        placed.map(({ nodeId }) => nodeId),
+      ),
+      ...shownEdgeChanges({ nodes: before.nodes, edges }, { nodes, edges: documents.listDocumentEdges(vevaviId) }),
+    ];
+  }
+
+  #recordVersion({ sessionId, options, sourceNodeIds }: PlannedDelivery, vevaviNodeId: string, item: ArtifactItem) {
+    const { provider, agentRunId, externalExecutionId, parameters } = options;
+    const metadata = { provider, agentRunId, externalExecutionId, parameters, sourceNodeIds };
+    return this.#deps.host.recordArtifactVersion({ sessionId, vevaviNodeId, item, metadata });
+  }
+
+  #fill({ vevaviId, options }: PlannedDelivery, nodeId: string, item: ArtifactItem): void {
+    const { documents } = this.#deps;
+    const target = documents.findActiveDocumentNode(vevaviId, nodeId);
+    if (!target) throw new Error('Target Node does not exist');
+    const data = this.#nodeData(options, item, target.data);
+    documents.updateNodeDocument(vevaviId, nodeId, { ...target, kind: 'artifact', data });
+  }
+
+  #nodeData(
+    { title, description, items, replaceTargetTitle, agentRunId }: AgentCollectionDeliveryOptions,
+    item: ArtifactItem,
+    target: Partial<VevaviNodeData> = {},
+  ): VevaviNodeData {
+    const { draft: _filled, ...kept } = target;
+    const ownTitle = items.length > 1 ? item.name : title.trim() || item.name;
+    return {
+      ...kept,
+      eyebrow: 'NODE FILE',
+      title: (!replaceTargetTitle && target.title) || ownTitle,
+      description,
+      badge: this.#deps.host.copy('asset.badge.savedLocal'),
+      items: [item],
+      contentKind: item.kind,
+      agentRunId,
+    };
+  }
+}

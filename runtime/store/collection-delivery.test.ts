@@ -1,0 +1,104 @@
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, it } from 'vitest';
+import type { ArtifactItem } from '../../shared/contracts/assets.js';
+import { fileContentIdentity } from '../project-folder/atomic-files.js';
+import { openWiredServices } from './wired-services-fixture.js';
+
+/** A canvas with a draft and a note, and the agent with pictures that it has just got. */
+function openStudio() {
+  const { services, folder, deltas } = openWiredServices();
+  const { vevaviId, sessionId } = services.workspaceCreation.createManagedProject('Film');
+  services.conversationTimeline.addMessage({ sessionId, role: 'user', kind: 'message', content: 'A boat, please' });
+  const note = services.vevaviNodeCreations.addNode({
+    sessionOrVevaviId: vevaviId,
+    kind: 'instruction',
+    data: { eyebrow: '', title: 'Mood', description: 'Calm' },
+  });
+  const draft = services.vevaviNodeCreations.addDraft({ sessionOrVevaviId: vevaviId, requestedKind: 'image' });
+  const picture = (id: string): ArtifactItem => {
+    const localPath = join(folder, `${id}.png`);
+    writeFileSync(localPath, `picture ${id}`);
+    const { byteSize: size, contentHash } = fileContentIdentity(localPath);
+    return { id, name: `${id}.png`, kind: 'image', localPath, size, contentHash };
+  };
+  const { vevaviRoot, projectRoot } = services.vevaviWorkspacePersistence.get(vevaviId)!;
+  deltas.length = 0;
+  return {
+    services,
+    deltas,
+    vevaviId,
+    sessionId,
+    note,
+    draft,
+    picture,
+    vevaviRoot,
+    projectRoot,
+    canvas: () => services.vevaviStateReads.getVevavi(vevaviId),
+    deliver: (items: ArtifactItem[], options: object = {}, beforeCommit?: (delivery: { nodeIds: string[] }) => void) =>
+      services.piArtifactCollectionDelivery.deliver(
+        sessionId,
+        { title: 'Boat', description: 'A boat', provider: 'ambrel.cli.kling', items, event: 'It is here', ...options },
+        beforeCommit,
+      ),
+  };
+}
+
+it('fills the card that asked, in one step, with files for people and other programs', async () => {
+  const { services, deltas, vevaviId, note, draft, picture, vevaviRoot, projectRoot, canvas, deliver } = openStudio();
+  const delivery = await deliver([picture('one')], { targetNodeId: draft, sourceNodeIds: [note] });
+  expect(delivery).toMatchObject({ nodeId: draft, nodeIds: [draft], connectedSourceNodeIds: [note] });
+  const card = canvas().nodes.find(({ id }) => id === draft)!;
+  expect(card).toMatchObject({
+    kind: 'artifact',
+    data: { title: 'Boat', contentKind: 'image', items: [{ id: 'one' }] },
+  });
+  expect(card.data.draft).toBeUndefined();
+  expect(card.file?.revisions.at(-1)).toMatchObject({ origin: 'agent', recipe: { prompt: 'A boat, please' } });
+  expect(readFileSync(join(vevaviRoot, card.file!.vevaviRelativePath), 'utf8')).toBe('picture one');
+  const [projectFile] = delivery.projectFiles;
+  expect(readFileSync(join(projectRoot, projectFile!.relativePath), 'utf8')).toBe('picture one');
+
+  expect(deltas).toHaveLength(1);
+  services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
+  expect(canvas().edges).toEqual([]);
+  // What a file holds has a history of its own, so nothing that was paid for goes with an undo.
+  expect(canvas().nodes.find(({ id }) => id === draft)?.data.items).toHaveLength(1);
+});
+
+it('gives everything cards of their own when the one that asked is gone', async () => {
+  const { services, vevaviId, note, draft, picture, canvas, deliver } = openStudio();
+  services.vevaviNodeTrash.remove(vevaviId, [draft]);
+  const { nodeIds, connectedSourceNodeIds } = await deliver([picture('one'), picture('two')], {
+    targetNodeId: draft,
+    sourceNodeIds: [note],
+  });
+  expect(connectedSourceNodeIds).toEqual([]);
+  const cards = canvas().nodes.filter(({ id }) => nodeIds.includes(id));
+  expect(cards.map(({ data }) => data.title)).toEqual(['one.png', 'two.png']);
+  expect(cards[1]!.position.x - cards[0]!.position.x).toBe(28);
+  expect(canvas().edges.map(({ source, target }) => [source, target])).toEqual(nodeIds.map((id) => [note, id]));
+});
+
+it('leaves nothing behind when it cannot be finished', async () => {
+  const { deltas, draft, picture, vevaviRoot, canvas, deliver } = openStudio();
+  const before = [canvas(), readdirSync(vevaviRoot)];
+  const fail = () => {
+    throw new Error('Not now');
+  };
+  await expect(deliver([picture('one')], { targetNodeId: draft }, fail)).rejects.toThrow('Not now');
+  const changed = picture('two');
+  writeFileSync(changed.localPath!, 'painted over');
+  await expect(deliver([changed])).rejects.toThrow();
+  expect([canvas(), readdirSync(vevaviRoot)]).toEqual(before);
+  expect(deltas).toEqual([]);
+  await expect(deliver([])).rejects.toThrow('No Artifacts are available for delivery');
+});
+
+it('keeps the cards when their copy in the project folder fails', async () => {
+  const { projectRoot, picture, canvas, deliver } = openStudio();
+  writeFileSync(join(projectRoot, 'outputs'), 'in the way');
+  await expect(deliver([picture('one')])).rejects.toThrow('Project working-directory delivery did not complete');
+  expect(canvas().nodes.some(({ data }) => data.items?.[0]?.id === 'one')).toBe(true);
+  expect(existsSync(join(projectRoot, 'outputs'))).toBe(true);
+});
