@@ -16,6 +16,7 @@ import { composeAgentEngine, type RuntimeParts } from './start-up/compose-agent-
 import { composeCommandHandlers, composeQueryHandler } from './start-up/compose-command-handlers.js';
 import { composeInstalledParts } from './start-up/compose-installed-parts.js';
 import { composeProjectShell } from './start-up/compose-project-shell.js';
+import { findBundledPrograms } from './start-up/find-bundled-programs.js';
 import { openWorkspace } from './start-up/open-workspace.js';
 import { parseRuntimeLaunchArguments } from './start-up/runtime-launch-arguments.js';
 import { RuntimeLifecycleCoordinator } from './start-up/runtime-lifecycle-coordinator.js';
@@ -57,7 +58,7 @@ const htmlRenderer = new RuntimeHtmlArtifactRenderer({ port });
 const models = new ModelCapabilityRegistry({ credentials, authTokenClient });
 const taskScope = new TaskScope({ owner: 'runtime.lifecycle' });
 const { services } = workspace.store;
-const commands = composeProjectShell(launch, services);
+const commands = composeProjectShell(launch, services, findBundledPrograms(launch));
 const tools = createRuntimeToolComposition({ database, services, scope: taskScope, ...commands });
 const parts: RuntimeParts = {
   launch,

@@ -2,6 +2,8 @@
 // Builds the programs into out/ and the pages into dist/.
 import { buildIfChanged } from './build-if-changed.mjs';
 import { prepareMachine } from './machine.mjs';
+import { stageRuntimes } from './stage-runtimes.mjs';
 
 prepareMachine([]);
 buildIfChanged();
+stageRuntimes();

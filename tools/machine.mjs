@@ -22,7 +22,11 @@ export const programs = {
     debian: ['libimage-exiftool-perl'],
     purpose: 'reads what pictures say of themselves',
   },
-  python: { names: ['python3'], debian: ['python3', 'python3-pip'], purpose: 'runs the scripts of skills' },
+  python: {
+    names: ['python3'],
+    debian: ['python3', 'python3-pip', 'python3-venv'],
+    purpose: 'runs the scripts of skills',
+  },
   keyStore: { names: ['secret-tool'], debian: ['libsecret-tools'], purpose: 'keeps the sign-in for the next start' },
   dialogs: { names: ['zenity'], debian: ['zenity'], purpose: 'asks for files and folders' },
 };

@@ -5,12 +5,14 @@ import { spawn } from 'node:child_process';
 import { createInterface } from 'node:readline';
 import { buildIfChanged } from './build-if-changed.mjs';
 import { fail, prepareMachine, programs, projectRoot } from './machine.mjs';
+import { stageRuntimes } from './stage-runtimes.mjs';
 
 const SERVICES_END_LIMIT_MS = 3_000;
 const parentId = process.ppid;
 
 prepareMachine(Object.keys(programs));
 buildIfChanged();
+stageRuntimes();
 
 let host; // once the services answer
 let ending = false;

@@ -7,10 +7,12 @@ import { join } from 'node:path';
 import { buildIfChanged } from './build-if-changed.mjs';
 import { check } from './check.mjs';
 import { fail, prepareMachine, programs, projectRoot, run } from './machine.mjs';
+import { stageRuntimes } from './stage-runtimes.mjs';
 
 prepareMachine(Object.keys(programs));
 check();
 buildIfChanged();
+stageRuntimes();
 
 const words = process.argv.slice(2);
 const folder = mkdtempSync(join(tmpdir(), 'ambrel-test-'));

@@ -240,8 +240,10 @@ function timeoutOf({ timeoutMs }: { timeoutMs?: unknown }): number {
 }
 
 function shellEnvironment({ home, temporary }: { home: string; temporary: string }): Record<string, string> {
-  const { PATH = '/usr/bin:/bin:/usr/sbin:/sbin', LANG = 'en_US.UTF-8', LC_ALL = LANG } = process.env;
-  return { HOME: home, TMPDIR: temporary, PATH, LANG, LC_ALL, TERM: 'xterm-256color' };
+  const { env } = process;
+  const LANG = env.LANG || 'en_US.UTF-8';
+  const PATH = env.PATH || '/usr/bin:/bin:/usr/sbin:/sbin';
+  return { HOME: home, TMPDIR: temporary, PATH, LANG, LC_ALL: env.LC_ALL || LANG, TERM: 'xterm-256color' };
 }
 
 function outcomeOf(result: SandboxCommandResult, timeoutMs: number): ProjectShellRunOutcome {

@@ -13,6 +13,12 @@ const startCommand = `${closeInheritedFiles}; exec "$@"`;
 /** The port is open and answered before the command starts, and nothing is left in the sandbox that knows the runtime. */
 const openPortFirst = `NODE_OPTIONS= "$1" -e "$2" || exit; shift 2; unset NODE_CHANNEL_FD NODE_CHANNEL_SERIALIZATION_MODE; ${startCommand}`;
 
+/** Callers name a locale that a small system may lack, and shells and Perl would say so in the output of each command. */
+function installedLocale(environment: Readonly<Record<string, string>>): Record<string, string> {
+  const variables = Object.entries(environment);
+  return Object.fromEntries(variables.map(([name, value]) => [name, value === 'en_US.UTF-8' ? 'C.UTF-8' : value]));
+}
+
 /**
  * Runs commands on Linux, each with a view of the files, a network and process numbers of its own. All its processes end
  * with the command, with bubblewrap or with the runtime, whatever ends first.
@@ -32,7 +38,7 @@ export class BubblewrapRunner implements SandboxRunner {
     }
     const command = [executable, ...request.arguments];
     const usesProxy = networkProxyPort !== undefined && networkAccess;
-    const env: Record<string, string> = { ...runtimeBundleEnvironment(request), ...request.environment };
+    const env = { ...runtimeBundleEnvironment(request), ...installedLocale(request.environment) };
     if (usesProxy) env.NODE_OPTIONS = [env.NODE_OPTIONS, fetchThroughProxyOption].filter(Boolean).join(' ');
     const view = new CommandView(request);
     const sandbox = [
