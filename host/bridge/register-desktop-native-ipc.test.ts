@@ -1,9 +1,13 @@
 import { expect, test, vi } from 'vitest';
+import type { RuntimeFailure } from '../../shared/contracts/runtime-messages.js';
+import { presentAgentError } from '../../shared/failures/present-agent-error.js';
+import { RuntimeFailureError } from '../asset-access/runtime-failure-error.js';
+import type { ProjectActions } from '../projects/project-actions.js';
 import { type DesktopNativeDependencies, registerDesktopNativeIpc } from './register-desktop-native-ipc.js';
 import { connectPage } from './testing/connected-page.js';
 
 /** Collaborators that answer with the call they got. */
-function open() {
+function open(changes: Partial<DesktopNativeDependencies> = {}) {
   const page = connectPage();
   const echo = (name: string) =>
     new Proxy(
@@ -24,6 +28,7 @@ function open() {
     openUrl,
     openSettings,
     pages: { tools: 'https://tools/', community: 'https://community/', membership: 'https://membership/' },
+    ...changes,
   } as unknown as DesktopNativeDependencies);
   return { ...page, openUrl, openSettings };
 }
@@ -54,6 +59,15 @@ test('a chosen folder belongs to the page that asked for it', async () => {
     'skills.importSkillForIntake',
     ...[window, 'any', 'file'],
   ]);
+});
+
+test('a page learns the exact reason of a failure, with what it needs to word it', async () => {
+  const detail = { code: 'project_folder_holds_projects', values: { projects: 'Coffee, Tea' } };
+  const failure = { diagnostic: 'Other Projects lie in this folder', error: { category: 'runtime_conflict', detail } };
+  const deleteProject = () => Promise.reject(new RuntimeFailureError(failure as RuntimeFailure));
+  const { desktop } = open({ projects: { deleteProject } as unknown as ProjectActions });
+  const error = await desktop.deleteProject('work', true).catch((reason: unknown) => reason);
+  expect(presentAgentError(error, 'system')).toEqual({ category: 'runtime_conflict', source: 'system', detail });
 });
 
 test('opens the pages and settings that there are', async () => {

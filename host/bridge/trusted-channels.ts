@@ -5,7 +5,10 @@ import {
   type ShellWindow,
 } from '../../packages/desktop-shell/index.js';
 import { type AmbrelDesktop, assetTokenOutdated } from '../../shared/contracts/desktop.js';
+import type { RuntimeErrorEnvelope } from '../../shared/failures/agent-error-category.js';
+import { runtimeErrorDetailFromStructuredValue } from '../../shared/failures/runtime-error-detail.js';
 import { AssetAccessGrantError } from '../asset-access/asset-access-grant.js';
+import { RuntimeFailureError } from '../asset-access/runtime-failure-error.js';
 import { desktopChannels } from './desktop-channels.js';
 
 /** Gives the window of a sender that may speak to the host, and throws for every other. */
@@ -34,7 +37,7 @@ export class TrustedChannels {
       } catch (reason) {
         throw reason instanceof AssetAccessGrantError && reason.isOutdated
           ? new PageFailure(reason.message, assetTokenOutdated)
-          : reason;
+          : withReason(reason);
       }
     });
   }
@@ -51,4 +54,16 @@ export class TrustedChannels {
       }
     });
   }
+}
+
+/** Only the message of an error reaches a page. Where the exact reason is known, it travels there, so that the page can word it. */
+function withReason(error: unknown): unknown {
+  const detail = runtimeErrorDetailFromStructuredValue(
+    error instanceof RuntimeFailureError ? error.failure.error.detail : error,
+  );
+  if (!detail) return error;
+  const diagnostic = error instanceof Error ? error.message : String(error);
+  return new Error(JSON.stringify({ runtimeError: detail, diagnostic } satisfies RuntimeErrorEnvelope), {
+    cause: error,
+  });
 }
