@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { type BigIntStats, closeSync, constants, fstatSync, openSync, readSync } from 'node:fs';
 import { type FileHandle, open } from 'node:fs/promises';
 import { knownSha256, largeFileBytes, rememberSha256 } from '../../platform/known-content.js';
+import { sha256OfFile } from '../../platform/sha256-of-file.js';
 
 export interface FileContentIdentity {
   /** SHA-256 in lower-case hexadecimal. */
@@ -61,11 +62,8 @@ async function hashInPieces(
   messageWhenChanged: string,
   signal?: AbortSignal,
 ): Promise<string> {
-  const hash = createHash('sha256');
-  const options = { autoClose: false, highWaterMark: chunkBytes, signal };
-  for await (const chunk of file.createReadStream(options)) hash.update(chunk);
+  const contentHash = await sha256OfFile(file, signal);
   if (!isSameState(status, await file.stat({ bigint: true }))) throw new Error(messageWhenChanged);
-  const contentHash = hash.digest('hex');
   rememberSha256(status, contentHash);
   return contentHash;
 }

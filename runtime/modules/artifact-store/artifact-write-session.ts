@@ -1,4 +1,6 @@
+import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { rememberSha256 } from '../../../platform/known-content.js';
 import type { FetchFunction } from '../../infrastructure/network/network-functions.js';
 import { artifactObjectKey, safeExtension, stableArtifactIdentity } from './artifact-keys.js';
 import {
@@ -113,11 +115,17 @@ export class ArtifactWriteSession {
     this.#isOpen = false;
     const publication = this.#publish();
     this.#publication = publication;
+    let published: Awaited<typeof publication>;
     try {
-      return { value, ...(await publication) };
+      published = await publication;
     } finally {
       await this.#close();
     }
+    // Whoever delivers a video now need not read it again.
+    for (const { absolutePath, sha256 } of published.files) {
+      rememberSha256(await stat(absolutePath, { bigint: true }), sha256);
+    }
+    return { value, ...published };
   }
 
   /** What was published before stays published. Every call waits until nothing is left of the rest. */

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { constants } from 'node:fs';
 import { open, rm } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
+import { sha256OfFile } from '../../../platform/sha256-of-file.js';
 import { ArtifactLimitError, ArtifactWriterError } from './artifact-writer-error.js';
 
 export interface ContentIdentity {
@@ -54,9 +55,7 @@ export async function hashExistingFile(path: string, expectedSize: number): Prom
   try {
     const status = await file.stat();
     if (!status.isFile() || status.size !== expectedSize) return undefined;
-    const hash = createHash('sha256');
-    for await (const chunk of file.createReadStream({ autoClose: false, highWaterMark: 1024 ** 2 })) hash.update(chunk);
-    return hash.digest('hex');
+    return await sha256OfFile(file);
   } finally {
     await file.close();
   }
