@@ -14,6 +14,7 @@ import { createModelCatalogPublication } from './publication/model-catalog-publi
 import { configureSkillDiscovery } from './skills/skill-discovery.js';
 import { composeAgentEngine, type RuntimeParts } from './start-up/compose-agent-engine.js';
 import { composeCommandHandlers, composeQueryHandler } from './start-up/compose-command-handlers.js';
+import { composeGeneration } from './start-up/compose-generation.js';
 import { composeInstalledParts } from './start-up/compose-installed-parts.js';
 import { composeProjectShell } from './start-up/compose-project-shell.js';
 import { findBundledPrograms } from './start-up/find-bundled-programs.js';
@@ -59,7 +60,8 @@ const models = new ModelCapabilityRegistry({ credentials, authTokenClient });
 const taskScope = new TaskScope({ owner: 'runtime.lifecycle' });
 const { services } = workspace.store;
 const commands = composeProjectShell(launch, services, findBundledPrograms(launch));
-const tools = createRuntimeToolComposition({ database, services, scope: taskScope, ...commands });
+const generation = composeGeneration(launch, services, { ...commands, authTokenClient, publisher });
+const tools = createRuntimeToolComposition({ database, services, scope: taskScope, ...commands, generation });
 const parts: RuntimeParts = {
   launch,
   credentials,
@@ -74,6 +76,7 @@ const parts: RuntimeParts = {
   skills,
   componentUpdates,
   tools,
+  ambrelCli: generation.ambrelCli,
   ...commands,
 };
 const engine = composeAgentEngine(parts, (command) => handleCommand(command));

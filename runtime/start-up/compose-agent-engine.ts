@@ -13,6 +13,7 @@ import { executeApprovedRuntimeTool } from '../agent/tools/execute-approved-runt
 import type { SessionMusicPackage } from '../agent/tools/session-music-package.js';
 import { checkpointInterruptedPiToolResult } from '../agent/transcripts/checkpoint-interrupted-pi-tool-result.js';
 import { reconcileInterruptedApprovedPiToolCalls } from '../agent/transcripts/reconcile-interrupted-approved-pi-tool-calls.js';
+import type { AmbrelCliService } from '../ambrel-cli/ambrel-cli-service.js';
 import { createAgentCommandHandler } from '../commands/agent-command-handler.js';
 import { createAgentLifecycleCommandHandler } from '../commands/agent-lifecycle-command-handler.js';
 import { createApprovalCommandHandler } from '../commands/approval-command-handler.js';
@@ -43,6 +44,7 @@ export interface RuntimeParts extends CommandParts {
   authTokenClient: RuntimeAuthTokenClient;
   models: ModelCapabilityRegistry;
   tools: RuntimeToolComposition;
+  ambrelCli: Pick<AmbrelCliService, 'run'>;
   skills: InstalledSkills;
   componentUpdates: RuntimeComponentUpdates;
   musicPackageForSession(sessionId: string): SessionMusicPackage;
@@ -85,6 +87,7 @@ export function composeAgentEngine(parts: RuntimeParts, handleCommand: HandleCom
       ...(membershipPageUrl && { membershipPage: membershipPageUrl }),
       approvalRuntime: approvals,
       capabilityRuntime: tasks,
+      ambrelCli: parts.ambrelCli,
       browserInteractions: parts.tools.browserInteractions,
       memoryDatabase: parts.database,
       notify: publisher.notify,

@@ -1,5 +1,15 @@
 import type { ConversationCopy } from '../../shared/copy/persisted-conversation-copy.js';
 import {
+  AMBREL_CLI_AGENT_TOOL_NAME,
+  AMBREL_CLI_EXECUTE_CAPABILITY,
+  AMBREL_CLI_EXECUTE_ITEM_ID,
+  AMBREL_CLI_EXECUTE_SPEC_VERSION,
+  ambrelCliExecuteDurableTaskId,
+  createAmbrelCliExecuteDurableTaskSpec,
+  decodeAmbrelCliExecuteDurableTaskInput,
+  normalizeAmbrelCliExecuteInput,
+} from '../tool-adapters/ambrel-cli-execute-adapter.js';
+import {
   BROWSER_INTERACTION_AGENT_TOOL_NAME,
   BROWSER_INTERACTION_CAPABILITY,
   BROWSER_INTERACTION_ITEM_ID,
@@ -79,6 +89,20 @@ export function createBoundToolDescriptors({
       return { ...decoded, vevaviId: resolveVevaviId(decoded.sessionId) };
     };
   return [
+    {
+      capability: AMBREL_CLI_EXECUTE_CAPABILITY,
+      itemId: AMBREL_CLI_EXECUTE_ITEM_ID,
+      modelToolName: AMBREL_CLI_AGENT_TOOL_NAME,
+      specVersion: AMBREL_CLI_EXECUTE_SPEC_VERSION,
+      stepKind: 'creative',
+      enabled: true,
+      recoveryDetailKey: 'durable.recovery.ambrel',
+      normalizeInput: normalizeAmbrelCliExecuteInput,
+      createSpec: (sessionId, input) => createAmbrelCliExecuteDurableTaskSpec(sessionId, input, copy),
+      durableTaskId: ambrelCliExecuteDurableTaskId,
+      decodeTaskInput: onCanvas(decodeAmbrelCliExecuteDurableTaskInput),
+      executionError: (...failure) => new BoundToolDurableTaskExecutionError(...failure),
+    },
     {
       capability: VEVAVI_INSPECT_CAPABILITY,
       itemId: VEVAVI_INSPECT_ITEM_ID,

@@ -3,6 +3,7 @@ import type { TaskScope } from '../kernel/task-scope.js';
 import { DurableTaskSQLitePort } from '../modules/durable-task/durable-task-sqlite-port.js';
 import type { VevaviAgentContextService } from '../modules/vevavi-agent/vevavi-agent-context-service.js';
 import type { Services } from '../store/store-services.js';
+import { ambrelCliExecuteToolDefinition } from '../tool-adapters/ambrel-cli-execute-adapter.js';
 import {
   BrowserInteractionPolicy,
   browserInteractionToolDefinition,
@@ -36,11 +37,17 @@ import { ToolRuntime } from '../tool-runtime/tool-runtime.js';
 import type { TaskCoordinatorServices } from './bound-task-projection.js';
 import { createBoundToolDescriptors } from './bound-tool-descriptors.js';
 import { DurableTaskRuntimeCoordinator } from './durable-task-runtime-coordinator.js';
+import {
+  createPaidGenerationPackage,
+  type PaidGenerationParts,
+  type PaidGenerationServices,
+} from './paid-generation-package.js';
 
 export interface RuntimeToolCompositionOptions {
   /** Stays open. */
   database: SQLiteConnection;
   services: TaskCoordinatorServices &
+    PaidGenerationServices &
     Services<'vevaviDocumentIdentity' | 'projectWorkspaceQueries' | 'agentApprovalGates'> & {
       vevaviAgentContext: Pick<VevaviAgentContextService, 'inspect'>;
     };
@@ -48,6 +55,8 @@ export interface RuntimeToolCompositionOptions {
   scope: TaskScope;
   projectShell: ShellAdapterParts['projectShell'];
   hostRuntimes: ShellAdapterParts['hostRuntimes'];
+  /** Without it, nothing can be generated. */
+  generation?: PaidGenerationParts;
   environment?: Readonly<Record<string, string | undefined>>;
 }
 
@@ -67,6 +76,7 @@ export function createRuntimeToolComposition({
   scope,
   projectShell,
   hostRuntimes,
+  generation,
   environment = process.env,
 }: RuntimeToolCompositionOptions): RuntimeToolComposition {
   const { conversationCopy: copy, vevaviDocumentIdentity, vevaviAgentContext, projectWorkspaceQueries } = services;
@@ -143,6 +153,13 @@ export function createRuntimeToolComposition({
         policy: new BrowserInteractionPolicy(browserInteraction),
       }),
     );
+  if (generation) {
+    const { capability } = ambrelCliExecuteToolDefinition.spec;
+    const bindings = descriptors.filter((descriptor) => descriptor.capability === capability);
+    registry.register(
+      createPaidGenerationPackage({ database, services, receipts: toolReceipts, generation, bindings }),
+    );
+  }
 
   const toolRuntime = new ToolRuntime({
     catalog: registry.createCatalog(),

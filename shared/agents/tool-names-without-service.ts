@@ -7,9 +7,7 @@ export const toolNamesWithoutService: ReadonlySet<string> = new Set([
   'music_use',
   'asset_catalog_collect',
   'vevavi_asset_project',
-  'project_file_publish',
   'custom_skill_intake',
   'skill_script',
   'image_inspect',
-  'ambrel_cli',
 ]);

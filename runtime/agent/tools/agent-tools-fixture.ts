@@ -9,6 +9,7 @@ import type {
 import { TaskScope } from '../../kernel/task-scope.js';
 import { composeProjectShell } from '../../start-up/compose-project-shell.js';
 import { openWiredServices } from '../../store/wired-services-fixture.js';
+import type { PaidGenerationParts } from '../../tool-tasks/paid-generation-package.js';
 import { createRuntimeToolComposition } from '../../tool-tasks/runtime-tool-composition.js';
 import { PiApprovalService } from '../approvals/pi-approval-service.js';
 import type { PiRun, PiRunContext } from './pi-run-context.js';
@@ -16,7 +17,10 @@ import type { PiRun, PiRunContext } from './pi-run-context.js';
 /** For tests: a canvas with its project folder, and an agent at work whose tools `create` makes. */
 export function openAgentTools(
   create: (context: PiRunContext, projectRoot: string) => AgentTool[],
-  run: Partial<PiRun & Pick<PiRunContext, 'hostRuntimes'>> = {},
+  {
+    generation,
+    ...run
+  }: Partial<PiRun & Pick<PiRunContext, 'hostRuntimes'> & { generation: PaidGenerationParts }> = {},
 ) {
   const opened = openWiredServices();
   const { database, services, folder } = opened;
@@ -35,6 +39,7 @@ export function openAgentTools(
     services,
     scope,
     ...commands,
+    generation,
   });
   onTestFinished(close);
   const context = {
@@ -47,6 +52,7 @@ export function openAgentTools(
     artifactRoot: folder,
     capabilityRuntime: durableTaskCoordinator,
     ...commands,
+    ...(generation && { ambrelCli: generation.ambrelCli }),
     browserInteractions,
     notifySnapshot: () => {},
     ...run,

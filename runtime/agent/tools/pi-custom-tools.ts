@@ -13,6 +13,7 @@ import {
   PROJECT_SHELL_AGENT_TOOL_NAME,
 } from '../../tool-adapters/project-shell-contract.js';
 import { filterAgentTools } from '../prompt/agent-definition-runtime.js';
+import { createAmbrelTool } from './ambrel-tool.js';
 import { approvedExternalReadTools, approvedExternalWriteTools } from './approved-external-file-tools.js';
 import { createElevatedShellTool } from './elevated-shell-tool.js';
 import { createPiBrowserTool } from './pi-browser-tool.js';
@@ -63,6 +64,7 @@ export function createPiCustomTools({
     ...createVevaviTools(context).filter(({ name }) => !toolNamesWithoutService.has(name)),
     ...approvedExternalWriteTools(context, writeOptions, commitProjectFile(context)),
     createUserInteractionTool(context),
+    createAmbrelTool(context),
     ...(browser ? [createPiBrowserTool(context, browser, modelSupportsImages)] : []),
   ];
   const usable = toolsForHostShellCapability(tools, hostRuntimes.shell());

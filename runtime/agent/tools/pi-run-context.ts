@@ -2,6 +2,7 @@ import type { MemoryDatabase } from '../../../packages/agent-loop/index.js';
 import type { ModelOption } from '../../../shared/contracts/application.js';
 import type { ThinkingLevel } from '../../../shared/contracts/foundation.js';
 import type { RuntimeEvent } from '../../../shared/contracts/runtime-messages.js';
+import type { AmbrelCliService } from '../../ambrel-cli/ambrel-cli-service.js';
 import type { AgentModelCredentials } from '../../gateway/load-credentials.js';
 import type { RuntimeAuthTokenClient } from '../../host-link/runtime-auth-token-client.js';
 import type { HostRuntimes } from '../../infrastructure/process/host-runtimes.js';
@@ -22,6 +23,8 @@ import type { SessionMusicPackage } from './session-music-package.js';
 export interface PiRunServices {
   services: StoreServices;
   capabilityRuntime: CapabilityRuntime;
+  /** For looking at what generation offers and has made; what costs runs as a durable task. */
+  ambrelCli: Pick<AmbrelCliService, 'run'>;
   approvalRuntime: ApprovalRuntime;
   browserInteractions: LiveBrowserInteractionRegistry;
   projectShell: Pick<ProjectShellService, 'agentLocation'>;

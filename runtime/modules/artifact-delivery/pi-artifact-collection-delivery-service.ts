@@ -24,6 +24,8 @@ export interface AgentCollectionDeliveryOptions {
   items: readonly ArtifactItem[];
   provider: string;
   sourceNodeIds?: readonly string[];
+  /** For what was paid for: sources that are gone, or that the target leads to, are left out instead of refusing it. */
+  leavesOutLostSources?: boolean;
   /** Gets the first item if it is still on the canvas. Everything else gets cards of its own. */
   targetNodeId?: string;
   /** Otherwise a target that has a title keeps it. */
@@ -160,7 +162,7 @@ export class PiArtifactCollectionDeliveryService {
   #plan(sessionId: string, options: AgentCollectionDeliveryOptions): PlannedDelivery {
     const { documents, relations, timeline, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionId);
-    const sourceNodeIds = host.resolveSemanticSourceNodeIds(vevaviId, options.sourceNodeIds ?? []);
+    const sourceNodeIds = this.#resolveSources(vevaviId, options);
     // One that the user has thrown away meanwhile does not come back for this.
     const target = options.targetNodeId && documents.findActiveDocumentNode(vevaviId, options.targetNodeId);
     const wanted = target ? sourceNodeIds.filter((source) => source !== target.id) : [];
@@ -181,6 +183,27 @@ export class PiArtifactCollectionDeliveryService {
         : [],
       prompt: lastWish?.content ?? options.description,
     };
+  }
+
+  #resolveSources(
+    vevaviId: string,
+    { sourceNodeIds = [], leavesOutLostSources, targetNodeId: target }: AgentCollectionDeliveryOptions,
+  ): string[] {
+    const { relations, documents, host } = this.#deps;
+    if (!leavesOutLostSources) return host.resolveSemanticSourceNodeIds(vevaviId, sourceNodeIds);
+    const present = sourceNodeIds.filter((id) => documents.findActiveDocumentNode(vevaviId, id));
+    const leadsToTarget = (source: string) => {
+      try {
+        relations.planConnections(vevaviId, [{ source, target: target! }]);
+        return true;
+      } catch {
+        return false; // it closes a circle
+      }
+    };
+    const sources = host.resolveSemanticSourceNodeIds(vevaviId, present);
+    return target && documents.findActiveDocumentNode(vevaviId, target)
+      ? sources.filter((source) => source !== target && leadsToTarget(source))
+      : sources;
   }
 
   #write(

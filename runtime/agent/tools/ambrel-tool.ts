@@ -1,0 +1,207 @@
+import { Type } from '@sinclair/typebox';
+import type { AgentTool, AgentToolResult } from '../../../packages/agent-loop/index.js';
+import { ambrelCliLimits } from '../../ambrel-cli/ambrel-cli-limits.js';
+import { ambrelCliModelRoute, inferAmbrelCliMode } from '../../ambrel-cli/ambrel-cli-routing.js';
+import { ambrelCliRuntimeErrorDetail } from '../../ambrel-cli/ambrel-cli-runtime-error-detail.js';
+import {
+  ambrelOpenApiDestination,
+  externalDataUsePolicyVersion,
+} from '../../infrastructure/network/ambrel-market-routing.js';
+import { DomainError } from '../../kernel/domain-error.js';
+import {
+  AMBREL_CLI_AGENT_TOOL_NAME,
+  AMBREL_CLI_EXECUTE_CAPABILITY,
+  type AmbrelCliExecuteInput,
+  normalizeAmbrelCliExecuteInput,
+} from '../../tool-adapters/ambrel-cli-execute-contract.js';
+import { agentPaidGenerationGrantKey } from '../approvals/paid-generation-approval.js';
+import { runApproved } from './approved-call.js';
+import { closedObject, defineTool, listOf, textOf } from './define-tool.js';
+import { assertCurrentRunAutomaticGeneration } from './generation-execution-policy.js';
+import { jsonResult } from './json-result.js';
+import type { PiRunContext } from './pi-run-context.js';
+import { contextualSources, scopedTarget } from './run-scope.js';
+
+const capabilityNames = listOf(textOf(1, 160), 0, 30);
+
+const fallback = Type.Object(
+  {
+    fromModel: textOf(1, 160),
+    toModel: textOf(1, 160),
+    reason: textOf(1, 1_200),
+    preservedCapabilities: capabilityNames,
+    lostCapabilities: capabilityNames,
+    changedCapabilities: capabilityNames,
+    costDirection: Type.Union(['lower', 'same', 'higher', 'unknown'].map((value) => Type.Literal(value))),
+    costSummary: textOf(1, 600),
+    userConfirmed: Type.Literal(true),
+  },
+  {
+    additionalProperties: false,
+    description:
+      'Supply only after the same terminal error reaches its retry limit and the user explicitly approves a model change. Runtime validates and persists the reason, capability changes, and cost impact.',
+  },
+);
+
+const parameters = closedObject({
+  mode: Type.Optional(
+    Type.Union([Type.Literal('inspect'), Type.Literal('execute')], {
+      description:
+        'Use inspect for version/help/info/status and execute for generation, editing, upload, or delivery of an existing execution. If omitted, Runtime infers mode only from this rule.',
+    }),
+  ),
+  args: listOf(
+    textOf(1, ambrelCliLimits.maxArgBytes),
+    1,
+    ambrelCliLimits.maxArgs,
+    'argv passed directly to Ambrel CLI without the leading ambrel executable. The command, every flag, each flag value, and each Asset placeholder must be separate array elements. Except for Runtime\'s default safe-generate policy, Runtime executes argv unchanged without completing, reordering, or replacing it. For unfamiliar arguments, first inspect [command, "--help"] in a separate call.',
+  ),
+  cwdId: Type.Optional(
+    textOf(
+      1,
+      128,
+      'Omit for ordinary calls. Supply the exact projectFile cwdId from inputs only when argv intentionally uses a Project-relative file.',
+    ),
+  ),
+  assetVersionIds: Type.Optional(
+    listOf(
+      Type.String({ minLength: 1 }),
+      0,
+      ambrelCliLimits.maxManagedAssets,
+      'Exact managed Asset Version IDs whose array indexes correspond to complete standalone {{asset:0}}, {{asset:1}}, and later elements in args. Use only inputs[].assets[].assetVersionId or assetRef.versionId returned by a material Tool. Never pass a Node ID, Vevavi item ID, or file.currentRevisionId.',
+    ),
+  ),
+  title: Type.Optional(textOf(1, 160)),
+  description: Type.Optional(textOf(1, 1_200)),
+  sourceNodeIds: Type.Optional(listOf(Type.String({ minLength: 1 }), 0, 100)),
+  targetNodeId: Type.Optional(
+    Type.String({
+      minLength: 1,
+      description:
+        'Node to update. In node scope, omit to use the contextual target; in main scope, omit to create a Node.',
+    }),
+  ),
+  timeoutMs: Type.Optional(Type.Integer({ minimum: 1_000, maximum: ambrelCliLimits.maxTimeoutMs })),
+  fallback: Type.Optional(fallback),
+});
+
+/** `ambrel_cli`: looks at what generation offers for nothing, and generates once the user has agreed to exactly the call. */
+export function createAmbrelTool(context: PiRunContext): AgentTool {
+  return defineTool({
+    name: AMBREL_CLI_AGENT_TOOL_NAME,
+    label: 'Ambrel CLI',
+    description:
+      'Paid Ambrel generative image/video capability with Ambrel Desktop OAuth and Runtime-managed authentication. Successful execution reports powerPointsConsumption, the number of Ambrel account power points consumed; this never means electricity. For generative or semantic image/video work, first consult the relevant task-specific Skill and its Package references for model-selection, cost, and acceptance guidance; this Tool schema and its validation errors are the authority for invocation assembly; never inspect AMBREL_API_KEY or ask the user to create or configure an API key. Use only for semantic editing or content generation that local Sharp, FFmpeg, ffprobe, ExifTool, and oxipng cannot perform. Deterministic work must use bundled zero-API-cost Tools in bash first; consult local-media-toolchain before choosing commands and flags.',
+    promptSnippet: 'Use paid Ambrel generation after consulting the relevant task Skill and Package guidance',
+    parameters,
+    execute: (toolCallId, params, signal) =>
+      inferAmbrelCliMode(params.args, params.mode) === 'inspect'
+        ? inspect(context, params, signal)
+        : generate(context, { toolCallId, params, signal }),
+  });
+}
+
+interface InspectedCall {
+  args: string[];
+  cwdId?: string;
+  assetVersionIds?: string[];
+  timeoutMs?: number;
+}
+
+async function inspect(
+  { ambrelCli, services, sessionId }: PiRunContext,
+  { args, cwdId, assetVersionIds = [], timeoutMs }: InspectedCall,
+  signal?: AbortSignal,
+): Promise<AgentToolResult> {
+  const managedAssets = assetVersionIds.map((id) => services.materialLibrary.resolveAccess(sessionId, id));
+  const result = await ambrelCli.run({ sessionId, mode: 'inspect', args, managedAssets, cwdId, timeoutMs, signal });
+  const { status, exitCode, apiError, output } = result;
+  const detail = ambrelCliRuntimeErrorDetail(result);
+  if (detail && apiError) {
+    const { code, message = 'No diagnostic message' } = apiError;
+    throw new DomainError(detail.code, `Ambrel API inspection failed (code=${code}): ${message}`);
+  }
+  if (status !== 'completed' || (exitCode ?? 0) !== 0) {
+    const fields = [`status=${status}`, ...(exitCode === undefined ? [] : [`exitCode=${exitCode}`])].join(', ');
+    throw new Error(`Ambrel CLI inspect failed (${fields}): ${output.trim() || 'No diagnostic output'}`);
+  }
+  return jsonResult(result);
+}
+
+async function generate(
+  context: PiRunContext,
+  { toolCallId, params, signal }: { toolCallId: string; params: object; signal?: AbortSignal },
+): Promise<AgentToolResult> {
+  const { approvalRuntime, capabilityRuntime, runId: agentRunId, sessionId } = context;
+  assertCurrentRunAutomaticGeneration(context);
+  const input = paidInput(context, params);
+  assertFallbackAllowed(context, input);
+  const route = ambrelCliModelRoute(input.args);
+  const call = { agentRunId, sessionId, toolCallId, modelToolName: AMBREL_CLI_AGENT_TOOL_NAME, input };
+  const approval = await approvalRuntime.request({
+    ...call,
+    capability: AMBREL_CLI_EXECUTE_CAPABILITY,
+    executionOwner: 'durable_task',
+    title: 'Generate content with Ambrel?',
+    summary: `Use ${route} to process the prompt and selected materials with account power points. Results are saved to the current Vevavi.`,
+    riskClass: 'R3',
+    allowedDecisions: ['deny', 'allow_once', 'allow_session'],
+    notice: { kind: 'ambrelCli.generate', modelRoute: route },
+    sessionGrant: {
+      key: agentPaidGenerationGrantKey,
+      label: 'Allow paid Ambrel generation in this conversation',
+    },
+    externalDataUse: [
+      {
+        purpose: 'generate',
+        destination: ambrelOpenApiDestination(),
+        dataClass: 'confidential',
+        policyVersion: externalDataUsePolicyVersion,
+      },
+    ],
+    signal: context.signal,
+  });
+  return runApproved(context, approval, {
+    run: async () => jsonResult(await capabilityRuntime.executeModelTool({ ...call, ...(signal && { signal }) })),
+    kept: ({ details }) => details,
+    failure: 'Paid Ambrel execution failed',
+  });
+}
+
+/** What the model leaves out follows from the card that the run is about. */
+function paidInput(context: PiRunContext, params: object): AmbrelCliExecuteInput {
+  const given = Object.fromEntries(Object.entries(params).filter(([, value]) => value !== undefined));
+  const targetNodeId = scopedTarget(context, (given as { targetNodeId?: string }).targetNodeId);
+  return normalizeAmbrelCliExecuteInput({
+    sourceNodeIds: contextualSources(context),
+    ...given,
+    mode: 'execute',
+    ...(targetNodeId !== undefined && { targetNodeId }),
+  });
+}
+
+/** After three equal failures in a row only another model goes on, and only with the user's word. */
+function assertFallbackAllowed(
+  { services, sessionId }: PiRunContext,
+  { args, targetNodeId, fallback: declared }: AmbrelCliExecuteInput,
+): void {
+  // Fetching what was ordered before is no new attempt.
+  if (args[0] === 'status') return;
+  const route = ambrelCliModelRoute(args);
+  const gate = services.piAmbrelExecutionObservations.resolveRetryGate(sessionId, targetNodeId);
+  if (!gate) {
+    if (!declared) return;
+    throw new Error('No terminal failure has reached the retry limit, so a model fallback cannot be declared');
+  }
+  const { command, failedAttempts, errorFingerprint } = gate;
+  const limit = `${command} reached the retry limit after ${failedAttempts} identical terminal failures.`;
+  if (command === route) {
+    throw new Error(
+      `${limit} Runtime stopped automatic retries. Ask the user whether to change models; do not invoke the current model again. Error fingerprint: ${errorFingerprint}`,
+    );
+  }
+  if (declared?.fromModel === command && declared.toModel === route && declared.userConfirmed) return;
+  throw new Error(
+    `${limit} Before switching to ${route}, explain why this model was selected, how capabilities change, and the cost impact. Submit complete fallback information only after the user explicitly agrees.`,
+  );
+}

@@ -1,0 +1,216 @@
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { expect, it, vi } from 'vitest';
+import { temporaryFolder } from '../../../platform/temporary-folder.js';
+import type { AmbrelCliRunInput, AmbrelCliRunResult } from '../../ambrel-cli/ambrel-cli-service.js';
+import { AmbrelCliProcessStartError } from '../../ambrel-cli/ambrel-cli-service.js';
+import { parseAmbrelCliOutput } from '../../ambrel-cli/parse-ambrel-cli-output.js';
+import type { PaidGenerationParts } from '../../tool-tasks/paid-generation-package.js';
+import { openAgentTools } from './agent-tools-fixture.js';
+import { createAmbrelTool } from './ambrel-tool.js';
+
+const picture = await sharp({ create: { width: 8, height: 6, channels: 3, background: 'red' } })
+  .png()
+  .toBuffer();
+const order = { args: ['z-image', '--prompt', 'A boat'] };
+const delivered = [
+  'executionId: remote-1',
+  'status: success',
+  'powerConsumption: 10',
+  'image[0]:',
+  'url: https://media.example/boat.png',
+].join('\n');
+
+type Answer = string | Error | (Pick<AmbrelCliRunResult, 'status' | 'output'> & { during?: () => void });
+
+/** An agent whose calls of the CLI get these answers, one after the other. */
+function openGeneration(...answers: Answer[]) {
+  const calls: Pick<AmbrelCliRunInput, 'mode' | 'args'>[] = [];
+  const balances: number[] = [];
+  const media = vi.fn(async () => new Response(new Uint8Array(picture), { headers: { 'content-type': 'image/png' } }));
+  const generation = {
+    ambrelCli: {
+      async run({ mode, args }: AmbrelCliRunInput): Promise<AmbrelCliRunResult> {
+        calls.push({ mode, args });
+        const answer = answers.shift();
+        if (answer === undefined) throw new Error('The CLI was called once too often');
+        if (answer instanceof Error) throw answer;
+        const { status, output, during } =
+          typeof answer === 'string' ? { status: 'completed' as const, output: answer, during: undefined } : answer;
+        during?.();
+        return { mode, cwdLabel: 'Film', status, output, ...parseAmbrelCliOutput(output) };
+      },
+    },
+    artifactRoot: join(temporaryFolder(), 'artifacts'),
+    mediaNetwork: { fetch: media, resolveHost: async () => ['203.0.113.10'] },
+    notifySnapshot: () => {},
+    onPowerBalanceObserved: (amount: number) => balances.push(amount),
+  } as unknown as PaidGenerationParts;
+  const agent = openAgentTools((context) => [createAmbrelTool(context)], { generation });
+  return {
+    ...agent,
+    calls,
+    balances,
+    media,
+    journal: () => agent.services.providerExecutions.list(),
+    /** With the user's consent. */
+    async generate(args: object = order) {
+      const result = agent.call('ambrel_cli', args);
+      result.catch(() => {});
+      await agent.asked();
+      agent.answer('allow_once');
+      return result;
+    },
+  };
+}
+
+it('asks before it pays, and puts the picture on the canvas and into the project', async () => {
+  const { call, asked, answer, calls, balances, cards, journal } = openGeneration(
+    `${delivered}\npowerBalanceAmount: 90`,
+  );
+  const generated = call('ambrel_cli', { ...order, title: 'Boat' });
+  expect(await asked()).toMatchObject({
+    riskClass: 'R3',
+    notice: { kind: 'ambrelCli.generate', modelRoute: 'z-image' },
+    externalDataUse: [{ purpose: 'generate' }],
+  });
+  expect(calls).toEqual([]);
+  answer('allow_once');
+  const output = await generated;
+  expect(output).toMatchObject({
+    status: 'delivered',
+    executionId: 'remote-1',
+    powerPointsConsumption: 10,
+    artifactCount: 1,
+    projectFiles: [{ projectRelativePath: expect.stringMatching(/^outputs\//) }],
+  });
+  expect(cards()).toMatchObject([
+    { id: output.nodeId, data: { title: 'Boat', items: [{ kind: 'image', width: 8, height: 6 }] } },
+  ]);
+  expect(journal()).toMatchObject([{ phase: 'committed', provider: 'ambrel.cli.z-image' }]);
+  expect(balances).toEqual([90]);
+});
+
+it('pays nothing when the user says no', async () => {
+  const { call, asked, answer, calls, journal } = openGeneration();
+  const generated = call('ambrel_cli', order);
+  generated.catch(() => {});
+  await asked();
+  answer('deny');
+  await expect(generated).rejects.toThrow();
+  expect([calls, journal()]).toEqual([[], []]);
+});
+
+it.each<[name: string, answer: Answer, phase: string, code: string, message: RegExp]>([
+  [
+    'an error before anything was said',
+    new Error('Pipe broke'),
+    'submission_unknown',
+    'submission_unknown',
+    /will not resubmit/,
+  ],
+  [
+    'silence',
+    { status: 'failed', output: 'No answer: fetch failed' },
+    'submission_unknown',
+    'submission_unknown',
+    /will not resubmit/,
+  ],
+  [
+    'a time-out without an id',
+    { status: 'timed_out', output: 'usage: …' },
+    'submission_unknown',
+    'submission_unknown',
+    /will not resubmit/,
+  ],
+  [
+    'an answer that came too late',
+    { status: 'failed', output: '[error]\ncode: HTTP_504\nhttpStatus: 504' },
+    'submission_unknown',
+    'submission_unknown',
+    /will not resubmit/,
+  ],
+  [
+    'no program',
+    new AmbrelCliProcessStartError(new Error('ENOENT')),
+    'failed',
+    'provider_process_start_failed',
+    /could not start/,
+  ],
+  [
+    'too few power points',
+    { status: 'failed', output: '[error]\ncode: 40011\nmessage: No power' },
+    'failed',
+    'ambrel_balance_insufficient',
+    /No power/,
+  ],
+  [
+    'wrong arguments',
+    { status: 'failed', output: 'unknown option --x' },
+    'failed',
+    'invalid_arguments',
+    /did not accept/,
+  ],
+  [
+    'another id',
+    'executionId: remote-1\nstatus: success\nimage[0]:\nstatus: failed',
+    'failed',
+    'provider_terminal_failure',
+    /without deliverable media/,
+  ],
+])('after %s the journal says what may follow', async (_, answer, phase, errorCode, message) => {
+  const { generate, journal, cards, calls } = openGeneration(answer);
+  await expect(generate()).rejects.toThrow(message);
+  expect(journal()).toMatchObject([{ phase, errorCode }]);
+  expect([cards(), calls.length]).toEqual([[], 1]);
+});
+
+it('brings home what was paid for when its download has failed, without paying again', async () => {
+  const { generate, media, calls, cards, journal } = openGeneration(delivered, delivered, delivered);
+  media.mockImplementation(async () => new Response('gone', { status: 404 }));
+  await expect(generate()).rejects.toThrow('recover this execution instead of generating again');
+  expect(journal()).toMatchObject([{ phase: 'needs_attention', errorCode: 'artifact_staging_failed' }]);
+  media.mockImplementation(
+    async () => new Response(new Uint8Array(picture), { headers: { 'content-type': 'image/png' } }),
+  );
+  const fetchAgain = { mode: 'execute', args: ['status', 'remote-1'] };
+  expect(await generate(fetchAgain)).toMatchObject({ status: 'delivered', executionId: 'remote-1' });
+  // Asked for once more, it is neither fetched nor put on the canvas again.
+  expect(await generate(fetchAgain)).toMatchObject({ status: 'delivered' });
+  expect(calls.map(({ args }) => args[0])).toEqual(['z-image', 'status']);
+  expect(cards()).toHaveLength(1);
+});
+
+it('stops a model after three equal failures, until the user agrees to another one', async () => {
+  const refused = (id: number) => `executionId: remote-${id}\nstatus: success\nimage[0]:\nstatus: failed\nerror: nsfw`;
+  const { generate, call, calls } = openGeneration(
+    refused(1),
+    refused(2),
+    refused(3),
+    delivered.replace('remote-1', 'remote-4'),
+  );
+  for (const _ of [1, 2, 3]) await expect(generate()).rejects.toThrow('nsfw');
+  await expect(call('ambrel_cli', order)).rejects.toThrow('z-image reached the retry limit after 3 identical');
+  const other = { args: ['seedream', '--prompt', 'A boat'] };
+  await expect(call('ambrel_cli', other)).rejects.toThrow('Before switching to seedream');
+  const fallback = {
+    fromModel: 'z-image',
+    toModel: 'seedream',
+    reason: 'It refuses the prompt',
+    preservedCapabilities: [],
+    lostCapabilities: [],
+    changedCapabilities: [],
+    costDirection: 'same',
+    costSummary: 'The same',
+    userConfirmed: true,
+  };
+  expect(await generate({ ...other, fallback })).toMatchObject({ status: 'delivered' });
+  expect(calls).toHaveLength(4);
+});
+
+it('looks around for nothing, and without a question', async () => {
+  const { call, question } = openGeneration('usage: ambrel z-image', { status: 'failed', output: 'Oh' });
+  expect(await call('ambrel_cli', { args: ['z-image', '--help'] })).toMatchObject({ output: 'usage: ambrel z-image' });
+  await expect(call('ambrel_cli', { args: ['info'] })).rejects.toThrow('Ambrel CLI inspect failed (status=failed): Oh');
+  expect(question()).toBeUndefined();
+});

@@ -1,0 +1,52 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { AmbrelCliService } from '../ambrel-cli/ambrel-cli-service.js';
+import type { RuntimeAuthTokenClient } from '../host-link/runtime-auth-token-client.js';
+import { createGeneratedMediaNetwork } from '../infrastructure/network/generated-media-network.js';
+import type { RuntimeStatePublisher } from '../publication/runtime-state-publisher.js';
+import type { StoreServices } from '../store/store-services.js';
+import type { PaidGenerationParts } from '../tool-tasks/paid-generation-package.js';
+import type { CommandParts } from './compose-project-shell.js';
+import type { RuntimeLaunchArguments } from './runtime-launch-arguments.js';
+
+/** What turns words into pictures and films, with the account of whoever is signed in. */
+export function composeGeneration(
+  { repoRoot, scratchRoot, artifactRoot }: Pick<RuntimeLaunchArguments, 'repoRoot' | 'scratchRoot' | 'artifactRoot'>,
+  services: StoreServices,
+  {
+    projectShell,
+    commandExecution,
+    hostRuntimes,
+    authTokenClient,
+    publisher,
+  }: Pick<CommandParts, 'projectShell' | 'commandExecution' | 'hostRuntimes'> & {
+    authTokenClient: RuntimeAuthTokenClient;
+    publisher: Pick<RuntimeStatePublisher, 'notify' | 'publishAgentState'>;
+  },
+): PaidGenerationParts {
+  const ambrelCli = new AmbrelCliService({
+    projectShell,
+    sessionsRoot: join(scratchRoot, 'sessions'),
+    cliPath: carriedCli(repoRoot),
+    getCredential: () => authTokenClient.getAmbrelCliCredential(),
+    requireApproval: (approval) => void services.agentApprovalGates.requirePiAmbrelCliApproval(approval),
+    commandExecution,
+    sandbox: hostRuntimes.sandbox,
+  });
+  return {
+    ambrelCli,
+    artifactRoot,
+    mediaNetwork: createGeneratedMediaNetwork(
+      async () => (await authTokenClient.getAmbrelApiCredential()).openApiBaseUrl,
+    ),
+    notifySnapshot: (sessionId) => publisher.publishAgentState(sessionId),
+    onPowerBalanceObserved: (powerBalanceAmount) =>
+      publisher.notify({ type: 'account.power-balance.observed', source: 'ambrel_cli', powerBalanceAmount }),
+  };
+}
+
+/** In the resources of a release, or where a development build puts it. */
+function carriedCli(repoRoot: string): string {
+  const places = ['resources', 'out'].map((folder) => join(repoRoot, folder, 'ambrel-cli', 'dist', 'index.js'));
+  return places.find((path) => existsSync(path)) ?? places.at(-1)!;
+}

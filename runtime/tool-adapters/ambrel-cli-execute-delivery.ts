@@ -1,0 +1,271 @@
+import type { ArtifactItem } from '../../shared/contracts/assets.js';
+import type { ConversationCopy } from '../../shared/copy/persisted-conversation-copy.js';
+import type { WorkspaceCopy } from '../../shared/copy/persisted-workspace-copy.js';
+import type { AmbrelCliRunResult } from '../ambrel-cli/ambrel-cli-service.js';
+import type { GeneratedMediaNetwork } from '../infrastructure/network/generated-media-network.js';
+import { type SQLiteConnection, withSQLiteTransaction } from '../infrastructure/sqlite/connection.js';
+import { DomainError } from '../kernel/domain-error.js';
+import { normalizeAgentToolBatchError } from '../kernel/normalize-agent-tool-batch-error.js';
+import { canonicalToolJson } from '../kernel/tool-json.js';
+import type { PiArtifactCollectionDeliveryService } from '../modules/artifact-delivery/pi-artifact-collection-delivery-service.js';
+import type { ProjectArtifactDeliveryService } from '../modules/artifact-delivery/project-artifact-delivery-service.js';
+import type { CompletedProjectDelivery } from '../modules/artifact-delivery/project-file-delivery.js';
+import { persistGeneratedMedia } from '../modules/artifact-store/persist-generated-media.js';
+import type { ArtifactVersionReadRepository } from '../modules/assets/artifact-version-repositories.js';
+import type { ProviderExecution } from '../providers/provider-execution.js';
+import type { ProviderExecutionJournal } from '../providers/provider-execution-journal.js';
+import type { ToolReceiptSQLite } from '../tool-runtime/receipt-sqlite.js';
+import type { ToolEffectExecution, ToolOutcome } from '../tool-runtime/tool-effects.js';
+import {
+  type AmbrelCliExecuteInput,
+  type AmbrelCliExecuteOutput,
+  ambrelCliArtifactRecipeParameters,
+  normalizeAmbrelCliExecuteOutput,
+} from './ambrel-cli-execute-contract.js';
+
+export interface AmbrelCliDeliveryParts {
+  database: SQLiteConnection;
+  receipts: Pick<ToolReceiptSQLite, 'get' | 'transition'>;
+  executions: ProviderExecutionJournal;
+  versions: Pick<ArtifactVersionReadRepository, 'listByExternalExecution'>;
+  projectFiles: Pick<ProjectArtifactDeliveryService, 'syncGeneratedArtifactsToProject'>;
+  deliveries: Pick<PiArtifactCollectionDeliveryService, 'deliver'>;
+  artifactRoot: string;
+  mediaNetwork: GeneratedMediaNetwork;
+  notifySnapshot(sessionId: string): void;
+  conversationCopy: ConversationCopy;
+  workspaceCopy: WorkspaceCopy;
+}
+
+/** One paid execution that this process holds the lease of. */
+export interface LeasedExecution {
+  execution: ToolEffectExecution;
+  recordId: string;
+  owner: string;
+  leaseMs: number;
+}
+
+const recoverable = 'ambrel_remote_recovery_required';
+const leaseRenewalMs = 60_000;
+
+/** Downloads the media, puts them on the canvas and closes the books. Each step finds what an earlier attempt has done. */
+export async function stageAndDeliverMedia(
+  parts: AmbrelCliDeliveryParts,
+  leased: LeasedExecution,
+  { agentRunId, input, result }: { agentRunId: string; input: AmbrelCliExecuteInput; result: AmbrelCliRunResult },
+): Promise<ToolOutcome> {
+  const { executions, deliveries, conversationCopy, workspaceCopy } = parts;
+  const { execution, recordId, owner } = leased;
+  const { sessionId } = execution;
+  const { executionId = '', powerConsumption, media } = result;
+  const consumption = powerConsumption === undefined ? {} : { powerConsumption };
+  const mediaKinds = media.map(({ kind }) => kind);
+  const { phase } = executions.requireRecord(recordId);
+  if (phase === 'submitted' || phase === 'polling') {
+    const remote = { providerStatus: result.providerStatus, mediaKinds, ...consumption };
+    executions.recordRemoteSucceeded(recordId, owner, remote);
+  }
+  if (executions.requireRecord(recordId).phase === 'remote_succeeded') executions.beginStaging(recordId, owner);
+
+  const items = await downloadMedia(parts, leased, result);
+  if (executions.requireRecord(recordId).phase === 'staging') {
+    executions.markStaged(recordId, owner, { itemIds: items.map(({ id }) => id), mediaKinds });
+  }
+  if (executions.requireRecord(recordId).phase === 'staged') executions.beginFinalizing(recordId, owner);
+  const record = executions.requireRecord(recordId);
+  if (record.phase !== 'finalizing') {
+    throw new Error(`Provider execution cannot start Artifact delivery from phase ${record.phase}`);
+  }
+
+  try {
+    const delivery = await deliveries.deliver(sessionId, {
+      title: input.title ?? items[0]!.name,
+      description:
+        input.description ?? workspaceCopy('artifact.agentCliDeliveredDescription', { command: input.args[0]! }),
+      items,
+      provider: record.provider,
+      sourceNodeIds: input.sourceNodeIds,
+      leavesOutLostSources: true,
+      targetNodeId: input.targetNodeId,
+      agentRunId,
+      externalExecutionId: executionId,
+      parameters: ambrelCliArtifactRecipeParameters(input),
+      event: conversationCopy('ambrel.savedToVevavi', { count: items.length }),
+    });
+    const output = terminalResultFromDelivery({ executionId, ...consumption, ...delivery });
+    parts.notifySnapshot(sessionId);
+    return completeProviderAndReceipt(parts, leased, output);
+  } catch (error) {
+    // The cards may be there although the folder of the project could not take its copies.
+    const replayed = await replayDeliveredExecution(parts, leased, consumption);
+    if (replayed) return replayed;
+    throw needsRecovery(parts, leased, 'artifact_delivery_failed', {
+      cause: error,
+      otherwise: 'Vevavi delivery failed',
+      describe: () =>
+        `Media from remote execution ${executionId} was saved, but Vevavi delivery failed; recover this execution instead of generating again`,
+    });
+  }
+}
+
+async function downloadMedia(
+  parts: AmbrelCliDeliveryParts,
+  leased: LeasedExecution,
+  { media, executionId }: AmbrelCliRunResult,
+): Promise<ArtifactItem[]> {
+  const { recordId, owner, leaseMs, execution } = leased;
+  const renewal = setInterval(() => {
+    try {
+      parts.executions.renewLease(recordId, owner, leaseMs);
+    } catch (error) {
+      console.warn('[Ambrel CLI] The lease of a paid execution ended during its download', error);
+    }
+  }, leaseRenewalMs).unref();
+  try {
+    return await persistGeneratedMedia({
+      artifactRoot: parts.artifactRoot,
+      sessionId: execution.sessionId,
+      executionId: `provider-${recordId}`,
+      media,
+      network: parts.mediaNetwork,
+      signal: execution.signal,
+    });
+  } catch (error) {
+    throw needsRecovery(parts, leased, 'artifact_staging_failed', {
+      cause: error,
+      otherwise: 'Ambrel media download or validation failed',
+      describe: (message) =>
+        `Remote execution ${executionId} completed, but local download or media validation failed: ${message}; recover this execution instead of generating again`,
+    });
+  } finally {
+    clearInterval(renewal);
+  }
+}
+
+/** What was paid for stays at the service, and can be asked for by its id. */
+function needsRecovery(
+  { executions }: AmbrelCliDeliveryParts,
+  { recordId: id, owner }: LeasedExecution,
+  code: 'artifact_staging_failed' | 'artifact_delivery_failed',
+  { cause, otherwise, describe }: { cause: unknown; otherwise: string; describe: (message: string) => string },
+): DomainError {
+  const message = normalizeAgentToolBatchError((cause instanceof Error && cause.message) || otherwise);
+  executions.markNeedsAttention({ id, owner, code, message });
+  return new DomainError(recoverable, describe(message), undefined, { cause });
+}
+
+/** Closes the books for media that an interrupted attempt has put on the canvas. Nothing when there are none. */
+export async function replayDeliveredExecution(
+  parts: AmbrelCliDeliveryParts,
+  leased: LeasedExecution,
+  consumption: { powerConsumption?: number } = {},
+): Promise<ToolOutcome | undefined> {
+  const { executions, versions, projectFiles } = parts;
+  const { execution, recordId, owner } = leased;
+  const { externalExecutionId } = executions.requireRecord(recordId);
+  if (!externalExecutionId) return undefined;
+  const delivered = versions.listByExternalExecution(execution.sessionId, externalExecutionId);
+  if (delivered.length === 0) return undefined;
+  const items = delivered.map(({ item }) => {
+    if (!item) throw new Error('Delivered Artifact projection is corrupted');
+    return item;
+  });
+  const copies = await projectFiles.syncGeneratedArtifactsToProject(execution.sessionId, items, { strict: false });
+  walkToFinalizing(executions, recordId, owner, items);
+  const nodeIds = [...new Set(delivered.map(({ vevaviNodeId }) => vevaviNodeId))];
+  const delivery = { nodeId: nodeIds[0]!, nodeIds, items, projectFiles: copies };
+  const output = terminalResultFromDelivery({ executionId: externalExecutionId, ...consumption, ...delivery });
+  parts.notifySnapshot(execution.sessionId);
+  return completeProviderAndReceipt(parts, leased, output);
+}
+
+function walkToFinalizing(
+  executions: ProviderExecutionJournal,
+  recordId: string,
+  owner: string,
+  items: readonly ArtifactItem[],
+): void {
+  const steps: Partial<Record<ProviderExecution['phase'], () => void>> = {
+    submitted: () => recordSuccess(),
+    polling: () => recordSuccess(),
+    remote_succeeded: () => executions.beginStaging(recordId, owner),
+    staging: () => executions.markStaged(recordId, owner),
+    staged: () => executions.beginFinalizing(recordId, owner),
+  };
+  const recordSuccess = () => {
+    const mediaKinds = items.map(({ kind }) => kind);
+    executions.recordRemoteSucceeded(recordId, owner, { providerStatus: 'succeeded', mediaKinds });
+  };
+  for (;;) {
+    const step = steps[executions.requireRecord(recordId).phase];
+    if (!step) return;
+    step();
+  }
+}
+
+export function terminalResultFromDelivery({
+  executionId,
+  powerConsumption,
+  nodeId,
+  nodeIds,
+  items,
+  projectFiles,
+}: {
+  executionId: string;
+  powerConsumption?: number;
+  nodeId: string;
+  nodeIds: readonly string[];
+  items: readonly ArtifactItem[];
+  projectFiles: readonly CompletedProjectDelivery[];
+}): AmbrelCliExecuteOutput {
+  return normalizeAmbrelCliExecuteOutput({
+    status: 'delivered',
+    executionId,
+    ...(powerConsumption !== undefined && { powerPointsConsumption: powerConsumption }),
+    nodeId,
+    nodeIds,
+    artifactCount: items.length,
+    artifactVersionIds: items.map(({ id, assetRef }) => assetRef?.versionId ?? id),
+    projectFiles: projectFiles.map(({ folderId: cwdId, relativePath: projectRelativePath }) => ({
+      cwdId,
+      projectRelativePath,
+    })),
+  });
+}
+
+/** The journal and the receipt say so together, so that no crash can leave one of them behind. */
+export function completeProviderAndReceipt(
+  { database, executions, receipts }: AmbrelCliDeliveryParts,
+  { execution, recordId, owner }: Pick<LeasedExecution, 'execution' | 'recordId' | 'owner'>,
+  output: AmbrelCliExecuteOutput,
+): ToolOutcome {
+  const outcome = { value: output };
+  return withSQLiteTransaction(
+    database,
+    () => {
+      const record = executions.requireRecord(recordId);
+      if (record.phase !== 'committed') {
+        if (record.phase !== 'finalizing') {
+          throw new Error(`Provider execution cannot complete from phase ${record.phase}`);
+        }
+        executions.markCommitted(recordId, owner, output);
+      } else if (canonicalToolJson(record.result) !== canonicalToolJson(output)) {
+        throw new Error('Provider execution already completed with a different result');
+      }
+      const { receiptId, receiptRevision: expectedRevision, durableTaskId, itemId, attempt, leaseToken } = execution;
+      const receipt = receipts.get(receiptId);
+      if (!receipt) throw new Error('Ambrel Tool Receipt does not exist');
+      if (receipt.phase !== 'completed') {
+        receipts.transition({
+          receiptId,
+          expectedRevision,
+          fence: { durableTaskId, itemId, attempt, leaseToken },
+          phase: 'completed',
+          options: { result: outcome, eventType: 'ambrel-cli.delivered' },
+        });
+      }
+      return outcome;
+    },
+    { nesting: 'savepoint' },
+  );
+}

@@ -1,0 +1,366 @@
+import { ambrelCliModelRoute, ambrelTerminalErrorFingerprint } from '../ambrel-cli/ambrel-cli-routing.js';
+import { ambrelCliRuntimeErrorDetail } from '../ambrel-cli/ambrel-cli-runtime-error-detail.js';
+import {
+  AmbrelCliProcessStartError,
+  type AmbrelCliRunInput,
+  type AmbrelCliRunResult,
+  type AmbrelCliService,
+} from '../ambrel-cli/ambrel-cli-service.js';
+import { providerFailed } from '../ambrel-cli/parse-ambrel-cli-output.js';
+import { waitForAmbrelCliExecution } from '../ambrel-cli/wait-for-ambrel-cli-execution.js';
+import { DomainError } from '../kernel/domain-error.js';
+import { normalizeAgentToolBatchError } from '../kernel/normalize-agent-tool-batch-error.js';
+import { hashToolJson } from '../kernel/tool-json.js';
+import type { AgentApprovalGates } from '../modules/agent-execution/application/agent-approval-gates.js';
+import type { AgentToolCallLifecycleService } from '../modules/agent-execution/application/agent-tool-call-lifecycle-service.js';
+import type { PiAmbrelExecutionObservationService } from '../modules/agent-execution/application/pi-ambrel-execution-observation-service.js';
+import type { AgentRunRepository } from '../modules/agent-execution/ports/agent-run-repository.js';
+import type { AgentToolCallReadRepository } from '../modules/agent-execution/ports/agent-tool-call-repository.js';
+import type { MaterialLibraryService } from '../modules/artifact-delivery/material-library-service.js';
+import { isRuntimeStopped } from '../modules/durable-task/runtime-stopped.js';
+import type { ProviderExecution } from '../providers/provider-execution.js';
+import type { DurableTaskAtomicEffectService } from '../tool-runtime/durable-task-atomic-effect-service.js';
+import type { ToolAdapter } from '../tool-runtime/tool-adapter.js';
+import type { ToolEffectExecution, ToolEffectHandler, ToolOutcome } from '../tool-runtime/tool-effects.js';
+import { servesExecution } from './adapter-shape.js';
+import {
+  AMBREL_CLI_AGENT_TOOL_NAME,
+  AMBREL_CLI_EXECUTE_CAPABILITY,
+  type AmbrelCliExecuteInput,
+  normalizeAmbrelCliExecuteInput,
+  normalizeAmbrelCliExecuteOutput,
+} from './ambrel-cli-execute-contract.js';
+import {
+  type AmbrelCliDeliveryParts,
+  completeProviderAndReceipt,
+  type LeasedExecution,
+  replayDeliveredExecution,
+  stageAndDeliverMedia,
+} from './ambrel-cli-execute-delivery.js';
+import {
+  type AmbrelCliFailure,
+  ambrelApiFailureDiagnostic,
+  judgeAmbrelCliResult,
+  judgeMissingMedia,
+  uncertainSubmission,
+} from './ambrel-cli-execute-result.js';
+
+export interface AmbrelCliExecuteOptions extends AmbrelCliDeliveryParts {
+  ambrelCli: Pick<AmbrelCliService, 'run'>;
+  atomicEffects: Pick<DurableTaskAtomicEffectService, 'getToolEffectIdentity'>;
+  runs: Pick<AgentRunRepository, 'getStatus'>;
+  toolCalls: Pick<AgentToolCallLifecycleService, 'checkpointAgentToolCallExternalExecution'>;
+  toolCallReads: Pick<AgentToolCallReadRepository, 'get'>;
+  approvals: Pick<AgentApprovalGates, 'requirePiAmbrelCliApproval'>;
+  observations: Pick<PiAmbrelExecutionObservationService, 'resolveRetryGate'>;
+  materialLibrary: Pick<MaterialLibraryService, 'resolveAccess'>;
+  onPowerBalanceObserved?(amount: number): void;
+}
+
+const statusProvider = 'ambrel.cli.status';
+const queryTimeoutMs = 120_000;
+const dayMs = 24 * 60 * 60 * 1_000;
+/** Beyond the time that the CLI has, for storing and delivering. */
+const leaseReserveMs = 5 * 60_000;
+
+/**
+ * Spends the user's power points. An order whose fate is uncertain is never sent again: each step is in the journal before it
+ * is taken, and after a failure the journal decides what happens next.
+ */
+export function createAmbrelCliExecuteEffectHandler(
+  options: AmbrelCliExecuteOptions,
+  adapter: Pick<ToolAdapter, 'digest' | 'offers'>,
+): ToolEffectHandler {
+  return {
+    type: 'external.charge',
+    supports: (execution) => servesExecution(adapter, execution),
+    execute: (execution) => new PaidCall(options, execution).execute(),
+  };
+}
+
+class PaidCall {
+  readonly #options: AmbrelCliExecuteOptions;
+  readonly #execution: ToolEffectExecution;
+  readonly #input: AmbrelCliExecuteInput;
+  readonly #agentRunId: string;
+  readonly #agentToolCallId: string;
+  readonly #owner: string;
+  readonly #leaseMs: number;
+  /** `status <id>` fetches what was ordered before. */
+  readonly #wantedExecutionId: string | undefined;
+
+  constructor(options: AmbrelCliExecuteOptions, execution: ToolEffectExecution) {
+    const { effect, request, inputHash, durableTaskId, itemId, sessionId, receiptId } = execution;
+    if (effect.type !== 'external.charge' || effect.ordinal !== 5 || effect.currency !== 'power') {
+      throw new Error('ambrel.cli.execute effect grant is invalid');
+    }
+    const input = normalizeAmbrelCliExecuteInput(request);
+    if (hashToolJson('ambrel.tool-input.v1', input) !== inputHash) {
+      throw new Error('ambrel.cli.execute request does not match the frozen inputHash');
+    }
+    const expected = {
+      sessionId,
+      capability: AMBREL_CLI_EXECUTE_CAPABILITY,
+      modelToolName: AMBREL_CLI_AGENT_TOOL_NAME,
+    };
+    const identity = options.atomicEffects.getToolEffectIdentity(durableTaskId, itemId, expected);
+    this.#options = options;
+    this.#execution = execution;
+    this.#input = input;
+    this.#agentRunId = identity.agentRunId;
+    this.#agentToolCallId = identity.agentToolCallId;
+    this.#owner = `ambrel-capability:${receiptId}`;
+    this.#leaseMs = Math.min(dayMs, input.timeoutMs + leaseReserveMs);
+    this.#wantedExecutionId = input.args[0] === 'status' ? input.args[1] : undefined;
+  }
+
+  async execute(): Promise<ToolOutcome> {
+    const { executions, materialLibrary } = this.#options;
+    const { sessionId } = this.#execution;
+    const { toolCallId, attempt } = this.#requireApproved();
+    this.#refuseBlockedRoute();
+    const managedAssets = this.#input.assetVersionIds.map((id) => materialLibrary.resolveAccess(sessionId, id));
+    const earlier = this.#findOrdered();
+    const found = earlier ?? this.#prepare(attempt);
+    if (found.externalExecutionId) this.#bind(found.externalExecutionId);
+    if (found.phase === 'committed') {
+      const leased = { execution: this.#execution, recordId: found.id, owner: this.#owner };
+      return completeProviderAndReceipt(this.#options, leased, normalizeAmbrelCliExecuteOutput(found.result));
+    }
+    this.#refuseEnded(found);
+    const leased = this.#lease(found);
+    const replayed = await replayDeliveredExecution(this.#options, leased);
+    if (replayed) return replayed;
+
+    const approval = { agentRunId: this.#agentRunId, toolCallId, input: this.#input };
+    const first = await this.#submitOrQuery(leased, { managedAssets, approval });
+    const known = executions.requireRecord(found.id).externalExecutionId;
+    this.#settle(leased, judgeAmbrelCliResult(first, known));
+    const result = first.executionId && first.media.length === 0 ? await this.#wait(leased, first) : first;
+    this.#settle(leased, judgeMissingMedia(result));
+    const input = earlier ? normalizeAmbrelCliExecuteInput(earlier.input) : this.#input;
+    return stageAndDeliverMedia(this.#options, leased, { agentRunId: this.#agentRunId, input, result });
+  }
+
+  #requireApproved(): { toolCallId: string; attempt: number } {
+    const { toolCallReads, approvals } = this.#options;
+    const call = toolCallReads.get(this.#agentToolCallId);
+    if (!call?.toolCallId) throw new Error('ambrel_cli Agent Tool Call identity is invalid');
+    const { sessionId } = this.#execution;
+    const { toolCallId, attempt } = call;
+    approvals.requirePiAmbrelCliApproval({ agentRunId: this.#agentRunId, sessionId, toolCallId, input: this.#input });
+    return { toolCallId, attempt };
+  }
+
+  #refuseBlockedRoute(): void {
+    if (this.#wantedExecutionId) return;
+    const { targetNodeId, args } = this.#input;
+    const gate = this.#options.observations.resolveRetryGate(this.#execution.sessionId, targetNodeId);
+    const route = ambrelCliModelRoute(args);
+    if (gate?.command !== route) return;
+    throw new Error(
+      `${route} failed ${gate.failedAttempts} consecutive times with the same terminal error; another execution is blocked`,
+    );
+  }
+
+  /** The order that the user asks for by its id: a delivered one, or at least one that says what was ordered. */
+  #findOrdered(): ProviderExecution | undefined {
+    if (!this.#wantedExecutionId) return undefined;
+    const known = this.#options.executions.listByExternalExecution(
+      this.#execution.sessionId,
+      AMBREL_CLI_EXECUTE_CAPABILITY,
+      this.#wantedExecutionId,
+    );
+    return (
+      known.find(({ phase }) => phase === 'committed') ??
+      known.find(({ provider }) => provider !== statusProvider) ??
+      known[0]
+    );
+  }
+
+  #prepare(attempt: number): ProviderExecution {
+    const { targetNodeId, fallback } = this.#input;
+    return this.#options.executions.createPreparedExecution({
+      sessionId: this.#execution.sessionId,
+      runId: this.#agentRunId,
+      agentToolCallId: this.#agentToolCallId,
+      attempt,
+      provider: `ambrel.cli.${ambrelCliModelRoute(this.#input.args)}`,
+      capability: AMBREL_CLI_EXECUTE_CAPABILITY,
+      input: this.#input,
+      targetNodeId,
+      fallback,
+    });
+  }
+
+  #bind(executionId: string): void {
+    this.#options.toolCalls.checkpointAgentToolCallExternalExecution(this.#agentToolCallId, executionId);
+  }
+
+  #refuseEnded({ id, phase, errorMessage }: ProviderExecution): void {
+    const isEnded = phase === 'submission_unknown' || phase === 'failed' || phase === 'cancelled';
+    if (!isEnded && !(phase === 'needs_attention' && !this.#wantedExecutionId)) return;
+    throw new Error(errorMessage ?? `Provider execution ${id} entered phase ${phase}`);
+  }
+
+  #lease(found: ProviderExecution): LeasedExecution {
+    const { executions } = this.#options;
+    const { id, errorMessage } = found;
+    const record = executions.claimLease(id, this.#owner, this.#leaseMs) ?? found;
+    if (record.leaseOwner !== this.#owner) {
+      throw new Error('Provider execution is being recovered by another Runtime');
+    }
+    if (record.phase === 'needs_attention') {
+      try {
+        executions.resumeAttentionForQuery(id, this.#owner);
+      } catch (cause) {
+        executions.releaseLease(id, this.#owner);
+        throw new Error(errorMessage ?? messageOf(cause, 'Provider execution cannot be recovered'), { cause });
+      }
+    }
+    return { execution: this.#execution, recordId: id, owner: this.#owner, leaseMs: this.#leaseMs };
+  }
+
+  async #submitOrQuery(
+    leased: LeasedExecution,
+    order: Pick<AmbrelCliRunInput, 'managedAssets' | 'approval'>,
+  ): Promise<AmbrelCliRunResult> {
+    const { executions } = this.#options;
+    const { recordId, owner } = leased;
+    try {
+      const { phase, externalExecutionId } = executions.requireRecord(recordId);
+      if (phase !== 'prepared') {
+        if (!externalExecutionId) throw new Error('Provider execution is missing its remote executionId');
+        return await this.#query(externalExecutionId, Math.min(this.#input.timeoutMs, queryTimeoutMs));
+      }
+      if (this.#wantedExecutionId) this.#recordKnown(recordId, this.#wantedExecutionId);
+      else executions.beginSubmission(recordId, owner);
+      const { args, cwdId, timeoutMs } = this.#input;
+      const result = await this.#run({ ...order, mode: 'execute', args, cwdId, timeoutMs });
+      if (result.executionId && executions.requireRecord(recordId).phase === 'submitting') {
+        executions.recordSubmitted(recordId, owner, result.executionId);
+        this.#bind(result.executionId);
+      }
+      return result;
+    } catch (error) {
+      throw this.#settleException(recordId, error);
+    }
+  }
+
+  #recordKnown(recordId: string, executionId: string): void {
+    try {
+      this.#options.executions.recordKnownExecution(recordId, this.#owner, executionId);
+    } catch (cause) {
+      // Each remote execution belongs to one entry of the journal.
+      throw new Error(`Execution ${executionId} was already fetched in another conversation`, { cause });
+    }
+  }
+
+  /** Gives what the caller is to hear. */
+  #settleException(id: string, error: unknown): unknown {
+    const { executions, conversationCopy } = this.#options;
+    const owner = this.#owner;
+    const { phase, externalExecutionId } = executions.requireRecord(id);
+    // What the journal says is true, and the next start takes it up.
+    if (isRuntimeStopped(this.#execution.signal.reason)) return error;
+    if (phase === 'submitting' && error instanceof AmbrelCliProcessStartError) {
+      executions.markFailed({ id, owner, code: 'provider_process_start_failed', message: error.message });
+      return error;
+    }
+    if (phase === 'submitting' && !externalExecutionId) {
+      executions.markSubmissionUnknown(id, owner, messageOf(error, 'Ambrel CLI submission result is uncertain'));
+      return new Error(uncertainSubmission, { cause: error });
+    }
+    if (this.#isCancelledByUser()) executions.markCancelled(id, owner, conversationCopy('durable.cancelledByUser'));
+    else {
+      const message = messageOf(error, 'Ambrel execution query failed');
+      executions.markNeedsAttention({ id, owner, code: 'provider_query_failed', message });
+    }
+    return error;
+  }
+
+  async #wait(leased: LeasedExecution, initialResult: AmbrelCliRunResult): Promise<AmbrelCliRunResult> {
+    const { executions } = this.#options;
+    const { recordId: id, owner, leaseMs } = leased;
+    const { externalExecutionId = '' } = executions.requireRecord(id);
+    try {
+      if (executions.requireRecord(id).phase === 'submitted') {
+        executions.recordPolling({ id, owner, remoteStatus: initialResult.providerStatus });
+      }
+      return await waitForAmbrelCliExecution({
+        initialResult,
+        timeoutMs: this.#input.timeoutMs,
+        signal: this.#execution.signal,
+        onProgress: ({ providerStatus }) => {
+          executions.recordPolling({ id, owner, remoteStatus: providerStatus });
+          executions.renewLease(id, owner, leaseMs);
+        },
+        poll: async () => {
+          const result = await this.#query(externalExecutionId, queryTimeoutMs);
+          const detail = ambrelCliRuntimeErrorDetail(result);
+          if (detail) throw new DomainError(detail.code, ambrelApiFailureDiagnostic(result));
+          return result;
+        },
+      });
+    } catch (error) {
+      throw this.#settleWaiting(id, initialResult, error);
+    }
+  }
+
+  #settleWaiting(id: string, initialResult: AmbrelCliRunResult, error: unknown): unknown {
+    const { executions } = this.#options;
+    const owner = this.#owner;
+    if (isRuntimeStopped(this.#execution.signal.reason)) return error;
+    const message = normalizeAgentToolBatchError(messageOf(error, 'Ambrel execution polling failed'));
+    const { remoteStatus, externalExecutionId = 'unknown' } = executions.requireRecord(id);
+    if (this.#isCancelledByUser()) executions.markCancelled(id, owner, message);
+    else if (error instanceof DomainError) {
+      executions.markNeedsAttention({ id, owner, code: 'provider_query_failed', message });
+    } else if (providerFailed(remoteStatus)) {
+      const errorFingerprint = ambrelTerminalErrorFingerprint(initialResult, message);
+      executions.markFailed({ id, owner, code: 'provider_terminal_failure', message, errorFingerprint });
+    } else executions.markNeedsAttention({ id, owner, code: 'polling_incomplete', message });
+    if (error instanceof DomainError) return error;
+    return new DomainError(
+      'ambrel_remote_recovery_required',
+      `Polling remote execution ${externalExecutionId} did not reach a reliable terminal state; recover this execution instead of generating again`,
+      undefined,
+      { cause: error },
+    );
+  }
+
+  /** Notes the failure, if it is one, and ends the call with it. */
+  #settle({ recordId: id, owner }: LeasedExecution, failure: AmbrelCliFailure | undefined): void {
+    if (!failure) return;
+    const { executions } = this.#options;
+    const { kind, code, message, errorFingerprint, error } = failure;
+    if (isRuntimeStopped(this.#execution.signal.reason)) throw error;
+    if (kind === 'failed') executions.markFailed({ id, owner, code, message, errorFingerprint });
+    else if (kind === 'attention') executions.markNeedsAttention({ id, owner, code, message });
+    else executions.markSubmissionUnknown(id, owner, message);
+    throw error;
+  }
+
+  #query(executionId: string, timeoutMs: number): Promise<AmbrelCliRunResult> {
+    return this.#run({ mode: 'inspect', args: ['status', executionId], cwdId: this.#input.cwdId, timeoutMs });
+  }
+
+  async #run(call: Omit<AmbrelCliRunInput, 'sessionId' | 'signal'>): Promise<AmbrelCliRunResult> {
+    const { ambrelCli, onPowerBalanceObserved } = this.#options;
+    const { sessionId, signal } = this.#execution;
+    const result = await ambrelCli.run({ ...call, sessionId, signal });
+    try {
+      if (result.powerBalanceAmount !== undefined) onPowerBalanceObserved?.(result.powerBalanceAmount);
+    } catch (error) {
+      console.error(`[Ambrel CLI] Failed to publish power balance: ${messageOf(error, '')}`);
+    }
+    return result;
+  }
+
+  /** The signal also fires when the application quits, or when a laptop has slept. Those must not end a paid order. */
+  #isCancelledByUser(): boolean {
+    return this.#execution.signal.aborted && this.#options.runs.getStatus(this.#agentRunId) === 'cancelled';
+  }
+}
+
+const messageOf = (error: unknown, otherwise: string): string => (error instanceof Error && error.message) || otherwise;

@@ -1,0 +1,123 @@
+import { ambrelTerminalErrorFingerprint } from '../ambrel-cli/ambrel-cli-routing.js';
+import { ambrelCliRuntimeErrorDetail } from '../ambrel-cli/ambrel-cli-runtime-error-detail.js';
+import type { AmbrelCliRunResult } from '../ambrel-cli/ambrel-cli-service.js';
+import { ambrelCliTerminalMediaFailure } from '../ambrel-cli/parse-ambrel-cli-output.js';
+import { DomainError } from '../kernel/domain-error.js';
+import { normalizeAgentToolBatchError } from '../kernel/normalize-agent-tool-batch-error.js';
+
+/**
+ * What a run of the CLI means for the order when it has brought no media. `failed` is final, so that another attempt is safe.
+ * `attention`: the execution exists, and can be asked for by its id. `unknown`: nobody can say whether it exists.
+ */
+export interface AmbrelCliFailure {
+  kind: 'failed' | 'attention' | 'unknown';
+  /** Of the journal. */
+  code: string;
+  message: string;
+  errorFingerprint?: string;
+  /** What the caller hears. */
+  error: Error;
+}
+
+export const uncertainSubmission = 'Ambrel submission result is uncertain; the system will not resubmit automatically';
+
+/** Judges a run before anybody waits for its media; `undefined` when there is nothing against it. */
+export function judgeAmbrelCliResult(
+  result: AmbrelCliRunResult,
+  knownExecutionId: string | undefined,
+): AmbrelCliFailure | undefined {
+  const { executionId, apiError, output } = result;
+  if (knownExecutionId && executionId && executionId !== knownExecutionId) {
+    const message = `Provider query returned a different execution ID: expected ${knownExecutionId}, received ${executionId}`;
+    return {
+      kind: 'attention',
+      code: 'execution_identity_mismatch',
+      message,
+      error: new Error(`${message}; the system will not deliver or resubmit`),
+    };
+  }
+  const isKnown = (knownExecutionId ?? executionId) !== undefined;
+  if (apiError) {
+    const { code } = ambrelCliRuntimeErrorDetail(result)!;
+    const message = ambrelApiFailureDiagnostic(result);
+    const error = new DomainError(code, message);
+    if (isKnown) return { kind: 'attention', code: 'provider_query_failed', message, error };
+    return isAnsweredTooLate(result) ? unknown(message) : { kind: 'failed', code, message, error };
+  }
+  if (isKnown) return terminalMediaFailure(result);
+  // Only a process that has ended by itself tells how far it came.
+  if (result.status !== 'failed') return result.media.length > 0 ? undefined : unknown(tail(output, 4_000));
+  if (isWindowsSandboxFailure(output)) {
+    const code = 'windows_appcontainer_unavailable';
+    const message = `Windows AppContainer failed before Provider submission: ${tail(output, 4_000)}`;
+    return { kind: 'failed', code, message, error: new DomainError(code, message) };
+  }
+  if (argumentFailure.test(output)) {
+    const message = tail(output, 4_000);
+    const error = new Error(`Ambrel CLI did not accept the original argv submitted by the Agent: ${message}`);
+    return { kind: 'failed', code: 'invalid_arguments', message, error };
+  }
+  return terminalMediaFailure(result) ?? (silence.test(output) ? unknown(tail(output, 4_000)) : undefined);
+}
+
+/** Judges a run that has ended, and for which there is nothing left to wait. */
+export function judgeMissingMedia({
+  status,
+  executionId,
+  media,
+  output,
+}: AmbrelCliRunResult): AmbrelCliFailure | undefined {
+  if (status === 'completed' && executionId && media.length > 0) return undefined;
+  const message = `Ambrel CLI returned no deliverable media: ${tail(output, 2_000)}`;
+  const error = new Error(message);
+  return status === 'failed' && !executionId
+    ? { kind: 'failed', code: 'provider_submission_failed', message, error }
+    : { kind: 'attention', code: 'missing_media', message, error };
+}
+
+export function ambrelApiFailureDiagnostic({ apiError }: Pick<AmbrelCliRunResult, 'apiError'>): string {
+  const { code, status, retryable, message = 'No diagnostic message' } = apiError ?? { code: 'unknown' };
+  const attributes = [
+    `code=${code}`,
+    ...(status === undefined ? [] : [`status=${status}`]),
+    ...(retryable === undefined ? [] : [`retryable=${retryable}`]),
+  ];
+  return normalizeAgentToolBatchError(`Ambrel API request failed (${attributes.join(', ')}): ${message}`);
+}
+
+const unknown = (message: string): AmbrelCliFailure => ({
+  kind: 'unknown',
+  code: 'submission_unknown',
+  message: message || 'Ambrel CLI submission result is uncertain',
+  error: new Error(uncertainSubmission),
+});
+
+function terminalMediaFailure(result: AmbrelCliRunResult): AmbrelCliFailure | undefined {
+  const message = ambrelCliTerminalMediaFailure(result);
+  return message === undefined
+    ? undefined
+    : {
+        kind: 'failed',
+        code: 'provider_terminal_failure',
+        message,
+        errorFingerprint: ambrelTerminalErrorFingerprint(result, message),
+        error: new Error(message),
+      };
+}
+
+/** The order may have been taken before the service lost its way. */
+function isAnsweredTooLate({ apiError }: AmbrelCliRunResult): boolean {
+  const { code = '', status = 0 } = apiError ?? {};
+  return status === 408 || status >= 500 || code === 'INVALID_RESPONSE' || /^HTTP_(?:408|5\d\d)$/.test(code);
+}
+
+const argumentFailure =
+  /unknown command|unknown option|required option|missing required|invalid argument|invalid option|invalid value|too many arguments|not enough arguments|usage:/i;
+
+/** The order was sent, and no answer came. */
+const silence = /no answer|fetch failed|socket hang up|econnreset|epipe|timed? ?out|other side closed|terminated/i;
+
+const isWindowsSandboxFailure = (output: string): boolean =>
+  /^\[Ambrel Sandbox\].*(?:CreateAppContainerProfile failed|0x800706d9)/im.test(output);
+
+const tail = (output: string, length: number): string => output.trim().slice(-length);

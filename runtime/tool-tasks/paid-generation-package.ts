@@ -1,0 +1,82 @@
+import type { AmbrelCliService } from '../ambrel-cli/ambrel-cli-service.js';
+import type { SQLiteConnection } from '../infrastructure/sqlite/connection.js';
+import type { Services } from '../store/store-services.js';
+import {
+  AmbrelCliExecutePolicy,
+  ambrelCliExecuteToolDefinition,
+  createAmbrelCliExecuteAdapter,
+} from '../tool-adapters/ambrel-cli-execute-adapter.js';
+import {
+  type AmbrelCliExecuteOptions,
+  createAmbrelCliExecuteEffectHandler,
+} from '../tool-adapters/ambrel-cli-execute-effect-handler.js';
+import type { HostCapabilityPackage } from '../tool-runtime/capability-package.js';
+import type { ToolReceiptSQLite } from '../tool-runtime/receipt-sqlite.js';
+
+/** What paid generation needs beside the workspace. */
+export interface PaidGenerationParts
+  extends Pick<AmbrelCliExecuteOptions, 'artifactRoot' | 'mediaNetwork' | 'notifySnapshot' | 'onPowerBalanceObserved'> {
+  ambrelCli: AmbrelCliService;
+}
+
+export type PaidGenerationServices = Services<
+  | 'agentApprovalGates'
+  | 'agentRuns'
+  | 'agentToolCallLifecycle'
+  | 'agentToolCallReads'
+  | 'artifactVersionReads'
+  | 'conversationCopy'
+  | 'durableTaskAtomicEffects'
+  | 'materialLibrary'
+  | 'piAmbrelExecutionObservations'
+  | 'piArtifactCollectionDelivery'
+  | 'projectArtifactDeliveryService'
+  | 'providerExecutions'
+  | 'workspaceCopy'
+>;
+
+export function createPaidGenerationPackage({
+  database,
+  services,
+  receipts,
+  generation,
+  bindings,
+}: {
+  database: SQLiteConnection;
+  services: PaidGenerationServices;
+  receipts: ToolReceiptSQLite;
+  generation: PaidGenerationParts;
+  bindings: HostCapabilityPackage['bindings'];
+}): HostCapabilityPackage {
+  const adapter = createAmbrelCliExecuteAdapter(services.conversationCopy);
+  const charge = createAmbrelCliExecuteEffectHandler(
+    {
+      ...generation,
+      database,
+      receipts,
+      executions: services.providerExecutions,
+      atomicEffects: services.durableTaskAtomicEffects,
+      runs: services.agentRuns,
+      toolCalls: services.agentToolCallLifecycle,
+      toolCallReads: services.agentToolCallReads,
+      approvals: services.agentApprovalGates,
+      observations: services.piAmbrelExecutionObservations,
+      materialLibrary: services.materialLibrary,
+      versions: services.artifactVersionReads,
+      projectFiles: services.projectArtifactDeliveryService,
+      deliveries: services.piArtifactCollectionDelivery,
+      conversationCopy: services.conversationCopy,
+      workspaceCopy: services.workspaceCopy,
+    },
+    adapter,
+  );
+  return {
+    id: 'ambrel.cli-execute',
+    version: '1',
+    definitions: [ambrelCliExecuteToolDefinition],
+    adapters: [adapter],
+    effectHandlers: [charge],
+    bindings,
+    policy: new AmbrelCliExecutePolicy(adapter),
+  };
+}
