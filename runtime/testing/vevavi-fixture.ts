@@ -15,7 +15,6 @@ import { insertRow } from '../modules/asset-fabric/insert-row.js';
 import { createChangeVevavi } from '../modules/vevavi/application/change-vevavi.js';
 import { vevaviNodeUpsertChange } from '../modules/vevavi/application/vevavi-document-delta-commit.js';
 import { VevaviDocumentIdentityService } from '../modules/vevavi/application/vevavi-document-identity-service.js';
-import { vevaviDocumentReplacement } from '../modules/vevavi/application/vevavi-document-replacement.js';
 import { VevaviHistoryStacks } from '../modules/vevavi/application/vevavi-history-stacks.js';
 import { VevaviRevisionService } from '../modules/vevavi/application/vevavi-revision-service.js';
 import type { VevaviHost } from '../modules/vevavi/ports/vevavi-host.js';
@@ -27,6 +26,7 @@ import { SQLiteVevaviStateReadRepository } from '../modules/vevavi/sqlite/sqlite
 import type { VevaviWorkspace } from '../modules/workspace/project-workspace.js';
 import { SQLiteWorkspaceCatalogRepository } from '../modules/workspace/sqlite-workspace-catalog-repository.js';
 import { ensureProjectWorkspace } from '../project-folder/project-paths.js';
+import { vevaviDocumentReplacement } from './vevavi-document-replacement.js';
 import { createWorkspaceDatabase } from './workspace-database.js';
 
 /** What a card of a test is made of; the rest is filled in. */

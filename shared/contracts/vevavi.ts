@@ -82,7 +82,14 @@ export interface VevaviNode {
   position: Point;
   size?: { width: number; height: number };
   trashedAt?: string;
-  file?: { vevaviRelativePath: string; currentRevisionId?: string; revisions: NodeRevision[] };
+  file?: {
+    vevaviRelativePath: string;
+    currentRevisionId?: string;
+    /** The newest first. */
+    revisions: NodeRevision[];
+    /** In a delta: those that the receiver knows already stay. */
+    omitsEarlierRevisions?: true;
+  };
   data: VevaviNodeData;
 }
 export interface NodeRevision {

@@ -122,13 +122,24 @@ function changeGeometry(draft: Draft, change: VevaviNodeGeometryChange): void {
   draft.nodes.put(layOver(node, { position: { x, y }, size, data }));
 }
 
-function upsertNode(draft: Draft, node: VevaviNode): void {
-  if (node.trashedAt) throw new Error('Vevavi node.upsert must not contain a trashed Node');
-  const isNew = !draft.nodes.find(node.id);
+function upsertNode(draft: Draft, told: VevaviNode): void {
+  if (told.trashedAt) throw new Error('Vevavi node.upsert must not contain a trashed Node');
+  const present = draft.nodes.find(told.id);
+  const node = withEarlierRevisions(told, present ?? draft.trash.find(told.id));
+  const isNew = !present;
   // Pages do not show operations: one that is there is kept up to date, a new one is not added.
   if (!isNew || node.kind !== 'operation') draft.nodes.put(node);
   if (isNew && isContent(node)) draft.nodeCount += 1;
   draft.trash.remove(node.id);
+}
+
+function withEarlierRevisions(node: VevaviNode, known: VevaviNode | undefined): VevaviNode {
+  if (!node.file?.omitsEarlierRevisions) return node;
+  const { omitsEarlierRevisions, ...file } = node.file;
+  const told = new Set(file.revisions.map(({ id }) => id));
+  const earlier = known?.file?.revisions.filter(({ id }) => !told.has(id)) ?? [];
+  const revisions = [...file.revisions, ...earlier].sort((one, other) => other.number - one.number);
+  return { ...node, file: { ...file, revisions } };
 }
 
 /** Takes nodes off the canvas, with every relation to them. */

@@ -8,6 +8,7 @@ import {
 import type { Clock } from '../../../kernel/clock.js';
 import type { DomainEventCollector } from '../../../kernel/domain-event.js';
 import { setMember } from '../../../kernel/plain-object.js';
+import { withLatestRevisions } from '../domain/told-revisions.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 
 export interface VevaviDeltaCommit {
@@ -89,5 +90,5 @@ function withoutLocalPaths(value: unknown): unknown {
 }
 
 export function vevaviNodeUpsertChange(node: VevaviNode): VevaviChange {
-  return { type: 'node.upsert', node: vevaviNodeProjection(node) };
+  return { type: 'node.upsert', node: vevaviNodeProjection(withLatestRevisions(node)) };
 }

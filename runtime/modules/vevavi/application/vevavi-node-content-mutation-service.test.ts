@@ -1,4 +1,5 @@
 import { describe, expect, it, vi } from 'vitest';
+import type { VevaviNode } from '../../../../shared/contracts/vevavi.js';
 import { openVevaviContent } from '../../../testing/vevavi-content-fixture.js';
 
 /** With the text card "plan", which has a file. */
@@ -79,6 +80,14 @@ describe('updateDraftIntent', () => {
 });
 
 describe('fillText', () => {
+  it('tells pages of the newest revisions, which then know them all', () => {
+    const { content, vevaviId, node, lastChanges, shown, stored } = openWithPlan();
+    for (let count = 0; count < 15; count += 1) content.fillText(vevaviId, { nodeId: 'plan', text: `Text ${count}` });
+    const [change] = lastChanges() as { node: VevaviNode }[];
+    expect([change!.node.file!.revisions.length, node('plan').file!.revisions.length]).toEqual([10, 16]);
+    expect(shown()).toEqual(stored());
+  });
+
   it('makes a text card with a file of a draft', () => {
     const { addNodes, content, vevaviId, node, textOf, undoReasons, shown, stored } = openVevaviContent();
     addNodes({ id: 'draft', kind: 'instruction', data: { title: '', draft: { prompt: 'A plan' } } });

@@ -1,6 +1,7 @@
 import type { ArtifactItem, ProjectFileLocation } from '../../../../shared/contracts/assets.js';
 import type { ActiveVevavi, VevaviNode } from '../../../../shared/contracts/vevavi.js';
 import { projectVevaviContentEdges } from '../domain/project-vevavi-content-edges.js';
+import { listedRevisions } from '../domain/told-revisions.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import type { VevaviFileChanges, VevaviProjectFiles } from '../ports/vevavi-neighbours.js';
 import type { VevaviStateReadRepository } from '../ports/vevavi-state-read-repository.js';
@@ -68,7 +69,15 @@ export class VevaviStateReadService {
     const withFile = nodes.filter(({ file }) => file).map(({ id }) => id);
     const revisions = this.#deps.documents.listNodeRevisions(withFile);
     return nodes.map((node) =>
-      node.file ? { ...node, file: { ...node.file, revisions: revisions.get(node.id) ?? [] } } : node,
+      node.file
+        ? {
+            ...node,
+            file: {
+              ...node.file,
+              revisions: listedRevisions(revisions.get(node.id) ?? [], node.file.currentRevisionId),
+            },
+          }
+        : node,
     );
   }
 

@@ -14,6 +14,7 @@ import { mapNodeRevision } from '../../../infrastructure/sqlite/map-node-revisio
 import { mapVevaviEdge, mapVevaviNode, type SQLiteRow } from '../../../infrastructure/sqlite/record-mappers.js';
 import { type AggregateRevision, aggregateRevision } from '../../../kernel/aggregate-revision.js';
 import { insertRow } from '../../asset-fabric/insert-row.js';
+import { listedRevisions } from '../domain/told-revisions.js';
 import type { VevaviDocumentNode, VevaviNodeContentChange } from '../domain/vevavi-document.js';
 import { vevaviHistory } from '../domain/vevavi-history.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
@@ -148,7 +149,9 @@ export class SQLiteVevaviDocumentRepository extends VevaviFileStatements impleme
       JSON.stringify(nodeIds),
     ).map(mapVevaviNode);
     const revisions = this.listNodeRevisions(nodes.filter(({ file }) => file).map(({ id }) => id));
-    for (const { id, file } of nodes) if (file) file.revisions = revisions.get(id)!;
+    for (const { id, file } of nodes) {
+      if (file) file.revisions = listedRevisions(revisions.get(id)!, file.currentRevisionId);
+    }
     return nodes;
   }
 

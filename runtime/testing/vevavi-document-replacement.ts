@@ -1,13 +1,14 @@
-import type { VevaviNode } from '../../../../shared/contracts/vevavi.js';
-import type { VevaviChange } from '../../../../shared/contracts/vevavi-document.js';
-import { projectVevaviContentEdges } from '../domain/project-vevavi-content-edges.js';
-import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
-import type { VevaviStateReadRepository } from '../ports/vevavi-state-read-repository.js';
-import { vevaviNodeProjection } from './vevavi-document-delta-commit.js';
+import type { VevaviNode } from '../../shared/contracts/vevavi.js';
+import type { VevaviChange } from '../../shared/contracts/vevavi-document.js';
+import { vevaviNodeProjection } from '../modules/vevavi/application/vevavi-document-delta-commit.js';
+import { projectVevaviContentEdges } from '../modules/vevavi/domain/project-vevavi-content-edges.js';
+import { listedRevisions } from '../modules/vevavi/domain/told-revisions.js';
+import type { VevaviDocumentRepository } from '../modules/vevavi/ports/vevavi-document-repository.js';
+import type { VevaviStateReadRepository } from '../modules/vevavi/ports/vevavi-state-read-repository.js';
 
 export type VevaviDocumentReplacement = Extract<VevaviChange, { type: 'document.replaced' }>;
 
-/** The whole canvas as pages have it: groups first, and without the cards of agent work. */
+/** For tests: the whole canvas as pages have it: groups first, and without the cards of agent work. */
 export function vevaviDocumentReplacement(
   deps: {
     documents: Pick<VevaviDocumentRepository, 'listNodeRevisions' | 'readView' | 'readHistory'>;
@@ -24,7 +25,15 @@ export function vevaviDocumentReplacement(
   const revisions = deps.documents.listNodeRevisions(fileNodeIds);
   const project = (node: VevaviNode) =>
     vevaviNodeProjection(
-      node.file ? { ...node, file: { ...node.file, revisions: revisions.get(node.id) ?? [] } } : node,
+      node.file
+        ? {
+            ...node,
+            file: {
+              ...node.file,
+              revisions: listedRevisions(revisions.get(node.id) ?? [], node.file.currentRevisionId),
+            },
+          }
+        : node,
     );
   return {
     type: 'document.replaced',
