@@ -1,8 +1,9 @@
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { ThinkingLevel } from '../../../shared/contracts/foundation.js';
-import type { VevaviEdge, VevaviNode, VevaviNodeData, VevaviSummary } from '../../../shared/contracts/vevavi.js';
+import type { VevaviEdge, VevaviNode, VevaviSummary } from '../../../shared/contracts/vevavi.js';
 import type { MessageReference, SessionSummary, TimelineMessage } from '../../../shared/contracts/workspace.js';
 import { optionalText } from './optional-text.js';
+import { readCoordinate, readNodeData } from './read-node-values.js';
 
 /** A row as SQLite gives it, keyed by column name. */
 export type SQLiteRow = Record<string, unknown>;
@@ -12,14 +13,14 @@ export type SQLiteRow = Record<string, unknown>;
  * are read apart.
  */
 export function mapVevaviNode(row: SQLiteRow): VevaviNode {
-  const data = JSON.parse(String(row.data_json)) as VevaviNodeData;
+  const data = readNodeData(row.id, row.data_json);
   const width = finiteNumber(row.width ?? data.width);
   const height = finiteNumber(row.height ?? data.height);
   return {
     id: String(row.id),
     kind: String(row.kind) as VevaviNode['kind'],
     ...optionalText('groupId', row.group_id),
-    position: { x: Number(row.x), y: Number(row.y) },
+    position: { x: readCoordinate(row.x), y: readCoordinate(row.y) },
     ...(width !== undefined && height !== undefined && { size: { width, height } }),
     ...(typeof row.file_path === 'string' && {
       file: {

@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { openVevavi } from '../../../testing/vevavi-fixture.js';
 import { insertRow } from '../../asset-fabric/insert-row.js';
 
@@ -77,4 +77,16 @@ describe('the stored state of a canvas', () => {
     documents.markNodesTrashed(vevaviId, [{ id: 'trashed' }], time);
     expect(stateReads.activeAgentNodeIds(vevaviId)).toEqual(['also busy', 'busy']);
   });
+});
+
+it('shows a canvas of which a card is damaged, and that card empty', () => {
+  const { addNodes, database, stateReads, documents, vevaviId } = openVevavi();
+  addNodes({ id: 'a', x: 5 }, { id: 'damaged' });
+  database.exec(`UPDATE vevavi_nodes SET data_json = '{"title":', x = 'far' WHERE id = 'damaged'`);
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const empty = { id: 'damaged', data: { title: '' } };
+  expect(stateReads.getVevavi(vevaviId)!.nodes).toMatchObject([{ id: 'a' }, { ...empty, position: { x: 0, y: 0 } }]);
+  expect(documents.listActiveDocumentNodes(vevaviId)).toMatchObject([{ id: 'a' }, { ...empty, x: 0 }]);
+  expect(log).toHaveBeenCalledOnce();
+  log.mockRestore();
 });

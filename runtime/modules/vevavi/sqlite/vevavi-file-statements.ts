@@ -23,7 +23,7 @@ export class VevaviFileStatements {
 
   findCurrentRevisionNode(vevaviId: string, nodeId: string) {
     const row = this.get(
-      `SELECT file_path, current_revision_id, data_json FROM vevavi_nodes
+      `SELECT id, file_path, current_revision_id, data_json FROM vevavi_nodes
        WHERE vevavi_id = ? AND id = ? AND trashed_at IS NULL AND file_path IS NOT NULL`,
       vevaviId,
       nodeId,
@@ -39,7 +39,7 @@ export class VevaviFileStatements {
 
   findNodeFileState(vevaviId: string, nodeId: string) {
     const row = this.get(
-      'SELECT file_path, data_json FROM vevavi_nodes WHERE vevavi_id = ? AND id = ?',
+      'SELECT id, file_path, data_json FROM vevavi_nodes WHERE vevavi_id = ? AND id = ?',
       vevaviId,
       nodeId,
     );

@@ -1,5 +1,6 @@
 import type { VevaviNodeData, VevaviNodeKind } from '../../../../shared/contracts/vevavi.js';
 import { optionalText } from '../../../infrastructure/sqlite/optional-text.js';
+import { readCoordinate, readNodeData } from '../../../infrastructure/sqlite/read-node-values.js';
 import type { SQLiteRow } from '../../../infrastructure/sqlite/record-mappers.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
 
@@ -20,8 +21,8 @@ export function mapNodeColumns(row: SQLiteRow): Omit<VevaviDocumentNode, 'data'>
     id: String(row.id),
     kind: nodeKind(row),
     ...optionalText('groupId', row.group_id),
-    x: Number(row.x),
-    y: Number(row.y),
+    x: readCoordinate(row.x),
+    y: readCoordinate(row.y),
     ...optionalNumber('width', row.width),
     ...optionalNumber('height', row.height),
     ...optionalText('filePath', row.file_path),
@@ -49,13 +50,13 @@ export class DocumentNodeList {
     const nodes = rows.map(([id, kind, groupId, x, y, width, height, currentRevisionId, json]) => {
       const nodeId = String(id);
       const known = this.#parsed.get(nodeId);
-      const entry = known && known.json === json ? known : parseData(String(json));
+      const entry = known && known.json === json ? known : { json: String(json), data: readNodeData(nodeId, json) };
       parsed.set(nodeId, entry);
       // In the order of `mapDocumentNode`, but one by one: spreading the optional ones takes longer than the read.
       const node = { id: nodeId, kind } as VevaviDocumentNode;
       if (typeof groupId === 'string') node.groupId = groupId;
-      node.x = Number(x);
-      node.y = Number(y);
+      node.x = readCoordinate(x);
+      node.y = readCoordinate(y);
       if (typeof width === 'number') node.width = width;
       if (typeof height === 'number') node.height = height;
       if (typeof currentRevisionId === 'string') node.currentRevisionId = currentRevisionId;
@@ -67,16 +68,12 @@ export class DocumentNodeList {
   }
 }
 
-function parseData(json: string): ParsedData {
-  return { json, data: JSON.parse(json) as VevaviNodeData };
-}
-
 export function nodeKind(row: SQLiteRow): VevaviNodeKind {
   return String(row.kind) as VevaviNodeKind;
 }
 
 export function nodeData(row: SQLiteRow): VevaviNodeData {
-  return JSON.parse(String(row.data_json)) as VevaviNodeData;
+  return readNodeData(row.id, row.data_json);
 }
 
 /** A member that is there only when its column holds a number: `Number(null)` would be 0. */
