@@ -1,4 +1,4 @@
-import { readFileSync, utimesSync, writeFileSync } from 'node:fs';
+import { readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { openWiredServices } from './wired-services-fixture.js';
@@ -14,12 +14,14 @@ function openCanvasWithPicture() {
   const item = card().data.items![0]!;
   const versionId = item.assetRef!.versionId;
   const read = () => readFileSync(services.materialLibrary.resolveAccess(sessionId, versionId).runtimeLocator, 'utf8');
+  const status = () => services.materialLibraryQueries.list(sessionId).items.map((item) => item.integrityStatus);
   const family = () => services.artifactLibraryQueries.listVersions(sessionId, item.id);
-  return { services, vevaviId, sessionId, directory, file, card, item, versionId, read, family };
+  return { services, vevaviId, sessionId, directory, file, card, item, versionId, read, status, family };
 }
 
 it('keeps a picture in the library while its card is in the trash, and when it comes back', () => {
-  const { services, vevaviId, sessionId, directory, card, item, versionId, read, family } = openCanvasWithPicture();
+  const canvas = openCanvasWithPicture();
+  const { services, vevaviId, sessionId, directory, card, item, versionId, read, status, family } = canvas;
   const projectFile = () => services.projectArtifactDeliveryService.projectFileForVersion(sessionId, versionId);
   const inCanvas = { projectRelativePath: `${directory}/cat.png` };
   expect([card().data.items![0]!.projectFile, projectFile()]).toMatchObject([inCanvas, inCanvas]);
@@ -27,7 +29,7 @@ it('keeps a picture in the library while its card is in the trash, and when it c
   services.vevaviNodeTrash.remove(vevaviId, [id]);
   expect(read()).toBe('cat');
   expect(services.runtimeAssetAccess.resolveArtifactAccess(sessionId, item.id, item.assetRef!).totalBytes).toBe(3);
-  expect(family()).toMatchObject([{ restorable: true }]);
+  expect([family(), status()]).toMatchObject([[{ restorable: true }], ['unverified']]);
   expect(projectFile()).toBeUndefined();
   services.vevaviTrashRestore.restore(vevaviId, [id]);
   expect([read(), projectFile()]).toMatchObject(['cat', inCanvas]);
@@ -36,8 +38,14 @@ it('keeps a picture in the library while its card is in the trash, and when it c
   expect([read(), projectFile()]).toMatchObject(['cat', inCanvas]);
 });
 
+it('shows a picture as unavailable when its file is gone', () => {
+  const { file, status } = openCanvasWithPicture();
+  rmSync(file);
+  expect(status()).toEqual(['offline']);
+});
+
 it('offers no earlier version whose file was written over, also with as many bytes', () => {
-  const { file, card, family } = openCanvasWithPicture();
+  const { file, card, read, family } = openCanvasWithPicture();
   writeFileSync(file, 'cow');
   const later = new Date(Date.now() + 60_000);
   utimesSync(file, later, later);
@@ -46,4 +54,5 @@ it('offers no earlier version whose file was written over, also with as many byt
     { version: 2, restorable: true },
     { version: 1, restorable: false },
   ]);
+  expect(read).toThrow('currently unavailable');
 });

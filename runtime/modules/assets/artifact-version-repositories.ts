@@ -28,6 +28,8 @@ export interface ArtifactVersionWriteRepository {
   insert(version: NewArtifactVersion): void;
   /** False when the session has no version of that item. */
   updateItemSnapshot(sessionId: string, itemId: string, itemJson: string): boolean;
+  /** The file holds something else now, so these versions can no longer be read from it. */
+  giveUpFile(itemIds: readonly string[], localPath: string): void;
   /** The versions that were read from these files are read from their new places. */
   followFiles(moves: readonly { source: string; target: string }[]): void;
 }

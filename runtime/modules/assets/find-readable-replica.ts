@@ -10,6 +10,15 @@ export function findReadableReplica(replicas: ReplicaReads, sessionId: string, v
   return replicas.listAvailableReplicas(sessionId, versionId).find(isInPlace) ?? best;
 }
 
+/** Whether the version can be shown and placed now, as far as one can tell without reading it. */
+export function isReadable(
+  replicas: Pick<ReplicaReads, 'listAvailableReplicas'>,
+  sessionId: string,
+  versionId: string,
+): boolean {
+  return replicas.listAvailableReplicas(sessionId, versionId).some(isInPlace);
+}
+
 function isInPlace({ runtimeLocator, totalBytes }: RuntimeReplica): boolean {
   try {
     const status = lstatSync(runtimeLocator, { throwIfNoEntry: false });

@@ -1,12 +1,16 @@
 import type { MaterialLibraryOptions, MaterialLibraryPage } from '../../../shared/contracts/assets.js';
 import type { WorkspaceCopy } from '../../../shared/copy/persisted-workspace-copy.js';
 import type { AssetFabricGateway, AssetSummary } from '../asset-fabric/asset-fabric.js';
+import { isReadable } from '../assets/find-readable-replica.js';
 import type { ProjectWorkspaceQueryService } from '../workspace/project-workspace-query-service.js';
 import type { VersionUsageIndex } from './version-usage-index.js';
 
 export interface MaterialLibraryQueryDependencies {
   projectWorkspaces: Pick<ProjectWorkspaceQueryService, 'get'>;
-  assetFabric: Pick<AssetFabricGateway, 'listScopes' | 'canManageScope' | 'searchAssets' | 'listFolders'>;
+  assetFabric: Pick<
+    AssetFabricGateway,
+    'listScopes' | 'canManageScope' | 'searchAssets' | 'listFolders' | 'listAvailableReplicas'
+  >;
   usage: Pick<VersionUsageIndex, 'find'>;
   copy: WorkspaceCopy;
 }
@@ -41,6 +45,9 @@ export class MaterialLibraryQueryService {
       collections: scopes.flatMap((scope) => this.#collections(sessionId, scope)),
       items: found.items.map((asset) => ({
         ...itemOf(asset),
+        // Nobody is offered what could only be refused.
+        ...(asset.shape === 'file' &&
+          !isReadable(assetFabric, sessionId, asset.versionId) && { integrityStatus: 'offline' as const }),
         deletable: manageableIds.has(asset.scopeId),
         sourceLabel: copy(
           filesOfUser.has(asset.metadata?.provider) ? 'asset.source.localImport' : 'asset.source.agentGenerated',
