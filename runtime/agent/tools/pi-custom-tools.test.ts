@@ -36,7 +36,15 @@ describe('the tools of a session', () => {
       .map(({ name }) => name);
     expect(names.filter((name) => !name.startsWith('vevavi_'))).toEqual([
       ...['read', 'grep', 'find', 'ls', 'bash', 'shell_exec'],
-      ...['material_search', 'edit', 'write', 'request_user_interaction', 'browser'],
+      ...[
+        'material_search',
+        'project_file_publish',
+        'edit',
+        'write',
+        'request_user_interaction',
+        'ambrel_cli',
+        'browser',
+      ],
     ]);
     expect([...names, ...memoryExtensionToolNames, ...toolNamesWithoutService].sort()).toEqual(
       [...piCreativeToolNames].sort(),
