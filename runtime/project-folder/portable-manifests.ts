@@ -12,8 +12,8 @@ import { isVevaviDirectory, resolveProjectPath, vevaviesFolder } from './project
 import { readPortableNodes } from './read-portable-nodes.js';
 
 export const vevaviManifestFileName = '.ambrel-vevavi.json';
-/** Of a manifest that can be read back. */
-export const maximumManifestBytes = 16 * 1024 ** 2;
+/** Of a manifest that can be read back. Many versions of many cards make tens of megabytes; text ends at 512. */
+export const maximumManifestBytes = 256 * 1024 ** 2;
 
 export interface PortableProjectVevavi {
   id: string;

@@ -74,7 +74,7 @@ export class SQLiteSessionRepository implements SessionRepository {
 
   copyableMessages(sourceSessionId: string, vevaviId: string): CopyableMessage[] | undefined {
     if (!this.sourceBelongsToVevavi(sourceSessionId, vevaviId)) return undefined;
-    // As they were stored, and as pages show them: the clock may have been set back in between.
+    // As they were stored. Pages go by the times, which are wrong after the clock was set back.
     return this.#database
       .prepare<[string], CopyableMessage>(
         'SELECT role, kind, content, created_at AS createdAt FROM messages WHERE session_id = ? ORDER BY rowid',
