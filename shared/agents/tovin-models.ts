@@ -26,14 +26,19 @@ export function tovinAgentModelOptions(currentModel?: string): { id: string; lab
 export function resolveTovinAgentModel(
   requested: string | undefined,
   configured: string,
-  available: readonly { id: string }[] = [],
+  available: readonly { id: string; protocol?: string }[] = [],
 ): string {
   const wishes = [requested?.trim() ?? '', configured.trim()] as const;
   const [first] = available;
   // Without a catalog nothing can be ruled out.
-  if (!first) return wishes[0] || wishes[1];
+  if (!first || isStandIn(available, wishes[1])) return wishes[0] || wishes[1];
   const offered = [...wishes, TOVIN_AGENT_DEFAULT_MODEL_ID].find(
     (wish) => wish && available.some(({ id }) => id === wish),
   );
   return offered ?? (first.id || wishes[1]);
+}
+
+/** Until the gateway has answered, the list holds the configured model alone, without what only the catalog tells of it. */
+function isStandIn(available: readonly { id: string; protocol?: string }[], configured: string): boolean {
+  return available.length === 1 && available[0]?.id === configured && available[0].protocol === undefined;
 }
