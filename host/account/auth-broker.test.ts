@@ -34,10 +34,7 @@ describe('signing in', () => {
   it('lasts over a restart, and shows no token anywhere', async () => {
     const fixture = await authFixture();
     const { broker, snapshots } = fixture.start();
-    expect(await broker.initialize()).toEqual({
-      status: 'signed_out',
-      lastsUntilClosed: true,
-    });
+    expect(await broker.initialize()).toEqual({ status: 'signed_out' });
     const [snapshot, second] = await Promise.all([broker.signIn(), broker.signIn()]);
     expect(snapshot).toMatchObject({
       status: 'signed_in',
@@ -69,12 +66,25 @@ describe('signing in', () => {
     });
   });
 
+  it('waits on when some other program or page calls in place of the service', async () => {
+    const fixture = await authFixture();
+    const statuses: number[] = [];
+    const openUrl = async (address: string) => {
+      const callback = new URL(address).searchParams.get('redirect_uri')!;
+      for (const answer of ['', '?code=x', '?code=x&state=wrong', '?error=access_denied']) {
+        statuses.push((await fetch(callback + answer)).status);
+      }
+      await fetch(address);
+    };
+    expect(await fixture.start({ openUrl }).broker.signIn()).toMatchObject({ status: 'signed_in' });
+    expect(statuses).toEqual([404, 404, 404, 404]);
+  });
+
   const scope = 'desktop:profile:read desktop:openapi';
   const tokens = { access_token: 'a', refresh_token: 'b', expires_in: 60 };
   it.each<[string, ScriptedAnswer]>([
     ['Ambrel authorization was cancelled', { service: 'authorize', body: { error: 'access_denied' } }],
     ['Ambrel authorization failed: server_error', { service: 'authorize', body: { error: 'server_error' } }],
-    ['Ambrel authorization state validation failed', { service: 'authorize', body: { code: 'x', state: 'wrong' } }],
     ['Authorization callback is invalid', { service: 'authorize', body: { code: '' } }],
     [
       'The client is unknown',
@@ -140,10 +150,7 @@ describe('the stored sign-in', () => {
       errorCode: 'session_expired',
     });
     expect(existsSync(fixture.credentialPath)).toBe(false);
-    expect(await fixture.start().broker.initialize()).toEqual({
-      status: 'signed_out',
-      lastsUntilClosed: true,
-    });
+    expect(await fixture.start().broker.initialize()).toEqual({ status: 'signed_out' });
   });
 
   it('survives that its token is replaced just before everything else fails', async () => {

@@ -82,13 +82,14 @@ async function receiveCode(
       server.on('error', reject);
       server.on('request', (request, response) => {
         const answer = readCallback(request.method, request.url);
-        if (!answer) {
+        // Whoever does not know the state is not the sign-in service, and must not end the wait for it.
+        if (answer?.get('state') !== state) {
           response.writeHead(404, { Connection: 'close' }).end();
           return;
         }
         response.writeHead(200, { ...callbackPageHeaders, Connection: 'close' }).end(callbackPage(answer.has('code')));
         try {
-          resolve(codeOf(answer, state));
+          resolve(codeOf(answer));
         } catch (reason) {
           reject(reason);
         }
@@ -108,8 +109,7 @@ function readCallback(method: string | undefined, target = ''): URLSearchParams 
   return pathname === callbackPath ? searchParams : undefined;
 }
 
-function codeOf(answer: URLSearchParams, state: string): string {
-  if (answer.get('state') !== state) throw new Error('Ambrel authorization state validation failed');
+function codeOf(answer: URLSearchParams): string {
   const error = answer.get('error');
   if (error === 'access_denied') throw new Error('Ambrel authorization was cancelled');
   if (error !== null) throw new Error(`Ambrel authorization failed: ${error}`);
