@@ -152,7 +152,7 @@ const rowsOfSchema4 = (projectFolder: string): [table: string, row: Row][] => [
   ],
   [
     'project_artifact_deliveries',
-    { version_id: 'picture', project_id: 'herons', folder_id: 'folder', status: 'pending' },
+    { version_id: 'asset-1', project_id: 'herons', folder_id: 'folder', status: 'pending' },
   ],
   ['tool_vevavi_effects', { effect_id: 'move', session_id: 'talk' }],
   ['tool_asset_effects', { effect_id: 'deliver', session_id: 'talk' }],
@@ -311,8 +311,9 @@ export function fillEarlierWorkspace(
   // Sessions and nodes refer to each other, and so do tool calls and their tasks.
   database.exec('PRAGMA foreign_keys = OFF; BEGIN;');
   for (const [table, row] of rowsOfSchema4(projectFolder)) {
-    // Without the scheduler nothing can be its own.
-    if (schemaVersion >= 3 || row.execution_owner !== 'scheduler_v2') insertEarlierRow(database, table, row);
+    // Before schema 3 the fixture has neither scheduler nor asset catalog, and nothing may refer to them.
+    const refersToLater = row.execution_owner === 'scheduler_v2' || table === 'project_artifact_deliveries';
+    if (schemaVersion >= 3 || !refersToLater) insertEarlierRow(database, table, row);
   }
   if (schemaVersion === 1) moveToFirstSchema(database);
   database.exec('COMMIT; PRAGMA foreign_keys = ON;');
