@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { temporaryFolder } from '../../platform/temporary-folder.js';
 import { negotiateRuntimeProtocol } from './negotiate-runtime-protocol.js';
-import { runtimeHandshakeLimitMs } from './runtime-handshake.js';
+import { RuntimeHandshake, RuntimeUpgradeFailedError, runtimeHandshakeLimitMs } from './runtime-handshake.js';
 
 const announcement = {
   type: 'runtime.protocol.ready',
@@ -46,6 +46,12 @@ test.each([null, 'ready', {}, { ...announcement, protocolVersion: '2' }, { ...an
     expect(negotiate(message)).toBeUndefined();
   },
 );
+
+test('a runtime that cannot upgrade the data says why, and is not waited for any longer', async () => {
+  const handshake = new RuntimeHandshake('1.0.0', 60_000);
+  expect(handshake.holdsBack({ type: 'runtime.upgrade.failed', reason: 'Unknown status: paused' })).toBe(true);
+  await expect(handshake.completed).rejects.toEqual(new RuntimeUpgradeFailedError('Unknown status: paused'));
+});
 
 test('only a database that must migrate gets more time, by its size', () => {
   const databasePath = join(temporaryFolder(), 'workspace.sqlite');

@@ -160,6 +160,25 @@ describe('data of an earlier release', () => {
     ]);
   });
 
+  it('go on with the next storage layout when the first ones are done', async () => {
+    const root = earlierData();
+    rmSync(join(root, 'state/storage-layout-v4.json'));
+    writeFileSync(join(root, 'state/storage-layout-v3.json'), '{"version":3}');
+    const talk = join(root, 'runtime/accounts/local/talk.jsonl');
+    const content = readFileSync(talk);
+    const onPhase = (phase: string) => phase === 'migrating' && writeFileSync(talk, 'changed');
+    await expect(prepare(root, { onPhase })).rejects.toMatchObject({ code: 'migration_failed' });
+    const { runId } = readStateFile(root);
+    expect(readStateFile(root)).toMatchObject({ status: 'failed', steps: [{}, {}, { status: 'failed' }, {}] });
+
+    writeFileSync(talk, content);
+    const { state } = await prepare(root);
+    expect(state).toMatchObject({ runId, sourceVersions: { storageLayout: 3 } });
+    expect(state.steps[2]?.verification?.migrations).toMatchObject([
+      { migrationId: '2026-08-31.desktop-storage-v4-to-v5' },
+    ]);
+  });
+
   it('go on under the same plan and backup after a failure', async () => {
     const root = earlierData();
     const first = await prepare(root);

@@ -46,13 +46,18 @@ test.each<[DesktopUpgradeSnapshot, AppUpdateSnapshot, Record<string, string>]>([
   ],
   [tooNew, disabled, {}],
   [tooNew, { ...disabled, state: 'idle' }, { 'Check for updates': 'checkForAppUpdate' }],
+  [
+    { phase: 'failed', failureCode: 'migration_failed', failureReason: 'Unknown status: paused', canRetry: true },
+    disabled,
+    { 'Try again': 'retryDesktopUpgrade' },
+  ],
   [tooNew, { ...disabled, state: 'error' }, { 'Check for updates': 'checkForAppUpdate' }],
   [tooNew, { ...disabled, state: 'ready' }, { 'Restart to update': 'installAppUpdate' }],
   [tooNew, { ...disabled, state: 'error', downloadUrl: '…' }, { 'Download manually': 'openAppUpdateDownload' }],
   // An upgrade that went too far can be undone as well.
   [{ ...tooNew, canRestoreBackup: true }, disabled, { 'Restore the backup': 'restoreDesktopUpgradeBackup' }],
 ])('%o with %o offers %o', async (upgrade, update, offered) => {
-  const { bridge, buttons, press } = await openWindow();
+  const { bridge, buttons, press, text } = await openWindow();
   act(() => {
     bridge.pushUpgrade(upgrade);
     bridge.pushAppUpdate(update);
@@ -60,6 +65,7 @@ test.each<[DesktopUpgradeSnapshot, AppUpdateSnapshot, Record<string, string>]>([
   const always =
     upgrade.phase === 'failed' ? { 'View logs': 'openDesktopUpgradeLogs', 'Quit Ambrel': 'quitDesktopUpgrade' } : {};
   const all = Object.entries({ ...offered, ...always });
+  expect(text()).toContain(upgrade.failureReason ?? '');
   expect(buttons().map(({ textContent }) => textContent)).toEqual(all.map(([name]) => name));
   for (const [name, method] of all) {
     await press(name);
