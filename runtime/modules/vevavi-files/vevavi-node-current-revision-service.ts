@@ -93,7 +93,7 @@ export class VevaviNodeCurrentRevisionService {
   }
 
   #write({ workspace, node, revision, item, content, journal }: RevisionSwitch): void {
-    const { documents, folders, keeper } = this.#deps;
+    const { documents, folders, keeper, host } = this.#deps;
     const isText = !item || revision.contentKind === 'text';
     const filePath = isText ? textFilePath(folders, workspace, node) : itemFilePath(folders, workspace, node, item);
     const fileMtimeMs = replaceNodeFile(keeper, {
@@ -109,7 +109,7 @@ export class VevaviNodeCurrentRevisionService {
       revisionId: revision.id,
       filePath,
       fileMtimeMs,
-      ...shownRevision(node.data, revision, item, content.source),
+      ...shownRevision(node.data, revision, item, content.source, host.copy('asset.workspaceFileDescription')),
     });
   }
 }
@@ -129,6 +129,7 @@ function shownRevision(
   revision: NodeRevision,
   item: ArtifactItem | undefined,
   source: string,
+  fileDescription: string,
 ): { kind: VevaviNodeKind; data: VevaviNodeData } {
   const { draft, items, previewUrl, localPath, description, ...kept } = data;
   const contentKind = revision.contentKind as VevaviNodeData['contentKind'];
@@ -137,8 +138,11 @@ function shownRevision(
     return { kind: 'instruction', data: { ...kept, description: text, contentKind: contentKind ?? 'text' } };
   }
   // A text from outside has an item too, and its card shows what is in the file.
-  const isText = item.kind === 'file' && isNodeText(item.name, statSync(source).size);
-  const shownText = isText ? readFileSync(source, 'utf8') : description;
+  const { size } = statSync(source);
+  // The name of an item may have been cut, and the ending with it.
+  const isText = [item.name, source].some((name) => isNodeText(name, size));
+  const fileText = isText ? readFileSync(source, 'utf8') : fileDescription;
+  const shownText = item.kind === 'file' ? fileText : description;
   return {
     // As the scan has it.
     kind: item.kind === 'file' ? 'instruction' : 'artifact',

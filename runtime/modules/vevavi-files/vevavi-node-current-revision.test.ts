@@ -50,6 +50,18 @@ it('gives a text back, also one from outside', () => {
   }
 });
 
+it.each([
+  ['notes', 'Workspace file'],
+  [`${'n'.repeat(248)}.md`, 'One'],
+])('says what the file holds again, however it is called: %s', (name, description) => {
+  const { read, pathOf, fillText, setCurrent } = openCanvasFolder();
+  writeFileSync(pathOf(name), 'One');
+  const [card] = read().nodes;
+  fillText(card!.id, 'Two');
+  setCurrent(card!.id, 1);
+  expect(read().nodes).toMatchObject([{ kind: 'instruction', data: { description } }]);
+});
+
 it('leaves the card as it is when the revision is current, gone, damaged or unknown', () => {
   const { addText, fillText, setCurrent, services, sessionId, read, files, pathOf, projectRoot } = openCanvasFolder();
   const nodeId = addText('Plan', 'One');
