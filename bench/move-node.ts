@@ -14,7 +14,7 @@ let written = 0;
 
 export default {
   name: 'move one of 5,000 cards in 50 groups',
-  target: 1.5,
+  target: 0.75,
 
   prepare() {
     canvas = openLargeVevavi();

@@ -111,7 +111,7 @@ export const vevaviCommandRules: CommandRules = {
   ],
   'vevavi.node.splitItems': [{ message: 'Invalid Vevavi asset splitting parameters', fields: { nodeId: id() } }],
   // It does not know the card; the runtime holds each to its own bounds.
-  'vevavi.node.resize': resize(VEVAVI_ASSET_RESIZE_BOUNDS),
+  'vevavi.node.resize': [...resize(VEVAVI_ASSET_RESIZE_BOUNDS), position],
   'vevavi.group.resize': resize(VEVAVI_GROUP_RESIZE_BOUNDS),
   'vevavi.node.resizeMode.set': [
     { message: 'Invalid Vevavi node resize mode', fields: { nodeId: id(), mode: oneOf('preserve', 'free') } },

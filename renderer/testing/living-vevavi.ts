@@ -155,8 +155,11 @@ const edits: Edits = {
       [nodeId],
       (node) => ({ ...node, position, groupId: groupId ?? undefined }),
     ),
-  'vevavi.node.resize': (document, { nodeId, width, height }) =>
-    changeNodes(document, [nodeId], (node) => withData(node, { width, height })),
+  'vevavi.node.resize': (document, { nodeId, width, height, position }) =>
+    changeNodes(document, [nodeId], (node) => ({
+      ...withData(node, { width, height }),
+      position: position ?? node.position,
+    })),
   'vevavi.group.resize': (document, { nodeId, width, height }) =>
     changeNodes(document, [nodeId], (node) => withData(node, { width, height })),
   'vevavi.node.update': (document, { nodeId, title }) =>

@@ -135,7 +135,7 @@ const fieldsOfCommands: { readonly [Type in RuntimeCommandType]?: CommandFields<
   'vevavi.node.revision.setCurrent': { ...node, revisionId: text },
   'vevavi.node.regenerate': { ...node, model: optional(text) },
   'vevavi.node.splitItems': node,
-  'vevavi.node.resize': { ...node, ...size },
+  'vevavi.node.resize': { ...node, ...size, position: optional(point) },
   'vevavi.group.resize': { ...node, ...size },
   'vevavi.node.resizeMode.set': { ...node, mode: oneOf('preserve', 'free') },
   'vevavi.nodes.move': {

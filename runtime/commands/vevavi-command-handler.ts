@@ -1,3 +1,4 @@
+import type { Point } from '../../shared/contracts/foundation.js';
 import type { RuntimeCommandOf } from '../../shared/contracts/runtime-commands.js';
 import type { VevaviNodeData } from '../../shared/contracts/vevavi.js';
 import type { WorkspaceCopy } from '../../shared/copy/persisted-workspace-copy.js';
@@ -109,9 +110,9 @@ function nodeActions(dependencies: VevaviCommandDependencies): CommandActions {
 
 function geometryActions({ services }: VevaviCommandDependencies): CommandActions {
   const { vevaviQuickAlign, vevaviNodeGeometryMutations: geometry } = services;
-  const resize = (input: { sessionId: string; nodeId: string; width: number; height: number }) => {
-    const { sessionId, nodeId, width, height } = input;
-    geometry.resize({ sessionOrVevaviId: sessionId, nodeId, width, height });
+  const resize = (input: { sessionId: string; nodeId: string; width: number; height: number; position?: Point }) => {
+    const { sessionId, nodeId, width, height, position } = input;
+    geometry.resize({ sessionOrVevaviId: sessionId, nodeId, width, height, position });
     return { nodeIds: [nodeId] };
   };
   return {

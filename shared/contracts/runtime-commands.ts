@@ -113,7 +113,15 @@ export type RuntimeCommand =
   | { type: 'vevavi.node.revision.setCurrent'; sessionId: string; nodeId: string; revisionId: string }
   | { type: 'vevavi.node.regenerate'; sessionId: string; nodeId: string; model?: string }
   | { type: 'vevavi.node.splitItems'; sessionId: string; nodeId: string }
-  | { type: 'vevavi.node.resize'; sessionId: string; nodeId: string; width: number; height: number }
+  | {
+      type: 'vevavi.node.resize';
+      sessionId: string;
+      nodeId: string;
+      width: number;
+      height: number;
+      /** When it was drawn larger to the left or upwards. */
+      position?: Point;
+    }
   | { type: 'vevavi.group.resize'; sessionId: string; nodeId: string; width: number; height: number }
   | { type: 'vevavi.node.resizeMode.set'; sessionId: string; nodeId: string; mode: 'preserve' | 'free' }
   | {

@@ -5,10 +5,10 @@ import type { CreativeNodeData } from '../context/creative-node-data.js';
 import type { DirectGenerationBarInput, NodeTool, NodeToolActions } from '../context/node-bar-inputs.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import type { GeometryEditing } from '../flow/geometry-changes.js';
-import { movedPlaces, moveStart } from '../flow/node-moves.js';
+import { moveStart } from '../flow/node-moves.js';
 import { connectNodes } from '../flow/use-node-connections.js';
 import type { CardResize } from '../node/content-card.js';
-import { absoluteNodePositions, nodeMoveCommand } from '../rules/group-assignment.js';
+import { absoluteNodePositions } from '../rules/group-assignment.js';
 import { withGroupMembers } from '../rules/reference-nodes.js';
 import { createNodeToolDraft } from './stand-ins/node-tool-commands.js';
 
@@ -55,26 +55,24 @@ export function createSharedNodeCallbacks(
   };
 }
 
-/** The runtime keeps sizes and places apart, so a card that grew to the left is also moved. */
+/** A card that grew to the left has also moved. */
 function resizeNode(context: VevaviContext, geometry: GeometryEditing, resize: CardResize): void {
   const { nodeId, width, height, geometrySessionId, position } = resize;
   const start = moveStart(context, geometry);
   const node = start?.nodes.find(({ id }) => id === nodeId);
   if (!start || !node || context.activeSessionId.current !== geometrySessionId) return;
-  const type = node.kind === 'group' ? 'vevavi.group.resize' : 'vevavi.node.resize';
-  const moves = position
-    ? absoluteNodePositions(start.nodes, [{ id: nodeId, position }]).filter(
-        ({ x, y }) => Math.round(x) !== Math.round(node.position.x) || Math.round(y) !== Math.round(node.position.y),
-      )
-    : [];
   const { sessionId } = start;
-  void geometry.send(
-    [
-      { type, sessionId, nodeId, width, height },
-      ...(moves.length > 0 ? [nodeMoveCommand({ sessionId, primaryNodeId: nodeId, positions: moves })] : []),
-    ],
-    new Map([[nodeId, { ...movedPlaces(moves).get(nodeId), size: { width, height } }]]),
-  );
+  const size = { nodeId, width, height };
+  // Groups grow to the right and downwards alone.
+  const [moved] =
+    position && node.kind !== 'group' ? absoluteNodePositions(start.nodes, [{ id: nodeId, position }]) : [];
+  const isMoved = moved && (Math.round(moved.x) !== node.position.x || Math.round(moved.y) !== node.position.y);
+  const place = isMoved ? { position: { x: moved.x, y: moved.y } } : {};
+  const command: RuntimeCommand =
+    node.kind === 'group'
+      ? { type: 'vevavi.group.resize', sessionId, ...size }
+      : { type: 'vevavi.node.resize', sessionId, ...size, ...place };
+  void geometry.send([command], new Map([[nodeId, { ...place, size: { width, height } }]]));
 }
 
 /** One record for a card's life on the canvas. */

@@ -139,6 +139,18 @@ describe('resizing', () => {
     expect(documents.getDocumentRevision(vevaviId)).toBe(revision);
   });
 
+  it('is one step also when the card has grown to the left', () => {
+    const { addCard, geometry, vevaviId, node, revisions, undoReasons, shown, stored } = openVevaviGeometry();
+    addCard('a', 500, 0);
+    const position = { x: 400, y: 0 };
+    geometry.resize({ sessionOrVevaviId: vevaviId, nodeId: 'a', width: 300, height: 100, position });
+    expect(node('a')).toMatchObject({ position, size: { width: 300, height: 100 } });
+    expect(undoReasons()).toHaveLength(1);
+    revisions.restoreLatest(vevaviId, 'undo');
+    expect(node('a')).toMatchObject({ position: { x: 500, y: 0 }, size: { width: 200, height: 100 } });
+    expect(shown()).toEqual(stored());
+  });
+
   it('brings a picture back to its first size, and leaves room for words on other cards', () => {
     const { addNodes, geometry, vevaviId, node } = openVevaviGeometry();
     const items = [{ id: 'item', name: 'Tall', kind: 'image' as const }];

@@ -1,4 +1,4 @@
-import type { Size } from '../../../../shared/contracts/foundation.js';
+import type { Point, Size } from '../../../../shared/contracts/foundation.js';
 import type { VevaviNodeMove } from '../../../../shared/contracts/vevavi.js';
 import type { VevaviDocumentDelta } from '../../../../shared/contracts/vevavi-document.js';
 import { aggregateRevision } from '../../../kernel/aggregate-revision.js';
@@ -24,6 +24,12 @@ export interface VevaviMoveInput {
   reason?: string;
   /** The revision that the caller saw; the move is refused when the canvas has changed since. */
   expectedRevision?: number;
+}
+
+export interface VevaviResizeInput extends Size {
+  sessionOrVevaviId: string;
+  nodeId: string;
+  position?: Point;
 }
 
 /** Where nodes stand, and how large they are. */
@@ -57,23 +63,33 @@ export class VevaviNodeGeometryMutationService {
     return { movedNodeIds: plan.changes.map(({ nodeId }) => nodeId), revision: plan.toRevision, delta };
   }
 
-  /** Answers the size that the node has afterwards; it stays within the bounds for its kind. */
-  resize({ sessionOrVevaviId, nodeId, ...size }: { sessionOrVevaviId: string; nodeId: string } & Size): {
-    nodeId: string;
-  } & Partial<Size> {
+  /**
+   * Answers the size that the node has afterwards; it stays within the bounds for its kind. With a position when it was
+   * drawn larger to the left or upwards, which also moves it.
+   */
+  resize({ sessionOrVevaviId, nodeId, position, ...size }: VevaviResizeInput): { nodeId: string } & Partial<Size> {
     const { documents, unitOfWork, changeVevavi, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
     const node = documents.findActiveDocumentNode(vevaviId, nodeId);
     const { plan } = changeVevavi({
       vevaviId,
       read: () => ({ nodes: node ? [node] : [] }),
-      plan: (document) => document.resizeNode({ nodeId, ...size }),
+      plan(document) {
+        const resized = document.resizeNode({ nodeId, ...size });
+        const moved = document.moveNodes(position ? [{ nodeId, ...position }] : []);
+        const toRevision = Math.max(resized.toRevision, moved.toRevision);
+        return { ...resized, toRevision, moves: moved.changes };
+      },
       reason: host.copy('vevavi.reason.resizeNode'),
-      write: ({ changes }) => {
-        const { width, height } = changes[0]!;
-        documents.updateNodeSize({ vevaviId, nodeId, width, height, data: { ...node!.data, width, height } });
+      write: ({ changes, moves }) => {
+        for (const { width, height } of changes) {
+          documents.updateNodeSize({ vevaviId, nodeId, width, height, data: { ...node!.data, width, height } });
+        }
+        documents.updateNodePositions(vevaviId, moves);
         const groupId = node!.kind === 'group' ? nodeId : node!.groupId;
-        const { changedNodeIds } = refitVevaviGroups(this.#withoutSizeOf(nodeId), vevaviId, groupId ? [groupId] : []);
+        const ownGroup = groupId ? [groupId] : [];
+        const groupIds = moves.length > 0 ? 'all' : ownGroup;
+        const { changedNodeIds } = refitVevaviGroups(this.#withoutSizeOf(nodeId), vevaviId, groupIds);
         // Before anybody hears of the change: what was measured is the old card.
         unitOfWork.afterCommit(
           () => host.clearMeasuredNodeGeometry(vevaviId, [nodeId]),
