@@ -1,5 +1,7 @@
 import type { IncomingMessage } from 'node:http';
+import type { Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
+import { LargeReads } from './large-reads.js';
 import type { ProxyRoutes } from './proxy-route.js';
 
 /** Answers a `CONNECT`: bytes pass in both directions until one side ends. */
@@ -9,10 +11,13 @@ export async function openTunnel(
   firstBytes: Buffer,
   routes: ProxyRoutes,
 ): Promise<void> {
-  let target: Duplex;
+  let target: Socket;
+  let reads: LargeReads | undefined;
   try {
     const { hostname, port } = tunnelTarget(request.url ?? '');
-    target = await routes.connect(await routes.find(hostname, port, 'https'));
+    const route = await routes.find(hostname, port, 'https');
+    if ('address' in route) reads = new LargeReads(client);
+    target = await routes.connect(route, reads?.onread);
   } catch {
     // The reason would tell the client about the network behind the proxy.
     endWithStatus(client, '502 Bad Gateway');
@@ -25,7 +30,9 @@ export async function openTunnel(
   else {
     client.write('HTTP/1.1 200 Connection Established\r\n\r\n');
     if (firstBytes.length > 0) target.write(firstBytes);
-    client.pipe(target).pipe(client);
+    client.pipe(target);
+    if (reads) reads.start(target);
+    else target.pipe(client);
   }
   await ended;
 }

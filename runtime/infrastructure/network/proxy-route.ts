@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { request } from 'node:http';
-import { connect, isIP, type Socket } from 'node:net';
+import { connect, isIP, type OnReadOpts, type Socket } from 'node:net';
 import { connect as connectSecurely } from 'node:tls';
 import { SocksClient } from 'socks';
 import { normalizedHostname, resolveBrowserHost } from './browser-address-policy.js';
@@ -43,9 +43,11 @@ export class ProxyRoutes {
     return upstream ? { hostname, port, upstream: new URL(upstream) } : { hostname, port, address };
   }
 
-  /** A connection over which bytes reach the target unchanged. */
-  async connect(route: ProxyRoute): Promise<Socket> {
-    if ('address' in route) return this.#open(connect({ host: route.address, port: route.port, noDelay: true }));
+  /** A connection over which bytes reach the target unchanged. `onread` serves only where no further proxy is on the way. */
+  async connect(route: ProxyRoute, onread?: OnReadOpts): Promise<Socket> {
+    if ('address' in route) {
+      return this.#open(connect({ host: route.address, port: route.port, noDelay: true, onread }));
+    }
     const proxy = await this.connectToProxy(route.upstream);
     try {
       return await (route.upstream.protocol.startsWith('socks')

@@ -61,7 +61,12 @@ itConfines('shows a command its folders and the installed programs, and lets it 
   const seen = await run(look, { readRoots: [project, given] });
   expect(seen).toEqual({ exitCode: 0, output: 'briefgiven\nhome\nproject\n4\n' });
   expect(readFileSync(join(project, 'note.txt'), 'utf8')).toBe('made\n');
-  for (const forbidden of [`echo x > ${given}/brief.txt`, 'echo x > /usr/x', 'mkdir /x']) {
+  for (const forbidden of [
+    `echo x > ${given}/brief.txt`,
+    'echo x > /usr/x',
+    'mkdir /x',
+    ': >> /proc/sys/vm/swappiness',
+  ]) {
     expect((await run(forbidden, { readRoots: [project, given] })).failure).toMatchObject({
       category: 'sandbox_denied',
     });

@@ -107,7 +107,9 @@ function viewArguments(mounts: readonly Mount[], links: readonly [string, string
   return [
     ...binds(ordered.filter(({ target }) => target === '/')),
     ...(isWhole ? [] : links.flatMap(([target, path]) => ['--symlink', target, path])),
-    ...['--proc', '/proc', '--dev', '/dev', '--tmpfs', '/tmp'],
+    // Whoever is root here could otherwise change settings of the kernel there, such as the program that gets its crashes.
+    ...['--proc', '/proc', '--remount-ro', '/proc'],
+    ...['--dev', '/dev', '--tmpfs', '/tmp'],
     ...binds(ordered.filter(({ target }) => target !== '/')),
     // Whatever is written elsewhere fails, and does not get lost.
     ...(isWhole ? [] : ['--remount-ro', '/']),

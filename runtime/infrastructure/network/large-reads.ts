@@ -1,0 +1,35 @@
+import type { OnReadOpts, Socket } from 'node:net';
+import type { Writable } from 'node:stream';
+
+const bufferBytes = 256 * 1024;
+const bufferCount = 3;
+
+/**
+ * Passes on what a connection gives. A pipe takes a new small buffer for each read; a few large ones, used again and again,
+ * make long downloads several times as fast.
+ */
+export class LargeReads {
+  /** For the connection that is to be read. */
+  readonly onread: OnReadOpts;
+  #source?: Socket;
+
+  constructor(target: Writable) {
+    const free = Array.from({ length: bufferCount }, (): Buffer => Buffer.allocUnsafeSlow(bufferBytes));
+    this.onread = {
+      buffer: () => free.pop()!,
+      callback: (length, buffer) => {
+        target.write((buffer as Buffer).subarray(0, length), () => {
+          free.push(buffer as Buffer);
+          // The source has stopped when there was none left.
+          if (free.length === 1) this.#source?.resume();
+        });
+        return free.length > 0;
+      },
+    };
+  }
+
+  start(source: Socket): void {
+    this.#source = source;
+    source.resume();
+  }
+}
