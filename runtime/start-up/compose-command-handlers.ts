@@ -3,6 +3,7 @@ import { missingBrowserReason } from '../browser/start-agent-browser.js';
 import { agentToolDescriptions } from '../commands/agent-tool-descriptions.js';
 import { handleAwaitedCommand } from '../commands/awaited-command-handler.js';
 import { createConversationCommandHandler } from '../commands/conversation-command-handler.js';
+import { createDirectGenerationCommandHandler } from '../commands/direct-generation-command-handler.js';
 import { createResidualCommandHandler } from '../commands/residual-command-handler.js';
 import type { RuntimeCommandHandler } from '../commands/runtime-command-dispatch.js';
 import { createRuntimeQueryHandler, type HandleQuery } from '../commands/runtime-query-handler.js';
@@ -24,6 +25,13 @@ export function composeCommandHandlers(
     createWorkspaceCommandHandler({ ...parts, ...engine, services }),
     createConversationCommandHandler({ ...publisher, ...engine, services }),
     createVevaviCommandHandler({ ...publisher, ...engine, services, defaultModelId: credentials.tovinModel }),
+    createDirectGenerationCommandHandler({
+      ...publisher,
+      ...engine,
+      services,
+      approvalRuntime: engine.approvals,
+      capabilityRuntime: parts.tools.durableTaskCoordinator,
+    }),
     engine.handlers.agent,
     handleAwaitedCommand,
     engine.handlers.approval,

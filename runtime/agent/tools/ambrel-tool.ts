@@ -3,10 +3,6 @@ import type { AgentTool, AgentToolResult } from '../../../packages/agent-loop/in
 import { ambrelCliLimits } from '../../ambrel-cli/ambrel-cli-limits.js';
 import { ambrelCliModelRoute, inferAmbrelCliMode } from '../../ambrel-cli/ambrel-cli-routing.js';
 import { ambrelCliRuntimeErrorDetail } from '../../ambrel-cli/ambrel-cli-runtime-error-detail.js';
-import {
-  ambrelOpenApiDestination,
-  externalDataUsePolicyVersion,
-} from '../../infrastructure/network/ambrel-market-routing.js';
 import { DomainError } from '../../kernel/domain-error.js';
 import {
   AMBREL_CLI_AGENT_TOOL_NAME,
@@ -14,7 +10,7 @@ import {
   type AmbrelCliExecuteInput,
   normalizeAmbrelCliExecuteInput,
 } from '../../tool-adapters/ambrel-cli-execute-contract.js';
-import { agentPaidGenerationGrantKey } from '../approvals/paid-generation-approval.js';
+import { agentPaidGenerationGrantKey, paidGenerationApproval } from '../approvals/paid-generation-approval.js';
 import { runApproved } from './approved-call.js';
 import { closedObject, defineTool, listOf, textOf } from './define-tool.js';
 import { assertCurrentRunAutomaticGeneration } from './generation-execution-policy.js';
@@ -140,25 +136,15 @@ async function generate(
   const call = { agentRunId, sessionId, toolCallId, modelToolName: AMBREL_CLI_AGENT_TOOL_NAME, input };
   const approval = await approvalRuntime.request({
     ...call,
+    ...paidGenerationApproval(),
     capability: AMBREL_CLI_EXECUTE_CAPABILITY,
-    executionOwner: 'durable_task',
     title: 'Generate content with Ambrel?',
     summary: `Use ${route} to process the prompt and selected materials with account power points. Results are saved to the current Vevavi.`,
-    riskClass: 'R3',
-    allowedDecisions: ['deny', 'allow_once', 'allow_session'],
     notice: { kind: 'ambrelCli.generate', modelRoute: route },
     sessionGrant: {
       key: agentPaidGenerationGrantKey,
       label: 'Allow paid Ambrel generation in this conversation',
     },
-    externalDataUse: [
-      {
-        purpose: 'generate',
-        destination: ambrelOpenApiDestination(),
-        dataClass: 'confidential',
-        policyVersion: externalDataUsePolicyVersion,
-      },
-    ],
     signal: context.signal,
   });
   return runApproved(context, approval, {

@@ -1,0 +1,158 @@
+import type { ArtifactItem } from '../../shared/contracts/assets.js';
+import type { RuntimeCommandOf } from '../../shared/contracts/runtime-commands.js';
+import type { VevaviNode } from '../../shared/contracts/vevavi.js';
+import type { WorkspaceCopy } from '../../shared/copy/persisted-workspace-copy.js';
+import { directImageModels } from '../../shared/generation/direct-image-models.js';
+import type { DirectModel } from '../../shared/generation/direct-model.js';
+import { directVideoModels } from '../../shared/generation/direct-video-models.js';
+import { DomainError } from '../kernel/domain-error.js';
+import { cutText } from '../project-folder/project-names.js';
+import {
+  type AmbrelCliExecuteInput,
+  normalizeAmbrelCliExecuteInput,
+} from '../tool-adapters/ambrel-cli-execute-contract.js';
+
+/** One paid call that a card asks for by itself, and how the user is asked for it. */
+export interface DirectGenerationCall {
+  /** Of the texts that tell of its run. */
+  kind: 'directGenerateImage' | 'directGenerateVideo' | 'directRemoveBackground' | 'directExpandImage';
+  /** Of the card that gets the results. */
+  targetNodeId: string;
+  input: AmbrelCliExecuteInput;
+  question: { title: string; summary: string; modelLabel: string; batch: number };
+}
+
+/** What the canvas holds, without the trash. */
+export type ReadNodes = () => readonly VevaviNode[];
+
+const maxReferences = 5;
+const maxDescriptionLength = 1_200;
+
+export function directGenerationCall(
+  command: Omit<RuntimeCommandOf<'vevavi.directGenerateImage'>, 'type'>,
+  readNodes: ReadNodes,
+  copy: WorkspaceCopy,
+): DirectGenerationCall {
+  const prompt = command.prompt.trim();
+  const model = [...directImageModels, ...directVideoModels].find(({ id }) => id === command.modelId);
+  if (!model) throw unavailable('model', 'The selected generation model is unavailable');
+  if (model.promptRequired !== false && !prompt) {
+    throw new DomainError('direct_generation_prompt_required', 'A generation prompt is required');
+  }
+  const options = chosenOptions(model, command.parameters);
+  const { target, references } = findCards(command, readNodes);
+  const media = mediaInputs(
+    model,
+    (references.length ? references : [target]).flatMap(({ data }) => data.items ?? []),
+  );
+
+  const { label, modelValue } = model;
+  const mediaWord = model.mediaType ?? 'image';
+  const batch = options.find(({ name }) => name === 'batch')?.value ?? '1';
+  return {
+    kind: model.mediaType === 'video' ? 'directGenerateVideo' : 'directGenerateImage',
+    targetNodeId: target.id,
+    input: paidInput({
+      args: [
+        model.command,
+        ...(prompt ? ['--prompt', prompt] : []),
+        ...media.flatMap(({ flag }, index) => [flag, assetPlaceholder(index)]),
+        ...(modelValue ? ['--model', modelValue] : []),
+        ...options.flatMap(({ name, value }) => (value === 'none' ? [] : [`--${name}`, value])),
+      ],
+      assetVersionIds: media.map(({ versionId }) => versionId),
+      title: copy('artifact.modelGeneratedTitle', { model: label }),
+      description: prompt || copy('artifact.directGeneratedDescription', { model: label }),
+      sourceNodeIds: references.map(({ id }) => id).filter((id) => id !== target.id),
+      targetNodeId: target.id,
+    }),
+    question: {
+      title: `Use ${label} directly?`,
+      summary: `Generate ${batch} ${mediaWord} results with ${label} and use account power points. This operation does not use an Agent.`,
+      modelLabel: label,
+      batch: Number(batch),
+    },
+  };
+}
+
+/** What the user approves, with a description of any length. */
+export function paidInput(
+  input: Required<
+    Pick<AmbrelCliExecuteInput, 'args' | 'assetVersionIds' | 'title' | 'description' | 'sourceNodeIds' | 'targetNodeId'>
+  >,
+): AmbrelCliExecuteInput {
+  return normalizeAmbrelCliExecuteInput({
+    ...input,
+    mode: 'execute',
+    cwdId: 'session',
+    description: cutText(input.description, maxDescriptionLength),
+    timeoutMs: 20 * 60 * 1_000,
+  });
+}
+
+/** Stands in the arguments for a file of the call. */
+export const assetPlaceholder = (index: number) => `{{asset:${index}}}`;
+
+function chosenOptions({ options }: DirectModel, parameters: Readonly<Record<string, string>>) {
+  return options.map(({ name, values, defaultValue }) => {
+    const value = parameters[name] || defaultValue;
+    if (!values.includes(value)) throw new Error(`Unsupported value for the ${name} option`);
+    return { name, value };
+  });
+}
+
+function findCards(
+  {
+    sourceNodeIds,
+    referenceNodeIds = [],
+  }: Pick<RuntimeCommandOf<'vevavi.directGenerateImage'>, 'sourceNodeIds' | 'referenceNodeIds'>,
+  readNodes: ReadNodes,
+): { target: VevaviNode; references: VevaviNode[] } {
+  const [targetId] = sourceNodeIds;
+  if (targetId === undefined || sourceNodeIds.length > 1) {
+    throw new DomainError(
+      'direct_generation_invalid_target_count',
+      'Direct generation requires exactly one target Node',
+    );
+  }
+  const cards = new Map(
+    readNodes()
+      .filter(({ kind }) => kind !== 'group' && kind !== 'operation')
+      .map((node) => [node.id, node]),
+  );
+  const target = cards.get(targetId);
+  if (!target) throw unavailable('source', 'A source Node for direct generation is unavailable');
+  const referenceIds = [...new Set(referenceNodeIds)];
+  if (referenceIds.length > maxReferences) {
+    throw new DomainError(
+      'direct_generation_reference_limit',
+      'Direct generation supports at most five reference Nodes',
+    );
+  }
+  const references = referenceIds.map((id) => {
+    const card = cards.get(id);
+    if (!card) throw unavailable('reference', 'A reference Node for direct generation is unavailable');
+    return card;
+  });
+  return { target, references };
+}
+
+/** As many files of each kind as the model takes. */
+function mediaInputs(
+  { acceptsImages, maxImages, acceptsVideos, maxVideos, acceptsAudios, maxAudios }: DirectModel,
+  items: readonly ArtifactItem[],
+): { flag: string; versionId: string }[] {
+  const inputs = (kind: ArtifactItem['kind'], accepts = false, most = 0) =>
+    items
+      .flatMap((item) => (accepts && item.kind === kind && item.assetRef ? [item.assetRef] : []))
+      .slice(0, most)
+      .map(({ versionId }) => ({ flag: `--${kind}`, versionId }));
+  return [
+    ...inputs('image', acceptsImages, maxImages),
+    ...inputs('video', acceptsVideos, maxVideos),
+    ...inputs('audio', acceptsAudios, maxAudios),
+  ];
+}
+
+const unavailable = (what: 'model' | 'source' | 'reference', message: string) =>
+  new DomainError(`direct_generation_${what}_unavailable`, message);
