@@ -1,14 +1,26 @@
+import { type DesktopStorageLayout, resolveDesktopStorageLayout } from '../data-root/desktop-storage-layout.js';
 import { RuntimeUpgradeFailedError } from '../runtime-link/runtime-handshake.js';
-import { asDesktopUpgradeError } from '../upgrade/desktop-upgrade-error.js';
+import { isWorkspaceDamaged } from '../upgrade/damaged-workspace.js';
+import { asDesktopUpgradeError, DesktopUpgradeError } from '../upgrade/desktop-upgrade-error.js';
 import { desktopHostCopy, desktopUpgradeFailureCopy } from '../windows/desktop-host-copy.js';
 import type { DesktopHost } from './desktop-host.js';
+import { damagedDataRecovery } from './upgrade-recovery.js';
 
 /** Tells the user why the application did not start: in the upgrade window when there is one, else in an error box. */
 export async function handleStartupFailure(host: DesktopHost, reason: unknown): Promise<void> {
   const { shell, windows, upgrade, updater, shutdown } = host;
   if (shutdown.quitting) return; // the user has left, and with that all that was under way has failed
-  const error = asDesktopUpgradeError(reason);
   console.error('[Desktop Upgrade] startup failed', reason);
+  const { applicationDataRoot, scratchRoot } = host.paths;
+  const layout = resolveDesktopStorageLayout(applicationDataRoot, scratchRoot);
+  const error = await explainFailure(asDesktopUpgradeError(reason), layout);
+  if (error.code === 'data_unavailable' && (await isWorkspaceDamaged(layout))) {
+    upgrade.recovery ??= await damagedDataRecovery(host, layout);
+    // An error box could offer no way back.
+    await windows
+      .createUpgradeWindow()
+      .catch((failure) => console.error('[Desktop Upgrade] no window opened', failure));
+  }
   upgrade.publishDesktopUpgradeSnapshot({
     phase: 'failed',
     failureCode: error.code,
@@ -16,6 +28,7 @@ export async function handleStartupFailure(host: DesktopHost, reason: unknown): 
     canRetry: error.code !== 'data_too_new',
     canRestoreBackup: upgrade.recovery !== undefined,
     canOpenBackupDirectory: upgrade.recovery !== undefined,
+    ...(error.code === 'data_unavailable' && { dataFolder: layout.stateRoot }),
   });
   // A newer version can read these data.
   if (error.code === 'data_too_new') void updater?.checkNow();
@@ -35,4 +48,10 @@ export async function handleStartupFailure(host: DesktopHost, reason: unknown): 
     console.error('[Desktop Upgrade] the error box did not open', failure);
   }
   shell.application.quit();
+}
+
+/** The runtime ends without a word for us when it meets a damaged page of the database, which may be long after the start. */
+async function explainFailure(error: DesktopUpgradeError, layout: DesktopStorageLayout): Promise<DesktopUpgradeError> {
+  if (error.code !== 'runtime_start_failed' || !(await isWorkspaceDamaged(layout))) return error;
+  return new DesktopUpgradeError('data_unavailable', 'The Workspace database is damaged', { cause: error });
 }

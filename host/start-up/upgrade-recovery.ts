@@ -1,5 +1,6 @@
 import { dirname, resolve } from 'node:path';
 import type { DesktopStorageLayout } from '../data-root/desktop-storage-layout.js';
+import { findLastBackup, replaceDamagedWorkspace } from '../upgrade/damaged-workspace.js';
 import type { DesktopUpgradeState } from '../upgrade/desktop-upgrade-state.js';
 import { restoreDesktopUpgradeBackup } from '../upgrade/restore-workspace-backup.js';
 import type { DesktopHost } from './desktop-host.js';
@@ -21,9 +22,28 @@ export function upgradeRecovery(
       shell.application.relaunch();
       shell.application.exit(0);
     },
-    async openBackupDirectory() {
-      const folder = dirname(resolve(layout.stateRoot, backupRelativePath));
-      if (await shell.system.openPath(folder)) throw new Error('Could not open the Ambrel backup directory');
-    },
+    openBackupDirectory: () => openFolder(shell, dirname(resolve(layout.stateRoot, backupRelativePath))),
   };
+}
+
+/** The way back from a damaged database, if there ever was a backup. */
+export async function damagedDataRecovery(
+  { shell, shutdown }: Pick<DesktopHost, 'shell' | 'shutdown'>,
+  layout: DesktopStorageLayout,
+): Promise<UpgradeRecovery | undefined> {
+  const backup = await findLastBackup(layout);
+  if (backup === undefined) return undefined;
+  return {
+    async restoreBackup() {
+      await shutdown.drainRuntime('upgrade-restore');
+      await replaceDamagedWorkspace(layout, backup);
+      shell.application.relaunch();
+      shell.application.exit(0);
+    },
+    openBackupDirectory: () => openFolder(shell, dirname(resolve(layout.stateRoot, backup))),
+  };
+}
+
+async function openFolder({ system }: DesktopHost['shell'], folder: string): Promise<void> {
+  if (await system.openPath(folder)) throw new Error('Could not open the Ambrel backup directory');
 }

@@ -10,7 +10,7 @@ import { backupRoot, backupStagingPrefix, verifyRecordedBackup } from './workspa
 const restorePrefix = '.workspace-restore-';
 
 /** The log belongs to the database that goes, and must not be applied to the one that comes. */
-const databaseFiles = ['', '-wal', '-shm'];
+export const databaseFiles = ['', '-wal', '-shm'];
 
 export type RestoreStep = 'live_moved' | 'staging_promoted';
 
@@ -32,6 +32,17 @@ export async function restoreDesktopUpgradeBackup(
     });
   });
 
+  await replaceWorkspace(layout, backupRelativePath, onStep);
+  const completedAt = new Date().toISOString();
+  return writeState(layout, { ...state, lastRestore: { status: 'completed', backupRelativePath, completedAt } });
+}
+
+/** Puts a copy of a verified backup in the place of the database, which goes. A failure leaves everything as it was. */
+export async function replaceWorkspace(
+  layout: DesktopStorageLayout,
+  backupRelativePath: string,
+  onStep?: (step: RestoreStep) => void,
+): Promise<void> {
   const work = join(backupRoot(layout), `${restorePrefix}${randomUUID()}`);
   mkdirSync(work);
   try {
@@ -49,8 +60,6 @@ export async function restoreDesktopUpgradeBackup(
   } finally {
     rmSync(work, { recursive: true, force: true });
   }
-  const completedAt = new Date().toISOString();
-  return writeState(layout, { ...state, lastRestore: { status: 'completed', backupRelativePath, completedAt } });
 }
 
 /**

@@ -33,6 +33,8 @@ export interface DesktopUpgradeSnapshot {
   failureReason?: string;
   canRestoreBackup?: boolean;
   canOpenBackupDirectory?: boolean;
+  /** Where the data lie that cannot be read. */
+  dataFolder?: string;
 }
 export interface ProjectCover {
   projectId: string;

@@ -33,6 +33,7 @@ export function DesktopUpgradeWindow({
       <h1>{copy.heading}</h1>
       <p>{copy.status}</p>
       {copy.update && <p role="status">{copy.update}</p>}
+      {upgrade.dataFolder && <p className="note">{t('upgrade.dataFolder', { folder: upgrade.dataFolder })}</p>}
       {upgrade.failureReason && <p className="note">{upgrade.failureReason}</p>}
       {failed ? (
         <UpgradeRecovery upgrade={upgrade} update={update} failureText={copy.status} />

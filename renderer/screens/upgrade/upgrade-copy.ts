@@ -20,11 +20,17 @@ export function upgradeCopy(
   const { phase, failureCode = 'migration_failed' } = upgrade;
   if (phase !== 'failed') return { heading: t('upgrade.title'), status: t(`upgrade.phase.${phase}`) };
   return {
-    heading: t(failureCode === 'runtime_start_failed' ? 'upgrade.phase.startFailed' : 'upgrade.phase.failed'),
+    heading: t(cannotStart.has(failureCode) ? 'upgrade.phase.startFailed' : 'upgrade.phase.failed'),
     status: t(`upgrade.failure.${failureCode}`),
     ...(failureCode === 'data_too_new' && { update: updateStatus(t, update, currentVersion) }),
   };
 }
+
+/** Without an upgrade that could be to blame. */
+const cannotStart: ReadonlySet<DesktopUpgradeSnapshot['failureCode']> = new Set([
+  'runtime_start_failed',
+  'data_unavailable',
+]);
 
 function updateStatus(t: Translate, update?: AppUpdateSnapshot, currentVersion?: string): string {
   const version = update?.availableVersion ?? t('upgrade.update.newVersion');

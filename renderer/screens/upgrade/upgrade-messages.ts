@@ -17,6 +17,10 @@ export const upgradeMessages = {
   'upgrade.restore': ['恢复升级前备份', 'Restore the backup'],
   'upgrade.backups': ['打开备份目录', 'Open backups'],
   'upgrade.logs': ['查看日志', 'View logs'],
+  'upgrade.dataFolder': [
+    '数据位于 {{folder}}，没有删除任何内容。',
+    'The data are in {{folder}}. Nothing there was deleted.',
+  ],
   'upgrade.quit': ['退出 Ambrel', 'Quit Ambrel'],
   'upgrade.update.currentVersion': [
     '当前版本 {{version}} 无法读取这份数据，请更新 Ambrel。',

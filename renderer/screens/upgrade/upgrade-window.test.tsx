@@ -106,6 +106,18 @@ test('no late, failed or missing answer takes the ways out away', async () => {
   expect(second.text()).toContain('Ambrel cannot start right now');
 });
 
+test('says where data lie that cannot be read', async () => {
+  const upgrade = {
+    phase: 'failed',
+    failureCode: 'data_unavailable',
+    canRetry: true,
+    dataFolder: '/data/state',
+  } as const;
+  const { bridge, text } = await openWindow();
+  act(() => bridge.pushUpgrade(upgrade));
+  expect(text()).toContain('The data are in /data/state. Nothing there was deleted.');
+});
+
 test.each<[AppUpdateSnapshot | undefined, string | undefined, string]>([
   [{ ...disabled, state: 'checking' }, '1.3.0', 'Looking for a version that can read this data…'],
   [{ ...disabled, state: 'downloading', availableVersion: '2.4.0' }, '1.3.0', 'Preparing Ambrel 2.4.0.'],

@@ -1,0 +1,43 @@
+import { copyFileSync, mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, it } from 'vitest';
+import { resolveDesktopStorageLayout } from '../data-root/desktop-storage-layout.js';
+import { findLastBackup, isWorkspaceDamaged, replaceDamagedWorkspace } from './damaged-workspace.js';
+import { dataRoot, prepare, startRuntime } from './testing/data-root.js';
+
+/** Data whose database was overwritten in its middle, with backups of these ages in days. */
+function openDamaged(backups: Record<string, number>) {
+  const root = dataRoot();
+  const layout = resolveDesktopStorageLayout(root);
+  const { databasePath, stateRoot } = layout;
+  const folder = join(stateRoot, 'backups');
+  mkdirSync(folder, { recursive: true });
+  for (const [name, age] of Object.entries(backups)) {
+    const path = join(folder, `workspace-before-${name}.sqlite`);
+    if (name.startsWith('damaged')) writeFileSync(path, 'no database');
+    else copyFileSync(databasePath, path);
+    const time = Date.now() / 1_000 - age * 86_400;
+    utimesSync(path, time, time);
+  }
+  const damaged = readFileSync(databasePath).fill(0xa5, 4_096);
+  writeFileSync(databasePath, damaged);
+  return { root, layout, damaged };
+}
+
+it('finds the newest backup that is whole', async () => {
+  const { layout } = openDamaged({ old: 9, new: 3, 'damaged-newest': 1 });
+  writeFileSync(join(layout.stateRoot, 'backups/notes.txt'), '');
+  expect(await isWorkspaceDamaged(layout)).toBe(true);
+  expect(await findLastBackup(layout)).toBe('backups/workspace-before-new.sqlite');
+  expect(await findLastBackup(openDamaged({}).layout)).toBeUndefined();
+});
+
+it('starts with the backup again, and keeps the damaged database', async () => {
+  const { root, layout, damaged } = openDamaged({ last: 1 });
+  await expect(prepare(root)).rejects.toMatchObject({ code: 'data_unavailable' });
+  const kept = await replaceDamagedWorkspace(layout, 'backups/workspace-before-last.sqlite');
+  expect(readFileSync(join(kept, 'workspace.sqlite'))).toEqual(damaged);
+  expect(readdirSync(join(layout.stateRoot, 'backups'))).toEqual(['workspace-before-last.sqlite']);
+  expect(await isWorkspaceDamaged(layout)).toBe(false);
+  startRuntime(await prepare(root));
+});

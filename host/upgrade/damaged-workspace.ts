@@ -1,0 +1,48 @@
+import { copyFileSync, existsSync, mkdirSync, readdirSync, statSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import type { DesktopStorageLayout } from '../data-root/desktop-storage-layout.js';
+import { validBackupRelativePath } from './backup-locator.js';
+import { databaseFiles, replaceWorkspace } from './restore-workspace-backup.js';
+import { runInUpgradeThread } from './upgrade-thread.js';
+import { backupRoot, verifyRecordedBackup } from './workspace-backup.js';
+
+/** Reads all of it, which takes a while: for when something has failed already. */
+export async function isWorkspaceDamaged({ databasePath }: DesktopStorageLayout): Promise<boolean> {
+  if (!existsSync(databasePath)) return false;
+  return runInUpgradeThread('verifyWorkspaceDatabase', databasePath).then(
+    () => false,
+    () => true,
+  );
+}
+
+/** The newest backup that is whole. */
+export async function findLastBackup(layout: DesktopStorageLayout): Promise<string | undefined> {
+  const root = backupRoot(layout);
+  const names = existsSync(root) ? readdirSync(root) : [];
+  const ages = new Map(names.map((name) => [`backups/${name}`, statSync(join(root, name)).mtimeMs]));
+  const locators = [...ages.keys()].filter(validBackupRelativePath);
+  for (const locator of locators.sort((left, right) => ages.get(right)! - ages.get(left)!)) {
+    const isWhole = await verifyRecordedBackup(layout, locator).then(
+      () => true,
+      () => false,
+    );
+    if (isWhole) return locator;
+  }
+  return undefined;
+}
+
+/** The damaged database stays beside the new one: somebody may still save what the backup lacks. Gives its folder. */
+export async function replaceDamagedWorkspace(
+  layout: DesktopStorageLayout,
+  backup: string,
+  now: () => Date = () => new Date(),
+): Promise<string> {
+  const kept = join(layout.stateRoot, 'damaged', now().toISOString().replace(/[:.]/g, '-'));
+  mkdirSync(kept, { recursive: true });
+  for (const ending of databaseFiles) {
+    const file = layout.databasePath + ending;
+    if (existsSync(file)) copyFileSync(file, join(kept, basename(file)));
+  }
+  await replaceWorkspace(layout, backup);
+  return kept;
+}
