@@ -4,8 +4,8 @@ import { promptSection } from './prompt-markup.js';
 export interface HostContractOptions {
   /** Whether the agent works in the folder of the project, or in a folder of the conversation. */
   projectWorkspace: boolean;
-  shellAvailable: boolean;
-  /** The reason, where there is none. */
+  /** Why there is none, if so. The same holds for the next. */
+  missingShell?: string;
   missingBrowser?: string;
 }
 
@@ -102,7 +102,7 @@ function missingTools(): string[] {
   ];
 }
 
-function runtimeBoundaries({ projectWorkspace, shellAvailable, missingBrowser }: HostContractOptions): string[] {
+function runtimeBoundaries({ projectWorkspace, missingShell, missingBrowser }: HostContractOptions): string[] {
   return [
     projectWorkspace
       ? '- The working folder is the local workspace of the project.'
@@ -115,8 +115,8 @@ function runtimeBoundaries({ projectWorkspace, shellAvailable, missingBrowser }:
     ...(missingBrowser
       ? [`- \`browser\` is not offered. Tell a user who needs a web page why: ${missingBrowser}.`]
       : []),
-    shellAvailable
+    missingShell === undefined
       ? '- Use `bash` for ordinary commands of the project. It runs in a verified sandbox with the workspace, an isolated session home, temporary folders of the application and the public internet. Reach one external file through the file tools. Use `shell_exec` only for local or private networking, an exact path outside the project or the automation of a named application, with the least capability and a reason; write the same canonical absolute path in the command and in `hostReadPaths` or `hostWritePaths`. `~` and `$HOME` mean the isolated session home. Do not first guess that a named location such as Desktop or Downloads is a folder of the project.'
-      : '- There is no verified general shell sandbox on this platform, so `bash` and `shell_exec` are not offered. This limits only arbitrary commands, not the structured file tools: still try them for a path that the user names before you refuse.',
+      : `- There is no verified general shell sandbox here, so \`bash\` and \`shell_exec\` are not offered. Tell a user who needs a command why: ${missingShell}. This limits only arbitrary commands, not the structured file tools: still try them for a path that the user names before you refuse.`,
   ];
 }

@@ -46,9 +46,14 @@ export function buildAmbrelHostPrompt(input: {
 }): string {
   const { context, cwd, projectWorkspace, missingBrowser } = input;
   const environment = collectAgentHostEnvironment(cwd, projectWorkspace, context);
+  const { shell } = environment;
   return [
     buildAmbrelDesktopProductPrompt(context.membershipPage),
-    buildAmbrelHostContractPrompt({ projectWorkspace, shellAvailable: environment.shell.available, missingBrowser }),
+    buildAmbrelHostContractPrompt({
+      projectWorkspace,
+      missingShell: shell.available ? undefined : (shell.unavailableReason ?? 'this system has no sandbox'),
+      missingBrowser,
+    }),
     renderAgentEnvironmentContext(environment),
   ].join('\n\n');
 }
