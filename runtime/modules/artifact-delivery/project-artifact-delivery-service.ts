@@ -119,7 +119,10 @@ export class ProjectArtifactDeliveryService {
     const knownRole = repository.findDelivery(key)?.role ?? role;
     this.#prepare(key, item, knownRole);
     const ownPath = visiblePath(folder.path, replica.localPath);
-    if (ownPath === undefined) await this.#deliver(sessionId, item, knownRole);
+    const isOfCard = repository
+      .listCardFiles(sessionId, [versionId])
+      .some(({ relativePath }) => relativePath === ownPath);
+    if (ownPath === undefined || isOfCard) await this.#deliver(sessionId, item, knownRole);
     else this.#complete(sessionId, key, { absolutePath: replica.localPath, relativePath: ownPath });
   }
 
