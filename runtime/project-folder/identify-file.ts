@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { type BigIntStats, closeSync, constants, fstatSync, openSync, readSync } from 'node:fs';
+import { type BigIntStats, closeSync, constants, fstatSync, lstatSync, openSync, readSync } from 'node:fs';
 import { type FileHandle, open } from 'node:fs/promises';
 import { knownSha256, largeFileBytes, rememberSha256 } from '../../platform/known-content.js';
 import { sha256OfFile } from '../../platform/sha256-of-file.js';
@@ -54,6 +54,12 @@ export async function readFileIdentity(
   } finally {
     await file.close();
   }
+}
+
+/** Whether the identity of the file can be had at once: it is small, or was read before. */
+export function isQuickToIdentify(filePath: string): boolean {
+  const status = lstatSync(filePath, { bigint: true });
+  return status.size < largeFileBytes || knownSha256(status) !== undefined;
 }
 
 async function hashInPieces(

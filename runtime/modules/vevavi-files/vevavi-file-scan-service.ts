@@ -1,4 +1,5 @@
 import type { UnitOfWork } from '../../kernel/unit-of-work.js';
+import { isQuickToIdentify, readFileIdentity } from '../../project-folder/identify-file.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
 import { findOutsideChanges, type UnknownFile } from './outside-changes.js';
@@ -18,6 +19,8 @@ export class VevaviFileScanService {
   readonly #deps: VevaviFileScanServiceDependencies;
   /** Every read of a canvas scans, and once is enough to hear of a file. */
   readonly #reported = new Set<string>();
+  /** Files that are being read. */
+  readonly #underWay = new Set<string>();
 
   constructor(deps: VevaviFileScanServiceDependencies) {
     this.#deps = deps;
@@ -62,6 +65,10 @@ export class VevaviFileScanService {
   ): (File & FoundFile)[] {
     return files.flatMap((file) => {
       try {
+        if (!isQuickToIdentify(file.path)) {
+          void this.#readAside(vevaviId, file);
+          return [];
+        }
         const projectRelativePath = `${directory}/${file.filePath}`;
         return { ...file, ...this.#deps.foundFiles.examine(owner, { path: file.path, projectRelativePath }) };
       } catch (error) {
@@ -69,6 +76,21 @@ export class VevaviFileScanService {
         return [];
       }
     });
+  }
+
+  /** A large file joins the canvas when it has been read, which keeps nobody from working until then. */
+  async #readAside(vevaviId: string, { path, filePath }: UnknownFile): Promise<void> {
+    if (this.#underWay.has(path)) return;
+    this.#underWay.add(path);
+    try {
+      await readFileIdentity(path, { notRegular: 'It is not a regular file', cutShort: 'It is being written' });
+      this.#underWay.delete(path);
+      this.scan(vevaviId);
+    } catch (error) {
+      // The next read of the canvas tries again.
+      this.#underWay.delete(path);
+      this.#report(vevaviId, filePath, error);
+    }
   }
 
   /** Of the others only the time is new, as after the folder was copied. */

@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto';
 import { mkdirSync, renameSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, describe, expect, it, vi } from 'vitest';
@@ -158,4 +159,15 @@ describe('a canvas stays readable, and takes over the rest,', () => {
     services.vevaviWorkspacePersistence.flush();
     expect(log).toHaveBeenCalledOnce();
   });
+});
+
+it('lets a large file join the canvas when it has been read, and holds up nobody until then', async () => {
+  const { read, pathOf, deltas } = openCanvasFolder();
+  writeFileSync(pathOf('film.mp4'), randomBytes(9 * 1024 ** 2));
+  expect(read().nodes).toEqual([]);
+  expect(read().nodes).toEqual([]);
+  await vi.waitFor(() => expect(deltas.at(-1)?.changes[0]).toMatchObject({ node: { data: { title: 'film.mp4' } } }));
+  expect(read().nodes).toHaveLength(1);
+  writeFileSync(pathOf('film.mp4'), randomBytes(9 * 1024 ** 2));
+  await vi.waitFor(() => expect(read().nodes[0]!.data.items).toMatchObject([{ version: 2 }]));
 });
