@@ -41,6 +41,9 @@ export interface BrowserActionInput {
 }
 
 const longestIdleMs = 10_000;
+const errorPageMs = 1_000;
+/** What the browser makes of a refusal by its proxy. */
+const refusals = /ERR_(?:HTTP_RESPONSE_CODE_FAILURE|TUNNEL_CONNECTION_FAILED)/;
 
 export const actionTimeout = ({ timeoutMs = 10_000 }: Pick<BrowserActionInput, 'timeoutMs'>): number =>
   Math.min(30_000, Math.max(250, Math.floor(timeoutMs)));
@@ -52,13 +55,13 @@ export async function actOnPage(page: Page, input: BrowserActionInput): Promise<
   const loaded = { waitUntil: 'domcontentloaded', timeout } as const;
   switch (action) {
     case 'open':
-      await page.goto(input.url!, loaded);
+      await navigate(page, () => page.goto(input.url!, loaded));
       return;
     case 'back':
-      await page.goBack(loaded);
+      await navigate(page, () => page.goBack(loaded));
       return;
     case 'reload':
-      await page.reload(loaded);
+      await navigate(page, () => page.reload(loaded));
       return;
     case 'click':
       await (await findElement(page, requireTarget(input))).click({ timeout });
@@ -79,6 +82,19 @@ export async function actOnPage(page: Page, input: BrowserActionInput): Promise<
     case 'wait':
       if (target) await locate(page, target).waitFor({ state, timeout });
       else await page.waitForTimeout(Math.min(timeout, longestIdleMs));
+  }
+}
+
+async function navigate(page: Page, go: () => Promise<unknown>): Promise<void> {
+  try {
+    await go();
+  } catch (failure) {
+    // Only now does the browser show its error page, which would cut off the next navigation.
+    await page.waitForURL(/^chrome-error:/, { timeout: errorPageMs, waitUntil: 'commit' }).catch(() => {});
+    if (!refusals.test(String(failure))) throw failure;
+    throw new Error('The page, or one that it leads to, is not there, cannot be reached or is not public', {
+      cause: failure,
+    });
   }
 }
 

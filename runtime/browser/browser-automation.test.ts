@@ -19,6 +19,7 @@ beforeAll(async () => {
     '/sent': (request, response) => response.end(`sent ${request.url}`),
     '/popup': '<title>Help</title>Help is here',
     '/slow': () => {},
+    '/inside': (_request, response) => response.writeHead(302, { location: 'http://shop.example:65001/' }).end(),
     '/noise': `<script>alert('hi'); console.error('broken\\nscript'); fetch('http://shop.example:1/?token=abc')</script>`,
     '/': '<title>Start</title>Welcome',
   });
@@ -76,6 +77,14 @@ it('tells what goes wrong on a page, without secrets', async () => {
   expect(errors).toContain('dialog dismissed: alert');
   expect(errors).toContain('console: broken script');
   expect(errors).not.toContain('abc');
+});
+
+it('goes on after a page that could not be opened', async () => {
+  const { browser, site } = opened;
+  for (const path of ['/gone', '/inside']) {
+    await expect(browser.run({ action: 'open', url: `${site}${path}` })).rejects.toThrow('cannot be reached or is not');
+    expect((await browser.run({ action: 'open', url: `${site}/` })).page?.title).toBe('Start');
+  }
 });
 
 it('refuses addresses before a browser starts, and tells nothing of a page in its failures', async () => {

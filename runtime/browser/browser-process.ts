@@ -15,6 +15,8 @@ const gracefulEndMs = 3_000;
 const [folder = '', browser = ''] = process.argv.slice(2);
 
 const environment = { ...process.env };
+// Of its own accord the browser reaches nobody: only pages have a proxy.
+for (const name of Object.keys(environment)) if (/_proxy$/i.test(name)) delete environment[name];
 // The driver makes the profile in the folder for temporary files. The browser itself keeps the real one: the paths of its
 // sockets must be short.
 for (const name of ['TMPDIR', 'TEMP', 'TMP']) process.env[name] = folder;
