@@ -1,4 +1,6 @@
 import { execFileSync, spawn } from 'node:child_process';
+import { createSocket } from 'node:dgram';
+import { once } from 'node:events';
 import { existsSync, mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
@@ -19,6 +21,12 @@ beforeAll(async () => {
     '/sent': (request, response) => response.end(`sent ${request.url}`),
     '/popup': '<title>Help</title>Help is here',
     '/slow': () => {},
+    '/call': `<script>
+      const call = new RTCPeerConnection({ iceServers: [{ urls: 'stun:127.0.0.1:' + location.search.slice(1) }] });
+      call.onicecandidate = ({ candidate }) => document.body.append(candidate?.candidate ?? 'No way out');
+      call.createDataChannel('data');
+      call.createOffer().then((offer) => call.setLocalDescription(offer));
+    </script><body>`,
     '/inside': (_request, response) => response.writeHead(302, { location: 'http://shop.example:65001/' }).end(),
     '/noise': `<script>alert('hi'); console.error('broken\\nscript'); fetch('http://shop.example:1/?token=abc')</script>`,
     '/': '<title>Start</title>Welcome',
@@ -77,6 +85,19 @@ it('tells what goes wrong on a page, without secrets', async () => {
   expect(errors).toContain('dialog dismissed: alert');
   expect(errors).toContain('console: broken script');
   expect(errors).not.toContain('abc');
+});
+
+it('sends nothing past its proxy', async () => {
+  const { browser, site } = opened;
+  const outside = createSocket('udp4').bind(0, '127.0.0.1');
+  await once(outside, 'listening');
+  const heard = vi.fn();
+  outside.on('message', heard);
+  await browser.run({ action: 'open', url: `${site}/call?${outside.address().port}` });
+  const { page } = await browser.run({ action: 'wait', target: { by: 'text', value: 'No way out' } });
+  expect(page?.text).not.toContain('candidate');
+  expect(heard).not.toHaveBeenCalled();
+  outside.close();
 });
 
 it('goes on after a page that could not be opened', async () => {

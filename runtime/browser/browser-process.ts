@@ -32,7 +32,6 @@ const starting = chromium.launchServer({
   args: [
     // Nothing may leave this machine but through the proxy, which also resolves the names.
     '--disable-quic',
-    '--force-webrtc-ip-handling-policy=disable_non_proxied_udp',
     '--webrtc-ip-handling-policy=disable_non_proxied_udp',
     '--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1',
   ],

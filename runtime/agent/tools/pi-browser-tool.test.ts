@@ -81,6 +81,7 @@ it('clicks what the user has allowed, once', async () => {
     notice: { kind: 'browser.interaction', origin: site.site, action: 'click', target: 'Buy' },
   });
   expect(outcome).toMatchObject({ action: 'click', status: 'ok', page: { text: 'bought' } });
+  expect(JSON.stringify(outcome)).toMatch(/^{"action":"click","status":"ok","page":{"url":/);
   expect(sent).toEqual(['/buy?name=']);
 });
 

@@ -6,6 +6,7 @@ import type {
   BrowserAutomationSession,
   RememberedPage,
 } from '../../browser/browser-automation.js';
+import { enforceSnapshotTextBudget } from '../../browser/browser-page-snapshot.js';
 import {
   BROWSER_INTERACTION_AGENT_TOOL_NAME,
   BROWSER_INTERACTION_CAPABILITY,
@@ -48,7 +49,7 @@ export function createPiBrowserTool(
       return runApproved(context, approval, {
         run: async () => {
           const output = await interact({ context, toolCallId, page, input, signal });
-          return formatBrowserToolResult(output as BrowserActionResult, modelSupportsImages);
+          return formatBrowserToolResult(output, modelSupportsImages);
         },
         kept: ({ content }) => ({ content }),
         failure: 'Browser interaction failed',
@@ -63,7 +64,7 @@ async function interact(call: {
   page: RememberedPage;
   input: BrowserInteractionInput;
   signal: AbortSignal | undefined;
-}) {
+}): Promise<BrowserActionResult> {
   const { context, toolCallId, page: browser, input, signal } = call;
   const { runId: agentRunId, sessionId, browserInteractions, capabilityRuntime } = context;
   const durableTaskId = browserInteractionDurableTaskId(agentRunId, toolCallId);
@@ -77,7 +78,10 @@ async function interact(call: {
       input,
       ...(signal && { signal }),
     });
-    return normalizeBrowserInteractionOutput(output);
+    const result = normalizeBrowserInteractionOutput(output) as unknown as BrowserActionResult;
+    // The journal sorts members by name. The model is to read first what says the most.
+    const { action, status, page } = result;
+    return { action, status, ...(page && { page: enforceSnapshotTextBudget(page) }) };
   } finally {
     release();
   }
