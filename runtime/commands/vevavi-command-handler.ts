@@ -76,8 +76,8 @@ function countingActions({ services }: VevaviCommandDependencies): CommandAction
       const { nodeIds, groupIds } = vevaviClipboard.paste(sessionId, clipboardId, placement);
       return { nodeIds, groupIds };
     },
-    'artifact.version.restore': ({ sessionId, familyId, version }) => ({
-      nodeIds: [services.artifactVersionRestore.restoreFamilyVersion(sessionId, familyId, version).nodeId],
+    'artifact.version.restore': async ({ sessionId, familyId, version }) => ({
+      nodeIds: [(await services.artifactVersionRestore.restoreFamilyVersion(sessionId, familyId, version)).nodeId],
     }),
   };
 }

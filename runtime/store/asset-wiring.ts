@@ -1,4 +1,5 @@
 import { vevaviSelectionFootnoteToken } from '../../shared/vevavi/vevavi-reference.js';
+import { ArtifactVersionRestoreService } from '../modules/artifact-delivery/artifact-version-restore-service.js';
 import { MaterialLibraryService } from '../modules/artifact-delivery/material-library-service.js';
 import { PiArtifactCollectionDeliveryService } from '../modules/artifact-delivery/pi-artifact-collection-delivery-service.js';
 import { ProjectArtifactDeliveryService } from '../modules/artifact-delivery/project-artifact-delivery-service.js';
@@ -12,7 +13,7 @@ import { SQLiteArtifactLibraryReadRepository } from '../modules/assets/sqlite-ar
 import { SQLiteRuntimeAssetAccessRepository } from '../modules/assets/sqlite-runtime-asset-access-repository.js';
 import type { AssetFoundationServices } from './asset-foundation-wiring.js';
 import type { ConversationServices } from './conversation-wiring.js';
-import type { ArtifactVersionRestoreService, MaterialProjections } from './services-to-come.js';
+import type { MaterialProjections } from './services-to-come.js';
 import { type StoreContext, standIn } from './store-context.js';
 import type { StoreFoundation } from './store-services.js';
 import type { VevaviDocumentServices } from './vevavi-document-wiring.js';
@@ -56,8 +57,9 @@ export function wireAssets(
     host,
   });
   const projections = standIn<MaterialProjections>('MaterialLibraryService');
+  const library = new ArtifactLibraryQueryService(new SQLiteArtifactLibraryReadRepository(database));
   return {
-    artifactLibraryQueries: new ArtifactLibraryQueryService(new SQLiteArtifactLibraryReadRepository(database)),
+    artifactLibraryQueries: library,
     runtimeAssetAccess: new RuntimeAssetAccessService({
       repository: new SQLiteRuntimeAssetAccessRepository(database),
       assetFabric,
@@ -78,7 +80,12 @@ export function wireAssets(
       new MaterialLibraryService({ assetFabric, managedAssetImports: built.managedAssetImports, assetLabel }),
       { projectVersion: projections.projectVersion, projectVersions: projections.projectVersions },
     ),
-    artifactVersionRestore: standIn<ArtifactVersionRestoreService>('ArtifactVersionRestoreService'),
+    artifactVersionRestore: new ArtifactVersionRestoreService({
+      library,
+      documents: built.vevaviDocuments,
+      creations: built.vevaviNodeCreations,
+      host,
+    }),
     piArtifactCollectionDelivery: new PiArtifactCollectionDeliveryService({
       documents: built.vevaviDocuments,
       changeVevavi: built.changeVevavi,

@@ -56,3 +56,27 @@ it('offers no earlier version whose file was written over, also with as many byt
   ]);
   expect(read).toThrow('currently unavailable');
 });
+
+it('brings an earlier version back with its own content, unless a card shows it', async () => {
+  const { services, vevaviId, sessionId, card, item } = openCanvasWithPicture();
+  const restore = (version: number) =>
+    services.artifactVersionRestore.restoreFamilyVersion(sessionId, item.versionFamilyId!, version);
+  const { id } = card();
+  expect(await restore(1)).toEqual({ created: false, nodeId: id });
+  services.vevaviNodeTrash.remove(vevaviId, [id]);
+  const { created, nodeId } = await restore(1);
+  expect(created).toBe(true);
+  const { filePath } = services.vevaviDocuments.findDocumentNode(vevaviId, nodeId)!;
+  const { vevaviRoot } = services.vevaviWorkspacePersistence.get(vevaviId)!;
+  expect(readFileSync(join(vevaviRoot, filePath!), 'utf8')).toBe('cat');
+  await expect(restore(2)).rejects.toThrow('does not contain v2');
+});
+
+it('refuses to bring back what is lost', async () => {
+  const { services, vevaviId, sessionId, file, card, item } = openCanvasWithPicture();
+  const { id } = card();
+  rmSync(file);
+  services.vevaviNodeTrash.remove(vevaviId, [id]);
+  const restored = services.artifactVersionRestore.restoreFamilyVersion(sessionId, item.versionFamilyId!, 1);
+  await expect(restored).rejects.toThrow('Artifact version file is offline');
+});

@@ -18,11 +18,6 @@ export interface MaterialProjections {
   projectVersions(sessionId: string, versionIds: readonly string[], position?: Point): { nodeId: string }[];
 }
 
-/** Brings an earlier version of an artifact back onto the canvas. */
-export interface ArtifactVersionRestoreService {
-  restoreFamilyVersion(sessionId: string, familyId: string, version: number): { nodeId: string };
-}
-
 /** Writes a canvas into a document, and reads one. */
 export interface VevaviTransferService {
   exportDocument(sessionId: string): VevaviTransferDocument;
