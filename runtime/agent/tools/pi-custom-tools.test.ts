@@ -54,7 +54,8 @@ describe('the tools of a session', () => {
     expect(active).toEqual(piCreativeToolNames.filter((name) => active.includes(name)));
     expect(active).not.toContain('unheard_of');
     const withoutSandbox = open(false, linux(['/bin/bash'])).tools();
-    expect(names.filter((name) => !withoutSandbox.some((tool) => tool.name === name))).toEqual(['bash', 'shell_exec']);
+    const missing = names.filter((name) => !withoutSandbox.some((tool) => tool.name === name));
+    expect(missing).toEqual(['bash', 'shell_exec', 'ambrel_cli']);
   });
 
   it('are those that its agent may use', () => {
