@@ -1,6 +1,7 @@
 import type { DurableTaskFenceRepository } from '../modules/durable-task/durable-task-fence-repository.js';
 import { SQLiteDurableTaskAtomicEffectRepository } from '../modules/durable-task/sqlite-durable-task-atomic-effect-repository.js';
 import { SQLiteDurableTaskFenceRepository } from '../modules/durable-task/sqlite-durable-task-fence-repository.js';
+import { SQLiteAssetToolEffectRepository } from '../modules/tool-effects/sqlite-asset-tool-effect-repository.js';
 import { DurableTaskAtomicEffectService } from '../tool-runtime/durable-task-atomic-effect-service.js';
 import { SQLiteToolEffectLedgerRepository } from '../tool-runtime/sqlite-tool-effect-ledger-repository.js';
 import { ToolEffectGuardService } from '../tool-runtime/tool-effect-guard-service.js';
@@ -12,6 +13,7 @@ export interface ToolEffectServices {
   durableTaskAtomicEffects: DurableTaskAtomicEffectService;
   toolEffectLedger: ToolEffectLedgerRepository;
   toolEffectGuards: ToolEffectGuardService;
+  assetToolEffects: SQLiteAssetToolEffectRepository;
 }
 
 export function wireToolEffects({ database }: StoreContext): ToolEffectServices {
@@ -22,5 +24,6 @@ export function wireToolEffects({ database }: StoreContext): ToolEffectServices 
     durableTaskAtomicEffects: new DurableTaskAtomicEffectService(new SQLiteDurableTaskAtomicEffectRepository(database)),
     toolEffectLedger: ledger,
     toolEffectGuards: new ToolEffectGuardService({ ledger, fences }),
+    assetToolEffects: new SQLiteAssetToolEffectRepository(database),
   };
 }
