@@ -38,7 +38,7 @@ function createProject() {
   };
 }
 
-const wholeBuild = 'begins ends '.repeat(3);
+const wholeBuild = 'begins ends '.repeat(4);
 
 it('waits for another build of the folder, and takes what that one has made', async () => {
   const project = createProject();

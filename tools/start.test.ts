@@ -31,6 +31,7 @@ function createProject() {
   write('out/local-services/index.js', services);
   write('out/host/index.js', application);
   write('tools/build-if-changed.mjs', "export const buildIfChanged = () => console.log('Building');");
+  write('tools/stage-runtimes.mjs', 'export const stageRuntimes = () => {};');
   write(
     'tools/machine.mjs',
     `export const projectRoot = ${JSON.stringify(folder)};
