@@ -21,6 +21,7 @@ export interface WorkspaceCommandDependencies {
     | 'projectDeletion'
     | 'sessionActivation'
     | 'materialLibrary'
+    | 'materialProjections'
     | 'projectWorkspaceQueries'
     | 'vevaviNodeCreations'
     | 'vevaviStateReads'
@@ -103,16 +104,18 @@ function vevaviActions({ services, ensureSessionModel }: WorkspaceCommandDepende
 }
 
 function libraryActions({ services }: WorkspaceCommandDependencies): CommandActions {
-  const { sessionActivation, materialLibrary: library, vevaviNodeCreations } = services;
+  const { sessionActivation, materialLibrary: library, materialProjections, vevaviNodeCreations } = services;
   const activate = (sessionId: string) => sessionActivation.activateSession(sessionId);
   return {
-    'material.library.project': ({ sessionId, versionId }) => {
+    'material.library.project': async ({ sessionId, versionId }) => {
       activate(sessionId);
-      return { nodeIds: [library.projectVersion(sessionId, versionId).nodeId] };
+      const { nodeId } = await materialProjections.projectVersion(sessionId, versionId);
+      return { nodeIds: [nodeId] };
     },
-    'material.library.projectMany': ({ sessionId, versionIds, position }) => {
+    'material.library.projectMany': async ({ sessionId, versionIds, position }) => {
       activate(sessionId);
-      return { nodeIds: library.projectVersions(sessionId, versionIds, position).map(({ nodeId }) => nodeId) };
+      const placed = await materialProjections.projectVersions(sessionId, versionIds, position);
+      return { nodeIds: placed.map(({ nodeId }) => nodeId) };
     },
     'material.library.favorite.set': ({ sessionId, scopeId, assetId, favorite }) => {
       activate(sessionId);

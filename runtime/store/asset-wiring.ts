@@ -1,6 +1,7 @@
 import { vevaviSelectionFootnoteToken } from '../../shared/vevavi/vevavi-reference.js';
 import { ArtifactVersionRestoreService } from '../modules/artifact-delivery/artifact-version-restore-service.js';
 import { MaterialLibraryService } from '../modules/artifact-delivery/material-library-service.js';
+import { MaterialProjectionService } from '../modules/artifact-delivery/material-projection-service.js';
 import { PiArtifactCollectionDeliveryService } from '../modules/artifact-delivery/pi-artifact-collection-delivery-service.js';
 import { ProjectArtifactDeliveryService } from '../modules/artifact-delivery/project-artifact-delivery-service.js';
 import { repairProjectFiles } from '../modules/artifact-delivery/repair-project-files.js';
@@ -13,8 +14,7 @@ import { SQLiteArtifactLibraryReadRepository } from '../modules/assets/sqlite-ar
 import { SQLiteRuntimeAssetAccessRepository } from '../modules/assets/sqlite-runtime-asset-access-repository.js';
 import type { AssetFoundationServices } from './asset-foundation-wiring.js';
 import type { ConversationServices } from './conversation-wiring.js';
-import type { MaterialProjections } from './services-to-come.js';
-import { type StoreContext, standIn } from './store-context.js';
+import type { StoreContext } from './store-context.js';
 import type { StoreFoundation } from './store-services.js';
 import type { VevaviDocumentServices } from './vevavi-document-wiring.js';
 import type { VevaviFileServices } from './vevavi-file-wiring.js';
@@ -29,7 +29,8 @@ export interface AssetServices {
   projectArtifactDeliveryService: ProjectArtifactDeliveryService;
   /** After the start, on which it would weigh. */
   repairProjectFiles(signal: AbortSignal): Promise<void>;
-  materialLibrary: MaterialLibraryService & MaterialProjections;
+  materialLibrary: MaterialLibraryService;
+  materialProjections: MaterialProjectionService;
   artifactVersionRestore: ArtifactVersionRestoreService;
   piArtifactCollectionDelivery: PiArtifactCollectionDeliveryService;
 }
@@ -56,7 +57,6 @@ export function wireAssets(
     conversationCopy: built.conversationCopy,
     host,
   });
-  const projections = standIn<MaterialProjections>('MaterialLibraryService');
   const library = new ArtifactLibraryQueryService(new SQLiteArtifactLibraryReadRepository(database));
   return {
     artifactLibraryQueries: library,
@@ -76,10 +76,22 @@ export function wireAssets(
     }),
     projectArtifactDeliveryService: deliveries,
     repairProjectFiles: (signal) => repairProjectFiles({ repository, deliveries }, signal),
-    materialLibrary: Object.assign(
-      new MaterialLibraryService({ assetFabric, managedAssetImports: built.managedAssetImports, assetLabel }),
-      { projectVersion: projections.projectVersion, projectVersions: projections.projectVersions },
-    ),
+    materialLibrary: new MaterialLibraryService({
+      assetFabric,
+      managedAssetImports: built.managedAssetImports,
+      assetLabel,
+    }),
+    materialProjections: new MaterialProjectionService({
+      assetFabric,
+      assetLabel,
+      createId: context.createId,
+      unitOfWork: built.unitOfWork,
+      documents: built.vevaviDocuments,
+      creations: built.vevaviNodeCreations,
+      provenance: built.vevaviProvenance,
+      projectFiles: deliveries,
+      host,
+    }),
     artifactVersionRestore: new ArtifactVersionRestoreService({
       library,
       documents: built.vevaviDocuments,

@@ -1,4 +1,3 @@
-import type { Point } from '../../shared/contracts/foundation.js';
 import type {
   PastePlacement,
   VevaviClipboardFileSet,
@@ -11,12 +10,6 @@ import type { VevaviHost } from '../modules/vevavi/ports/vevavi-host.js';
  * What is asked today of services that nobody has built. Whoever builds one deletes its interface here, and the compiler
  * shows where the service belongs.
  */
-
-/** Brings materials onto the canvas. */
-export interface MaterialProjections {
-  projectVersion(sessionId: string, versionId: string): { nodeId: string };
-  projectVersions(sessionId: string, versionIds: readonly string[], position?: Point): { nodeId: string }[];
-}
 
 /** Writes a canvas into a document, and reads one. */
 export interface VevaviTransferService {

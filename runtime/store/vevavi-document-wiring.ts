@@ -138,6 +138,13 @@ function createDocumentHost(context: StoreContext): VevaviDocumentHost {
         recipe: { restoredArtifactVersion: version },
         persist: false,
       }),
+    bindMaterialFile: (input) =>
+      void services.vevaviFileBindings.bind({
+        ...input,
+        origin: 'import',
+        recipe: { projectedMaterialRevision: input.item.assetRef?.versionId },
+        persist: false,
+      }),
 
     recordImportedArtifact: ({ sessionId, nodeId, asset, sourceNodeIds }) =>
       services.artifactVersionRecording.record({

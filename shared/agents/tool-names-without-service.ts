@@ -6,7 +6,6 @@ export const toolNamesWithoutService: ReadonlySet<string> = new Set([
   'music_search',
   'music_use',
   'asset_catalog_collect',
-  'vevavi_asset_project',
   'custom_skill_intake',
   'skill_script',
   'image_inspect',

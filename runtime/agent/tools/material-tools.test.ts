@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs';
+import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
 import type { PreparedVevaviNodeWork } from '../../modules/vevavi-agent/vevavi-agent-context.js';
@@ -8,9 +8,9 @@ import type { MusicTrackUse } from './session-music-package.js';
 
 const nodeWork = { targetNodeId: 'card', references: [{ token: '[^1]', nodeId: 'input' }] } as PreparedVevaviNodeWork;
 
-it('puts a track where the run works, and a file of the project with its origin', async () => {
+it('puts a track where the run works', async () => {
   const use = vi.fn((_track: MusicTrackUse) => ({ nodeIds: ['card'] }));
-  const { call, steps, services, projectRoot } = openAgentTools(createMaterialTools, {
+  const { call, steps } = openAgentTools(createMaterialTools, {
     nodeWork,
     musicPackage: { use, list: vi.fn() },
   });
@@ -21,30 +21,44 @@ it('puts a track where the run works, and a file of the project with its origin'
   await call('music_use', { trackId: 'rain', targetNodeId: 'other', sourceNodeIds: [] });
   expect(use.mock.lastCall?.[0]).toMatchObject({ targetNodeId: 'other', sourceNodeIds: [] });
   expect(steps().map(({ status }) => status)).toEqual(['completed', 'completed']);
+});
 
-  writeFileSync(join(projectRoot, 'report.txt'), 'Done');
-  const deliver = vi.fn((_sessionId, { items }) => ({
-    nodeId: 'card',
-    nodeIds: ['card'],
-    projectFiles: [],
-    connectedSourceNodeIds: ['input'],
-    items: [{ ...items[0], assetRef: { versionId: 'version' } }],
-  }));
-  services.piArtifactCollectionDelivery = { deliver } as never;
-  expect(await call('project_file_publish', { projectRelativePath: 'report.txt' })).toEqual({
-    nodeId: 'card',
-    versionId: 'version',
-    status: 'delivered',
-    sourceConnections: { status: 'ready', autoConnectedNodeIds: ['input'] },
+it('publishes a file of the project once for each call, with its origin', async () => {
+  const { call, card, cards, projectRoot, vevaviId, services } = openAgentTools(createMaterialTools);
+  const source = services.vevaviNodeCreations.addNode({
+    sessionOrVevaviId: vevaviId,
+    kind: 'instruction',
+    data: { eyebrow: '', title: 'Mood' },
   });
-  expect(deliver.mock.lastCall?.[1]).toMatchObject({
-    title: 'report.txt',
-    targetNodeId: 'card',
-    sourceNodeIds: ['input'],
-    provider: 'pi.project-file',
-    event: 'Published the local artifact “report.txt”.',
+  writeFileSync(join(projectRoot, 'report.txt'), 'Done');
+  const input = { projectRelativePath: 'report.txt', sourceNodeIds: [source] };
+  const published = await call('project_file_publish', input, 'publish');
+  expect(published).toMatchObject({ status: 'delivered', projectFile: { role: 'output' } });
+  expect(card(published.nodeId)).toMatchObject({ sources: [source], data: { title: 'report.txt' } });
+  expect(await call('project_file_publish', input, 'publish')).toMatchObject({ nodeId: published.nodeId });
+  expect(cards()).toHaveLength(2);
+  // The card is what was asked for; its copy in the project comes with the next start.
+  rmSync(join(projectRoot, 'outputs'), { recursive: true });
+  writeFileSync(join(projectRoot, 'outputs'), 'in the way');
+  writeFileSync(join(projectRoot, 'second.txt'), 'More');
+  expect(await call('project_file_publish', { projectRelativePath: 'second.txt' })).toMatchObject({
+    status: 'delivered',
   });
   await expect(call('project_file_publish', { projectRelativePath: '../secret' })).rejects.toThrow();
+  expect(cards()).toHaveLength(3);
+});
+
+it('places a material of the library on the canvas', async () => {
+  const { call, card, cards, folder, sessionId, services, steps } = openAgentTools(createMaterialTools);
+  const localPath = join(folder, 'cat.png');
+  writeFileSync(localPath, 'cat');
+  const asset = { id: 'cat', name: 'cat.png', kind: 'image' as const, localPath, size: 3 };
+  const [ref] = await services.vevaviNodeCreations.addImportedAssetsToLibrary(sessionId, [asset]);
+  const { versionId } = ref!;
+  const { nodeId } = await call('vevavi_asset_project', { versionId }, 'place');
+  expect(card(nodeId).data.items).toMatchObject([{ assetRef: { versionId } }]);
+  expect(await call('vevavi_asset_project', { versionId }, 'place')).toMatchObject({ created: true, nodeId });
+  expect([cards().length, steps().map(({ status }) => status)]).toEqual([1, ['completed']]);
 });
 
 it('searches materials with any number that the model may ask for', async () => {

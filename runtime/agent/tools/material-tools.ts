@@ -1,13 +1,13 @@
-import { posix } from 'node:path';
-import { type Static, Type } from '@sinclair/typebox';
-import type { AgentTool, AgentToolResult } from '../../../packages/agent-loop/index.js';
+import { Type } from '@sinclair/typebox';
+import type { AgentTool } from '../../../packages/agent-loop/index.js';
 import { runApproved } from './approved-call.js';
 import { canvasChangeTool } from './canvas-change-tools.js';
 import { closedObject, defineTool, listOf, textOf } from './define-tool.js';
 import { jsonResult } from './json-result.js';
 import type { PiRunContext } from './pi-run-context.js';
+import { createPublishTool } from './publish-project-file-tool.js';
 import { contextualSources, scopedTarget } from './run-scope.js';
-import { executePiHostCapability, publishAgentState } from './vevavi-tool-steps.js';
+import { executePiHostCapability, vevaviMutation } from './vevavi-tool-steps.js';
 
 const limit = Type.Optional(Type.Integer({ minimum: 1, maximum: 100 }));
 /** The catalog gives no more at once; the model may ask for more, and goes on with the cursor. */
@@ -71,15 +71,23 @@ export function createMaterialTools(context: PiRunContext): AgentTool[] {
       },
     }),
     collectTool(context),
-    canvasChangeTool(context, {
+    defineTool({
       name: 'vevavi_asset_project',
       label: 'Place Material on Vevavi',
       description: 'Project a material Revision onto the Vevavi as a Node.',
       promptSnippet: 'Project a material Revision as a Node',
+      executionMode: 'sequential',
       parameters: closedObject({ versionId }),
-      change: (args) => services.materialLibrary.projectVersion(sessionId, args.versionId),
+      execute: (toolCallId, input) => {
+        const { materialProjections } = services;
+        return materialProjections.withFileAtHand(sessionId, input.versionId, () =>
+          vevaviMutation(context, { toolCallId, toolName: 'vevavi_asset_project', input }, () =>
+            materialProjections.place(sessionId, input.versionId),
+          ),
+        );
+      },
     }),
-    publishTool(context),
+    createPublishTool(context),
   ];
 }
 
@@ -118,74 +126,5 @@ function collectTool(context: PiRunContext): AgentTool {
         failure: 'Asset collection failed',
       });
     },
-  });
-}
-
-const publishParameters = closedObject({
-  projectRelativePath: textOf(1, 1_024, 'Path relative to the current Project working directory.'),
-  title: Type.Optional(textOf(1, 160)),
-  description: Type.Optional(textOf(1, 1_200)),
-  sourceNodeIds: Type.Optional(
-    listOf(
-      Type.String({ minLength: 1 }),
-      0,
-      100,
-      'Vevavi Node IDs that directly contributed to this file. With targetNodeId, valid missing input edges are connected atomically as part of publication.',
-    ),
-  ),
-  targetNodeId: Type.Optional(
-    Type.String({
-      minLength: 1,
-      description:
-        'Node to update. In node scope, omit to use the contextual target; in main scope, omit to create a Node.',
-    }),
-  ),
-});
-
-function publishTool(context: PiRunContext): AgentTool {
-  return defineTool({
-    name: 'project_file_publish',
-    label: 'Publish Project File',
-    description:
-      'Publish a file from the current Project as Vevavi Node content. When updating a target Node, the Host validates and atomically adds any missing provenance edges declared by sourceNodeIds; do not call vevavi_connect solely to prepare publication.',
-    promptSnippet: 'Project a local file as a Vevavi Node',
-    executionMode: 'sequential',
-    parameters: publishParameters,
-    execute: (_toolCallId, args) => publishProjectFile(context, args),
-  });
-}
-
-async function publishProjectFile(
-  context: PiRunContext,
-  args: Static<typeof publishParameters>,
-): Promise<AgentToolResult> {
-  const { services, sessionId, runId: agentRunId } = context;
-  const { folder } = services.projectWorkspaceQueries.get(sessionId);
-  if (!folder) throw new Error('Current Project has no bound working directory');
-  const { projectRelativePath, title = posix.basename(projectRelativePath) } = args;
-  const file = { cwdId: folder.id, projectRelativePath };
-  const item = services.projectArtifactDeliveryService.createProjectFileArtifactCandidate(sessionId, {
-    ...file,
-    ...(args.title !== undefined && { name: args.title }),
-  });
-  const targetNodeId = scopedTarget(context, args.targetNodeId);
-  const delivery = await services.piArtifactCollectionDelivery.deliver(sessionId, {
-    title,
-    agentRunId,
-    provider: 'pi.project-file',
-    items: [item],
-    parameters: file,
-    description: args.description ?? services.workspaceCopy('asset.projectFileDescription'),
-    sourceNodeIds: args.sourceNodeIds ?? contextualSources(context),
-    ...(targetNodeId !== undefined && { targetNodeId }),
-    event: services.conversationCopy('artifact.localPublished', { title }),
-  });
-  publishAgentState(context);
-  return jsonResult({
-    nodeId: delivery.nodeId,
-    versionId: delivery.items[0]?.assetRef?.versionId,
-    projectFile: delivery.projectFiles[0],
-    sourceConnections: { status: 'ready', autoConnectedNodeIds: delivery.connectedSourceNodeIds },
-    status: 'delivered',
   });
 }

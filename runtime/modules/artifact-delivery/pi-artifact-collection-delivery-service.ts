@@ -37,15 +37,19 @@ export interface AgentCollectionDeliveryOptions {
   event?: string;
 }
 
-export interface AgentCollectionDelivery {
-  nodeId: string;
+/** What is on the canvas. */
+export interface PlacedCollection {
   /** One for each item. */
   nodeIds: string[];
   /** With their versions. */
   items: ArtifactItem[];
-  projectFiles: CompletedProjectDelivery[];
   /** Those that the target had not been connected with. */
   connectedSourceNodeIds: string[];
+}
+
+export interface AgentCollectionDelivery extends PlacedCollection {
+  nodeId: string;
+  projectFiles: CompletedProjectDelivery[];
 }
 
 export interface PiArtifactCollectionDeliveryDependencies {
@@ -109,7 +113,7 @@ export class PiArtifactCollectionDeliveryService {
   async deliver(
     sessionId: string,
     options: AgentCollectionDeliveryOptions,
-    beforeCommit?: (delivery: { nodeIds: string[] }) => void,
+    beforeCommit?: (delivery: PlacedCollection) => void,
   ): Promise<AgentCollectionDelivery> {
     const { host, timeline, projectFiles } = this.#deps;
     const { items, event } = options;
@@ -117,46 +121,41 @@ export class PiArtifactCollectionDeliveryService {
     const workspace = host.vevaviWorkspace(host.getVevaviId(sessionId));
     const files = workspace ? items.flatMap(({ localPath }) => localPath ?? []) : [];
     const projectRoot = workspace?.projectRoot ?? '';
-    const { delivery, placed } = await withCopiesAhead({ files, projectRoot, copiesOfEach }, () =>
+    const placed = await withCopiesAhead({ files, projectRoot, copiesOfEach }, () =>
       this.#putOnVevavi(sessionId, options, beforeCommit),
     );
-    const versions = placed.map(({ item }) => item);
-    const copied = await projectFiles.syncGeneratedArtifactsToProject(sessionId, versions);
+    const copied = await projectFiles.syncGeneratedArtifactsToProject(sessionId, placed.items);
     if (event) timeline.addSystemEvent(sessionId, event);
-    const nodeIds = placed.map(({ nodeId }) => nodeId);
-    return {
-      nodeId: nodeIds[0]!,
-      nodeIds,
-      items: versions,
-      projectFiles: copied,
-      connectedSourceNodeIds: delivery.newSourceNodeIds,
-    };
+    return { ...placed, nodeId: placed.nodeIds[0]!, projectFiles: copied };
   }
 
   #putOnVevavi(
     sessionId: string,
     options: AgentCollectionDeliveryOptions,
-    beforeCommit?: (delivery: { nodeIds: string[] }) => void,
-  ): { delivery: PlannedDelivery; placed: Placed[] } {
+    beforeCommit?: (delivery: PlacedCollection) => void,
+  ): PlacedCollection {
     for (const item of options.items) assertArtifactFileMatches(item);
     const { changeVevavi, projectFiles, host } = this.#deps;
     const delivery = this.#plan(sessionId, options);
-    let placed: Placed[] = [];
+    let collection!: PlacedCollection;
     changeVevavi({
       vevaviId: delivery.vevaviId,
       plan: (document) => document.revise(),
       reason: host.copy('vevavi.reason.deliverAgentArtifact'),
       write: (_plan, context) => {
-        const changes = this.#write(delivery, context, (written) => {
-          placed = written;
+        const changes = this.#write(delivery, context, (placed) => {
+          collection = {
+            nodeIds: placed.map(({ nodeId }) => nodeId),
+            items: placed.map(({ item }) => item),
+            connectedSourceNodeIds: delivery.newSourceNodeIds,
+          };
         });
-        const versions = placed.map(({ item }) => item);
-        projectFiles.prepareProjectArtifactDeliveries(sessionId, versions);
-        beforeCommit?.({ nodeIds: placed.map(({ nodeId }) => nodeId) });
+        projectFiles.prepareProjectArtifactDeliveries(sessionId, collection.items);
+        beforeCommit?.(collection);
         return changes;
       },
     });
-    return { delivery, placed };
+    return collection;
   }
 
   #plan(sessionId: string, options: AgentCollectionDeliveryOptions): PlannedDelivery {

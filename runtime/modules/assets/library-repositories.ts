@@ -33,11 +33,6 @@ export interface ArtifactParent {
 export interface MaterialLibraryRepository {
   /** Every card of the project's canvases that is not in the trash, the canvas that changed last first. */
   listProjectVevaviUsage(projectId: string): { vevaviId: string; title: string; dataJson: string }[];
-  /** In the order in which the cards were made. */
-  listVevaviNodes(
-    vevaviId: string,
-  ): { vevaviId: string; title: string; nodeId: string; dataJson: string; trashed: boolean }[];
-  getVevaviNodeData(nodeId: string): string | undefined;
 }
 
 export interface RuntimeAssetAccessRepository {

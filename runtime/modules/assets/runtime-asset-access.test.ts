@@ -160,10 +160,4 @@ test('the material library sees the cards of a project, the canvas that changed 
   addNode(database, { id: 'd', vevaviId: 'atlas/new canvas', dataJson: 'd' });
   const repository = new SQLiteMaterialLibraryRepository(database);
   expect(repository.listProjectVevaviUsage('atlas').map(({ dataJson }) => dataJson)).toEqual(['d', 'b', 'a']);
-  expect(repository.listVevaviNodes('atlas/canvas').map(({ nodeId, trashed }) => [nodeId, trashed])).toEqual([
-    ['b', false],
-    ['a', false],
-    ['c', true],
-  ]);
-  expect([repository.getVevaviNodeData('c'), repository.getVevaviNodeData('x')]).toEqual(['c', undefined]);
 });

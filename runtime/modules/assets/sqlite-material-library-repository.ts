@@ -18,23 +18,4 @@ export class SQLiteMaterialLibraryRepository implements MaterialLibraryRepositor
       )
       .all(projectId);
   }
-
-  listVevaviNodes(
-    vevaviId: string,
-  ): { vevaviId: string; title: string; nodeId: string; dataJson: string; trashed: boolean }[] {
-    return this.#database
-      .prepare<[string], { nodeId: string; dataJson: string; trashed: number }>(
-        `SELECT id AS nodeId, data_json AS dataJson, trashed_at IS NOT NULL AS trashed
-         FROM vevavi_nodes WHERE vevavi_id = ? ORDER BY rowid`,
-      )
-      .all(vevaviId)
-      .map(({ trashed, ...node }) => ({ vevaviId, title: '', ...node, trashed: trashed === 1 }));
-  }
-
-  getVevaviNodeData(nodeId: string): string | undefined {
-    return this.#database
-      .prepare<[string], string>('SELECT data_json FROM vevavi_nodes WHERE id = ?')
-      .pluck()
-      .get(nodeId);
-  }
 }

@@ -43,6 +43,16 @@ export function restoredVersionData(
   };
 }
 
+export function materialNodeData(item: ArtifactItem, host: Pick<VevaviDocumentHost, 'copy'>): VevaviNodeData {
+  const isVerified = item.verificationStatus === 'verified';
+  return {
+    eyebrow: 'NODE FILE',
+    title: item.name,
+    badge: host.copy(isVerified ? 'artifact.badge.verified' : 'artifact.badge.unverified'),
+    items: [item],
+  };
+}
+
 /** What the file of a text card holds: its text alone where that has been all of a file before. */
 export function textFileContent({ title, description, contentKind }: VevaviNodeData): string {
   const heading = title && contentKind !== 'text' ? `# ${title}\n\n` : '';

@@ -8,7 +8,13 @@ import type { ImportedAsset, VevaviDocumentHost } from '../ports/vevavi-document
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import type { VevaviFileJournalEntry } from '../ports/vevavi-file-binding.js';
 import type { ChangeVevavi } from './change-vevavi.js';
-import { draftNodeData, importedNodeData, restoredVersionData, textFileContent } from './created-node-data.js';
+import {
+  draftNodeData,
+  importedNodeData,
+  materialNodeData,
+  restoredVersionData,
+  textFileContent,
+} from './created-node-data.js';
 import { nodesWithinVevavi } from './nodes-within-vevavi.js';
 import { shownEdgeChanges } from './shown-edge-changes.js';
 import { vevaviNodeUpserts } from './vevavi-node-upserts.js';
@@ -41,6 +47,7 @@ export interface VevaviNodeCreationServiceDependencies {
     | 'bindInstructionFile'
     | 'bindImportedItemFile'
     | 'bindArtifactVersionFile'
+    | 'bindMaterialFile'
     | 'recordImportedArtifact'
     | 'markVersionUsed'
     | 'manageLibraryImport'
@@ -166,6 +173,28 @@ export class VevaviNodeCreationService {
       reason: host.copy('vevavi.reason.restoreArtifact', { version }),
       nodes: () => [{ id: nodeId, kind: 'artifact', ...position, data: restoredVersionData(item, version, host) }],
       bindFiles: (fileJournal) => host.bindArtifactVersionFile({ sessionId, nodeId, item, version, fileJournal }),
+    });
+    return nodeId;
+  }
+
+  /** A card for a version of the library. Without a position it stands beside the cards that it was made from. */
+  addMaterial(input: {
+    sessionId: string;
+    item: ArtifactItem;
+    sourceNodeIds: readonly string[];
+    position?: Point;
+  }): string {
+    const { sessionId, item, sourceNodeIds } = input;
+    const { createId, host } = this.#deps;
+    const vevaviId = host.getVevaviId(sessionId);
+    const nodeId = createId();
+    const position = input.position ?? host.nextVevaviNodePosition(vevaviId, sourceNodeIds);
+    this.#create({
+      vevaviId,
+      reason: host.copy('vevavi.reason.projectAsset'),
+      nodes: () => [{ id: nodeId, kind: 'artifact', ...position, data: materialNodeData(item, host) }],
+      sourceNodeIds,
+      bindFiles: (fileJournal) => host.bindMaterialFile({ sessionId, nodeId, item, sourceNodeIds, fileJournal }),
     });
     return nodeId;
   }

@@ -28,6 +28,14 @@ export interface VevaviDocumentHost extends VevaviHost {
     version: number;
     fileJournal: VevaviFileJournalEntry[];
   }): void;
+  /** Reads the version from where it lies in the project folder. */
+  bindMaterialFile(input: {
+    sessionId: string;
+    nodeId: string;
+    item: ArtifactItem;
+    sourceNodeIds: readonly string[];
+    fileJournal: VevaviFileJournalEntry[];
+  }): void;
 
   recordImportedArtifact(input: {
     sessionId: string;

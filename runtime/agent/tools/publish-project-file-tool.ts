@@ -1,0 +1,119 @@
+import { posix } from 'node:path';
+import { type Static, Type } from '@sinclair/typebox';
+import type { AgentTool } from '../../../packages/agent-loop/index.js';
+import type {
+  AgentCollectionDelivery,
+  PlacedCollection,
+} from '../../modules/artifact-delivery/pi-artifact-collection-delivery-service.js';
+import { closedObject, defineTool, listOf, textOf } from './define-tool.js';
+import { jsonResult } from './json-result.js';
+import type { PiRunContext } from './pi-run-context.js';
+import { contextualSources, scopedTarget } from './run-scope.js';
+import { publishAgentState } from './vevavi-tool-steps.js';
+
+const publishParameters = closedObject({
+  projectRelativePath: textOf(1, 1_024, 'Path relative to the current Project working directory.'),
+  title: Type.Optional(textOf(1, 160)),
+  description: Type.Optional(textOf(1, 1_200)),
+  sourceNodeIds: Type.Optional(
+    listOf(
+      Type.String({ minLength: 1 }),
+      0,
+      100,
+      'Vevavi Node IDs that directly contributed to this file. With targetNodeId, valid missing input edges are connected atomically as part of publication.',
+    ),
+  ),
+  targetNodeId: Type.Optional(
+    Type.String({
+      minLength: 1,
+      description:
+        'Node to update. In node scope, omit to use the contextual target; in main scope, omit to create a Node.',
+    }),
+  ),
+});
+
+type PublishInput = Static<typeof publishParameters>;
+
+const toolName = 'project_file_publish';
+
+export function createPublishTool(context: PiRunContext): AgentTool {
+  return defineTool({
+    name: toolName,
+    label: 'Publish Project File',
+    description:
+      'Publish a file from the current Project as Vevavi Node content. When updating a target Node, the Host validates and atomically adds any missing provenance edges declared by sourceNodeIds; do not call vevavi_connect solely to prepare publication.',
+    promptSnippet: 'Project a local file as a Vevavi Node',
+    executionMode: 'sequential',
+    parameters: publishParameters,
+    execute: async (toolCallId, input) => jsonResult(await publishOnce(context, toolCallId, input)),
+  });
+}
+
+/** What came of the call is stored together with the card, so a call that is repeated after a crash makes no second one. */
+async function publishOnce(context: PiRunContext, toolCallId: string, input: PublishInput): Promise<unknown> {
+  const { agentToolCallLifecycle: calls } = context.services;
+  const { step, reused, output } = calls.beginAgentToolCall(context.runId, {
+    toolCallId,
+    toolName,
+    kind: 'vevavi_mutation',
+    input,
+  });
+  if (reused) return output;
+  let placed: object | undefined;
+  try {
+    const { projectFiles } = await publish(context, input, (collection) => {
+      const answer = answerFor(collection);
+      calls.completeAgentToolCall(step.id, answer);
+      placed = answer;
+    });
+    return { ...placed, projectFile: projectFiles[0] };
+  } catch (error) {
+    if (!placed || context.services.agentToolCallReads.get(step.id)?.status !== 'completed') {
+      calls.failAgentToolCall(step.id, error instanceof Error ? error.message : String(error));
+      throw error;
+    }
+    // The card is there. A model that hears of a failure publishes the file a second time.
+    console.error('[Agent Runtime] A published file has its card, but its copy in the project is still to come', error);
+    return placed;
+  } finally {
+    publishAgentState(context);
+  }
+}
+
+function answerFor({ nodeIds, items, connectedSourceNodeIds }: PlacedCollection) {
+  return {
+    nodeId: nodeIds[0],
+    versionId: items[0]?.assetRef?.versionId,
+    sourceConnections: { status: 'ready', autoConnectedNodeIds: connectedSourceNodeIds },
+    status: 'delivered',
+  };
+}
+
+async function publish(
+  context: PiRunContext,
+  input: PublishInput,
+  beforeCommit: (placed: PlacedCollection) => void,
+): Promise<AgentCollectionDelivery> {
+  const { services, sessionId, runId: agentRunId } = context;
+  const { folder } = services.projectWorkspaceQueries.get(sessionId);
+  if (!folder) throw new Error('Current Project has no bound working directory');
+  const { projectRelativePath, title = posix.basename(projectRelativePath) } = input;
+  const file = { cwdId: folder.id, projectRelativePath };
+  const item = services.projectArtifactDeliveryService.createProjectFileArtifactCandidate(sessionId, {
+    ...file,
+    ...(input.title !== undefined && { name: input.title }),
+  });
+  const targetNodeId = scopedTarget(context, input.targetNodeId);
+  const options = {
+    title,
+    agentRunId,
+    provider: 'pi.project-file',
+    items: [item],
+    parameters: file,
+    description: input.description ?? services.workspaceCopy('asset.projectFileDescription'),
+    sourceNodeIds: input.sourceNodeIds ?? contextualSources(context),
+    ...(targetNodeId !== undefined && { targetNodeId }),
+    event: services.conversationCopy('artifact.localPublished', { title }),
+  };
+  return services.piArtifactCollectionDelivery.deliver(sessionId, options, beforeCommit);
+}

@@ -1,0 +1,80 @@
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, it } from 'vitest';
+import { sha256Hex } from '../../platform/sha256-hex.js';
+import { openWiredServices } from './wired-services-fixture.js';
+
+/** A project whose library has pictures, and a canvas without cards. */
+async function openLibrary() {
+  const { services, folder, deltas } = openWiredServices();
+  const { vevaviId, sessionId } = services.workspaceCreation.createManagedProject('Cats');
+  const add = async (name: string) => {
+    const localPath = join(folder, name);
+    writeFileSync(localPath, name);
+    const asset = { id: name, name, kind: 'image' as const, localPath, size: name.length, width: 3, height: 2 };
+    const imported = { ...asset, contentHash: sha256Hex(name) };
+    const [ref] = await services.vevaviNodeCreations.addImportedAssetsToLibrary(sessionId, [imported]);
+    rmSync(localPath);
+    return ref!.versionId;
+  };
+  deltas.length = 0;
+  const { vevaviRoot, projectRoot } = services.vevaviWorkspacePersistence.get(vevaviId)!;
+  return {
+    services,
+    vevaviId,
+    sessionId,
+    deltas,
+    vevaviRoot,
+    projectRoot,
+    add,
+    project: services.materialProjections,
+    cards: () => services.vevaviStateReads.getVevavi(vevaviId).nodes,
+    usage: () =>
+      services.materialLibraryQueries.list(sessionId).items.map(({ usedByVevavies }) => usedByVevavies.length),
+  };
+}
+
+it('places a material with its file, once, and one undo takes it back', async () => {
+  const { services, vevaviId, sessionId, deltas, vevaviRoot, add, project, cards, usage } = await openLibrary();
+  const versionId = await add('cat.png');
+  const placed = await project.projectVersion(sessionId, versionId, { x: 70, y: 90 });
+  expect(placed).toMatchObject({ created: true, verificationStatus: 'unverified' });
+  const [card] = cards();
+  expect(card).toMatchObject({ id: placed.nodeId, kind: 'artifact', position: { x: 70, y: 90 } });
+  expect(card!.data).toMatchObject({ title: 'cat.png', items: [{ assetRef: { versionId }, width: 3, height: 2 }] });
+  expect(readFileSync(join(vevaviRoot, card!.file!.vevaviRelativePath), 'utf8')).toBe('cat.png');
+  expect([deltas.length, usage()]).toEqual([1, [1]]);
+  expect(await project.projectVersion(sessionId, versionId)).toEqual({
+    created: false,
+    nodeId: placed.nodeId,
+    versionId,
+  });
+
+  services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
+  expect([cards(), usage()]).toEqual([[], [0]]);
+  const again = await project.projectVersion(sessionId, versionId);
+  services.vevaviNodeTrash.remove(vevaviId, [again.nodeId]);
+  expect(usage()).toEqual([0]);
+  // What lies in the trash is not on the canvas.
+  expect(await project.projectVersion(sessionId, versionId)).toMatchObject({ created: true });
+  expect(cards()).toHaveLength(1);
+});
+
+it('places several a little below one another, and refuses what it cannot place', async () => {
+  const { services, sessionId, add, project, cards } = await openLibrary();
+  const ids = [await add('a.png'), await add('b.png'), await add('c.png')];
+  await project.projectVersions(sessionId, ids, { x: 100, y: 200 });
+  expect(cards().map(({ position }) => position)).toEqual([
+    { x: 100, y: 200 },
+    { x: 128, y: 228 },
+    { x: 156, y: 256 },
+  ]);
+  const tooMany = Array.from({ length: 41 }, (_, index) => `${index}`);
+  for (const invalid of [[], [ids[0]!, ids[0]!], tooMany]) {
+    await expect(project.projectVersions(sessionId, invalid)).rejects.toThrow('versions are invalid');
+  }
+  const lost = await add('d.png');
+  rmSync(services.materialLibrary.resolveAccess(sessionId, lost).runtimeLocator);
+  await expect(project.projectVersion(sessionId, lost)).rejects.toThrow('replica is currently unavailable');
+  expect(cards()).toHaveLength(3);
+});
