@@ -20,6 +20,8 @@ export {
 } from './project-names.js';
 
 const packageFolders = ['.ambrel', '.ambrel/revisions', '.ambrel/trash', '.ambrel/sessions', '.ambrel/assets'];
+/** Holds the copies that revisions of nodes keep. */
+export const managedRevisionsFolder = '.ambrel/revisions';
 /** Holds the folders of all canvases. */
 export const vevaviesFolder = 'Vevavies';
 
@@ -228,7 +230,7 @@ export function managedRevisionPath(input: {
   const node = safePathComponent(input.nodeId, 'node');
   const revision = safePathComponent(input.revisionId, 'revision');
   const file = safePathComponent(input.fileName, 'content.bin');
-  return resolveProjectPath(input.projectRoot, `.ambrel/revisions/${node}/${revision}/${file}`);
+  return resolveProjectPath(input.projectRoot, `${managedRevisionsFolder}/${node}/${revision}/${file}`);
 }
 
 export function nodeTrashTargetPath(projectRoot: string, nodeId: string, filePath: string): string {

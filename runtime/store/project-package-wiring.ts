@@ -71,16 +71,11 @@ export function wireProjectPackages(
     creation: built.workspaceCreation,
     sessions: built.sessionCreation,
     activation: built.sessionActivation,
-    vevaviFolders: { persist: (vevaviId) => void vevaviFolders.persistVevaviManifest(vevaviId) },
-    projectPackages,
+    vevaviFolders,
     conversationCopy: built.conversationCopy,
     workspaceCopy: built.workspaceCopy,
     now,
     createId,
-    onFailure: (projectId, error) => {
-      projections.recordFailure(projectId, error);
-      console.error(`The folder of project ${projectId} is behind; its next change or start tries again`, error);
-    },
   });
   return {
     projectPackageProjections: projections,

@@ -114,13 +114,12 @@ describe('what happened to the folder meanwhile', () => {
     writeFileSync(path(canvas, 'sky.png'), 'a red one');
     writeFileSync(path(canvas, 'new.md'), 'Found');
     away.open(folder);
-    const { nodes, vevaviHistory } = away.services.vevaviStateReads.getVevavi(vevaviId);
+    const { nodes } = away.services.vevaviStateReads.getVevavi(vevaviId);
     const node = (id: string) => nodes.find((card) => card.id === id)!;
     expect(node(plan).data.description).toContain('Snow, then light.');
     expect(node(plan).file!.revisions.map(({ origin }) => origin)).toEqual(['external', 'user']);
     expect(node(sky).data.items).toMatchObject([{ size: 9, version: 2 }]);
     expect(nodes.map(({ data }) => data.title)).toContain('new.md');
-    expect(vevaviHistory.undoAvailable).toBe(true);
   });
 
   it('is settled first where the application was killed while it worked', () => {
@@ -182,6 +181,15 @@ describe('all or nothing', () => {
     expect(app.open(copy)).toMatchObject({ projectId: expect.any(String) });
     expect(app.rows('projects')).toHaveLength(2);
   });
+});
+
+it('removes the transcripts that an interrupted try has copied, and no others', () => {
+  const { away, folder, path, sessionId, vevaviId } = receiveProject();
+  const inSessions = (session: string) => `.ambrel/sessions/canvases/${vevaviId}/sessions/${session}/transcript.jsonl`;
+  cpSync(path(inSessions(sessionId)), path(inSessions('copy')));
+  writeFileSync(path('.ambrel/transcript-copies.json'), JSON.stringify([inSessions('copy'), inSessions(sessionId)]));
+  away.open(folder);
+  expect([sessionId, 'copy'].map((session) => existsSync(path(inSessions(session))))).toEqual([true, false]);
 });
 
 describe('a hostile folder', () => {

@@ -22,6 +22,7 @@ import * as versionReuse from './asset-version-reuse.js';
 /** The catalog of assets in the workspace database: its operations, bound to one connection. */
 export class AssetFabricSQLite implements AssetFabricGateway {
   readonly #context: AssetFabricContext;
+  #nesting: 'savepoint' | 'join' = 'savepoint';
 
   /** Needs the migrated schema. */
   constructor(deps: { database: SQLiteConnection; copy?: WorkspaceCopy; now?: () => string }) {
@@ -31,10 +32,19 @@ export class AssetFabricSQLite implements AssetFabricGateway {
       database,
       copy,
       now,
-      write: (action) => withSQLiteTransaction(database, action, { nesting: 'savepoint' }),
+      write: (action) => withSQLiteTransaction(database, action, { nesting: this.#nesting }),
       deletionPlans: new WeakSet(),
     };
     this.reconcileLocalLibraryReadGrants();
+  }
+
+  writeTogether<T>(action: () => T): T {
+    this.#nesting = 'join';
+    try {
+      return action();
+    } finally {
+      this.#nesting = 'savepoint';
+    }
   }
 
   #bind<Inputs extends unknown[], Result>(operation: (context: AssetFabricContext, ...inputs: Inputs) => Result) {

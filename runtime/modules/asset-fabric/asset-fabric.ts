@@ -153,6 +153,9 @@ export interface AssetProjectDeletionPlan {
  * for. Each joins a transaction of the caller; those that write several rows can undo their own writes in it.
  */
 export interface AssetFabricGateway {
+  /** For a caller who rolls back all when one of many writes fails, so that none has to undo itself. */
+  writeTogether<T>(action: () => T): T;
+
   /** Gives the session's project its library, and its id. */
   ensureSessionProject(sessionId: string): string;
   ensurePersonalCatalog(sessionId: string): string;

@@ -25,6 +25,8 @@ export const readableScopes = `
 /** Those that it may change. */
 export const ownedScopes = `${readableScopes} AND held.role = 'owner'`;
 
+const personalScopeId = stableId('scope', localTenant, 'personal', 'local-user');
+
 export function projectScopeId(projectId: string): string {
   return stableId('scope', localTenant, 'project', projectId);
 }
@@ -53,24 +55,35 @@ export function ensureLocalTenant({ database, now }: AssetFabricContext, tenantI
 export function ensurePersonalCatalog(context: AssetFabricContext, sessionId: string): string {
   assertSession(context, sessionId);
   return context.write(() => {
-    const scopeId = stableId('scope', localTenant, 'personal', 'local-user');
-    ensureScope(context, scopeId, 'personal', () => context.copy('asset.personalLibraryName'));
+    ensureScope(context, personalScopeId, 'personal', () => context.copy('asset.personalLibraryName'));
     grantLibraries(context, { sessionId });
-    return scopeId;
+    return personalScopeId;
   });
 }
 
 export function ensureSessionProject(context: AssetFabricContext, sessionId: string): string {
   assertSession(context, sessionId);
+  const projectId = projectOfSession(context, sessionId);
+  const scopeId = projectScopeId(projectId);
+  if (hasItsLibraries(context, sessionId, scopeId)) return scopeId;
   return context.write(() => {
-    const projectId = projectOfSession(context, sessionId);
-    const scopeId = projectScopeId(projectId);
     ensureScope(context, scopeId, 'project', () => `Project ${projectId}`);
     grantLibraries(context, { sessionId });
     makeProjectSessionsOwners(context, scopeId, projectId);
     mergeLegacyScopes(context, scopeId, projectId);
     return scopeId;
   });
+}
+
+/** Then nothing is left to do, and every file that is listed asks. */
+function hasItsLibraries({ database }: AssetFabricContext, sessionId: string, projectScopeId: string): boolean {
+  const owned = preparedStatement<[string, string, string], number>(
+    database,
+    `SELECT count(*) FROM asset_fabric_scope_grants WHERE session_id = ? AND scope_id IN (?, ?) AND role = 'owner'`,
+  )
+    .pluck()
+    .get(sessionId, projectScopeId, personalScopeId);
+  return owned === 2;
 }
 
 function projectOfSession({ database }: AssetFabricContext, sessionId: string): string {

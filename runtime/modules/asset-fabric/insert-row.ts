@@ -8,7 +8,8 @@ export function insertRow(
   columns: Readonly<Record<string, string | number | null>>,
 ): void {
   const names = Object.keys(columns);
-  const values = names.map((name) => `@${name}`);
-  const sql = `INSERT INTO ${table} (${names.join(', ')}) VALUES (${values.join(', ')})`;
-  preparedStatement<typeof columns>(database, sql).run(columns);
+  const values = names.map(() => '?').join(', ');
+  const sql = `INSERT INTO ${table} (${names.join(', ')}) VALUES (${values})`;
+  // Values by their place are bound much faster than by name.
+  preparedStatement<[(string | number | null)[]]>(database, sql).run(Object.values(columns));
 }

@@ -5,14 +5,10 @@ import type { FilesystemCheckpoint } from '../../kernel/filesystem-checkpoint.js
 import { canonicalProjectRoot } from '../../project-folder/project-paths.js';
 import type { SessionActivationService } from '../conversation/session-activation-service.js';
 import type { SessionActivationResult } from '../conversation/session-records.js';
+import type { VevaviWorkspacePersistenceService } from '../vevavi-files/vevavi-workspace-persistence-service.js';
 import { catalogName } from '../workspace/catalog-names.js';
 import type { WorkspaceCreationService } from '../workspace/workspace-creation-service.js';
-import type {
-  PortableProjectRestoreInput,
-  PortableProjects,
-  ProjectPackages,
-  VevaviFolders,
-} from '../workspace/workspace-neighbours.js';
+import type { PortableProjectRestoreInput, PortableProjects } from '../workspace/workspace-neighbours.js';
 import { createIdentityRewriter, createPortableIdentities, type PortableIdentities } from './portable-identities.js';
 import { type PortableProject, readPortableProject } from './portable-project.js';
 import type { PortableRestore, PortableRestoreServices } from './portable-project-restore.js';
@@ -32,13 +28,10 @@ export interface PortableProjectRestoreDependencies extends PortableRestoreServi
   filesystemCheckpoint: FilesystemCheckpoint;
   creation: Pick<WorkspaceCreationService, 'insertProjectFolder' | 'createVevaviRecords'>;
   activation: SessionActivationService;
-  vevaviFolders: Pick<VevaviFolders, 'persist'>;
-  projectPackages: ProjectPackages;
+  vevaviFolders: Pick<VevaviWorkspacePersistenceService, 'requestPersist'>;
   conversationCopy: ConversationCopy;
   workspaceCopy: WorkspaceCopy;
   now: () => string;
-  /** Hears of a folder that could not be written after its project had been restored. */
-  onFailure: (projectId: string, error: unknown) => void;
 }
 
 /** Makes a project again out of what its folder says of it: all of it, or nothing. */
@@ -50,7 +43,7 @@ export class PortableProjectRestoreService implements PortableProjects {
   }
 
   restore(input: PortableProjectRestoreInput): SessionActivationResult {
-    const { repository, filesystemCheckpoint, createId } = this.#deps;
+    const { repository, filesystemCheckpoint, assetFabric, createId } = this.#deps;
     const { existingProjectId } = input.options ?? {};
     if (existingProjectId !== undefined && existingProjectId !== input.manifest.id) {
       throw new Error('Project Package identity does not match the bound Project');
@@ -67,13 +60,15 @@ export class PortableProjectRestoreService implements PortableProjects {
     const projectId = isCopy ? createId() : project.id;
     let restored: { selected: RestoredVevavi; vevavies: RestoredVevavi[] };
     try {
-      restored = filesystemCheckpoint.run(() => this.#restoreRows(input, { project, ids, projectId, transcripts }));
+      const restoreRows = () => this.#restoreRows(input, { project, ids, projectId, transcripts });
+      restored = filesystemCheckpoint.run(() => assetFabric.writeTogether(restoreRows));
     } catch (error) {
       transcripts.discard();
       throw error;
     }
     transcripts.keep();
-    this.#writeFolder(projectId, restored.vevavies);
+    // The folder says all but the new ids, which it learns soon, like any change.
+    for (const { vevaviId } of restored.vevavies) this.#deps.vevaviFolders.requestPersist(vevaviId);
     const { vevaviId, sessionId } = restored.selected;
     return { projectId, vevaviId, sessionId };
   }
@@ -139,16 +134,5 @@ export class PortableProjectRestoreService implements PortableProjects {
       interruptedAgentRun: conversationCopy('portable.interruptedAgentRun'),
       untitledVevavi: workspaceCopy('workspace.untitledVevavi'),
     };
-  }
-
-  /** The project is there by now, whatever becomes of this: the next change or start writes what is missing. */
-  #writeFolder(projectId: string, vevavies: readonly RestoredVevavi[]): void {
-    const { vevaviFolders, projectPackages, onFailure } = this.#deps;
-    try {
-      for (const { vevaviId } of vevavies) vevaviFolders.persist(vevaviId);
-      projectPackages.flush(projectId);
-    } catch (error) {
-      onFailure(projectId, error);
-    }
   }
 }

@@ -53,7 +53,7 @@ export interface PortableRestoreServices {
   repository: PortableProjectRestoreRepository;
   assetFabric: Pick<
     AssetFabricGateway,
-    'ensureSessionProject' | 'ensurePersonalCatalog' | 'ingestAsset' | 'recordAvailableFileReplica'
+    'writeTogether' | 'ensureSessionProject' | 'ensurePersonalCatalog' | 'ingestAsset' | 'recordAvailableFileReplica'
   >;
   assetIngest: Pick<ArtifactAssetIngestService, 'ingestArtifactVersion'>;
   versions: Pick<ArtifactVersionRecordingService, 'record'>;

@@ -1,4 +1,4 @@
-import { lstatSync, readdirSync } from 'node:fs';
+import { existsSync, lstatSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ArtifactItem, AssetRef } from '../../../shared/contracts/assets.js';
 import { parseArtifactItemSnapshot } from '../../project-folder/asset-file-guards.js';
@@ -6,7 +6,7 @@ import { isText } from '../../project-folder/outside-values.js';
 import { createPortableJson } from '../../project-folder/portable-json.js';
 import type { ProjectAssetManifestEntry } from '../../project-folder/project-assets.js';
 import { isDateText } from '../../project-folder/project-package.js';
-import { managedRevisionPath, resolveProjectPath } from '../../project-folder/project-paths.js';
+import { managedRevisionsFolder, resolveProjectPath, safePathComponent } from '../../project-folder/project-paths.js';
 import type { CheckpointRow } from '../../project-folder/project-state-reader.js';
 import { fittingTitle } from '../asset-fabric/asset-names.js';
 import { artifactItemSnapshot } from '../assets/artifact-item-snapshot.js';
@@ -149,6 +149,7 @@ function withFile(
  */
 function createKeptFileFinder({ project }: PortableRestore) {
   const { projectRoot, vevavies } = project;
+  const listCopies = createCopyLister(projectRoot);
   const revisions = new Map<unknown, { nodeId: string; revisionId: string; cardFile: string[] }>();
   for (const { directory, manifest } of vevavies) {
     for (const { id: nodeId, path, trashedAt, currentRevisionId, revisions: all = [] } of manifest.nodes) {
@@ -163,20 +164,27 @@ function createKeptFileFinder({ project }: PortableRestore) {
   return ({ item_id }: CheckpointRow, { size }: ArtifactItem): string | undefined => {
     const revision = revisions.get(item_id);
     if (!revision) return undefined;
-    // A card may have got another name since.
-    const folder = join(managedRevisionPath({ projectRoot, ...revision, fileName: 'any' }), '..');
-    return [...listFiles(folder), ...revision.cardFile].find((path) => {
+    const { nodeId, revisionId, cardFile } = revision;
+    return [...listCopies(nodeId, revisionId), ...cardFile].find((path) => {
       const status = lstatSync(path, { throwIfNoEntry: false });
       return status?.isFile() && (size === undefined || status.size === size);
     });
   };
 }
 
-function listFiles(folder: string): string[] {
-  try {
+/** Copies have the name that their card had at the time. */
+function createCopyLister(projectRoot: string): (nodeId: string, revisionId: string) => string[] {
+  const root = resolveProjectPath(projectRoot, managedRevisionsFolder);
+  // Links could lead anywhere, and do not count as folders.
+  const listFolders = (folder: string) =>
+    existsSync(folder)
+      ? readdirSync(folder, { withFileTypes: true }).flatMap((entry) => (entry.isDirectory() ? entry.name : []))
+      : [];
+  const nodeFolders = new Set(listFolders(root));
+  return (nodeId, revisionId) => {
+    const [nodeFolder, revisionFolder] = [safePathComponent(nodeId, 'node'), safePathComponent(revisionId, 'revision')];
+    if (!nodeFolders.has(nodeFolder) || !listFolders(join(root, nodeFolder)).includes(revisionFolder)) return [];
+    const folder = join(root, nodeFolder, revisionFolder);
     return readdirSync(folder).map((name) => join(folder, name));
-  } catch {
-    // Older builds kept no copies.
-    return [];
-  }
+  };
 }
