@@ -11,7 +11,7 @@ import type { WorkspaceCreationService } from '../workspace/workspace-creation-s
 import type { PortableProjectRestoreInput, PortableProjects } from '../workspace/workspace-neighbours.js';
 import { createIdentityRewriter, createPortableIdentities, type PortableIdentities } from './portable-identities.js';
 import { type PortableProject, readPortableProject } from './portable-project.js';
-import type { PortableRestore, PortableRestoreServices } from './portable-project-restore.js';
+import { type PortableRestore, type PortableRestoreServices, rowsByVevavi } from './portable-project-restore.js';
 import { type RelocatedTranscripts, relocatePortableTranscripts } from './relocate-portable-transcripts.js';
 import { restorePortableArtifacts } from './restore-portable-artifacts.js';
 import { RestoredCards } from './restore-portable-cards.js';
@@ -98,6 +98,7 @@ export class PortableProjectRestoreService implements PortableProjects {
       services: this.#deps,
       project,
       ids,
+      sessionsByVevavi: rowsByVevavi(project.state.sessions),
       rewriteIds: createIdentityRewriter(ids),
       projectId,
       folderId,

@@ -1,3 +1,4 @@
+import type { CheckpointRow } from '../../project-folder/project-state-reader.js';
 import type { AssetFabricGateway } from '../asset-fabric/asset-fabric.js';
 import type { ArtifactAssetIngestService } from '../assets/artifact-asset-ingest-service.js';
 import type { ArtifactVersionRecordingService } from '../assets/artifact-version-recording-service.js';
@@ -68,6 +69,7 @@ export interface PortableRestore {
   services: PortableRestoreServices;
   project: PortableProject;
   ids: PortableIdentities;
+  sessionsByVevavi: ReadonlyMap<unknown, CheckpointRow[]>;
   /** Puts the new ids into a stored value. */
   rewriteIds: <Value>(value: Value) => Value;
   projectId: string;
@@ -80,4 +82,15 @@ export interface PortableRestore {
     interruptedAgentRun: string;
     untitledVevavi: string;
   };
+}
+
+/** A folder may claim to have very many canvases, so none of them looks through all rows. */
+export function rowsByVevavi(rows: readonly CheckpointRow[]): ReadonlyMap<unknown, CheckpointRow[]> {
+  const byVevavi = new Map<unknown, CheckpointRow[]>();
+  for (const row of rows) {
+    const known = byVevavi.get(row.vevavi_id);
+    if (known) known.push(row);
+    else byVevavi.set(row.vevavi_id, [row]);
+  }
+  return byVevavi;
 }

@@ -78,13 +78,15 @@ function readPresentVevavies(projectRoot: string, { id, canvases }: PortableProj
   const present = canvases.filter(isPresent).map((vevavi) => readVevavi(projectRoot, vevavi));
   const directories = present.map(({ directory }) => directory);
   const found = discoverPortableVevaviManifests(projectRoot, id, directories);
-  const isClaimedOnce = (vevaviId: string) =>
-    [...present, ...found.map(({ manifest }) => manifest)].filter((vevavi) => vevavi.id === vevaviId).length === 1;
+  const claims = new Map(present.map((vevavi) => [vevavi.id, 1]));
+  for (const { manifest } of found) claims.set(manifest.id, (claims.get(manifest.id) ?? 0) + 1);
+  const listed = new Map(canvases.map((vevavi) => [vevavi.id, vevavi]));
   const others = found
-    .filter(({ manifest }) => isClaimedOnce(manifest.id))
+    // Of two folders that claim the same canvas, nobody can tell which is the copy.
+    .filter(({ manifest }) => claims.get(manifest.id) === 1)
     .map(({ directory, manifest }) => {
-      const listed = canvases.find((vevavi) => vevavi.id === manifest.id);
-      return { ...listed, id: manifest.id, title: manifest.title, directory, manifest };
+      const { id: vevaviId, title } = manifest;
+      return { ...listed.get(vevaviId), id: vevaviId, title, directory, manifest };
     });
   if (canvases.length > 0 && present.length + others.length === 0) {
     throw new Error('The Project folder contains none of its Vevavies');

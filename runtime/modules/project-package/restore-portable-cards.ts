@@ -12,7 +12,7 @@ import type { CheckpointRow } from '../../project-folder/project-state-reader.js
 import { ReadingBudget } from '../../project-folder/reading-budget.js';
 import { positionWithinVevavi } from '../vevavi/domain/vevavi-position.js';
 import type { PortableVevavi } from './portable-project.js';
-import type { PortableRestore } from './portable-project-restore.js';
+import { type PortableRestore, rowsByVevavi } from './portable-project-restore.js';
 import type { RestoredItems } from './restore-portable-artifacts.js';
 import { insertPortableRevisions } from './restore-portable-revisions.js';
 
@@ -46,13 +46,16 @@ const quicklyReadBytes = 16 * 1024 ** 2;
 export class RestoredCards {
   readonly #restore: PortableRestore;
   readonly #stored: ReadonlyMap<unknown, CheckpointRow>;
+  readonly #groups: ReadonlyMap<unknown, CheckpointRow[]>;
   readonly #portableJson = createPortableJson();
   readonly #cards: RestoredCard[] = [];
   readonly #budget = new ReadingBudget();
 
   constructor(restore: PortableRestore) {
     this.#restore = restore;
-    this.#stored = new Map(restore.project.state.nodes.map((row) => [row.id, row]));
+    const { nodes } = restore.project.state;
+    this.#stored = new Map(nodes.map((row) => [row.id, row]));
+    this.#groups = rowsByVevavi(nodes.filter(({ kind }) => kind === 'group'));
   }
 
   insert(vevavi: PortableVevavi): void {
@@ -72,9 +75,7 @@ export class RestoredCards {
 
   #insertGroups({ id }: PortableVevavi): ReadonlySet<unknown> {
     const { services, ids, rewriteIds } = this.#restore;
-    const groups = this.#restore.project.state.nodes.filter(
-      ({ kind, vevavi_id }) => kind === 'group' && vevavi_id === id,
-    );
+    const groups = this.#groups.get(id) ?? [];
     for (const row of groups) {
       const { x, y } = positionWithinVevavi({ x: numberOr(row.x, 0), y: numberOr(row.y, 0) });
       services.repository.insert('vevavi_nodes', {

@@ -18,7 +18,7 @@ export function restorePortableVevavi(
   vevavi: PortableVevavi,
   cards: RestoredCards,
 ): RestoredVevavi {
-  const { services, project, ids, projectId, timestamp, text } = restore;
+  const { services, ids, projectId, timestamp, text } = restore;
   const { repository } = services;
   const { manifest, archivedAt, directory } = vevavi;
   const vevaviId = ids.vevavi.get(vevavi.id)!;
@@ -31,7 +31,7 @@ export function restorePortableVevavi(
     created_at: timestamp,
     updated_at: isDateText(manifest.updatedAt) ? manifest.updatedAt : timestamp,
   });
-  const sessions = project.state.sessions.filter((row) => row.vevavi_id === vevavi.id);
+  const sessions = restore.sessionsByVevavi.get(vevavi.id) ?? [];
   const ownSessionIds = sessions
     .filter(({ scope }) => scope === 'vevavi')
     .map((row) => restorePortableSession(restore, row));
