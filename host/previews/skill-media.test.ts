@@ -1,0 +1,36 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, expect, test, vi } from 'vitest';
+import { temporaryFolder } from '../../platform/temporary-folder.js';
+import { handleSkillMediaRequest } from './skill-media.js';
+
+afterEach(() => void vi.unstubAllGlobals());
+
+test('covers come from the packages of skills, all else from the media host, and nothing from elsewhere', async () => {
+  const [downloaded, carried] = [join(temporaryFolder(), 'covers'), join(temporaryFolder(), 'covers')];
+  for (const folder of [downloaded, carried]) mkdirSync(folder);
+  writeFileSync(join(downloaded, 'a.webp'), 'newer');
+  for (const name of ['a.webp', 'b.webp', '../secret.webp']) writeFileSync(join(carried, name), 'carried');
+  const fetched: string[] = [];
+  vi.stubGlobal('fetch', async (address: string) => {
+    fetched.push(address);
+    if (address.includes('offline')) throw new TypeError('fetch failed');
+    return new Response('fetched');
+  });
+  const places = { coverFolders: [downloaded, carried], mediaBaseUrl: 'https://media.example/desktop' };
+  const get = async (path: string) => {
+    const response = await handleSkillMediaRequest(places, new Request(`ambrel-asset://skill-media/${path}`));
+    return response.ok ? response.text() : response.status;
+  };
+  expect(await get('coverImage/a.webp?packageVersion=1.0.0')).toBe('newer');
+  expect(await get('coverImage/b.webp_preview.webp')).toBe('carried');
+  expect(await get('coverVideo/b.mp4?v=1')).toBe('fetched');
+  expect(await get('coverImage/offline.png')).toBe(404);
+  for (const path of ['coverImage/..%2Fsecret.webp', 'other/a.webp', 'coverImage/a.html']) {
+    expect(await get(path)).toBe(404);
+  }
+  expect(fetched).toEqual([
+    'https://media.example/desktop/coverVideo/b.mp4?v=1',
+    'https://media.example/desktop/coverImage/offline.png',
+  ]);
+});
