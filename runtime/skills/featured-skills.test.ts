@@ -23,7 +23,7 @@ test('the home page gets the featured skills of the package, and others after an
 
   cpSync(carried, packageRoot, { recursive: true });
   const catalog = join(packageRoot, 'catalog/skills.json');
-  const change = (text: string) => text.replace('"displayName": "Storyboard"', '"displayName": "Shots"');
+  const change = (text: string) => text.replaceAll('"displayName": "Storyboard"', '"displayName": "Shots"');
   writeFileSync(catalog, change(readFileSync(catalog, 'utf8')));
   expect(featured().map(({ title }) => title)).toContain('Shots');
 });
