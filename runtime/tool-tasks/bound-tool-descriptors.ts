@@ -1,4 +1,5 @@
 import type { ConversationCopy } from '../../shared/copy/persisted-conversation-copy.js';
+import { assetCollectToolName } from '../modules/tool-effects/asset-collect-effect-service.js';
 import {
   AMBREL_CLI_AGENT_TOOL_NAME,
   AMBREL_CLI_EXECUTE_CAPABILITY,
@@ -9,6 +10,15 @@ import {
   decodeAmbrelCliExecuteDurableTaskInput,
   normalizeAmbrelCliExecuteInput,
 } from '../tool-adapters/ambrel-cli-execute-adapter.js';
+import {
+  ASSET_COLLECT_CAPABILITY,
+  ASSET_COLLECT_ITEM_ID,
+  ASSET_COLLECT_SPEC_VERSION,
+  assetCollectDurableTaskId,
+  createAssetCollectDurableTaskSpec,
+  decodeAssetCollectDurableTaskInput,
+  normalizeAssetCollectInput,
+} from '../tool-adapters/asset-collect-adapter.js';
 import {
   BROWSER_INTERACTION_AGENT_TOOL_NAME,
   BROWSER_INTERACTION_CAPABILITY,
@@ -101,6 +111,20 @@ export function createBoundToolDescriptors({
       createSpec: (sessionId, input) => createAmbrelCliExecuteDurableTaskSpec(sessionId, input, copy),
       durableTaskId: ambrelCliExecuteDurableTaskId,
       decodeTaskInput: onCanvas(decodeAmbrelCliExecuteDurableTaskInput),
+      executionError: (...failure) => new BoundToolDurableTaskExecutionError(...failure),
+    },
+    {
+      capability: ASSET_COLLECT_CAPABILITY,
+      itemId: ASSET_COLLECT_ITEM_ID,
+      modelToolName: assetCollectToolName,
+      specVersion: ASSET_COLLECT_SPEC_VERSION,
+      stepKind: 'creative',
+      enabled: true,
+      recoveryDetailKey: 'durable.recovery.assetMutation',
+      normalizeInput: normalizeAssetCollectInput,
+      createSpec: (sessionId, input) => createAssetCollectDurableTaskSpec(sessionId, input, copy),
+      durableTaskId: assetCollectDurableTaskId,
+      decodeTaskInput: decodeAssetCollectDurableTaskInput,
       executionError: (...failure) => new BoundToolDurableTaskExecutionError(...failure),
     },
     {

@@ -4,6 +4,7 @@ import { DurableTaskSQLitePort } from '../modules/durable-task/durable-task-sqli
 import type { VevaviAgentContextService } from '../modules/vevavi-agent/vevavi-agent-context-service.js';
 import type { Services } from '../store/store-services.js';
 import { ambrelCliExecuteToolDefinition } from '../tool-adapters/ambrel-cli-execute-adapter.js';
+import { ASSET_COLLECT_CAPABILITY } from '../tool-adapters/asset-collect-adapter.js';
 import {
   BrowserInteractionPolicy,
   browserInteractionToolDefinition,
@@ -34,6 +35,7 @@ import { LocalToolPolicy } from '../tool-runtime/local-tool-policy.js';
 import { ToolReceiptSQLite } from '../tool-runtime/receipt-sqlite.js';
 import type { ToolDefinition } from '../tool-runtime/tool-adapter.js';
 import { ToolRuntime } from '../tool-runtime/tool-runtime.js';
+import { type AssetCollectServices, createAssetCollectPackage } from './asset-collect-package.js';
 import type { TaskCoordinatorServices } from './bound-task-projection.js';
 import { createBoundToolDescriptors } from './bound-tool-descriptors.js';
 import { DurableTaskRuntimeCoordinator } from './durable-task-runtime-coordinator.js';
@@ -48,6 +50,7 @@ export interface RuntimeToolCompositionOptions {
   database: SQLiteConnection;
   services: TaskCoordinatorServices &
     PaidGenerationServices &
+    AssetCollectServices &
     Services<'vevaviDocumentIdentity' | 'projectWorkspaceQueries' | 'agentApprovalGates'> & {
       vevaviAgentContext: Pick<VevaviAgentContextService, 'inspect'>;
     };
@@ -101,6 +104,7 @@ export function createRuntimeToolComposition({
     copy,
     environment,
   });
+  const bindingsOf = (wanted: string) => descriptors.filter(({ capability }) => capability === wanted);
   const createPackage = (
     id: string,
     definitions: readonly ToolDefinition[],
@@ -152,10 +156,10 @@ export function createRuntimeToolComposition({
         ],
         policy: new BrowserInteractionPolicy(browserInteraction),
       }),
-    );
+    )
+    .register(createAssetCollectPackage(services, bindingsOf(ASSET_COLLECT_CAPABILITY)));
   if (generation) {
-    const { capability } = ambrelCliExecuteToolDefinition.spec;
-    const bindings = descriptors.filter((descriptor) => descriptor.capability === capability);
+    const bindings = bindingsOf(ambrelCliExecuteToolDefinition.spec.capability);
     registry.register(
       createPaidGenerationPackage({ database, services, receipts: toolReceipts, generation, bindings }),
     );

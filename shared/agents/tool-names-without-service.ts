@@ -5,7 +5,6 @@
 export const toolNamesWithoutService: ReadonlySet<string> = new Set([
   'music_search',
   'music_use',
-  'asset_catalog_collect',
   'custom_skill_intake',
   'skill_script',
   'image_inspect',

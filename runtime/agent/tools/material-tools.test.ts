@@ -66,17 +66,46 @@ it('searches materials with any number that the model may ask for', async () => 
   expect(await call('material_search', { limit: 100 })).toMatchObject({ items: [], limit: 50 });
 });
 
-it('collects a material once the user agrees, and keeps what came of it with the run', async () => {
-  const { call, asked, answer, context, services, runId } = openAgentTools(createMaterialTools);
-  const executeModelTool = vi.fn().mockResolvedValueOnce({ collected: true }).mockRejectedValueOnce(new Error('Gone'));
-  context.capabilityRuntime = { executeModelTool };
-  const collected = call('asset_catalog_collect', { versionId: 'version' });
+it('collects a material once the user agrees, and only once', async () => {
+  const { call, asked, answer, folder, sessionId, services, steps } = openAgentTools(createMaterialTools);
+  const localPath = join(folder, 'cat.png');
+  writeFileSync(localPath, 'cat');
+  const vevaviItem = { id: 'cat', name: 'cat.png', kind: 'image' as const, localPath, size: 3 };
+  const recording = { sessionId, vevaviNodeId: 'node', item: vevaviItem, metadata: { provider: 'test' } };
+  const { versionId } = services.artifactVersionRecording.record(recording).assetRef!;
+  const personal = () =>
+    services.materialLibraryQueries
+      .list(sessionId)
+      .items.filter(({ scopeId }) => scopeId === personalScope)
+      .map((item) => item.versionId);
+  const personalScope = services.materialLibraryQueries
+    .list(sessionId)
+    .scopes.find(({ kind }) => kind === 'personal')?.id;
+
+  const denied = call('asset_catalog_collect', { versionId }, 'first');
   expect(await asked()).toMatchObject({ riskClass: 'R3', executionOwner: 'durable_task' });
-  expect(executeModelTool).not.toHaveBeenCalled();
-  answer('allow_session');
-  expect(await collected).toEqual({ collected: true });
-  await expect(call('asset_catalog_collect', { versionId: 'other' })).rejects.toThrow('Gone');
-  const stored = services.agentRuns.getContext(runId);
-  expect(stored).toContain('{"collected":true}');
-  expect(stored).toContain('{"error":{"value":"Gone"}}');
+  answer('deny');
+  await expect(denied).rejects.toThrow();
+  expect(personal()).toEqual([]);
+
+  const collected = call('asset_catalog_collect', { versionId }, 'second');
+  await asked();
+  answer('allow_once');
+  const { schema, scopeId, assetRef } = await collected;
+  expect([schema, assetRef.versionId]).toEqual(['ambrel.asset.catalog.collect.v1', versionId]);
+  expect(scopeId).toBe(personalScope);
+  expect(personal()).toEqual([versionId]);
+  expect(steps().at(-1)).toMatchObject({ status: 'completed' });
+  // The library has a copy of its own.
+  rmSync(localPath);
+  expect(services.materialLibrary.resolveAccess(sessionId, versionId).connectorId).toBe('managed.library');
+});
+
+it('tells the agent and the run why a material cannot be collected', async () => {
+  const { call, asked, answer, services, runId } = openAgentTools(createMaterialTools);
+  const collected = call('asset_catalog_collect', { versionId: 'gone' });
+  await asked();
+  answer('allow_once');
+  await expect(collected).rejects.toThrow('Asset version does not exist');
+  expect(services.agentRuns.getContext(runId)).toContain('Asset version does not exist');
 });
