@@ -223,7 +223,10 @@ export const rooms = {
     },
     'screens/material-library': { purpose: 'the material library', imports: ['vevavi/context'] },
     'vevavi/artifact': { purpose: 'the viewer, versions and text editor', imports: ['vevavi/context'] },
-    'vevavi/direct-generation': { purpose: 'the generation bar of a card', imports: ['vevavi/context'] },
+    'vevavi/direct-generation': {
+      purpose: 'the generation bar of a card',
+      imports: ['vevavi/context', 'agent/timeline'],
+    },
     'vevavi/node-tools': { purpose: 'the tool bars of a card', imports: ['vevavi/direct-generation'] },
     'vevavi/music': { purpose: 'choosing a track for a card', imports: ['vevavi/context'] },
     'vevavi/node': { purpose: 'drawing a card', imports: ['vevavi/node-tools', 'vevavi/music'] },

@@ -1,6 +1,8 @@
+import type { AgentRun } from '../../shared/contracts/agent-execution.js';
 import type { ArtifactItem } from '../../shared/contracts/assets.js';
 import type { RuntimeFailure } from '../../shared/contracts/runtime-messages.js';
 import type { ActiveVevavi, VevaviEdge, VevaviNode, VevaviNodeData } from '../../shared/contracts/vevavi.js';
+import { approval, run } from './conversation-states.js';
 import type { FakeAmbrelDesktop } from './fake-ambrel-desktop.js';
 import { home } from './home-scenes.js';
 import { LivingVevavi } from './living-vevavi.js';
@@ -10,11 +12,12 @@ import { pictureItem, previewSnapshot } from './preview-workspace.js';
 
 type Content = Partial<Pick<ActiveVevavi, 'nodes' | 'edges' | 'trash'>>;
 
-export function vevavi(content: Content = {}, activeAgentNodeIds: string[] = []): FakeAmbrelDesktop {
+export function vevavi(content: Content = {}, activeAgentNodeIds: string[] = [], runs?: AgentRun[]): FakeAmbrelDesktop {
   const snapshot = previewSnapshot();
+  const activeSession = { ...snapshot.activeSession!, ...(runs && { runs }) };
   const activeVevavi = { ...snapshot.activeVevavi!, directory: 'Vevavies/Three places', ...content };
-  const desktop = home({ activeVevavi, activeAgentNodeIds });
-  new LivingVevavi(desktop, { ...snapshot, activeVevavi, activeAgentNodeIds });
+  const desktop = home({ activeVevavi, activeAgentNodeIds, activeSession });
+  new LivingVevavi(desktop, { ...snapshot, activeVevavi, activeAgentNodeIds, activeSession });
   return desktop;
 }
 
@@ -176,6 +179,21 @@ export function manyCards(count: number): { nodes: VevaviNode[]; edges: VevaviEd
   return { nodes, edges };
 }
 
+/** A film that is to come from two pictures; press its card. With a run, the bar shows how far that is. */
+function generating(...runs: AgentRun[]): FakeAmbrelDesktop {
+  const cards: Card[] = [
+    ['clay', 'artifact', { title: 'Noon, clay court', contentKind: 'image', items: [picture('clay')] }],
+    ['ferry', 'artifact', { title: 'Ferry', contentKind: 'image', items: [picture('ferry')] }],
+    ['film', 'instruction', { title: '', draft: { requestedKind: 'video', prompt: 'The ferry comes in.' } }],
+    ['jar', 'artifact', { title: 'Jar', contentKind: 'image', items: [picture('jar')] }],
+  ];
+  const edges = ['clay', 'ferry'].map((source) => ({ id: source, source, target: 'film' }));
+  return vevavi({ nodes: inRows(cards), edges }, [], runs);
+}
+
+const paidRun = (status: AgentRun['status'], change: Partial<AgentRun> = {}) =>
+  run(status, 1, { vevaviNodeId: 'film', title: 'Direct video generation', ...change });
+
 export const refusal: RuntimeFailure = {
   diagnostic: 'The canvas has changed since',
   error: { category: 'runtime_conflict', source: 'system' },
@@ -201,4 +219,16 @@ export const vevaviScenes = {
   'vevavi-hundreds': () => vevavi(manyCards(300)),
   'vevavi-thousands': () => vevavi(manyCards(5_000)),
   'vevavi-refusing': refusing,
+  'vevavi-generating': () => generating(),
+  'vevavi-generating-asks': () =>
+    generating(
+      paidRun('waiting_approval', {
+        approval: approval({
+          allowedDecisions: ['deny', 'allow_once', 'allow_session'],
+          notice: { kind: 'vevaviDirect.generate', mediaType: 'video', modelLabel: 'Kling 3.0', batch: 1 },
+        }),
+      }),
+    ),
+  'vevavi-generating-runs': () => generating(paidRun('running')),
+  'vevavi-generating-failed': () => generating(paidRun('failed', { detail: 'ambrel_balance_insufficient' })),
 } satisfies Record<string, () => FakeAmbrelDesktop>;

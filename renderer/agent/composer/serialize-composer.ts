@@ -33,7 +33,7 @@ export function composerFragment(text: string, references: ComposerReference[], 
   const fragment = document.createDocumentFragment();
   for (const [index, piece] of textWithTokens(text, referencesByKey.keys()).entries()) {
     const isToken = index % 2 === 1;
-    const reference = isToken ? referencesByKey.get(piece.replace(/\u2063$/, '')) : undefined;
+    const reference = isToken ? (referencesByKey.get(piece) ?? referencesByKey.get(withoutEnd(piece))) : undefined;
     if (reference) fragment.append(referenceChip(piece, reference));
     else if (isToken && piece === skillToken) fragment.append(chip(piece, 'skill', piece));
     else fragment.append(piece);
@@ -42,6 +42,8 @@ export function composerFragment(text: string, references: ComposerReference[], 
   giveCaretRoom(fragment);
   return fragment;
 }
+
+const withoutEnd = (mention: string) => mention.replace(/\u2063$/, '');
 
 function chip(token: string, kind: 'skill' | 'reference', label: string): HTMLElement {
   const element = document.createElement('span');

@@ -4,6 +4,7 @@ import { act } from 'react';
 import { createPortal } from 'react-dom';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
+import { assetTokenOutdated } from '../../../shared/contracts/desktop.js';
 import type { RuntimeFailure } from '../../../shared/contracts/runtime-messages.js';
 import { openVevavi } from '../../testing/open-vevavi.js';
 import { renderPage } from '../../testing/render-page.js';
@@ -231,7 +232,7 @@ test('a card of a versioned file opens with the answer, unless another card was 
 test('a file is saved with a new token when the old one has expired', async () => {
   const page = await open();
   const save = vi.fn(async (exportToken: string) => {
-    if (exportToken === 'old') throw new Error('Asset export capability has expired');
+    if (exportToken === 'old') throw Object.assign(new Error('Too late'), { code: assetTokenOutdated });
     return true;
   });
   page.desktop.answer('saveArtifact', save);

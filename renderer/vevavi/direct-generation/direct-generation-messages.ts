@@ -28,6 +28,8 @@ export const directGenerationMessages = {
   ],
   'directGeneration.submitWithPower': ['开始生成，需要消耗算力', 'Start generating; uses points'],
   'directGeneration.requiresPower': ['需要消耗算力', 'Uses points'],
+  'directGeneration.tooManyReferences': ['最多引用 5 个节点', 'At most 5 references'],
+  'directGeneration.promptTooLong': ['描述太长', 'The description is too long'],
   'directGeneration.waitingForUpstream': ['等待上一步生成完成', 'Waiting for the step before'],
   'directGeneration.failed': ['生成失败，请检查输入后重试。', 'Generation failed. Check your input and try again.'],
   'directGeneration.modelPicker': ['选择生成模型', 'Choose a model'],
@@ -117,5 +119,7 @@ export const directGenerationMessages = {
   'directModel.value.high': ['精细', 'Fine'],
   'directModel.value.none': ['关闭', 'Off'],
   'directModel.value.web_search': ['网页搜索', 'Web search'],
+  'directModel.value.withSound': ['有声', 'Sound'],
+  'directModel.value.withoutSound': ['无声', 'No sound'],
   'directModel.batchCount': ['{{count}} 个结果', '{{count}} results'],
 } as const satisfies MessageFamily;

@@ -1,9 +1,9 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useState } from 'react';
 import type { CreativeNodeData } from '../context/creative-node-data.js';
+import { DirectGenerationBar } from '../direct-generation/direct-generation-bar.js';
 import { NodeBar } from './node-bar.js';
 import { NodeCapabilityTools } from './node-capability-tools.js';
 import {
-  DirectGenerationBar,
   VevaviAudioGenerationBar,
   VevaviExpandImageBar,
   VevaviImageTransformBar,
@@ -14,6 +14,7 @@ import {
 /** Each bar shows while the card's data holds its input. */
 export function CardBars({ data }: { data: CreativeNodeData }): ReactNode {
   const { directGeneration, textGeneration, audioGeneration } = data;
+  const [detached, setDetached] = useState(false);
   const { imageTransformDraft, removeBackgroundDraft, expandImageDraft } = data;
   return (
     <>
@@ -23,8 +24,8 @@ export function CardBars({ data }: { data: CreativeNodeData }): ReactNode {
         </NodeBar>
       )}
       {directGeneration && (
-        <NodeBar side="bottom" keepsKeys>
-          <DirectGenerationBar {...directGeneration} />
+        <NodeBar side="bottom" keepsKeys detached={detached}>
+          <DirectGenerationBar {...directGeneration} onDetachedChange={setDetached} />
         </NodeBar>
       )}
       {textGeneration && (

@@ -17,7 +17,6 @@ export type VevaviPart =
  */
 export const unbuilt: ReadonlySet<VevaviPart> = new Set<VevaviPart>([
   'text-generation',
-  'picture-generation',
   'music',
   'image-tools',
   'camera-angle',

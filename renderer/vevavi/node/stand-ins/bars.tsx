@@ -1,7 +1,6 @@
 import type { ReactNode } from 'react';
 import type {
   AudioGenerationBarInput,
-  DirectGenerationBarInput,
   ExpandImageBarInput,
   ImageTransformBarInput,
   RemoveBackgroundBarInput,
@@ -9,11 +8,6 @@ import type {
 } from '../../context/node-bar-inputs.js';
 
 // These hold the places of the bars under a card until each is built in its own room.
-
-/** `direct-generation/direct-generation-bar.tsx` */
-export function DirectGenerationBar(_props: DirectGenerationBarInput): ReactNode {
-  return null;
-}
 
 /** `node-tools/vevavi-text-generation-bar.tsx` */
 export function VevaviTextGenerationBar(_props: TextGenerationBarInput): ReactNode {

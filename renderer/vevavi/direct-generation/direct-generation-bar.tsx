@@ -1,0 +1,319 @@
+import './direct-generation.css';
+import { type CSSProperties, type KeyboardEvent, type ReactNode, useMemo, useRef, useState } from 'react';
+import type { DirectModel } from '../../../shared/generation/direct-model.js';
+import { ComposerEditor, type ComposerEditorHandle } from '../../agent/composer/composer-editor.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import type { MessageKey } from '../../app/locale/message-catalog.js';
+import type { Translate } from '../../app/locale/translate.js';
+import { Icon } from '../../app/ui/icon.js';
+import { useContainerOutsideDismiss } from '../../app/ui/use-outside-dismiss.js';
+import type { DirectGenerationBarInput } from '../context/node-bar-inputs.js';
+import { referenceDisplayTitle } from '../rules/reference-nodes.js';
+import { VevaviNodeThumbnail } from '../rules/vevavi-node-thumbnail.js';
+import { BarPopover } from './bar-popover.js';
+import {
+  candidateModels,
+  initialModel,
+  initialParameters,
+  initialPrompt,
+  parameterText,
+  recipeOf,
+} from './direct-generation-model.js';
+import { ModelPicker, ParameterPicker, RatioShape } from './model-pickers.js';
+import { isUnderWay, PaidRunApproval, PaidRunFailure, PaidRunProgress } from './paid-run.js';
+import {
+  placeReferenceTokens,
+  promptReferenceToken,
+  promptWithoutReferences,
+  referenceOrder,
+} from './prompt-reference-tokens.js';
+import { pictureOf, ReferenceChips, ReferencePicker } from './reference-chips.js';
+import { useBarPrompt } from './use-bar-prompt.js';
+import { useDetachablePicker } from './use-detachable-picker.js';
+
+export interface DirectGenerationBarProps extends DirectGenerationBarInput {
+  onDetachedChange(detached: boolean): void;
+}
+
+const maxReferences = 5;
+/** Of the command line of a generation, without what else stands in it. */
+const maxPromptBytes = 3_800;
+
+/** Makes the picture or the film of a card with a model of the user's choice, without the agent. */
+export function DirectGenerationBar(props: DirectGenerationBarProps): ReactNode {
+  const { node, referenceNodes, generationRun: run } = props;
+  const [busy, setBusy] = useState(false);
+  const candidates = useMemo(() => candidateModels(node, referenceNodes), [node, referenceNodes]);
+  const firstModel = initialModel(node, candidates);
+  // A card that was made anew, or is to be made otherwise, begins from the start.
+  const beginning = [node.id, node.file?.currentRevisionId, firstModel.id].join('\0');
+  const [chosen, setChosen] = useState<{ beginning: string; model: DirectModel }>();
+  const model = chosen?.beginning === beginning ? chosen.model : firstModel;
+  const generate = async (request: Parameters<typeof props.onGenerate>[0]) => {
+    setBusy(true);
+    await props.onGenerate(request);
+    setBusy(false);
+  };
+
+  if (run?.status === 'waiting_approval' && run.approval) {
+    return <PaidRunApproval run={run} onApprovalRespond={props.onApprovalRespond} />;
+  }
+  if (busy || isUnderWay(run)) return <PaidRunProgress label={model.label} onDismiss={props.onDismiss} />;
+  return (
+    <>
+      <GenerationForm
+        key={beginning}
+        {...props}
+        beginning={beginning}
+        candidates={candidates}
+        model={model}
+        onModelChange={(changed) => setChosen({ beginning, model: changed })}
+        onGenerate={generate}
+      />
+      <PaidRunFailure run={run} onOpenMembership={props.onOpenMembership} />
+    </>
+  );
+}
+
+type OpenPicker = 'model' | 'parameters' | 'references';
+
+interface GenerationFormProps extends DirectGenerationBarProps {
+  beginning: string;
+  candidates: readonly DirectModel[];
+  model: DirectModel;
+  onModelChange(model: DirectModel): void;
+}
+
+function GenerationForm(props: GenerationFormProps): ReactNode {
+  const { node, referenceNodes, referenceCandidates, model, candidates, generationBlocked } = props;
+  const { t } = useLocale();
+  const bar = useRef<HTMLFormElement>(null);
+  const editor = useRef<ComposerEditorHandle>(null);
+  const [open, setOpen] = useState<OpenPicker>();
+  const [changed, setChanged] = useState<{ model: DirectModel; parameters: Record<string, string> }>();
+  const parameters = {
+    ...initialParameters(node, model),
+    ...(changed?.model === model && changed.parameters),
+  };
+  const referenceIds = referenceNodes.map(({ id }) => id);
+  const prompt = useBarPrompt(props.beginning, beginningOf(props), {
+    referenceIds,
+    onOrderChange: props.onReferenceOrderChange,
+  });
+  const order = referenceOrder(prompt.text, referenceIds);
+  const orderedReferences = order.flatMap((id) => referenceNodes.find((reference) => reference.id === id) ?? []);
+  const written = promptWithoutReferences(prompt.text);
+  const picker = useDetachablePicker(bar, true, props.onDetachedChange);
+  const close = () => setOpen(undefined);
+  useContainerOutsideDismiss({
+    enabled: open !== undefined,
+    containerRef: bar,
+    onOutsideDismiss: close,
+    pointerCapture: true,
+  });
+  const toggle = (which: OpenPicker) => () => setOpen(open === which ? undefined : which);
+  const canGenerate = !generationBlocked && (written !== '' || model.promptRequired === false);
+  const isVideo = model.mediaType === 'video';
+  const windowLabel = t(picker.expanded ? 'directGeneration.restoreEditor' : 'directGeneration.maximizeEditor');
+  const submitLabel = t(generationBlocked ? 'directGeneration.waitingForUpstream' : 'directGeneration.submitWithPower');
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape' || !picker.expanded || open || event.nativeEvent.isComposing) return;
+    event.stopPropagation();
+    picker.toggleExpanded();
+  };
+  return (
+    <form
+      ref={bar}
+      className={`generation-bar ${picker.frame ? 'is-detached' : ''}`}
+      style={{ ...picker.frame, '--list-height': picker.listHeight && `${picker.listHeight}px` } as CSSProperties}
+      aria-label={t('directGeneration.label')}
+      onKeyDown={onKeyDown}
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (!canGenerate) return;
+        void props.onGenerate({ modelId: model.id, prompt: written, parameters, referenceNodeIds: order });
+      }}
+    >
+      <div className="generation-bar__windows">
+        <button
+          type="button"
+          className="icon-btn icon-btn--small"
+          title={windowLabel}
+          aria-label={windowLabel}
+          onMouseDown={(event) => event.preventDefault()}
+          onClick={() => {
+            picker.toggleExpanded();
+            editor.current?.focus();
+          }}
+        >
+          <Icon name={picker.expanded ? 'collapse' : 'expand'} className="icon--small" />
+        </button>
+        <button
+          type="button"
+          className="icon-btn icon-btn--small"
+          title={t('directGeneration.close')}
+          aria-label={t('directGeneration.close')}
+          onClick={props.onDismiss}
+        >
+          <Icon name="close" className="icon--small" />
+        </button>
+      </div>
+      <div className="generation-bar__references">
+        {referenceNodes.length === 0 && <Subject {...props} />}
+        {(referenceNodes.length > 0 || referenceCandidates.length > 0) && t('directGeneration.referenceLabel')}
+        <ReferenceChips
+          referenceNodes={orderedReferences}
+          disabled={false}
+          onInsert={(nodeId) => {
+            prompt.insertReference(nodeId);
+            requestAnimationFrame(() => editor.current?.focus());
+          }}
+          onReorder={prompt.reorderReferences}
+          onRemove={props.onRemoveReference}
+        />
+        {referenceCandidates.length > 0 && (
+          <button
+            type="button"
+            className="icon-btn icon-btn--small"
+            title={t('directGeneration.addReference')}
+            aria-label={t('directGeneration.addReference')}
+            aria-expanded={open === 'references'}
+            onClick={toggle('references')}
+          >
+            <Icon name="plus" className="icon--small" />
+          </button>
+        )}
+      </div>
+      <ComposerEditor
+        ref={editor}
+        text={prompt.text}
+        caret={prompt.caret}
+        editable
+        placeholder={
+          prompt.text
+            ? undefined
+            : t(isVideo ? 'directGeneration.videoPlaceholder' : 'directGeneration.imagePlaceholder')
+        }
+        references={referenceNodes.map((reference) => ({
+          ...pictureOf(reference),
+          title: referenceDisplayTitle(reference, t),
+          source: 'vevavi',
+          composerToken: promptReferenceToken(reference.id),
+        }))}
+        aria={{ 'aria-label': t('directGeneration.label') }}
+        onChange={(text, caret) => prompt.write(text, caret, true)}
+        onInsert={(inserted, { start, end }) =>
+          prompt.write(prompt.text.slice(0, start) + inserted + prompt.text.slice(end), start + inserted.length)
+        }
+        onUndo={prompt.undo}
+        onRedo={prompt.redo}
+        onKeyDown={() => {}}
+      />
+      <div className="generation-bar__foot">
+        <button type="button" className="btn btn--small" aria-expanded={open === 'model'} onClick={toggle('model')}>
+          <Icon name={isVideo ? 'video' : 'image'} />
+          {model.label}
+        </button>
+        <button
+          type="button"
+          className="btn btn--small"
+          aria-expanded={open === 'parameters'}
+          disabled={!model.options.length}
+          onClick={toggle('parameters')}
+        >
+          <RatioShape value={parameters['aspect-ratio']} />
+          <span className="cut">{parameterSummary(model, parameters, t)}</span>
+        </button>
+        <span className="note">{t(hint(generationBlocked, written, order))}</span>
+        <button
+          type="submit"
+          className="icon-btn icon-btn--solid"
+          title={submitLabel}
+          aria-label={submitLabel}
+          disabled={!canGenerate}
+        >
+          <Icon name="send" />
+        </button>
+      </div>
+      <BarPopover open={open === 'model'} label="directGeneration.modelPicker" onClose={close}>
+        {() => (
+          <ModelPicker
+            models={candidates}
+            selected={model}
+            onSelect={(selected) => {
+              props.onModelChange(selected);
+              close();
+            }}
+          />
+        )}
+      </BarPopover>
+      <BarPopover open={open === 'parameters'} label="directGeneration.parameterPicker" onClose={close}>
+        {() => (
+          <ParameterPicker
+            model={model}
+            parameters={parameters}
+            onChange={(name, value) => setChanged({ model, parameters: { ...parameters, [name]: value } })}
+          />
+        )}
+      </BarPopover>
+      <BarPopover open={open === 'references'} label="directGeneration.referencePickerTitle" onClose={close}>
+        {() => (
+          <ReferencePicker
+            candidates={referenceCandidates}
+            onSelect={(nodeId) => {
+              props.onAddReference(nodeId);
+              close();
+            }}
+          />
+        )}
+      </BarPopover>
+      {!picker.expanded && (
+        <button
+          type="button"
+          className="generation-bar__corner"
+          title={t('directGeneration.resizeEditorHint')}
+          aria-label={t('directGeneration.resizeEditor')}
+          {...picker.resizeHandle}
+        />
+      )}
+    </form>
+  );
+}
+
+/** What the card itself gives to a model, as long as it refers to no other. */
+function Subject({ node, model }: Pick<GenerationFormProps, 'node' | 'model'>): ReactNode {
+  const { t } = useLocale();
+  const hasPicture = node.data.items?.some(({ kind }) => kind === 'image');
+  if (!hasPicture) return null;
+  const title = model.acceptsImages
+    ? t('directGeneration.reference', { titles: referenceDisplayTitle(node, t) })
+    : t('directGeneration.textOnlyModel');
+  return (
+    <span className="generation-bar__subject" title={title}>
+      {model.acceptsImages ? <VevaviNodeThumbnail node={node} /> : <Icon name="image" />}
+    </span>
+  );
+}
+
+function beginningOf({ node, referenceNodes, initialReferenceNodeIds }: GenerationFormProps): string {
+  const order = initialReferenceNodeIds.length ? initialReferenceNodeIds : recipeOf(node).sourceNodeIds;
+  return placeReferenceTokens(
+    initialPrompt(node),
+    referenceNodes.map(({ id }) => id),
+    order,
+  );
+}
+
+function parameterSummary(model: DirectModel, parameters: Readonly<Record<string, string>>, t: Translate): string {
+  const values = model.options.map(({ name }) => parameterText(name, parameters[name] ?? '', t));
+  return values.join(' · ') || t('directGeneration.defaultParameters');
+}
+
+/** What stands in the way, or what it takes. */
+function hint(generationBlocked: boolean, prompt: string, references: readonly string[]): MessageKey {
+  if (generationBlocked) return 'directGeneration.waitingForUpstream';
+  if (references.length > maxReferences) return 'directGeneration.tooManyReferences';
+  const { length } = new TextEncoder().encode(prompt);
+  return length > maxPromptBytes ? 'directGeneration.promptTooLong' : 'directGeneration.requiresPower';
+}

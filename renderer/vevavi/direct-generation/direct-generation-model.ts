@@ -1,0 +1,85 @@
+import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { legacyManagedAssetStatusDescriptions } from '../../../shared/copy/legacy-workspace-copy.js';
+import { directImageModels } from '../../../shared/generation/direct-image-models.js';
+import type { DirectModel, DirectModelOption } from '../../../shared/generation/direct-model.js';
+import { directVideoModels } from '../../../shared/generation/direct-video-models.js';
+import { generationModel, generationOptionValue } from '../../../shared/generation/generation-interaction-fields.js';
+import type { Translate } from '../../app/locale/translate.js';
+import { currentRevision, nodeContentKind, nodeDraft } from '../rules/node-content.js';
+import { placeholderNodeTitles } from '../rules/reference-nodes.js';
+import { type RevisionRecipe, recipeArgument, revisionRecipe } from '../rules/revision-recipe.js';
+
+// What the bar of a card begins with: as the card was made last, or as its draft asks for.
+
+const usualImageModel = 'gpt-image-2';
+
+export function candidateModels(node: VevaviNode, referenceNodes: VevaviNode[]): readonly DirectModel[] {
+  const draft = nodeDraft(node);
+  const { items = [] } = node.data;
+  const isVideo = draft?.requestedKind === 'video' || nodeContentKind(node) === 'video' || items.some(isVideoItem);
+  if (isVideo) return directVideoModels;
+  const isWrittenAbout = draft && !items.length && referenceNodes.length > 0 && referenceNodes.every(isText);
+  return isWrittenAbout ? directImageModels : directImageModels.filter(({ acceptsImages }) => acceptsImages);
+}
+
+const isVideoItem = ({ kind }: { kind: string }) => kind === 'video';
+const isText = (node: VevaviNode) => nodeContentKind(node) === 'text' && !node.data.items?.length;
+
+export function initialModel(node: VevaviNode, candidates: readonly DirectModel[]): DirectModel {
+  const wanted = nodeDraft(node)?.generation?.model;
+  const found = (wanted ? generationModel(wanted) : undefined) ?? modelOfRecipe(recipeOf(node), candidates);
+  const usual = candidates.find(({ id }) => id === usualImageModel);
+  return candidates.find(({ id }) => id === found?.id) ?? usual ?? candidates[0]!;
+}
+
+function modelOfRecipe(recipe: RevisionRecipe, candidates: readonly DirectModel[]): DirectModel | undefined {
+  const value = recipeArgument(recipe, '--model');
+  const ofValue = value === undefined ? undefined : candidates.find(({ modelValue }) => modelValue === value);
+  return ofValue ?? candidates.find(({ command, modelValue }) => command === recipe.args[0] && !modelValue);
+}
+
+export function initialPrompt(node: VevaviNode): string {
+  const draft = nodeDraft(node);
+  const written = draft?.prompt ?? node.data.prompt ?? recipeArgument(recipeOf(node), '--prompt');
+  if (written !== undefined || draft) return written ?? '';
+  const description = node.data.description?.trim() ?? '';
+  return placeholderNodeTitles.has(description) || legacyManagedAssetStatusDescriptions.has(description)
+    ? ''
+    : description;
+}
+
+export const recipeOf = (node: VevaviNode): RevisionRecipe => revisionRecipe(currentRevision(node));
+
+const sizeOptions = ['image-size', 'video-size', 'resolution'] as const;
+
+export function initialParameters(node: VevaviNode, { options }: DirectModel): Record<string, string> {
+  const generation = nodeDraft(node)?.generation;
+  const recipe = recipeOf(node);
+  const fromDraft = (name: string) => generation?.parameters?.[name];
+  const fromRecipe = (name: string) => recipeArgument(recipe, `--${name}`);
+  // Models name their sizes differently.
+  const sizes = [...sizeOptions.map(fromDraft), ...sizeOptions.map(fromRecipe), generation?.resolution];
+  const valueFor = (option: DirectModelOption) => {
+    const { name, defaultValue } = option;
+    const isSize = sizeOptions.some((size) => size === name);
+    const known = [fromDraft(name), fromRecipe(name), ...(isSize ? sizes : [])].find((value) => value !== undefined);
+    return known === undefined ? defaultValue : (generationOptionValue(option, known) ?? defaultValue);
+  };
+  return Object.fromEntries(options.map((option) => [option.name, valueFor(option)]));
+}
+
+const valueMessages = {
+  low: 'directModel.value.low',
+  medium: 'directModel.value.medium',
+  high: 'directModel.value.high',
+  none: 'directModel.value.none',
+  web_search: 'directModel.value.web_search',
+  true: 'directModel.value.withSound',
+  false: 'directModel.value.withoutSound',
+} as const;
+
+export function parameterText(name: string, value: string, t: Translate): string {
+  if (name === 'batch') return `×${value}`;
+  if (value === 'jpeg' || value === 'png') return value.toUpperCase();
+  return Object.hasOwn(valueMessages, value) ? t(valueMessages[value as keyof typeof valueMessages]) : value;
+}

@@ -1,0 +1,137 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, test, vi } from 'vitest';
+import type { VevaviNode, VevaviNodeData } from '../../../shared/contracts/vevavi.js';
+import { approval, run } from '../../testing/conversation-states.js';
+import { pageUser } from '../../testing/page-user.js';
+import { renderPage } from '../../testing/render-page.js';
+import type { DirectGenerationBarInput } from '../context/node-bar-inputs.js';
+import { DirectGenerationBar } from './direct-generation-bar.js';
+import { candidateModels, initialModel, initialParameters, initialPrompt } from './direct-generation-model.js';
+import {
+  insertReferenceToken,
+  placeReferenceTokens,
+  promptReferenceToken,
+  promptWithoutReferences,
+  referenceOrder,
+} from './prompt-reference-tokens.js';
+import { directGenerationPickerBounds } from './use-detachable-picker.js';
+
+let close = () => {};
+afterEach(() => close());
+
+const card = (id: string, data: Partial<VevaviNodeData> = {}, recipe?: object) =>
+  ({
+    id,
+    kind: 'instruction',
+    position: { x: 0, y: 0 },
+    data: { title: id, ...data },
+    ...(recipe && { file: { currentRevisionId: 'r1', revisions: [{ id: 'r1', recipe }] } }),
+  }) as unknown as VevaviNode;
+
+const [x, y] = [promptReferenceToken('x'), promptReferenceToken('y')];
+
+test('references stand where the text names them, and go to the model in that order', () => {
+  const text = placeReferenceTokens('Put [^2]  beside [^1].', ['x', 'y'], ['y', 'x', 'gone']);
+  expect(text).toBe(`Put ${y} beside ${x}.`);
+  expect(referenceOrder(text, ['x', 'y', 'z'])).toEqual(['y', 'x', 'z']);
+  expect(promptWithoutReferences(text)).toBe('Put beside .');
+  expect(placeReferenceTokens('Boat', ['x'], ['x'])).toBe(`Boat ${x}`);
+  expect(insertReferenceToken(`A ${x} boat`, 'x')).toBe(`A boat ${x} `);
+});
+
+test('a card begins as it was made last, or as its draft asks for', () => {
+  const args = ['seedream', '--prompt', 'A boat', '--model', 'Seedream_50_Pro', '--image-size', '2K', '--batch', '99'];
+  const made = card('made', { contentKind: 'image' }, { parameters: { args } });
+  const model = initialModel(made, candidateModels(made, []));
+  expect([model.id, initialPrompt(made)]).toEqual(['seedream-50-pro', 'A boat']);
+  // What the model does not know any more would be refused.
+  expect(initialParameters(made, model)).toMatchObject({ 'image-size': '2K', batch: '1' });
+
+  const generation = { kind: 'video', model: 'Kling 3.0', parameters: { duration: '7' } };
+  const film = card('film', { draft: { requestedKind: 'video', generation } });
+  const filmModel = initialModel(film, candidateModels(film, []));
+  expect([filmModel.label, initialParameters(film, filmModel).duration]).toEqual(['Kling 3.0', '7s']);
+});
+
+test('models that see no pictures are offered only where there are none', () => {
+  const draft = card('draft', { draft: { requestedKind: 'image' } });
+  const offers = (...references: VevaviNode[]) => candidateModels(draft, references).some(({ id }) => id === 'z-image');
+  expect([offers(), offers(card('text', { contentKind: 'text' })), offers(card('picture'))]).toEqual([
+    false,
+    true,
+    false,
+  ]);
+});
+
+function show(input: Partial<DirectGenerationBarInput> = {}) {
+  const onGenerate = vi.fn(async () => {});
+  const onApprovalRespond = vi.fn(async () => {});
+  const page = renderPage(
+    <DirectGenerationBar
+      node={card(`draft-${Math.random()}`, { draft: { requestedKind: 'image', prompt: 'A boat' } })}
+      referenceNodes={[]}
+      referenceCandidates={[]}
+      initialReferenceNodeIds={[]}
+      generationBlocked={false}
+      onAddReference={() => {}}
+      onRemoveReference={() => {}}
+      onReferenceOrderChange={() => {}}
+      onDismiss={() => {}}
+      onDetachedChange={() => {}}
+      onGenerate={onGenerate}
+      onApprovalRespond={onApprovalRespond}
+      {...input}
+    />,
+  );
+  close = page.unmount;
+  return { user: pageUser(page.container), text: () => page.container.textContent, onGenerate, onApprovalRespond };
+}
+
+test('what was chosen is generated', async () => {
+  const references = [card('x', { title: 'Jar' }), card('y', { title: 'Ferry' })];
+  const { user, onGenerate } = show({ referenceNodes: references });
+  await user.press('GPT Image 2');
+  await user.press('Nano Banana Pro');
+  await user.press('auto');
+  await user.press('16:9');
+  await user.press('Ferry: drag');
+  await user.press('Start generating');
+  expect(onGenerate).toHaveBeenCalledWith({
+    modelId: 'nano-banana-pro',
+    prompt: 'A boat',
+    parameters: expect.objectContaining({ 'aspect-ratio': '16:9', batch: '1' }),
+    referenceNodeIds: ['y', 'x'],
+  });
+});
+
+test.each<[string, Partial<DirectGenerationBarInput>, string]>([
+  ['waits for the card before it', { generationBlocked: true }, 'Waiting for the step before'],
+  [
+    'has too many references',
+    { referenceNodes: ['1', '2', '3', '4', '5', '6'].map((id) => card(id)) },
+    'At most 5 references',
+  ],
+  ['is under way', { generationRun: run('running', 1) }, 'Running'],
+  ['has failed', { generationRun: run('failed', 1, { detail: 'code: HTTP_402' }) }, 'A boat'],
+])('the bar of a card that %s says so', (_name, input, expected) => {
+  expect(show(input).text()).toContain(expected);
+});
+
+test('the price is agreed to at the card', async () => {
+  const asked = approval({
+    allowedDecisions: ['deny', 'allow_once', 'allow_session'],
+    notice: { kind: 'vevaviDirect.generate', mediaType: 'image', modelLabel: 'Z-Image', batch: 2 },
+  });
+  const { user, text, onApprovalRespond } = show({ generationRun: run('waiting_approval', 1, { approval: asked }) });
+  expect(text()).toContain('Generate images with Z-Image?');
+  await user.press('Just this once');
+  expect(onApprovalRespond).toHaveBeenCalledWith(
+    expect.objectContaining({ approvalId: asked.id, expectedRevision: asked.revision, decision: 'allow_once' }),
+  );
+});
+
+test('a bar that left its card stays between the head of the window and its tools', () => {
+  const area = { width: 1_000, height: 600 };
+  expect(directGenerationPickerBounds(area, true)).toEqual({ left: 16, top: 64, width: 968, height: 464 });
+  expect(directGenerationPickerBounds(area, false)).toEqual({ left: 16, top: 16, width: 968, height: 568 });
+});

@@ -1,0 +1,96 @@
+import './direct-generation.css';
+import { type ReactNode, useState } from 'react';
+import type { AgentRun, ApprovalDecision } from '../../../shared/contracts/agent-execution.js';
+import { presentAgentError } from '../../../shared/failures/present-agent-error.js';
+import { approvalPresentation } from '../../agent/approvals/approval-presentation.js';
+import { MembershipButton } from '../../agent/timeline/agent-error-notice.js';
+import { useErrorMessage } from '../../app/errors/use-error-message.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { Icon, WorkingMark } from '../../app/ui/icon.js';
+import type { PaidBarActions } from '../context/node-bar-inputs.js';
+
+// What every bar that costs something shows of its run.
+
+/** The question before anything is paid for. */
+export function PaidRunApproval({
+  run,
+  onApprovalRespond,
+}: Pick<PaidBarActions, 'onApprovalRespond'> & { run: AgentRun }): ReactNode {
+  const { t } = useLocale();
+  const [answering, setAnswering] = useState(false);
+  const { approval } = run;
+  if (!approval) return null;
+  const { title, summary, sessionGrantLabel } = approvalPresentation(approval, t);
+  const { id: approvalId, revision: expectedRevision, allowedDecisions } = approval;
+  const answer = (decision: ApprovalDecision) => async () => {
+    setAnswering(true);
+    await onApprovalRespond({ runId: run.id, approvalId, expectedRevision, decision });
+    setAnswering(false);
+  };
+  return (
+    <section className="generation-bar paid-question" aria-label={t('directGeneration.approvalLabel')}>
+      <p className="decision__context">
+        <Icon name="harness" />
+        {t('directGeneration.approvalHint')}
+      </p>
+      <h3>{title}</h3>
+      <p className="decision__text">{summary}</p>
+      <div className="decision__answers">
+        <button type="button" className="btn" disabled={answering} onClick={answer('deny')}>
+          {t('agent.approval.deny')}
+        </button>
+        {allowedDecisions.includes('allow_session') && (
+          <button type="button" className="btn btn--line" disabled={answering} onClick={answer('allow_session')}>
+            {sessionGrantLabel ?? t('directGeneration.allowVevavi')}
+          </button>
+        )}
+        <button type="button" className="btn btn--solid" disabled={answering} onClick={answer('allow_once')}>
+          {t('agent.approval.allowOnce')}
+        </button>
+      </div>
+    </section>
+  );
+}
+
+export function PaidRunProgress({ label, onDismiss }: { label: string; onDismiss(): void }): ReactNode {
+  const { t } = useLocale();
+  return (
+    <div className="bar bar--status" role="status">
+      <WorkingMark />
+      {t('node.status.running')}
+      <span className="note">{label}</span>
+      <button
+        type="button"
+        className="icon-btn"
+        title={t('directGeneration.close')}
+        aria-label={t('directGeneration.close')}
+        onClick={onDismiss}
+      >
+        <Icon name="close" />
+      </button>
+    </div>
+  );
+}
+
+/** Nothing for a run that somebody ended on purpose. */
+export function PaidRunFailure({
+  run,
+  onOpenMembership,
+}: Pick<PaidBarActions, 'onOpenMembership'> & { run?: AgentRun }): ReactNode {
+  const { t } = useLocale();
+  const errorMessage = useErrorMessage();
+  if (run?.status !== 'failed') return null;
+  const detail = run.detail ?? t('node.status.failed');
+  const failure = presentAgentError(detail, 'system');
+  if (failure.category === 'cancelled') return null;
+  return (
+    <div className="bar bar--status is-failed" role="alert">
+      <Icon name="warning" />
+      <span>{errorMessage(detail, 'directGeneration.failed', { report: false })}</span>
+      <MembershipButton failure={failure} onOpenMembership={onOpenMembership} />
+    </div>
+  );
+}
+
+export const isUnderWay = (run: AgentRun | undefined) =>
+  run !== undefined && ['queued', 'running', 'waiting_approval'].includes(run.status);

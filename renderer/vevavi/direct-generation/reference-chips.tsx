@@ -1,0 +1,125 @@
+import { type DragEvent, type KeyboardEvent, type ReactNode, useRef, useState } from 'react';
+import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { ReferencePicture } from '../../agent/references/reference-picture.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { Icon } from '../../app/ui/icon.js';
+import { referenceDisplayTitle } from '../rules/reference-nodes.js';
+
+const dragType = 'application/x-ambrel-reference';
+
+export interface ReferenceChipsProps {
+  /** In their order. */
+  referenceNodes: VevaviNode[];
+  disabled: boolean;
+  onInsert?(nodeId: string): void;
+  onReorder?(nodeIds: string[]): void;
+  onRemove(nodeId: string): void;
+}
+
+/** The cards from which something is made. */
+export function ReferenceChips({
+  referenceNodes,
+  disabled,
+  onInsert,
+  onReorder,
+  onRemove,
+}: ReferenceChipsProps): ReactNode {
+  const { t } = useLocale();
+  // The browser shows the data of a drag only once it has been dropped.
+  const dragged = useRef<string>(undefined);
+  const [targetId, setTargetId] = useState<string>();
+  const ids = referenceNodes.map(({ id }) => id);
+  const canReorder = onReorder !== undefined && !disabled && ids.length > 1;
+  const move = (id: string | undefined, to: number) => {
+    if (!canReorder || id === undefined || to < 0 || to >= ids.length || ids[to] === id) return;
+    const order = ids.filter((other) => other !== id);
+    order.splice(to, 0, id);
+    onReorder(order);
+  };
+  const end = () => {
+    dragged.current = undefined;
+    setTargetId(undefined);
+  };
+  const chipEvents = (id: string, index: number) => ({
+    draggable: canReorder,
+    onDragStart({ dataTransfer }: DragEvent) {
+      dragged.current = id;
+      dataTransfer.effectAllowed = 'move';
+      dataTransfer.setData(dragType, id);
+    },
+    onDragOver(event: DragEvent) {
+      if (dragged.current === undefined) return;
+      event.preventDefault();
+      setTargetId(id);
+    },
+    onDrop(event: DragEvent) {
+      event.preventDefault();
+      move(dragged.current, index);
+      end();
+    },
+    onDragEnd: end,
+    onKeyDown(event: KeyboardEvent) {
+      const step = event.altKey ? { ArrowLeft: -1, ArrowRight: 1 }[event.key] : undefined;
+      if (!step) return;
+      event.preventDefault();
+      move(id, index + step);
+    },
+  });
+  if (!ids.length) return null;
+  return (
+    <ul className="reference-chips" aria-label={t('directGeneration.references')}>
+      {referenceNodes.map((node, index) => {
+        const title = referenceDisplayTitle(node, t);
+        const description = onInsert ? t('directGeneration.reorderReference', { title }) : title;
+        return (
+          <li key={node.id} className={targetId === node.id ? 'is-target' : ''} {...chipEvents(node.id, index)}>
+            <button
+              type="button"
+              className="chip"
+              title={description}
+              aria-label={description}
+              disabled={disabled}
+              onClick={() => onInsert?.(node.id)}
+            >
+              <ReferencePicture reference={pictureOf(node)} />
+              <span className="cut">{title}</span>
+            </button>
+            <button
+              type="button"
+              className="icon-btn icon-btn--small"
+              title={t('directGeneration.removeReference', { title })}
+              aria-label={t('directGeneration.removeReference', { title })}
+              disabled={disabled}
+              onClick={() => onRemove(node.id)}
+            >
+              <Icon name="close" className="icon--small" />
+            </button>
+          </li>
+        );
+      })}
+    </ul>
+  );
+}
+
+/** What a reference looks like, in a chip and in the text. */
+export function pictureOf({ id, data }: VevaviNode) {
+  const items = data.items ?? [];
+  const item = items.find(({ previewUrl }) => previewUrl) ?? items[0];
+  return { token: id, previewUrl: item?.previewUrl, previewKind: item?.kind };
+}
+
+export function ReferencePicker({
+  candidates,
+  onSelect,
+}: {
+  candidates: VevaviNode[];
+  onSelect(nodeId: string): void;
+}): ReactNode {
+  const { t } = useLocale();
+  return candidates.map((node) => (
+    <button key={node.id} type="button" className="menu__item" onClick={() => onSelect(node.id)}>
+      <ReferencePicture reference={pictureOf(node)} />
+      <span className="cut">{referenceDisplayTitle(node, t)}</span>
+    </button>
+  ));
+}
