@@ -1,5 +1,6 @@
 import { agentBrowserFolder, clearAbandonedBrowsers } from './browser/start-agent-browser.js';
 import { createHandleCommand, type HandleCommand } from './commands/runtime-command-dispatch.js';
+import { createMusicPackageForSession } from './components/session-music-package.js';
 import { loadCredentials, toProviderStatus } from './gateway/load-credentials.js';
 import { ModelCapabilityRegistry } from './gateway/model-capabilities.js';
 import { ModelCatalogRefreshScheduler } from './gateway/model-catalog-refresh-scheduler.js';
@@ -22,7 +23,6 @@ import { openWorkspace } from './start-up/open-workspace.js';
 import { parseRuntimeLaunchArguments } from './start-up/runtime-launch-arguments.js';
 import { RuntimeLifecycleCoordinator } from './start-up/runtime-lifecycle-coordinator.js';
 import { createRuntimeMessageLoop } from './start-up/runtime-message-loop.js';
-import { servicesToCome } from './start-up/services-to-come.js';
 import { tellingUpgradeFailure } from './start-up/workspace-upgrade-failure.js';
 import { createRuntimeToolComposition } from './tool-tasks/runtime-tool-composition.js';
 
@@ -72,7 +72,7 @@ const parts: RuntimeParts = {
   taskScope,
   authTokenClient,
   models,
-  ...servicesToCome,
+  musicPackageForSession: createMusicPackageForSession(services, launch.artifactRoot),
   skills,
   componentUpdates,
   tools,

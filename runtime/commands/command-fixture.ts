@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
 import type { RuntimeCommand, RuntimeCommandCompleted } from '../../shared/contracts/runtime-commands.js';
 import type { RuntimeEvent } from '../../shared/contracts/runtime-messages.js';
+import { createMusicPackageForSession } from '../components/session-music-package.js';
 import { loadCredentials, toProviderStatus } from '../gateway/load-credentials.js';
 import { createRuntimeNotifier } from '../host-link/runtime-notifier.js';
 import { TaskScope } from '../kernel/task-scope.js';
@@ -10,7 +11,6 @@ import { type AgentEngine, composeAgentEngine, type RuntimeParts } from '../star
 import { composeCommandHandlers } from '../start-up/compose-command-handlers.js';
 import { composeInstalledParts } from '../start-up/compose-installed-parts.js';
 import { composeProjectShell } from '../start-up/compose-project-shell.js';
-import { servicesToCome } from '../start-up/services-to-come.js';
 import { createWorkspaceRuntime } from '../start-up/workspace-runtime.js';
 import { createWorkspaceDatabase } from '../testing/workspace-database.js';
 import { createRuntimeToolComposition } from '../tool-tasks/runtime-tool-composition.js';
@@ -64,7 +64,7 @@ export function openCommands(neighbours: Neighbours = {}) {
     tools,
     skills,
     componentUpdates,
-    ...servicesToCome,
+    musicPackageForSession: createMusicPackageForSession(services, launch.artifactRoot),
     ...neighbours,
     ...shell,
     launch,

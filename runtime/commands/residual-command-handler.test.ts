@@ -22,7 +22,7 @@ it('writes a skill of the user where the agent looks for it', async () => {
 });
 
 it('puts a track on the canvas, and shows it', async () => {
-  const use = vi.fn(({ trackId }: { trackId: string }) => {
+  const use = vi.fn(async ({ trackId }: { trackId: string }) => {
     if (trackId !== 'rain') throw new Error('Music track does not exist');
     return { nodeIds: ['card'] };
   });

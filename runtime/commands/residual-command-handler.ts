@@ -1,4 +1,4 @@
-import type { SessionMusicPackage } from '../agent/tools/session-music-package.js';
+import type { SessionMusicPackage } from '../components/session-music-package.js';
 import type { RuntimeStatePublisher } from '../publication/runtime-state-publisher.js';
 import type { Services } from '../store/store-services.js';
 import { createCommandHandler, publishAfter } from './command-handler.js';
@@ -26,10 +26,10 @@ export function createResidualCommandHandler(dependencies: ResidualCommandDepend
       'music.package.install': async () => void (await componentUpdates.installMusicPackage()),
     }),
     ...publishAfter(publisher.notifySnapshot, {
-      'music.track.use': ({ sessionId, trackId, targetNodeId, sourceNodeIds }) => {
+      'music.track.use': async ({ sessionId, trackId, targetNodeId, sourceNodeIds }) => {
         services.sessionActivation.activateSession(sessionId);
         const music = dependencies.musicPackageForSession(sessionId);
-        const { nodeIds } = music.use({ trackId, targetNodeId, sourceNodeIds });
+        const { nodeIds } = await music.use({ trackId, targetNodeId, sourceNodeIds });
         return { nodeIds };
       },
       'skill.package.check': async () => void (await skills.checkPackage()),

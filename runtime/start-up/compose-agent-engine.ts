@@ -10,7 +10,6 @@ import type { PiRunEngine } from '../agent/engine/pi-run-engine.js';
 import { createResumePiRun } from '../agent/engine/resume-pi-run.js';
 import { steerPiAgent } from '../agent/engine/steer-pi-agent.js';
 import { executeApprovedRuntimeTool } from '../agent/tools/execute-approved-runtime-tool.js';
-import type { SessionMusicPackage } from '../agent/tools/session-music-package.js';
 import { checkpointInterruptedPiToolResult } from '../agent/transcripts/checkpoint-interrupted-pi-tool-result.js';
 import { reconcileInterruptedApprovedPiToolCalls } from '../agent/transcripts/reconcile-interrupted-approved-pi-tool-calls.js';
 import type { AmbrelCliService } from '../ambrel-cli/ambrel-cli-service.js';
@@ -20,6 +19,7 @@ import { createApprovalCommandHandler } from '../commands/approval-command-handl
 import type { InstalledSkills } from '../commands/installed-skills.js';
 import type { HandleCommand, RuntimeCommandHandler } from '../commands/runtime-command-dispatch.js';
 import type { RuntimeComponentUpdates } from '../components/runtime-component-updates.js';
+import type { SessionMusicPackage } from '../components/session-music-package.js';
 import type { AgentModelCredentials } from '../gateway/load-credentials.js';
 import type { ModelCapabilityRegistry } from '../gateway/model-capabilities.js';
 import type { RuntimeAuthTokenClient } from '../host-link/runtime-auth-token-client.js';

@@ -3,8 +3,6 @@
  * promised what can only fail. Whoever builds such a service takes its tools out here.
  */
 export const toolNamesWithoutService: ReadonlySet<string> = new Set([
-  'music_search',
-  'music_use',
   'custom_skill_intake',
   'skill_script',
   'image_inspect',

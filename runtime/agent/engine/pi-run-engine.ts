@@ -1,8 +1,8 @@
+import type { SessionMusicPackage } from '../../components/session-music-package.js';
 import type { AgentRunCoordinator } from '../../modules/agent-execution/application/agent-run-coordinator.js';
 import { reconcileSessionTranscriptFile } from '../../modules/conversation/session-storage.js';
 import { isRuntimeStopped } from '../../modules/durable-task/runtime-stopped.js';
 import type { PiRun, PiRunContext, PiRunServices } from '../tools/pi-run-context.js';
-import type { SessionMusicPackage } from '../tools/session-music-package.js';
 import type { ModelOffer } from './choose-model.js';
 import type { PiRunOutcome } from './pi-run-segment.js';
 

@@ -1,26 +1,42 @@
 import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
+import { installSampleMusic } from '../../components/music-package-fixture.js';
+import { createMusicPackageForSession } from '../../components/session-music-package.js';
 import type { PreparedVevaviNodeWork } from '../../modules/vevavi-agent/vevavi-agent-context.js';
 import { openAgentTools } from './agent-tools-fixture.js';
 import { createMaterialTools } from './material-tools.js';
-import type { MusicTrackUse } from './session-music-package.js';
 
-const nodeWork = { targetNodeId: 'card', references: [{ token: '[^1]', nodeId: 'input' }] } as PreparedVevaviNodeWork;
+it('finds a track, and puts it into the card where the run works, once for each call', async () => {
+  const { call, card, cards, context, folder, sessionId, vevaviId, services, steps } =
+    openAgentTools(createMaterialTools);
+  expect(() => createMusicPackageForSession(services, folder)(sessionId).list({})).toThrow('is not installed');
+  installSampleMusic(folder);
+  context.musicPackage = createMusicPackageForSession(services, folder)(sessionId);
+  const found = await call('music_search', { query: 'rain' });
+  expect(found).toMatchObject({ version: '1.0.0', tracks: [{ id: 'rain', title: 'Rain' }] });
 
-it('puts a track where the run works', async () => {
-  const use = vi.fn((_track: MusicTrackUse) => ({ nodeIds: ['card'] }));
-  const { call, steps } = openAgentTools(createMaterialTools, {
-    nodeWork,
-    musicPackage: { use, list: vi.fn() },
-  });
-  expect(await call('music_use', { trackId: 'rain' })).toEqual({ nodeIds: ['card'] });
-  expect(use).toHaveBeenCalledWith(
-    expect.objectContaining({ trackId: 'rain', targetNodeId: 'card', sourceNodeIds: ['input'] }),
-  );
-  await call('music_use', { trackId: 'rain', targetNodeId: 'other', sourceNodeIds: [] });
-  expect(use.mock.lastCall?.[0]).toMatchObject({ targetNodeId: 'other', sourceNodeIds: [] });
-  expect(steps().map(({ status }) => status)).toEqual(['completed', 'completed']);
+  const draft = { sessionOrVevaviId: vevaviId, requestedKind: 'audio' as const, initial: { title: 'Mood' } };
+  const targetNodeId = services.vevaviNodeCreations.addDraft(draft);
+  context.nodeWork = { targetNodeId, references: [] } as unknown as PreparedVevaviNodeWork;
+  expect(await call('music_use', { trackId: 'rain' }, 'once')).toEqual({ nodeIds: [targetNodeId] });
+  expect(card(targetNodeId)).toMatchObject({ kind: 'artifact', data: { title: 'Rain', contentKind: 'audio' } });
+  await call('music_use', { trackId: 'wind' });
+  await call('music_use', { trackId: 'rain' }, 'once');
+  expect(card(targetNodeId).data.title).toBe('Wind');
+  expect([cards().length, steps().map(({ status }) => status)]).toEqual([1, ['completed', 'completed']]);
+});
+
+it('gives a track a card of its own, once for each call', async () => {
+  const { call, card, cards, context, folder, sessionId, services, steps } = openAgentTools(createMaterialTools);
+  installSampleMusic(folder);
+  context.musicPackage = createMusicPackageForSession(services, folder)(sessionId);
+  const placed = await call('music_use', { trackId: 'rain' }, 'once');
+  expect(await call('music_use', { trackId: 'rain' }, 'once')).toEqual(placed);
+  expect(cards()).toHaveLength(1);
+  expect(card(placed.nodeIds[0]).data.items).toMatchObject([{ name: 'Rain.ogg', kind: 'audio' }]);
+  await expect(call('music_use', { trackId: 'snow' })).rejects.toThrow('Music track does not exist');
+  expect(steps().map(({ status }) => status)).toEqual(['completed', 'failed']);
 });
 
 it('publishes a file of the project once for each call, with its origin', async () => {

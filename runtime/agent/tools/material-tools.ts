@@ -1,8 +1,8 @@
 import { Type } from '@sinclair/typebox';
 import type { AgentTool } from '../../../packages/agent-loop/index.js';
 import { runApproved } from './approved-call.js';
-import { canvasChangeTool } from './canvas-change-tools.js';
 import { closedObject, defineTool, listOf, textOf } from './define-tool.js';
+import { deliverOnce } from './deliver-once.js';
 import { jsonResult } from './json-result.js';
 import type { PiRunContext } from './pi-run-context.js';
 import { createPublishTool } from './publish-project-file-tool.js';
@@ -50,24 +50,27 @@ export function createMaterialTools(context: PiRunContext): AgentTool[] {
       }),
       execute: (_toolCallId, args) => jsonResult(musicPackage.list(args)),
     }),
-    canvasChangeTool(context, {
+    defineTool({
       name: 'music_use',
       label: 'Use Music Track',
       description:
         'Place a music-package track in an audio Node. Node context supplies the current Node; on the main Vevavi, specify targetNodeId or create a new Node.',
       promptSnippet: 'Place a music-package track on Vevavi',
+      executionMode: 'sequential',
       parameters: closedObject({
         trackId: textOf(1, 240),
         targetNodeId: Type.Optional(textOf(1, 200)),
         sourceNodeIds: Type.Optional(listOf(Type.String({ minLength: 1 }), 0, 40)),
       }),
-      change: ({ trackId, targetNodeId, sourceNodeIds = contextualSources(context) }) => {
-        const target = scopedTarget(context, targetNodeId);
-        return musicPackage.use({
-          trackId,
-          sourceNodeIds,
-          ...(target !== undefined && { targetNodeId: target }),
-        });
+      async execute(toolCallId, input) {
+        const { trackId, sourceNodeIds = contextualSources(context) } = input;
+        const targetNodeId = scopedTarget(context, input.targetNodeId);
+        const track = { trackId, sourceNodeIds, ...(targetNodeId !== undefined && { targetNodeId }) };
+        return jsonResult(
+          await deliverOnce(context, { toolCallId, toolName: 'music_use', input }, (settle) =>
+            musicPackage.use(track, settle),
+          ),
+        );
       },
     }),
     collectTool(context),

@@ -3,6 +3,7 @@ import type { ModelOption } from '../../../shared/contracts/application.js';
 import type { ThinkingLevel } from '../../../shared/contracts/foundation.js';
 import type { RuntimeEvent } from '../../../shared/contracts/runtime-messages.js';
 import type { AmbrelCliService } from '../../ambrel-cli/ambrel-cli-service.js';
+import type { SessionMusicPackage } from '../../components/session-music-package.js';
 import type { AgentModelCredentials } from '../../gateway/load-credentials.js';
 import type { RuntimeAuthTokenClient } from '../../host-link/runtime-auth-token-client.js';
 import type { HostRuntimes } from '../../infrastructure/process/host-runtimes.js';
@@ -17,7 +18,6 @@ import type { LiveBrowserInteractionRegistry } from '../../tool-adapters/live-br
 import type { CapabilityRuntime } from '../../tool-runtime/bound-tool.js';
 import type { ApprovalRuntime } from '../approvals/pi-approval-service.js';
 import type { GenerationExecutionPolicy } from './generation-execution-policy.js';
-import type { SessionMusicPackage } from './session-music-package.js';
 
 /** What every run of the process works with. */
 export interface PiRunServices {

@@ -6,10 +6,10 @@ import type {
   PlacedCollection,
 } from '../../modules/artifact-delivery/pi-artifact-collection-delivery-service.js';
 import { closedObject, defineTool, listOf, textOf } from './define-tool.js';
+import { deliverOnce } from './deliver-once.js';
 import { jsonResult } from './json-result.js';
 import type { PiRunContext } from './pi-run-context.js';
 import { contextualSources, scopedTarget } from './run-scope.js';
-import { publishAgentState } from './vevavi-tool-steps.js';
 
 const publishParameters = closedObject({
   projectRelativePath: textOf(1, 1_024, 'Path relative to the current Project working directory.'),
@@ -49,35 +49,15 @@ export function createPublishTool(context: PiRunContext): AgentTool {
   });
 }
 
-/** What came of the call is stored together with the card, so a call that is repeated after a crash makes no second one. */
 async function publishOnce(context: PiRunContext, toolCallId: string, input: PublishInput): Promise<unknown> {
-  const { agentToolCallLifecycle: calls } = context.services;
-  const { step, reused, output } = calls.beginAgentToolCall(context.runId, {
-    toolCallId,
-    toolName,
-    kind: 'vevavi_mutation',
-    input,
-  });
-  if (reused) return output;
-  let placed: object | undefined;
-  try {
+  return deliverOnce(context, { toolCallId, toolName, input }, async (settle) => {
+    let placed!: object;
     const { projectFiles } = await publish(context, input, (collection) => {
-      const answer = answerFor(collection);
-      calls.completeAgentToolCall(step.id, answer);
-      placed = answer;
+      placed = answerFor(collection);
+      settle(placed);
     });
     return { ...placed, projectFile: projectFiles[0] };
-  } catch (error) {
-    if (!placed || context.services.agentToolCallReads.get(step.id)?.status !== 'completed') {
-      calls.failAgentToolCall(step.id, error instanceof Error ? error.message : String(error));
-      throw error;
-    }
-    // The card is there. A model that hears of a failure publishes the file a second time.
-    console.error('[Agent Runtime] A published file has its card, but its copy in the project is still to come', error);
-    return placed;
-  } finally {
-    publishAgentState(context);
-  }
+  });
 }
 
 function answerFor({ nodeIds, items, connectedSourceNodeIds }: PlacedCollection) {
