@@ -38,6 +38,9 @@ describe('the tools of a session', () => {
       ...['read', 'grep', 'find', 'ls', 'bash', 'shell_exec'],
       ...[
         'material_search',
+        'music_search',
+        'music_use',
+        'asset_catalog_collect',
         'project_file_publish',
         'edit',
         'write',
