@@ -81,6 +81,7 @@ export function ContentCard({
           data={data}
           displayTitle={nodeTitle({ data }, t)}
           draft={draft}
+          userSized={userSized}
           presentation={presentation}
           assetGrid={
             assets && (

@@ -7,18 +7,21 @@ import { Icon, WorkingMark } from '../../app/ui/icon.js';
 import type { CreativeNodeData } from '../context/creative-node-data.js';
 import { DraftContent } from './draft-content.js';
 import type { NodePresentation } from './node-presentation.js';
+import { WrittenText } from './written-text.js';
 
 /** The title of a card, which stands above it like a caption, and what it holds. */
 export function CreativeNodeBody({
   data,
   displayTitle,
   draft,
+  userSized,
   presentation,
   assetGrid,
 }: {
   data: CreativeNodeData;
   displayTitle: string;
   draft: boolean;
+  userSized: boolean;
   presentation: NodePresentation;
   assetGrid?: ReactNode;
 }): ReactNode {
@@ -43,7 +46,7 @@ export function CreativeNodeBody({
           {presentation !== 'assets' && data.previewUrl && (
             <NodePreview address={data.previewUrl} title={displayTitle} />
           )}
-          {presentation === 'instruction' && <Instruction data={data} />}
+          {presentation === 'instruction' && <Instruction data={data} userSized={userSized} />}
           {presentation === 'assets' && assetGrid}
           {presentation === 'operation' && <OperationState data={data} />}
         </>
@@ -62,17 +65,13 @@ function NodePreview({ address, title }: { address: string; title: string }): Re
   );
 }
 
-function Instruction({ data }: { data: CreativeNodeData }): ReactNode {
+function Instruction({ data, userSized }: { data: CreativeNodeData; userSized: boolean }): ReactNode {
   const { t } = useLocale();
-  const { description, contentKind } = data;
+  const { title, description, contentKind } = data;
   const generation = generationOf(data);
   return (
     <>
-      {description && (
-        <p className="creative-node__text" lang={textLanguage(description)}>
-          {description}
-        </p>
-      )}
+      {description && <WrittenText text={description} title={title} userSized={userSized} />}
       {contentKind && (
         <p className="creative-node__kind">
           <Icon name={contentKind === 'text' ? 'edit' : 'file'} className="icon--small" />

@@ -1,0 +1,105 @@
+// Cards show Markdown as it is meant. They are read line by line, because what people write on a card is no document:
+// each line of theirs stays one. A full reader of Markdown takes fifty times as long, and a canvas shows hundreds of cards.
+
+export type WrittenWords = (string | { mark: WordMark; words: WrittenWords })[];
+export type WordMark = 'strong' | 'em' | 'code' | 'del';
+
+export interface WrittenLine {
+  kind: 'text' | 'heading' | 'item' | 'quote' | 'code';
+  words: WrittenWords;
+  /** What stands before an item: a bullet, its number or a box. */
+  marker?: string;
+  /** How far an item is moved in. */
+  depth?: number;
+  /** After an empty line. */
+  apart: boolean;
+}
+
+const fence = /^\s*(?:`{3,}|~{3,})/;
+const rule = /^\s{0,3}(?:[-*_]\s*){3,}$/;
+const tableRule = /^\s*\|?(?:\s*:?-{3,}:?\s*\|)+\s*:?-*:?\s*$/;
+const heading = /^\s{0,3}#{1,6}\s+(.+?)\s*#*$/;
+const quote = /^\s{0,3}>\s?(.*)$/;
+const item = /^(\s*)(?:([-*+])|(\d{1,9}[.)]))\s+(?:\[([ xX])\]\s+)?(.*)$/;
+
+/** The first lines of a text on a card, without one that only repeats the card's title. */
+export function writtenLines(text: string, title: string, mostLines: number): WrittenLine[] {
+  const lines: WrittenLine[] = [];
+  let inCode = false;
+  let apart = false;
+  for (const line of linesOf(text)) {
+    if (lines.length > mostLines) break;
+    if (fence.test(line)) {
+      inCode = !inCode;
+      apart = true;
+    } else if (!line.trim() || (!inCode && (rule.test(line) || tableRule.test(line)))) apart = true;
+    else {
+      const read = inCode ? { kind: 'code' as const, words: [line] } : readLine(line);
+      lines.push({ ...read, apart: apart && lines.length > 0 });
+      apart = false;
+    }
+  }
+  const [first, second, ...others] = lines;
+  const repeatsTitle = first && isShort(title) && plainWords(first.words) === title;
+  return repeatsTitle && second ? [{ ...second, apart: false }, ...others] : lines;
+}
+
+function* linesOf(text: string): Iterable<string> {
+  let start = 0;
+  while (start <= text.length) {
+    const end = text.indexOf('\n', start);
+    yield text.slice(start, end < 0 ? undefined : end).trimEnd();
+    if (end < 0) return;
+    start = end + 1;
+  }
+}
+
+function readLine(line: string): Pick<WrittenLine, 'kind' | 'words' | 'marker' | 'depth'> {
+  const [, headed] = heading.exec(line) ?? [];
+  if (headed) return { kind: 'heading', words: readWords(headed) };
+  const [, quoted] = quote.exec(line) ?? [];
+  if (quoted !== undefined) return { kind: 'quote', words: readWords(quoted) };
+  const [, indent = '', bullet, number = '', box, listed = ''] = item.exec(line) ?? [];
+  if (bullet || number) {
+    const marker = box === undefined ? number || '•' : box === ' ' ? '☐' : '☑';
+    return { kind: 'item', words: readWords(listed), marker, depth: Math.min(3, Math.floor(indent.length / 2)) };
+  }
+  return { kind: 'text', words: readWords(/^\s*\|.*\|$/.test(line) ? tableCells(line) : line.trim()) };
+}
+
+const tableCells = (row: string) =>
+  row
+    .trim()
+    .slice(1, -1)
+    .split('|')
+    .map((cell) => cell.trim())
+    .join(' · ');
+
+/** Marks hold words without a blank at either end. Lengths are bounded, so that no text takes long. */
+const marked =
+  /\\([!-/:-@[-`{-~])|`([^`]{1,300})`|(\*\*|__)(?=\S)(.{0,400}?\S)\3(?!\*)|(?<![\p{L}\p{N}_])_(?=\S)([^_]{0,400}?\S)_(?![\p{L}\p{N}_])|\*(?=[^\s*])([^*]{0,400}?[^\s*])\*|~~(?=\S)(.{0,400}?\S)~~|!?\[([^\][]{1,300})\]\([^\s()]{1,1000}\)/gu;
+
+function readWords(text: string): WrittenWords {
+  const words: WrittenWords = [];
+  let end = 0;
+  for (const match of text.matchAll(marked)) {
+    const [whole, escaped, code, , strong, underlined, starred, struck, linked] = match;
+    if (match.index > end) words.push(text.slice(end, match.index));
+    end = match.index + whole.length;
+    const emphasised = underlined ?? starred;
+    if (escaped) words.push(escaped);
+    else if (code) words.push({ mark: 'code', words: [code] });
+    else if (strong) words.push({ mark: 'strong', words: readWords(strong) });
+    else if (emphasised) words.push({ mark: 'em', words: readWords(emphasised) });
+    else if (struck) words.push({ mark: 'del', words: readWords(struck) });
+    else if (linked) words.push(...readWords(linked));
+  }
+  if (end < text.length) words.push(text.slice(end));
+  return words;
+}
+
+const plainWords = (words: WrittenWords): string =>
+  words.map((word) => (typeof word === 'string' ? word : plainWords(word.words))).join('');
+
+/** Whether the caption above the card shows all of it. Chinese characters are twice as wide. */
+const isShort = (title: string) => title.replace(/[\u2e80-\uffff]/g, '  ').length <= 30;
