@@ -11,7 +11,11 @@ const embeddedCode = /code["']?\s*[:=]\s*["']?([a-z0-9_]+)/g;
  */
 const wordings: readonly (readonly [AgentErrorCategory, ...RegExp[]])[] = [
   ['timeout', /timeout|timed out|etimedout|deadline exceeded/, /超时|时间过长|单次执行超过\s*\d+ms/],
-  ['cancelled', /\b(?:aborted|aborterror|cancelled|canceled)\b/, /(?:操作|请求|任务|执行)已?(?:取消|停止)/],
+  [
+    'cancelled',
+    /\b(?:aborted|aborterror|cancelled|canceled)\b|user declined the operation/,
+    /(?:操作|请求|任务|执行)已?(?:取消|停止)/,
+  ],
   [
     'auth_required',
     /401(?!\w)|(?:auth|authentication|authorization) required|unauthori[sz]ed/,

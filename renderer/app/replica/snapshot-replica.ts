@@ -219,9 +219,12 @@ export class SnapshotReplica implements WorkspaceReplica {
     });
     // Whoever set it ahead of a command that opens a conversation was wrong.
     this.activeSessionId.current = snapshot?.activeSessionId;
-    const hasCrashed = presentAgentError(error).detail?.code === 'agent_runtime_exited';
+    const { category, detail } = presentAgentError(error);
+    const hasCrashed = detail?.code === 'agent_runtime_exited';
+    // Who says no or stops something knows that nothing comes of it.
+    const shownMessage = category === 'cancelled' ? null : message;
     if (hasCrashed) this.state = { ...this.state, snapshot: withStoppedRuns(snapshot) };
-    this.setNow(failureTarget ? this.transientFailure(error, failureTarget.sessionId) : { error: message });
+    this.setNow(failureTarget ? this.transientFailure(error, failureTarget.sessionId) : { error: shownMessage });
     // When the runtime has crashed, nobody else starts it again or tells what has become of the task.
     if (failureTarget) this.refresh.request('runtime.error.agentActivityRefresh');
   }
