@@ -31,6 +31,7 @@ export default {
     const { durableTaskCoordinator } = createRuntimeToolComposition({
       database,
       scope: new TaskScope({ owner: 'benchmark' }),
+      artifactRoot: workspace.folder,
       environment: {},
       ...composeProjectShell({ repoRoot: workspace.folder, scratchRoot: workspace.folder }, services),
       services: { ...services, vevaviAgentContext: { inspect: () => inspection } },

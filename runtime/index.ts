@@ -61,7 +61,14 @@ const taskScope = new TaskScope({ owner: 'runtime.lifecycle' });
 const { services } = workspace.store;
 const commands = composeProjectShell(launch, services, findBundledPrograms(launch));
 const generation = composeGeneration(launch, services, { ...commands, authTokenClient, publisher });
-const tools = createRuntimeToolComposition({ database, services, scope: taskScope, ...commands, generation });
+const tools = createRuntimeToolComposition({
+  database,
+  services,
+  scope: taskScope,
+  artifactRoot: launch.artifactRoot,
+  ...commands,
+  generation,
+});
 const parts: RuntimeParts = {
   launch,
   credentials,

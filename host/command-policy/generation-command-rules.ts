@@ -1,3 +1,4 @@
+import { isImageCrop } from '../../shared/contracts/image-transform.js';
 import {
   absent,
   anyOf,
@@ -18,19 +19,6 @@ import { directVideoModels } from '../../shared/generation/direct-video-models.j
 import { isRecord } from '../../shared/values/is-record.js';
 import type { CommandRules } from './command-rule.js';
 
-const maxCropEdge = 65_536;
-const cropEdges = exactRecord({
-  left: wholeNumber(0),
-  top: wholeNumber(0),
-  width: wholeNumber(1),
-  height: wholeNumber(1),
-});
-const isCrop = (value: unknown) => {
-  if (!cropEdges(value)) return false;
-  const { left, top, width, height } = value as Record<'left' | 'top' | 'width' | 'height', number>;
-  return left + width <= maxCropEdge && top + height <= maxCropEdge;
-};
-
 const source = { targetNodeId: id(), sourceNodeId: id(), sourceVersionId: id() };
 const batch = wholeNumber(1, 16);
 
@@ -39,7 +27,6 @@ export const generationCommandRules: CommandRules = {
   'image.transform.run': [
     {
       message: 'Invalid image transformation parameters',
-      activeSession: true,
       fields: {
         sourceNodeId: id(),
         versionId: id(240),
@@ -53,7 +40,7 @@ export const generationCommandRules: CommandRules = {
         flipHorizontal: optional(flag),
         flipVertical: optional(flag),
         kernel: optional(oneOf('nearest', 'cubic', 'lanczos3')),
-        crop: optional(isCrop),
+        crop: optional(isImageCrop),
       },
       whole: ({ width, height, crop, rotate, flipHorizontal, flipVertical }) =>
         [width, height, crop, rotate, flipHorizontal, flipVertical].some(Boolean),

@@ -51,9 +51,10 @@ export function openCommands(neighbours: Neighbours = {}) {
   const providers = toProviderStatus(credentials);
   const taskScope = new TaskScope({ owner: 'test' });
   const shell = composeProjectShell({ repoRoot: folder, scratchRoot: join(folder, 'scratch') }, services);
-  const tools = createRuntimeToolComposition({ database, services, scope: taskScope, ...shell });
+  const artifactRoot = join(folder, 'artifacts');
+  const tools = createRuntimeToolComposition({ database, services, scope: taskScope, artifactRoot, ...shell });
   onTestFinished(() => tools.close());
-  const launch = { repoRoot: folder, artifactRoot: join(folder, 'artifacts'), agentDataRoot: join(folder, 'agent') };
+  const launch = { repoRoot: folder, artifactRoot, agentDataRoot: join(folder, 'agent') };
   const { skills, componentUpdates } = composeInstalledParts(launch, () => {});
   const parts = {
     credentials,

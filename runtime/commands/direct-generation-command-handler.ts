@@ -4,10 +4,8 @@ import {
   paidGenerationApproval,
   vevaviDirectPaidGenerationGrantKey,
 } from '../agent/approvals/paid-generation-approval.js';
-import { isLeftToNextStart } from '../agent/engine/pi-run-engine.js';
 import { runApproved } from '../agent/tools/approved-call.js';
 import { normalizeAgentToolBatchError } from '../kernel/normalize-agent-tool-batch-error.js';
-import type { AgentRunCoordinator } from '../modules/agent-execution/application/agent-run-coordinator.js';
 import { pageCommandCalls } from '../modules/durable-task/durable-task-binding.js';
 import type { Services } from '../store/store-services.js';
 import {
@@ -15,25 +13,19 @@ import {
   AMBREL_CLI_EXECUTE_CAPABILITY,
 } from '../tool-adapters/ambrel-cli-execute-contract.js';
 import type { CapabilityRuntime } from '../tool-runtime/bound-tool.js';
+import { type CardRunParts, carryOutCardRun } from './card-run.js';
 import { createCommandHandler } from './command-handler.js';
 import { type DirectGenerationCall, directGenerationCall, type ReadNodes } from './direct-generation-call.js';
 import { expandImageCall, removeBackgroundCall } from './direct-image-tool-call.js';
 import type { RuntimeCommandHandler } from './runtime-command-dispatch.js';
 
-export interface DirectGenerationCommandDependencies {
-  services: Services<
-    | 'vevaviDocumentIdentity'
-    | 'vevaviStateReads'
-    | 'agentRunCreation'
-    | 'agentRunReads'
-    | 'agentRunUpdates'
-    | 'agentToolCallLifecycle'
-    | 'workspaceCopy'
-  >;
-  runs: Pick<AgentRunCoordinator, 'run'>;
+export interface DirectGenerationCommandDependencies extends CardRunParts {
+  services: CardRunParts['services'] &
+    Services<
+      'vevaviDocumentIdentity' | 'vevaviStateReads' | 'agentRunCreation' | 'agentToolCallLifecycle' | 'workspaceCopy'
+    >;
   approvalRuntime: ApprovalRuntime;
   capabilityRuntime: CapabilityRuntime;
-  notifySnapshot(): void;
 }
 
 /** By the kind of call: how ids of its tool calls begin, and what is said of a failure that says nothing itself. */
@@ -72,33 +64,16 @@ async function generate(
   sessionId: string,
   call: DirectGenerationCall,
 ): Promise<void> {
-  const { services, runs, notifySnapshot } = dependencies;
-  const { agentRunCreation, agentRunReads, agentRunUpdates, workspaceCopy } = services;
-  const { kind, targetNodeId } = call;
-  const runId = agentRunCreation.create({
-    sessionId,
-    title: workspaceCopy(`run.${kind}.title`),
-    kernel: 'pi',
-    vevaviNodeId: targetNodeId,
+  const { agentRunCreation, workspaceCopy } = dependencies.services;
+  const { kind, targetNodeId: vevaviNodeId } = call;
+  const title = workspaceCopy(`run.${kind}.title`);
+  const runId = agentRunCreation.create({ sessionId, title, kernel: 'pi', vevaviNodeId });
+  await carryOutCardRun(dependencies, {
+    runId,
+    work: (signal) => payFor(dependencies, { runId, sessionId, call, signal }),
+    completed: workspaceCopy(`run.${kind}.completed`),
+    describeFailure: (error) => failureText(error, kinds[kind].failure),
   });
-  let signal: AbortSignal | undefined;
-  try {
-    await runs.run(runId, async (stop) => {
-      signal = stop;
-      notifySnapshot();
-      await payFor(dependencies, { runId, sessionId, call, signal });
-    });
-    const detail = workspaceCopy(`run.${kind}.completed`);
-    agentRunUpdates.update(runId, { status: 'completed', progress: 100, detail, approval: null });
-  } catch (error) {
-    if (!isLeftToNextStart({ signal }) && agentRunReads.get(runId)?.status !== 'cancelled') {
-      const detail = failureText(error, kinds[kind].failure);
-      agentRunUpdates.update(runId, { status: 'failed', progress: 100, detail, approval: null });
-    }
-    throw error;
-  } finally {
-    notifySnapshot();
-  }
 }
 
 async function payFor(

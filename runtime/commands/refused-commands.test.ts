@@ -62,7 +62,6 @@ it('says what is wrong with a command, and does nothing', async () => {
       'Vevavi node cannot be split into asset references',
     ],
     [{ type: 'agent.run', sessionId, prompt: ' ' }, 'Task goal is required'],
-    [{ type: 'image.transform.run', sessionId } as never, 'The command image.transform.run is not built yet'],
     [{ type: 'shell.open' } as never, 'Agent Runtime does not support command: shell.open'],
   ];
   for (const [command, message] of cases)

@@ -1,8 +1,9 @@
 import sharp, { type Sharp } from 'sharp';
+import { type ImageCrop, imageTransformLimits } from '../../shared/contracts/image-transform.js';
 
 export interface ImageTransform {
   /** In pixels of the upright image. */
-  crop?: { left: number; top: number; width: number; height: number };
+  crop?: ImageCrop;
   /** Clockwise. */
   rotate: 0 | 90 | 180 | 270;
   flipHorizontal: boolean;
@@ -23,7 +24,7 @@ export interface TransformedImage {
   height: number;
 }
 
-const limits = { failOn: 'error', limitInputPixels: 40_000_000, sequentialRead: true } as const;
+const limits = { failOn: 'error', limitInputPixels: imageTransformLimits.maxPixels, sequentialRead: true } as const;
 const seconds = 30;
 
 /** Sets the image upright, then crops, turns, mirrors and resizes it, in this order. */

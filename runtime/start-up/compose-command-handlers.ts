@@ -1,9 +1,9 @@
 import { toolNamesWithoutService } from '../../shared/agents/tool-names-without-service.js';
 import { missingBrowserReason } from '../browser/start-agent-browser.js';
 import { agentToolDescriptions } from '../commands/agent-tool-descriptions.js';
-import { handleAwaitedCommand } from '../commands/awaited-command-handler.js';
 import { createConversationCommandHandler } from '../commands/conversation-command-handler.js';
 import { createDirectGenerationCommandHandler } from '../commands/direct-generation-command-handler.js';
+import { createImageTransformCommandHandler } from '../commands/image-transform-command-handler.js';
 import { createResidualCommandHandler } from '../commands/residual-command-handler.js';
 import type { RuntimeCommandHandler } from '../commands/runtime-command-dispatch.js';
 import { createRuntimeQueryHandler, type HandleQuery } from '../commands/runtime-query-handler.js';
@@ -25,6 +25,12 @@ export function composeCommandHandlers(
     createWorkspaceCommandHandler({ ...parts, ...engine, services }),
     createConversationCommandHandler({ ...publisher, ...engine, services }),
     createVevaviCommandHandler({ ...publisher, ...engine, services, defaultModelId: credentials.tovinModel }),
+    createImageTransformCommandHandler({
+      ...publisher,
+      ...engine,
+      services,
+      capabilityRuntime: parts.tools.durableTaskCoordinator,
+    }),
     createDirectGenerationCommandHandler({
       ...publisher,
       ...engine,
@@ -33,7 +39,6 @@ export function composeCommandHandlers(
       capabilityRuntime: parts.tools.durableTaskCoordinator,
     }),
     engine.handlers.agent,
-    handleAwaitedCommand,
     engine.handlers.approval,
     engine.handlers.lifecycle,
     createResidualCommandHandler({

@@ -21,7 +21,7 @@ function openStore() {
     getAppLocale: () => locale,
     conversationCopy: (...copy: Parameters<ConversationCopy>) => persistedConversationCopy(locale, ...copy),
     vevaviDocumentIdentity: { resolveVevaviId: () => 'canvas' },
-    vevaviOperationProjections: { updateAgentToolCallVevaviNode: refreshCard },
+    vevaviOperations: { updateAgentToolCallVevaviNode: refreshCard },
   } satisfies { [Name in keyof StoreServices]?: Partial<StoreServices[Name]> } as unknown as StoreServices;
   const clock = { now: () => new Date() };
   const now = () => clock.now().toISOString();

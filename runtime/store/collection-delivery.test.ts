@@ -2,6 +2,7 @@ import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import type { ArtifactItem } from '../../shared/contracts/assets.js';
+import type { PlacedCollection } from '../modules/artifact-delivery/pi-artifact-collection-delivery-service.js';
 import { fileContentIdentity } from '../project-folder/atomic-files.js';
 import { openWiredServices } from './wired-services-fixture.js';
 
@@ -35,7 +36,7 @@ function openStudio() {
     vevaviRoot,
     projectRoot,
     canvas: () => services.vevaviStateReads.getVevavi(vevaviId),
-    deliver: (items: ArtifactItem[], options: object = {}, beforeCommit?: (delivery: { nodeIds: string[] }) => void) =>
+    deliver: (items: ArtifactItem[], options: object = {}, beforeCommit?: (delivery: PlacedCollection) => void) =>
       services.piArtifactCollectionDelivery.deliver(
         sessionId,
         { title: 'Boat', description: 'A boat', provider: 'ambrel.cli.kling', items, event: 'It is here', ...options },

@@ -4,7 +4,6 @@ import type {
   VevaviNodeFileLocation,
   VevaviTransferDocument,
 } from '../../shared/contracts/vevavi.js';
-import type { VevaviHost } from '../modules/vevavi/ports/vevavi-host.js';
 
 /*
  * What is asked today of services that nobody has built. Whoever builds one deletes its interface here, and the compiler
@@ -23,12 +22,4 @@ export interface VevaviClipboardService {
   paste(sessionId: string, clipboardId: string, placement?: PastePlacement): { nodeIds: string[]; groupIds: string[] };
   resolveFiles(sessionId: string, clipboardId: string): VevaviClipboardFileSet;
   resolveNodeFile(sessionId: string, nodeId: string): VevaviNodeFileLocation;
-}
-
-/** Shows what the agent does as cards. */
-export type VevaviOperationProjectionService = Pick<VevaviHost, 'updateAgentToolCallVevaviNode'>;
-
-/** Brings those cards up to date on a canvas that was taken back to an earlier state. */
-export interface VevaviOperationRecoveryService {
-  reconcile: VevaviHost['reconcileRestoredVevaviOperations'];
 }

@@ -48,7 +48,7 @@ function openStore() {
     vevaviFileJournal: { commit: () => {}, rollback: () => {} },
     vevaviFileBindings: { bind: () => undefined, bindText: () => undefined },
     vevaviWorkspacePersistence: { get: () => undefined, requestPersist: () => {} },
-    vevaviOperationRecovery: { reconcile: () => {} },
+    vevaviOperations: { reconcile: () => {} },
     projectArtifactDeliveryService: { projectFilesForVersions: () => new Map() },
   } satisfies { [Name in keyof StoreServices]?: Partial<StoreServices[Name]> } as unknown as StoreServices;
   const context: StoreContext = {

@@ -2,6 +2,7 @@ import { VevaviViewPersistenceService } from '../modules/vevavi/application/veva
 import type { NodeRevisionRepository } from '../modules/vevavi/ports/node-revision-repository.js';
 import { SQLiteNodeRevisionRepository } from '../modules/vevavi/sqlite/sqlite-node-revision-repository.js';
 import { VevaviAgentContextService } from '../modules/vevavi-agent/vevavi-agent-context-service.js';
+import { VevaviOperationService } from '../modules/vevavi-agent/vevavi-operation-service.js';
 import { VevaviProvenanceService } from '../modules/vevavi-agent/vevavi-provenance-service.js';
 import { SQLiteVevaviWorkspacePersistenceRepository } from '../modules/vevavi-files/sqlite-vevavi-workspace-persistence-repository.js';
 import { VevaviContentKeeper } from '../modules/vevavi-files/vevavi-content-keeper.js';
@@ -14,12 +15,7 @@ import { VevaviNodeRevisionMaterializationService } from '../modules/vevavi-file
 import { VevaviWorkspacePersistenceService } from '../modules/vevavi-files/vevavi-workspace-persistence-service.js';
 import type { AssetFoundationServices } from './asset-foundation-wiring.js';
 import type { ConversationServices } from './conversation-wiring.js';
-import type {
-  VevaviClipboardService,
-  VevaviOperationProjectionService,
-  VevaviOperationRecoveryService,
-  VevaviTransferService,
-} from './services-to-come.js';
+import type { VevaviClipboardService, VevaviTransferService } from './services-to-come.js';
 import { type StoreContext, standIn } from './store-context.js';
 import type { StoreFoundation } from './store-services.js';
 import type { VevaviDocumentServices } from './vevavi-document-wiring.js';
@@ -36,8 +32,7 @@ export interface VevaviFileServices {
   vevaviFileScan: VevaviFileScanService;
   vevaviTransfers: VevaviTransferService;
   vevaviClipboard: VevaviClipboardService;
-  vevaviOperationRecovery: VevaviOperationRecoveryService;
-  vevaviOperationProjections: VevaviOperationProjectionService;
+  vevaviOperations: VevaviOperationService;
   vevaviAgentContext: VevaviAgentContextService;
   vevaviProvenance: VevaviProvenanceService;
 }
@@ -85,13 +80,7 @@ export function wireVevaviFiles(
     vevaviFileScan: new VevaviFileScanService(deps),
     vevaviTransfers: standIn<VevaviTransferService>('VevaviTransferService'),
     vevaviClipboard: standIn<VevaviClipboardService>('VevaviClipboardService'),
-    // No canvas has a card for agent work yet, so there is none to bring up to date.
-    vevaviOperationRecovery: standIn<VevaviOperationRecoveryService>('VevaviOperationRecoveryService', {
-      reconcile: () => {},
-    }),
-    vevaviOperationProjections: standIn<VevaviOperationProjectionService>('VevaviOperationProjectionService', {
-      updateAgentToolCallVevaviNode: () => {},
-    }),
+    vevaviOperations: new VevaviOperationService({ ...deps, database, createId: context.createId }),
     vevaviProvenance: new VevaviProvenanceService(database),
     vevaviAgentContext: new VevaviAgentContextService({
       ...deps,

@@ -40,6 +40,16 @@ import {
   normalizeElevatedProjectShellRequest,
 } from '../tool-adapters/elevated-project-shell-adapter.js';
 import {
+  createImageTransformDurableTaskSpec,
+  decodeImageTransformDurableTaskInput,
+  IMAGE_TRANSFORM_AGENT_TOOL_NAME,
+  IMAGE_TRANSFORM_CAPABILITY,
+  IMAGE_TRANSFORM_ITEM_ID,
+  IMAGE_TRANSFORM_SPEC_VERSION,
+  imageTransformDurableTaskId,
+  normalizeImageTransformInput,
+} from '../tool-adapters/image-transform-adapter.js';
+import {
   createProjectFileCommitDurableTaskSpec,
   decodeProjectFileCommitDurableTaskInput,
   normalizeProjectFileCommitInput,
@@ -140,6 +150,20 @@ export function createBoundToolDescriptors({
       durableTaskId: vevaviInspectDurableTaskId,
       decodeTaskInput: onCanvas(decodeVevaviInspectDurableTaskInput),
       executionError: (...failure) => new VevaviInspectDurableTaskExecutionError(...failure),
+    },
+    {
+      capability: IMAGE_TRANSFORM_CAPABILITY,
+      itemId: IMAGE_TRANSFORM_ITEM_ID,
+      modelToolName: IMAGE_TRANSFORM_AGENT_TOOL_NAME,
+      specVersion: IMAGE_TRANSFORM_SPEC_VERSION,
+      stepKind: 'creative',
+      enabled: true,
+      recoveryDetailKey: 'durable.recovery.imageTransform',
+      normalizeInput: normalizeImageTransformInput,
+      createSpec: (sessionId, input) => createImageTransformDurableTaskSpec(sessionId, input, copy),
+      durableTaskId: imageTransformDurableTaskId,
+      decodeTaskInput: decodeImageTransformDurableTaskInput,
+      executionError: (...failure) => new BoundToolDurableTaskExecutionError(...failure),
     },
     ...projectFileCommitToolBindings.map(
       ({ capability, modelToolName }): BoundToolDescriptor => ({

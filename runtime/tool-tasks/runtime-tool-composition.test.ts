@@ -14,7 +14,14 @@ function setUp(environment = {}) {
   onTestFinished(() => services.projectPackageSchedule.flush());
   const scope = new TaskScope({ owner: 'test' });
   const commands = composeProjectShell({ repoRoot: folder, scratchRoot: folder }, services);
-  const tools = createRuntimeToolComposition({ database, services, scope, environment, ...commands });
+  const tools = createRuntimeToolComposition({
+    database,
+    services,
+    scope,
+    artifactRoot: folder,
+    environment,
+    ...commands,
+  });
   return {
     database,
     services,

@@ -16,6 +16,11 @@ import {
   createElevatedProjectShellEffectHandler,
   elevatedProjectShellToolDefinition,
 } from '../tool-adapters/elevated-project-shell-adapter.js';
+import { createImageTransformAdapter, imageTransformToolDefinition } from '../tool-adapters/image-transform-adapter.js';
+import {
+  createImageTransformEffectHandler,
+  type ImageTransformEffectParts,
+} from '../tool-adapters/image-transform-effect-handler.js';
 import { LiveBrowserInteractionRegistry } from '../tool-adapters/live-browser-interaction-registry.js';
 import {
   createProjectFileCommitAdapter,
@@ -51,11 +56,14 @@ export interface RuntimeToolCompositionOptions {
   services: TaskCoordinatorServices &
     PaidGenerationServices &
     AssetCollectServices &
+    ImageTransformEffectParts['services'] &
     Services<'vevaviDocumentIdentity' | 'projectWorkspaceQueries' | 'agentApprovalGates'> & {
       vevaviAgentContext: Pick<VevaviAgentContextService, 'inspect'>;
     };
   /** Of the runtime: tools stop with it. */
   scope: TaskScope;
+  /** Where new pictures are stored. */
+  artifactRoot: string;
   projectShell: ShellAdapterParts['projectShell'];
   hostRuntimes: ShellAdapterParts['hostRuntimes'];
   /** Without it, nothing can be generated. */
@@ -77,6 +85,7 @@ export function createRuntimeToolComposition({
   database,
   services,
   scope,
+  artifactRoot,
   projectShell,
   hostRuntimes,
   generation,
@@ -93,11 +102,12 @@ export function createRuntimeToolComposition({
   const projectFileCommit = createProjectFileCommitAdapter(projectWorkspaceQueries, copy);
   const projectShellAdapter = createProjectShellAdapter(shell);
   const elevatedShellAdapter = createElevatedProjectShellAdapter(shell);
+  const imageTransform = createImageTransformAdapter(copy);
   const browserInteraction = createBrowserInteractionAdapter(copy);
   const browserInteractions = new LiveBrowserInteractionRegistry();
   const policy = new LocalToolPolicy({
     policyVersion: 'ambrel.local-tool-policy.v2',
-    adapters: [vevaviInspect, projectFileCommit, projectShellAdapter, elevatedShellAdapter],
+    adapters: [vevaviInspect, projectFileCommit, projectShellAdapter, elevatedShellAdapter, imageTransform],
   });
   const descriptors = createBoundToolDescriptors({
     resolveVevaviId: (id) => vevaviDocumentIdentity.resolveVevaviId(id),
@@ -142,6 +152,12 @@ export function createRuntimeToolComposition({
           createProjectShellEffectHandler(shell, toolReceipts),
           createElevatedProjectShellEffectHandler({ ...shell, approvals: services.agentApprovalGates }, toolReceipts),
         ],
+      }),
+    )
+    .register(
+      createPackage('image.transform', [imageTransformToolDefinition], {
+        adapters: [imageTransform],
+        effectHandlers: [createImageTransformEffectHandler({ services, artifactRoot }, imageTransform)],
       }),
     )
     .register(

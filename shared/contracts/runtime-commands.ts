@@ -1,23 +1,8 @@
 import type { InteractionResponse, MaterialLibraryWorkspaceContext, NodeWork } from './agent-execution.js';
 import type { LocalAssetImport } from './assets.js';
 import type { Point, ThinkingLevel } from './foundation.js';
+import type { ImageTransform } from './image-transform.js';
 import type { NodeCreate, PastePlacement, VevaviNodeMove } from './vevavi.js';
-export interface ImageTransform {
-  sourceNodeId: string;
-  targetNodeId?: string;
-  versionId: string;
-  width?: number;
-  height?: number;
-  fit: 'cover' | 'contain' | 'inside';
-  format: 'png' | 'jpeg' | 'webp';
-  quality: number;
-  withoutEnlargement: boolean;
-  crop?: { left: number; top: number; width: number; height: number };
-  rotate?: 0 | 90 | 180 | 270;
-  flipHorizontal?: boolean;
-  flipVertical?: boolean;
-  kernel?: 'nearest' | 'cubic' | 'lanczos3';
-}
 export type RuntimeCommand =
   | { type: 'bootstrap' }
   | { type: 'app.locale.set'; locale: 'zh-CN' | 'en-US' }

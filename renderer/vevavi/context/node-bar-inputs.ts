@@ -1,7 +1,7 @@
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { ModelOption } from '../../../shared/contracts/application.js';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
-import type { ImageTransform } from '../../../shared/contracts/runtime-commands.js';
+import type { ImageTransform } from '../../../shared/contracts/image-transform.js';
 import type { DraftImageTransform, VevaviNode } from '../../../shared/contracts/vevavi.js';
 import type { ApprovalAnswer } from './agent-commands.js';
 

@@ -38,6 +38,7 @@ export function openAgentTools(
     database,
     services,
     scope,
+    artifactRoot: folder,
     ...commands,
     generation,
   });

@@ -33,6 +33,8 @@ export interface AgentCollectionDeliveryOptions {
   agentRunId?: string;
   externalExecutionId?: string;
   parameters?: Record<string, unknown>;
+  /** What it was made from; otherwise the last message of the user. */
+  prompt?: string;
   /** What the conversation shows for it. */
   event?: string;
 }
@@ -180,7 +182,7 @@ export class PiArtifactCollectionDeliveryService {
             )
             .map(({ source }) => source)
         : [],
-      prompt: lastWish?.content ?? options.description,
+      prompt: options.prompt ?? lastWish?.content ?? options.description,
     };
   }
 

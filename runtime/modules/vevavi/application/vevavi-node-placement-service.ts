@@ -66,10 +66,14 @@ export class VevaviNodePlacementService {
     }));
   }
 
-  /** Groups only count while there is nothing else: a new node belongs beside content, not beside a frame. */
+  /**
+   * Groups only count while there is nothing else: a new node belongs beside content, not beside a frame. Cards of agent
+   * work do not count, because nobody sees them.
+   */
   #cards(vevaviId: string, nodes: readonly VevaviDocumentNode[]): Card[] {
-    const content = nodes.filter(({ kind }) => kind !== 'group');
-    const counted = content.length > 0 ? content : nodes;
+    const shown = nodes.filter(({ kind }) => kind !== 'operation');
+    const content = shown.filter(({ kind }) => kind !== 'group');
+    const counted = content.length > 0 ? content : shown;
     const measuredSizes = this.#deps.measurements.sizesFor(vevaviId, counted);
     return counted.map((node) => ({
       id: node.id,

@@ -1,0 +1,60 @@
+import { randomUUID } from 'node:crypto';
+import type { RuntimeCommandOf } from '../../shared/contracts/runtime-commands.js';
+import type { Services } from '../store/store-services.js';
+import {
+  IMAGE_TRANSFORM_AGENT_TOOL_NAME,
+  normalizeImageTransformInput,
+} from '../tool-adapters/image-transform-contract.js';
+import type { CapabilityRuntime } from '../tool-runtime/bound-tool.js';
+import { type CardRunParts, carryOutCardRun } from './card-run.js';
+import { createCommandHandler } from './command-handler.js';
+import type { RuntimeCommandHandler } from './runtime-command-dispatch.js';
+
+export interface ImageTransformCommandDependencies extends CardRunParts {
+  services: CardRunParts['services'] &
+    Services<'agentRunCreation' | 'conversationCopy' | 'unitOfWork' | 'vevaviOperations'>;
+  capabilityRuntime: CapabilityRuntime;
+}
+
+type TransformCommand = RuntimeCommandOf<'image.transform.run'>;
+
+/** Changes a picture on this machine, free and without an agent. */
+export function createImageTransformCommandHandler(
+  dependencies: ImageTransformCommandDependencies,
+): RuntimeCommandHandler {
+  const { services, capabilityRuntime } = dependencies;
+  const { agentRunUpdates, conversationCopy: copy } = services;
+  return createCommandHandler({
+    'image.transform.run': async (command) => {
+      const { type: _type, sessionId, sourceNodeId: _source, targetNodeId: _target, ...transform } = command;
+      const input = normalizeImageTransformInput(transform);
+      const runId = createRun(services, command);
+      await carryOutCardRun(dependencies, {
+        runId,
+        work: (signal) => {
+          const toolName = IMAGE_TRANSFORM_AGENT_TOOL_NAME;
+          agentRunUpdates.update(runId, { toolName, detail: copy('agent.run.imageTransformRunning') });
+          const call = { agentRunId: runId, sessionId, toolCallId: randomUUID(), modelToolName: toolName };
+          return capabilityRuntime.executeModelTool({ ...call, input, signal });
+        },
+        completed: copy('agent.run.imageTransformCompleted'),
+        describeFailure: () => copy('agent.run.imageTransformFailed'),
+      });
+    },
+  });
+}
+
+/** Of the card that is to get the picture, or else of a new one that leads from the source to wherever it appears. */
+function createRun(
+  { agentRunCreation, conversationCopy, unitOfWork, vevaviOperations }: ImageTransformCommandDependencies['services'],
+  { sessionId, sourceNodeId, targetNodeId }: TransformCommand,
+): string {
+  const title = conversationCopy('agent.run.imageTransformTitle');
+  const create = (vevaviNodeId: string) => agentRunCreation.create({ sessionId, title, kernel: 'pi', vevaviNodeId });
+  if (targetNodeId !== undefined) return create(targetNodeId);
+  return unitOfWork.run(() => {
+    const runId = create(vevaviOperations.addRunCard(sessionId, { title, sourceNodeIds: [sourceNodeId] }));
+    vevaviOperations.showRun(runId);
+    return runId;
+  });
+}

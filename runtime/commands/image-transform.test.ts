@@ -1,0 +1,144 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { expect, it } from 'vitest';
+import type { ImageTransform } from '../../shared/contracts/image-transform.js';
+import { fileContentIdentity } from '../project-folder/atomic-files.js';
+import { openProject } from './command-fixture.js';
+
+/** Each pixel says where it stands, so a cropped picture proves what it was cut from. */
+async function writePicture(path: string, width: number, height: number): Promise<void> {
+  const pixels = Buffer.alloc(width * height * 3);
+  for (let index = 0; index < width * height; index += 1) {
+    pixels.set([index % width, Math.floor(index / width), 7], index * 3);
+  }
+  await sharp(pixels, { raw: { width, height, channels: 3 } })
+    .png()
+    .toFile(path);
+}
+
+/** A canvas with a picture of 101 × 60 pixels, and a draft that is to get a new version of it. */
+async function openPicture() {
+  const project = await openProject();
+  const { services, folder, send, sessionId, vevaviId } = project;
+  const localPath = join(folder, 'boat.png');
+  await writePicture(localPath, 101, 60);
+  const { byteSize: size, contentHash } = fileContentIdentity(localPath);
+  const { nodeId: sourceNodeId, items } = await services.piArtifactCollectionDelivery.deliver(sessionId, {
+    title: 'Boat',
+    description: '',
+    provider: 'test',
+    items: [{ id: 'boat', name: 'boat.png', kind: 'image', localPath, size, contentHash, width: 101, height: 60 }],
+  });
+  const { versionId } = items[0]!.assetRef!;
+  const draft = async (mode: 'crop' | 'split' = 'crop') => {
+    const created = await send({
+      type: 'vevavi.node.create',
+      sessionId,
+      kind: 'instruction',
+      draft: true,
+      requestedKind: 'image',
+      title: 'Crop',
+      sourceNodeIds: [sourceNodeId],
+      draftImageTransform: { mode, sourceVersionId: versionId },
+    });
+    return created.nodeIds![0]!;
+  };
+  const canvas = () => services.vevaviStateReads.getVevavi(vevaviId);
+  return {
+    ...project,
+    sourceNodeId,
+    draft,
+    canvas,
+    transform: (changes: Partial<ImageTransform>) =>
+      send({
+        type: 'image.transform.run',
+        sessionId,
+        sourceNodeId,
+        versionId,
+        fit: 'inside',
+        format: 'png',
+        quality: 90,
+        withoutEnlargement: true,
+        ...changes,
+      }),
+    /** The picture of a card, as its pixels say where they come from. */
+    async corners(nodeId: string) {
+      const [item] = canvas().nodes.find(({ id }) => id === nodeId)!.data.items!;
+      const { data, info } = await sharp(readFileSync(item!.localPath!))
+        .removeAlpha()
+        .raw()
+        .toBuffer({ resolveWithObject: true });
+      expect(item).toMatchObject({ width: info.width, height: info.height });
+      return { from: [...data.subarray(0, 2)], to: [...data.subarray(-3, -1)] };
+    },
+    runs: () => project.database.prepare('SELECT status, node_id FROM agent_runs ORDER BY rowid').all(),
+  };
+}
+
+it('crops into the card that asked, to the pixel, and leaves the source as it was', async () => {
+  const { transform, draft, canvas, corners, sourceNodeId, runs } = await openPicture();
+  const targetNodeId = await draft();
+  await transform({ targetNodeId, crop: { left: 10, top: 5, width: 50, height: 20 } });
+  expect(await corners(targetNodeId)).toEqual({ from: [10, 5], to: [59, 24] });
+  expect(await corners(sourceNodeId)).toEqual({ from: [0, 0], to: [100, 59] });
+  const { nodes, edges } = canvas();
+  expect(nodes).toHaveLength(2);
+  expect(edges).toMatchObject([{ source: sourceNodeId, target: targetNodeId }]);
+  expect(runs()).toEqual([{ status: 'completed', node_id: targetNodeId }]);
+});
+
+it.each<[name: string, changes: Partial<ImageTransform>, corners: { from: number[]; to: number[] }]>([
+  ['turns', { rotate: 90 }, { from: [0, 59], to: [100, 0] }],
+  ['mirrors', { flipHorizontal: true }, { from: [100, 0], to: [0, 59] }],
+  [
+    'crops before it turns',
+    { crop: { left: 3, top: 4, width: 5, height: 6 }, rotate: 180 },
+    { from: [7, 9], to: [3, 4] },
+  ],
+  [
+    'enlarges without making up pixels',
+    { width: 202, height: 120, withoutEnlargement: false, kernel: 'nearest' },
+    { from: [0, 0], to: [100, 59] },
+  ],
+])('%s', async (_name, changes, corners) => {
+  const picture = await openPicture();
+  const targetNodeId = await picture.draft();
+  await picture.transform({ targetNodeId, ...changes });
+  expect(await picture.corners(targetNodeId)).toEqual(corners);
+});
+
+it('puts further pieces beside their source, joined to it, and one undo takes each back', async () => {
+  const { transform, draft, canvas, corners, sourceNodeId, send, sessionId, database } = await openPicture();
+  const targetNodeId = await draft('split');
+  const right = { left: 50, top: 0, width: 51, height: 60 };
+  await transform({ targetNodeId, crop: { left: 0, top: 0, width: 50, height: 60 } });
+  // Both ways to ask for one more: at the card that has the first, and at none.
+  await transform({ targetNodeId, crop: right });
+  await transform({ crop: right });
+  const { nodes, edges } = canvas();
+  const pieces = nodes.filter(({ id }) => id !== sourceNodeId && id !== targetNodeId);
+  expect(pieces).toHaveLength(2);
+  for (const { id } of pieces) expect(await corners(id)).toEqual({ from: [50, 0], to: [100, 59] });
+  expect(edges.map(({ source }) => source)).toEqual(Array(3).fill(sourceNodeId));
+  const status = database.prepare('SELECT status FROM sessions WHERE id = ?').pluck().get(sessionId);
+  expect(status).not.toBe('running');
+  await send({ type: 'vevavi.undo', sessionId });
+  expect(canvas().nodes).toHaveLength(3);
+});
+
+it('frees the card when it fails or is stopped', async () => {
+  const { transform, draft, runs, send, sessionId, database, canvas } = await openPicture();
+  const targetNodeId = await draft();
+  const outside = { targetNodeId, crop: { left: 90, top: 0, width: 50, height: 10 } };
+  await expect(transform(outside)).rejects.toThrow('bad extract area');
+  const stopped = transform({ targetNodeId, width: 8_000, withoutEnlargement: false });
+  stopped.catch(() => {});
+  await expect(transform(outside)).rejects.toMatchObject({ code: 'agent_node_run_active' });
+  const runId = database.prepare("SELECT id FROM agent_runs WHERE status = 'running'").pluck().get() as string;
+  await send({ type: 'agent.cancel', sessionId, runId });
+  await expect(stopped).rejects.toThrow();
+  expect(runs()).toEqual(['failed', 'cancelled'].map((status) => ({ status, node_id: targetNodeId })));
+  expect(canvas().nodes).toHaveLength(2);
+  await transform({ targetNodeId, width: 50 });
+});

@@ -1,0 +1,48 @@
+import { exactRecord, type ValueTest, wholeNumber } from './value-tests.js';
+
+/** What can be done with a picture on this machine. Pages say so before anything is sent, and the runtime holds to it. */
+export const imageTransformLimits = {
+  /** Of the result, in pixels. */
+  maxEdge: 8_192,
+  /** Of the source. */
+  maxPixels: 40_000_000,
+} as const;
+
+export interface ImageCrop {
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+}
+
+export interface ImageTransform {
+  sourceNodeId: string;
+  targetNodeId?: string;
+  versionId: string;
+  width?: number;
+  height?: number;
+  fit: 'cover' | 'contain' | 'inside';
+  format: 'png' | 'jpeg' | 'webp';
+  quality: number;
+  withoutEnlargement: boolean;
+  crop?: ImageCrop;
+  rotate?: 0 | 90 | 180 | 270;
+  flipHorizontal?: boolean;
+  flipVertical?: boolean;
+  kernel?: 'nearest' | 'cubic' | 'lanczos3';
+}
+
+const maxCropEdge = 65_536;
+const cropEdges = exactRecord({
+  left: wholeNumber(0),
+  top: wholeNumber(0),
+  width: wholeNumber(1),
+  height: wholeNumber(1),
+});
+
+/** Whether it lies within its picture is for whoever knows the picture. */
+export const isImageCrop: ValueTest = (value) => {
+  if (!cropEdges(value)) return false;
+  const { left, top, width, height } = value as ImageCrop;
+  return left + width <= maxCropEdge && top + height <= maxCropEdge;
+};
