@@ -2,6 +2,7 @@ import type { AuthSnapshot } from '../../shared/contracts/authentication.js';
 import { conversationScenes } from './conversation-scenes.js';
 import { FakeAmbrelDesktop } from './fake-ambrel-desktop.js';
 import { homeScenes } from './home-scenes.js';
+import { libraryScenes } from './library-scenes.js';
 import { previewSnapshot } from './preview-workspace.js';
 import { sampleSnapshot } from './sample-snapshot.js';
 import { upgradeScenes } from './upgrade-scenes.js';
@@ -15,6 +16,7 @@ export const previewScenes: Readonly<Record<string, () => FakeAmbrelDesktop>> = 
   ...homeScenes,
   ...vevaviScenes,
   ...viewerScenes,
+  ...libraryScenes,
   ...conversationScenes,
   ...upgradeScenes,
   'first-start': () =>

@@ -81,6 +81,11 @@ export const materialMessages = {
     '没有匹配的素材。可以调整条件，或导入本地文件。',
     'No asset matches. Adjust the filters, or import a local file.',
   ],
+  'material.empty.library': [
+    '这里还没有素材。在画布上生成或导入的文件都会出现在这里，可以在其他画布上继续使用。',
+    'No asset yet. Whatever is made on a canvas or brought there appears here, ready for other canvases.',
+  ],
+  'material.readAgain': ['重新读取', 'Try again'],
   'material.loadingMore': ['正在读取更多素材…', 'Loading more assets…'],
   'material.removed': ['“{{name}}”已移除', '"{{name}}" removed'],
 } as const satisfies MessageFamily;

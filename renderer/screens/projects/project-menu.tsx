@@ -10,8 +10,7 @@ export interface ProjectMenuActions {
   rename(): void;
   /** Only for a project with a folder. */
   revealFolder?(): void;
-  /** Only where the pictures of a project can be listed. */
-  chooseCover?(): void;
+  chooseCover(): void;
   /** Only for a project with a cover. */
   removeCover?(): void;
   delete(): void;
@@ -44,16 +43,12 @@ export function ProjectMenu({
     ...(revealFolder
       ? [{ id: 'reveal', icon: 'file', label: t('projects.menu.revealFolder'), onSelect: revealFolder } as const]
       : []),
-    ...(chooseCover
-      ? [
-          {
-            id: 'cover',
-            icon: 'image',
-            label: t(removeCover ? 'projects.menu.changeCover' : 'projects.menu.setCover'),
-            onSelect: chooseCover,
-          } as const,
-        ]
-      : []),
+    {
+      id: 'cover',
+      icon: 'image',
+      label: t(removeCover ? 'projects.menu.changeCover' : 'projects.menu.setCover'),
+      onSelect: chooseCover,
+    },
     ...(removeCover
       ? [{ id: 'remove-cover', icon: 'close', label: t('projects.menu.removeCover'), onSelect: removeCover } as const]
       : []),

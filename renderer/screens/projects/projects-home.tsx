@@ -42,8 +42,6 @@ export interface ProjectsHomeProps {
   accountProfile?: ReactNode;
   /** The one from which the user comes back. */
   leftProjectId?: string;
-  /** Whether the pictures of a project can be listed. */
-  offersCovers: boolean;
   actions: ProjectsHomeActions;
 }
 
@@ -90,7 +88,7 @@ export function ProjectsHome(props: ProjectsHomeProps): ReactNode {
         sampleProjectId={sampleProjectId}
         leftProjectId={props.leftProjectId}
         actions={actions}
-        onChooseCover={props.offersCovers ? setCovered : undefined}
+        onChooseCover={setCovered}
         onRemoveCover={covers.remove}
         onDelete={setDeleted}
       />

@@ -60,7 +60,6 @@ async function openHome(
       canvases={sample.canvases.map((vevavi) => ({ ...vevavi, projectId: 'tea' }))}
       sessions={sessions}
       featuredSkills={[]}
-      offersCovers
       actions={actions}
     />,
     input.bridge && { bridge: input.bridge },

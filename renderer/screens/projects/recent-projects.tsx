@@ -17,7 +17,7 @@ export function RecentProjects(props: {
   sampleProjectId?: string;
   leftProjectId?: string;
   actions: ProjectsHomeActions;
-  onChooseCover?(project: ProjectSummary): void;
+  onChooseCover(project: ProjectSummary): void;
   onRemoveCover(projectId: string): void;
   onDelete(project: ProjectSummary): void;
 }): ReactNode {
@@ -87,7 +87,7 @@ export function RecentProjects(props: {
                 open: () => actions.openProject(id),
                 rename: () => setRenamedId(id),
                 ...(hasProjectFolder(project) && { revealFolder: () => actions.revealProjectFolder(id) }),
-                ...(onChooseCover && { chooseCover: () => onChooseCover(project) }),
+                chooseCover: () => onChooseCover(project),
                 ...(cover && { removeCover: () => props.onRemoveCover(id) }),
                 delete: () => props.onDelete(project),
               }}

@@ -11,7 +11,10 @@ export type MaterialLibraryCollection = MaterialLibraryPage['collections'][numbe
 
 export interface MaterialLibraryState {
   libraryOpen: boolean;
+  /** As far as it was read. */
   materialLibrary?: MaterialLibraryPage;
+  /** The newest attempt to read it did not succeed, and the user was told. */
+  readFailed: boolean;
   /** What the library's agent is told; nothing can be sent to it before this is there. */
   workspaceContext?: MaterialLibraryWorkspaceContext;
   agentSessionIds: ReadonlySet<string>;

@@ -8,8 +8,7 @@ export type VevaviPart =
   | 'file-import'
   | 'file-export'
   | 'file-places'
-  | 'clipboard'
-  | 'material-library';
+  | 'clipboard';
 
 /**
  * What the canvas cannot do yet. No button, menu or text leads to it. Whoever builds a part takes its name out here, and
@@ -25,7 +24,6 @@ export const unbuilt: ReadonlySet<VevaviPart> = new Set<VevaviPart>([
   'file-export',
   'file-places',
   'clipboard',
-  'material-library',
 ]);
 
 export function isBuilt(part: VevaviPart | undefined): boolean {

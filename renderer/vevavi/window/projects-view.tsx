@@ -7,7 +7,6 @@ import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import { ProjectsHome, type ProjectsHomeActions } from '../../screens/projects/projects-home.js';
 import { type AppView, useWindowParts, type WindowParts } from '../context/window-parts.js';
 import { ProjectCreateDialog } from '../dialogs/project-create-dialog.js';
-import { isBuilt } from '../rules/unbuilt.js';
 import { WorkspaceProfileMenu } from '../sidebar/workspace-profile-menu.js';
 import { accountProfile } from './account-profile.js';
 import { WindowNotices } from './window-notices.js';
@@ -44,7 +43,6 @@ export function ProjectsView({
           />
         }
         leftProjectId={leftProjectId}
-        offersCovers={isBuilt('material-library')}
         actions={homeActions({ replica, navigation, actions }, errorMessage, () => setCreating(true))}
       />
       <WindowNotices />

@@ -42,6 +42,11 @@ export function SidebarColumn({ onBack }: { onBack(): void }): ReactNode {
       profile={accountProfile(authSnapshot)}
       actions={actions}
       onBack={onBack}
+      onOpenLibrary={
+        libraryOpen
+          ? () => void library.closeMaterialLibraryWorkspace()
+          : () => void library.openMaterialLibraryWorkspace()
+      }
       onSelectVevavi={selectVevavi}
       onCreateVevavi={() => void navigation.createVevavi(projectId)}
       onRenameVevavi={(renamedId, title) => void invoke({ type: 'vevavi.rename', vevaviId: renamedId, title })}

@@ -2,10 +2,10 @@ import { useState } from 'react';
 import { useAgentCommands } from '../../agent/controller/use-agent-commands.js';
 import { useWorkspaceNavigation } from '../../agent/controller/use-workspace-navigation.js';
 import { useWorkspaceState } from '../../app/replica/use-workspace-state.js';
+import { useMaterialLibrary } from '../../screens/material-library/use-material-library.js';
 import type { VevaviInitialPrompt } from '../context/agent-commands.js';
 import type { AppView, WindowParts } from '../context/window-parts.js';
 import { vevaviViewStore } from '../workspace/vevavi-view-store.js';
-import { useMaterialLibrary } from './stand-ins/use-material-library.js';
 import { useWindowActions } from './use-window-actions.js';
 
 /** Each part needs only those made before it. All of them are there for good: no change of state draws this again. */

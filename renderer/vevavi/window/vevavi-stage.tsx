@@ -1,6 +1,7 @@
-import type { MouseEvent, ReactNode } from 'react';
+import { type MouseEvent, type ReactNode, useState } from 'react';
 import { useActiveVevavi } from '../../app/replica/use-workspace.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
+import { MaterialLibraryScreen } from '../../screens/material-library/material-library-screen.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useMaterialLibraryState, useVevaviView } from '../context/window-parts.js';
 import { restoreNode, toggleTrash } from '../navigation/node-navigation.js';
@@ -17,24 +18,38 @@ const edits = { importNodes, quickAlign, undo, redo, toggleTrash };
 
 /**
  * The canvas with what floats over it. While the material library is open the canvas lies hidden below it, so that it
- * keeps its view and selection.
+ * keeps its view and selection. It shows while a material is dragged, to be dropped on it.
  */
 export function VevaviStage({ context }: { context: VevaviContext }): ReactNode {
   const libraryOpen = useMaterialLibraryState((state) => state.libraryOpen);
+  const [isDragging, setDragging] = useState(false);
+  const isCovered = libraryOpen && !isDragging;
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it only leaves the focus where it is.
     <section ref={context.stage} className="stage" onMouseDown={leaveFocusOnVevavi}>
-      <div className={`stage__vevavi ${libraryOpen ? 'is-covered' : ''}`} inert={libraryOpen}>
+      <div className={`stage__vevavi ${isCovered ? 'is-covered' : ''}`} inert={isCovered}>
         <NavigableVevavi context={context} />
         <GroupButton context={context} onCreateGroup={createGroup} />
         <VevaviMenus context={context} />
       </div>
-      <VevaviToolBar
-        context={context}
-        edits={edits}
-        newNodeMenu={<NewNodeMenu context={context} />}
-        trashPanel={<TrashPanel context={context} />}
-      />
+      {libraryOpen ? (
+        // biome-ignore lint/a11y/noStaticElementInteractions: it only hears of the materials in it.
+        <div
+          className={`stage__library ${isDragging ? 'is-aside' : ''}`}
+          // The browser gives up a drag whose source changes at once.
+          onDragStart={() => setTimeout(() => setDragging(true))}
+          onDragEnd={() => setDragging(false)}
+        >
+          <MaterialLibraryScreen />
+        </div>
+      ) : (
+        <VevaviToolBar
+          context={context}
+          edits={edits}
+          newNodeMenu={<NewNodeMenu context={context} />}
+          trashPanel={<TrashPanel context={context} />}
+        />
+      )}
     </section>
   );
 }

@@ -82,7 +82,6 @@ export function vevaviContextMenu(context: VevaviContext, shown: ShownMenu): Con
 const neededParts: Readonly<Record<string, VevaviPart>> = {
   'camera-angle': 'camera-angle',
   mask: 'mask',
-  collect: 'material-library',
   'save-as': 'file-export',
   'save-many': 'file-export',
   'reveal-file': 'file-places',

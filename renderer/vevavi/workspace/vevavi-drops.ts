@@ -1,39 +1,25 @@
 import type { DragEvent } from 'react';
 import { commandLimits } from '../../../shared/contracts/command-limits.js';
+import type { Point } from '../../../shared/contracts/foundation.js';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
+import { inChunks } from '../../app/bridge/in-chunks.js';
+import { materialVersionsType, parseMaterialVersions } from '../context/material-drag.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { isBuilt } from '../rules/unbuilt.js';
 
-/** Cards of the material library carry the versions that they stand for. */
-export const materialVersionsType = 'application/x-ambrel-material-versions';
-
-export function materialVersionsData(versionIds: string[]): string {
-  return JSON.stringify({ versionIds });
-}
-
-export function parseMaterialVersions(data: string): string[] {
-  const payload: unknown = JSON.parse(data);
-  const versionIds = typeof payload === 'object' && payload && 'versionIds' in payload ? payload.versionIds : undefined;
-  const isValid =
-    Array.isArray(versionIds) &&
-    versionIds.length > 0 &&
-    versionIds.length <= commandLimits.libraryVersions &&
-    versionIds.every((id) => typeof id === 'string');
-  if (!isValid) throw new Error('Invalid asset drop payload');
-  return versionIds;
-}
+const lotWidth = 480;
 
 /** Lets files and library materials be dropped. */
 export function dragOverVevavi(event: DragEvent): void {
   const { types } = event.dataTransfer;
   if (!types.includes('Files') && !types.includes(materialVersionsType)) return;
   event.preventDefault();
-  event.dataTransfer.dropEffect = isBuilt('file-import') ? 'copy' : 'none';
+  event.dataTransfer.dropEffect = types.includes(materialVersionsType) || isBuilt('file-import') ? 'copy' : 'none';
 }
 
 export async function dropOnVevavi(context: VevaviContext, event: DragEvent): Promise<void> {
   event.preventDefault();
-  const { conversation, flow, view, invoke, setError, errorMessage } = context;
+  const { conversation, flow, view, setError, errorMessage } = context;
   // Read at once: after the event the browser takes the data back.
   const materials = event.dataTransfer.getData(materialVersionsType);
   const files = [...event.dataTransfer.files];
@@ -41,8 +27,7 @@ export async function dropOnVevavi(context: VevaviContext, event: DragEvent): Pr
   if (!conversation || !position) return;
   if (materials) {
     try {
-      const versionIds = parseMaterialVersions(materials);
-      void invoke({ type: 'material.library.projectMany', sessionId: conversation.id, versionIds, position });
+      await putMaterials(context, parseMaterialVersions(materials), position);
     } catch (error) {
       setError(errorMessage(error, 'app.error.assetDrop'));
     }
@@ -55,5 +40,16 @@ export async function dropOnVevavi(context: VevaviContext, event: DragEvent): Pr
     if (imported?.nodeIds) view.selectNodes(imported.nodeIds);
   } catch (error) {
     setError(errorMessage(error, 'app.error.assetImport'));
+  }
+}
+
+/** As many as were selected. The first that cannot be placed ends it. */
+async function putMaterials({ conversation, invoke }: VevaviContext, versionIds: string[], place: Point) {
+  if (!conversation) return;
+  const { id: sessionId } = conversation;
+  for (const [index, chunk] of inChunks(versionIds, commandLimits.libraryVersions).entries()) {
+    // Each lot stands beside the one before it.
+    const position = { x: place.x + index * lotWidth, y: place.y };
+    if (!(await invoke({ type: 'material.library.projectMany', sessionId, versionIds: chunk, position }))) return;
   }
 }

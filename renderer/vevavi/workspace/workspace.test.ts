@@ -3,13 +3,13 @@ import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { translate } from '../../app/locale/translate.js';
 import '../../testing/everything-built.js';
 import { sampleNode, sampleSnapshot } from '../../testing/sample-snapshot.js';
+import { parseMaterialVersions } from '../context/material-drag.js';
 import { shownConversation } from '../context/shown-conversation.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import type { NodeMenuRequest } from '../context/vevavi-view.js';
 import { contextMenuActions } from './node-menu.js';
 import { consumeSpacePreviewIntent, spacePreviewNodeId } from './space-preview-intent.js';
 import { StoredViewports } from './use-vevavi-viewport.js';
-import { parseMaterialVersions } from './vevavi-drops.js';
 import { initialViewState, nextViewState } from './view-state.js';
 
 test('what belongs to a selection ends with it', () => {

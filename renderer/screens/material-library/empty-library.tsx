@@ -1,0 +1,22 @@
+import type { ReactNode } from 'react';
+import type { MaterialLibraryPage } from '../../../shared/contracts/assets.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import type { MessageKey } from '../../app/locale/message-catalog.js';
+import { conditionCount } from './material-filter-options.js';
+
+/** Says why there is nothing, and what would be here. */
+export function EmptyLibrary({ page }: { page: MaterialLibraryPage }): ReactNode {
+  const { t } = useLocale();
+  return (
+    <div className="library__empty">
+      <span className="picture-box" />
+      <p role="status">{t(reason(page))}</p>
+    </div>
+  );
+}
+
+function reason(page: MaterialLibraryPage): MessageKey {
+  if (conditionCount(page) > 0) return 'material.empty.search';
+  if (page.collectionId) return 'material.empty.collection';
+  return page.favoriteOnly ? 'material.empty.favorites' : 'material.empty.library';
+}

@@ -1,0 +1,86 @@
+import { resolveTovinAgentModel } from '../../../shared/agents/tovin-models.js';
+import type { AppSnapshot } from '../../../shared/contracts/application.js';
+import type { SessionSummary } from '../../../shared/contracts/workspace.js';
+import type { Wording } from '../../app/errors/use-wording.js';
+import type { WorkspaceReplica } from '../../app/replica/workspace-state.js';
+import { materialLibrarySessionStore } from './material-library-session-store.js';
+
+const libraryAgentId = 'material-library-agent';
+
+/** The library has an agent with conversations of its own. Whoever leaves it finds the conversation from before. */
+export class LibraryConversations {
+  readonly #replica: WorkspaceReplica;
+  readonly #wording: Pick<Wording, 't'>;
+  #remembered = materialLibrarySessionStore.read();
+  /** By canvas. */
+  readonly #returnIds = new Map<string, string>();
+
+  constructor(replica: WorkspaceReplica, wording: Pick<Wording, 't'>) {
+    this.#replica = replica;
+    this.#wording = wording;
+  }
+
+  remember(vevaviId: string, sessionId: string): void {
+    this.#remembered = materialLibrarySessionStore.remember(this.#remembered, vevaviId, sessionId);
+  }
+
+  /** Those of the open canvas. */
+  ids({ activeVevaviId, sessions }: Pick<AppSnapshot, 'activeVevaviId' | 'sessions'>): ReadonlySet<string> {
+    if (!activeVevaviId) return new Set();
+    const listed = sessions.filter(
+      ({ vevaviId, agentDefinition }) => vevaviId === activeVevaviId && agentDefinition.id === libraryAgentId,
+    );
+    return new Set([...(this.#remembered[activeVevaviId] ?? []), ...listed.map(({ id }) => id)]);
+  }
+
+  /** Gives the conversation that is open then. Nothing when none could be opened, which the user has been told. */
+  async enter(snapshot: AppSnapshot, vevaviId: string): Promise<string | undefined> {
+    const { activeSessionId } = this.#replica;
+    const libraryIds = this.ids(snapshot);
+    const isLibrary = ({ id }: SessionSummary) => libraryIds.has(id);
+    const ofVevavi = snapshot.sessions.filter((session) => session.vevaviId === vevaviId && !session.boundNodeId);
+    const activeId = activeSessionId.current;
+    if (activeId !== undefined && !libraryIds.has(activeId)) this.#returnIds.set(vevaviId, activeId);
+    else if (!this.#returnIds.has(vevaviId)) {
+      const latest = latestOf(ofVevavi.filter((session) => !isLibrary(session)));
+      if (latest) this.#returnIds.set(vevaviId, latest.id);
+    }
+    const known = latestOf(ofVevavi.filter(isLibrary));
+    const sessionId = known?.id === activeId ? activeId : await this.#open(snapshot, vevaviId, known);
+    if (sessionId === undefined) return undefined;
+    this.remember(vevaviId, sessionId);
+    activeSessionId.current = sessionId;
+    return sessionId;
+  }
+
+  async leave(snapshot: AppSnapshot): Promise<void> {
+    const { activeSessionId, invoke } = this.#replica;
+    const { activeVevaviId } = snapshot;
+    const sessionId = activeVevaviId && this.#returnIds.get(activeVevaviId);
+    const isThere = snapshot.sessions.some(
+      ({ id, vevaviId, boundNodeId }) => id === sessionId && vevaviId === activeVevaviId && !boundNodeId,
+    );
+    if (!sessionId || !isThere || sessionId === activeSessionId.current) return;
+    activeSessionId.current = sessionId;
+    await invoke({ type: 'session.setActive', sessionId });
+  }
+
+  async #open(snapshot: AppSnapshot, vevaviId: string, known?: SessionSummary): Promise<string | undefined> {
+    const { invoke } = this.#replica;
+    if (known) return (await invoke({ type: 'session.setActive', sessionId: known.id }))?.sessionId;
+    const { model, models } = snapshot.providers.tovin;
+    const created = await invoke({
+      type: 'session.create',
+      vevaviId,
+      title: this.#wording.t('material.agentTitle'),
+      agentDefinitionId: libraryAgentId,
+      model: resolveTovinAgentModel(snapshot.activeSession?.modelId, model, models),
+    });
+    return created?.sessionId;
+  }
+}
+
+/** The first of several that changed at the same time. */
+function latestOf(sessions: readonly SessionSummary[]): SessionSummary | undefined {
+  return sessions.toSorted((one, other) => Date.parse(other.updatedAt) - Date.parse(one.updatedAt))[0];
+}

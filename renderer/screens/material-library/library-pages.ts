@@ -1,0 +1,106 @@
+import type { MaterialLibraryOptions, MaterialLibraryPage } from '../../../shared/contracts/assets.js';
+import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
+import type { Wording } from '../../app/errors/use-wording.js';
+import type { WorkspaceReplica } from '../../app/replica/workspace-state.js';
+import { materialLibraryQuery, mergeMaterialLibraryPage } from './material-library-page.js';
+
+export interface LibraryPagesInput {
+  replica: Pick<WorkspaceReplica, 'activeSessionId' | 'setError'>;
+  wording: Pick<Wording, 'errorMessage'>;
+  onChange(): void;
+}
+
+/** Reads the library. Whatever arrives in which order: only the newest request says what is shown, or what went wrong. */
+export class LibraryPages {
+  readonly #input: LibraryPagesInput;
+  #page?: MaterialLibraryPage;
+  #failed = false;
+  #request = 0;
+
+  constructor(input: LibraryPagesInput) {
+    this.#input = input;
+  }
+
+  /** All that has been read of the view, as one page. */
+  get page(): MaterialLibraryPage | undefined {
+    return this.#page;
+  }
+
+  /** Whether the newest request has failed. */
+  get failed(): boolean {
+    return this.#failed;
+  }
+
+  /** What is still on its way comes too late. */
+  drop(): void {
+    this.#request += 1;
+    this.#page = undefined;
+    this.#failed = false;
+    this.#input.onChange();
+  }
+
+  load(
+    sessionId: string,
+    { append = false, ...options }: MaterialLibraryOptions & { append?: boolean } = {},
+  ): Promise<MaterialLibraryPage | undefined> {
+    this.#input.replica.setError(null);
+    return this.#read(sessionId, async (ask) => {
+      const answer = await ask(options);
+      return append ? mergeMaterialLibraryPage(this.#page, answer) : answer;
+    });
+  }
+
+  async loadMore(): Promise<MaterialLibraryPage | undefined> {
+    const { current: sessionId } = this.#input.replica.activeSessionId;
+    const page = this.#page;
+    if (!sessionId || page?.nextCursor === undefined) return undefined;
+    return this.load(sessionId, { ...materialLibraryQuery(page, page.nextCursor), append: true });
+  }
+
+  /** The same view as it is now, as far as it had been read: who has scrolled stays where they are. */
+  async reload(): Promise<MaterialLibraryPage | undefined> {
+    const { current: sessionId } = this.#input.replica.activeSessionId;
+    const shown = this.#page;
+    if (!sessionId || !shown) return undefined;
+    const end = shown.nextCursor ?? Number.POSITIVE_INFINITY;
+    return this.#read(sessionId, async (ask) => {
+      let page = await ask(materialLibraryQuery(shown));
+      while (page.nextCursor !== undefined && page.nextCursor < end) {
+        page = mergeMaterialLibraryPage(page, await ask(materialLibraryQuery(shown, page.nextCursor)));
+      }
+      return page;
+    });
+  }
+
+  async #read(
+    sessionId: string,
+    read: (ask: (options: MaterialLibraryOptions) => Promise<MaterialLibraryPage>) => Promise<MaterialLibraryPage>,
+  ): Promise<MaterialLibraryPage | undefined> {
+    const { replica, wording, onChange } = this.#input;
+    this.#request += 1;
+    const request = this.#request;
+    const isNewest = () => request === this.#request;
+    try {
+      const page = await read((options) => {
+        // Nobody waits for the rest of an answer that was overtaken.
+        if (!isNewest()) throw new OvertakenError();
+        const desktop = ambrelDesktop();
+        if (!desktop) throw new Error('The desktop bridge is not loaded');
+        return desktop.listMaterialLibrary({ type: 'material.library.list', sessionId, ...options });
+      });
+      if (!isNewest() || replica.activeSessionId.current !== sessionId) return undefined;
+      this.#page = page;
+      this.#failed = false;
+      onChange();
+      return page;
+    } catch (error) {
+      if (!isNewest()) return undefined;
+      this.#failed = true;
+      replica.setError(wording.errorMessage(error, 'material.error.read'));
+      onChange();
+      return undefined;
+    }
+  }
+}
+
+class OvertakenError extends Error {}

@@ -1,0 +1,122 @@
+import { type ReactNode, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import type { MaterialLibraryItem, MaterialLibraryPage } from '../../../shared/contracts/assets.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { useNewest } from '../../app/ui/use-newest.js';
+import { boxesBetween, contactSheet } from './contact-sheet.js';
+import { type MaterialAction, MaterialLibraryItemCard } from './material-library-item-card.js';
+import { materialItemKey, materialLibraryQuery } from './material-library-page.js';
+import { useLoadingOnScroll } from './use-loading-on-scroll.js';
+
+/** Drawn above and below what can be seen, so that quick scrolling finds cards there. */
+const margin = 480;
+/** Taken until the page has a layout. */
+const firstSize = { width: 960, height: 960 };
+const narrowest = 0.5;
+const widest = 2.6;
+
+/** All materials of the page, of which only those near the view are drawn. */
+export function MaterialGrid({
+  page,
+  adding,
+  busy,
+  menuKey,
+  isSelected,
+  onAct,
+  onLoadMore,
+}: {
+  page: MaterialLibraryPage;
+  /** Of the material that is being put on the canvas. */
+  adding?: string;
+  busy: boolean;
+  /** Of the material whose menu is open. */
+  menuKey?: string;
+  isSelected(item: MaterialLibraryItem): boolean;
+  onAct(index: number, action: MaterialAction): void;
+  onLoadMore(): Promise<unknown>;
+}): ReactNode {
+  const { t } = useLocale();
+  const { items } = page;
+  const scroller = useRef<HTMLDivElement>(null);
+  const size = useInnerSize(scroller);
+  const { boxes, height } = useMemo(() => contactSheet(items.map(ratioOf), size.width), [items, size.width]);
+  const [view, setView] = useState({ top: 0, focused: -1 });
+  const near = boxesBetween(boxes, view.top - margin, view.top + size.height + margin);
+  const loading = useLoadingOnScroll({ page, scroller, onLoadMore, height });
+
+  const newest = useNewest(onAct);
+  const [act] = useState(() => (index: number, action: MaterialAction) => newest.current(index, action));
+
+  const viewKey = JSON.stringify(materialLibraryQuery(page));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another view begins at its top.
+  useEffect(() => scroller.current?.scrollTo?.(0, 0), [viewKey]);
+
+  const scroll = () => {
+    // Steps save drawing: the margin is larger.
+    const top = Math.floor((scroller.current?.scrollTop ?? 0) / (margin / 4)) * (margin / 4);
+    setView((last) => (last.top === top ? last : { ...last, top }));
+    loading.check();
+  };
+  const focus = (target: Element) => {
+    const focused = Number(target.closest('[data-index]')?.getAttribute('data-index') ?? -1);
+    setView((last) => (last.focused === focused ? last : { ...last, focused }));
+  };
+  const shown = Array.from({ length: near.end - near.start }, (_, offset) => near.start + offset);
+  // Where the keys are must stay, however far away.
+  if (view.focused >= 0 && view.focused < items.length && !shown.includes(view.focused)) shown.push(view.focused);
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: it only follows the focus of what lies in it.
+    <div ref={scroller} className="materials" onScroll={scroll} onFocus={({ target }) => focus(target)}>
+      <ul aria-label={t('material.list')} aria-busy={loading.isLoading} style={{ height }}>
+        {shown.map((index) => {
+          const item = items[index]!;
+          const key = materialItemKey(item);
+          return (
+            <MaterialLibraryItemCard
+              key={key}
+              item={item}
+              index={index}
+              box={boxes[index]!}
+              selected={isSelected(item)}
+              adding={adding === key}
+              busy={busy}
+              menuOpen={menuKey === key}
+              onAct={act}
+            />
+          );
+        })}
+      </ul>
+      {loading.isLoading && (
+        <p className="note" role="status">
+          {t('material.loadingMore')}
+        </p>
+      )}
+    </div>
+  );
+}
+
+/** Files without a picture stand as squares. */
+function ratioOf({ width, height }: MaterialLibraryItem): number {
+  return width && height ? Math.min(widest, Math.max(narrowest, width / height)) : 1;
+}
+
+function useInnerSize(element: React.RefObject<HTMLElement | null>): { width: number; height: number } {
+  const [size, setSize] = useState(firstSize);
+  useLayoutEffect(() => {
+    const { current } = element;
+    if (!current) return;
+    const measure = () => {
+      const { paddingLeft, paddingRight } = getComputedStyle(current);
+      const width =
+        current.clientWidth - Number.parseFloat(paddingLeft || '0') - Number.parseFloat(paddingRight || '0');
+      const height = current.clientHeight;
+      if (width > 0 && height > 0) {
+        setSize((last) => (last.width === width && last.height === height ? last : { width, height }));
+      }
+    };
+    measure();
+    const observer = new ResizeObserver(measure);
+    observer.observe(current);
+    return () => observer.disconnect();
+  }, [element]);
+  return size;
+}

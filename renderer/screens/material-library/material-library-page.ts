@@ -1,0 +1,121 @@
+import type { MaterialLibraryWorkspaceContext } from '../../../shared/contracts/agent-execution.js';
+import type {
+  ArtifactItem,
+  MaterialLibraryItem,
+  MaterialLibraryOptions,
+  MaterialLibraryPage,
+} from '../../../shared/contracts/assets.js';
+import type { MaterialLibraryCollection } from '../../vevavi/context/material-library.js';
+
+/** The same asset may lie in two libraries, which makes it two entries. */
+export function materialItemKey({ scopeId, assetId }: Pick<MaterialLibraryItem, 'scopeId' | 'assetId'>): string {
+  return `${scopeId}:${assetId}`;
+}
+
+const viewFields = [
+  'scopeId',
+  'query',
+  'kind',
+  'orientation',
+  'usage',
+  'favoriteOnly',
+  'collectionId',
+] as const satisfies (keyof MaterialLibraryPage)[];
+
+/** What to ask for to see the same view, from the cursor on. */
+export function materialLibraryQuery(
+  view: MaterialLibraryPage | MaterialLibraryOptions,
+  cursor = 0,
+): MaterialLibraryOptions {
+  const wishes = Object.fromEntries(viewFields.map((field) => [field, view[field]]));
+  return { ...wishes, sort: view.sort ?? 'recent', cursor, limit: view.limit };
+}
+
+/** One long page, if the next one follows on the previous; otherwise the next one alone. */
+export function mergeMaterialLibraryPage(
+  previous: MaterialLibraryPage | undefined,
+  next: MaterialLibraryPage,
+): MaterialLibraryPage {
+  const isSameView = (['sessionId', 'sort', ...viewFields] as const).every(
+    (field) => previous?.[field] === next[field],
+  );
+  if (!previous || !isSameView || previous.nextCursor !== next.cursor) return next;
+  const items = new Map(previous.items.map((item) => [materialItemKey(item), item]));
+  for (const item of next.items) items.set(materialItemKey(item), item);
+  return { ...next, cursor: previous.cursor, items: [...items.values()] };
+}
+
+/** As the runtime compares names: it keeps one collection for each library and name. */
+export function findMaterialCollectionByName(
+  collections: MaterialLibraryCollection[],
+  scopeId: string,
+  name: string,
+): MaterialLibraryCollection | undefined {
+  const wanted = name
+    .normalize('NFC')
+    .replace(/\p{Cc}|[\u202A-\u202E\u2066-\u2069]/gu, '')
+    .replace(/\s+/g, ' ')
+    .trim();
+  return collections.find((collection) => collection.scopeId === scopeId && collection.name === wanted);
+}
+
+const mostToldCollections = 100;
+const mostToldItems = 40;
+
+/** What the library's agent is told of what the user looks at. */
+export function materialLibraryWorkspaceContext(page: MaterialLibraryPage): MaterialLibraryWorkspaceContext {
+  const { query, kind, orientation, usage, favoriteOnly, sort, items, collections, nextCursor } = page;
+  const scope = page.scopes.find(({ id }) => id === page.scopeId);
+  const collection = collections.find(({ id }) => id === page.collectionId);
+  return {
+    type: 'material_library',
+    ...(scope && {
+      activeScope: { id: scope.id, kind: scope.kind, name: scope.kind === 'personal' ? 'Personal' : scope.name },
+    }),
+    ...(collection && {
+      activeCollection: { id: collection.id, scopeId: collection.scopeId, name: collection.name },
+    }),
+    view: {
+      ...(query && { query }),
+      ...(kind && { kind }),
+      ...(orientation && { orientation }),
+      ...(usage && { usage }),
+      ...(favoriteOnly && { favoriteOnly }),
+      sort,
+    },
+    collections: collections
+      .slice(0, mostToldCollections)
+      .map(({ id, scopeId, name, memberCount, manageable }) => ({ id, scopeId, name, memberCount, manageable })),
+    visibleItems: items.slice(0, mostToldItems).map((item) => ({
+      assetId: item.assetId,
+      versionId: item.versionId,
+      scopeId: item.scopeId,
+      name: item.name,
+      fileName: item.fileName,
+      kind: item.kind,
+      totalBytes: item.totalBytes,
+      favorite: item.favorite,
+      collectionIds: item.collectionIds,
+    })),
+    hasMore: nextCursor !== undefined || items.length > mostToldItems,
+  };
+}
+
+/** For the viewer, which shows files of cards. */
+export function materialItemToVevaviItem(item: MaterialLibraryItem): ArtifactItem {
+  const { versionId, assetId, shape, name, kind, totalBytes, integrityStatus } = item;
+  const { width, height, previewUrl, exportToken, downloadable } = item;
+  return {
+    id: versionId,
+    name,
+    kind,
+    assetRef: { assetId, versionId, shape } as ArtifactItem['assetRef'],
+    size: totalBytes,
+    width,
+    height,
+    previewUrl,
+    exportToken,
+    downloadable,
+    verificationStatus: integrityStatus === 'verified' ? 'verified' : 'unverified',
+  };
+}

@@ -1,0 +1,195 @@
+import './material-library.css';
+import { type ReactNode, useState } from 'react';
+import type {
+  MaterialLibraryItem,
+  MaterialLibraryOptions,
+  MaterialLibraryPage,
+} from '../../../shared/contracts/assets.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { Icon } from '../../app/ui/icon.js';
+import { isModalLayerOpen, PresenceLayer } from '../../app/ui/presence-layer.js';
+import { useEscapeKey } from '../../app/ui/use-outside-dismiss.js';
+import { materialVersionsData, materialVersionsType } from '../../vevavi/context/material-drag.js';
+import { useWindowParts } from '../../vevavi/context/window-parts.js';
+import { isBuilt } from '../../vevavi/rules/unbuilt.js';
+import { EmptyLibrary } from './empty-library.js';
+import { MaterialCollectionForm } from './material-collection-form.js';
+import { conditionCount } from './material-filter-options.js';
+import { MaterialGrid } from './material-grid.js';
+import type { MaterialAction } from './material-library-item-card.js';
+import { materialItemKey, materialLibraryQuery } from './material-library-page.js';
+import { MaterialMenu, type OpenMaterialMenu } from './material-menu.js';
+import { MaterialSearchForm } from './material-search-form.js';
+import { MaterialSelectionBar } from './material-selection-bar.js';
+import { MaterialSources } from './material-sources.js';
+import { addingSelection, useLibraryWork } from './use-library-work.js';
+import { useMaterialSelection } from './use-material-selection.js';
+
+/** The material library, in the place of the canvas. */
+export function MaterialLibraryPanel({ page }: { page: MaterialLibraryPage }): ReactNode {
+  const { t } = useLocale();
+  const { replica, library } = useWindowParts();
+  const selection = useMaterialSelection(page.items);
+  const work = useLibraryWork(library, selection);
+  const [form, setForm] = useState<'search' | 'collection'>();
+  const [collectionName, setCollectionName] = useState('');
+  const [menu, setMenu] = useState<OpenMaterialMenu>();
+  const toggleForm = (wanted: typeof form) => setForm(form === wanted ? undefined : wanted);
+  const conditions = conditionCount(page);
+
+  const query = (change: MaterialLibraryOptions) => {
+    const { current: sessionId } = replica.activeSessionId;
+    if (sessionId) void library.loadMaterialLibrary(sessionId, { ...materialLibraryQuery(page), ...change });
+  };
+  useEscapeKey((event) => {
+    // The menu closes by itself, and so does whatever lies above the library.
+    if (event.defaultPrevented || menu || isModalLayerOpen()) return;
+    if (form) setForm(undefined);
+    else selection.clear();
+  });
+
+  const createCollection = async (scopeId: string, name: string) => {
+    const collection = await work.run(() => library.createCollection(scopeId, name));
+    if (!collection) return;
+    setCollectionName('');
+    setForm(undefined);
+    query({ scopeId: collection.scopeId, collectionId: collection.id, favoriteOnly: undefined });
+  };
+  const act = (index: number, action: MaterialAction) => {
+    const item = page.items[index];
+    if (!item) return;
+    switch (action.type) {
+      case 'select':
+        return selection.select(index, action.extend);
+      case 'open':
+        return library.openItem(item);
+      case 'put':
+        return void work.putOnVevavi([item]);
+      case 'favorite':
+        return void work.run(() => library.setFavorite([item], !item.favorite));
+      case 'menu':
+        return setMenu(menu?.item === item ? undefined : { item, place: action.place });
+      case 'drag':
+        return carry(action.data, selection.has(item) ? selection.items : [item]);
+    }
+  };
+
+  return (
+    <div className="library">
+      <div className="library__sources">
+        <div className="library__actions" role="toolbar" aria-label={t('material.actions')}>
+          {isBuilt('file-import') && (
+            <button
+              type="button"
+              className="btn btn--line"
+              onClick={() => {
+                setForm(undefined);
+                void library.importAssets();
+              }}
+            >
+              <Icon name="import" />
+              {t('material.import')}
+            </button>
+          )}
+          <button
+            type="button"
+            className={`icon-btn ${conditions > 0 ? 'has-value' : ''}`}
+            aria-expanded={form === 'search'}
+            aria-label={conditions > 0 ? t('material.searchWithConditions', { count: conditions }) : t('common.search')}
+            title={t('common.search')}
+            onClick={() => toggleForm('search')}
+          >
+            <Icon name="search" />
+          </button>
+        </div>
+        <MaterialSources
+          page={page}
+          isNaming={form === 'collection'}
+          onQuery={query}
+          onNewCollection={() => toggleForm('collection')}
+        />
+      </div>
+
+      <section className="library__content" aria-label={t('material.content')}>
+        {form === 'search' && <MaterialSearchForm page={page} onQuery={query} />}
+        {form === 'collection' && (
+          <MaterialCollectionForm
+            page={page}
+            written={collectionName}
+            busy={work.busy}
+            onWrite={setCollectionName}
+            onCreate={(scopeId, name) => void createCollection(scopeId, name)}
+            onCancel={() => setForm(undefined)}
+          />
+        )}
+        {page.items.length === 0 ? (
+          <EmptyLibrary page={page} />
+        ) : (
+          <MaterialGrid
+            page={page}
+            adding={work.adding}
+            busy={work.busy}
+            menuKey={menu && materialItemKey(menu.item)}
+            isSelected={selection.has}
+            onAct={act}
+            onLoadMore={library.loadMore}
+          />
+        )}
+      </section>
+
+      {selection.items.length > 0 && (
+        <MaterialSelectionBar
+          items={selection.items}
+          collections={page.collections}
+          adding={work.adding === addingSelection}
+          busy={work.busy}
+          onPut={() => void work.putOnVevavi(selection.items)}
+          onFavorite={() => void work.run(() => library.setFavorite(selection.items, true))}
+          onAddTo={({ id, scopeId }) => {
+            const members = selection.items.filter((item) => item.scopeId === scopeId);
+            if (members.length === 0) return;
+            void work.run(async () => (await library.addToCollection(id, members)) && selection.clear());
+          }}
+          onClear={selection.clear}
+        />
+      )}
+      <PresenceLayer value={work.removed}>
+        {({ name }) => (
+          <div className="notice library__removed" role="status">
+            <p>{t('material.removed', { name })}</p>
+            <button
+              type="button"
+              className="btn btn--small btn--line"
+              disabled={work.busy}
+              onClick={() => void work.undoRemoval()}
+            >
+              {t('common.undo')}
+            </button>
+          </div>
+        )}
+      </PresenceLayer>
+      <PresenceLayer value={menu}>
+        {(shown, phase) => (
+          <MaterialMenu
+            menu={shown}
+            phase={phase}
+            busy={work.busy}
+            onTakeFromCollection={
+              page.collectionId !== undefined && shown.item.collectionIds.includes(page.collectionId)
+                ? () => void work.run(() => library.removeFromCollection(page.collectionId!, [shown.item]))
+                : undefined
+            }
+            onSave={isBuilt('file-export') ? () => library.saveItem(shown.item) : undefined}
+            onRemove={() => void work.remove(shown.item)}
+            onClose={() => setMenu(undefined)}
+          />
+        )}
+      </PresenceLayer>
+    </div>
+  );
+}
+
+function carry(data: DataTransfer, items: MaterialLibraryItem[]): void {
+  data.effectAllowed = 'copy';
+  data.setData(materialVersionsType, materialVersionsData([...new Set(items.map(({ versionId }) => versionId))]));
+}

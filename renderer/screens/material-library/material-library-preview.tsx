@@ -1,0 +1,36 @@
+import { type ReactNode, useRef } from 'react';
+import type { MaterialLibraryItem } from '../../../shared/contracts/assets.js';
+import type { MediaKind } from '../../../shared/contracts/foundation.js';
+import { usePreview } from '../../app/bridge/use-preview.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { Icon, type IconName } from '../../app/ui/icon.js';
+
+const icons: Readonly<Partial<Record<MediaKind, IconName>>> = { image: 'image', video: 'video', audio: 'audio' };
+
+/** The picture of a material, or the sign of its kind. */
+export function MaterialLibraryPreview({ item }: { item: MaterialLibraryItem }): ReactNode {
+  const { kind, name, versionId, previewUrl } = item;
+  const { t } = useLocale();
+  const picture = useRef<HTMLSpanElement>(null);
+  const isShown = kind === 'image' || kind === 'video';
+  const preview = usePreview(isShown ? { id: versionId, previewUrl } : undefined, picture);
+  const media = kind === 'image' || kind === 'video' ? kind : 'file';
+  const common = { src: preview.src, draggable: false, onError: preview.onError };
+  return (
+    <span
+      ref={picture}
+      className="material__picture"
+      role="img"
+      aria-label={t('material.thumbnail', { media: t(`material.kind.${media}`), name })}
+    >
+      {preview.src && kind === 'image' && <img {...common} alt="" decoding="async" onLoad={preview.onLoad} />}
+      {preview.src && kind === 'video' && (
+        <>
+          <video {...common} muted playsInline preload="metadata" onLoadedMetadata={preview.onLoad} />
+          <span className="play-mark" />
+        </>
+      )}
+      {(!isShown || !previewUrl || preview.failed) && <Icon name={icons[kind] ?? 'file'} />}
+    </span>
+  );
+}

@@ -1,0 +1,45 @@
+import { pageStorage } from '../../app/bridge/page-storage.js';
+
+/** By canvas: its conversations with the library's agent, the newest first. */
+export type MaterialLibrarySessions = Readonly<Record<string, readonly string[]>>;
+
+const storageKey = 'ambrel-material-library-agent-sessions';
+const longestId = 240;
+const mostSessions = 40;
+
+/** So that a conversation counts as the library's before the list of conversations says so. */
+export const materialLibrarySessionStore = {
+  read(): MaterialLibrarySessions {
+    let stored: unknown;
+    try {
+      stored = JSON.parse(pageStorage.read(storageKey) ?? '{}');
+    } catch {
+      return {};
+    }
+    if (!isRecord(stored)) return {};
+    const sessions = stored.version === 1 && isRecord(stored.canvases) ? stored.canvases : stored;
+    return Object.fromEntries(
+      Object.entries(sessions)
+        .filter(([vevaviId]) => isId(vevaviId))
+        .map(([vevaviId, ids]) => [vevaviId, Array.isArray(ids) ? firstSessions(ids.filter(isId)) : []] as const)
+        .filter(([, ids]) => ids.length > 0),
+    );
+  },
+
+  remember(sessions: MaterialLibrarySessions, vevaviId: string, sessionId: string): MaterialLibrarySessions {
+    const isValid = isId(vevaviId) && isId(sessionId);
+    const remembered = isValid
+      ? { ...sessions, [vevaviId]: firstSessions([sessionId, ...(sessions[vevaviId] ?? [])]) }
+      : sessions;
+    pageStorage.write(storageKey, JSON.stringify({ version: 1, canvases: remembered }));
+    return remembered;
+  },
+};
+
+const firstSessions = (ids: readonly string[]) => [...new Set(ids)].slice(0, mostSessions);
+
+const isId = (value: unknown): value is string =>
+  typeof value === 'string' && value.length > 0 && value.length <= longestId;
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);

@@ -1,0 +1,113 @@
+import { type ReactNode, useState } from 'react';
+import type { MaterialLibraryOptions, MaterialLibraryPage } from '../../../shared/contracts/assets.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import type { MessageKey } from '../../app/locale/message-catalog.js';
+import { Icon } from '../../app/ui/icon.js';
+import { conditionCount, type FilterOption, materialFilterOptions } from './material-filter-options.js';
+
+const longestQuery = 120;
+
+export function MaterialSearchForm({
+  page,
+  onQuery,
+}: {
+  page: MaterialLibraryPage;
+  onQuery(change: MaterialLibraryOptions): void;
+}): ReactNode {
+  const { t } = useLocale();
+  const { query = '' } = page;
+  const [written, setWritten] = useState({ text: query, from: query });
+  if (written.from !== query) setWritten({ text: query, from: query });
+  const write = (text: string) => setWritten({ text, from: query });
+  const text = written.text.trim();
+  const reset = () => {
+    write('');
+    onQuery({ query: undefined, kind: undefined, orientation: undefined, usage: undefined, sort: 'recent' });
+  };
+  return (
+    <form
+      className="library__search"
+      aria-label={t('material.searchForm')}
+      onSubmit={(event) => {
+        event.preventDefault();
+        onQuery({ query: text || undefined });
+      }}
+    >
+      <div className="library__query">
+        <label className="search">
+          <Icon name="search" />
+          <input
+            className="input"
+            // biome-ignore lint/a11y/noAutofocus: who opens the search wants to write.
+            autoFocus
+            aria-label={t('material.searchForm')}
+            placeholder={t('material.searchPlaceholder')}
+            maxLength={longestQuery}
+            value={written.text}
+            onChange={(event) => write(event.currentTarget.value)}
+          />
+        </label>
+        <button type="submit" className="btn btn--line">
+          {t('common.search')}
+        </button>
+        {(conditionCount(page) > 0 || text) && (
+          <button type="button" className="btn" onClick={reset}>
+            {t('common.reset')}
+          </button>
+        )}
+      </div>
+      {/* biome-ignore lint/a11y/useSemanticElements: four sets of their own stand in it. */}
+      <div className="choices" role="group" aria-label={t('material.searchConditions')}>
+        <FilterChoices
+          label="material.filter.kind"
+          options={materialFilterOptions.kind}
+          value={page.kind}
+          onChange={(kind) => onQuery({ kind })}
+        />
+        <FilterChoices
+          label="material.filter.orientation"
+          options={materialFilterOptions.orientation}
+          value={page.orientation}
+          onChange={(orientation) => onQuery({ orientation })}
+        />
+        <FilterChoices
+          label="material.filter.usage"
+          options={materialFilterOptions.usage}
+          value={page.usage}
+          onChange={(usage) => onQuery({ usage })}
+        />
+        <FilterChoices
+          label="material.filter.sort"
+          options={materialFilterOptions.sort}
+          value={page.sort}
+          onChange={(sort) => onQuery({ sort })}
+        />
+      </div>
+    </form>
+  );
+}
+
+function FilterChoices<Name extends 'kind' | 'orientation' | 'usage' | 'sort'>({
+  label,
+  options,
+  value,
+  onChange,
+}: {
+  label: MessageKey;
+  options: readonly FilterOption<Name>[];
+  value: MaterialLibraryOptions[Name];
+  onChange(value: MaterialLibraryOptions[Name]): void;
+}): ReactNode {
+  const { t } = useLocale();
+  return (
+    <fieldset>
+      <legend>{t(label)}</legend>
+      {options.map((option) => (
+        <label key={option.label} className={option.value === value ? 'is-active' : ''}>
+          <span>{t(option.label)}</span>
+          <input type="radio" name={label} checked={option.value === value} onChange={() => onChange(option.value)} />
+        </label>
+      ))}
+    </fieldset>
+  );
+}

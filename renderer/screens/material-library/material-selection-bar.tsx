@@ -1,0 +1,74 @@
+import { type ReactNode, useState } from 'react';
+import type { MaterialLibraryItem } from '../../../shared/contracts/assets.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { Icon } from '../../app/ui/icon.js';
+import type { MaterialLibraryCollection } from '../../vevavi/context/material-library.js';
+
+/** What can be done with all selected materials at once. */
+export function MaterialSelectionBar({
+  items,
+  collections,
+  adding,
+  busy,
+  onPut,
+  onFavorite,
+  onAddTo,
+  onClear,
+}: {
+  items: MaterialLibraryItem[];
+  collections: MaterialLibraryCollection[];
+  adding: boolean;
+  busy: boolean;
+  onPut(): void;
+  onFavorite(): void;
+  onAddTo(collection: MaterialLibraryCollection): void;
+  onClear(): void;
+}): ReactNode {
+  const { t } = useLocale();
+  const [chosenId, setChosenId] = useState('');
+  const manageable = collections.filter((collection) => collection.manageable);
+  const chosen = manageable.find(({ id }) => id === chosenId);
+  return (
+    <div className="selection-bar bar" role="toolbar" aria-label={t('material.batchActions')}>
+      <span>{t('material.selectedCount', { count: items.length })}</span>
+      <button type="button" className="btn btn--small btn--solid" disabled={adding} onClick={onPut}>
+        {t(adding ? 'material.adding' : 'material.putOnVevavi')}
+      </button>
+      <button type="button" className="btn btn--small" disabled={busy} onClick={onFavorite}>
+        {t('material.favorites')}
+      </button>
+      <span className="bar__rule" />
+      <select
+        className="select btn btn--small"
+        aria-label={t('material.chooseCollection')}
+        value={chosen?.id ?? ''}
+        onChange={(event) => setChosenId(event.currentTarget.value)}
+      >
+        <option value="">{t('material.addToCollection')}</option>
+        {manageable.map(({ id, name }) => (
+          <option key={id} value={id}>
+            {name}
+          </option>
+        ))}
+      </select>
+      <button
+        type="button"
+        className="btn btn--small"
+        disabled={busy || !chosen}
+        onClick={() => chosen && onAddTo(chosen)}
+      >
+        {t('material.add')}
+      </button>
+      <span className="bar__rule" />
+      <button
+        type="button"
+        className="icon-btn"
+        aria-label={t('material.clearSelection')}
+        title={t('material.clearSelection')}
+        onClick={onClear}
+      >
+        <Icon name="close" />
+      </button>
+    </div>
+  );
+}

@@ -1,0 +1,132 @@
+import type { ReactNode } from 'react';
+import type { MaterialLibraryOptions, MaterialLibraryPage } from '../../../shared/contracts/assets.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { Icon, type IconName } from '../../app/ui/icon.js';
+import type { MaterialLibraryCollection } from '../../vevavi/context/material-library.js';
+import { useScopeName } from './use-scope-name.js';
+
+/** Where to look: in everything, the favourites, one library or one collection. */
+export function MaterialSources({
+  page,
+  isNaming,
+  onQuery,
+  onNewCollection,
+}: {
+  page: MaterialLibraryPage;
+  /** While the user names a new collection. */
+  isNaming: boolean;
+  onQuery(change: MaterialLibraryOptions): void;
+  onNewCollection(): void;
+}): ReactNode {
+  const { t } = useLocale();
+  const scopeName = useScopeName();
+  const { scopeId, collectionId, favoriteOnly } = page;
+  const show = (change: MaterialLibraryOptions) =>
+    onQuery({ scopeId: undefined, collectionId: undefined, favoriteOnly: undefined, ...change });
+  return (
+    <nav aria-label={t('material.sources')}>
+      <Source
+        icon="library"
+        name={t('material.allAssets')}
+        active={!scopeId && !collectionId && !favoriteOnly}
+        onSelect={() => show({})}
+      />
+      <Source
+        icon="favorite"
+        name={t('material.favorites')}
+        active={favoriteOnly === true}
+        onSelect={() => show({ favoriteOnly: true })}
+      />
+      <h3>{t('material.label')}</h3>
+      {page.scopes.map((scope) => (
+        <Source
+          key={scope.id}
+          icon={scope.kind === 'personal' ? 'user' : 'library'}
+          name={scopeName(scope)}
+          active={!favoriteOnly && !collectionId && scopeId === scope.id}
+          onSelect={() => show({ scopeId: scope.id })}
+        />
+      ))}
+      <h3>
+        <span>{t('material.collections')}</span>
+        <button
+          type="button"
+          className="icon-btn icon-btn--small"
+          aria-label={t('material.newCollection')}
+          title={t('material.newCollection')}
+          aria-expanded={isNaming}
+          onClick={onNewCollection}
+        >
+          <Icon name="plus" />
+        </button>
+      </h3>
+      {page.collections.length === 0 && <p className="note">{t('material.collectionEmpty')}</p>}
+      {page.collections.map((collection) => (
+        <CollectionSource
+          key={collection.id}
+          collection={collection}
+          scope={page.scopes.find(({ id }) => id === collection.scopeId)}
+          active={!favoriteOnly && collectionId === collection.id}
+          onSelect={() => show({ scopeId: collection.scopeId, collectionId: collection.id })}
+        />
+      ))}
+    </nav>
+  );
+}
+
+function CollectionSource({
+  collection: { name, memberCount: count },
+  scope,
+  active,
+  onSelect,
+}: {
+  collection: MaterialLibraryCollection;
+  scope?: MaterialLibraryPage['scopes'][number];
+  active: boolean;
+  onSelect(): void;
+}): ReactNode {
+  const { t } = useLocale();
+  const scopeName = useScopeName();
+  const of = (key: 'material.scopePrefix' | 'material.scopeTitlePrefix') =>
+    scope ? t(key, { scope: scopeName(scope) }) : '';
+  return (
+    <Source
+      icon="collection"
+      name={name}
+      label={t('material.collectionLabel', { name, scope: of('material.scopePrefix'), count })}
+      tip={t('material.collectionTitle', { scope: of('material.scopeTitlePrefix'), count })}
+      active={active}
+      onSelect={onSelect}
+    />
+  );
+}
+
+function Source({
+  icon,
+  name,
+  label,
+  tip = name,
+  active,
+  onSelect,
+}: {
+  icon: IconName;
+  name: string;
+  label?: string;
+  tip?: string;
+  active: boolean;
+  onSelect(): void;
+}): ReactNode {
+  return (
+    <button
+      type="button"
+      className={`source ${active ? 'is-active' : ''}`}
+      aria-current={active ? 'page' : undefined}
+      aria-label={label}
+      title={tip}
+      onClick={onSelect}
+    >
+      <Icon name={icon} />
+      <span className="cut">{name}</span>
+    </button>
+  );
+}

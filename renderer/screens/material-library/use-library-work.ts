@@ -1,0 +1,66 @@
+import { useEffect, useRef, useState } from 'react';
+import type { MaterialLibraryItem } from '../../../shared/contracts/assets.js';
+import type { MaterialLibrary } from '../../vevavi/context/material-library.js';
+import { materialItemKey } from './material-library-page.js';
+import type { MaterialSelection } from './use-material-selection.js';
+
+const undoMs = 8_000;
+
+export interface LibraryWork {
+  /** While one of the changes below is on its way, the next has to wait. */
+  busy: boolean;
+  /** What is being put on the canvas: the key of a material, or all that are selected. */
+  adding?: string;
+  /** What was removed last, as long as the user may take that back. */
+  removed?: MaterialLibraryItem;
+  run<Answer>(work: () => Promise<Answer>): Promise<Answer>;
+  putOnVevavi(items: MaterialLibraryItem[]): Promise<void>;
+  remove(item: MaterialLibraryItem): Promise<void>;
+  undoRemoval(): Promise<void>;
+}
+
+export const addingSelection = 'batch';
+
+export function useLibraryWork(library: MaterialLibrary, selection: MaterialSelection): LibraryWork {
+  const [busy, setBusy] = useState(false);
+  const [adding, setAdding] = useState<string>();
+  const [removed, setRemoved] = useState<MaterialLibraryItem>();
+  const newestAdding = useRef(0);
+  useEffect(() => {
+    if (!removed) return;
+    const timer = setTimeout(() => setRemoved(undefined), undoMs);
+    return () => clearTimeout(timer);
+  }, [removed]);
+
+  const run: LibraryWork['run'] = async (work) => {
+    setBusy(true);
+    try {
+      return await work();
+    } finally {
+      setBusy(false);
+    }
+  };
+  return {
+    busy,
+    adding,
+    removed,
+    run,
+    async putOnVevavi(items) {
+      const [first] = items;
+      if (!first) return;
+      newestAdding.current += 1;
+      const turn = newestAdding.current;
+      setAdding(items.length > 1 ? addingSelection : materialItemKey(first));
+      if (await library.projectMany(items)) selection.clear();
+      if (turn === newestAdding.current) setAdding(undefined);
+    },
+    async remove(item) {
+      if (!(await run(() => library.deleteItem(item)))) return;
+      selection.remove(item);
+      setRemoved(item);
+    },
+    async undoRemoval() {
+      if (removed && (await run(() => library.restoreItem(removed)))) setRemoved(undefined);
+    },
+  };
+}

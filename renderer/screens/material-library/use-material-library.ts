@@ -1,0 +1,246 @@
+import { useEffect, useState } from 'react';
+import type { MaterialLibraryPage } from '../../../shared/contracts/assets.js';
+import { commandLimits } from '../../../shared/contracts/command-limits.js';
+import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
+import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
+import { inChunks } from '../../app/bridge/in-chunks.js';
+import { useWording, type Wording } from '../../app/errors/use-wording.js';
+import { isEqualSlice } from '../../app/replica/use-slice.js';
+import { withFreshExportTokens } from '../../app/replica/with-fresh-export-tokens.js';
+import type { WorkspaceReplica } from '../../app/replica/workspace-state.js';
+import type { MaterialLibrary, MaterialLibraryState } from '../../vevavi/context/material-library.js';
+import type { VevaviViewStore } from '../../vevavi/context/vevavi-view.js';
+import { LibraryConversations } from './library-conversations.js';
+import { LibraryPages } from './library-pages.js';
+import { materialDetails } from './material-details.js';
+import {
+  findMaterialCollectionByName,
+  materialItemToVevaviItem,
+  materialLibraryWorkspaceContext,
+} from './material-library-page.js';
+
+/** An agent at work changes the canvas many times a second. */
+const restMs = 300;
+
+export interface MaterialLibraryInput {
+  replica: WorkspaceReplica;
+  view: VevaviViewStore;
+}
+
+/** Once, in the main window. The same object for good. */
+export function useMaterialLibrary(input: MaterialLibraryInput): MaterialLibrary {
+  const wording = useWording();
+  const [{ library, start }] = useState(() => materialLibrary(input, wording));
+  useEffect(() => start(), [start]);
+  return library;
+}
+
+export function materialLibrary(
+  { replica, view }: MaterialLibraryInput,
+  wording: Wording,
+): { library: MaterialLibrary; start(): () => void } {
+  const { invoke, setError, activeSessionId } = replica;
+  const conversations = new LibraryConversations(replica, wording);
+  const pages = new LibraryPages({ replica, wording, onChange: () => publish() });
+  const listeners = new Set<() => void>();
+  let isOpen = false;
+  let pageReadAt = 0;
+  let state: MaterialLibraryState = { libraryOpen: false, readFailed: false, agentSessionIds: new Set() };
+
+  const contextOf = (page: MaterialLibraryPage) =>
+    (page === state.materialLibrary && state.workspaceContext) || materialLibraryWorkspaceContext(page);
+  const publish = () => {
+    const { snapshot } = replica.getState();
+    const { page } = pages;
+    if (page !== state.materialLibrary) pageReadAt = Date.now();
+    const agentSessionIds = snapshot ? conversations.ids(snapshot) : new Set<string>();
+    const isSame = isEqualSlice([...agentSessionIds], [...state.agentSessionIds]);
+    const isAboutConversation = isOpen && page !== undefined && page.sessionId === snapshot?.activeSessionId;
+    const next: MaterialLibraryState = {
+      libraryOpen: isOpen,
+      materialLibrary: page,
+      readFailed: pages.failed,
+      workspaceContext: isAboutConversation ? contextOf(page) : undefined,
+      agentSessionIds: isSame ? state.agentSessionIds : agentSessionIds,
+    };
+    if (isEqualSlice(state, next)) return;
+    state = next;
+    for (const listener of [...listeners]) listener();
+  };
+  const setOpen = (open: boolean) => {
+    isOpen = open;
+    publish();
+  };
+
+  /** Sends what is needed and shows what has become of it. */
+  const change = async (...commands: RuntimeCommand[]): Promise<boolean> => {
+    for (const command of commands) if (!(await invoke(command))) return false;
+    await pages.reload();
+    return true;
+  };
+  const inLibrary = <Answer>(act: (sessionId: string) => Promise<Answer>, otherwise: Answer): Promise<Answer> => {
+    const { current: sessionId } = activeSessionId;
+    return sessionId && pages.page ? act(sessionId) : Promise.resolve(otherwise);
+  };
+
+  const library: MaterialLibrary = {
+    getState: () => state,
+    subscribe(listener) {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
+
+    rememberLibraryAgentSession(vevaviId, sessionId) {
+      conversations.remember(vevaviId, sessionId);
+      publish();
+    },
+    loadMaterialLibrary: (sessionId, options) => pages.load(sessionId, options),
+    loadMore: () => pages.loadMore(),
+
+    async openMaterialLibraryWorkspace() {
+      const { snapshot } = replica.getState();
+      if (!snapshot?.activeVevaviId || !snapshot.activeSession || snapshot.activeSession.boundNodeId) return;
+      const { activeVevaviId: vevaviId } = snapshot;
+      view.update({ trashOpen: false });
+      setOpen(true);
+      const sessionId = await conversations.enter(snapshot, vevaviId);
+      // Meanwhile another canvas may have been opened.
+      if (!sessionId || replica.getState().snapshot?.activeVevaviId !== vevaviId) return;
+      await (pages.page ? pages.reload() : pages.load(sessionId));
+    },
+    async closeMaterialLibraryWorkspace() {
+      setOpen(false);
+      const { snapshot } = replica.getState();
+      if (snapshot) await conversations.leave(snapshot);
+    },
+    hideMaterialLibrary: () => setOpen(false),
+
+    async importAssets() {
+      const { current: sessionId } = activeSessionId;
+      if (!sessionId) return;
+      setError(null);
+      try {
+        const imported = await ambrelDesktop()?.selectAssets(sessionId, [], 'library');
+        // With no filter that could hide what has just come.
+        if (imported) await pages.load(sessionId);
+      } catch (error) {
+        setError(wording.errorMessage(error, 'app.error.assetImport'));
+      }
+    },
+
+    openItem(item) {
+      const { page } = pages;
+      const vevavi = replica.getState().snapshot?.activeVevavi;
+      if (!vevavi || !page) return;
+      const shown = vevavi.nodes.flatMap(({ data }) => data.items ?? []);
+      view.update({
+        preview: {
+          item: materialItemToVevaviItem(item),
+          onVevaviItemIds: shown.filter(({ assetRef }) => assetRef?.versionId === item.versionId).map(({ id }) => id),
+          details: materialDetails(item, page.collections, wording),
+        },
+      });
+    },
+
+    saveItem(item) {
+      if (!item.exportToken) return;
+      const newestToken = () =>
+        pages.page?.items.find(({ versionId }) => versionId === item.versionId)?.exportToken ?? item.exportToken ?? '';
+      setError(null);
+      withFreshExportTokens({ receivedAt: pageReadAt, refresh: () => pages.reload() }, async () =>
+        ambrelDesktop()?.saveArtifact(newestToken(), item.name),
+      ).catch((error) => setError(wording.errorMessage(error, 'material.error.save')));
+    },
+
+    projectMany: (items, position) =>
+      inLibrary(
+        (sessionId) =>
+          change(
+            ...inChunks(
+              items.map(({ versionId }) => versionId),
+              commandLimits.libraryVersions,
+            ).map((versionIds) => ({
+              type: 'material.library.projectMany' as const,
+              sessionId,
+              versionIds,
+              ...(position && { position }),
+            })),
+          ),
+        false,
+      ),
+    deleteItem: ({ scopeId, assetId }) =>
+      inLibrary((sessionId) => change({ type: 'material.library.delete', sessionId, scopeId, assetId }), false),
+    restoreItem: ({ scopeId, assetId }) =>
+      inLibrary((sessionId) => change({ type: 'material.library.restore', sessionId, scopeId, assetId }), false),
+    setFavorite: (items, favorite) =>
+      inLibrary(
+        (sessionId) =>
+          change(
+            ...items.map(({ scopeId, assetId }) => ({
+              type: 'material.library.favorite.set' as const,
+              sessionId,
+              scopeId,
+              assetId,
+              favorite,
+            })),
+          ),
+        false,
+      ),
+
+    createCollection: (scopeId, name) =>
+      inLibrary(async (sessionId) => {
+        const find = () => findMaterialCollectionByName(pages.page?.collections ?? [], scopeId, name);
+        const known = find();
+        const command = { type: 'material.library.collection.create', sessionId, scopeId, name } as const;
+        if (known) return (await invoke(command)) ? known : undefined;
+        return (await change(command)) ? find() : undefined;
+      }, undefined),
+    addToCollection: (collectionId, items) =>
+      inLibrary((sessionId) => {
+        const assetIds = items.map(({ assetId }) => assetId);
+        return change({ type: 'material.library.collection.members.add', sessionId, collectionId, assetIds });
+      }, false),
+    removeFromCollection: (collectionId, items) =>
+      inLibrary((sessionId) => {
+        const assetIds = items.map(({ assetId }) => assetId);
+        return change({ type: 'material.library.collection.members.remove', sessionId, collectionId, assetIds });
+      }, false),
+  };
+
+  /** Another canvas has a library page of its own; changes of this one show in what is used where. */
+  const start = () => {
+    let { vevaviId, sessionId, nodes } = openParts(replica);
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const unsubscribe = replica.subscribe(() => {
+      const now = openParts(replica);
+      const isOtherVevavi = now.vevaviId !== vevaviId;
+      const isOtherSession = now.sessionId !== sessionId;
+      const isChanged = isOtherSession || now.nodes !== nodes;
+      ({ vevaviId, sessionId, nodes } = now);
+      if (isOtherVevavi) {
+        isOpen = false;
+        pages.drop();
+      }
+      publish();
+      if (!isOpen || !pages.page || !isChanged) return;
+      clearTimeout(timer);
+      // Its grants end with the conversation for which a page was read.
+      const isStale = isOtherSession && pages.page.sessionId !== sessionId;
+      timer = setTimeout(() => isOpen && void pages.reload(), isStale ? 0 : restMs);
+    });
+    return () => {
+      clearTimeout(timer);
+      unsubscribe();
+    };
+  };
+  return { library, start };
+}
+
+function openParts(replica: WorkspaceReplica) {
+  const { snapshot } = replica.getState();
+  return {
+    vevaviId: snapshot?.activeVevaviId,
+    sessionId: snapshot?.activeSessionId,
+    nodes: snapshot?.activeVevavi?.nodes,
+  };
+}

@@ -1,0 +1,46 @@
+import { useState } from 'react';
+import type { MaterialLibraryItem } from '../../../shared/contracts/assets.js';
+import { materialItemKey } from './material-library-page.js';
+
+export interface MaterialSelection {
+  /** In the order of the page. */
+  items: MaterialLibraryItem[];
+  has(item: MaterialLibraryItem): boolean;
+  /** The one at this place of the page. With `extend`, all between it and the one before are added. */
+  select(index: number, extend: boolean): void;
+  remove(item: MaterialLibraryItem): void;
+  clear(): void;
+}
+
+const nothing: ReadonlySet<string> = new Set();
+
+export function useMaterialSelection(shown: readonly MaterialLibraryItem[]): MaterialSelection {
+  const [keys, setKeys] = useState(nothing);
+  const [anchor, setAnchor] = useState<number>();
+  const items = keys.size > 0 ? shown.filter((item) => keys.has(materialItemKey(item))) : [];
+  // What has left the page must not be selected when it comes back.
+  if (items.length < keys.size) setKeys(new Set(items.map(materialItemKey)));
+
+  const toggle = (key: string) => {
+    const next = new Set(keys);
+    if (!next.delete(key)) next.add(key);
+    setKeys(next);
+  };
+  return {
+    items,
+    has: (item) => keys.has(materialItemKey(item)),
+    select(index, extend) {
+      const item = shown[index];
+      if (!item) return;
+      if (extend && anchor !== undefined) {
+        const between = shown.slice(Math.min(anchor, index), Math.max(anchor, index) + 1);
+        setKeys(new Set([...keys, ...between.map(materialItemKey)]));
+      } else toggle(materialItemKey(item));
+      setAnchor(index);
+    },
+    remove(item) {
+      if (keys.has(materialItemKey(item))) toggle(materialItemKey(item));
+    },
+    clear: () => setKeys(nothing),
+  };
+}
