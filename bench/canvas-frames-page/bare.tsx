@@ -8,9 +8,10 @@ import { vevaviAssetGridGeometry } from '../../shared/vevavi/vevavi-node-geometr
 
 // The graph view as it comes, with plain cards in the places and sizes of the canvas that it is compared with.
 
-const [x = 0, y = 0, zoom = 1] = new URLSearchParams(location.search).get('viewport')?.split(',').map(Number) ?? [];
+const search = new URLSearchParams(location.search);
+const [x = 0, y = 0, zoom = 1] = search.get('viewport')?.split(',').map(Number) ?? [];
 
-const cards: Node[] = manyCards(5_000).nodes.map(({ id, position, data }) => {
+const cards: Node[] = manyCards(Number(search.get('cards'))).nodes.map(({ id, position, data }) => {
   const grid = vevaviAssetGridGeometry(data.items ?? []);
   const size = grid ? { width: grid.cardWidth, height: grid.cardHeight } : { width: 220, height: 88 };
   return { id, position, data: { label: data.title }, style: { ...size, background: 'white' } };

@@ -1,5 +1,6 @@
 import { useReactFlowStoreApi } from '@xyflow/react';
 import { useEffect } from 'react';
+import { whenViewRests } from './when-view-rests.js';
 
 /** Each step is a fifth larger than the one before: small enough not to be seen, and rare enough to cost nothing. */
 const stepFactor = 1.2;
@@ -14,7 +15,10 @@ export function enlargement(zoom: number): number {
 /** Below this cards are too small for a title. */
 const leastTitledZoom = 0.35;
 
-/** Keeps titles, handles and outlines as large as the user reads and hits them, at any zoom. */
+/**
+ * Keeps titles, handles and outlines as large as the user reads and hits them, at any zoom. While the view moves they grow
+ * and shrink with the cards: to lay all of them out anew would hold up the very move.
+ */
 export function ZoomSteps(): null {
   const { optionsStore, viewportStore } = useReactFlowStoreApi();
   useEffect(() => {
@@ -30,8 +34,7 @@ export function ZoomSteps(): null {
       // Not a class: React writes the classes of this element anew with every selection.
       domNode.toggleAttribute('data-far', isFar);
     };
-    apply();
-    const stops = [viewportStore.subscribe(apply), optionsStore.subscribe(apply)];
+    const stops = [whenViewRests(viewportStore, apply), optionsStore.subscribe(apply)];
     return () => {
       for (const stop of stops) stop();
     };

@@ -1,0 +1,19 @@
+import type { useReactFlowStoreApi } from '@xyflow/react';
+
+const restMs = 120;
+
+type ViewportStore = ReturnType<typeof useReactFlowStoreApi>['viewportStore'];
+
+/** What only a view at rest needs: done at once, and then each time the view has stopped moving. Answers how to end it. */
+export function whenViewRests(viewportStore: ViewportStore, act: () => void): () => void {
+  let timer: ReturnType<typeof setTimeout>;
+  act();
+  const stop = viewportStore.subscribe(() => {
+    clearTimeout(timer);
+    timer = setTimeout(act, restMs);
+  });
+  return () => {
+    clearTimeout(timer);
+    stop();
+  };
+}
