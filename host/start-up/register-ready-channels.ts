@@ -8,7 +8,8 @@ import { ProjectActions } from '../projects/project-actions.js';
 import { ProjectCoverImage } from '../projects/project-cover-image.js';
 import { VevaviNodeFileReveal } from '../projects/vevavi-node-file-reveal.js';
 import type { DesktopHost } from './desktop-host.js';
-import { fileTransfersToCome } from './not-built-yet.js';
+import { fileTransfers } from './file-transfers.js';
+import { clipboardToCome } from './not-built-yet.js';
 
 /** Once the runtime has answered: no command of a page can meet one that is not there. */
 export function registerReadyChannels(host: DesktopHost): void {
@@ -22,7 +23,7 @@ export function registerReadyChannels(host: DesktopHost): void {
     getRuntime: () => host.runtime,
     grants: assets.grants,
     library: assets.library,
-    clipboard: fileTransfersToCome.clipboard,
+    clipboard: clipboardToCome,
     refreshAccountAfterUsage: (source) => accounts.refreshAccountAfterUsage(source),
     setLocale: (locale) => windows.setLocale(locale),
   });
@@ -41,7 +42,8 @@ function registerNativeChannels(host: DesktopHost): void {
 
   registerDesktopNativeIpc({
     ...pageAccess,
-    ...fileTransfersToCome,
+    ...fileTransfers(host),
+    clipboard: clipboardToCome,
     applicationDataRoot,
     getActiveSessionId: () => grants.activeAssetGrantSessionId,
     projects: new ProjectActions({

@@ -1,3 +1,4 @@
+import { cutText } from '../../platform/file-names.js';
 import type { ArtifactItem } from '../../shared/contracts/assets.js';
 import type { RuntimeCommandOf } from '../../shared/contracts/runtime-commands.js';
 import type { VevaviNode } from '../../shared/contracts/vevavi.js';
@@ -6,7 +7,6 @@ import { directImageModels } from '../../shared/generation/direct-image-models.j
 import type { DirectModel } from '../../shared/generation/direct-model.js';
 import { directVideoModels } from '../../shared/generation/direct-video-models.js';
 import { DomainError } from '../kernel/domain-error.js';
-import { cutText } from '../project-folder/project-names.js';
 import {
   type AmbrelCliExecuteInput,
   normalizeAmbrelCliExecuteInput,

@@ -1,6 +1,6 @@
 import { basename, extname } from 'node:path';
+import { cutText, cutToBytes, deviceName, foldWhiteSpace, withoutTrailingDots } from '../../platform/file-names.js';
 import type { MediaKind } from '../../shared/contracts/foundation.js';
-import { cutText, cutToBytes, deviceName, foldWhiteSpace, withoutTrailingDots } from './project-names.js';
 
 export const artifactCategories = [
   'images',

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { sha256Hex } from '../../platform/sha256-hex.js';
+import { vevaviFileKind } from '../../platform/vevavi-file-kind.js';
 import type { ArtifactItem } from '../../shared/contracts/assets.js';
 import {
   assertArtifactFileMatches,
@@ -10,7 +11,6 @@ import {
   inspectRuntimeAssetFile,
   parseArtifactItemSnapshot,
   safeAssetVevaviLabel,
-  vevaviFileKind,
 } from './asset-file-guards.js';
 import { openRuntimeFileNoFollow } from './open-runtime-file.js';
 

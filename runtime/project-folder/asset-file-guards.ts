@@ -1,14 +1,13 @@
 import { type BigIntStats, fstatSync } from 'node:fs';
-import { extname, isAbsolute } from 'node:path';
+import { isAbsolute } from 'node:path';
+import { cutText } from '../../platform/file-names.js';
 import type { ArtifactItem } from '../../shared/contracts/assets.js';
-import type { MediaKind } from '../../shared/contracts/foundation.js';
 import { isSupportedLocalAssetSize } from '../../shared/files/asset-size-policy.js';
 import { isRecord } from '../../shared/values/is-record.js';
 import { redactRuntimeLocators } from '../kernel/tool-json.js';
 import { hashOpenFile, withOpenFile } from './identify-file.js';
 import { openRuntimeFileNoFollow } from './open-runtime-file.js';
 import { isMediaKind, isText } from './outside-values.js';
-import { cutText } from './project-names.js';
 
 /** Fails unless the file of the item is still the one that was verified. */
 export function assertArtifactFileMatches({ id, localPath, size, contentHash }: ArtifactItem): void {
@@ -97,16 +96,4 @@ export function parseArtifactItemSnapshot(value: unknown): ArtifactItem | undefi
 /** Its other members are the business of whoever wrote them. */
 function isArtifactItem(value: unknown): value is ArtifactItem {
   return isRecord(value) && isText(value.id) && isText(value.name) && isMediaKind(value.kind);
-}
-
-const extensionsOfKind: readonly (readonly [MediaKind, readonly string[]])[] = [
-  ['image', ['.png', '.jpg', '.jpeg', '.webp', '.gif', '.avif']],
-  ['video', ['.mp4', '.mov', '.m4v', '.webm']],
-  ['audio', ['.mp3', '.wav', '.m4a', '.aac', '.flac']],
-  ['html', ['.html', '.htm']],
-];
-
-export function vevaviFileKind(filePath: string): MediaKind {
-  const extension = extname(filePath).toLowerCase();
-  return extensionsOfKind.find(([, extensions]) => extensions.includes(extension))?.[0] ?? 'file';
 }

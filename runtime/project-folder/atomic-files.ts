@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
+import { cutToBytes } from '../../platform/file-names.js';
 import { copyContent } from './copy-content.js';
 import { type FileContentIdentity, identifyFile } from './identify-file.js';
 import { placeFile } from './place-file.js';
-import { cutToBytes } from './project-names.js';
 import { removeTemporaryFile } from './remove-temporary-file.js';
 
 export type { FileContentIdentity } from './identify-file.js';

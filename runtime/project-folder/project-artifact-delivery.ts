@@ -1,12 +1,12 @@
 import { lstatSync, mkdirSync, realpathSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { numberedNames } from '../../platform/file-names.js';
 import { isNativePathInside, toPortableRelativePath } from '../../platform/native-path.js';
 import type { MediaKind } from '../../shared/contracts/foundation.js';
 import { artifactCategories, artifactCategory, artifactFileName } from './artifact-file-name.js';
 import { copyContentAside } from './copy-content.js';
 import { type FileContentIdentity, readFileIdentity } from './identify-file.js';
 import { placeNewFile } from './place-file.js';
-import { numberedNames } from './project-names.js';
 import { canonicalProjectRoot } from './project-paths.js';
 import { removeTemporaryFile } from './remove-temporary-file.js';
 

@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, lstatSync, mkdirSync, realpathSync, renameSync, type Stats, statSync } from 'node:fs';
 import { dirname, extname, join, relative, resolve, sep } from 'node:path';
-import { sameNativePath } from '../../platform/native-path.js';
 import {
   cutText,
   cutToBytes,
@@ -10,14 +9,15 @@ import {
   replaceForbiddenCharacters,
   safePathComponent,
   safeVevaviDirectoryLeaf,
-} from './project-names.js';
+} from '../../platform/file-names.js';
+import { sameNativePath } from '../../platform/native-path.js';
 
 export {
   foldWhiteSpace,
   safePathComponent,
   safeProjectDirectoryLeaf,
   safeVevaviDirectoryLeaf,
-} from './project-names.js';
+} from '../../platform/file-names.js';
 
 const packageFolders = ['.ambrel', '.ambrel/revisions', '.ambrel/trash', '.ambrel/sessions', '.ambrel/assets'];
 /** Holds the copies that revisions of nodes keep. */

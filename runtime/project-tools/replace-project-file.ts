@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { fstatSync, lstatSync, readdirSync, readFileSync, renameSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
+import { cutToBytes } from '../../platform/file-names.js';
 import { withOpenFile } from '../project-folder/identify-file.js';
-import { cutToBytes } from '../project-folder/project-names.js';
 import { removeTemporaryFile } from '../project-folder/remove-temporary-file.js';
 import { openWithoutLink } from './open-in-place.js';
 import { isSameProjectFile, type PersistedProjectFileIdentity, projectFileIdentity } from './project-file-identity.js';

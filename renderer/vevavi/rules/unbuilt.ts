@@ -20,8 +20,6 @@ export const unbuilt: ReadonlySet<VevaviPart> = new Set<VevaviPart>([
   'image-tools',
   'camera-angle',
   'mask',
-  'file-import',
-  'file-export',
   'file-places',
   'clipboard',
 ]);

@@ -1,8 +1,8 @@
+import { cutText } from '../../../platform/file-names.js';
 import type { NodeWork } from '../../../shared/contracts/agent-execution.js';
 import type { ThinkingLevel } from '../../../shared/contracts/foundation.js';
 import { normalizeAgentToolBatchError } from '../../kernel/normalize-agent-tool-batch-error.js';
 import { agentRunProjectsToConversation } from '../../modules/agent-execution/domain/agent-run.js';
-import { cutText } from '../../project-folder/project-names.js';
 import { validateAgentRunContext } from '../prompt/agent-definition-runtime.js';
 import { type AgentWorkspaceContext, composePromptForRun } from '../prompt/run-prompt.js';
 import type { PiRun, PiRunContext } from '../tools/pi-run-context.js';

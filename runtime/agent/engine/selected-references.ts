@@ -1,7 +1,7 @@
+import { cutText } from '../../../platform/file-names.js';
 import type { MessageReference } from '../../../shared/contracts/workspace.js';
 import { vevaviSelectionFootnoteToken } from '../../../shared/vevavi/vevavi-reference.js';
 import type { VevaviReferenceContext } from '../../modules/vevavi-agent/vevavi-agent-context.js';
-import { cutText } from '../../project-folder/project-names.js';
 
 /** Selected cards with the marks by which the user's text names them. */
 export function selectedVevaviReferences(selectedNodeIds: readonly string[]): { token: string; nodeId: string }[] {

@@ -1,7 +1,7 @@
 import { type Static, Type } from '@sinclair/typebox';
 import type { AgentTool, AgentToolResult } from '../../../packages/agent-loop/index.js';
+import { cutText } from '../../../platform/file-names.js';
 import type { DraftGeneration } from '../../../shared/contracts/vevavi.js';
-import { cutText } from '../../project-folder/project-names.js';
 import { aspectRatios, resolutions } from './confirmed-generation-settings.js';
 import { closedObject, defineTool, listOf, oneOf, textOf } from './define-tool.js';
 import { assertCurrentRunGenerationChoice, confirmedGenerationSettings } from './generation-execution-policy.js';

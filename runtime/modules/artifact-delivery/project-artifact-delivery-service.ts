@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { realpathSync } from 'node:fs';
 import { posix } from 'node:path';
+import { vevaviFileKind } from '../../../platform/vevavi-file-kind.js';
 import type { ArtifactItem, ProjectFileLocation } from '../../../shared/contracts/assets.js';
 import type { ConversationCopy } from '../../../shared/copy/persisted-conversation-copy.js';
 import { normalizeAgentToolBatchError } from '../../kernel/normalize-agent-tool-batch-error.js';
-import { type AssetLabel, inspectRuntimeAssetFile, vevaviFileKind } from '../../project-folder/asset-file-guards.js';
+import { type AssetLabel, inspectRuntimeAssetFile } from '../../project-folder/asset-file-guards.js';
 import { deliverArtifactToProject } from '../../project-folder/project-artifact-delivery.js';
 import { canonicalProjectRoot, projectRelativePath } from '../../project-folder/project-paths.js';
 import type { AssetFabricGateway } from '../asset-fabric/asset-fabric.js';

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
+import { cutText, foldWhiteSpace } from '../../../platform/file-names.js';
 import type { AgentDefinition } from '../../../shared/agents/agent-definition-registry.js';
 import { agentDefinitionRegistry, defaultAgentDefinitionForSession } from '../../../shared/agents/agent-definitions.js';
 import type { SessionScope } from '../../../shared/contracts/workspace.js';
 import type { WorkspaceCopy } from '../../../shared/copy/persisted-workspace-copy.js';
 import type { UnitOfWork } from '../../kernel/unit-of-work.js';
-import { cutText, foldWhiteSpace } from '../../project-folder/project-names.js';
 import type { AssetFabricGateway } from '../asset-fabric/asset-fabric.js';
 import type { ConversationTimelineService } from './conversation-timeline-service.js';
 import type { SessionActivationService } from './session-activation-service.js';

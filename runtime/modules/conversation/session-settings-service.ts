@@ -1,3 +1,4 @@
+import { foldWhiteSpace } from '../../../platform/file-names.js';
 import type { AgentDefinition } from '../../../shared/agents/agent-definition-registry.js';
 import {
   agentDefinitionRegistry,
@@ -6,7 +7,6 @@ import {
 } from '../../../shared/agents/agent-definitions.js';
 import type { ThinkingLevel } from '../../../shared/contracts/foundation.js';
 import type { ApprovalMode, SessionStatus } from '../../../shared/contracts/workspace.js';
-import { foldWhiteSpace } from '../../project-folder/project-names.js';
 import { provisionalSessionTitle } from './agent-session-title.js';
 import type { SessionRepository } from './session-repository.js';
 

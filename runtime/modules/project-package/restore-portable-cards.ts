@@ -1,9 +1,9 @@
 import { lstatSync, readFileSync, type Stats } from 'node:fs';
 import { basename, join } from 'node:path';
+import { vevaviFileKind } from '../../../platform/vevavi-file-kind.js';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { VevaviNodeData } from '../../../shared/contracts/vevavi.js';
 import { isRecord } from '../../../shared/values/is-record.js';
-import { vevaviFileKind } from '../../project-folder/asset-file-guards.js';
 import { isNodeText } from '../../project-folder/node-text-files.js';
 import { isText } from '../../project-folder/outside-values.js';
 import { createPortableJson } from '../../project-folder/portable-json.js';

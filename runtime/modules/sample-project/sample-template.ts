@@ -11,8 +11,8 @@ import {
   rmSync,
 } from 'node:fs';
 import { join } from 'node:path';
+import { numberedNames } from '../../../platform/file-names.js';
 import { readPortableProjectManifest } from '../../project-folder/portable-manifests.js';
-import { numberedNames } from '../../project-folder/project-names.js';
 import { sampleProjectName, sampleReleaseFile } from './sample-project.js';
 
 /** The sample as the application carries it. */

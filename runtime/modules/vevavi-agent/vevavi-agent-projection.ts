@@ -1,7 +1,7 @@
+import { cutText } from '../../../platform/file-names.js';
 import type { ArtifactItem, ProjectFileLocation } from '../../../shared/contracts/assets.js';
 import { isRecord } from '../../../shared/values/is-record.js';
 import { cloneToolJson } from '../../kernel/tool-json.js';
-import { cutText } from '../../project-folder/project-names.js';
 import type {
   VevaviAgentAsset,
   VevaviGenerationParameters,

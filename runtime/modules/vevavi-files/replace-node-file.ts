@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, fsyncSync, openSync, renameSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
+import { cutToBytes } from '../../../platform/file-names.js';
 import { replaceFile } from '../../project-folder/atomic-files.js';
 import { copyContent } from '../../project-folder/copy-content.js';
 import { withOpenFile } from '../../project-folder/identify-file.js';
-import { cutToBytes } from '../../project-folder/project-names.js';
 import { resolveVevaviPath, vevaviRelativePath } from '../../project-folder/project-paths.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
 import type { VevaviFileJournalEntry } from '../vevavi/ports/vevavi-file-binding.js';

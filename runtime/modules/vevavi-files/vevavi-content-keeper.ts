@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { basename } from 'node:path';
+import { vevaviFileKind } from '../../../platform/vevavi-file-kind.js';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { NodeRevision } from '../../../shared/contracts/vevavi.js';
-import { vevaviFileKind } from '../../project-folder/asset-file-guards.js';
 import { copyFileAtomic, type FileContentIdentity, fileContentIdentity } from '../../project-folder/atomic-files.js';
 import { isNodeText } from '../../project-folder/node-text-files.js';
 import { managedRevisionPath, projectRelativePath } from '../../project-folder/project-paths.js';

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { basename } from 'node:path';
+import { vevaviFileKind } from '../../../platform/vevavi-file-kind.js';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
-import { vevaviFileKind } from '../../project-folder/asset-file-guards.js';
 import { type FileContentIdentity, fileContentIdentity } from '../../project-folder/atomic-files.js';
 import { isNodeText } from '../../project-folder/node-text-files.js';
 import type { ArtifactVersionWriteRepository } from '../assets/artifact-version-repositories.js';

@@ -1,4 +1,4 @@
-import { cutText, foldWhiteSpace } from '../../project-folder/project-names.js';
+import { cutText, foldWhiteSpace } from '../../../platform/file-names.js';
 
 /** A name or title as it is stored: one that is too long is cut. Empty when there is nothing to read in it. */
 export function catalogName(text: string, length = 80): string {

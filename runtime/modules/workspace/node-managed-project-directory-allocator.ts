@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, realpathSync, rmSync } from 'node:fs';
 import { join, resolve } from 'node:path';
+import { numberedNames, safeProjectDirectoryLeaf } from '../../../platform/file-names.js';
 import type { ProjectFolderInput } from '../../../shared/contracts/workspace.js';
-import { numberedNames, safeProjectDirectoryLeaf } from '../../project-folder/project-names.js';
 import type { ManagedProjectDirectoryAllocator } from './workspace-vevavi-path-operations.js';
 
 /** Gives each new project a folder of its own below one root. A folder that exists is never taken, not even an empty one. */

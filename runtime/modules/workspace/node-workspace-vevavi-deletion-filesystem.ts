@@ -1,11 +1,11 @@
 import { lstatSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { join, posix } from 'node:path';
+import { numberedNames } from '../../../platform/file-names.js';
 import {
   type PortableVevaviManifest,
   readPortableVevaviManifest,
   vevaviManifestFileName,
 } from '../../project-folder/portable-manifests.js';
-import { numberedNames } from '../../project-folder/project-names.js';
 import {
   isVevaviDirectory,
   resolveProjectEntry,

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { posix, resolve } from 'node:path';
-import { cutToBytes, numberedNames } from '../../../project-folder/project-names.js';
+import { cutToBytes, numberedNames } from '../../../../platform/file-names.js';
 import {
   nodeTrashTargetPath,
   projectRelativePath,

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { posix } from 'node:path';
-import { vevaviFileKind } from '../../../project-folder/asset-file-guards.js';
+import { vevaviFileKind } from '../../../../platform/vevavi-file-kind.js';
 import { projectRelativePath, resolveVevaviPath, withForwardSlashes } from '../../../project-folder/project-paths.js';
 import type { SessionRepository } from '../../conversation/session-repository.js';
 import type { VevaviWorkspace } from '../../workspace/project-workspace.js';

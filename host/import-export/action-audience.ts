@@ -1,0 +1,27 @@
+import type { AssetGrantAudience } from '../asset-access/asset-access-grant-registry.js';
+import type { AssetGrantSession } from '../asset-access/asset-grant-session.js';
+
+/** For whom a file comes in or goes out. What takes time must end for the same session and window as it began. */
+export interface ActionAudience extends AssetGrantAudience {
+  assertUnchanged(refusal: string): void;
+}
+
+export function takeActionAudience(grants: AssetGrantSession): ActionAudience {
+  const audience = grants.activeGrantAudience();
+  const isUnchanged = () => {
+    const { sessionId, generation, pageId } = audience;
+    return grants.isCurrent(sessionId, generation) && grants.activeGrantAudience().pageId === pageId;
+  };
+  return {
+    ...audience,
+    assertUnchanged(refusal) {
+      if (!isUnchanged()) throw new Error(refusal);
+    },
+  };
+}
+
+export function takeSessionAudience(grants: AssetGrantSession, sessionId: unknown): ActionAudience {
+  const audience = takeActionAudience(grants);
+  if (audience.sessionId !== sessionId) throw new Error('Requested Session is not the active Session');
+  return audience;
+}

@@ -1,0 +1,143 @@
+import { join } from 'node:path';
+import { replaceForbiddenCharacters } from '../../platform/file-names.js';
+import type { Point } from '../../shared/contracts/foundation.js';
+import type { RuntimeCommandCompleted } from '../../shared/contracts/runtime-commands.js';
+import { isRecord } from '../../shared/values/is-record.js';
+import type { NativeActionDependencies } from '../asset-access/native-action.js';
+import { desktopHostCopy } from '../windows/desktop-host-copy.js';
+import { takeSessionAudience } from './action-audience.js';
+import { decodeGeneratedPngDataUrl } from './decode-generated-png-data-url.js';
+import { collectImportedAssetFiles, inspectLocalAssets } from './local-asset-inspection.js';
+import { withStagedFile } from './staged-file.js';
+
+const maxCoordinate = 10_000_000;
+const maxSourceNodes = 40;
+const maxNodeIdLength = 200;
+const maxNameLength = 120;
+
+const mediaExtensions = 'png jpg jpeg webp gif avif mp4 mov m4v webm mp3 wav m4a html htm pdf'.split(' ');
+
+/** Brings files of the user onto the canvas or into the material library. Its arguments come from a page as they are. */
+export class AssetImport {
+  readonly #dependencies: NativeActionDependencies & { scratchRoot: string };
+
+  constructor(dependencies: NativeActionDependencies & { scratchRoot: string }) {
+    this.#dependencies = dependencies;
+  }
+
+  /** Nothing when the user changes their mind. */
+  async selectAssets(input: {
+    sessionId: unknown;
+    sourceNodeIds?: unknown;
+    destination?: unknown;
+    position?: unknown;
+  }): Promise<RuntimeCommandCompleted | null> {
+    const { getRuntime, windows, dialogs, grants } = this.#dependencies;
+    const runtime = getRuntime();
+    if (!runtime || !windows.mainWindow) return null;
+    const audience = takeSessionAudience(grants, input.sessionId);
+    const { sessionId } = audience;
+    const { sourceNodeIds, ...target } = importTarget(input);
+
+    const text = (key: Parameters<typeof desktopHostCopy>[1]) => desktopHostCopy(windows.locale, key);
+    const paths = await dialogs.open({
+      owner: windows.mainWindow,
+      title: text(target.destination === 'library' ? 'dialog.asset.library' : 'dialog.asset.vevavi'),
+      choose: 'files',
+      filters: [
+        { name: text('dialog.asset.mediaFilter'), extensions: mediaExtensions },
+        { name: text('dialog.asset.allFiles'), extensions: ['*'] },
+      ],
+    });
+    if (!paths.length) return null;
+    audience.assertUnchanged('Session or window grant changed during asset selection');
+    const assets = await inspectLocalAssets(paths);
+    audience.assertUnchanged('Session or window grant changed during asset inspection');
+    const isForVevavi = target.destination === 'vevavi';
+    return runtime.invoke({
+      type: 'asset.addMany',
+      sessionId,
+      assets,
+      ...target,
+      ...(isForVevavi && { sourceNodeIds }),
+    });
+  }
+
+  async importDroppedAssets(
+    sessionId: unknown,
+    paths: unknown,
+    position: unknown,
+  ): Promise<RuntimeCommandCompleted | null> {
+    const { getRuntime, grants } = this.#dependencies;
+    const runtime = getRuntime();
+    if (!runtime) return null;
+    const audience = takeSessionAudience(grants, sessionId);
+    if (!isImportPosition(position)) throw new Error('Drop position is invalid');
+    const files = await collectImportedAssetFiles(paths);
+    if (!files.length) throw new Error('No regular files are available to import');
+    const assets = await inspectLocalAssets(files);
+    audience.assertUnchanged('Session or window grant changed during asset inspection');
+    return runtime.invoke({ type: 'asset.addMany', sessionId: audience.sessionId, assets, position });
+  }
+
+  /** A picture that the page has drawn, next to the cards from which it was made. */
+  async importGeneratedImage(input: {
+    sessionId: unknown;
+    name: unknown;
+    dataUrl: unknown;
+    sourceNodeIds: unknown;
+  }): Promise<RuntimeCommandCompleted | null> {
+    const { getRuntime, grants, scratchRoot } = this.#dependencies;
+    const runtime = getRuntime();
+    if (!runtime || typeof input.sessionId !== 'string') return null;
+    const audience = takeSessionAudience(grants, input.sessionId);
+    const { sessionId } = audience;
+    const name = generatedImageName(input.name);
+    const sourceNodeIds = parseSourceNodeIds(input.sourceNodeIds, 'Generated image source node is invalid');
+    const bytes = decodeGeneratedPngDataUrl(input.dataUrl);
+    const folder = join(scratchRoot, 'managed-imports');
+    return withStagedFile({ folder, extension: '.png', bytes }, async (path) => {
+      const assets = (await inspectLocalAssets([path])).map((asset) => ({ ...asset, name }));
+      audience.assertUnchanged('Session or window grant changed during generated-image import');
+      return runtime.invoke({ type: 'asset.addMany', sessionId, assets, sourceNodeIds });
+    });
+  }
+}
+
+function importTarget({
+  destination = 'vevavi',
+  position,
+  sourceNodeIds = [],
+}: {
+  destination?: unknown;
+  position?: unknown;
+  sourceNodeIds?: unknown;
+}): { destination: 'vevavi' | 'library'; position?: Point; sourceNodeIds: string[] } {
+  if (destination !== 'vevavi' && destination !== 'library') throw new Error('Asset import target is invalid');
+  const isPlaced = position !== undefined && position !== null;
+  if (isPlaced && (destination === 'library' || !isImportPosition(position))) {
+    throw new Error('Invalid Vevavi import position');
+  }
+  const sources = parseSourceNodeIds(sourceNodeIds, 'Asset import source node is invalid');
+  if (destination === 'library' && sources.length) {
+    throw new Error('Asset library imports cannot bind a Vevavi source node');
+  }
+  return { destination, ...(isPlaced && { position: position as Point }), sourceNodeIds: sources };
+}
+
+function parseSourceNodeIds(value: unknown, refusal: string): string[] {
+  const isNodeId = (id: unknown) => typeof id === 'string' && id !== '' && id.length <= maxNodeIdLength;
+  if (!Array.isArray(value) || value.length > maxSourceNodes || !value.every(isNodeId)) throw new Error(refusal);
+  return [...new Set<string>(value)];
+}
+
+function isImportPosition(value: unknown): value is Point {
+  const isCoordinate = (part: unknown) => typeof part === 'number' && Math.abs(part) <= maxCoordinate;
+  return isRecord(value) && isCoordinate(value.x) && isCoordinate(value.y);
+}
+
+function generatedImageName(value: unknown): string {
+  const name = typeof value === 'string' ? replaceForbiddenCharacters(value).trim().slice(0, maxNameLength) : '';
+  if (!name) throw new Error('Generated image name is invalid');
+  return name.toLowerCase().endsWith('.png') ? name : `${name}.png`;
+}

@@ -1,0 +1,50 @@
+import { randomUUID } from 'node:crypto';
+import { lstat, opendir, realpath } from 'node:fs/promises';
+import { basename, join, resolve } from 'node:path';
+import { inspectImportedAssetFile } from '../../platform/inspect-imported-asset-file.js';
+import { vevaviFileKind } from '../../platform/vevavi-file-kind.js';
+import type { LocalAssetImport } from '../../shared/contracts/assets.js';
+import { forEachAtOnce } from '../asset-access/for-each-at-once.js';
+
+const maxPaths = 100;
+const maxPathLength = 8_192;
+const maxFiles = 1_000;
+const inspectedAtOnce = 2;
+
+/**
+ * The files that the user has dropped or pasted, and those in dropped folders, each of them once. Links are left out,
+ * since they may lead anywhere.
+ */
+export async function collectImportedAssetFiles(paths: unknown): Promise<string[]> {
+  const invalid = 'Imported asset path is invalid';
+  if (!Array.isArray(paths) || paths.length < 1 || paths.length > maxPaths) throw new Error(invalid);
+  const files = new Set<string>();
+  const visit = async (path: string): Promise<void> => {
+    const status = await lstat(path);
+    if (status.isFile()) {
+      files.add(await realpath(path));
+      if (files.size > maxFiles) throw new Error(`A folder may import at most ${maxFiles} files`);
+    } else if (status.isDirectory()) {
+      for await (const { name } of await opendir(path)) await visit(join(path, name));
+    }
+  };
+  for (const path of paths) {
+    if (typeof path !== 'string' || path === '' || path.length > maxPathLength) throw new Error(invalid);
+    await visit(resolve(path));
+  }
+  return [...files];
+}
+
+/** Reads each file whole, so that the runtime can tell whether it gets the same one. */
+export async function inspectLocalAssets(paths: readonly string[]): Promise<LocalAssetImport[]> {
+  const assets: LocalAssetImport[] = [];
+  const inspect = async ([index, localPath]: [number, string]) => {
+    const kind = vevaviFileKind(localPath);
+    const { totalBytes: size, ...identity } = await inspectImportedAssetFile(localPath, {
+      imageDimensions: kind === 'image',
+    });
+    assets[index] = { id: randomUUID(), name: basename(localPath), kind, localPath, size, ...identity };
+  };
+  await forEachAtOnce([...paths.entries()], inspect, inspectedAtOnce);
+  return assets;
+}

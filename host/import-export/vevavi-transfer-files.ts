@@ -1,0 +1,85 @@
+import { readFile, realpath, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { cutText, replaceForbiddenCharacters } from '../../platform/file-names.js';
+import { writeStateFile } from '../../platform/state-file.js';
+import type { RuntimeCommandCompleted } from '../../shared/contracts/runtime-commands.js';
+import { vevaviTransferLimits } from '../../shared/contracts/vevavi-transfer-limits.js';
+import type { NativeActionDependencies } from '../asset-access/native-action.js';
+import { desktopHostCopy } from '../windows/desktop-host-copy.js';
+import { takeSessionAudience } from './action-audience.js';
+
+const maxStemLength = 80;
+
+/** A canvas as one file of the user. */
+export class VevaviTransferFiles {
+  readonly #dependencies: NativeActionDependencies & { downloadsFolder: string };
+
+  constructor(dependencies: NativeActionDependencies & { downloadsFolder: string }) {
+    this.#dependencies = dependencies;
+  }
+
+  /** False when the user changes their mind. */
+  async exportVevavi(sessionId: unknown): Promise<boolean> {
+    const { getRuntime, windows, dialogs, grants, downloadsFolder } = this.#dependencies;
+    const runtime = getRuntime();
+    if (!runtime || !windows.mainWindow) return false;
+    const audience = takeSessionAudience(grants, sessionId);
+    const document = await runtime.query({ type: 'vevavi.transfer.export', sessionId: audience.sessionId });
+    const content = `${JSON.stringify(document, null, 2)}\n`;
+    const canComeBack =
+      document.nodes.length <= vevaviTransferLimits.nodes &&
+      document.edges.length <= vevaviTransferLimits.edges &&
+      Buffer.byteLength(content) <= vevaviTransferLimits.bytes;
+    const destination = await dialogs.save({
+      owner: windows.mainWindow,
+      title: desktopHostCopy(windows.locale, canComeBack ? 'dialog.vevavi.export' : 'dialog.vevavi.exportTooLarge'),
+      defaultPath: join(downloadsFolder, `${safeVevaviTransferName(document.title)}.ambrel-vevavi.json`),
+      filters: [transferFilter],
+    });
+    if (!destination) return false;
+    audience.assertUnchanged('Session or window grant changed during Vevavi export');
+    writeStateFile(destination, content, { mode: 0o600 });
+    return true;
+  }
+
+  /** Nothing when the user changes their mind. */
+  async importVevavi(sessionId: unknown): Promise<RuntimeCommandCompleted | null> {
+    const { getRuntime, windows, dialogs, grants } = this.#dependencies;
+    const runtime = getRuntime();
+    if (!runtime || !windows.mainWindow) return null;
+    const audience = takeSessionAudience(grants, sessionId);
+    const [path] = await dialogs.open({
+      owner: windows.mainWindow,
+      title: desktopHostCopy(windows.locale, 'dialog.vevavi.import'),
+      choose: 'file',
+      filters: [transferFilter],
+    });
+    if (!path) return null;
+    const text = await readTransferFile(await realpath(path));
+    audience.assertUnchanged('Session or window grant changed during Vevavi import');
+    const document = parseTransfer(text);
+    return runtime.invoke({ type: 'vevavi.transfer.import', sessionId: audience.sessionId, document });
+  }
+}
+
+const transferFilter = { name: 'Ambrel Vevavi JSON', extensions: ['json'] };
+
+export function safeVevaviTransferName(title: string): string {
+  return cutText(replaceForbiddenCharacters(title.trim()), maxStemLength) || 'ambrel-canvas';
+}
+
+async function readTransferFile(path: string): Promise<string> {
+  const status = await stat(path);
+  if (!status.isFile() || status.size < 1 || status.size > vevaviTransferLimits.bytes) {
+    throw new Error('Vevavi JSON must be a regular file no larger than 10 MiB');
+  }
+  return readFile(path, 'utf8');
+}
+
+function parseTransfer(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch (cause) {
+    throw new Error('Vevavi JSON could not be parsed', { cause });
+  }
+}

@@ -1,0 +1,21 @@
+import type { FileTransfers } from '../bridge/register-desktop-native-ipc.js';
+import { ArtifactExport } from '../import-export/artifact-export.js';
+import { AssetImport } from '../import-export/asset-import.js';
+import { SkillIntakeImporter } from '../import-export/skill-intake-importer.js';
+import { VevaviTransferFiles } from '../import-export/vevavi-transfer-files.js';
+import type { DesktopHost } from './desktop-host.js';
+
+/** The ways of files into the workspace and out of it that begin with a dialog, a drop or a page. */
+export function fileTransfers(host: DesktopHost): Omit<FileTransfers, 'clipboard'> {
+  const { shell, windows, paths, assets } = host;
+  const { registry, grants, descriptors } = assets;
+  const { applicationDataRoot, scratchRoot } = paths;
+  const action = { getRuntime: () => host.runtime, windows, dialogs: shell.dialogs, grants };
+  const downloadsFolder = shell.application.userFolder('downloads');
+  return {
+    assets: new AssetImport({ ...action, scratchRoot }),
+    transfers: new VevaviTransferFiles({ ...action, downloadsFolder }),
+    exports: new ArtifactExport({ ...action, registry, descriptors, applicationDataRoot, downloadsFolder }),
+    skills: new SkillIntakeImporter({ ...action, getArtifactRoot: () => host.layout?.artifactRoot }),
+  };
+}
