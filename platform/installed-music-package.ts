@@ -1,5 +1,6 @@
 import { readFileSync, realpathSync, statSync } from 'node:fs';
 import { join, resolve } from 'node:path';
+import type { InstalledMusicCategory } from '../shared/contracts/desktop.js';
 import { isNativePathInside } from './native-path.js';
 
 /** As the package lists it; the types are what its maker promises. */
@@ -17,7 +18,7 @@ export interface MusicPackageTrack {
 
 export interface InstalledMusicPackage {
   version: string;
-  categories: unknown[];
+  categories: InstalledMusicCategory[];
   tracks: MusicPackageTrack[];
   /** Holds this package and those of its tracks. */
   packagesFolder: string;

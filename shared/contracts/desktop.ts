@@ -65,6 +65,11 @@ export interface SkillIntakeImport {
   name: string;
   intakePath: string;
 }
+export interface InstalledMusicCategory {
+  slug: string;
+  label: string;
+  trackCount: number;
+}
 export interface InstalledMusicTrack {
   id: string;
   title: string;
@@ -75,7 +80,7 @@ export interface InstalledMusicTrack {
   previewUrl: string;
 }
 export type InstalledMusicPackageCatalog =
-  | { installed: true; version: string; categories: unknown[]; tracks: InstalledMusicTrack[] }
+  | { installed: true; version: string; categories: InstalledMusicCategory[]; tracks: InstalledMusicTrack[] }
   | { installed: false; categories: []; tracks: [] };
 export interface DroppedFile {
   readonly name: string;

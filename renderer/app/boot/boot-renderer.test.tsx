@@ -9,11 +9,8 @@ test.each([
   ['', { kind: 'main', name: 'main', profileId: 'App' }],
   ['?window=&platform=linux', { kind: 'main', name: 'main', profileId: 'App', platform: 'linux' }],
   ['?window=preview', { kind: 'main', name: 'preview', profileId: 'preview' }],
-  [
-    '?window=settings&settingsTarget=music-package',
-    { kind: 'settings', name: 'settings', profileId: 'settings', settingsTarget: 'music-package' },
-  ],
-  ['?window=upgrade&settingsTarget=other', { kind: 'upgrade', name: 'upgrade', profileId: 'upgrade' }],
+  ['?window=settings&settingsTarget=music-package', { kind: 'settings', name: 'settings', profileId: 'settings' }],
+  ['?window=upgrade', { kind: 'upgrade', name: 'upgrade', profileId: 'upgrade' }],
 ])('the address %j names the window', (search, expected) => {
   expect(rendererWindow(search)).toEqual(expected);
 });

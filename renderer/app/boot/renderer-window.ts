@@ -1,5 +1,3 @@
-import type { SettingsTarget } from '../../../shared/contracts/desktop.js';
-
 export type RendererWindowKind = 'main' | 'settings' | 'upgrade';
 
 export interface RendererWindow {
@@ -8,7 +6,6 @@ export interface RendererWindow {
   name: string;
   profileId: string;
   platform?: string;
-  settingsTarget?: SettingsTarget;
 }
 
 /** The host tells each window in the query of the page address what it is. */
@@ -21,6 +18,5 @@ export function rendererWindow(search: string): RendererWindow {
     name: named || 'main',
     profileId: named || 'App',
     ...(platform && { platform }),
-    ...(query.get('settingsTarget') === 'music-package' && { settingsTarget: 'music-package' }),
   };
 }

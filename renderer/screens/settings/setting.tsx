@@ -7,14 +7,14 @@ export function Setting({
   children,
 }: {
   title: string;
-  status?: string;
+  status?: ReactNode;
   children?: ReactNode;
 }): ReactNode {
   return (
     <div className="setting">
       <div>
         <h3>{title}</h3>
-        {status && <p>{status}</p>}
+        {typeof status === 'string' ? <p>{status}</p> : status}
       </div>
       {children}
     </div>

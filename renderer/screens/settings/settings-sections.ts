@@ -2,6 +2,7 @@ import type { ComponentType } from 'react';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { AccountFact, VersionFact } from './application-facts.js';
 import { AppearanceSetting, LanguageSetting } from './interface-settings.js';
+import { MusicPackageSetting } from './music-package-setting.js';
 
 export interface SettingsSection {
   id: 'general' | 'feedback' | 'skills' | 'tools';
@@ -15,8 +16,7 @@ export interface SettingsSection {
 /**
  * All that the settings window offers, from top to bottom. This is the one place that decides it: a part is listed from
  * the day on which the service behind it works, since a button that can only fail is worse than none. Awaited are the
- * updates of the application, of the agent's components and of the music package, bug reports, and the lists of skills
- * and tools.
+ * updates of the application and of the agent's components, bug reports, and the lists of skills and tools.
  */
 export const settingsSections: readonly [SettingsSection, ...SettingsSection[]] = [
   {
@@ -24,6 +24,6 @@ export const settingsSections: readonly [SettingsSection, ...SettingsSection[]] 
     eyebrow: 'APP',
     title: 'settings.sections.general',
     // Its description speaks of updates, and comes with them.
-    parts: [LanguageSetting, AppearanceSetting, AccountFact, VersionFact],
+    parts: [LanguageSetting, AppearanceSetting, MusicPackageSetting, AccountFact, VersionFact],
   },
 ];

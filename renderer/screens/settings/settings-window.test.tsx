@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { act } from 'react';
 import { afterEach, expect, test } from 'vitest';
+import type { ComponentUpdateSnapshot } from '../../../shared/contracts/skills.js';
 import { sampleAuth } from '../../testing/fake-ambrel-desktop.js';
 import { pageUser } from '../../testing/page-user.js';
 import { renderPage } from '../../testing/render-page.js';
@@ -42,4 +43,22 @@ test('names the version and the account, and follows the account', async () => {
   const account = { ...sampleAuth.account!, email: undefined, phoneNumber: '138 0000 0000' };
   act(() => settings.bridge.pushAuth({ status: 'signed_in', account }));
   expect(settings.text()).toContain('138 0000 0000');
+});
+
+test('shows how the music package is installed, whoever asked for it', async () => {
+  const settings = await openSettings();
+  expect(settings.text()).toContain('Optional download');
+  const tell = (musicPackage: ComponentUpdateSnapshot['musicPackage']) => {
+    const value = { componentUpdates: { checking: false, musicPackage }, featuredSkills: [] };
+    act(() => settings.bridge.push({ type: 'snapshot.delta', delta: { domain: 'runtime.components', value } }));
+  };
+  const megabyte = 1024 ** 2;
+  const progress = { phase: 'downloading' as const, downloadedBytes: 5 * megabyte, totalBytes: 15 * megabyte };
+  tell({ installed: false, installing: true, progress });
+  expect(settings.text()).toContain('Downloaded 5 MB / 15 MB (33%)');
+  expect((settings.button('Downloading…') as HTMLButtonElement).disabled).toBe(true);
+  tell({ installed: true, version: '2.0.0', updated: true, checkedAt: 'now' });
+  expect(settings.text()).toContain('Updated to v2.0.0');
+  await settings.press('Check for updates');
+  expect(settings.bridge.commands.at(-1)).toEqual({ type: 'music.package.install' });
 });

@@ -1,10 +1,10 @@
 import { type ReactNode, useState } from 'react';
 import type { CreativeNodeData } from '../context/creative-node-data.js';
 import { DirectGenerationBar } from '../direct-generation/direct-generation-bar.js';
+import { VevaviAudioGenerationBar } from '../music/vevavi-audio-generation-bar.js';
 import { NodeBar } from './node-bar.js';
 import { NodeCapabilityTools } from './node-capability-tools.js';
 import {
-  VevaviAudioGenerationBar,
   VevaviExpandImageBar,
   VevaviImageTransformBar,
   VevaviRemoveBackgroundBar,

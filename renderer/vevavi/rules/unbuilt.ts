@@ -16,7 +16,6 @@ export type VevaviPart =
  */
 export const unbuilt: ReadonlySet<VevaviPart> = new Set<VevaviPart>([
   'text-generation',
-  'music',
   'image-tools',
   'camera-angle',
   'mask',

@@ -1,6 +1,5 @@
 import type { ReactNode } from 'react';
 import type {
-  AudioGenerationBarInput,
   ExpandImageBarInput,
   ImageTransformBarInput,
   RemoveBackgroundBarInput,
@@ -11,11 +10,6 @@ import type {
 
 /** `node-tools/vevavi-text-generation-bar.tsx` */
 export function VevaviTextGenerationBar(_props: TextGenerationBarInput): ReactNode {
-  return null;
-}
-
-/** `music/vevavi-audio-generation-bar.tsx` */
-export function VevaviAudioGenerationBar(_props: AudioGenerationBarInput): ReactNode {
   return null;
 }
 

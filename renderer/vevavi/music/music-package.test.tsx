@@ -1,0 +1,79 @@
+// @vitest-environment happy-dom
+import { act } from 'react';
+import { afterEach, expect, test, vi } from 'vitest';
+import { FakeAmbrelDesktop } from '../../testing/fake-ambrel-desktop.js';
+import { HeldReplica, InWindow } from '../../testing/in-window.js';
+import { pageUser } from '../../testing/page-user.js';
+import { renderPage } from '../../testing/render-page.js';
+import { sampleSnapshot } from '../../testing/sample-snapshot.js';
+import { VevaviAudioGenerationBar } from './vevavi-audio-generation-bar.js';
+
+let close = () => {};
+afterEach(() => close());
+
+const track = (title: string, category: string) => ({
+  id: title.toLowerCase(),
+  title,
+  category,
+  durationSeconds: 75.4,
+  license: 'CC0-1.0',
+  aiGenerated: title === 'Wind',
+  previewUrl: `ambrel-music://track/${title.toLowerCase()}`,
+});
+const catalog = {
+  installed: true as const,
+  version: '2.0.0',
+  categories: [
+    { slug: 'calm', label: 'Calm', trackCount: 2 },
+    { slug: 'tense', label: 'Tense', trackCount: 7 },
+  ],
+  tracks: [track('Rain', 'calm'), track('Wind', 'calm')],
+};
+
+async function openBar(bridge: FakeAmbrelDesktop) {
+  const bar = <VevaviAudioGenerationBar sessionId="session" nodeId="card" onDismiss={() => {}} />;
+  const page = renderPage(<InWindow replica={new HeldReplica(sampleSnapshot())}>{bar}</InWindow>, { bridge });
+  close = page.unmount;
+  await act(async () => {});
+  return { ...pageUser(page.container), container: page.container, text: () => page.container.textContent };
+}
+
+test('offers the package, and its tracks once it is there', async () => {
+  const bridge = new FakeAmbrelDesktop();
+  const bar = await openBar(bridge);
+  expect(bar.text()).toContain('Download to browse');
+  const install = vi.fn().mockImplementationOnce(() => {
+    throw { diagnostic: '', error: { category: 'timeout' } };
+  });
+  bridge.answerCommand('music.package.install', install);
+  await bar.press('Download music package');
+  expect(bar.text()).toContain('The music package download timed out');
+  bridge.answer('getMusicPackageCatalog', async () => catalog);
+  await bar.press('Download music package');
+  expect(bar.text()).toContain('Calm2 tracks');
+});
+
+test('plays one track at a time, and puts one after the other into the card', async () => {
+  const bridge = new FakeAmbrelDesktop();
+  bridge.answer('getMusicPackageCatalog', async () => catalog);
+  const bar = await openBar(bridge);
+  await bar.press('Tense');
+  expect(bar.container.querySelectorAll('.tracks li')).toHaveLength(0);
+  await bar.press('Calm');
+  expect(bar.text()).toContain('Wind1:15 · CC0-1.0 · AI-generated');
+  expect(bar.container.querySelector('audio')).toBeNull();
+  await bar.press('Play Rain');
+  await bar.press('Play Wind');
+  expect([...bar.container.querySelectorAll('audio')].map(({ src }) => src)).toEqual([
+    'https://ambrel-music.invalid/track/wind',
+  ]);
+
+  await bar.press('Use');
+  expect(bridge.commands).toEqual([
+    { type: 'music.track.use', sessionId: 'session', trackId: 'rain', targetNodeId: 'card' },
+  ]);
+  expect([...bar.container.querySelectorAll('.tracks .btn')].map(({ textContent }) => textContent)).toEqual([
+    'Added',
+    'Use',
+  ]);
+});
