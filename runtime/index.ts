@@ -9,6 +9,7 @@ import { requireParentPort } from './host-link/parent-port.js';
 import { RuntimeAuthTokenClient } from './host-link/runtime-auth-token-client.js';
 import { RuntimeHtmlArtifactRenderer } from './host-link/runtime-html-artifact-renderer.js';
 import { createRuntimeNotifier } from './host-link/runtime-notifier.js';
+import { detectHostRuntimes, toolNamesWithoutPrograms } from './infrastructure/process/host-runtimes.js';
 import { TaskScope } from './kernel/task-scope.js';
 import { startProviderRecoveryWorker } from './modules/provider-recovery/provider-recovery-worker.js';
 import { createModelCatalogPublication } from './publication/model-catalog-publication.js';
@@ -37,10 +38,12 @@ const credentials = loadCredentials(process.env);
 const providers = toProviderStatus(credentials);
 providers.tovin.models = tovinModelOptionsWithThinkingFallback(providers.tovin.models);
 
+const hostRuntimes = detectHostRuntimes({ repoRoot: launch.repoRoot });
 configureSkillDiscovery({
   market: launch.runtimeMarket,
   locale: launch.runtimeLocale,
   mediaBaseUrl: launch.runtimeSkillMediaBaseUrl,
+  missingTools: () => toolNamesWithoutPrograms(hostRuntimes.shell()),
 });
 const installed = composeInstalledParts(launch, () => publisher.notifyComponentSnapshot());
 const { skills, componentUpdates } = installed;

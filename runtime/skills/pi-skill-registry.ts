@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { loadSkills, type Skill } from '../../packages/agent-loop/load-skills.js';
 import { canonicalPath } from '../../platform/canonical-path.js';
 import { toolNamesWithoutService } from '../../shared/agents/tool-names-without-service.js';
+import { skillDiscovery } from './skill-discovery.js';
 import { readSkillText, skillCatalogValue } from './skill-markdown.js';
 import { readSkillPackageCatalog, type SkillPackageCatalog } from './skill-package-catalog.js';
 import {
@@ -106,7 +107,9 @@ function loadSource({ root, ...source }: SkillSource, { cwd, artifactRoot }: Ski
 /** Official skills name the tools that they cannot do without. Nobody is offered a skill that could only fail. */
 function needsMissingTool(filePath: string): boolean {
   const needed = skillCatalogValue(readSkillText(filePath), 'Tools')?.split(',') ?? [];
-  return needed.some((name) => toolNamesWithoutService.has(name.trim()));
+  if (needed.length === 0) return false;
+  const missing = new Set([...toolNamesWithoutService, ...(skillDiscovery().missingTools?.() ?? [])]);
+  return needed.some((name) => missing.has(name.trim()));
 }
 
 /** The first of each name. One that is reached in two ways is still one. */

@@ -7,6 +7,8 @@ export interface SkillDiscoveryContext {
   market: Market;
   locale: AppLocale;
   mediaBaseUrl: string;
+  /** Asked each time: a sandbox may be installed while the application runs. */
+  missingTools?(): readonly string[];
 }
 
 let discovery: SkillDiscoveryContext = {

@@ -79,6 +79,7 @@ export function composeAgentEngine(parts: RuntimeParts, handleCommand: HandleCom
       services,
       credentials,
       hostRuntimes,
+      ...(parts.nodeComponents && { nodeComponents: parts.nodeComponents }),
       authTokenClient,
       projectShell,
       repoRoot,

@@ -98,7 +98,7 @@ function missingTools(): string[] {
   if (toolNamesWithoutService.size === 0) return [];
   const names = [...toolNamesWithoutService].map((name) => `\`${name}\``).join(', ');
   return [
-    `- This version does not have these tools yet: ${names}. Nor does it have a skill that a guide names and the registry does not. Say at once and plainly that this version cannot do what needs them, such as generating pictures, video or sound, and offer what you can do. Make no Drafts for it: nobody could run them.`,
+    `- This version does not have these tools yet: ${names}. Nor does it have a skill that a guide names and the registry does not. Say at once and plainly that this version cannot do what needs them, and offer what you can do.`,
   ];
 }
 

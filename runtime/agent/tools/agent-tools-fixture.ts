@@ -20,7 +20,7 @@ export function openAgentTools(
   {
     generation,
     ...run
-  }: Partial<PiRun & Pick<PiRunContext, 'hostRuntimes'> & { generation: PaidGenerationParts }> = {},
+  }: Partial<PiRun & Pick<PiRunContext, 'hostRuntimes' | 'nodeComponents'> & { generation: PaidGenerationParts }> = {},
 ) {
   const opened = openWiredServices();
   const { database, services, folder } = opened;

@@ -16,7 +16,7 @@ const open = (modelSupportsImages?: boolean, hostRuntimes = linux(['/usr/bin/bwr
       const browser = new BrowserAutomationSession({ profileRoot: cwd }); // starts with its first action
       return createPiCustomTools({ context, cwd, modelSupportsImages, browser });
     },
-    { hostRuntimes },
+    { hostRuntimes, nodeComponents: { run: vi.fn(), runRequired: vi.fn() } },
   );
 
 const linux = (programs: readonly string[]) =>
@@ -44,6 +44,7 @@ describe('the tools of a session', () => {
         'project_file_publish',
         'edit',
         'write',
+        'custom_skill_intake',
         'request_user_interaction',
         'ambrel_cli',
         'browser',
@@ -58,7 +59,7 @@ describe('the tools of a session', () => {
     expect(active).not.toContain('unheard_of');
     const withoutSandbox = open(false, linux(['/bin/bash'])).tools();
     const missing = names.filter((name) => !withoutSandbox.some((tool) => tool.name === name));
-    expect(missing).toEqual(['bash', 'shell_exec', 'ambrel_cli']);
+    expect(missing).toEqual(['bash', 'shell_exec', 'custom_skill_intake', 'ambrel_cli']);
   });
 
   it('are those that its agent may use', () => {

@@ -1,10 +1,10 @@
-import { join } from 'node:path';
 import type { AgentTool } from '../../../packages/agent-loop/index.js';
 import { toolNamesWithoutService } from '../../../shared/agents/tool-names-without-service.js';
 import type { BrowserAutomationSession } from '../../browser/browser-automation.js';
 import { toolsForHostShellCapability } from '../../infrastructure/process/host-runtimes.js';
 import { createProjectBashToolDefinition, type ExecuteProjectBash } from '../../project-tools/project-bash-tool.js';
 import type { CommitProjectFile } from '../../project-tools/project-write-tools.js';
+import { skillIntakeDir } from '../../skills/custom-skill-intake.js';
 import { activePackageRootDir } from '../../skills/skill-package-manager.js';
 import { piSkillPathAliases } from '../../skills/skill-path-aliases.js';
 import { bundledAppAgentSkillsDir, customSkillsDir } from '../../skills/skill-sources.js';
@@ -15,6 +15,7 @@ import {
 import { filterAgentTools } from '../prompt/agent-definition-runtime.js';
 import { createAmbrelTool } from './ambrel-tool.js';
 import { approvedExternalReadTools, approvedExternalWriteTools } from './approved-external-file-tools.js';
+import { createCustomSkillIntakeTool } from './custom-skill-intake-tool.js';
 import { createElevatedShellTool } from './elevated-shell-tool.js';
 import { createPiBrowserTool } from './pi-browser-tool.js';
 import type { PiRunContext } from './pi-run-context.js';
@@ -47,7 +48,7 @@ export function createPiCustomTools({
 }: PiCustomToolsInput): AgentTool[] {
   const { services, sessionId, repoRoot, artifactRoot, hostRuntimes } = context;
   const customSkills = customSkillsDir(artifactRoot);
-  const skillIntake = join(artifactRoot, 'pi-agent', 'skill-intake');
+  const skillIntake = skillIntakeDir(artifactRoot);
   const readOptions = {
     projectRoot: cwd,
     managedRoots: [activePackageRootDir(artifactRoot), bundledAppAgentSkillsDir(repoRoot), customSkills, skillIntake],
@@ -63,6 +64,7 @@ export function createPiCustomTools({
     createElevatedShellTool(context),
     ...createVevaviTools(context).filter(({ name }) => !toolNamesWithoutService.has(name)),
     ...approvedExternalWriteTools(context, writeOptions, commitProjectFile(context)),
+    ...(context.nodeComponents ? [createCustomSkillIntakeTool(context, context.nodeComponents)] : []),
     createUserInteractionTool(context),
     createAmbrelTool(context),
     ...(browser ? [createPiBrowserTool(context, browser, modelSupportsImages)] : []),

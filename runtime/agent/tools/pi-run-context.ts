@@ -6,6 +6,7 @@ import type { AmbrelCliService } from '../../ambrel-cli/ambrel-cli-service.js';
 import type { SessionMusicPackage } from '../../components/session-music-package.js';
 import type { AgentModelCredentials } from '../../gateway/load-credentials.js';
 import type { RuntimeAuthTokenClient } from '../../host-link/runtime-auth-token-client.js';
+import type { BundledNodeComponentRunner } from '../../infrastructure/process/bundled-node-component-runner.js';
 import type { HostRuntimes } from '../../infrastructure/process/host-runtimes.js';
 import type { DurableActivityInput } from '../../modules/agent-execution/application/agent-activity-event-service.js';
 import type {
@@ -31,6 +32,8 @@ export interface PiRunServices {
   authTokenClient: RuntimeAuthTokenClient;
   credentials: AgentModelCredentials;
   hostRuntimes: HostRuntimes;
+  /** Absent where the application has no Node.js of its own. */
+  nodeComponents?: BundledNodeComponentRunner;
   memoryDatabase: MemoryDatabase;
   repoRoot: string;
   artifactRoot: string;

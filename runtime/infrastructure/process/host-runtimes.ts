@@ -154,14 +154,18 @@ function windowsSandboxHelper(options: HostDetectionOptions): string | undefined
   return exists(windowsSandboxHelperPath) ? windowsSandboxHelperPath : undefined;
 }
 
-/** Leaves out the tools whose programs could not run here. */
+/** The tools whose programs could not run here. */
+export function toolNamesWithoutPrograms({ available, sandboxBackend }: ProjectShellRuntime): string[] {
+  return [
+    ...(available ? [] : ['bash', 'shell_exec']),
+    ...(sandboxBackend === 'unavailable' ? ['ambrel_cli', 'custom_skill_intake', 'skill_script'] : []),
+  ];
+}
+
 export function toolsForHostShellCapability<T extends { name: string }>(
   tools: readonly T[],
-  { available, sandboxBackend }: ProjectShellRuntime,
+  shell: ProjectShellRuntime,
 ): T[] {
-  const withheld = [
-    ...(available ? [] : ['bash', 'shell_exec']),
-    ...(sandboxBackend === 'unavailable' ? ['ambrel_cli'] : []),
-  ];
+  const withheld = toolNamesWithoutPrograms(shell);
   return tools.filter(({ name }) => !withheld.includes(name));
 }
