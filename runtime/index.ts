@@ -145,6 +145,6 @@ for (const signal of ['SIGTERM', 'SIGINT'] as const) process.once(signal, () => 
 // The host has gone. A runtime without one would keep the workspace from the next.
 process.once('disconnect', () => void messageLoop.shutdown());
 
-void lifecycle.start();
-// Last: once the host hears that the runtime is ready, it may end it.
+// The host hears of us first. Its answer, be it a request or the end, cannot arrive before the next line has run.
 messageLoop.start();
+void lifecycle.start();

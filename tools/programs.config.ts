@@ -13,6 +13,9 @@ const programs = {
 
 export default defineConfig({
   plugins: [nodeEntries()],
+  // Hundreds of small files of libraries take a process longer to load than all of its own code. Left outside is what has
+  // native parts, and what looks for files beside its own.
+  ssr: { noExternal: true, external: ['better-sqlite3', 'sharp', 'playwright-core'] },
   build: {
     ssr: true,
     target: 'node20',

@@ -1,4 +1,3 @@
-import sharp from 'sharp';
 import type { AssetAccessGrantRegistry } from '../asset-access/asset-access-grant-registry.js';
 import type { AssetDescriptorResolver } from '../asset-access/asset-descriptor-resolver.js';
 import type { AssetGrantSession } from '../asset-access/asset-grant-session.js';
@@ -30,6 +29,7 @@ export class ProjectCoverImage {
     const token = decodeAssetToken(previewUrl);
     if (!token) throw new Error('Project cover asset grant is missing');
     const picture = await this.#readPicture(token);
+    const { default: sharp } = await import('sharp');
     const cover = await sharp(picture)
       .rotate() // as the picture's own orientation says
       .resize({ ...coverSize, fit: 'cover', withoutEnlargement: true })

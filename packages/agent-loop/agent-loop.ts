@@ -8,7 +8,6 @@ import { type AgentMessage, type AssistantMessage, toolCallsOf } from './message
 import type { StreamOptions } from './model.js';
 import { modelView, viewedMessages } from './model-view.js';
 import type { SessionManager } from './session-manager.js';
-import { executeToolCalls } from './tool-execution.js';
 
 export interface AgentLoopOptions extends ModelCaller {
   cwd: string;
@@ -51,7 +50,11 @@ export class AgentLoop {
 
     const calls = toolCallsOf(answer);
     const record = (message: AgentMessage) => this.#record(message);
-    await executeToolCalls(calls, { tools, context: { cwd, model }, signal, abandoned, record, emit });
+    if (calls.length > 0) {
+      // Loaded with the first call: its check of arguments would hold up the start of the process.
+      const { executeToolCalls } = await import('./tool-execution.js');
+      await executeToolCalls(calls, { tools, context: { cwd, model }, signal, abandoned, record, emit });
+    }
     if (signal.aborted) return this.#end();
     const steering = session.deliverSteering();
     for (const message of steering) emit({ type: 'message_end', message });

@@ -2,13 +2,13 @@ import { createWriteStream } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import { openPromise } from 'yauzl';
 
 /**
  * Writes the files of the archive into the folder, one after the other, so that memory does not grow with it. Names that
  * lead out of the folder end it with an error, and a link becomes a plain file.
  */
 export async function extractZip(archivePath: string, folder: string): Promise<void> {
+  const { openPromise } = await import('yauzl');
   const archive = await openPromise(archivePath);
   try {
     for await (const entry of archive.eachEntry()) {

@@ -1,4 +1,4 @@
-import sharp, { type Sharp } from 'sharp';
+import type { Sharp } from 'sharp';
 import { type ImageCrop, imageTransformLimits } from '../../shared/contracts/image-transform.js';
 
 export interface ImageTransform {
@@ -30,6 +30,7 @@ const seconds = 30;
 /** Sets the image upright, then crops, turns, mirrors and resizes it, in this order. */
 export async function transformImage(source: Uint8Array, transform: ImageTransform): Promise<TransformedImage> {
   const { width, height, fit } = transform;
+  const { default: sharp } = await import('sharp');
   const { data, info } = await encode(await reshape(sharp(source, limits).autoOrient(), transform), transform)
     .timeout({ seconds })
     .toBuffer({ resolveWithObject: true });
@@ -58,6 +59,7 @@ async function reshape(image: Sharp, transform: ImageTransform): Promise<Sharp> 
 }
 
 async function finished(image: Sharp): Promise<Sharp> {
+  const { default: sharp } = await import('sharp');
   const { data, info } = await image.timeout({ seconds }).raw().toBuffer({ resolveWithObject: true });
   const { width, height, channels } = info;
   return sharp(data, { raw: { width, height, channels }, limitInputPixels: limits.limitInputPixels });

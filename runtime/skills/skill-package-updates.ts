@@ -2,7 +2,6 @@ import { createHash, randomUUID } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { extract } from 'tar';
 import type { SkillPackageStatus } from '../../shared/contracts/skills.js';
 import type { FetchFunction } from '../infrastructure/network/network-functions.js';
 import { askRegistry, packageRegistry } from '../infrastructure/network/package-registry.js';
@@ -121,6 +120,7 @@ export class SkillPackageUpdates {
       await mkdir(folder, { recursive: true });
       const archive = join(staging, 'package.tgz');
       await writeFile(archive, await this.#download(latest), { mode: 0o600 });
+      const { extract } = await import('tar');
       await extract({ file: archive, cwd: folder, strip: 1, strict: true, preserveOwner: false });
       validateSkillPackageRuntimeResources(folder, latest.version);
       replacePackage(this.#dependencies.artifactRoot, folder);

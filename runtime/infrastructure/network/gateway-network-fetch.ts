@@ -1,5 +1,5 @@
 import { createSecureContext, type SecureContext } from 'node:tls';
-import { ProxyAgent } from 'undici';
+import type { ProxyAgent } from 'undici';
 import { readTrustedCertificates } from '../../../packages/desktop-shell/index.js';
 import { BrowserNetworkProxy } from './browser-network-proxy.js';
 import { basicAuthorization } from './proxy-route.js';
@@ -18,6 +18,7 @@ export async function gatewayNetworkFetch(input: string | URL | Request, init?: 
   try {
     const { server, username, password } = await proxy.start();
     trusted ??= createSecureContext({ ca: readTrustedCertificates() });
+    const { ProxyAgent } = await import('undici');
     agent = new ProxyAgent({
       uri: server,
       token: basicAuthorization(username, password),

@@ -2,7 +2,6 @@ import { once } from 'node:events';
 import { request } from 'node:http';
 import { connect, isIP, type OnReadOpts, type Socket } from 'node:net';
 import { connect as connectSecurely } from 'node:tls';
-import { SocksClient } from 'socks';
 import { normalizedHostname, resolveBrowserHost } from './browser-address-policy.js';
 import type { BrowserUpstreamProxies } from './browser-upstream-proxy.js';
 import type { ResolveHost } from './network-functions.js';
@@ -85,6 +84,7 @@ export const basicAuthorization = (username: string, password: string): string =
 
 async function throughSocks(proxy: Socket, route: ProxyRoute & { upstream: URL }): Promise<Socket> {
   const { hostname, port, upstream } = route;
+  const { SocksClient } = await import('socks');
   const { socket } = await SocksClient.createConnection({
     command: 'connect',
     destination: { host: normalizedHostname(hostname), port },

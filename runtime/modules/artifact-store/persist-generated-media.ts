@@ -1,5 +1,4 @@
 import { stat } from 'node:fs/promises';
-import sharp from 'sharp';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import {
   MAX_GENERATED_IMAGE_BYTES,
@@ -154,6 +153,7 @@ async function itemOf(
 
 /** Nothing for an image that we cannot read; whoever shows it will say so. */
 async function imageSize(path: string): Promise<{ width: number; height: number } | undefined> {
+  const { default: sharp } = await import('sharp');
   try {
     const { width, height } = await sharp(path).metadata();
     const isLength = (length: number) => Number.isInteger(length) && length >= 1 && length <= 65_536;

@@ -1,4 +1,3 @@
-import sharp from 'sharp';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import { assertSafeHtml } from '../../../shared/files/html-safety.js';
 import { videoEvidence } from './video-evidence.js';
@@ -27,6 +26,7 @@ async function evidenceOfKind(item: ArtifactItem, bytes: Buffer): Promise<Eviden
 }
 
 async function imageEvidence(item: ArtifactItem, bytes: Buffer): Promise<Evidence> {
+  const { default: sharp } = await import('sharp');
   const image = sharp(bytes, { failOn: 'error', limitInputPixels: 40_000_000, sequentialRead: true });
   const { format, width, height, channels, hasAlpha } = await image.metadata();
   if (!format || !width || !height) throw new Error('Image lacks verifiable dimensions or format');
