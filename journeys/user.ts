@@ -76,6 +76,25 @@ export class User {
     await this.cards(text).waitFor();
   }
 
+  /** A card that is still to be filled by a model, with what it is to show. */
+  async draftCard(kind: 'image' | 'video', prompt: string): Promise<void> {
+    await this.press('vevavi.newNode');
+    await this.#chooseDraft(kind, prompt);
+  }
+
+  /** The same, made from the card before it. */
+  async draftNextCard(source: string, kind: 'image' | 'video', prompt: string): Promise<void> {
+    await this.cards(source).click();
+    await this.cards(source).locator('.card-handle__grip').last().click();
+    await this.#chooseDraft(kind, prompt);
+  }
+
+  async #chooseDraft(kind: 'image' | 'video', prompt: string): Promise<void> {
+    await this.page.getByRole('menuitem', { name: this.reads(`node.draftKind.${kind}`) }).click();
+    await this.page.getByRole('textbox', { name: this.reads('directGeneration.label') }).click();
+    await this.page.keyboard.type(prompt);
+  }
+
   /** Draws a line from one card to the other. */
   async connect(source: string, target: string): Promise<void> {
     const before = await this.connections().count();

@@ -35,6 +35,8 @@ export interface AmbrelCliRunInput {
   managedAssets?: readonly AssetAccessDescriptor[];
   timeoutMs?: number;
   signal?: AbortSignal;
+  /** As soon as the program says under which id it has ordered something, long before it ends. */
+  onOrdered?(executionId: string): void;
   /** Needed for whatever may cost something. */
   approval?: Omit<ToolInputApproval, 'sessionId'>;
 }
@@ -156,6 +158,7 @@ export class AmbrelCliService {
         timeoutMs: timeoutOf(input),
         maxOutputBytes: ambrelCliLimits.maxOutputBytes,
         signal,
+        ...(input.onOrdered && { onOutput: tellOrder(input.onOrdered) }),
       }),
     );
     const { spawnError, exitCode, terminationReason } = result;
@@ -211,6 +214,22 @@ export class AmbrelCliService {
       if (runs.size === 0) this.#runs.delete(sessionId);
     }
   }
+}
+
+/** Once, and only from a line that has come whole. What fails is tried again: the result names the order, too. */
+function tellOrder(onOrdered: (executionId: string) => void): (output: string) => void {
+  let isTold = false;
+  return (output) => {
+    if (isTold) return;
+    const { executionId } = parseAmbrelCliOutput(output.slice(0, output.lastIndexOf('\n') + 1));
+    if (!executionId) return;
+    try {
+      onOrdered(executionId);
+      isTold = true;
+    } catch (error) {
+      console.warn('[Agent Runtime] An order could not be noted while it runs', error);
+    }
+  };
 }
 
 /** On Windows the runtime and the program lie in a folder of links that must not be followed. */

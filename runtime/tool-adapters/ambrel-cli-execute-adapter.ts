@@ -171,7 +171,7 @@ export function ambrelCliExecuteDurableTaskId(agentRunId: string, toolCallId: st
   return toolCallDurableTaskId('ambrel-cli-execute', label, { agentRunId, toolCallId });
 }
 
-/** One attempt: whether a broken-off call may go on is the journal's to say. */
+/** A broken-off call is taken up again: the journal knows what was ordered, and lets nothing be ordered twice. */
 export function createAmbrelCliExecuteDurableTaskSpec(
   sessionId: string,
   value: unknown,
@@ -184,7 +184,7 @@ export function createAmbrelCliExecuteDurableTaskSpec(
     itemId: AMBREL_CLI_EXECUTE_ITEM_ID,
     title: copy('durable.task.ambrelGeneration'),
     options: normalizeAmbrelCliExecuteInput(value),
-    retry: { maxAttempts: 1, backoffMs: 0 },
+    retry: { maxAttempts: 10, backoffMs: 0 },
   });
 }
 

@@ -17,7 +17,6 @@ import type { PiAmbrelExecutionObservationService } from '../modules/agent-execu
 import type { AgentRunRepository } from '../modules/agent-execution/ports/agent-run-repository.js';
 import type { AgentToolCallReadRepository } from '../modules/agent-execution/ports/agent-tool-call-repository.js';
 import type { MaterialLibraryService } from '../modules/artifact-delivery/material-library-service.js';
-import { isRuntimeStopped } from '../modules/durable-task/runtime-stopped.js';
 import type { ProviderExecution } from '../providers/provider-execution.js';
 import type { DurableTaskAtomicEffectService } from '../tool-runtime/durable-task-atomic-effect-service.js';
 import type { ToolAdapter } from '../tool-runtime/tool-adapter.js';
@@ -117,11 +116,11 @@ class PaidCall {
   async execute(): Promise<ToolOutcome> {
     const { executions, materialLibrary } = this.#options;
     const { sessionId } = this.#execution;
-    const { toolCallId, attempt } = this.#requireApproved();
+    const toolCallId = this.#requireApproved();
     this.#refuseBlockedRoute();
     const managedAssets = this.#input.assetVersionIds.map((id) => materialLibrary.resolveAccess(sessionId, id));
     const earlier = this.#findOrdered();
-    const found = earlier ?? this.#prepare(attempt);
+    const found = earlier ?? this.#prepare();
     if (found.externalExecutionId) this.#bind(found.externalExecutionId);
     if (found.phase === 'committed') {
       const leased = { execution: this.#execution, recordId: found.id, owner: this.#owner };
@@ -142,14 +141,14 @@ class PaidCall {
     return stageAndDeliverMedia(this.#options, leased, { agentRunId: this.#agentRunId, input, result });
   }
 
-  #requireApproved(): { toolCallId: string; attempt: number } {
+  #requireApproved(): string {
     const { toolCallReads, approvals } = this.#options;
     const call = toolCallReads.get(this.#agentToolCallId);
     if (!call?.toolCallId) throw new Error('ambrel_cli Agent Tool Call identity is invalid');
     const { sessionId } = this.#execution;
-    const { toolCallId, attempt } = call;
+    const { toolCallId } = call;
     approvals.requirePiAmbrelCliApproval({ agentRunId: this.#agentRunId, sessionId, toolCallId, input: this.#input });
-    return { toolCallId, attempt };
+    return toolCallId;
   }
 
   #refuseBlockedRoute(): void {
@@ -178,13 +177,14 @@ class PaidCall {
     );
   }
 
-  #prepare(attempt: number): ProviderExecution {
+  /** One order for each call, however often it is taken up: another number would be another order. */
+  #prepare(): ProviderExecution {
     const { targetNodeId, fallback } = this.#input;
     return this.#options.executions.createPreparedExecution({
       sessionId: this.#execution.sessionId,
       runId: this.#agentRunId,
       agentToolCallId: this.#agentToolCallId,
-      attempt,
+      attempt: 1,
       provider: `ambrel.cli.${ambrelCliModelRoute(this.#input.args)}`,
       capability: AMBREL_CLI_EXECUTE_CAPABILITY,
       input: this.#input,
@@ -236,15 +236,21 @@ class PaidCall {
       if (this.#wantedExecutionId) this.#recordKnown(recordId, this.#wantedExecutionId);
       else executions.beginSubmission(recordId, owner);
       const { args, cwdId, timeoutMs } = this.#input;
-      const result = await this.#run({ ...order, mode: 'execute', args, cwdId, timeoutMs });
-      if (result.executionId && executions.requireRecord(recordId).phase === 'submitting') {
-        executions.recordSubmitted(recordId, owner, result.executionId);
-        this.#bind(result.executionId);
-      }
+      const onOrdered = (executionId: string) => this.#noteOrder(leased, executionId);
+      const result = await this.#run({ ...order, mode: 'execute', args, cwdId, timeoutMs, onOrdered });
+      if (result.executionId) onOrdered(result.executionId);
       return result;
     } catch (error) {
       throw this.#settleException(recordId, error);
     }
+  }
+
+  /** From here on a crash costs nothing: the next start fetches what was ordered. */
+  #noteOrder({ recordId, owner }: LeasedExecution, executionId: string): void {
+    const { executions } = this.#options;
+    if (executions.requireRecord(recordId).phase !== 'submitting') return;
+    executions.recordSubmitted(recordId, owner, executionId);
+    this.#bind(executionId);
   }
 
   #recordKnown(recordId: string, executionId: string): void {
@@ -261,8 +267,7 @@ class PaidCall {
     const { executions, conversationCopy } = this.#options;
     const owner = this.#owner;
     const { phase, externalExecutionId } = executions.requireRecord(id);
-    // What the journal says is true, and the next start takes it up.
-    if (isRuntimeStopped(this.#execution.signal.reason)) return error;
+    if (this.#isInterrupted()) return error;
     if (phase === 'submitting' && error instanceof AmbrelCliProcessStartError) {
       executions.markFailed({ id, owner, code: 'provider_process_start_failed', message: error.message });
       return error;
@@ -310,7 +315,7 @@ class PaidCall {
   #settleWaiting(id: string, initialResult: AmbrelCliRunResult, error: unknown): unknown {
     const { executions } = this.#options;
     const owner = this.#owner;
-    if (isRuntimeStopped(this.#execution.signal.reason)) return error;
+    if (this.#isInterrupted()) return error;
     const message = normalizeAgentToolBatchError(messageOf(error, 'Ambrel execution polling failed'));
     const { remoteStatus, externalExecutionId = 'unknown' } = executions.requireRecord(id);
     if (this.#isCancelledByUser()) executions.markCancelled(id, owner, message);
@@ -334,7 +339,7 @@ class PaidCall {
     if (!failure) return;
     const { executions } = this.#options;
     const { kind, code, message, errorFingerprint, error } = failure;
-    if (isRuntimeStopped(this.#execution.signal.reason)) throw error;
+    if (this.#isInterrupted()) throw error;
     if (kind === 'failed') executions.markFailed({ id, owner, code, message, errorFingerprint });
     else if (kind === 'attention') executions.markNeedsAttention({ id, owner, code, message });
     else executions.markSubmissionUnknown(id, owner, message);
@@ -357,7 +362,14 @@ class PaidCall {
     return result;
   }
 
-  /** The signal also fires when the application quits, or when a laptop has slept. Those must not end a paid order. */
+  /**
+   * The application quits, or a laptop has slept. Neither ends a paid order: what the journal says is true, and the next
+   * attempt takes it up.
+   */
+  #isInterrupted(): boolean {
+    return this.#execution.signal.aborted && !this.#isCancelledByUser();
+  }
+
   #isCancelledByUser(): boolean {
     return this.#execution.signal.aborted && this.#options.runs.getStatus(this.#agentRunId) === 'cancelled';
   }

@@ -1,7 +1,8 @@
 import type { ChildProcess } from 'node:child_process';
 import type { SandboxCommandResult, SandboxRunnerRequest } from './sandbox-runner.js';
 
-export interface SandboxProcess extends Pick<SandboxRunnerRequest, 'timeoutMs' | 'maxOutputBytes' | 'signal'> {
+export interface SandboxProcess
+  extends Pick<SandboxRunnerRequest, 'timeoutMs' | 'maxOutputBytes' | 'signal' | 'onOutput'> {
   start(): ChildProcess;
   /** Ends the process with everything that it has started. Asked twice: first politely, then for good. */
   end(child: ChildProcess, signal: 'SIGTERM' | 'SIGKILL'): void;
@@ -18,7 +19,7 @@ export function captureSandboxProcess(run: SandboxProcess): Promise<SandboxComma
     return Promise.resolve({ exitCode: null, output: '', spawnError: error as Error });
   }
   return new Promise((resolve) => {
-    const { timeoutMs, maxOutputBytes, signal } = run;
+    const { timeoutMs, maxOutputBytes, signal, onOutput } = run;
     let output = '';
     let bytesLeft = maxOutputBytes;
     let terminationReason: SandboxCommandResult['terminationReason'];
@@ -44,6 +45,7 @@ export function captureSandboxProcess(run: SandboxProcess): Promise<SandboxComma
         output += decoder.decode(chunk.subarray(0, bytesLeft), { stream: true });
         const exceeds = chunk.length > bytesLeft;
         bytesLeft = Math.max(0, bytesLeft - chunk.length);
+        onOutput?.(output);
         if (exceeds) stop('output_limit');
       });
       // Windows may report a broken pipe here alone, and one failed command must not end the runtime.

@@ -25,6 +25,8 @@ export interface SandboxCommandRequest {
   timeoutMs: number;
   maxOutputBytes: number;
   signal?: AbortSignal;
+  /** Gets all output so far, each time there is more. Must not throw. */
+  onOutput?(output: string): void;
 }
 
 export interface SandboxRunnerRequest extends Omit<SandboxCommandRequest, 'network' | 'admittedOrigins'> {
