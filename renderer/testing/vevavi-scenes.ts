@@ -1,7 +1,15 @@
 import type { AgentRun } from '../../shared/contracts/agent-execution.js';
 import type { ArtifactItem } from '../../shared/contracts/assets.js';
 import type { RuntimeFailure } from '../../shared/contracts/runtime-messages.js';
-import type { ActiveVevavi, VevaviEdge, VevaviNode, VevaviNodeData } from '../../shared/contracts/vevavi.js';
+import type {
+  ActiveVevavi,
+  DraftApiTool,
+  DraftImageTransform,
+  VevaviEdge,
+  VevaviNode,
+  VevaviNodeData,
+  VevaviNodeDraft,
+} from '../../shared/contracts/vevavi.js';
 import { approval, run } from './conversation-states.js';
 import type { FakeAmbrelDesktop } from './fake-ambrel-desktop.js';
 import { home } from './home-scenes.js';
@@ -191,6 +199,38 @@ function generating(...runs: AgentRun[]): FakeAmbrelDesktop {
   return vevavi({ nodes: inRows(cards), edges }, [], runs);
 }
 
+/** A picture, and a draft for each tool that makes another one of it; press a draft for its bar. */
+function toolDrafts(): FakeAmbrelDesktop {
+  const [clay, ferry] = [picture('clay'), picture('ferry')].map((item, index) => ({
+    ...item,
+    assetRef: { assetId: `asset-${index}`, versionId: `version-${index}`, shape: 'file' as const },
+    width: 1_200,
+    height: 1_600,
+  }));
+  const draft = (title: string, settings: VevaviNodeDraft): VevaviNodeData => ({
+    title,
+    draft: { requestedKind: 'image', ...settings },
+  });
+  const tool = (mode: DraftImageTransform['mode']) => ({ imageTransform: { mode, sourceVersionId: 'version-0' } });
+  const order = (kind: DraftApiTool['kind']) => ({ apiTool: { kind, sourceVersionId: 'version-0' } });
+  const drafts: Card[] = [
+    ['resize', 'instruction', draft('Resize', tool('resize'))],
+    ['crop', 'instruction', draft('Crop', tool('crop'))],
+    ['split', 'instruction', draft('Split', tool('split'))],
+    ['upscale', 'instruction', draft('Upscale', tool('upscale'))],
+    ['orient', 'instruction', draft('Rotate or flip', tool('orient'))],
+    ['remove-background', 'instruction', draft('Remove bg', order('remove-background'))],
+    ['expand-image', 'instruction', draft('Expand', order('expand-image'))],
+    ['text', 'instruction', { title: 'Notes', draft: { requestedKind: 'text', prompt: 'A note for the press.' } }],
+  ];
+  const cards: Card[] = [
+    ['clay', 'artifact', { title: 'Noon, clay court', contentKind: 'image', items: [clay!] }],
+    ['ferry', 'artifact', { title: 'Ferry', contentKind: 'image', items: [ferry!] }],
+    ...drafts,
+  ];
+  return vevavi({ nodes: inRows(cards), edges: drafts.map(([id]) => ({ id, source: 'clay', target: id })) });
+}
+
 const paidRun = (status: AgentRun['status'], change: Partial<AgentRun> = {}) =>
   run(status, 1, { vevaviNodeId: 'film', title: 'Direct video generation', ...change });
 
@@ -219,6 +259,7 @@ export const vevaviScenes = {
   'vevavi-hundreds': () => vevavi(manyCards(300)),
   'vevavi-thousands': () => vevavi(manyCards(5_000)),
   'vevavi-refusing': refusing,
+  'vevavi-tools': toolDrafts,
   'vevavi-generating': () => generating(),
   'vevavi-generating-asks': () =>
     generating(

@@ -5,7 +5,7 @@ export const nodeToolMessages = {
   'imageTools.tab.crop': ['裁剪', 'Crop'],
   'imageTools.tab.split': ['切图', 'Split'],
   'imageTools.tab.upscale': ['放大', 'Upscale'],
-  'imageTools.tab.orient': ['旋转/翻转', 'Rotate / flip'],
+  'imageTools.tab.orient': ['旋转/翻转', 'Rotate or flip'],
   'imageTools.width': ['宽', 'Width'],
   'imageTools.height': ['高', 'Height'],
   'imageTools.fit': ['适应方式', 'Fit'],
@@ -31,6 +31,26 @@ export const nodeToolMessages = {
   'imageTools.submit': ['创建版本', 'Create version'],
   'imageTools.inlineLabel': ['{{mode}}参数', '{{mode}} parameters'],
   'imageTools.upscaleLocal': ['本地插值 · 免费', 'Local interpolation · Free'],
+  'imageTools.resultSize': ['{{width}} × {{height}} 像素', '{{width}} × {{height}} px'],
+  'imageTools.resultPieces': ['{{count}} 张图片', '{{count}} pictures'],
+  'imageTools.problem.unknownSize': ['还不知道图片的尺寸', 'The size of the picture is not known yet'],
+  'imageTools.problem.sourceTooLarge': [
+    '图片太大：最多 4000 万像素、50 MB',
+    'The picture is too large: at most 40 megapixels and 50 MB',
+  ],
+  'imageTools.problem.tooLarge': ['每边最多 {{edge}} 像素', 'At most {{edge}} px on each side'],
+  'imageTools.problem.tooSmall': ['图片太小，无法这样切分', 'The picture is too small to be split like this'],
+  'imageTools.problem.pixels': ['请输入整数像素', 'Enter whole numbers of pixels'],
+  'imageTools.problem.outside': [
+    '裁剪范围须在 {{width}} × {{height}} 像素之内',
+    'The area must lie within {{width}} × {{height}} px',
+  ],
+  'imageTools.problem.enlarges': [
+    '比原图（{{width}} × {{height}}）大，请改用“放大”',
+    'Larger than the picture ({{width}} × {{height}}); use Upscale instead',
+  ],
+  'imageTools.problem.largest': ['图片已经够大：最多 {{edge}} 像素', 'Already as large as it can be: {{edge}} px'],
+  'imageTools.problem.nothing': ['请选择旋转或翻转', 'Choose a turn or a flip'],
 
   'removeBackground.label': ['去背景参数', 'Remove background parameters'],
   'removeBackground.maskType': ['主体蒙版', 'Subject mask'],
@@ -44,6 +64,9 @@ export const nodeToolMessages = {
   'removeBackground.backgroundColor': ['背景颜色', 'Background color'],
   'removeBackground.backgroundId': ['预设编号', 'Preset ID'],
   'removeBackground.batch': ['输出数量', 'Outputs'],
+  'removeBackground.problem.color': ['颜色应为 # 加六位十六进制数', 'A color is # and six hexadecimal digits'],
+  'removeBackground.problem.preset': ['预设编号应为正整数', 'A preset ID is a positive whole number'],
+  'removeBackground.problem.mask': ['请选择蒙版图片', 'Choose a mask image'],
 
   'expandImage.label': ['扩图参数', 'Expand image parameters'],
   'expandImage.placement': ['原图位置', 'Source placement'],
@@ -51,4 +74,13 @@ export const nodeToolMessages = {
   'expandImage.placement.custom': ['自定义位置', 'Custom position'],
   'expandImage.fillLeft': ['左侧偏移', 'Left offset'],
   'expandImage.fillTop': ['顶部偏移', 'Top offset'],
+  'expandImage.problem.size': [
+    '尺寸须大于原图（{{width}} × {{height}}），每边最多 {{edge}} 像素',
+    'Must be larger than the picture ({{width}} × {{height}}), with at most {{edge}} px on each side',
+  ],
+  'expandImage.problem.source': [
+    '原图每边不能超过 {{edge}} 像素',
+    'The picture may have at most {{edge}} px on each side',
+  ],
+  'expandImage.problem.placement': ['原图须完整位于新画面之内', 'The picture must lie within the new one'],
 } as const satisfies MessageFamily;

@@ -2,14 +2,12 @@ import { type ReactNode, useState } from 'react';
 import type { CreativeNodeData } from '../context/creative-node-data.js';
 import { DirectGenerationBar } from '../direct-generation/direct-generation-bar.js';
 import { VevaviAudioGenerationBar } from '../music/vevavi-audio-generation-bar.js';
+import { VevaviExpandImageBar } from '../node-tools/vevavi-expand-image-bar.js';
+import { VevaviImageTransformBar } from '../node-tools/vevavi-image-transform-bar.js';
+import { VevaviRemoveBackgroundBar } from '../node-tools/vevavi-remove-background-bar.js';
+import { VevaviTextGenerationBar } from '../node-tools/vevavi-text-generation-bar.js';
 import { NodeBar } from './node-bar.js';
 import { NodeCapabilityTools } from './node-capability-tools.js';
-import {
-  VevaviExpandImageBar,
-  VevaviImageTransformBar,
-  VevaviRemoveBackgroundBar,
-  VevaviTextGenerationBar,
-} from './stand-ins/bars.js';
 
 /** Each bar shows while the card's data holds its input. */
 export function CardBars({ data }: { data: CreativeNodeData }): ReactNode {
@@ -19,37 +17,37 @@ export function CardBars({ data }: { data: CreativeNodeData }): ReactNode {
   return (
     <>
       {data.capabilityTools && !data.mergedSelection && (
-        <NodeBar side="top" keepsKeys>
+        <NodeBar side="top">
           <NodeCapabilityTools actions={data.capabilityTools} />
         </NodeBar>
       )}
       {directGeneration && (
-        <NodeBar side="bottom" keepsKeys detached={detached}>
+        <NodeBar side="bottom" detached={detached}>
           <DirectGenerationBar {...directGeneration} onDetachedChange={setDetached} />
         </NodeBar>
       )}
       {textGeneration && (
-        <NodeBar side="bottom" keepsKeys>
+        <NodeBar side="bottom">
           <VevaviTextGenerationBar {...textGeneration} />
         </NodeBar>
       )}
       {audioGeneration && (
-        <NodeBar side="bottom" keepsKeys>
+        <NodeBar side="bottom">
           <VevaviAudioGenerationBar {...audioGeneration} />
         </NodeBar>
       )}
       {imageTransformDraft && (
-        <NodeBar side="bottom" keepsKeys={false}>
+        <NodeBar side="bottom">
           <VevaviImageTransformBar {...imageTransformDraft} />
         </NodeBar>
       )}
       {removeBackgroundDraft && (
-        <NodeBar side="bottom" keepsKeys={false}>
+        <NodeBar side="bottom">
           <VevaviRemoveBackgroundBar {...removeBackgroundDraft} />
         </NodeBar>
       )}
       {expandImageDraft && (
-        <NodeBar side="bottom" keepsKeys={false}>
+        <NodeBar side="bottom">
           <VevaviExpandImageBar {...expandImageDraft} />
         </NodeBar>
       )}

@@ -5,16 +5,13 @@ const distance = 16;
 /** Takes the place of what keeps the bar at the card. */
 const wholeCanvas = { inset: 0, transform: 'none', pointerEvents: 'none' } as const;
 
-/** A bar above or below a card. Pointer and wheel stay in it. */
+/** A bar above or below a card. Pointer, wheel and keys stay in it. */
 export function NodeBar({
   side,
-  keepsKeys,
   detached = false,
   children,
 }: {
   side: 'top' | 'bottom';
-  /** Also keys and panning stay in the bar. */
-  keepsKeys: boolean;
   /** The bar has a frame of its own anywhere on the canvas. */
   detached?: boolean;
   children: ReactNode;
@@ -24,7 +21,7 @@ export function NodeBar({
       isVisible
       position={side === 'top' ? Position.Top : Position.Bottom}
       offset={distance}
-      className={`node-bar nodrag nowheel ${keepsKeys ? 'nopan nokey' : ''}`}
+      className="node-bar nodrag nowheel nopan nokey"
       style={detached ? wholeCanvas : undefined}
       onDoubleClick={(event) => event.stopPropagation()}
     >

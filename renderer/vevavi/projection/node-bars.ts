@@ -5,6 +5,7 @@ import type { CreativeNodeData } from '../context/creative-node-data.js';
 import type { PaidImageInput, ReferenceInput } from '../context/node-bar-inputs.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import type { VevaviViewState } from '../context/vevavi-view.js';
+import { withoutGenerationSettings } from '../node-tools/text-prompt.js';
 import { type DirectGenerationRunNodes, directGenerationRunForNode } from '../rules/direct-generation-runs.js';
 import { selectionKey } from '../rules/effective-selection.js';
 import {
@@ -17,13 +18,7 @@ import { imageItemOfVersion, nodeDraft, transformableImageItem } from '../rules/
 import { connectableTargetNodes, referenceNodes } from '../rules/reference-nodes.js';
 import { isBuilt } from '../rules/unbuilt.js';
 import type { NodeCallbacks } from './node-callbacks.js';
-import {
-  changeMask,
-  expandImage,
-  generateText,
-  removeBackground,
-  runImageTransforms,
-} from './stand-ins/node-tool-commands.js';
+import { changeMask, expandImage, generateText, removeBackground, runImageTransforms } from './node-tool-commands.js';
 
 export type NodeBars = Pick<
   CreativeNodeData,
@@ -143,11 +138,6 @@ function textGenerationBar(input: NodeBarsInput): NodeBars['textGeneration'] {
   };
 }
 
-/** The page adds the settings to what the user wrote, and the run is titled with both. */
-function withoutGenerationSettings(prompt: string): string {
-  return (prompt.split('\n\nUse these generation settings:')[0] ?? '').trim();
-}
-
 function latestRun(runs: AgentRun[] = [], nodeId: string, by: 'createdAt' | 'updatedAt'): AgentRun | undefined {
   return runs
     .filter(({ vevaviNodeId }) => vevaviNodeId === nodeId)
@@ -161,12 +151,11 @@ function imageTransformBar({ context, scene, node }: NodeBarsInput): NodeBars {
   const sourceItem = sourceNode && transform && imageItemOfVersion(sourceNode, transform.sourceVersionId);
   if (!transform || !sourceItem) return {};
   const bar = { node, sourceNode, sourceItem, transform, run: latestRun(runs, node.id, 'updatedAt') };
-  const onDismiss = () => context.view.update({ dismissedImageToolDraftId: node.id });
   return {
     imageTransformDraft: {
       ...bar,
-      onDismiss,
-      onGenerate: (requests) => runImageTransforms(context, { ...bar, onDismiss }, requests),
+      onDismiss: () => context.view.update({ dismissedImageToolDraftId: node.id }),
+      onGenerate: (requests) => runImageTransforms(context, bar, requests),
     },
   };
 }

@@ -10,7 +10,7 @@ import { connectNodes } from '../flow/use-node-connections.js';
 import type { CardResize } from '../node/content-card.js';
 import { absoluteNodePositions } from '../rules/group-assignment.js';
 import { withGroupMembers } from '../rules/reference-nodes.js';
-import { createNodeToolDraft } from './stand-ins/node-tool-commands.js';
+import { createNodeToolDraft } from './node-tool-commands.js';
 
 /** What any card calls; each call says which card it is about. */
 export type SharedNodeCallbacks = Required<

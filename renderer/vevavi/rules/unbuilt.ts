@@ -15,8 +15,6 @@ export type VevaviPart =
  * everything that offers it comes back.
  */
 export const unbuilt: ReadonlySet<VevaviPart> = new Set<VevaviPart>([
-  'text-generation',
-  'image-tools',
   'camera-angle',
   'mask',
   'file-places',

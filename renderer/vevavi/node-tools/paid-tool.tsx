@@ -1,0 +1,57 @@
+import { type ReactNode, useState } from 'react';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import type { PaidImageInput } from '../context/node-bar-inputs.js';
+import { isUnderWay, PaidRunApproval, PaidRunFailure, PaidRunProgress } from '../direct-generation/paid-run.js';
+import type { Problem } from './image-transform-requests.js';
+import { nodeToolTitles } from './node-tool-titles.js';
+import { PaidSubmit, SourcePicture, ToolBar } from './tool-bar.js';
+
+/** A tool that costs something: it asks first, then shows how it goes, and what has gone wrong. */
+export function PaidTool({
+  tool,
+  label,
+  problem,
+  note,
+  onOrder,
+  children,
+  ...input
+}: PaidImageInput & {
+  tool: 'remove-background' | 'expand-image';
+  label: string;
+  problem?: Problem;
+  /** What comes out, if there is anything to say of it. */
+  note?: string;
+  onOrder(): Promise<void>;
+  children: ReactNode;
+}): ReactNode {
+  const { sourceNode, sourceItem, generationBlocked, generationRun: run, onDismiss } = input;
+  const { t } = useLocale();
+  const [sending, setSending] = useState(false);
+  if (run?.status === 'waiting_approval' && run.approval) {
+    return <PaidRunApproval run={run} onApprovalRespond={input.onApprovalRespond} />;
+  }
+  if (sending || isUnderWay(run)) return <PaidRunProgress label={t(nodeToolTitles[tool])} onDismiss={onDismiss} />;
+  const obstacle: Problem | undefined = generationBlocked ? { key: 'directGeneration.waitingForUpstream' } : problem;
+  return (
+    <>
+      <ToolBar
+        label={label}
+        references={<SourcePicture node={sourceNode} item={sourceItem} />}
+        problem={obstacle}
+        note={[note, t('directGeneration.requiresPower')].filter(Boolean).join(' · ')}
+        submit={<PaidSubmit disabled={obstacle !== undefined} />}
+        onSubmit={async () => {
+          setSending(true);
+          await onOrder();
+          setSending(false);
+        }}
+        onDismiss={onDismiss}
+      >
+        {children}
+      </ToolBar>
+      <PaidRunFailure run={run} onOpenMembership={input.onOpenMembership} />
+    </>
+  );
+}
+
+export const batchSizes = Array.from({ length: 16 }, (_, index) => [index + 1, String(index + 1)] as const);

@@ -1,0 +1,26 @@
+import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import type { TextGenerationBarInput } from '../context/node-bar-inputs.js';
+import { currentRevision, nodeDraft } from '../rules/node-content.js';
+import { revisionRecipe } from '../rules/revision-recipe.js';
+
+/** The page adds the settings to what the user wrote, and runs and revisions keep both. */
+export function withoutGenerationSettings(prompt: string): string {
+  return (prompt.split('\n\nUse these generation settings:')[0] ?? '').trim();
+}
+
+export function initialTextPrompt(node: VevaviNode, historicalPrompt = ''): string {
+  const recipe = revisionRecipe(currentRevision(node));
+  const written = [nodeDraft(node)?.prompt, node.data.prompt, recipe.prompt].find(Boolean) ?? '';
+  return withoutGenerationSettings(written) || historicalPrompt.trim();
+}
+
+export function initialTextModel({
+  node,
+  models,
+  defaultModel,
+}: Pick<TextGenerationBarInput, 'node' | 'models' | 'defaultModel'>): string {
+  const { generation } = revisionRecipe(currentRevision(node));
+  const wanted = [nodeDraft(node)?.generation, generation].find(({ kind } = {}) => kind === 'text')?.model;
+  const known = (id: string | undefined) => models.find((model) => model.id === id)?.id;
+  return known(wanted) ?? known(defaultModel) ?? models[0]?.id ?? '';
+}

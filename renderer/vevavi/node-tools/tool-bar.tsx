@@ -1,0 +1,167 @@
+import '../direct-generation/direct-generation.css';
+import './node-tools.css';
+import { type ReactNode, useId, useRef } from 'react';
+import type { ArtifactItem } from '../../../shared/contracts/assets.js';
+import type { Size } from '../../../shared/contracts/foundation.js';
+import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { usePreview } from '../../app/bridge/use-preview.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import type { MessageKey } from '../../app/locale/message-catalog.js';
+import { Icon } from '../../app/ui/icon.js';
+import { referenceDisplayTitle } from '../rules/reference-nodes.js';
+import type { Problem } from './image-transform-requests.js';
+
+export interface ToolBarProps {
+  label: string;
+  /** What it is made from. */
+  references: ReactNode;
+  /** What is in the way; the bar says it instead of the note. */
+  problem?: Problem;
+  /** What comes out, or what it takes. */
+  note: string;
+  submit: ReactNode;
+  onSubmit(): void;
+  onDismiss(): void;
+  children: ReactNode;
+}
+
+/** The settings of a tool at its card. */
+export function ToolBar(props: ToolBarProps): ReactNode {
+  const { label, references, problem, note, submit, onSubmit, onDismiss, children } = props;
+  const { t } = useLocale();
+  const noteId = useId();
+  return (
+    <form
+      className="generation-bar tool-bar"
+      aria-label={label}
+      aria-describedby={noteId}
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (!problem) onSubmit();
+      }}
+    >
+      <div className="generation-bar__windows">
+        <button
+          type="button"
+          className="icon-btn icon-btn--small"
+          title={t('common.close')}
+          aria-label={t('common.close')}
+          onClick={onDismiss}
+        >
+          <Icon name="close" className="icon--small" />
+        </button>
+      </div>
+      <div className="generation-bar__references">{references}</div>
+      {children}
+      <div className="generation-bar__foot">
+        <span id={noteId} className="note" role="status">
+          {problem ? t(problem.key, problem.values) : note}
+        </span>
+        {submit}
+      </div>
+    </form>
+  );
+}
+
+/** Sends an order that costs something. */
+export function PaidSubmit({ disabled }: { disabled: boolean }): ReactNode {
+  const { t } = useLocale();
+  const label = t('directGeneration.submitWithPower');
+  return (
+    <button type="submit" className="icon-btn icon-btn--solid" title={label} aria-label={label} disabled={disabled}>
+      <Icon name="send" />
+    </button>
+  );
+}
+
+/** The picture that a tool works on. */
+export function SourcePicture({
+  node,
+  item,
+  onMeasure,
+}: {
+  node: VevaviNode;
+  item: ArtifactItem;
+  /** Its size as it is shown. */
+  onMeasure?(size: Size): void;
+}): ReactNode {
+  const { t } = useLocale();
+  const element = useRef<HTMLSpanElement>(null);
+  const { src, failed, onLoad, onError } = usePreview(item, element);
+  return (
+    <>
+      {t('directGeneration.referenceLabel')}
+      <span ref={element} className="chip">
+        {src && !failed ? (
+          <img
+            src={src}
+            alt=""
+            draggable={false}
+            onLoad={({ currentTarget: { naturalWidth: width, naturalHeight: height } }) => {
+              onLoad();
+              onMeasure?.({ width, height });
+            }}
+            onError={onError}
+          />
+        ) : (
+          <span className="chip__kind">
+            <Icon name="image" className="icon--small" />
+          </span>
+        )}
+        <span className="cut">{referenceDisplayTitle(node, t)}</span>
+      </span>
+    </>
+  );
+}
+
+export function PixelField({
+  label,
+  value,
+  onChange,
+}: {
+  label: MessageKey;
+  value: string;
+  onChange(value: string): void;
+}): ReactNode {
+  const { t } = useLocale();
+  return (
+    <label>
+      {t(label)}
+      <input
+        className="input"
+        inputMode="numeric"
+        autoComplete="off"
+        value={value}
+        onChange={(event) => onChange(event.target.value)}
+      />
+    </label>
+  );
+}
+
+export function Choice<Value extends string | number>({
+  label,
+  value,
+  options,
+  onChange,
+  wide = false,
+}: {
+  label: MessageKey;
+  value: Value;
+  options: readonly (readonly [value: Value, text: string, disabled?: boolean])[];
+  onChange(value: Value): void;
+  wide?: boolean;
+}): ReactNode {
+  const { t } = useLocale();
+  return (
+    <label className={wide ? 'wide' : undefined}>
+      {t(label)}
+      <select className="input" value={value} onChange={({ target }) => onChange(options[target.selectedIndex]![0])}>
+        {options.map(([option, text, disabled]) => (
+          <option key={option} value={option} disabled={disabled}>
+            {text}
+          </option>
+        ))}
+      </select>
+    </label>
+  );
+}

@@ -1,0 +1,183 @@
+import { type ReactNode, useState } from 'react';
+import type { Size } from '../../../shared/contracts/foundation.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import type { Translate } from '../../app/locale/translate.js';
+import type { ImageToolMode, ImageTransformBarInput } from '../context/node-bar-inputs.js';
+import { isUnderWay, PaidRunFailure, PaidRunProgress } from '../direct-generation/paid-run.js';
+import {
+  type ImageToolPlan,
+  type ImageToolSettings,
+  initialImageToolSettings,
+  planImageTransform,
+  upscaleTargets,
+} from './image-transform-requests.js';
+import { nodeToolTitles } from './node-tool-titles.js';
+import { Choice, PixelField, SourcePicture, ToolBar } from './tool-bar.js';
+import { useBarSettings } from './use-bar-settings.js';
+
+type Change = (changes: Partial<ImageToolSettings>) => void;
+
+/** Resizes, crops, splits, enlarges or turns a picture on this machine, which costs nothing. */
+export function VevaviImageTransformBar(props: ImageTransformBarInput): ReactNode {
+  const { node, sourceNode, sourceItem, transform, run, onGenerate, onDismiss } = props;
+  const { t } = useLocale();
+  const { mode } = transform;
+  const [measured, setMeasured] = useState<Size>();
+  const [sending, setSending] = useState(false);
+  // Files that came by themselves do not know their size.
+  const source = { ...sourceItem, ...measured };
+  const [settings, change] = useBarSettings(node.id, initialImageToolSettings(source));
+  const plan = planImageTransform(mode, settings, source);
+  const title = t(nodeToolTitles[mode]);
+
+  if (sending || isUnderWay(run)) return <PaidRunProgress label={title} onDismiss={onDismiss} />;
+  return (
+    <>
+      <ToolBar
+        label={t('imageTools.inlineLabel', { mode: title })}
+        references={<SourcePicture node={sourceNode} item={sourceItem} onMeasure={setMeasured} />}
+        problem={plan.problem}
+        note={noteOf(mode, plan, t)}
+        submit={
+          <button type="submit" className="btn btn--solid btn--small" disabled={plan.problem !== undefined}>
+            {t('imageTools.submit')}
+          </button>
+        }
+        onSubmit={async () => {
+          if (plan.problem) return;
+          setSending(true);
+          await onGenerate(plan.requests);
+          setSending(false);
+        }}
+        onDismiss={onDismiss}
+      >
+        <div className="tool-bar__fields">
+          <ModeFields mode={mode} settings={settings} source={source} change={change} />
+        </div>
+        <div className="tool-bar__fields">
+          <Choice
+            label="imageTools.format"
+            value={settings.format}
+            options={[
+              ['png', 'PNG'],
+              ['jpeg', 'JPEG'],
+              ['webp', 'WebP'],
+            ]}
+            onChange={(format) => change({ format })}
+          />
+          {settings.format !== 'png' && (
+            <label className="wider">
+              {t('imageTools.quality', { value: settings.quality })}
+              <input
+                type="range"
+                className="range"
+                min={1}
+                max={100}
+                value={settings.quality}
+                style={{ '--value': `${settings.quality}%` } as React.CSSProperties}
+                onChange={(event) => change({ quality: event.target.valueAsNumber })}
+              />
+            </label>
+          )}
+        </div>
+      </ToolBar>
+      <PaidRunFailure run={run} />
+    </>
+  );
+}
+
+function noteOf(mode: ImageToolMode, plan: ImageToolPlan, t: Translate): string {
+  if (plan.problem) return '';
+  const { requests, size } = plan;
+  if (mode === 'split') return t('imageTools.resultPieces', { count: requests.length });
+  const result = t('imageTools.resultSize', { ...size });
+  return mode === 'upscale' ? `${result} · ${t('imageTools.upscaleLocal')}` : result;
+}
+
+interface ModeFieldsProps {
+  mode: ImageToolMode;
+  settings: ImageToolSettings;
+  source: Partial<Size>;
+  change: Change;
+}
+
+function ModeFields({ mode, settings, source, change }: ModeFieldsProps): ReactNode {
+  const { t } = useLocale();
+  switch (mode) {
+    case 'resize':
+      return (
+        <>
+          <PixelField label="imageTools.width" value={settings.width} onChange={(width) => change({ width })} />
+          <PixelField label="imageTools.height" value={settings.height} onChange={(height) => change({ height })} />
+          <Choice
+            wide
+            label="imageTools.fit"
+            value={settings.fit}
+            options={(['inside', 'contain', 'cover'] as const).map((fit) => [fit, t(`imageTools.fit.${fit}`)])}
+            onChange={(fit) => change({ fit })}
+          />
+        </>
+      );
+    case 'crop':
+      return (['cropLeft', 'cropTop', 'cropWidth', 'cropHeight'] as const).map((edge) => (
+        <PixelField
+          key={edge}
+          label={`imageTools.${edge}`}
+          value={settings[edge]}
+          onChange={(value) => change({ [edge]: value })}
+        />
+      ));
+    case 'split':
+      return (['splitRows', 'splitColumns'] as const).map((side) => (
+        <Choice
+          key={side}
+          wide
+          label={`imageTools.${side}`}
+          value={settings[side]}
+          options={[2, 3, 4].map((count) => [count, String(count)])}
+          onChange={(count) => change({ [side]: count })}
+        />
+      ));
+    case 'upscale': {
+      const longerSide = Math.max(source.width ?? 0, source.height ?? 0);
+      return (
+        <>
+          <Choice
+            label="imageTools.upscaleTargets"
+            value={settings.upscaleTarget}
+            options={upscaleTargets.map((target) => [target, `${target / 1_024}K`, target <= longerSide])}
+            onChange={(upscaleTarget) => change({ upscaleTarget })}
+          />
+          <Choice
+            wide
+            label="imageTools.kernel"
+            value={settings.kernel}
+            options={(['lanczos3', 'cubic', 'nearest'] as const).map((name) => [name, t(`imageTools.kernel.${name}`)])}
+            onChange={(kernel) => change({ kernel })}
+          />
+        </>
+      );
+    }
+    case 'orient':
+      return (
+        <>
+          <Choice
+            label="imageTools.rotate"
+            value={settings.rotate}
+            options={([0, 90, 180, 270] as const).map((angle) => [angle, `${angle}°`])}
+            onChange={(rotate) => change({ rotate })}
+          />
+          {(['flipHorizontal', 'flipVertical'] as const).map((flip) => (
+            <label key={flip} className="check">
+              <input
+                type="checkbox"
+                checked={settings[flip]}
+                onChange={(event) => change({ [flip]: event.target.checked })}
+              />
+              {t(`imageTools.${flip}`)}
+            </label>
+          ))}
+        </>
+      );
+  }
+}

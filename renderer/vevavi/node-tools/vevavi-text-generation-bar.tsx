@@ -1,0 +1,102 @@
+import { type ReactNode, useRef, useState } from 'react';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { Icon } from '../../app/ui/icon.js';
+import { useContainerOutsideDismiss } from '../../app/ui/use-outside-dismiss.js';
+import type { TextGenerationBarInput } from '../context/node-bar-inputs.js';
+import { BarPopover } from '../direct-generation/bar-popover.js';
+import { PaidRunProgress } from '../direct-generation/paid-run.js';
+import { ReferenceChips, ReferencePicker } from '../direct-generation/reference-chips.js';
+import { initialTextModel, initialTextPrompt } from './text-prompt.js';
+import { PaidSubmit, ToolBar } from './tool-bar.js';
+import { useBarSettings } from './use-bar-settings.js';
+
+/** Has the agent write a text card. */
+export function VevaviTextGenerationBar(props: TextGenerationBarInput): ReactNode {
+  const { node, models, busy, onGenerate, onDismiss } = props;
+  const { t } = useLocale();
+  const [sending, setSending] = useState(false);
+  // A text that was written anew begins with what it was written from.
+  const [{ prompt, modelId }, change] = useBarSettings(`${node.id} ${node.file?.currentRevisionId}`, {
+    prompt: initialTextPrompt(node, props.historicalPrompt),
+    modelId: initialTextModel(props),
+  });
+  if (busy || sending) return <PaidRunProgress label={t('contentKind.text')} onDismiss={onDismiss} />;
+  return (
+    <ToolBar
+      label={`${t('directGeneration.label')} · ${t('contentKind.text')}`}
+      references={<References {...props} />}
+      note={t('directGeneration.requiresPower')}
+      submit={<PaidSubmit disabled={!prompt.trim() || !modelId} />}
+      onSubmit={async () => {
+        if (!prompt.trim() || !modelId) return;
+        setSending(true);
+        await onGenerate({ prompt: prompt.trim(), modelId });
+        setSending(false);
+      }}
+      onDismiss={onDismiss}
+    >
+      <textarea
+        className="input tool-bar__text"
+        rows={5}
+        placeholder={t('directGeneration.textPlaceholder')}
+        aria-label={t('directGeneration.textPlaceholder')}
+        value={prompt}
+        onChange={(event) => change({ prompt: event.target.value })}
+      />
+      <select
+        className="input"
+        aria-label={t('directGeneration.modelPicker')}
+        value={modelId}
+        onChange={(event) => change({ modelId: event.target.value })}
+      >
+        {models.map(({ id, label }) => (
+          <option key={id} value={id}>
+            {label}
+          </option>
+        ))}
+      </select>
+    </ToolBar>
+  );
+}
+
+function References({
+  referenceNodes,
+  referenceCandidates,
+  onAddReference,
+  onRemoveReference,
+}: TextGenerationBarInput): ReactNode {
+  const { t } = useLocale();
+  const area = useRef<HTMLDivElement>(null);
+  const [open, setOpen] = useState(false);
+  const close = () => setOpen(false);
+  useContainerOutsideDismiss({ enabled: open, containerRef: area, onOutsideDismiss: close, pointerCapture: true });
+  return (
+    <div ref={area} className="generation-bar__references">
+      {(referenceNodes.length > 0 || referenceCandidates.length > 0) && t('directGeneration.referenceLabel')}
+      <ReferenceChips referenceNodes={referenceNodes} disabled={false} onRemove={onRemoveReference} />
+      {referenceCandidates.length > 0 && (
+        <button
+          type="button"
+          className="icon-btn icon-btn--small"
+          title={t('directGeneration.addReference')}
+          aria-label={t('directGeneration.addReference')}
+          aria-expanded={open}
+          onClick={() => setOpen(!open)}
+        >
+          <Icon name="plus" className="icon--small" />
+        </button>
+      )}
+      <BarPopover open={open} label="directGeneration.referencePickerTitle" onClose={close}>
+        {() => (
+          <ReferencePicker
+            candidates={referenceCandidates}
+            onSelect={(nodeId) => {
+              onAddReference(nodeId);
+              close();
+            }}
+          />
+        )}
+      </BarPopover>
+    </div>
+  );
+}

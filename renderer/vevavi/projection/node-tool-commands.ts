@@ -1,0 +1,138 @@
+import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
+import { agentNodeTarget, generationSettingsPrompt, nodeWorkContext } from '../../agent/references/node-work.js';
+import { afterFrames } from '../../app/ui/use-focus-scheduler.js';
+import type {
+  ExpandImageRequest,
+  ImageTransformBarInput,
+  ImageTransformRequest,
+  NodeTool,
+  RemoveBackgroundRequest,
+} from '../context/node-bar-inputs.js';
+import type { VevaviContext } from '../context/vevavi-context.js';
+import { fitCards, isInView } from '../flow/fit-cards.js';
+import { connectNodes } from '../flow/use-node-connections.js';
+import { nodeToolTitles } from '../node-tools/node-tool-titles.js';
+import { nodeDraft, transformableImageItem } from '../rules/node-content.js';
+
+// What the bars at a card ask for. `invoke` tells of every failure, so each step goes on only with an answer.
+
+/** Makes the card that is to get the new picture, and goes on in its bar. */
+export async function createNodeToolDraft(context: VevaviContext, nodeId: string, tool: NodeTool): Promise<void> {
+  const { conversation, view, invoke, t, flow, stage } = context;
+  const source = conversation?.nodes.find(({ id }) => id === nodeId);
+  const sourceVersionId = source && transformableImageItem(source)?.assetRef?.versionId;
+  if (!conversation || !sourceVersionId) return;
+  const isPaid = tool === 'remove-background' || tool === 'expand-image';
+  const created = await invoke({
+    type: 'vevavi.node.create',
+    sessionId: conversation.id,
+    kind: 'instruction',
+    title: t(nodeToolTitles[tool]),
+    draft: true,
+    requestedKind: 'image',
+    sourceNodeIds: [nodeId],
+    ...(isPaid
+      ? { draftApiTool: { kind: tool, sourceVersionId } }
+      : { draftImageTransform: { mode: tool, sourceVersionId } }),
+  });
+  const draftId = created?.nodeIds?.[0];
+  if (!draftId) return;
+  view.selectNodes([draftId]);
+  view.update({ dismissedImageToolDraftId: undefined, dismissedBarNodeId: undefined });
+  await new Promise<void>((resolve) => afterFrames(2, resolve));
+  if (flow && stage.current && !isInView(flow, stage.current, draftId)) {
+    const zoom = flow.getZoom();
+    await fitCards(flow, [draftId], { minZoom: zoom, maxZoom: zoom, duration: 240 });
+  }
+  // The button that was pressed has gone with its card's bar, and the keyboard would be nowhere.
+  stage.current?.querySelector<HTMLElement>('.tool-bar__fields :is(input, select)')?.focus({ preventScroll: true });
+}
+
+/** One after the other: the first picture fills the draft, all others appear beside the source. */
+export async function runImageTransforms(
+  { conversation, invoke }: VevaviContext,
+  { node, sourceNode, transform }: Pick<ImageTransformBarInput, 'node' | 'sourceNode' | 'transform'>,
+  requests: ImageTransformRequest[],
+): Promise<void> {
+  if (!conversation) return;
+  for (const request of requests) {
+    const done = await invoke({
+      type: 'image.transform.run',
+      sessionId: conversation.id,
+      sourceNodeId: sourceNode.id,
+      targetNodeId: node.id,
+      versionId: transform.sourceVersionId,
+      ...request,
+    });
+    if (!done) return;
+  }
+}
+
+export async function generateText(
+  { conversation, agent, t }: VevaviContext,
+  nodeId: string,
+  { prompt, modelId }: { prompt: string; modelId: string },
+): Promise<void> {
+  const work = conversation && nodeWorkContext(conversation, [nodeId], t);
+  if (!work) return;
+  const generation = { kind: 'text', model: modelId } as const;
+  await agent.sendPrompt({
+    prompt: generationSettingsPrompt(prompt, generation),
+    selectedNodeIds: [nodeId, ...work.references.map((reference) => reference.nodeId)],
+    nodeWork: agentNodeTarget(work, generation, prompt),
+    model: modelId,
+  });
+}
+
+export function removeBackground(
+  context: VevaviContext,
+  nodeId: string,
+  request: RemoveBackgroundRequest,
+): Promise<void> {
+  return orderAt(context, nodeId, (picture) => ({ type: 'vevavi.directRemoveBackground', ...picture, ...request }));
+}
+
+export function expandImage(context: VevaviContext, nodeId: string, request: ExpandImageRequest): Promise<void> {
+  return orderAt(context, nodeId, (picture) => ({ type: 'vevavi.directExpandImage', ...picture, ...request }));
+}
+
+interface ToolPicture {
+  sessionId: string;
+  targetNodeId: string;
+  sourceNodeId: string;
+  sourceVersionId: string;
+}
+
+async function orderAt(
+  { conversation, invoke }: VevaviContext,
+  targetNodeId: string,
+  make: (picture: ToolPicture) => RuntimeCommand,
+): Promise<void> {
+  if (!conversation) return;
+  const { id: sessionId, nodes, edges } = conversation;
+  const target = nodes.find(({ id }) => id === targetNodeId);
+  const sourceVersionId = target && nodeDraft(target)?.apiTool?.sourceVersionId;
+  const source = nodes.find(
+    (node) =>
+      edges.some((edge) => edge.source === node.id && edge.target === targetNodeId) &&
+      node.data.items?.some(({ assetRef }) => assetRef?.versionId === sourceVersionId),
+  );
+  if (!sourceVersionId || !source) return;
+  await invoke(make({ sessionId, targetNodeId, sourceNodeId: source.id, sourceVersionId }));
+}
+
+/** The mask is one of the cards that lead to the draft. */
+export async function changeMask(
+  context: VevaviContext,
+  nodeId: string,
+  { previousNodeId, nodeId: maskId }: { previousNodeId?: string; nodeId?: string },
+): Promise<void> {
+  const { conversation, invoke } = context;
+  if (!conversation || previousNodeId === maskId) return;
+  if (previousNodeId) {
+    const relations = [{ source: previousNodeId, target: nodeId }];
+    const done = await invoke({ type: 'vevavi.edge.disconnect', sessionId: conversation.id, relations });
+    if (!done) return;
+  }
+  if (maskId) await connectNodes(context, [maskId], nodeId);
+}
