@@ -18,13 +18,18 @@ export async function fitVevavi(flow: FlowControl, view: FitView): Promise<void>
   await flow.fitView({ ...view, nodes, includeHiddenNodes: true, padding: vevaviPadding });
 }
 
-/** Brings a few cards into view; for one in a collapsed group, the group. */
-export async function fitCards(flow: FlowControl, nodeIds: string[], view: FitView): Promise<void> {
+/** Brings a few cards into view, with room around them; for one in a collapsed group, the group. */
+export async function fitCards(
+  flow: FlowControl,
+  nodeIds: string[],
+  view: FitView,
+  room: 'wide' | 'clear of tool bars' = 'wide',
+): Promise<void> {
   const nodes = nodeIds.map((id) => {
     const node = flow.getNode(id);
     return { id: node?.parentId && isTuckedAway(node) ? node.parentId : id };
   });
-  await flow.fitView({ ...view, nodes, includeHiddenNodes: true, padding: '17%' });
+  await flow.fitView({ ...view, nodes, includeHiddenNodes: true, padding: room === 'wide' ? '17%' : vevaviPadding });
 }
 
 /** Where everything lies that the user sees on the canvas. */
@@ -35,6 +40,23 @@ export function shownCards(flow: FlowControl): (Point & Size)[] {
     const { width = 0, height = 0 } = card.measured;
     return [{ ...card.internals.positionAbsolute, width, height }];
   });
+}
+
+/** How large cards would be if all of them were brought into view. */
+export function zoomToSee(flow: FlowControl, stage: HTMLElement, nodeIds: string[]): number {
+  const { width, height } = flow.getNodesBounds(nodeIds);
+  const { clientWidth, clientHeight } = stage;
+  return Math.min((clientWidth * 0.9) / width, (clientHeight - 156) / height);
+}
+
+/** Whether any card is to be seen, or there is none. */
+export function isSomethingInView(flow: FlowControl, stage: HTMLElement, view = flow.getViewport()): boolean {
+  const [left, top] = [-view.x / view.zoom, -view.y / view.zoom];
+  const [right, bottom] = [left + stage.clientWidth / view.zoom, top + stage.clientHeight / view.zoom];
+  const cards = shownCards(flow);
+  const isShown = ({ x, y, width, height }: Point & Size) =>
+    x < right && y < bottom && x + width > left && y + height > top;
+  return cards.length === 0 || cards.some(isShown);
 }
 
 /** Whether the whole card is to be seen, and not just at the edge of the stage. */

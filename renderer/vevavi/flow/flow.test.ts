@@ -1,13 +1,14 @@
 import { expect, test } from 'vitest';
+import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { sampleNode } from '../../testing/sample-snapshot.js';
 import type { FlowControl, ProjectedNode } from '../context/projected-node.js';
+import { agentWorkSince, nothingSeen, type SeenVevavi } from './agent-work.js';
 import { deepEqualIgnoringFunctions } from './deep-equal.js';
 import { freeDraftPlace } from './draft-place.js';
 import { drawnEdges } from './drawn-edges.js';
 import { isFarView, isPainted, withPaintedCards } from './far/far-view.js';
 import { withGeometryChanges } from './geometry-changes.js';
 import { patientControl } from './patient-control.js';
-import { nothingToReveal, pendingAgentNodeReveal, type RevealState } from './pending-agent-node-reveal.js';
 import { reconcileNodes } from './reconcile-nodes.js';
 import { isNearStageEdge } from './stage-elements.js';
 import { vevaviPreferencesSanitizer } from './use-vevavi-preferences.js';
@@ -102,18 +103,24 @@ test('a new selection changes only the edges at its cards', () => {
   expect(after[1]).toBe(before[1]);
 });
 
-test('cards that the agent adds are shown once it works on them', () => {
-  const look = (state: RevealState, nodeIds: string[], activeAgentNodeIds: string[] = [], sessionId = 's') =>
-    pendingAgentNodeReveal(state, { sessionId, nodeIds, activeAgentNodeIds });
-  const opened = look(nothingToReveal, ['old'], ['old']);
-  expect(opened.nodeIds).toEqual([]);
-  const added = look(opened.state, ['old', 'new']);
-  expect(added.nodeIds).toEqual([]);
-  const atWork = look(added.state, ['old', 'new'], ['old', 'new']);
-  expect(atWork.nodeIds).toEqual(['new']);
-  expect(look(atWork.state, ['old', 'new'], ['new']).nodeIds).toEqual([]);
+test('only what happens while the agent is at work is its doing', () => {
+  const [old, moved] = [sampleNode({ id: 'old' }), sampleNode({ id: 'old', position: { x: 9, y: 9 } })];
+  const written = sampleNode({ id: 'old', data: { title: 'old', description: 'new' } });
+  const made = sampleNode({ id: 'made' });
+  const look = (seen: SeenVevavi, nodes: VevaviNode[], runId?: string, sessionId = 's') =>
+    agentWorkSince(seen, { sessionId, runId, nodes, activeAgentNodeIds: ['old'] });
+  const opened = look(nothingSeen, [old], 'run');
+  expect(opened.work).toBeUndefined();
+  expect(look(opened.seen, [old, made], 'run').work).toMatchObject({ added: ['made'], hasStopped: false });
+  expect(look(opened.seen, [moved], 'run').work).toMatchObject({ arranged: ['old'], rewritten: [] });
+  expect(look(opened.seen, [written, made], 'run').work).toMatchObject({ rewritten: ['old'], hasRemoved: false });
+  expect(look(opened.seen, [made], 'run').work).toMatchObject({ hasRemoved: true, isNewTask: false });
+  const answered = look(opened.seen, [old]);
+  expect(answered.work).toMatchObject({ hasStopped: true });
+  expect(look(answered.seen, [old, made]).work).toBeUndefined();
+  expect(look(answered.seen, [old], 'next').work).toMatchObject({ isNewTask: true });
   // In another conversation everything was there before.
-  expect(look(added.state, ['old', 'new'], ['new'], 'other').nodeIds).toEqual([]);
+  expect(look(opened.seen, [old, made], 'run', 'other').work).toBeUndefined();
 });
 
 test.each([

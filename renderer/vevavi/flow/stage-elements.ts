@@ -2,6 +2,11 @@ import type { Point } from '../../../shared/contracts/foundation.js';
 
 const nodeSelector = '.react-flow__node';
 
+/** The part of the window that shows the canvas. */
+export function stageElement(): HTMLElement | undefined {
+  return document.querySelector<HTMLElement>('.vevavi-flow') ?? undefined;
+}
+
 /** None while the card is out of view on a large canvas. */
 export function nodeElement(nodeId: string): HTMLElement | undefined {
   return document.querySelector<HTMLElement>(`${nodeSelector}[data-id="${CSS.escape(nodeId)}"]`) ?? undefined;

@@ -3,8 +3,9 @@ import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import { afterFrames } from '../../app/ui/use-focus-scheduler.js';
 import { useNewest } from '../../app/ui/use-newest.js';
 import type { FlowControl, VevaviFlowViewProps } from '../context/projected-node.js';
-import { fitCards, fitVevavi } from './fit-cards.js';
+import { fitCards, fitVevavi, isSomethingInView } from './fit-cards.js';
 import { patientControl } from './patient-control.js';
+import { stageElement } from './stage-elements.js';
 
 type ViewportProps = Pick<
   VevaviFlowViewProps,
@@ -61,7 +62,9 @@ export function useAppliedViewport(props: ViewportProps): (control: FlowControl)
       // Until then the cards have their sizes.
       cancel.current = afterFrames(2, async () => {
         const { persistedViewport: stored, initialFocusNodeIds, onViewportPersistenceSuppressed } = newest.current;
-        if (stored) apply(control, stored);
+        const stage = stageElement();
+        // A stored view of nothing would hide that the canvas has cards.
+        if (stored && (!stage || isSomethingInView(control, stage, stored))) apply(control, stored);
         else {
           onViewportPersistenceSuppressed();
           await fitVevavi(control, firstZoom);

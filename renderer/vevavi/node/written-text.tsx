@@ -1,6 +1,6 @@
 import { type CSSProperties, memo, type ReactNode } from 'react';
+import { type WrittenLine, type WrittenWords, writtenLines } from '../../../shared/vevavi/written-lines.js';
 import { textLanguage } from '../../app/locale/text-language.js';
-import { type WrittenLine, type WrittenWords, writtenLines } from '../rules/written-lines.js';
 
 /** More than the style sheet shows of a card that finds its own size, so that it says that something is left out. */
 const mostLines = 10;

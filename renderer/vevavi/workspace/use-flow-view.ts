@@ -7,7 +7,7 @@ import type { ProjectedNode, VevaviFlowViewProps } from '../context/projected-no
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useVevaviView } from '../context/window-parts.js';
 import { useGeometryEditing } from '../flow/geometry-changes.js';
-import { useAgentNodeReveal } from '../flow/use-agent-node-reveal.js';
+import { useAgentWorkView } from '../flow/use-agent-work-view.js';
 import { useKeyMoves } from '../flow/use-key-moves.js';
 import { useNodeConnections } from '../flow/use-node-connections.js';
 import { useNodeDrag } from '../flow/use-node-drag.js';
@@ -41,7 +41,7 @@ export function useFlowView(context: VevaviContext): VevaviFlowViewProps {
   useVevaviChange(context, vevaviId);
   useRemovedNodesLeaveSelection(context, nodes);
   useOutsideFiles(context);
-  useAgentNodeReveal(context);
+  useAgentWorkView(context);
 
   const open = useCallback((node: VevaviNode) => void openNode(context, node), [context]);
   const geometry = useGeometryEditing(context.geometryQueue);

@@ -2,6 +2,7 @@ import { type Static, Type } from '@sinclair/typebox';
 import type { AgentTool, AgentToolResult } from '../../../packages/agent-loop/index.js';
 import { cutText } from '../../../platform/file-names.js';
 import type { DraftGeneration } from '../../../shared/contracts/vevavi.js';
+import { cardFrame } from './card-frame.js';
 import { aspectRatios, resolutions } from './confirmed-generation-settings.js';
 import { closedObject, defineTool, listOf, oneOf, textOf } from './define-tool.js';
 import { assertCurrentRunGenerationChoice, confirmedGenerationSettings } from './generation-execution-policy.js';
@@ -111,15 +112,15 @@ function createNote(
 ): AgentToolResult {
   const { services, sessionId } = context;
   const title = args.title?.trim() || titleOf(text) || services.workspaceCopy('vevavi.textNodeTitle');
-  return vevaviMutation(context, { toolCallId, toolName, input: { title, text, sourceNodeIds } }, () => ({
-    nodeId: services.vevaviNodeCreations.addNodeWithSources({
+  return vevaviMutation(context, { toolCallId, toolName, input: { title, text, sourceNodeIds } }, () => {
+    const nodeId = services.vevaviNodeCreations.addNodeWithSources({
       sessionOrVevaviId: sessionId,
       kind: 'instruction',
       data: { eyebrow: 'NODE FILE', title, description: text },
       sourceNodeIds,
-    }),
-    status: 'created',
-  }));
+    });
+    return { nodeId, status: 'created', ...cardFrame(context, nodeId) };
+  });
 }
 
 /** The first line, which may be a Markdown heading. */

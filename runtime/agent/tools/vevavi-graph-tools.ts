@@ -2,9 +2,10 @@ import { type Static, Type } from '@sinclair/typebox';
 import type { AgentTool } from '../../../packages/agent-loop/index.js';
 import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import type { Point } from '../../../shared/contracts/foundation.js';
-import type { VevaviNodeMove } from '../../../shared/contracts/vevavi.js';
+import type { VevaviNodeMove, VevaviRelation } from '../../../shared/contracts/vevavi.js';
 import { refineVevaviLayout } from '../../modules/vevavi/layout/vevavi-layout-refinement.js';
 import { canvasChangeTool } from './canvas-change-tools.js';
+import { unseenText } from './card-frame.js';
 import { closedObject, listOf, oneOf } from './define-tool.js';
 import type { PiRunContext } from './pi-run-context.js';
 
@@ -19,7 +20,7 @@ const layoutParameters = closedObject({
 
 /** For how cards are connected, and where they stand. */
 export function createVevaviGraphTools(context: PiRunContext): AgentTool[] {
-  const { services, sessionId } = context;
+  const { services, sessionId, vevaviId } = context;
   return [
     canvasChangeTool(context, {
       name: 'vevavi_connect',
@@ -27,7 +28,13 @@ export function createVevaviGraphTools(context: PiRunContext): AgentTool[] {
       description: 'Connect Vevavi Nodes with directed relationships.',
       promptSnippet: 'Connect Vevavi Nodes',
       parameters: closedObject({ relations }),
-      change: (args) => services.vevaviRelations.connect(sessionId, args.relations),
+      change({ relations: wished }) {
+        const { connected } = services.vevaviRelations.connect(sessionId, wished);
+        const isNew = (relation: VevaviRelation) =>
+          connected.some(({ source, target }) => source === relation.source && target === relation.target);
+        const alreadyConnected = wished.filter((relation) => !isNew(relation));
+        return { connected, ...(alreadyConnected.length > 0 && { alreadyConnected }) };
+      },
     }),
     canvasChangeTool(context, {
       name: 'vevavi_disconnect',
@@ -58,7 +65,11 @@ export function createVevaviGraphTools(context: PiRunContext): AgentTool[] {
         width: Type.Number({ minimum: 180, maximum: 1_600 }),
         height: Type.Number({ minimum: 96, maximum: 1_200 }),
       }),
-      change: (args) => services.vevaviNodeGeometryMutations.resize({ sessionOrVevaviId: sessionId, ...args }),
+      change(args) {
+        const resized = services.vevaviNodeGeometryMutations.resize({ sessionOrVevaviId: sessionId, ...args });
+        const node = services.vevaviDocuments.findActiveDocumentNode(vevaviId, args.nodeId);
+        return { ...resized, ...(node && unseenText(node)) };
+      },
     }),
     canvasChangeTool(context, {
       name: 'vevavi_layout',

@@ -15,6 +15,8 @@ const frame: FixtureNode = { id: 'group', kind: 'group', x: 350, y: 0, data: { w
 it.each<[string, FixtureNode[], string[], string | string[] | undefined, [x: number, y: number]]>([
   ['on an empty canvas', [], [], ['gone'], [170, 140]],
   ['right of everything', [card('a', 0, 0), card('b', -500, 700)], [], undefined, [396, 0]],
+  ['below a full row', [card('a', 0, 0), card('b', 396, 0), card('c', 792, 0, 150)], [], undefined, [0, 246]],
+  ['in the last row', [card('a', 0, 0), card('b', 900, 0), card('c', 0, 200)], [], undefined, [396, 200]],
   ['right of its source', [a, card('far', 900, 0)], [], 'a', [396, 100]],
   ['level with the middle of its sources', [a, b], [], ['a', 'b', 'a'], [396, 151]],
   ['below what has the same source', [a, card('c', 500, 40, 200)], ['a→c'], ['a'], [500, 312]],
@@ -37,6 +39,6 @@ it.each<[string, FixtureNode[], string[], string | string[] | undefined, [x: num
 it('goes by the measured size of cards', () => {
   const { addNodes, measurements, measured, vevaviId, ...canvas } = openVevaviGeometry();
   addNodes(a);
-  measurements.report(vevaviId, [measured('a', 1_000, 50)]);
-  expect(new VevaviNodePlacementService({ ...canvas, measurements }).next(vevaviId)).toEqual({ x: 1_096, y: 100 });
+  measurements.report(vevaviId, [measured('a', 800, 50)]);
+  expect(new VevaviNodePlacementService({ ...canvas, measurements }).next(vevaviId)).toEqual({ x: 896, y: 100 });
 });

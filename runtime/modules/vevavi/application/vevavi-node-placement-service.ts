@@ -46,7 +46,7 @@ export class VevaviNodePlacementService {
     const place =
       sources.length > 0
         ? besideSources(cards, sources, sourceIds, documents.listEdges(vevaviId))
-        : behind(boundsOf(cards), layoutAxes.horizontal, gapBesideOthers);
+        : inReadingOrder(cards);
     const { x, y } = clearOfGroups(place, nodes);
     return { x: wholeCoordinate(x), y: wholeCoordinate(y) };
   }
@@ -85,7 +85,7 @@ export class VevaviNodePlacementService {
 }
 
 /** The size of a card that has no content yet. */
-const newCardSize: Size = { width: 300, height: 160 };
+const newCardSize: Size = { width: 220, height: 160 };
 
 /** Within a frame, it would look like a member. */
 function clearOfGroups(place: Point, nodes: readonly VevaviDocumentNode[]): Point {
@@ -109,6 +109,21 @@ function inRows(sizes: readonly Size[], start: Point): Rectangle[] {
     rows.push(cardsInLines(row, start, layoutAxes.horizontal, gaps));
   }
   return cardsInLines(rows, start, layoutAxes.vertical, gaps);
+}
+
+/** Four written cards. More could not be read without coming closer. */
+const rowWidth = 1_200;
+
+/** To the right of everything or, once that makes a row too long to be read, where the next row goes on. */
+function inReadingOrder(cards: readonly Card[]): Point {
+  const bounds = boundsOf(cards);
+  const beside = behind(bounds, layoutAxes.horizontal, gapBesideOthers);
+  if (beside.x + newCardSize.width <= bounds.x + rowWidth) return beside;
+  const top = cards.reduce((lowest, { y }) => Math.max(lowest, y), -Infinity);
+  const lastRow = boundsOf(cards.filter(({ y, height }) => y + height > top));
+  const next = { x: lastRow.x + lastRow.width + gapBesideOthers, y: top };
+  const hasRoom = next.x + newCardSize.width <= bounds.x + Math.max(rowWidth, bounds.width);
+  return top > bounds.y && hasRoom ? next : behind(bounds, layoutAxes.vertical, gapBesideOthers);
 }
 
 /** Below what was made from just the same sources, so that variants form a column; the first one goes to their right. */

@@ -23,7 +23,7 @@ const node = (
   kind,
   position: { x, y },
   ...(groupId && { groupId }),
-  data: { title: '' },
+  data: { title: '', ...(kind === 'instruction' && { width: 300, height: 160 }) },
 });
 const edge = (source: string, target: string) => ({ id: `${source}>${target}`, source, target });
 const places = ({ positions }: VevaviLayoutResult) =>

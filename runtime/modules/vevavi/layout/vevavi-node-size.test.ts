@@ -1,21 +1,23 @@
 import { describe, expect, it } from 'vitest';
 import type { VevaviNodeKind } from '../../../../shared/contracts/vevavi.js';
-import { estimateVevaviNodeSize, resolveVevaviNodeSize } from './vevavi-node-size.js';
+import { estimateVevaviNodeSize, heightForWholeText, resolveVevaviNodeSize } from './vevavi-node-size.js';
 
 const node = (kind: VevaviNodeKind, data: object = {}) => ({ id: 'n', kind, data: { title: '', ...data } });
 
 describe('the estimated size of a card', () => {
   it.each<[VevaviNodeKind, object, number, number]>([
-    ['instruction', {}, 300, 160],
+    ['instruction', {}, 220, 44],
     ['artifact', { items: [] }, 280, 58],
     ['operation', {}, 320, 128],
     ['source', { title: 'Cat', previewUrl: 'x' }, 280, 213],
     ['source', { title: 'x'.repeat(60) }, 280, 62],
-    ['instruction', { description: 'x'.repeat(200) }, 300, 161],
-    ['instruction', { description: 'x'.repeat(1_000) }, 300, 180],
-    ['instruction', { description: '文'.repeat(115) }, 300, 161],
-    ['instruction', { description: '文'.repeat(116) }, 300, 180],
-    ['instruction', { description: `${' '.repeat(1_000)}` }, 300, 180],
+    ['instruction', { description: 'x'.repeat(200) }, 220, 184],
+    ['instruction', { description: 'x'.repeat(200), width: 300 }, 300, 144],
+    ['instruction', { description: 'x'.repeat(1_000) }, 220, 204],
+    ['instruction', { description: '文'.repeat(45) }, 220, 84],
+    ['instruction', { description: '文'.repeat(46) }, 220, 104],
+    ['instruction', { title: 'Sea', description: '# Sea\n\n- a\n- **b**\n\nc' }, 220, 92],
+    ['instruction', { description: 'x', contentKind: 'text' }, 220, 68],
     ['source', { description: 'x'.repeat(1_000) }, 280, 58],
     ['artifact', { items: [{ id: 'a' }] }, 155, 117],
     ['artifact', { items: [{ id: 'a' }, { id: 'b' }, { id: 'c' }] }, 190, 190],
@@ -28,6 +30,17 @@ describe('the estimated size of a card', () => {
     ['artifact', { draft: {}, width: 900, height: 700 }, 151, 151],
   ])('%s with %j', (kind, data, width, height) => {
     expect(estimateVevaviNodeSize(node(kind, data))).toEqual({ width, height });
+  });
+
+  it.each<[object, number | undefined]>([
+    [{ description: 'Waves roll in slowly.\n\nA gull.' }, undefined],
+    [{ description: 'x'.repeat(500) }, 404],
+    [{ description: 'x'.repeat(500), width: 400, height: 160 }, 224],
+    [{ description: 'x'.repeat(500), width: 400, height: 224 }, undefined],
+    [{ description: 'x'.repeat(12_000) }, 1_200],
+    [{ draft: {}, description: 'x'.repeat(500) }, undefined],
+  ])('of %j would have to be as high as %s to show all of it', (data, height) => {
+    expect(heightForWholeText(node('instruction', data))).toBe(height);
   });
 
   it.each([

@@ -5,6 +5,7 @@ import {
   vevaviAssetGridGeometry,
   vevaviNodeResizeBounds,
 } from '../../../../shared/vevavi/vevavi-node-geometry.js';
+import { plainWords, writtenLines } from '../../../../shared/vevavi/written-lines.js';
 import { estimatedTextLines } from './estimated-text-lines.js';
 
 /** By node id, as pages have measured them. */
@@ -24,15 +25,14 @@ const COMPACT_HEADING_MIN_HEIGHT = 56;
 const NODE_TITLE_FONT_SIZE = 14;
 const NODE_TITLE_LINE_HEIGHT = 18.9;
 const titleMaxLines = 2;
-const descriptionPadding = 10;
-const NODE_DESCRIPTION_FONT_SIZE = 12;
-const NODE_DESCRIPTION_LINE_HEIGHT = 18.6;
-const TEXT_NODE_DESCRIPTION_MAX_LINES = 6;
-const DEFAULT_TEXT_NODE_MIN_HEIGHT = 160;
 const previewHeight = 155;
 const operationStateHeight = 70;
 
-const defaultWidths: Partial<Record<VevaviNodeKind, number>> = { instruction: 300, operation: 320 };
+/** As the style sheet of the pages has it. */
+const writtenCard = { width: 220, minHeight: 44, fontSize: 13, lineHeight: 20, paragraphGap: 8, mostLines: 9 };
+const contentKindHeight = 24;
+
+const defaultWidths: Partial<Record<VevaviNodeKind, number>> = { instruction: writtenCard.width, operation: 320 };
 const otherDefaultWidth = 280;
 
 /** The measured size if there is a usable one: only pages know how large a card really is. */
@@ -75,17 +75,34 @@ export function chosenLength(value: unknown): number | undefined {
 }
 
 function textCardHeight(kind: VevaviNodeKind, data: VevaviNodeData, width: number): number {
-  const contentWidth = width - cardPadding;
-  const titleLines = estimatedTextLines(data.title, (contentWidth - titleInset) / NODE_TITLE_FONT_SIZE, titleMaxLines);
+  if (kind === 'instruction') return writtenCardHeight(data, width);
+  const titleUnits = (width - cardPadding - titleInset) / NODE_TITLE_FONT_SIZE;
+  const titleLines = estimatedTextLines(data.title, titleUnits, titleMaxLines);
   let height = Math.max(COMPACT_HEADING_MIN_HEIGHT, headingPadding + titleLines * NODE_TITLE_LINE_HEIGHT) + cardBorder;
   if (data.previewUrl) height += previewHeight;
   if (kind === 'operation') height += operationStateHeight;
-  if (kind !== 'instruction') return Math.ceil(height);
-  const lines = estimatedTextLines(
-    data.description,
-    contentWidth / NODE_DESCRIPTION_FONT_SIZE,
-    TEXT_NODE_DESCRIPTION_MAX_LINES,
-  );
-  if (lines > 0) height += descriptionPadding + lines * NODE_DESCRIPTION_LINE_HEIGHT;
-  return Math.max(DEFAULT_TEXT_NODE_MIN_HEIGHT, Math.ceil(height));
+  return Math.ceil(height);
+}
+
+/** Its title stands above the card. */
+function writtenCardHeight(data: VevaviNodeData, width: number, mostLines = writtenCard.mostLines): number {
+  const { title, description = '', contentKind } = data;
+  const lineUnits = (width - cardPadding) / writtenCard.fontSize;
+  let [lines, gaps] = [0, 0];
+  for (const { words, apart } of writtenLines(description, title, mostLines)) {
+    if (lines >= mostLines) break;
+    if (apart) gaps += 1;
+    lines += estimatedTextLines(plainWords(words), lineUnits, mostLines - lines);
+  }
+  const textHeight = lines * writtenCard.lineHeight + gaps * writtenCard.paragraphGap;
+  return Math.max(writtenCard.minHeight, cardPadding + textHeight + (contentKind ? contentKindHeight : 0));
+}
+
+/** How high a card of its width has to be to show all that is written on it, if it does not. */
+export function heightForWholeText({ kind, data }: Pick<VevaviNodeContent, 'kind' | 'data'>): number | undefined {
+  if (kind !== 'instruction' || data.draft) return undefined;
+  const { width, height } = estimateVevaviNodeSize({ kind, data });
+  const { maxHeight } = vevaviNodeResizeBounds({ kind, data });
+  const needed = writtenCardHeight(data, width, Math.floor(maxHeight / writtenCard.lineHeight));
+  return needed > height ? Math.min(maxHeight, needed) : undefined;
 }

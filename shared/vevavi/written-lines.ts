@@ -98,7 +98,7 @@ function readWords(text: string): WrittenWords {
   return words;
 }
 
-const plainWords = (words: WrittenWords): string =>
+export const plainWords = (words: WrittenWords): string =>
   words.map((word) => (typeof word === 'string' ? word : plainWords(word.words))).join('');
 
 /** Whether the caption above the card shows all of it. Chinese characters are twice as wide. */

@@ -1,0 +1,58 @@
+import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
+import type { FlowControl } from '../context/projected-node.js';
+import type { AgentWork } from './agent-work.js';
+import { fitCards, fitVevavi, isInView, isSomethingInView, zoomToSee } from './fit-cards.js';
+
+const duration = 240;
+const leastZoom = 0.05;
+/** Below this, texts can no longer be read. */
+const readableZoom = 0.55;
+
+/** Keeps in view what the agent makes, until the user looks elsewhere. */
+export class AgentWorkView {
+  readonly #made = new Set<string>();
+  /** How close the user was before the view had to go back for more and more cards. */
+  #firstZoom = 1;
+  #left?: VevaviViewport;
+
+  async show(flow: FlowControl, stage: HTMLElement, work: AgentWork): Promise<void> {
+    const { added, rewritten, arranged, hasRemoved, hasStopped } = work;
+    const isFollowing = this.#isWhereItWasLeft(flow);
+    if (added.length > 0 && !isFollowing) {
+      this.forget();
+      this.#firstZoom = Math.max(readableZoom, flow.getZoom());
+    }
+    for (const id of added) this.#made.add(id);
+    for (const id of this.#made) if (!flow.getNode(id)) this.#made.delete(id);
+    const made = [...this.#made];
+    const isSeen = (nodeIds: string[]) => nodeIds.every((id) => isInView(flow, stage, id));
+
+    // A single card that has moved may hang on the user's hand.
+    const isTidied = isFollowing && arranged.filter((id) => this.#made.has(id)).length > 1;
+    if (isTidied || (isFollowing && hasStopped && !isSeen(made))) await this.#fit(flow, made);
+    else if (!isSeen(added)) {
+      await this.#fit(flow, zoomToSee(flow, stage, made) < readableZoom ? added : made);
+    } else if (rewritten.length > 0 && !rewritten.some((id) => isInView(flow, stage, id))) {
+      await this.#fit(flow, rewritten);
+    }
+    if (hasRemoved && !isSomethingInView(flow, stage)) {
+      await fitVevavi(flow, { minZoom: leastZoom, maxZoom: this.#firstZoom, duration });
+    }
+    if (made.length > 0) this.#left = flow.getViewport();
+  }
+
+  forget(): void {
+    this.#made.clear();
+    this.#left = undefined;
+  }
+
+  async #fit(flow: FlowControl, nodeIds: string[]): Promise<void> {
+    const view = { minZoom: leastZoom, maxZoom: this.#firstZoom, duration };
+    if (nodeIds.length > 0) await fitCards(flow, nodeIds, view, 'clear of tool bars');
+  }
+
+  #isWhereItWasLeft(flow: FlowControl): boolean {
+    const { x, y, zoom } = flow.getViewport();
+    return this.#left?.x === x && this.#left.y === y && this.#left.zoom === zoom;
+  }
+}

@@ -1,0 +1,67 @@
+import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+
+/** A canvas as it was when somebody last looked, and what the agent was doing then. */
+export interface SeenVevavi {
+  sessionId?: string;
+  /** The agent's last task, from one message to its answer. */
+  runId?: string;
+  isAtWork: boolean;
+  nodes: readonly VevaviNode[];
+}
+
+/** What the agent has done on the canvas in the meantime. */
+export interface AgentWork {
+  added: string[];
+  /** Has new content. */
+  rewritten: string[];
+  /** Stands elsewhere, or has another size. */
+  arranged: string[];
+  hasRemoved: boolean;
+  isNewTask: boolean;
+  /** Has answered, or asks the user something. */
+  hasStopped: boolean;
+}
+
+export const nothingSeen: SeenVevavi = { isAtWork: false, nodes: [] };
+
+/** Only what happens while the agent is at work: the rest is the user's own doing. */
+export function agentWorkSince(
+  seen: SeenVevavi,
+  now: { sessionId?: string; runId?: string; nodes: readonly VevaviNode[]; activeAgentNodeIds: readonly string[] },
+): { seen: SeenVevavi; work?: AgentWork } {
+  const { sessionId, runId, nodes } = now;
+  const isAtWork = runId !== undefined;
+  const next = { sessionId, runId: runId ?? seen.runId, isAtWork, nodes };
+  if (!sessionId || sessionId !== seen.sessionId || !(isAtWork || seen.isAtWork)) return { seen: next };
+  const known = new Map(seen.nodes.map((node) => [node.id, node]));
+  const active = new Set(now.activeAgentNodeIds);
+  const kept = nodes.flatMap((node) => {
+    const before = known.get(node.id);
+    return before && before !== node ? [{ node, before }] : [];
+  });
+  const added = nodes.filter(({ id }) => !known.has(id)).map(({ id }) => id);
+  const work: AgentWork = {
+    added,
+    rewritten: kept.filter(({ node, before }) => active.has(node.id) && isRewritten(before, node)).map(idOf),
+    arranged: kept.filter(({ node, before }) => isArranged(before, node)).map(idOf),
+    hasRemoved: seen.nodes.length + added.length > nodes.length,
+    isNewTask: isAtWork && runId !== seen.runId,
+    hasStopped: !isAtWork,
+  };
+  return { seen: next, work };
+}
+
+const idOf = ({ node }: { node: VevaviNode }) => node.id;
+
+function isRewritten({ data: before }: VevaviNode, { data }: VevaviNode): boolean {
+  return before.description !== data.description || before.items?.at(-1)?.id !== data.items?.at(-1)?.id;
+}
+
+function isArranged({ position, data }: VevaviNode, node: VevaviNode): boolean {
+  return (
+    position.x !== node.position.x ||
+    position.y !== node.position.y ||
+    data.width !== node.data.width ||
+    data.height !== node.data.height
+  );
+}

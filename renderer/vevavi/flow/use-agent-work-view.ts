@@ -1,0 +1,85 @@
+import { useEffect, useRef, useState } from 'react';
+import { useActiveSession, useActiveVevavi, useWorkspace } from '../../app/replica/use-workspace.js';
+import { afterFrames } from '../../app/ui/use-focus-scheduler.js';
+import type { VevaviContext } from '../context/vevavi-context.js';
+import { type AgentWork, agentWorkSince, nothingSeen } from './agent-work.js';
+import { AgentWorkView } from './agent-work-view.js';
+
+/** The agent changes one card after the other; the view moves once for all of them. */
+const quietMs = 120;
+
+/** Brings into view what the agent adds, arranges and writes, and never leaves the user before an empty part. */
+export function useAgentWorkView(context: VevaviContext): void {
+  const { sessionId, runId } = useActiveSession(({ id, runs }) => ({
+    sessionId: id,
+    runId: runs.find(({ kernel, status }) => kernel === 'pi' && (status === 'queued' || status === 'running'))?.id,
+  }));
+  const nodes = useActiveVevavi((vevavi) => vevavi.nodes);
+  const activeAgentNodeIds = useWorkspace(({ snapshot }) => snapshot?.activeAgentNodeIds);
+  const seen = useRef(nothingSeen);
+  const [view] = useState(() => new AgentWorkView());
+  const waiting = useRef<{ work: AgentWork[]; cancel(): void }>({ work: [], cancel: () => {} });
+  const lastMove = useRef(Promise.resolve());
+
+  useEffect(() => {
+    // For another conversation everything collected so far is void.
+    void sessionId;
+    const { current } = waiting;
+    return () => {
+      current.cancel();
+      current.work = [];
+      view.forget();
+    };
+  }, [sessionId, view]);
+
+  useEffect(() => {
+    const next = agentWorkSince(seen.current, {
+      sessionId,
+      runId,
+      nodes,
+      activeAgentNodeIds: activeAgentNodeIds ?? [],
+    });
+    seen.current = next.seen;
+    if (!next.work) return;
+    if (next.work.isNewTask) view.forget();
+    const { current } = waiting;
+    current.work.push(next.work);
+    current.cancel();
+    current.cancel = afterQuiet(() => {
+      const work = current.work.splice(0);
+      lastMove.current = lastMove.current.then(async () => {
+        const { flow, stage } = context;
+        // The view of a new card of the user's own is where they have made it.
+        const { selectedNodeIds } = context.view.getState();
+        const all = together(work, (id) => flow?.getNode(id) !== undefined && !selectedNodeIds.includes(id));
+        if (flow && stage.current) await view.show(flow, stage.current, all);
+      });
+    });
+  }, [sessionId, runId, nodes, activeAgentNodeIds, context, view]);
+}
+
+function together(work: AgentWork[], counts: (nodeId: string) => boolean): AgentWork {
+  const all = (member: 'added' | 'rewritten' | 'arranged') => [
+    ...new Set(work.flatMap((part) => part[member]).filter(counts)),
+  ];
+  return {
+    added: all('added'),
+    rewritten: all('rewritten'),
+    arranged: all('arranged'),
+    hasRemoved: work.some(({ hasRemoved }) => hasRemoved),
+    isNewTask: work.some(({ isNewTask }) => isNewTask),
+    hasStopped: work.at(-1)?.hasStopped ?? false,
+  };
+}
+
+function afterQuiet(run: () => void): () => void {
+  let cancelFrames = () => {};
+  const timer = setTimeout(() => {
+    // Until then the graph view has drawn them.
+    cancelFrames = afterFrames(2, run);
+  }, quietMs);
+  return () => {
+    clearTimeout(timer);
+    cancelFrames();
+  };
+}
