@@ -91,6 +91,17 @@ describe('files', () => {
     expect(question()).toBeUndefined();
   });
 
+  it('in the folder of the canvas are cards as soon as they are written', async () => {
+    const { execute, services, vevaviId } = open();
+    const { directory } = services.vevaviWorkspacePersistence.get(vevaviId)!;
+    const path = `${directory}/Tea.md`;
+    const texts = () => services.vevaviDocuments.listActiveDocumentNodes(vevaviId).map(({ data }) => data.description);
+    await execute('write', { path, content: 'Green tea' });
+    expect(texts()).toEqual(['Green tea']);
+    await execute('edit', { path, edits: [{ oldText: 'Green', newText: 'Black' }] });
+    expect(texts()).toEqual(['Black tea']);
+  });
+
   it('elsewhere are read once the user has allowed exactly that', async () => {
     const { execute, folder, asked, answer, steps } = open();
     const path = join(folder, 'diary.txt');

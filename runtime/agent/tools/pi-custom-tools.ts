@@ -74,7 +74,8 @@ export function createPiCustomTools({
 }
 
 /** Commands are durable tasks, too: the run hears after a crash that one was cut off, and none is begun again. */
-function runCommand({ capabilityRuntime, runId, sessionId }: PiRunContext): ExecuteProjectBash {
+function runCommand(context: PiRunContext): ExecuteProjectBash {
+  const { capabilityRuntime, runId, sessionId } = context;
   return async ({ toolCallId, command, timeoutMs, signal }) => {
     const result = await capabilityRuntime.executeModelTool({
       agentRunId: runId,
@@ -84,14 +85,16 @@ function runCommand({ capabilityRuntime, runId, sessionId }: PiRunContext): Exec
       input: { command, ...(timeoutMs !== undefined && { timeoutMs }) },
       ...(signal && { signal }),
     });
+    showFilesOnVevavi(context);
     return normalizeProjectShellOutput(result);
   };
 }
 
 /** Changes of project files are durable tasks: one that a crash interrupts is finished, and none is made twice. */
-function commitProjectFile({ capabilityRuntime, runId, sessionId }: PiRunContext): CommitProjectFile {
-  return ({ toolCallId, kind, path, content, expectedIdentity, signal }) =>
-    capabilityRuntime.executeModelTool({
+function commitProjectFile(context: PiRunContext): CommitProjectFile {
+  const { capabilityRuntime, runId, sessionId } = context;
+  return async ({ toolCallId, kind, path, content, expectedIdentity, signal }) => {
+    const result = await capabilityRuntime.executeModelTool({
       agentRunId: runId,
       sessionId,
       toolCallId,
@@ -99,4 +102,17 @@ function commitProjectFile({ capabilityRuntime, runId, sessionId }: PiRunContext
       input: { path, content, ...(expectedIdentity && { expectedIdentity }) },
       ...(signal && { signal }),
     });
+    showFilesOnVevavi(context);
+    return result;
+  };
+}
+
+/** What the agent has written into the folder of the canvas is there for the user when it says so. */
+function showFilesOnVevavi({ services, vevaviId }: PiRunContext): void {
+  try {
+    services.vevaviFileScan.scan(vevaviId);
+  } catch (error) {
+    // The file is written all the same, and the next read of the canvas tries again.
+    console.error(`[Agent Runtime] New files of Vevavi ${vevaviId} could not be shown yet`, error);
+  }
 }
