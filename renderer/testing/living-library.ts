@@ -38,18 +38,22 @@ export function material(name: string, change: Partial<MaterialLibraryItem> = {}
 /** A material library behind the fake bridge that lists, and carries out what it is told. */
 export class LivingLibrary {
   items: MaterialLibraryItem[];
-  readonly queries: MaterialLibraryOptions[] = [];
+  private readonly desktop: FakeAmbrelDesktop;
   private readonly removed: MaterialLibraryItem[] = [];
   private readonly collections: MaterialLibraryPage['collections'] = [];
 
   constructor(desktop: FakeAmbrelDesktop, snapshot: AppSnapshot, items: MaterialLibraryItem[]) {
+    this.desktop = desktop;
     this.items = items;
-    desktop.answer('listMaterialLibrary', async ({ type: _, sessionId, ...options }) => {
-      this.queries.push(options);
-      return this.page(sessionId, options);
-    });
-    this.answerChanges(desktop);
-    this.answerConversations(desktop, snapshot);
+    this.answerLists();
+    this.answerChanges();
+    this.answerConversations(snapshot);
+  }
+
+  answerLists(): void {
+    this.desktop.answer('listMaterialLibrary', async ({ type: _, sessionId, ...options }) =>
+      this.page(sessionId, options),
+    );
   }
 
   private page(sessionId: string, options: MaterialLibraryOptions): MaterialLibraryPage {
@@ -88,7 +92,8 @@ export class LivingLibrary {
     this.items = this.items.map((item) => (assetIds.includes(item.assetId) ? { ...item, ...change(item) } : item));
   }
 
-  private answerChanges(desktop: FakeAmbrelDesktop): void {
+  private answerChanges(): void {
+    const { desktop } = this;
     const on = <Type extends Parameters<typeof desktop.answerCommand>[0]>(
       type: Type,
       carryOut: (command: RuntimeCommandOf<Type>) => void,
@@ -127,7 +132,8 @@ export class LivingLibrary {
   }
 
   /** The conversation that is opened is the active one from then on. */
-  private answerConversations(desktop: FakeAmbrelDesktop, first: AppSnapshot): void {
+  private answerConversations(first: AppSnapshot): void {
+    const { desktop } = this;
     let snapshot = first;
     const open = (sessionId: string) => {
       const session = snapshot.sessions.find(({ id }) => id === sessionId)!;

@@ -2,7 +2,7 @@ import type { MaterialLibraryOptions, MaterialLibraryPage } from '../../../share
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
 import type { Wording } from '../../app/errors/use-wording.js';
 import type { WorkspaceReplica } from '../../app/replica/workspace-state.js';
-import { materialLibraryQuery, mergeMaterialLibraryPage } from './material-library-page.js';
+import { isSameView, materialLibraryQuery, mergeMaterialLibraryPage } from './material-library-page.js';
 
 export interface LibraryPagesInput {
   replica: Pick<WorkspaceReplica, 'activeSessionId' | 'setError'>;
@@ -14,8 +14,12 @@ export interface LibraryPagesInput {
 export class LibraryPages {
   readonly #input: LibraryPagesInput;
   #page?: MaterialLibraryPage;
+  /** What the user last asked to see, which may still be on its way. */
+  #wanted: MaterialLibraryOptions = {};
   #failed = false;
   #request = 0;
+  /** Whether the newest request brings a view from its beginning. */
+  #viewIsComing = false;
 
   constructor(input: LibraryPagesInput) {
     this.#input = input;
@@ -35,6 +39,8 @@ export class LibraryPages {
   drop(): void {
     this.#request += 1;
     this.#page = undefined;
+    this.#wanted = {};
+    this.#viewIsComing = false;
     this.#failed = false;
     this.#input.onChange();
   }
@@ -44,16 +50,19 @@ export class LibraryPages {
     { append = false, ...options }: MaterialLibraryOptions & { append?: boolean } = {},
   ): Promise<MaterialLibraryPage | undefined> {
     this.#input.replica.setError(null);
+    if (!append) this.#wanted = options;
+    this.#viewIsComing = !append;
     return this.#read(sessionId, async (ask) => {
-      const answer = await ask(options);
-      return append ? mergeMaterialLibraryPage(this.#page, answer) : answer;
+      const page = await ask(options);
+      return append ? mergeMaterialLibraryPage(this.#page, page) : page;
     });
   }
 
   async loadMore(): Promise<MaterialLibraryPage | undefined> {
     const { current: sessionId } = this.#input.replica.activeSessionId;
     const page = this.#page;
-    if (!sessionId || page?.nextCursor === undefined) return undefined;
+    // The rest of what the user is leaving must not take the place of what was asked for.
+    if (!sessionId || page?.nextCursor === undefined || this.#viewIsComing) return undefined;
     return this.load(sessionId, { ...materialLibraryQuery(page, page.nextCursor), append: true });
   }
 
@@ -62,11 +71,13 @@ export class LibraryPages {
     const { current: sessionId } = this.#input.replica.activeSessionId;
     const shown = this.#page;
     if (!sessionId || !shown) return undefined;
-    const end = shown.nextCursor ?? Number.POSITIVE_INFINITY;
+    const wanted = materialLibraryQuery(this.#wanted);
+    this.#viewIsComing = true;
     return this.#read(sessionId, async (ask) => {
-      let page = await ask(materialLibraryQuery(shown));
+      let page = await ask(wanted);
+      const end = isSameView(page, shown) ? (shown.nextCursor ?? Number.POSITIVE_INFINITY) : 0;
       while (page.nextCursor !== undefined && page.nextCursor < end) {
-        page = mergeMaterialLibraryPage(page, await ask(materialLibraryQuery(shown, page.nextCursor)));
+        page = mergeMaterialLibraryPage(page, await ask(materialLibraryQuery(page, page.nextCursor)));
       }
       return page;
     });
@@ -88,14 +99,18 @@ export class LibraryPages {
         if (!desktop) throw new Error('The desktop bridge is not loaded');
         return desktop.listMaterialLibrary({ type: 'material.library.list', sessionId, ...options });
       });
-      if (!isNewest() || replica.activeSessionId.current !== sessionId) return undefined;
+      if (!isNewest()) return undefined;
+      this.#viewIsComing = false;
+      if (replica.activeSessionId.current !== sessionId) return undefined;
       this.#page = page;
       this.#failed = false;
       onChange();
       return page;
     } catch (error) {
       if (!isNewest()) return undefined;
+      this.#viewIsComing = false;
       this.#failed = true;
+      if (this.#page) this.#wanted = materialLibraryQuery(this.#page);
       replica.setError(wording.errorMessage(error, 'material.error.read'));
       onChange();
       return undefined;

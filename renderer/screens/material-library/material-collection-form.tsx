@@ -24,7 +24,8 @@ export function MaterialCollectionForm({
   const { t } = useLocale();
   const scopeName = useScopeName();
   const libraries = page.scopes.filter(({ manageable }) => manageable);
-  const [chosenId, setChosenId] = useState(page.scopeId);
+  // What the user looks at is what they want to collect.
+  const [chosenId, setChosenId] = useState(page.scopeId ?? page.items[0]?.scopeId);
   const scopeId = (libraries.find(({ id }) => id === chosenId) ?? libraries[0])?.id;
   const name = written.trim();
   return (

@@ -48,7 +48,7 @@ export function MaterialGrid({
 
   const viewKey = JSON.stringify(materialLibraryQuery(page));
   // biome-ignore lint/correctness/useExhaustiveDependencies: another view begins at its top.
-  useEffect(() => scroller.current?.scrollTo?.(0, 0), [viewKey]);
+  useEffect(() => void scroller.current?.scrollTo(0, 0), [viewKey]);
 
   const scroll = () => {
     // Steps save drawing: the margin is larger.

@@ -31,6 +31,10 @@ export function materialLibraryQuery(
   return { ...wishes, sort: view.sort ?? 'recent', cursor, limit: view.limit };
 }
 
+export function isSameView(one: MaterialLibraryPage, other: MaterialLibraryPage): boolean {
+  return (['sort', ...viewFields] as const).every((field) => one[field] === other[field]);
+}
+
 /** One long page, if the next one follows on the previous; otherwise the next one alone. */
 export function mergeMaterialLibraryPage(
   previous: MaterialLibraryPage | undefined,

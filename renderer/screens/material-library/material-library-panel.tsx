@@ -147,7 +147,6 @@ export function MaterialLibraryPanel({ page }: { page: MaterialLibraryPage }): R
           onFavorite={() => void work.run(() => library.setFavorite(selection.items, true))}
           onAddTo={({ id, scopeId }) => {
             const members = selection.items.filter((item) => item.scopeId === scopeId);
-            if (members.length === 0) return;
             void work.run(async () => (await library.addToCollection(id, members)) && selection.clear());
           }}
           onClear={selection.clear}

@@ -1,4 +1,4 @@
-import { type ReactNode, useRef } from 'react';
+import { type ReactNode, type SyntheticEvent, useRef } from 'react';
 import type { MaterialLibraryItem } from '../../../shared/contracts/assets.js';
 import type { MediaKind } from '../../../shared/contracts/foundation.js';
 import { usePreview } from '../../app/bridge/use-preview.js';
@@ -16,6 +16,11 @@ export function MaterialLibraryPreview({ item }: { item: MaterialLibraryItem }):
   const preview = usePreview(isShown ? { id: versionId, previewUrl } : undefined, picture);
   const media = kind === 'image' || kind === 'video' ? kind : 'file';
   const common = { src: preview.src, draggable: false, onError: preview.onError };
+  const showScene = ({ currentTarget: film }: SyntheticEvent<HTMLVideoElement>) => {
+    preview.onLoad();
+    // Many films begin in the dark.
+    if (Number.isFinite(film.duration)) film.currentTime = film.duration / 3;
+  };
   return (
     <span
       ref={picture}
@@ -26,7 +31,7 @@ export function MaterialLibraryPreview({ item }: { item: MaterialLibraryItem }):
       {preview.src && kind === 'image' && <img {...common} alt="" decoding="async" onLoad={preview.onLoad} />}
       {preview.src && kind === 'video' && (
         <>
-          <video {...common} muted playsInline preload="metadata" onLoadedMetadata={preview.onLoad} />
+          <video {...common} muted playsInline preload="metadata" onLoadedMetadata={showScene} />
           <span className="play-mark" />
         </>
       )}

@@ -26,8 +26,11 @@ export function MaterialSelectionBar({
 }): ReactNode {
   const { t } = useLocale();
   const [chosenId, setChosenId] = useState('');
-  const manageable = collections.filter((collection) => collection.manageable);
-  const chosen = manageable.find(({ id }) => id === chosenId);
+  // A collection holds materials of its own library alone.
+  const fitting = collections.filter(
+    (collection) => collection.manageable && items.some(({ scopeId }) => scopeId === collection.scopeId),
+  );
+  const chosen = fitting.find(({ id }) => id === chosenId);
   return (
     <div className="selection-bar bar" role="toolbar" aria-label={t('material.batchActions')}>
       <span>{t('material.selectedCount', { count: items.length })}</span>
@@ -45,7 +48,7 @@ export function MaterialSelectionBar({
         onChange={(event) => setChosenId(event.currentTarget.value)}
       >
         <option value="">{t('material.addToCollection')}</option>
-        {manageable.map(({ id, name }) => (
+        {fitting.map(({ id, name }) => (
           <option key={id} value={id}>
             {name}
           </option>

@@ -8,6 +8,7 @@ import { normalizeAgentToolBatchError } from '../../kernel/normalize-agent-tool-
 import { type AssetLabel, inspectRuntimeAssetFile } from '../../project-folder/asset-file-guards.js';
 import { deliverArtifactToProject } from '../../project-folder/project-artifact-delivery.js';
 import { canonicalProjectRoot, projectRelativePath } from '../../project-folder/project-paths.js';
+import { readPictureSize } from '../../project-folder/read-picture-size.js';
 import type { AssetFabricGateway } from '../asset-fabric/asset-fabric.js';
 import type { ProjectFileCandidateInput } from '../assets/artifact-version.js';
 import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
@@ -65,11 +66,13 @@ export class ProjectArtifactDeliveryService {
     if (folder?.id !== cwdId) throw new Error('Project file cwdId does not belong to the current Project');
     const path = normalizeProjectFilePath(projectRelativePath);
     const { canonicalPath: localPath } = findProjectFile(canonicalProjectRoot(folder.path), path);
+    const mediaKind = kind ?? vevaviFileKind(localPath);
     return {
       id: randomUUID(),
       name: this.#deps.assetLabel(name?.trim() || posix.basename(path)),
-      kind: kind ?? vevaviFileKind(localPath),
+      kind: mediaKind,
       localPath,
+      ...(mediaKind === 'image' && readPictureSize(localPath)),
       ...inspectRuntimeAssetFile(localPath),
     };
   }

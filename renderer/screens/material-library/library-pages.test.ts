@@ -1,0 +1,83 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, test } from 'vitest';
+import type { MaterialLibraryPage } from '../../../shared/contracts/assets.js';
+import type { MaterialLibraryQuery } from '../../../shared/contracts/desktop.js';
+import { FakeAmbrelDesktop } from '../../testing/fake-ambrel-desktop.js';
+import { LivingLibrary, material } from '../../testing/living-library.js';
+import { sampleSnapshot } from '../../testing/sample-snapshot.js';
+import { LibraryPages } from './library-pages.js';
+
+let remove = () => {};
+afterEach(() => remove());
+
+/** A library of 100 materials whose answers come when the test says so. */
+function openPages() {
+  const desktop = new FakeAmbrelDesktop();
+  const living = new LivingLibrary(
+    desktop,
+    sampleSnapshot(),
+    Array.from({ length: 100 }, (_, index) => material(`${index}`, { favorite: index % 2 === 0 })),
+  );
+  remove = desktop.install();
+  const list = desktop.bridge.listMaterialLibrary;
+  const waiting: (() => void)[] = [];
+  const held = { now: false };
+  window.ambrelDesktop = {
+    ...desktop.bridge,
+    listMaterialLibrary: async (query: MaterialLibraryQuery): Promise<MaterialLibraryPage> => {
+      if (held.now) await new Promise<void>((resolve) => waiting.push(resolve));
+      return list(query);
+    },
+  };
+  const errors: (string | null)[] = [];
+  const activeSessionId: { current: string | undefined } = { current: 'session-1' };
+  const pages = new LibraryPages({
+    replica: { activeSessionId, setError: (error) => void errors.push(error as string | null) },
+    wording: { errorMessage: (error) => (error as Error).message },
+    onChange: () => {},
+  });
+  return { living, pages, held, waiting, errors, activeSessionId };
+}
+
+test('reads on, and sees changes as far as it has read', async () => {
+  const { living, pages } = openPages();
+  await pages.load('session-1');
+  await pages.loadMore();
+  expect([pages.page?.items.length, pages.page?.nextCursor]).toEqual([80, 80]);
+  living.items = living.items.toSpliced(70, 1);
+  await pages.reload();
+  expect([pages.page?.items.length, pages.page?.items[70]?.name]).toEqual([80, '71']);
+  await pages.loadMore();
+  expect([pages.page?.items.length, pages.page?.nextCursor]).toEqual([99, undefined]);
+});
+
+test('shows what was asked for last, in whatever order the answers come', async () => {
+  const { pages, held, waiting } = openPages();
+  await pages.load('session-1');
+  held.now = true;
+  const all = pages.load('session-1', { sort: 'name' });
+  const favorites = pages.load('session-1', { favoriteOnly: true });
+  // Neither a change of the canvas nor the end of the old list takes the user back.
+  const more = pages.loadMore();
+  const change = pages.reload();
+  held.now = false;
+  for (const answer of waiting.reverse()) answer();
+  expect(await Promise.all([all, favorites, more])).toEqual([undefined, undefined, undefined]);
+  expect((await change)?.favoriteOnly).toBe(true);
+  expect(pages.page?.favoriteOnly).toBe(true);
+});
+
+test('an answer for a conversation that was left, or a failure of an old request, changes nothing', async () => {
+  const { pages, held, waiting, errors, activeSessionId } = openPages();
+  await pages.load('session-1');
+  const shown = pages.page;
+  held.now = true;
+  const late = pages.load('session-1', { favoriteOnly: true });
+  activeSessionId.current = 'session-2';
+  waiting[0]?.();
+  expect([await late, pages.page]).toEqual([undefined, shown]);
+  held.now = false;
+  delete window.ambrelDesktop;
+  await pages.load('session-2');
+  expect([pages.failed, errors.at(-1), pages.page]).toEqual([true, 'The desktop bridge is not loaded', shown]);
+});

@@ -1,0 +1,172 @@
+// @vitest-environment happy-dom
+import { act } from 'react';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { MaterialLibraryItem } from '../../../shared/contracts/assets.js';
+import type { AmbrelDesktop } from '../../../shared/contracts/desktop.js';
+import type { RuntimeCommandOf, RuntimeCommandType } from '../../../shared/contracts/runtime-commands.js';
+import { runtimeCommandCompleted } from '../../../shared/contracts/runtime-messages.js';
+import { FakeAmbrelDesktop } from '../../testing/fake-ambrel-desktop.js';
+import { LivingLibrary, material } from '../../testing/living-library.js';
+import { pageUser } from '../../testing/page-user.js';
+import { renderPage } from '../../testing/render-page.js';
+import { sampleSnapshot } from '../../testing/sample-snapshot.js';
+import { WorkspaceWindow } from '../../vevavi/window/workspace-window.js';
+
+let close = () => {};
+afterEach(() => close());
+beforeEach(() => localStorage.clear());
+
+const settle = (ms = 20) => act(() => new Promise((resolve) => setTimeout(resolve, ms)));
+
+/** The main window with its library open. */
+async function openLibrary(items: MaterialLibraryItem[], list?: AmbrelDesktop['listMaterialLibrary']) {
+  const snapshot = sampleSnapshot();
+  const desktop = new FakeAmbrelDesktop({ snapshot });
+  const living = new LivingLibrary(desktop, snapshot, items);
+  if (list) desktop.answer('listMaterialLibrary', list);
+  desktop.answerCommand('vevavi.setActive', ({ type }) => runtimeCommandCompleted(type, { sessionId: 'session-1' }));
+  const page = renderPage(<WorkspaceWindow />, { bridge: desktop });
+  close = page.unmount;
+  const user = pageUser();
+  await settle();
+  await user.press('Spring tea');
+  await user.press('Materials');
+  await settle();
+  const cards = () => [...page.container.querySelectorAll<HTMLElement>('.material')];
+  return {
+    ...page,
+    desktop,
+    living,
+    user,
+    cards,
+    names: () => cards().map((card) => card.querySelector('b')?.textContent),
+    selected: () =>
+      cards().flatMap((card) => (card.matches('.is-selected') ? card.querySelector('b')!.textContent : [])),
+    text: () => page.container.querySelector('.library')?.textContent,
+    sent: <Type extends RuntimeCommandType>(type: Type) =>
+      desktop.commands.filter((command): command is RuntimeCommandOf<Type> => command.type === type),
+    async shiftPress(name: string) {
+      const event = new MouseEvent('click', { bubbles: true, cancelable: true, shiftKey: true });
+      await act(async () => void user.button(name).dispatchEvent(event));
+    },
+  };
+}
+
+const cats = ['Ada', 'Bo', 'Cy', 'Di', 'Ed'];
+
+test('what is selected is placed, favoured and collected together', async () => {
+  const { user, shiftPress, selected, sent, names, text } = await openLibrary(cats.map((name) => material(name)));
+  await user.press('Select: Bo');
+  await shiftPress('Select: Di');
+  expect(selected()).toEqual(['Bo', 'Cy', 'Di']);
+  await user.press('Deselect: Cy');
+  expect(text()).toContain('2 selected');
+
+  await user.press('New collection');
+  await user.write('Collection name', ' Quiet ');
+  await user.submit();
+  await settle();
+  expect(text()).toContain('No asset in this collection yet');
+  await user.press('All assets');
+  await user.press('Select: Bo');
+  const choice = document.querySelector<HTMLSelectElement>('.selection-bar select')!;
+  await act(async () => {
+    choice.value = 'collection-Quiet';
+    choice.dispatchEvent(new Event('change', { bubbles: true }));
+  });
+  await user.press('Add');
+  await settle();
+  expect(selected()).toEqual([]);
+  await user.press('Quiet, Spring tea, 1 assets');
+  await settle();
+  expect(names()).toEqual(['Bo']);
+
+  await user.press('All assets');
+  await user.press('Select: Ada');
+  await user.press('Select: Ed');
+  await act(async () => document.querySelector<HTMLElement>('.selection-bar .btn--solid')!.click());
+  await settle();
+  expect(sent('material.library.projectMany')).toMatchObject([{ versionIds: ['version-Ada', 'version-Ed'] }]);
+  expect(selected()).toEqual([]);
+});
+
+test('a removed material can be brought back for a while', async () => {
+  const { user, names } = await openLibrary(cats.map((name) => material(name)));
+  await user.press('More actions: Cy');
+  await act(async () => document.querySelector<HTMLElement>('.library [role="menuitem"].is-danger')!.click());
+  await settle();
+  expect(names()).toEqual(['Ada', 'Bo', 'Di', 'Ed']);
+  await user.press('Undo');
+  await settle();
+  expect(names()).toContain('Cy');
+});
+
+test('search and filters narrow the view, and can be taken back at once', async () => {
+  const { user, names, text } = await openLibrary([
+    ...cats.map((name) => material(name)),
+    material('Rain', { kind: 'audio' }),
+  ]);
+  await user.press('Search');
+  await user.write('Search assets', 'a');
+  await user.submit();
+  await settle();
+  expect(names()).toEqual(['Ada', 'Rain']);
+  await act(async () => document.querySelectorAll<HTMLInputElement>('.choices input')[3]!.click());
+  await settle();
+  expect(names()).toEqual(['Rain']);
+  expect(user.button('Search, 2 filters applied')).toBeTruthy();
+  await user.press('Reset');
+  await settle();
+  expect(names()).toHaveLength(6);
+  expect(text()).not.toContain('Reset');
+});
+
+test('what cannot be placed is not offered', async () => {
+  const { cards } = await openLibrary([
+    material('Lost', { integrityStatus: 'offline' }),
+    material('Set', { shape: 'files' }),
+    material('Whole'),
+  ]);
+  const offers = cards().map((card) => [
+    card.getAttribute('draggable'),
+    card.querySelector<HTMLButtonElement>('.btn')!.disabled,
+  ]);
+  expect(offers).toEqual([
+    ['false', true],
+    ['false', true],
+    ['true', false],
+  ]);
+});
+
+test('the library speaks with an agent of its own, and leads back to the conversation before', async () => {
+  const { user, desktop, sent, container } = await openLibrary([material('Ada')]);
+  expect(sent('session.create')).toMatchObject([{ agentDefinitionId: 'material-library-agent' }]);
+  expect(container.querySelector('.agent-column')?.textContent).toContain('Material library Agent');
+  await user.press('Materials');
+  await settle();
+  expect(sent('session.setActive')).toMatchObject([{ sessionId: 'session-1' }]);
+  expect(container.querySelector('.library')).toBeNull();
+  await user.press('Materials');
+  await settle();
+  expect(sent('session.create')).toHaveLength(1);
+  expect(sent('session.setActive').at(-1)).toMatchObject({ sessionId: 'session-library' });
+  expect(desktop.calls.filter(({ method }) => method === 'listMaterialLibrary').length).toBeGreaterThan(1);
+});
+
+test('of a large library only what is near the view is drawn', async () => {
+  const { cards } = await openLibrary(Array.from({ length: 400 }, (_, index) => material(`No ${index}`)));
+  expect(cards().length).toBeGreaterThan(10);
+  expect(cards().length).toBeLessThan(80);
+});
+
+test('an empty library, and one that cannot be read, say so', async () => {
+  const { text } = await openLibrary([]);
+  expect(text()).toContain('No asset yet');
+  close();
+  const broken = await openLibrary([material('Ada')], async () => Promise.reject(new Error('gone')));
+  expect(broken.text()).toContain('Reading the material library failed');
+  broken.living.answerLists();
+  await broken.user.press('Try again');
+  await settle();
+  expect(broken.names()).toEqual(['Ada']);
+});
