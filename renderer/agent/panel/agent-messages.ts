@@ -101,6 +101,7 @@ export const agentMessages = {
   'agent.process.completed': ['已处理 {{count}} 步 · {{elapsed}}', '{{count}} steps processed · {{elapsed}}'],
   'agent.power.modelConsumed': ['模型消耗 {{amount}} 点', 'Model used {{amount}} points'],
   'agent.power.consumed': ['消耗 {{amount}} 点', 'Used {{amount}} points'],
+  'agent.power.deltaOne': ['-{{amount}} 点', '-{{amount}} point'],
   'agent.power.delta': ['-{{amount}} 点', '-{{amount}} points'],
   'agent.power.exhausted': ['点数已用完', 'Out of points'],
   'agent.power.exhaustedHint': ['充值后继续', 'Top up to continue'],

@@ -2,7 +2,6 @@ import type { ReactNode } from 'react';
 import { AgentErrorNotice } from './agent-error-notice.js';
 import { AgentThinking } from './agent-thinking.js';
 import { MessageResponse } from './message-response.js';
-import { PowerSpent } from './power-spent.js';
 import type { ActivityItem } from './timeline-items.js';
 
 /** The agent speaking: what it thinks, what it says, what went wrong. */
@@ -13,13 +12,12 @@ export function AgentAssistantItem({
   item: ActivityItem;
   onOpenMembership?(): void;
 }): ReactNode {
-  const { status, content, thinking, error, powerConsumption } = activity;
+  const { status, content, thinking, error } = activity;
   return (
     <div className="turn turn--agent">
       {thinking && <AgentThinking activity={activity} />}
       {content && !suppressAssistantContent && <MessageResponse text={content} animating={status === 'running'} />}
       {status === 'failed' && error && <AgentErrorNotice failure={error} onOpenMembership={onOpenMembership} />}
-      {status === 'completed' && !thinking && <PowerSpent amount={powerConsumption} by="model" />}
     </div>
   );
 }

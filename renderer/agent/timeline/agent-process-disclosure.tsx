@@ -4,8 +4,9 @@ import { Icon } from '../../app/ui/icon.js';
 import { AgentAssistantItem } from './agent-assistant-item.js';
 import { AgentToolActivityItem } from './agent-tool-activity-item.js';
 import { formatStepElapsed } from './elapsed-time.js';
+import { PowerSpent } from './power-spent.js';
 import { timeOf } from './time-of.js';
-import type { ActivityItem } from './timeline-items.js';
+import { type ActivityItem, isStep } from './timeline-items.js';
 
 /** Finished steps, folded into a line that says how many they were and how long they took. */
 export function AgentProcessDisclosure({
@@ -21,21 +22,27 @@ export function AgentProcessDisclosure({
   const start = Math.min(...items.map(({ activity }) => timeOf(activity.createdAt)));
   const end = Math.max(...items.map(({ activity }) => timeOf(activity.updatedAt)));
   const elapsed = formatStepElapsed(Math.max(0, end - start) / 1000, locale);
-  const count = items.length;
+  const count = items.filter(isStep).length;
+  const cost = items.reduce((sum, { activity }) => sum + (activity.powerConsumption ?? 0), 0);
   return (
     <details className="fold" onToggle={(event) => setOpen(event.currentTarget.open)}>
       <summary>
         <Icon name="chevron" className="icon--small" />
         {t(count === 1 ? 'agent.process.completedOne' : 'agent.process.completed', { count, elapsed })}
+        <PowerSpent amount={cost || undefined} by="model" />
       </summary>
       {open && (
         <ol className="steps">
-          {items.map((item) => (
+          {items.filter(isShown).map((item) => (
             <li key={item.id}>
               {item.activity.kind === 'assistant' ? (
                 <AgentAssistantItem item={item} onOpenMembership={onOpenMembership} />
               ) : (
-                <AgentToolActivityItem activity={item.activity} onOpenMembership={onOpenMembership} />
+                <AgentToolActivityItem
+                  activity={item.activity}
+                  recovered={item.recovered}
+                  onOpenMembership={onOpenMembership}
+                />
               )}
             </li>
           ))}
@@ -44,3 +51,6 @@ export function AgentProcessDisclosure({
     </details>
   );
 }
+
+const isShown = (item: ActivityItem) =>
+  isStep(item) || Boolean(item.activity.thinking || item.activity.content?.trim());

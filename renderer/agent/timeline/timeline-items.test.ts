@@ -53,7 +53,7 @@ test('an answer is shown once, after what was thought of it', () => {
   const said = { kind: 'assistant', content: ' The glaze stays. ' } as const;
   expect(shape(items({ messages, activities: [activity(4, said)] }))).toEqual(['m5']);
   const [thinking, answer] = items({ messages, activities: [activity(5, { ...said, thinking: 'Hm' })] });
-  expect(thinking).toMatchObject({ type: 'process', items: [{ suppressAssistantContent: true }] });
+  expect(thinking).toMatchObject({ type: 'activity', suppressAssistantContent: true });
   expect(answer?.id).toBe('message:m5');
 });
 
@@ -77,6 +77,14 @@ test('finished steps in a row are folded; what runs, failed or was refused stand
   expect([before.id === after.id, isSameItem(before, after), isSameItem(after, before)]).toEqual([true, false, false]);
 });
 
+test('thinking and wordless turns alone are no steps', () => {
+  const wordless = activity(1, { kind: 'assistant', powerConsumption: 1 });
+  const question = activity(3, { toolName: 'request_user_interaction', status: 'running' });
+  expect(shape(items({ activities: [wordless, question] }))).toEqual(['a3']);
+  const thinking = activity(2, { kind: 'assistant', thinking: 'Hm' });
+  expect(shape(items({ activities: [wordless, thinking, question] }))).toEqual(['a2', 'a3']);
+});
+
 test('what the agent has just said stays in sight until it goes on', () => {
   const activities = [activity(1), activity(2, { kind: 'assistant', thinking: 'Hm', content: 'Let me look.' })];
   expect(shape(items({ activities, runPending: true }))).toEqual([['a1'], 'a2']);
@@ -87,7 +95,8 @@ test('what the agent has just said stays in sight until it goes on', () => {
 test('a failure is an attempt when later work went past it', () => {
   const failed = (second: number) => activity(second, { status: 'failed' });
   const activities = [failed(1), failed(2), activity(3), failed(4)];
-  expect(shape(items({ activities }))).toEqual(['a1~', 'a2~', ['a3'], 'a4!']);
+  expect(shape(items({ activities }))).toEqual([['a1', 'a2', 'a3'], 'a4!']);
+  expect(shape(items({ activities: activities.slice(0, 2), runPending: true }))).toEqual([['a1'], 'a2~']);
   expect(shape(items({ activities: [failed(4)], runPending: true }))).toEqual(['a4~']);
 });
 

@@ -153,6 +153,7 @@ function isProgress(item: TimelineItem): boolean {
 function isProcessStep(item: TimelineItem): item is ActivityItem {
   if (item.type !== 'activity') return false;
   const { status, kind, content, thinking, toolName } = item.activity;
+  if (kind === 'tool' && item.recovered) return true;
   if (status !== 'completed') return false;
   // Without a word, the model has only called a tool: what that cost belongs to the step.
   if (kind === 'assistant') return Boolean(thinking) || !content?.trim();
@@ -163,15 +164,22 @@ function withProcesses(items: TimelineItem[], runPending: boolean): TimelineItem
   const grouped: TimelineItem[] = [];
   for (const [index, item] of items.entries()) {
     const last = grouped.at(-1);
-    // What the agent has just said stays in sight until it does something else, or is stored as its answer.
-    const isNewestWord = runPending && index === items.length - 1 && saysSomething(item);
-    if (!isProcessStep(item) || isNewestWord) grouped.push(item);
+    // What the agent has just said or failed at stays in sight until it does something else, or is stored as its answer.
+    const isNewest = runPending && index === items.length - 1;
+    const staysInSight = isNewest && (saysSomething(item) || (item.type === 'activity' && item.recovered));
+    if (!isProcessStep(item) || staysInSight) grouped.push(item);
     else if (last?.type === 'process') last.items.push(item);
     // Named after its first step alone: the user may have opened it, and more steps will follow.
     else grouped.push({ type: 'process', id: `process:${item.id}`, time: item.time, items: [item] });
   }
-  return grouped;
+  return grouped.flatMap((item) => {
+    const hasSteps = item.type !== 'process' || item.items.some(isStep);
+    return hasSteps ? item : item.items.filter(({ activity }) => activity.thinking);
+  });
 }
+
+/** Whether the agent has done something, and not only thought or said which tool to use. */
+export const isStep = ({ activity }: ActivityItem) => activity.kind === 'tool';
 
 function saysSomething(item: TimelineItem): boolean {
   if (item.type !== 'activity' || item.suppressAssistantContent) return false;
