@@ -66,6 +66,16 @@ export function generationOptionValue(option: DirectModelOption, value: Interact
   return find(wanted) ?? (option.name === 'duration' ? find(`${wanted}s`) : undefined);
 }
 
+/** Whether the form is about making something that costs power points. The agent also asks about other things. */
+export function isGenerationPlan({ steps }: InteractionRequest): boolean {
+  // Requests are written by a model and may come without steps.
+  if (!Array.isArray(steps)) return false;
+  return steps.some(({ cost, prompt, tool = '', fields = [] }) => {
+    const choosesModel = fields.some(({ value }) => typeof value === 'string' && generationModel(value));
+    return cost === 'paid' || Boolean(prompt) || tool.includes('ambrel_cli') || choosesModel;
+  });
+}
+
 /**
  * Makes every option of the chosen models a field of the form, so that the user approves exactly what will run.
  * Returns the same request when nothing is missing.

@@ -8,6 +8,7 @@ import type {
 import {
   completeGenerationInteractionRequest,
   generationInteractionValues,
+  isGenerationPlan,
 } from '../../../shared/generation/generation-interaction-fields.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon } from '../../app/ui/icon.js';
@@ -36,6 +37,7 @@ export function AgentInteractionCard(props: AgentInteractionCardProps): ReactNod
   const { t } = useLocale();
   const [values, change] = useInteractionValues(props);
   const { steps } = completeGenerationInteractionRequest(request, values);
+  const isGeneration = isGenerationPlan(request);
   const state = resolvedStatus === 'cancelled' ? 'cancelled' : response ? 'resolved' : 'review';
   return (
     <section className="decision" aria-label={t('agent.interaction.label')}>
@@ -59,7 +61,7 @@ export function AgentInteractionCard(props: AgentInteractionCardProps): ReactNod
         ))}
       </ol>
       {response?.source === 'message' && response.message && <p className="plan__message">{response.message}</p>}
-      {response?.executionMode && (
+      {response?.executionMode && isGeneration && (
         <p className="plan__choice">
           <Icon name="check" className="icon--small" />
           {t(`agent.interaction.selection.${response.executionMode}`)}
@@ -67,11 +69,13 @@ export function AgentInteractionCard(props: AgentInteractionCardProps): ReactNod
       )}
       {!disabled && (
         <div className="decision__answers">
-          <button type="button" className="btn btn--line" onClick={() => onConfirm?.('manual', values)}>
-            {t('agent.interaction.createManual')}
-          </button>
+          {isGeneration && (
+            <button type="button" className="btn btn--line" onClick={() => onConfirm?.('manual', values)}>
+              {t('agent.interaction.createManual')}
+            </button>
+          )}
           <button type="button" className="btn btn--solid" onClick={() => onConfirm?.('automatic', values)}>
-            {t('agent.interaction.createAutomatic')}
+            {t(isGeneration ? 'agent.interaction.createAutomatic' : 'agent.interaction.continue')}
           </button>
         </div>
       )}

@@ -96,6 +96,23 @@ test('another model brings its own options, and the plan is confirmed with what 
   expect(values).not.toHaveProperty(['pour.output-format']);
 });
 
+test('a question about anything else names what it asks, and only goes on', async () => {
+  const onConfirm = vi.fn();
+  const options = [{ value: 'warm', label: 'Warm' }];
+  const fields = [
+    { id: 'mood', type: 'select' as const, label: 'How should it feel?', value: 'warm', options },
+    { id: 'length', type: 'text' as const, label: 'Pages', value: '12' },
+  ];
+  const request = { title: 'Book', steps: [{ id: 'book', title: 'Book', fields }] };
+  const page = renderPage(<AgentInteractionCard request={request} disabled={false} onConfirm={onConfirm} />);
+  close = page.unmount;
+  expect(page.container.textContent).toContain('How should it feel?: Warm');
+  expect(page.container.textContent).toContain('Pages: 12');
+  expect(page.container.querySelectorAll('.decision__answers button')).toHaveLength(1);
+  await pageUser().press('Continue');
+  expect(onConfirm).toHaveBeenCalledOnce();
+});
+
 test('an answered plan shows the answer and nothing to press', () => {
   const response = { source: 'form', values: { 'pour.batch': '4' }, executionMode: 'automatic' } as const;
   const page = renderPage(<AgentInteractionCard request={plan} disabled response={response} />);

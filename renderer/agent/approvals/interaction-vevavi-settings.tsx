@@ -75,7 +75,10 @@ function InteractionInlineParameter({
   const label = optionName ? t(`directModel.option.${optionName}`) : field.label;
   const text = String(value);
   const option = field.options?.find((candidate) => candidate.value === text);
-  const displayText = interactionOptionLabel({ field, value: text, label: option?.label ?? text, translate: t });
+  const valueText = interactionOptionLabel({ field, value: text, label: option?.label ?? text, translate: t });
+  // "16:9" and "5 s" explain themselves, the answers to the agent's own questions do not.
+  const displayText =
+    optionName || modelIcon ? valueText : t('agent.interaction.namedValue', { label, value: valueText });
   if (!field.options?.length) {
     return (
       <span className="plan__setting" title={label}>

@@ -69,6 +69,8 @@ export const agentMessages = {
   'agent.interaction.review': ['确认流程', 'Review the workflow'],
   'agent.interaction.resolved': ['流程已提交', 'Workflow submitted'],
   'agent.interaction.cancelled': ['流程已取消', 'Workflow cancelled'],
+  'agent.interaction.continue': ['继续', 'Continue'],
+  'agent.interaction.namedValue': ['{{label}}：{{value}}', '{{label}}: {{value}}'],
   'agent.interaction.createManual': ['仅创建节点', 'Create nodes only'],
   'agent.interaction.references': ['按生成顺序的输入', 'Inputs in generation order'],
   'agent.interaction.referenceIndex': ['图 {{index}}', 'Image {{index}}'],

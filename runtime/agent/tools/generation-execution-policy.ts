@@ -1,3 +1,4 @@
+import { isGenerationPlan } from '../../../shared/generation/generation-interaction-fields.js';
 import {
   completedInteractions,
   type GenerationChoiceContext,
@@ -19,7 +20,10 @@ export function currentRunGenerationExecutionMode(
   if (!context.generationExecutionPolicy) return undefined;
   const { explicitMode } = context.generationExecutionPolicy;
   if (explicitMode) return explicitMode;
-  for (const { executionMode } of completedInteractions(context)) if (executionMode) return executionMode;
+  for (const { request, executionMode } of completedInteractions(context)) {
+    // Whoever has answered a question about something else has not agreed to generate.
+    if (executionMode && (!request || isGenerationPlan(request))) return executionMode;
+  }
   return undefined;
 }
 

@@ -97,6 +97,12 @@ describe('paid generation', () => {
     const draft = { title: 'Lighthouse', prompt: 'At dawn', requestedKind: 'image' };
     await expect(call('vevavi_create_node', draft)).rejects.toThrow('Call request_user_interaction now');
     await call('vevavi_create_node', { title: 'Only a title' });
+    // To answer any other question is no leave to generate.
+    const question = call('request_user_interaction', { title: 'Mood', steps: [{ id: 'mood', title: 'Calm?' }] });
+    await asked();
+    answer('allow_once', { source: 'form', values: {}, executionMode: 'automatic' });
+    await question;
+    await expect(call('vevavi_create_node', draft)).rejects.toThrow('Call request_user_interaction now');
 
     const { nodeId } = await call('vevavi_create_node', { text: 'A sketch' });
     const fields = [select('m', 'AI model', 'z-image'), select('ratio', '画幅', '1:1', '16:9')];
