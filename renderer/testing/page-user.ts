@@ -24,6 +24,13 @@ export function pageUser(page: ParentNode = document) {
         Object.getOwnPropertyDescriptor(Object.getPrototypeOf(field), 'value')?.set?.call(field, text);
         field.dispatchEvent(new Event('input', { bubbles: true }));
       }),
+    /** From a list. */
+    choose: (name: string, option: string) =>
+      act(async () => {
+        const list = named('select', name) as HTMLSelectElement;
+        list.selectedIndex = [...list.options].findIndex(({ text }) => text === option);
+        list.dispatchEvent(new Event('change', { bubbles: true }));
+      }),
     key: (key: string, on: EventTarget = document.activeElement ?? window) =>
       act(async () => void on.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }))),
     submit: () => act(async () => page.querySelector('form')?.requestSubmit()),

@@ -167,16 +167,18 @@ function ModeFields({ mode, settings, source, change }: ModeFieldsProps): ReactN
             options={([0, 90, 180, 270] as const).map((angle) => [angle, `${angle}°`])}
             onChange={(rotate) => change({ rotate })}
           />
-          {(['flipHorizontal', 'flipVertical'] as const).map((flip) => (
-            <label key={flip} className="check">
-              <input
-                type="checkbox"
-                checked={settings[flip]}
-                onChange={(event) => change({ [flip]: event.target.checked })}
-              />
-              {t(`imageTools.${flip}`)}
-            </label>
-          ))}
+          <div className="tool-bar__checks wider">
+            {(['flipHorizontal', 'flipVertical'] as const).map((flip) => (
+              <label key={flip} className="check">
+                <input
+                  type="checkbox"
+                  checked={settings[flip]}
+                  onChange={(event) => change({ [flip]: event.target.checked })}
+                />
+                {t(`imageTools.${flip}`)}
+              </label>
+            ))}
+          </div>
         </>
       );
   }

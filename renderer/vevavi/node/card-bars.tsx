@@ -9,20 +9,24 @@ import { VevaviTextGenerationBar } from '../node-tools/vevavi-text-generation-ba
 import { NodeBar } from './node-bar.js';
 import { NodeCapabilityTools } from './node-capability-tools.js';
 
+/** With its distance from the card. */
+const toolsHeight = 56;
+
 /** Each bar shows while the card's data holds its input. */
 export function CardBars({ data }: { data: CreativeNodeData }): ReactNode {
   const { directGeneration, textGeneration, audioGeneration } = data;
   const [detached, setDetached] = useState(false);
   const { imageTransformDraft, removeBackgroundDraft, expandImageDraft } = data;
+  const hasTools = data.capabilityTools !== undefined && !data.mergedSelection;
   return (
     <>
-      {data.capabilityTools && !data.mergedSelection && (
+      {hasTools && data.capabilityTools && (
         <NodeBar side="top">
           <NodeCapabilityTools actions={data.capabilityTools} />
         </NodeBar>
       )}
       {directGeneration && (
-        <NodeBar side="bottom" detached={detached}>
+        <NodeBar side="bottom" above={hasTools ? toolsHeight : 0} detached={detached}>
           <DirectGenerationBar {...directGeneration} onDetachedChange={setDetached} />
         </NodeBar>
       )}

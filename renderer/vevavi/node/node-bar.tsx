@@ -1,31 +1,89 @@
-import { NodeToolbar, Position } from '@xyflow/react';
-import type { ReactNode } from 'react';
+import {
+  type InternalNode,
+  NodeToolbar,
+  useInternalNode,
+  useNodeId,
+  useReactFlow,
+  useViewport,
+  type Viewport,
+} from '@xyflow/react';
+import { type ReactNode, type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
+import type { Point, Rectangle, Size } from '../../../shared/contracts/foundation.js';
+import { usePrefersReducedMotion } from '../../app/ui/use-prefers-reduced-motion.js';
+import { type BarPlace, barRoom, placeBar } from './place-bar.js';
 
-const distance = 16;
 /** Takes the place of what keeps the bar at the card. */
 const wholeCanvas = { inset: 0, transform: 'none', pointerEvents: 'none' } as const;
 
-/** A bar above or below a card. Pointer, wheel and keys stay in it. */
+/** A bar at a card. Pointer, wheel and keys stay in it. */
 export function NodeBar({
   side,
+  above,
   detached = false,
   children,
-}: {
-  side: 'top' | 'bottom';
+}: Pick<BarPlace, 'side' | 'above'> & {
   /** The bar has a frame of its own anywhere on the canvas. */
   detached?: boolean;
   children: ReactNode;
 }): ReactNode {
+  const bar = useRef<HTMLDivElement>(null);
+  const { place, maxWidth } = useBarPlace(bar, { side, above });
+  const style = place && { transform: `translate(${Math.round(place.x)}px, ${Math.round(place.y)}px)` };
   return (
     <NodeToolbar
       isVisible
-      position={side === 'top' ? Position.Top : Position.Bottom}
-      offset={distance}
       className="node-bar nodrag nowheel nopan nokey"
-      style={detached ? wholeCanvas : undefined}
+      style={detached ? wholeCanvas : (style ?? { visibility: 'hidden' })}
       onDoubleClick={(event) => event.stopPropagation()}
     >
-      {children}
+      <div ref={bar} style={{ maxWidth }}>
+        {children}
+      </div>
     </NodeToolbar>
   );
+}
+
+function useBarPlace(
+  bar: RefObject<HTMLElement | null>,
+  wish: Pick<BarPlace, 'side' | 'above'>,
+): { place?: Point; maxWidth?: number } {
+  const node = useInternalNode(useNodeId() ?? '');
+  const { setViewport } = useReactFlow();
+  const { x, y, zoom } = useViewport();
+  const calm = usePrefersReducedMotion();
+  const [sizes, setSizes] = useState<{ bar: Size; stage: Size }>();
+  useLayoutEffect(() => {
+    const element = bar.current;
+    const stage = element?.closest<HTMLElement>('.react-flow');
+    if (!element || !stage) return;
+    const measure = () => setSizes({ bar: sizeOf(element), stage: sizeOf(stage) });
+    measure();
+    const observer = new ResizeObserver(measure);
+    observer.observe(element);
+    observer.observe(stage);
+    return () => observer.disconnect();
+  }, [bar]);
+  const place = node && sizes && placeBar({ ...wish, ...sizes, card: onScreen(node, { x, y, zoom }) });
+  // Only when a bar comes or grows: whoever moves the canvas afterwards means it.
+  const makeRoom = useEffectEvent(() => {
+    if (place?.lift && !node?.dragging) {
+      void setViewport({ x, y: y - place.lift, zoom }, { duration: calm ? 0 : 200 });
+    }
+  });
+  useEffect(() => {
+    if (sizes) makeRoom();
+  }, [sizes]);
+  return { place, maxWidth: sizes && barRoom(sizes.stage) };
+}
+
+const sizeOf = ({ offsetWidth: width, offsetHeight: height }: HTMLElement): Size => ({ width, height });
+
+function onScreen({ internals, measured }: InternalNode, { x, y, zoom }: Viewport): Rectangle {
+  const { width = 0, height = 0 } = measured;
+  return {
+    x: internals.positionAbsolute.x * zoom + x,
+    y: internals.positionAbsolute.y * zoom + y,
+    width: width * zoom,
+    height: height * zoom,
+  };
 }

@@ -1,0 +1,196 @@
+// @vitest-environment happy-dom
+import fc from 'fast-check';
+import { afterEach, expect, test, vi } from 'vitest';
+import type { ArtifactItem } from '../../../shared/contracts/assets.js';
+import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { run } from '../../testing/conversation-states.js';
+import { pageUser } from '../../testing/page-user.js';
+import { renderPage } from '../../testing/render-page.js';
+import type { ImageToolMode } from '../context/node-bar-inputs.js';
+import { expandImageRequest, initialExpandImageSettings } from './expand-image-request.js';
+import { type ImageToolSettings, initialImageToolSettings, planImageTransform } from './image-transform-requests.js';
+import { VevaviImageTransformBar } from './vevavi-image-transform-bar.js';
+import { VevaviRemoveBackgroundBar } from './vevavi-remove-background-bar.js';
+import { VevaviTextGenerationBar } from './vevavi-text-generation-bar.js';
+
+const plan = (mode: ImageToolMode, width: number, height: number, changes: Partial<ImageToolSettings> = {}) =>
+  planImageTransform(mode, { ...initialImageToolSettings({ width, height }), ...changes }, { width, height });
+
+test.each<[ImageToolMode, Partial<ImageToolSettings>, request: object, size: [number, number]]>([
+  ['resize', { width: '500' }, { width: 500, height: 600, fit: 'inside', withoutEnlargement: true }, [500, 300]],
+  ['resize', { width: '2000', fit: 'contain' }, { width: 2_000, height: 600, fit: 'contain' }, [2_000, 600]],
+  ['crop', { cropLeft: '10', cropWidth: '990' }, { crop: { left: 10, top: 0, width: 990, height: 600 } }, [990, 600]],
+  ['upscale', {}, { width: 1_024, withoutEnlargement: false }, [1_024, 614]],
+  ['upscale', { upscaleTarget: 2_048 }, { width: 2_048, fit: 'inside' }, [2_048, 1_229]],
+  ['orient', {}, { rotate: 90 }, [600, 1_000]],
+  ['orient', { rotate: 0, flipVertical: true }, { rotate: 0, flipVertical: true }, [1_000, 600]],
+])('%s with %j makes what it says', (mode, changes, request, [width, height]) => {
+  expect(plan(mode, 1_000, 600, changes)).toMatchObject({ requests: [request], size: { width, height } });
+});
+
+test('the pieces of a split cover the picture once, to the pixel', () => {
+  const count = fc.constantFrom(2, 3, 4);
+  const length = fc.integer({ min: 4, max: 60 });
+  fc.assert(
+    fc.property(length, length, count, count, (width, height, splitRows, splitColumns) => {
+      const made = plan('split', width, height, { splitRows, splitColumns });
+      const covered = new Uint8Array(width * height);
+      for (const { crop } of made.problem ? [] : made.requests) {
+        for (let y = crop!.top; y < crop!.top + crop!.height; y += 1) {
+          for (let x = crop!.left; x < crop!.left + crop!.width; x += 1) covered[y * width + x]! += 1;
+        }
+      }
+      return covered.every((times) => times === 1);
+    }),
+  );
+});
+
+test.each<[string, ImageToolMode, [number, number], Partial<ImageToolSettings>]>([
+  ['outside', 'crop', [1_000, 600], { cropLeft: '1' }],
+  ['pixels', 'crop', [1_000, 600], { cropTop: '1.5' }],
+  ['pixels', 'resize', [1_000, 600], { width: '' }],
+  ['enlarges', 'resize', [1_000, 600], { width: '1001', fit: 'cover' }],
+  ['tooLarge', 'resize', [1_000, 600], { width: '8193', fit: 'contain' }],
+  ['tooLarge', 'orient', [9_000, 600], {}],
+  ['sourceTooLarge', 'crop', [8_000, 6_000], { cropWidth: '10' }],
+  ['largest', 'upscale', [8_192, 600], {}],
+  ['nothing', 'orient', [1_000, 600], { rotate: 0 }],
+  ['tooSmall', 'split', [3, 600], { splitColumns: 4 }],
+  ['unknownSize', 'crop', [0, 0], {}],
+])('says "%s" before anything is sent: %s of %j with %j', (problem, mode, [width, height], changes) => {
+  expect(plan(mode, width, height, changes)).toMatchObject({ problem: { key: `imageTools.problem.${problem}` } });
+});
+
+test.each<[[number, number], request: object | undefined]>([
+  [[3_000, 2_000], { width: 4_096, height: 2_000 }],
+  [[4_096, 3_000], { width: 4_096, height: 4_096 }],
+  [[5_000, 5_000], undefined],
+])('proposes how a picture of %j may grow', ([width, height], request) => {
+  const settings = initialExpandImageSettings({ width, height });
+  expect(expandImageRequest(settings, { width, height }).request).toEqual(request && { ...request, batch: 1 });
+});
+
+test('keeps the picture within its new frame', () => {
+  const source = { width: 800, height: 600 };
+  const settings = { ...initialExpandImageSettings(source), placement: 'custom', fillTop: '0' } as const;
+  expect(expandImageRequest({ ...settings, fillLeft: '400' }, source).request).toMatchObject({ fillLeft: 400 });
+  expect(expandImageRequest({ ...settings, fillLeft: '401' }, source).problem?.key).toBe(
+    'expandImage.problem.placement',
+  );
+});
+
+let close = () => {};
+afterEach(() => close());
+
+const card = (title: string, data: object = {}) =>
+  ({
+    id: `${title} ${crypto.randomUUID()}`,
+    kind: 'instruction',
+    position: { x: 0, y: 0 },
+    data: { title, ...data },
+  }) as VevaviNode;
+const item = (versionId: string, width = 1_000): ArtifactItem => ({
+  id: versionId,
+  name: `${versionId}.png`,
+  kind: 'image',
+  width,
+  height: 600,
+  assetRef: { assetId: 'asset', versionId, shape: 'file' },
+});
+const source = { sourceNode: card('Boat'), sourceItem: item('boat') };
+
+function show(bar: React.ReactNode) {
+  const page = renderPage(bar);
+  close = page.unmount;
+  return { user: pageUser(page.container), text: () => page.container.textContent, rerender: page.rerender };
+}
+
+test('what was entered stays when the bar was away, and goes out once', async () => {
+  const onGenerate = vi.fn(async () => {});
+  const node = card('Crop');
+  const transform = { mode: 'crop', sourceVersionId: 'boat' } as const;
+  const bar = <VevaviImageTransformBar {...source} {...{ node, transform, onGenerate }} onDismiss={() => {}} />;
+  const { user, text, rerender } = show(bar);
+  await user.write('Crop width', '1001');
+  expect(text()).toContain('The area must lie within 1000 × 600 px');
+  await user.submit();
+  expect(onGenerate).not.toHaveBeenCalled();
+  await user.write('Crop width', '400');
+  rerender(null);
+  rerender(bar);
+  expect(text()).toContain('400 × 600 px');
+  await user.press('Create version');
+  expect(onGenerate).toHaveBeenCalledExactlyOnceWith([
+    expect.objectContaining({ crop: { left: 0, top: 0, width: 400, height: 600 } }),
+  ]);
+});
+
+test('a mask must be as large as its picture', async () => {
+  const onMaskChange = vi.fn();
+  const onGenerate = vi.fn(async () => {});
+  const mask = card('Mask', { items: [item('mask')] });
+  const bar = (maskNode?: VevaviNode) => (
+    <VevaviRemoveBackgroundBar
+      {...source}
+      node={draft}
+      maskNode={maskNode}
+      maskCandidates={[mask, card('Small', { items: [item('small', 10)] })]}
+      generationBlocked={false}
+      onMaskChange={onMaskChange}
+      onGenerate={onGenerate}
+      onDismiss={() => {}}
+      onApprovalRespond={async () => {}}
+    />
+  );
+  const draft = card('Remove bg');
+  const { user, text, rerender } = show(bar());
+  await user.choose('Subject mask', 'Custom mask');
+  expect(text()).toContain('Choose a mask image');
+  expect(text()).not.toContain('Small');
+  await user.choose('Mask image', 'Mask');
+  expect(onMaskChange).toHaveBeenCalledWith(undefined, mask.id);
+  rerender(bar(mask));
+  await user.press('Start generating');
+  expect(onGenerate).toHaveBeenCalledWith({
+    maskType: 'custom',
+    background: { type: 'hex', value: '#ffffff' },
+    customMaskNodeId: mask.id,
+    customMaskVersionId: 'mask',
+    batch: 1,
+  });
+});
+
+test('a text begins with what it was written from, without the settings', async () => {
+  const onGenerate = vi.fn(async () => {});
+  const prompt = 'A note\n\nUse these generation settings:\n- Model: Studio 4';
+  const { user } = show(
+    <VevaviTextGenerationBar
+      node={card('Note', { draft: { requestedKind: 'text', prompt } })}
+      referenceNodes={[]}
+      referenceCandidates={[]}
+      models={[{ id: 'studio-4', label: 'Studio 4' }]}
+      defaultModel="studio-4"
+      busy={false}
+      onAddReference={() => {}}
+      onRemoveReference={() => {}}
+      onGenerate={onGenerate}
+      onDismiss={() => {}}
+    />,
+  );
+  await user.press('Start generating');
+  expect(onGenerate).toHaveBeenCalledWith({ prompt: 'A note', modelId: 'studio-4' });
+});
+
+test('a tool at work says so', () => {
+  const { text } = show(
+    <VevaviImageTransformBar
+      {...source}
+      node={card('Split')}
+      transform={{ mode: 'split', sourceVersionId: 'boat' }}
+      run={run('running', 1)}
+      onGenerate={async () => {}}
+      onDismiss={() => {}}
+    />,
+  );
+  expect(text()).toContain('Running');
+});

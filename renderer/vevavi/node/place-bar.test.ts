@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest';
+import { type BarPlace, placeBar } from './place-bar.js';
+
+const stage = { width: 1_000, height: 800 };
+const bar = { width: 420, height: 200 };
+const at = (x: number, y: number, width = 200, height = 200) => ({ x, y, width, height });
+
+test.each<[string, Partial<BarPlace> & Pick<BarPlace, 'card'>, ReturnType<typeof placeBar>]>([
+  ['below its card', { card: at(400, 200) }, { x: 290, y: 416 }],
+  ['within the stage', { card: at(0, 200) }, { x: 8, y: 416 }],
+  ['above where there is no room below', { card: at(400, 500) }, { x: 290, y: 284 }],
+  ['above what is there already', { card: at(400, 500), above: 56 }, { x: 290, y: 228 }],
+  ['beside a tall card', { card: at(100, 100, 200, 600) }, { x: 316, y: 300 }],
+  ['along with a card out of sight', { card: at(2_000, 200) }, { x: 1_890, y: 416 }],
+  ['below once the card has made room', { card: at(100, 250, 800, 350) }, { x: 290, y: 528, lift: 88 }],
+  ['over a card that fills the stage', { card: at(0, 0, 1_000, 800) }, { x: 290, y: 528 }],
+])('a bar stands %s', (_name, place, expected) => {
+  expect(placeBar({ bar, stage, side: 'bottom', ...place })).toEqual(expected);
+});

@@ -1,0 +1,57 @@
+import type { Point, Rectangle, Size } from '../../../shared/contracts/foundation.js';
+
+const distance = 16;
+/** Around the bars of the canvas itself. */
+const margins = { top: 64, bottom: 72, side: 8 };
+
+export interface BarPlace {
+  /** On the screen, like all of these. */
+  card: Rectangle;
+  bar: Size;
+  stage: Size;
+  side: 'top' | 'bottom';
+  /** What another bar needs above the card. */
+  above?: number;
+}
+
+/**
+ * Beside its card, never over it as long as there is room anywhere, and whole as long as the card can be seen. Where the
+ * card has to make room for that, `lift` says by how much.
+ */
+export function placeBar({ card, bar, stage, side, above = 0 }: BarPlace): Point & { lift?: number } {
+  const free = {
+    left: margins.side,
+    top: margins.top,
+    right: stage.width - margins.side,
+    bottom: stage.height - margins.bottom,
+  };
+  const middle = { x: card.x + card.width / 2 - bar.width / 2, y: card.y + card.height / 2 - bar.height / 2 };
+  const over = { ...middle, y: card.y - distance - above - bar.height };
+  const under = { ...middle, y: card.y + card.height + distance };
+  const usual = side === 'top' ? over : under;
+  const isSeen = card.x < stage.width && card.y < stage.height && card.x + card.width > 0 && card.y + card.height > 0;
+  if (!isSeen) return usual;
+
+  const into = ({ x, y }: Point): Point => ({
+    x: between(x, free.left, free.right - bar.width),
+    y: between(y, free.top, free.bottom - bar.height),
+  });
+  const isClear = ({ x, y }: Point) =>
+    x >= card.x + card.width ||
+    x + bar.width <= card.x ||
+    y >= card.y + card.height ||
+    y + bar.height <= card.y - above;
+  const beside = [card.x + card.width + distance, card.x - distance - bar.width].map((x) => ({ x, y: middle.y }));
+  const places = [usual, side === 'top' ? under : over, ...beside].map(into);
+  const clear = places.find(isClear);
+  if (clear) return clear;
+  const lift = card.y + card.height + distance + bar.height - free.bottom;
+  const canLift = side === 'bottom' && card.y - lift >= free.top + above;
+  return { ...places[0]!, ...(canLift && { lift }) };
+}
+
+/** The widest that a bar may be. */
+export const barRoom = (stage: Size) => Math.max(0, stage.width - 2 * margins.side);
+
+/** The lower limit holds where the two contradict each other. */
+const between = (value: number, least: number, most: number) => Math.max(least, Math.min(value, most));
