@@ -107,7 +107,10 @@ export const rooms = {
       imports: ['modules/vevavi-files', 'providers'],
     },
     'modules/vevavi-files': { purpose: 'the real files behind the cards', imports: ['modules/vevavi'] },
-    'modules/vevavi-transfer': { purpose: 'canvas export, import, copy and paste', imports: ['modules/vevavi-files'] },
+    'modules/vevavi-transfer': {
+      purpose: 'canvas export, import, copy and paste',
+      imports: ['modules/artifact-delivery'],
+    },
     'modules/vevavi-agent': {
       purpose: 'the canvas as the agent sees it, and its runs on the canvas',
       imports: ['modules/vevavi-files', 'modules/artifact-delivery'],

@@ -72,10 +72,8 @@ function countingActions({ services }: VevaviCommandDependencies): CommandAction
     'vevavi.transfer.import': ({ sessionId, document }) => ({
       nodeIds: vevaviTransfers.importDocument(sessionId, document).importedNodeIds,
     }),
-    'vevavi.fragment.paste': ({ sessionId, clipboardId, placement }) => {
-      const { nodeIds, groupIds } = vevaviClipboard.paste(sessionId, clipboardId, placement);
-      return { nodeIds, groupIds };
-    },
+    'vevavi.fragment.paste': ({ sessionId, clipboardId, placement }) =>
+      vevaviClipboard.paste(sessionId, clipboardId, placement),
     'artifact.version.restore': async ({ sessionId, familyId, version }) => ({
       nodeIds: [(await services.artifactVersionRestore.restoreFamilyVersion(sessionId, familyId, version)).nodeId],
     }),

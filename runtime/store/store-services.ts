@@ -15,6 +15,7 @@ import type { ReadModelServices } from './read-model-wiring.js';
 import type { ToolEffectServices } from './tool-effect-wiring.js';
 import type { VevaviDocumentServices } from './vevavi-document-wiring.js';
 import type { VevaviFileServices } from './vevavi-file-wiring.js';
+import type { VevaviTransferServices } from './vevavi-transfer-wiring.js';
 import type { WorkspaceServices } from './workspace-wiring.js';
 
 export interface StoreFoundation {
@@ -38,6 +39,7 @@ export interface StoreServices
     VevaviDocumentServices,
     VevaviFileServices,
     AssetServices,
+    VevaviTransferServices,
     AgentExecutionServices,
     ToolEffectServices,
     ProjectPackageServices,

@@ -26,6 +26,7 @@ import type { StoreFoundation, StoreServices } from './store-services.js';
 import { wireToolEffects } from './tool-effect-wiring.js';
 import { wireVevaviDocuments } from './vevavi-document-wiring.js';
 import { wireVevaviFiles } from './vevavi-file-wiring.js';
+import { wireVevaviTransfers } from './vevavi-transfer-wiring.js';
 import { wireWorkspace } from './workspace-wiring.js';
 
 export type { WorkspaceStoreOptions } from './store-context.js';
@@ -47,7 +48,8 @@ function wireServices(context: StoreContext, foundation: StoreFoundation): Store
   const withDocuments = Object.assign(withWorkspace, wireVevaviDocuments(context, withWorkspace));
   const withFiles = Object.assign(withDocuments, wireVevaviFiles(context, withDocuments));
   const withLibrary = Object.assign(withFiles, wireAssets(context, withFiles));
-  const withAgents = Object.assign(withLibrary, wireAgentExecution(context, withLibrary), wireToolEffects(context));
+  const withTransfers = Object.assign(withLibrary, wireVevaviTransfers(context, withLibrary));
+  const withAgents = Object.assign(withTransfers, wireAgentExecution(context, withTransfers), wireToolEffects(context));
   const withPackages = Object.assign(withAgents, wireProjectPackages(context, withAgents));
   return Object.assign(withPackages, wireReadModels(context, withPackages));
 }

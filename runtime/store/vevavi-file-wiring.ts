@@ -15,8 +15,7 @@ import { VevaviNodeRevisionMaterializationService } from '../modules/vevavi-file
 import { VevaviWorkspacePersistenceService } from '../modules/vevavi-files/vevavi-workspace-persistence-service.js';
 import type { AssetFoundationServices } from './asset-foundation-wiring.js';
 import type { ConversationServices } from './conversation-wiring.js';
-import type { VevaviClipboardService, VevaviTransferService } from './services-to-come.js';
-import { type StoreContext, standIn } from './store-context.js';
+import type { StoreContext } from './store-context.js';
 import type { StoreFoundation } from './store-services.js';
 import type { VevaviDocumentServices } from './vevavi-document-wiring.js';
 import { createVevaviHost } from './vevavi-host.js';
@@ -30,8 +29,6 @@ export interface VevaviFileServices {
   vevaviFileBindings: VevaviFileBindingService;
   vevaviNodeCurrentRevisions: VevaviNodeCurrentRevisionService;
   vevaviFileScan: VevaviFileScanService;
-  vevaviTransfers: VevaviTransferService;
-  vevaviClipboard: VevaviClipboardService;
   vevaviOperations: VevaviOperationService;
   vevaviAgentContext: VevaviAgentContextService;
   vevaviProvenance: VevaviProvenanceService;
@@ -78,8 +75,6 @@ export function wireVevaviFiles(
     vevaviFileBindings: new VevaviFileBindingService(deps),
     vevaviNodeCurrentRevisions: new VevaviNodeCurrentRevisionService(deps),
     vevaviFileScan: new VevaviFileScanService(deps),
-    vevaviTransfers: standIn<VevaviTransferService>('VevaviTransferService'),
-    vevaviClipboard: standIn<VevaviClipboardService>('VevaviClipboardService'),
     vevaviOperations: new VevaviOperationService({ ...deps, database, createId: context.createId }),
     vevaviProvenance: new VevaviProvenanceService(database),
     vevaviAgentContext: new VevaviAgentContextService({

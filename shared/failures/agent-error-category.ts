@@ -49,7 +49,13 @@ const detailCodes = {
     'windows_appcontainer_unavailable',
     'direct_generation_model_unavailable',
   ],
-  not_found: ['shell_host_read_path_not_found', 'ambrel_resource_not_found', 'project_folder_unavailable'],
+  not_found: [
+    'shell_host_read_path_not_found',
+    'ambrel_resource_not_found',
+    'project_folder_unavailable',
+    'clipboard_empty',
+    'vevavi_clipboard_source_lost',
+  ],
   target_not_found: ['browser_target_not_found', 'browser_target_ambiguous'],
   result_unavailable: [
     'tool_result_persistence_rejected',
@@ -67,6 +73,8 @@ const detailCodes = {
     'ambrel_operation_conflict',
     'workspace_vevavi_rename_active_task',
     'project_folder_holds_projects',
+    'vevavi_clipboard_replaced',
+    'session_changed_meanwhile',
     'direct_expand_target_changed',
     'direct_remove_background_target_changed',
   ],

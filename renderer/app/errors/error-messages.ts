@@ -182,6 +182,26 @@ export const errorMessages = {
     'Other Projects lie in this folder: {{projects}}. Remove them first, or keep the folder and only remove this Project from Ambrel.',
   ],
   'agentError.detail.projectFolderHoldsProjects.guidance': ['目录没有被移动', 'The folder was not moved'],
+  'agentError.detail.clipboardEmpty.message': [
+    '剪贴板中没有可以粘贴的卡片、文件或图片。',
+    'The clipboard holds no cards, files, or pictures that can be pasted.',
+  ],
+  'agentError.detail.clipboardEmpty.guidance': ['先复制要粘贴的内容', 'Copy what you want to paste first'],
+  'agentError.detail.vevaviClipboardReplaced.message': [
+    '这些卡片是较早复制的，之后又复制了其他内容。请重新复制它们。',
+    'These cards were copied earlier, and others have been copied since. Copy them again.',
+  ],
+  'agentError.detail.vevaviClipboardReplaced.guidance': ['画布没有改变', 'The canvas has not changed'],
+  'agentError.detail.vevaviClipboardSourceLost.message': [
+    '复制的卡片中有文件已被删除或无法读取，因此没有粘贴任何内容。',
+    'Files of the copied cards have been deleted or cannot be read, so nothing was pasted.',
+  ],
+  'agentError.detail.vevaviClipboardSourceLost.guidance': ['画布没有改变', 'The canvas has not changed'],
+  'agentError.detail.sessionChangedMeanwhile.message': [
+    '操作完成前打开了其他对话或画布，因此没有任何改变。请重试。',
+    'Another conversation or canvas was opened before this was finished, so nothing was changed. Try again.',
+  ],
+  'agentError.detail.sessionChangedMeanwhile.guidance': ['画布没有改变', 'The canvas has not changed'],
   'agentError.detail.projectFolderInApplicationData.message': [
     'Ambrel 在这个目录中保存自己的数据。请为 Project 选择其他目录。',
     'Ambrel keeps its own data in this folder. Choose another folder for the Project.',

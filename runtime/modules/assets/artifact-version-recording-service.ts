@@ -65,8 +65,9 @@ export class ArtifactVersionRecordingService {
       createdAt: now(),
     });
 
-    // Before the new version is read from there: the two may have the same content.
-    if (item.localPath && parentItemIds.length > 0) versionWrites.giveUpFile(parentItemIds, item.localPath);
+    // Before the new version is read from there: the two may have the same content. A copy leaves the file to its parent.
+    const isNewState = metadata.relation !== 'informed_by';
+    if (item.localPath && isNewState) versionWrites.giveUpFile(parentItemIds, item.localPath);
     const { provider, verificationId } = metadata;
     const ingest = { sessionId, familyId, version, item: versioned, metadata: { provider, verificationId } };
     const assetRef = assetIngest.ingestArtifactVersion(ingest);

@@ -1,0 +1,210 @@
+import type { ArtifactItem, AssetAccessDescriptor } from '../../../shared/contracts/assets.js';
+import type { Point, Size } from '../../../shared/contracts/foundation.js';
+import type { VevaviEdge, VevaviNodeData } from '../../../shared/contracts/vevavi.js';
+import type { VevaviChange } from '../../../shared/contracts/vevavi-document.js';
+import type { ProjectArtifactDeliveryService } from '../artifact-delivery/project-artifact-delivery-service.js';
+import type { ChangeVevavi, VevaviChangeContext } from '../vevavi/application/change-vevavi.js';
+import { textFileContent } from '../vevavi/application/created-node-data.js';
+import { refitVevaviGroups } from '../vevavi/application/refit-vevavi-groups.js';
+import { vevaviNodeUpserts } from '../vevavi/application/vevavi-node-upserts.js';
+import { validateVevaviSubgraph } from '../vevavi/domain/validate-vevavi-subgraph.js';
+import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
+import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
+import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
+import type { VevaviFileBindingService } from '../vevavi-files/vevavi-file-binding-service.js';
+import type { VevaviFragment, VevaviFragmentNode } from './vevavi-fragment.js';
+
+export interface VevaviFragmentPasteDependencies {
+  documents: VevaviDocumentRepository;
+  changeVevavi: ChangeVevavi;
+  files: Pick<VevaviFileBindingService, 'bind' | 'bindText'>;
+  projectFiles: Pick<ProjectArtifactDeliveryService, 'prepareProjectArtifactDeliveries'>;
+  createId: () => string;
+  host: Pick<VevaviHost, 'recordArtifactVersion' | 'measuredVevaviNodeSizes' | 'copy'>;
+}
+
+export interface VevaviFragmentPaste {
+  /** The conversation to which the new versions belong. */
+  sessionId: string;
+  vevaviId: string;
+  fragment: VevaviFragment;
+  /** Where its upper left corner goes. */
+  origin: Point;
+  sourceVevaviId: string;
+  /** By the id of the item that was copied. */
+  sourceFiles: ReadonlyMap<string, AssetAccessDescriptor>;
+}
+
+export interface VevaviFragmentPasted {
+  nodeIds: string[];
+  groupIds: string[];
+  /** Media of cards that hold several, and so have no file of their own in the folder of the canvas. */
+  withoutOwnFile: ArtifactItem[];
+}
+
+interface NewCard {
+  id: string;
+  groupId?: string;
+  source: VevaviFragmentNode;
+  items?: ArtifactItem[];
+}
+
+const recipe = { provider: 'local.vevavi.reference' };
+
+/** Puts copies of cards on a canvas, with ids, versions and files of their own. */
+export class VevaviFragmentPasteService {
+  readonly #deps: VevaviFragmentPasteDependencies;
+
+  constructor(deps: VevaviFragmentPasteDependencies) {
+    this.#deps = deps;
+  }
+
+  paste(paste: VevaviFragmentPaste): VevaviFragmentPasted {
+    const { changeVevavi, projectFiles, createId, host } = this.#deps;
+    const { sessionId, vevaviId, fragment, origin } = paste;
+    const ids = new Map(fragment.nodes.map(({ sourceNodeId }) => [sourceNodeId, createId()]));
+    const edges = fragment.edges.map(({ sourceNodeId, targetNodeId }) => ({
+      id: createId(),
+      source: ids.get(sourceNodeId)!,
+      target: ids.get(targetNodeId)!,
+    }));
+    const withoutOwnFile: ArtifactItem[] = [];
+    changeVevavi({
+      vevaviId,
+      reason: host.copy('vevavi.reason.insertFragment', { title: fragment.title }),
+      plan(document) {
+        const nodes = fragment.nodes.map(({ sourceNodeId, kind, groupSourceNodeId, position, data }) => ({
+          id: ids.get(sourceNodeId)!,
+          kind,
+          ...(groupSourceNodeId && { groupId: ids.get(groupSourceNodeId) }),
+          x: Math.round(origin.x + position.x),
+          y: Math.round(origin.y + position.y),
+          data,
+        }));
+        validateVevaviSubgraph(nodes, edges);
+        return document.createNodes(nodes);
+      },
+      write: (plan, { fileJournal }) => {
+        const cards = fragment.nodes.map((source): NewCard => {
+          const id = ids.get(source.sourceNodeId)!;
+          return { id, source, items: source.data.items?.map((item) => this.#copyItem(paste, id, item)) };
+        });
+        this.#insert(vevaviId, plan.nodes, newData(cards, paste.sourceVevaviId !== vevaviId), edges);
+        for (const card of cards) this.#bindFile(paste, card, fileJournal);
+        withoutOwnFile.push(...cards.flatMap(({ items = [] }) => (items.length > 1 ? items : [])));
+        projectFiles.prepareProjectArtifactDeliveries(sessionId, withoutOwnFile, 'source');
+        return this.#tell(vevaviId, cards, edges);
+      },
+    });
+    const groups = fragment.nodes.filter(({ kind }) => kind === 'group');
+    return {
+      nodeIds: [...ids.values()],
+      groupIds: groups.map((group) => ids.get(group.sourceNodeId)!),
+      withoutOwnFile,
+    };
+  }
+
+  /** As a new version. What has no file, such as a result that never came, is copied as it is. */
+  #copyItem(
+    { sessionId, vevaviId, sourceVevaviId, sourceFiles }: VevaviFragmentPaste,
+    nodeId: string,
+    item: ArtifactItem,
+  ) {
+    const { createId, host } = this.#deps;
+    const { assetRef, version, versionFamilyId, parentItemIds, parentItemCount, ...content } = item;
+    const copy = { ...content, id: createId() };
+    const file = sourceFiles.get(item.id);
+    if (!file) return copy;
+    const { runtimeLocator: localPath, totalBytes: size, contentHash } = file;
+    return host.recordArtifactVersion({
+      sessionId,
+      vevaviNodeId: nodeId,
+      item: { ...copy, localPath, size, contentHash },
+      metadata: {
+        ...recipe,
+        parameters: { sourceItemId: item.id, sourceSessionId: file.sessionId, sourceVevaviId },
+        parentItemIds: sourceVevaviId === vevaviId ? [item.id] : [],
+        relation: 'informed_by',
+      },
+    });
+  }
+
+  #insert(
+    vevaviId: string,
+    nodes: readonly VevaviDocumentNode[],
+    data: ReadonlyMap<string, VevaviNodeData>,
+    edges: readonly VevaviEdge[],
+  ): void {
+    const { documents } = this.#deps;
+    for (const { id, kind, x, y } of nodes) documents.insertNode({ id, vevaviId, kind, x, y, data: data.get(id)! });
+    const members = nodes.flatMap(({ id, groupId }) => (groupId ? { nodeId: id, groupId } : []));
+    documents.updateNodeGroups(vevaviId, members);
+    for (const edge of edges) documents.insertEdgeIfMissing({ ...edge, vevaviId });
+  }
+
+  #bindFile(
+    { sessionId, vevaviId, sourceFiles }: VevaviFragmentPaste,
+    { id: nodeId, source, items = [] }: NewCard,
+    fileJournal: VevaviChangeContext['fileJournal'],
+  ): void {
+    const { files } = this.#deps;
+    const binding = { nodeId, origin: 'import', recipe, fileJournal, persist: false } as const;
+    const [item] = items;
+    if (item) {
+      const hasFile = sourceFiles.has(source.data.items![0]!.id);
+      if (items.length === 1 && hasFile) files.bind({ ...binding, sessionId, item });
+    } else if (source.kind === 'instruction' && source.data.draft === undefined) {
+      files.bindText({ ...binding, vevaviId, content: textFileContent(source.data) });
+    }
+  }
+
+  #tell(vevaviId: string, cards: readonly NewCard[], edges: readonly VevaviEdge[]): VevaviChange[] {
+    const groupIds = cards.filter(({ source }) => source.kind === 'group').map(({ id }) => id);
+    const sizes = cards.flatMap(({ id, source }): [string, Size][] => (source.size ? [[id, source.size]] : []));
+    const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, groupIds, { measuredSizes: new Map(sizes) });
+    const nodeIds = new Set([...cards.map(({ id }) => id), ...changedNodeIds]);
+    return [
+      ...vevaviNodeUpserts(this.#deps.documents, vevaviId, [...nodeIds]),
+      ...edges.map((edge) => ({ type: 'edge.upsert' as const, edge })),
+    ];
+  }
+}
+
+/** Where the data of a card name something that was copied with it, those of the copy name the copy. */
+function newData(cards: readonly NewCard[], isElsewhere: boolean): Map<string, VevaviNodeData> {
+  const itemIds = new Map<unknown, string>();
+  const versionIds = new Map<unknown, string | undefined>();
+  for (const { source, items = [] } of cards) {
+    for (const [index, item] of items.entries()) {
+      const original = source.data.items![index]!;
+      itemIds.set(original.id, item.id);
+      versionIds.set(original.assetRef?.versionId, item.assetRef?.versionId);
+    }
+  }
+  return new Map(
+    cards.map(({ id, source: { data }, items }) => {
+      const { referenceArtifactItemId, draft, ...kept } = data;
+      const reference = itemIds.get(referenceArtifactItemId) ?? (isElsewhere ? undefined : referenceArtifactItemId);
+      return [
+        id,
+        {
+          ...kept,
+          ...(items && { items }),
+          ...(reference !== undefined && { referenceArtifactItemId: reference }),
+          ...(draft !== undefined && { draft: draftFor(draft, versionIds, isElsewhere) }),
+        },
+      ];
+    }),
+  );
+}
+
+/** On another canvas, a draft that is to change a picture which was not copied starts without it. */
+function draftFor(draft: unknown, versionIds: ReadonlyMap<unknown, string | undefined>, isElsewhere: boolean): unknown {
+  if (typeof draft !== 'object' || draft === null) return draft;
+  const members = Object.entries(draft).flatMap(([name, value]: [string, unknown]) => {
+    if (typeof value !== 'object' || value === null || !('sourceVersionId' in value)) return [[name, value]];
+    const sourceVersionId = versionIds.get(value.sourceVersionId) ?? (isElsewhere ? undefined : value.sourceVersionId);
+    return sourceVersionId === undefined ? [] : [[name, { ...value, sourceVersionId }]];
+  });
+  return Object.fromEntries(members);
+}

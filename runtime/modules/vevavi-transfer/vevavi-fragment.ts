@@ -1,0 +1,121 @@
+import type { Point, Size } from '../../../shared/contracts/foundation.js';
+import type { VevaviNode, VevaviNodeData } from '../../../shared/contracts/vevavi.js';
+import { isRecord } from '../../../shared/values/is-record.js';
+import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
+import { resolveVevaviNodeSize, type VevaviNodeSizes } from '../vevavi/layout/vevavi-node-size.js';
+
+/** Cards, their groups and their relations, apart from the canvas on which they were. */
+export interface VevaviFragment {
+  schema: typeof fragmentSchema;
+  title: string;
+  nodes: VevaviFragmentNode[];
+  edges: VevaviFragmentEdge[];
+  createdAt: string;
+}
+
+export interface VevaviFragmentNode {
+  sourceNodeId: string;
+  kind: Exclude<VevaviNode['kind'], 'operation'>;
+  /** Only of a group that is in the fragment too. */
+  groupSourceNodeId?: string;
+  /** From the upper left corner of all of them. */
+  position: Point;
+  /** As large as it was shown. */
+  size?: Size;
+  data: VevaviNodeData;
+}
+
+interface VevaviFragmentEdge {
+  sourceNodeId: string;
+  targetNodeId: string;
+}
+
+const fragmentSchema = 'ambrel.vevavi-fragment.v1';
+const fragmentKinds = new Set<unknown>(['group', 'source', 'instruction', 'collection', 'artifact']);
+
+/** What holds only for the original: where its files lie, and the work from which it came. */
+const originalOnly = new Set(['localPath', 'previewUrl', 'projectFile', 'agentRunId', 'agentToolCallId']);
+
+export function takeVevaviFragment(input: {
+  title: string;
+  nodes: readonly VevaviDocumentNode[];
+  edges: readonly { source: string; target: string }[];
+  measuredSizes: VevaviNodeSizes;
+  createdAt: string;
+}): VevaviFragment {
+  const { title, nodes, edges, measuredSizes, createdAt } = input;
+  const taken = new Set(nodes.map(({ id }) => id));
+  const corner = upperLeft(nodes);
+  return {
+    schema: fragmentSchema,
+    title,
+    nodes: nodes.map((node) => ({
+      sourceNodeId: node.id,
+      kind: node.kind as VevaviFragmentNode['kind'],
+      ...(node.groupId && taken.has(node.groupId) && { groupSourceNodeId: node.groupId }),
+      position: { x: Math.round(node.x - corner.x), y: Math.round(node.y - corner.y) },
+      size: resolveVevaviNodeSize(node, measuredSizes),
+      data: copyNodeData(node.data),
+    })),
+    edges: edges
+      .filter(({ source, target }) => taken.has(source) && taken.has(target))
+      .map(({ source, target }) => ({ sourceNodeId: source, targetNodeId: target })),
+    createdAt,
+  };
+}
+
+export function upperLeft(points: readonly Point[]): Point {
+  return {
+    x: points.reduce((least, { x }) => Math.min(least, x), Infinity),
+    y: points.reduce((least, { y }) => Math.min(least, y), Infinity),
+  };
+}
+
+function copyNodeData(data: VevaviNodeData): VevaviNodeData {
+  const text = JSON.stringify(data, (key, value) => (originalOnly.has(key) ? undefined : value));
+  return JSON.parse(text) as VevaviNodeData;
+}
+
+/** Refuses what cannot be put on a canvas. Relations are checked with the canvas that gets them. */
+export function readVevaviFragment(value: unknown): VevaviFragment {
+  const isFragment =
+    isRecord(value) &&
+    value.schema === fragmentSchema &&
+    typeof value.title === 'string' &&
+    Array.isArray(value.nodes) &&
+    value.nodes.length > 0 &&
+    Array.isArray(value.edges);
+  if (!isFragment) throw new Error('Vevavi Fragment format is invalid');
+  const fragment = value as unknown as VevaviFragment;
+  const kinds = new Map<string, string>();
+  for (const node of fragment.nodes) {
+    if (!isFragmentNode(node)) throw new Error('Vevavi Fragment contains an invalid Node');
+    if (kinds.has(node.sourceNodeId)) throw new Error('Vevavi Fragment contains a duplicated Node');
+    kinds.set(node.sourceNodeId, node.kind);
+  }
+  for (const { kind, groupSourceNodeId } of fragment.nodes) {
+    if (!groupSourceNodeId) continue;
+    if (kinds.get(groupSourceNodeId) !== 'group') throw new Error('Vevavi Fragment Group membership is invalid');
+    if (kind === 'group') throw new Error('Vevavi Fragment does not support nested Groups');
+  }
+  const isWhole = ({ sourceNodeId, targetNodeId }: VevaviFragmentEdge) =>
+    kinds.has(sourceNodeId) && kinds.has(targetNodeId);
+  if (!fragment.edges.every((edge) => isRecord(edge) && isWhole(edge))) {
+    throw new Error('Vevavi Fragment contains a dangling relation');
+  }
+  return fragment;
+}
+
+function isFragmentNode(value: unknown): value is VevaviFragmentNode {
+  if (!isRecord(value) || !isRecord(value.position) || !isRecord(value.data)) return false;
+  const { sourceNodeId, kind, position, data } = value;
+  return (
+    typeof sourceNodeId === 'string' &&
+    sourceNodeId !== '' &&
+    fragmentKinds.has(kind) &&
+    Number.isFinite(position.x) &&
+    Number.isFinite(position.y) &&
+    typeof data.title === 'string' &&
+    (data.items === undefined || (Array.isArray(data.items) && data.items.every(isRecord)))
+  );
+}

@@ -1,0 +1,182 @@
+import { randomUUID } from 'node:crypto';
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, it } from 'vitest';
+import { vevaviFileKind } from '../../platform/vevavi-file-kind.js';
+import { inspectRuntimeAssetFile } from '../project-folder/asset-file-guards.js';
+import { filesIn } from '../testing/canvas-folder-fixture.js';
+import { openWiredServices } from './wired-services-fixture.js';
+
+function openCanvases() {
+  const { services, folder, deltas, database } = openWiredServices();
+  const open = (name: string) => {
+    const { vevaviId, sessionId } = services.workspaceCreation.createManagedProject(name);
+    const { vevaviRoot, projectRoot } = services.vevaviWorkspacePersistence.get(vevaviId)!;
+    const read = () => services.vevaviStateReads.getVevavi(vevaviId, { includeStructureNodes: true });
+    return {
+      vevaviId,
+      sessionId,
+      projectRoot,
+      read,
+      files: () => filesIn(vevaviRoot),
+      titles: () => read().nodes.map(({ data }) => data.title),
+      write: (title: string, description: string, position = { x: 0, y: 0 }) =>
+        services.vevaviNodeCreations.addNode({
+          sessionOrVevaviId: vevaviId,
+          kind: 'instruction',
+          data: { title, description },
+          position,
+        }),
+      importFiles(names: string[], content = 'pixels') {
+        mkdirSync(join(folder, 'own'), { recursive: true });
+        const assets = names.map((file) => {
+          const localPath = join(folder, 'own', file);
+          writeFileSync(localPath, `${content} of ${file}`);
+          const kind = vevaviFileKind(file);
+          return { id: randomUUID(), name: file, kind, localPath, ...inspectRuntimeAssetFile(localPath) };
+        });
+        return services.vevaviNodeCreations.addImportedAssetsWithResult({ sessionId, assets }).nodeIds;
+      },
+    };
+  };
+  const copy = ({ sessionId }: { sessionId: string }, nodeIds: readonly string[]) => {
+    const clipboardId = randomUUID();
+    services.vevaviClipboard.copy(sessionId, nodeIds, clipboardId);
+    return clipboardId;
+  };
+  const paste = ({ sessionId }: { sessionId: string }, clipboardId: string, point = { x: 5_000, y: 5_000 }) =>
+    services.vevaviClipboard.paste(sessionId, clipboardId, { type: 'point', point });
+  return { services, folder, deltas, database, open, copy, paste };
+}
+
+it('puts cards with files, relations and groups of their own on another canvas, in one step of undo', async () => {
+  const { services, deltas, open, copy, paste } = openCanvases();
+  const [tea, film] = [open('Tea'), open('Film')];
+  const note = tea.write('Brief', 'One jar.');
+  const [picture, gone] = tea.importFiles(['jar.png', 'gone.png']) as [string, string];
+  services.vevaviRelations.connect(tea.vevaviId, [{ source: note, target: picture }]);
+  const { groupId: group } = services.vevaviGrouping.createGroup(tea.vevaviId, {
+    nodeIds: [note, picture, gone],
+    title: 'Act one',
+  });
+  services.vevaviNodeTrash.remove(tea.vevaviId, [gone]);
+  const original = tea.read();
+  const originalFiles = tea.files();
+
+  const clipboardId = copy(tea, [group]);
+  deltas.length = 0;
+  const pasted = await paste(film, clipboardId);
+  const { nodes, edges, documentRevision, vevaviHistory } = film.read();
+  expect(deltas).toMatchObject([{ vevaviId: film.vevaviId, toRevision: documentRevision }]);
+  expect(vevaviHistory.entries).toHaveLength(1);
+  expect(pasted.nodeIds.toSorted()).toEqual(nodes.map(({ id }) => id).toSorted());
+  expect(pasted.groupIds).toHaveLength(1);
+
+  const node = (title: string) => nodes.find(({ data }) => data.title === title)!;
+  expect(nodes.map(({ data, groupId }) => [data.title, groupId]).toSorted()).toEqual(
+    [
+      ['Act one', undefined],
+      ['Brief', pasted.groupIds[0]],
+      ['jar.png', pasted.groupIds[0]],
+    ].toSorted(),
+  );
+  expect(edges).toMatchObject([{ source: node('Brief').id, target: node('jar.png').id }]);
+  expect(film.files()).toEqual({ 'Brief.md': originalFiles['Brief.md'], 'jar.png': 'pixels of jar.png' });
+  const size = (title: string, all = nodes) => all.find(({ data }) => data.title === title)!.data.width;
+  expect(size('Act one')).toBe(size('Act one', original.nodes));
+
+  expect(tea.read()).toEqual(original);
+  expect(tea.files()).toEqual(originalFiles);
+  const [item] = original.nodes.find(({ id }) => id === picture)!.data.items!;
+  const access = services.runtimeAssetAccess.resolveArtifactAccess(tea.sessionId, item!.id, item!.assetRef!);
+  expect(readFileSync(access.runtimeLocator, 'utf8')).toBe('pixels of jar.png');
+
+  services.vevaviRevisions.restoreLatest(film.vevaviId, 'undo');
+  expect([film.titles(), film.files()]).toEqual([[], {}]);
+  services.vevaviRevisions.restoreLatest(film.vevaviId, 'redo');
+  expect(film.titles()).toHaveLength(3);
+});
+
+it('copies within a canvas, again and again, and keeps the originals readable', async () => {
+  const { services, open, copy, paste } = openCanvases();
+  const tea = open('Tea');
+  const [picture] = tea.importFiles(['jar.png']) as [string];
+  const clipboardId = copy(tea, [picture]);
+  const first = await paste(tea, clipboardId);
+  await paste(tea, copy(tea, first.nodeIds));
+  expect(Object.keys(tea.files())).toHaveLength(3);
+  services.vevaviNodeTrash.remove(tea.vevaviId, [picture]);
+  for (const { data } of tea.read().nodes) {
+    const [item] = data.items!;
+    const file = services.runtimeAssetAccess.resolveArtifactAccess(tea.sessionId, item!.id, item!.assetRef!);
+    expect(readFileSync(file.runtimeLocator, 'utf8')).toBe('pixels of jar.png');
+  }
+});
+
+it('pastes what was there when it was copied, although the cards have changed or gone since', async () => {
+  const { services, open, copy, paste } = openCanvases();
+  const [tea, film] = [open('Tea'), open('Film')];
+  const note = tea.write('Brief', 'One jar.');
+  const [picture] = tea.importFiles(['jar.png']) as [string];
+  const clipboardId = copy(tea, [note, picture]);
+  services.vevaviNodeContentMutations.fillText(tea.vevaviId, { nodeId: note, text: 'Two jars.' });
+  services.vevaviNodeTrash.remove(tea.vevaviId, [note, picture]);
+  await paste(film, clipboardId);
+  expect(film.files()).toMatchObject({
+    'Brief.md': expect.stringContaining('One jar.'),
+    'jar.png': 'pixels of jar.png',
+  });
+});
+
+it('changes nothing when a file is lost, the copy is old or the data are damaged', async () => {
+  const { services, folder, open, copy, paste, database } = openCanvases();
+  const [tea, film] = [open('Tea'), open('Film')];
+  const old = copy(tea, [tea.write('Brief', 'One jar.')]);
+  const [first, second] = tea.importFiles(['a.png', 'b.png']) as [string, string];
+  const clipboardId = copy(tea, [first, second]);
+  await expect(paste(film, old)).rejects.toMatchObject({ code: 'vevavi_clipboard_replaced' });
+
+  const { items } = tea.read().nodes.find(({ id }) => id === second)!.data;
+  const file = services.runtimeAssetAccess.resolveArtifactAccess(tea.sessionId, items![0]!.id, items![0]!.assetRef!);
+  const content = readFileSync(file.runtimeLocator);
+  writeFileSync(
+    file.runtimeLocator,
+    content.map((byte) => byte ^ 1),
+  );
+  await expect(paste(film, clipboardId)).rejects.toThrow('does not match');
+  const kept = readdirSync(join(film.projectRoot, '.ambrel', 'revisions'), { recursive: true, withFileTypes: true });
+  expect([film.titles(), film.files(), kept.filter((entry) => entry.isFile())]).toEqual([[], {}, []]);
+  expect(film.read().vevaviHistory.entries).toEqual([]);
+
+  for (const lost of [tea.projectRoot, join(folder, 'own')]) rmSync(lost, { recursive: true });
+  await expect(paste(film, clipboardId)).rejects.toMatchObject({ code: 'vevavi_clipboard_source_lost' });
+  for (const damage of [
+    (text: string) => text.slice(1),
+    (text: string) => text.replace('"nodes":[', '"nodes":[7,'),
+    (text: string) => text.replace('"edges":[', '"edges":[{"sourceNodeId":"a","targetNodeId":"b"}'),
+  ]) {
+    const key = 'vevavi_clipboard_fragment_v1';
+    const stored = services.workspaceCatalog.getMetadata(key)!;
+    database.prepare('UPDATE metadata SET value = ? WHERE key = ?').run(damage(stored), key);
+    await expect(paste(film, clipboardId)).rejects.toThrow(/^Vevavi (Clipboard|Fragment)/);
+    services.workspaceCatalog.setMetadata(key, stored);
+  }
+  expect(film.titles()).toEqual([]);
+});
+
+it('tells other programs each file once, under the title of its card', async () => {
+  const { services, open, copy } = openCanvases();
+  const tea = open('Tea');
+  const [picture] = tea.importFiles(['ambrel-1.png']) as [string];
+  const note = tea.write('Brief', 'One jar.');
+  services.vevaviNodeContentMutations.update({
+    sessionOrVevaviId: tea.vevaviId,
+    updates: [{ nodeId: picture, title: 'Hero.final.jpg' }],
+  });
+  const clipboardId = copy(tea, [picture, note]);
+  const { files } = services.vevaviClipboard.resolveFiles(tea.sessionId, clipboardId);
+  expect(files).toMatchObject([{ name: 'Hero.final.png', sessionId: tea.sessionId }]);
+  expect(services.vevaviClipboard.resolveNodeFile(tea.sessionId, picture).runtimeLocator).toContain(tea.projectRoot);
+  services.vevaviNodeTrash.remove(tea.vevaviId, [picture]);
+  expect(() => services.vevaviClipboard.resolveNodeFile(tea.sessionId, picture)).toThrow('unavailable');
+});

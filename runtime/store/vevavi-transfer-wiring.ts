@@ -1,0 +1,37 @@
+import { VevaviClipboardService } from '../modules/vevavi-transfer/vevavi-clipboard-service.js';
+import { VevaviFragmentPasteService } from '../modules/vevavi-transfer/vevavi-fragment-paste-service.js';
+import type { AssetServices } from './asset-wiring.js';
+import type { ConversationServices } from './conversation-wiring.js';
+import type { VevaviTransferService } from './services-to-come.js';
+import { type StoreContext, standIn } from './store-context.js';
+import type { StoreFoundation } from './store-services.js';
+import type { VevaviDocumentServices } from './vevavi-document-wiring.js';
+import type { VevaviFileServices } from './vevavi-file-wiring.js';
+import { createVevaviHost } from './vevavi-host.js';
+
+export interface VevaviTransferServices {
+  vevaviTransfers: VevaviTransferService;
+  vevaviClipboard: VevaviClipboardService;
+}
+
+export function wireVevaviTransfers(
+  context: StoreContext,
+  built: StoreFoundation & ConversationServices & VevaviDocumentServices & VevaviFileServices & AssetServices,
+): VevaviTransferServices {
+  const deps = {
+    documents: built.vevaviDocuments,
+    changeVevavi: built.changeVevavi,
+    files: built.vevaviFileBindings,
+    projectFiles: built.projectArtifactDeliveryService,
+    assetAccess: built.runtimeAssetAccess,
+    catalog: built.workspaceCatalog,
+    sessions: built.sessions,
+    clock: context.clock,
+    createId: context.createId,
+    host: createVevaviHost(context),
+  };
+  return {
+    vevaviTransfers: standIn<VevaviTransferService>('VevaviTransferService'),
+    vevaviClipboard: new VevaviClipboardService({ ...deps, pastes: new VevaviFragmentPasteService(deps) }),
+  };
+}
