@@ -112,6 +112,18 @@ export class User {
     await expect.poll(() => this.cards().count()).toBe(cards + 1);
   }
 
+  /** Drags a file or folder onto the middle of the canvas. */
+  async drop(path: string): Promise<void> {
+    const canvas = (await this.page.locator('.react-flow__pane').boundingBox())!;
+    const place = { x: canvas.x + canvas.width / 2, y: canvas.y + canvas.height / 2 };
+    const data = { items: [], files: [path], dragOperationsMask: 1 };
+    const session = await this.page.context().newCDPSession(this.page);
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+      await session.send('Input.dispatchDragEvent', { type, ...place, data });
+    }
+    await session.detach();
+  }
+
   /** Every card with its place, and what is connected. */
   readCanvas(): Promise<string[]> {
     return this.page

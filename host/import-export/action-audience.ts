@@ -1,5 +1,6 @@
 import type { AssetGrantAudience } from '../asset-access/asset-access-grant-registry.js';
 import type { AssetGrantSession } from '../asset-access/asset-grant-session.js';
+import { ActionRefusal } from './action-refusal.js';
 
 /** For whom a file comes in or goes out. What takes time must end for the same session and window as it began. */
 export interface ActionAudience extends AssetGrantAudience {
@@ -15,7 +16,7 @@ export function takeActionAudience(grants: AssetGrantSession): ActionAudience {
   return {
     ...audience,
     assertUnchanged(refusal) {
-      if (!isUnchanged()) throw new Error(refusal);
+      if (!isUnchanged()) throw new ActionRefusal('session_changed_meanwhile', refusal);
     },
   };
 }

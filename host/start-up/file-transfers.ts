@@ -1,12 +1,16 @@
+import { join } from 'node:path';
+import type { VevaviClipboard } from '../bridge/invoke-renderer-command.js';
 import type { FileTransfers } from '../bridge/register-desktop-native-ipc.js';
+import { BrowserClipboard } from '../clipboard/browser-clipboard.js';
+import { VevaviClipboardTransfer } from '../clipboard/vevavi-clipboard-transfer.js';
 import { ArtifactExport } from '../import-export/artifact-export.js';
 import { AssetImport } from '../import-export/asset-import.js';
 import { SkillIntakeImporter } from '../import-export/skill-intake-importer.js';
 import { VevaviTransferFiles } from '../import-export/vevavi-transfer-files.js';
 import type { DesktopHost } from './desktop-host.js';
 
-/** The ways of files into the workspace and out of it that begin with a dialog, a drop or a page. */
-export function fileTransfers(host: DesktopHost): Omit<FileTransfers, 'clipboard'> {
+/** The ways of files into the workspace and out of it. */
+export function fileTransfers(host: DesktopHost): FileTransfers & { clipboard: VevaviClipboard } {
   const { shell, windows, paths, assets } = host;
   const { registry, grants, descriptors } = assets;
   const { applicationDataRoot, scratchRoot } = paths;
@@ -16,6 +20,13 @@ export function fileTransfers(host: DesktopHost): Omit<FileTransfers, 'clipboard
     assets: new AssetImport({ ...action, scratchRoot }),
     transfers: new VevaviTransferFiles({ ...action, downloadsFolder }),
     exports: new ArtifactExport({ ...action, registry, descriptors, applicationDataRoot, downloadsFolder }),
+    clipboard: new VevaviClipboardTransfer({
+      ...action,
+      registry,
+      descriptors,
+      scratchRoot,
+      clipboard: new BrowserClipboard(shell.clipboard, join(applicationDataRoot, 'state', 'copied-cards.json')),
+    }),
     skills: new SkillIntakeImporter({ ...action, getArtifactRoot: () => host.layout?.artifactRoot }),
   };
 }

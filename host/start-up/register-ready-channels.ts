@@ -1,5 +1,5 @@
 import { registerDesktopAuthIpc } from '../bridge/register-desktop-auth-ipc.js';
-import { registerDesktopNativeIpc } from '../bridge/register-desktop-native-ipc.js';
+import { type FileTransfers, registerDesktopNativeIpc } from '../bridge/register-desktop-native-ipc.js';
 import { registerDesktopRuntimeIpc } from '../bridge/register-desktop-runtime-ipc.js';
 import { resolveMembershipPageUrl } from '../distribution/distribution-config.js';
 import { communityPageUrl } from '../distribution/distribution-profiles.js';
@@ -9,12 +9,12 @@ import { ProjectCoverImage } from '../projects/project-cover-image.js';
 import { VevaviNodeFileReveal } from '../projects/vevavi-node-file-reveal.js';
 import type { DesktopHost } from './desktop-host.js';
 import { fileTransfers } from './file-transfers.js';
-import { clipboardToCome } from './not-built-yet.js';
 
 /** Once the runtime has answered: no command of a page can meet one that is not there. */
 export function registerReadyChannels(host: DesktopHost): void {
   const { pageAccess, assets, accounts, windows } = host;
   const getAuthBroker = () => host.authBroker;
+  const transfers = fileTransfers(host);
 
   registerDesktopAuthIpc({ ...pageAccess, getAuthBroker });
   registerDesktopRuntimeIpc({
@@ -23,14 +23,14 @@ export function registerReadyChannels(host: DesktopHost): void {
     getRuntime: () => host.runtime,
     grants: assets.grants,
     library: assets.library,
-    clipboard: clipboardToCome,
+    clipboard: transfers.clipboard,
     refreshAccountAfterUsage: (source) => accounts.refreshAccountAfterUsage(source),
     setLocale: (locale) => windows.setLocale(locale),
   });
-  registerNativeChannels(host);
+  registerNativeChannels(host, transfers);
 }
 
-function registerNativeChannels(host: DesktopHost): void {
+function registerNativeChannels(host: DesktopHost, transfers: FileTransfers): void {
   const { shell, pageAccess, distribution, paths, windows, assets, folderSelections: selections } = host;
   const { application, system, dialogs } = shell;
   const { applicationDataRoot } = paths;
@@ -42,8 +42,7 @@ function registerNativeChannels(host: DesktopHost): void {
 
   registerDesktopNativeIpc({
     ...pageAccess,
-    ...fileTransfers(host),
-    clipboard: clipboardToCome,
+    ...transfers,
     applicationDataRoot,
     getActiveSessionId: () => grants.activeAssetGrantSessionId,
     projects: new ProjectActions({

@@ -230,15 +230,24 @@ describe('pages in a real browser', () => {
     expect(await page.run(`shell.filePath('/etc/passwd')`)).toBe('');
   });
 
-  it('reads a picture from the clipboard', async () => {
+  it('reads and writes pictures and things of its own in the clipboard', async () => {
     const { page } = await fixture.open('<canvas width="30" height="20">');
     const { clipboard } = fixture.shell;
+    expect(await clipboard.isEmpty()).toBe(true);
     await page.run(`navigator.clipboard.writeText('words')`);
+    expect(await clipboard.isEmpty()).toBe(false);
     expect(await clipboard.readImage()).toHaveLength(0);
     expect(Buffer.from(await clipboard.readBytes('text/plain')).toString()).toBe('words');
     await page.run(`new Promise((resolve) => document.querySelector('canvas').toBlob(resolve))
       .then((picture) => navigator.clipboard.write([new ClipboardItem({ 'image/png': picture })]))`);
-    expect(Buffer.from(await clipboard.readImage()).readUInt32BE(16)).toBe(30);
+    const picture = await clipboard.readImage();
+    expect(Buffer.from(picture).readUInt32BE(16)).toBe(30);
+
+    await clipboard.write({ 'com.example.cards': Buffer.from('茶'), 'image/png': picture });
+    expect(Buffer.from(await clipboard.readBytes('com.example.cards')).toString()).toBe('茶');
+    expect(await clipboard.readImage()).toHaveLength(picture.length);
+    expect(await clipboard.readBytes('com.example.others')).toHaveLength(0);
+    expect(await clipboard.readFiles()).toEqual([]); // the picture is no file
   });
 
   it('runs menu accelerators unless the page uses the key', async () => {

@@ -1,18 +1,27 @@
 import type { ShellWindow } from './shell-window.js';
 
-/** Both give empty bytes when the clipboard holds nothing of that kind. */
+/** Reading gives empty bytes when the clipboard holds nothing of that kind. */
 export interface ShellClipboard {
-  /** Only types that browsers know: what other programs mark with types of their own counts as absent. */
+  /**
+   * A type that browsers know, such as text/plain, or one of the application's own, written without a slash. What other
+   * programs mark with types of their own counts as absent.
+   */
   readBytes(type: string): Promise<Uint8Array>;
   /** PNG */
   readImage(): Promise<Uint8Array>;
+  /** The paths of files and folders that were copied in a file manager. */
+  readFiles(): Promise<string[]>;
+  /** Also when the program is gone from which something was copied, as some systems then forget it. */
+  isEmpty(): Promise<boolean>;
+  /** Puts the same thing in several forms, by their types, in place of whatever the clipboard held. */
+  write(forms: Readonly<Record<string, Uint8Array>>): Promise<void>;
 }
 
-/** Reads through a page, because the browser knows the clipboard of every kind of desktop. */
+/** Works through a page, because the browser knows the clipboard of every kind of desktop. */
 export class PageClipboard implements ShellClipboard {
   readonly #focusedWindow: () => ShellWindow | undefined;
 
-  /** The browser lets only the page that the user works in read the clipboard. */
+  /** The browser lets only the page that the user works in use the clipboard. */
   constructor(focusedWindow: () => ShellWindow | undefined) {
     this.#focusedWindow = focusedWindow;
   }
@@ -20,16 +29,41 @@ export class PageClipboard implements ShellClipboard {
   async readBytes(type: string): Promise<Uint8Array> {
     const window = this.#focusedWindow();
     if (!window) return new Uint8Array();
-    const base64 = await window.page.run<string>(`(${readInPage})(${JSON.stringify(type)})`);
+    const base64 = await window.page.run<string>(`(${readInPage})(${JSON.stringify(browserType(type))})`);
     return Buffer.from(base64, 'base64');
   }
 
   readImage(): Promise<Uint8Array> {
     return this.readBytes('image/png');
   }
+
+  async readFiles(): Promise<string[]> {
+    return (await this.#focusedWindow()?.page.readPastedFiles()) ?? [];
+  }
+
+  async isEmpty(): Promise<boolean> {
+    const isEmpty = 'navigator.clipboard.read().then((items) => items.every(({ types }) => types.length === 0))';
+    return (await this.#focusedWindow()?.page.run<boolean>(isEmpty)) ?? true;
+  }
+
+  async write(forms: Readonly<Record<string, Uint8Array>>): Promise<void> {
+    const window = this.#focusedWindow();
+    if (!window) throw new Error('Only the window that the user works in can use the clipboard');
+    const texts = Object.entries(forms).map(([type, bytes]) => [
+      browserType(type),
+      Buffer.from(bytes).toString('base64'),
+    ]);
+    await window.page.run(`(${writeInPage})(${JSON.stringify(texts)})`);
+  }
 }
 
-/** Travels to the page as text and may use nothing from outside itself. */
+/** Browsers take types that they do not know only under this prefix, and with a slash. */
+function browserType(type: string): string {
+  return type.includes('/') ? type : `web application/${type}`;
+}
+
+// These two travel to the page as text and may use nothing from outside themselves.
+
 async function readInPage(type: string): Promise<string> {
   for (const item of await navigator.clipboard.read()) {
     if (!item.types.includes(type)) continue;
@@ -42,4 +76,12 @@ async function readInPage(type: string): Promise<string> {
     });
   }
   return '';
+}
+
+async function writeInPage(forms: [type: string, base64: string][]): Promise<void> {
+  const blobs = forms.map(([type, base64]): [string, Blob] => {
+    const bytes = Uint8Array.from(atob(base64), (character) => character.charCodeAt(0));
+    return [type, new Blob([bytes], { type: type.replace(/^web /, '') })];
+  });
+  await navigator.clipboard.write([new ClipboardItem(Object.fromEntries(blobs))]);
 }

@@ -43,6 +43,7 @@ const detailCodes = {
     'direct_generation_invalid_target_count',
     'direct_generation_reference_limit',
     'project_folder_in_application_data',
+    'clipboard_takes_no_files',
   ],
   prerequisite_missing: [
     'music_package_missing',

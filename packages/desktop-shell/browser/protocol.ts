@@ -20,7 +20,10 @@ export interface Commands {
     { requestId: string; responseCode: number; responseHeaders: HeaderEntry[]; body?: Uint8Array },
     None,
   ];
-  'Input.dispatchKeyEvent': [{ type: 'keyDown' | 'keyUp'; key: string; code?: string; text?: string }, None];
+  'Input.dispatchKeyEvent': [
+    { type: 'keyDown' | 'keyUp' | 'rawKeyDown'; key: string; code?: string; text?: string; commands?: string[] },
+    None,
+  ];
   'Input.dispatchMouseEvent': [
     {
       type: 'mouseMoved' | 'mousePressed' | 'mouseReleased';
@@ -40,11 +43,16 @@ export interface Commands {
   'Page.navigate': [{ url: string }, { errorText?: string }];
   'Page.reload': [None, None];
   'Runtime.addBinding': [{ name: string }, None];
+  'Runtime.callFunctionOn': [
+    { objectId: string; functionDeclaration: string; returnByValue?: boolean },
+    { result: RemoteValue },
+  ];
   'Runtime.enable': [None, None];
   'Runtime.evaluate': [
     { expression: string; awaitPromise?: boolean; returnByValue?: boolean; userGesture?: boolean; contextId?: number },
     { result: RemoteValue; exceptionDetails?: ExceptionDetails },
   ];
+  'Runtime.releaseObject': [{ objectId: string }, None];
   'Runtime.releaseObjectGroup': [{ objectGroup: string }, None];
   'Target.attachToTarget': [{ targetId: string; flatten: true }, { sessionId: string }];
   'Target.closeTarget': [{ targetId: string }, None];

@@ -13,6 +13,7 @@ import type { LargeMessages } from './large-messages.js';
 import { type PageInput, sendPageInput } from './page-input.js';
 import { PageLink, type SendingFrame } from './page-link.js';
 import { PageLoad } from './page-load.js';
+import { readPastedFiles } from './pasted-files.js';
 
 const CRASH_LOOP_MS = 10_000;
 /** Our policy takes powers away from the page; nobody means to lock it in. */
@@ -79,6 +80,10 @@ export class ApplicationPage implements ShellPage {
 
   async sendInput(input: PageInput): Promise<void> {
     await sendPageInput(await this.session(), input);
+  }
+
+  async readPastedFiles(): Promise<string[]> {
+    return readPastedFiles(await this.session());
   }
 
   async capture(): Promise<Uint8Array> {

@@ -22,6 +22,7 @@ const detailStems = {
   project_folder_holds_projects: 'projectFolderHoldsProjects',
   project_folder_in_application_data: 'projectFolderInApplicationData',
   clipboard_empty: 'clipboardEmpty',
+  clipboard_takes_no_files: 'clipboardTakesNoFiles',
   vevavi_clipboard_replaced: 'vevaviClipboardReplaced',
   vevavi_clipboard_source_lost: 'vevaviClipboardSourceLost',
   session_changed_meanwhile: 'sessionChangedMeanwhile',

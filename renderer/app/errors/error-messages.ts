@@ -187,6 +187,11 @@ export const errorMessages = {
     'The clipboard holds no cards, files, or pictures that can be pasted.',
   ],
   'agentError.detail.clipboardEmpty.guidance': ['先复制要粘贴的内容', 'Copy what you want to paste first'],
+  'agentError.detail.clipboardTakesNoFiles.message': [
+    '在这个系统上，只有图片可以复制到其他程序。请改为保存文件。',
+    'On this system only pictures can be copied to other programs. Save the file instead.',
+  ],
+  'agentError.detail.clipboardTakesNoFiles.guidance': ['使用“另存为”', 'Use “Save as”'],
   'agentError.detail.vevaviClipboardReplaced.message': [
     '这些卡片是较早复制的，之后又复制了其他内容。请重新复制它们。',
     'These cards were copied earlier, and others have been copied since. Copy them again.',

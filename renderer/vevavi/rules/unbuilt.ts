@@ -17,8 +17,6 @@ export type VevaviPart =
 export const unbuilt: ReadonlySet<VevaviPart> = new Set<VevaviPart>([
   'camera-angle',
   'mask',
-  'file-places',
-  'clipboard',
 ]);
 
 export function isBuilt(part: VevaviPart | undefined): boolean {

@@ -1,0 +1,21 @@
+import type { AssetAccessDescriptor } from '../../shared/contracts/assets.js';
+import type { VevaviPasteboardMarker } from './vevavi-pasteboard.js';
+
+/** What the user wants to paste. */
+export type ClipboardTransfer =
+  | { kind: 'vevavi'; marker: VevaviPasteboardMarker }
+  | { kind: 'files'; filePaths: string[] }
+  | { kind: 'image'; png: Uint8Array };
+
+export interface ClipboardPublication {
+  /** For other programs, under these names. */
+  files: readonly AssetAccessDescriptor[];
+  /** For us: cards were copied. */
+  marker?: VevaviPasteboardMarker;
+}
+
+export interface SystemClipboard {
+  read(): Promise<ClipboardTransfer>;
+  /** In place of whatever the clipboard held. */
+  publish(publication: ClipboardPublication): Promise<void>;
+}

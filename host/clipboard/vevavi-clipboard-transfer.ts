@@ -1,0 +1,135 @@
+import { randomUUID } from 'node:crypto';
+import { join } from 'node:path';
+import type { Point } from '../../shared/contracts/foundation.js';
+import type { RuntimeCommand, RuntimeCommandCompleted } from '../../shared/contracts/runtime-commands.js';
+import { runtimeCommandCompleted } from '../../shared/contracts/runtime-messages.js';
+import type { PastePlacement, VevaviClipboardFileSet } from '../../shared/contracts/vevavi.js';
+import { MAX_GENERATED_IMAGE_BYTES } from '../../shared/files/asset-size-policy.js';
+import { isRecord } from '../../shared/values/is-record.js';
+import type { NativeActionDependencies } from '../asset-access/native-action.js';
+import type { RuntimeLink } from '../asset-access/runtime-link.js';
+import { type ActionAudience, takeSessionAudience } from '../import-export/action-audience.js';
+import { type ExportAccess, withClaimedExports } from '../import-export/claimed-export.js';
+import { collectImportedAssetFiles, inspectLocalAssets } from '../import-export/local-asset-inspection.js';
+import { withStagedFile } from '../import-export/staged-file.js';
+import { desktopHostCopy } from '../windows/desktop-host-copy.js';
+import type { ClipboardTransfer, SystemClipboard } from './system-clipboard.js';
+
+type CommandOf<Type extends RuntimeCommand['type']> = Extract<RuntimeCommand, { type: Type }>;
+
+export interface VevaviClipboardTransferDependencies extends Omit<NativeActionDependencies, 'dialogs'>, ExportAccess {
+  clipboard: SystemClipboard;
+  scratchRoot: string;
+}
+
+/** Copying and pasting on a canvas, together with the clipboard of the system. */
+export class VevaviClipboardTransfer {
+  readonly #dependencies: VevaviClipboardTransferDependencies;
+  #copies: Promise<unknown> = Promise.resolve();
+
+  constructor(dependencies: VevaviClipboardTransferDependencies) {
+    this.#dependencies = dependencies;
+  }
+
+  copyVevaviSelection(command: CommandOf<'vevavi.clipboard.copy'>): Promise<RuntimeCommandCompleted> {
+    return this.#afterOthers(() => this.#copy(command));
+  }
+
+  /** Cards that were copied here, or files and pictures from other programs. */
+  async pasteVevaviSelection(command: CommandOf<'vevavi.clipboard.paste'>): Promise<RuntimeCommandCompleted> {
+    const { grants, clipboard } = this.#dependencies;
+    const runtime = this.#runtime();
+    const { type, sessionId, placement } = command;
+    const audience = takeSessionAudience(grants, sessionId);
+    // A copy that is still on its way is what the user wants to paste.
+    await this.#copies;
+    const transfer = await clipboard.read();
+    audience.assertUnchanged('Session or window grant changed while reading the system Clipboard');
+    if (transfer.kind !== 'vevavi') {
+      const { nodeIds } = await this.#import(runtime, audience, transfer, pointOf(placement));
+      return runtimeCommandCompleted(type, { sessionId, nodeIds });
+    }
+    const { clipboardId } = transfer.marker;
+    const pasted = await runtime.invoke({ type: 'vevavi.fragment.paste', sessionId, clipboardId, placement });
+    return runtimeCommandCompleted(type, { sessionId, nodeIds: pasted.nodeIds, groupIds: pasted.groupIds });
+  }
+
+  /** One file, for other programs. */
+  async copyArtifactFile(exportToken: unknown): Promise<boolean> {
+    const { windows, clipboard } = this.#dependencies;
+    if (!windows.mainWindow || typeof exportToken !== 'string') return false;
+    return this.#afterOthers(() =>
+      withClaimedExports(this.#dependencies, [exportToken], async ([claim]) => {
+        const file = await claim!.resolve();
+        claim!.validate();
+        await clipboard.publish({ files: [file] });
+        claim!.complete();
+        return true;
+      }),
+    );
+  }
+
+  async #copy({ type, sessionId, nodeIds }: CommandOf<'vevavi.clipboard.copy'>): Promise<RuntimeCommandCompleted> {
+    const { grants, clipboard } = this.#dependencies;
+    const runtime = this.#runtime();
+    const clipboardId = randomUUID();
+    const copied = await runtime.invoke({ type: 'vevavi.fragment.copy', sessionId, nodeIds, clipboardId });
+    const resolved = await runtime.query({ type: 'vevavi.clipboard.files.resolve', sessionId, clipboardId });
+    assertFileSet(resolved, sessionId, clipboardId);
+    if (grants.activeAssetGrantSessionId !== sessionId) throw new Error('Vevavi Session changed during copy');
+    const { vevaviId, files } = resolved;
+    await clipboard.publish({ files, marker: { schema: 'ambrel.vevavi-pasteboard.v1', vevaviId, clipboardId } });
+    return runtimeCommandCompleted(type, { sessionId, nodeIds: copied.nodeIds });
+  }
+
+  #import(
+    runtime: RuntimeLink,
+    audience: ActionAudience,
+    transfer: Exclude<ClipboardTransfer, { kind: 'vevavi' }>,
+    position: Point,
+  ): Promise<RuntimeCommandCompleted> {
+    const add = async (paths: readonly string[], name?: string) => {
+      if (!paths.length) throw new Error('The system Clipboard contains no regular files that can be imported');
+      const assets = (await inspectLocalAssets(paths)).map((asset) => (name ? { ...asset, name } : asset));
+      audience.assertUnchanged('Session or window grant changed during Clipboard asset inspection');
+      return runtime.invoke({ type: 'asset.addMany', sessionId: audience.sessionId, assets, position });
+    };
+    if (transfer.kind === 'files') return collectImportedAssetFiles(transfer.filePaths).then((paths) => add(paths));
+    const { png: bytes } = transfer;
+    if (bytes.length > MAX_GENERATED_IMAGE_BYTES) throw new Error('Clipboard image exceeds the import size limit');
+    const { windows, scratchRoot } = this.#dependencies;
+    const folder = join(scratchRoot, 'clipboard-imports');
+    const name = desktopHostCopy(windows.locale, 'clipboard.imageName');
+    return withStagedFile({ folder, extension: '.png', bytes }, (path) => add([path], name));
+  }
+
+  /** Of two copies, the later one must be the one that stays in the clipboard. */
+  #afterOthers<Answer>(copy: () => Promise<Answer>): Promise<Answer> {
+    const copying = this.#copies.then(copy);
+    this.#copies = copying.catch(() => {});
+    return copying;
+  }
+
+  #runtime(): RuntimeLink {
+    const runtime = this.#dependencies.getRuntime();
+    if (!runtime) throw new Error('Agent Runtime has not started');
+    return runtime;
+  }
+}
+
+function pointOf(placement: PastePlacement): Point {
+  if (placement.type === 'point') return placement.point;
+  const { x, y, width, height } = placement.visibleBounds;
+  return { x: x + width / 2, y: y + height / 2 };
+}
+
+function assertFileSet(resolved: VevaviClipboardFileSet, sessionId: string, clipboardId: string): void {
+  const isAnswer =
+    isRecord(resolved) &&
+    typeof resolved.vevaviId === 'string' &&
+    resolved.vevaviId !== '' &&
+    resolved.clipboardId === clipboardId &&
+    Array.isArray(resolved.files) &&
+    resolved.files.every((file) => file.sessionId === sessionId);
+  if (!isAnswer) throw new Error('Vevavi Clipboard resource resolution result is invalid');
+}

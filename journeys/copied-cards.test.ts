@@ -1,0 +1,52 @@
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { expect, test } from 'vitest';
+import { openApplication } from './open-application.js';
+import { User } from './user.js';
+
+const jar = 'A jar by the window';
+const steam = 'Steam in the morning light';
+
+test('files come onto a canvas, cards are copied into another project after a restart, and media are saved', async () => {
+  const application = await openApplication();
+  const user = new User(application);
+  await user.press('auth.signIn');
+  const tea = await user.createProject('Spring tea');
+  await user.writeCard(jar);
+  await user.writeCard(steam);
+  await user.connect(jar, steam);
+
+  const own = join(application.home, 'Pictures');
+  mkdirSync(own);
+  const picture = sharp({ create: { width: 300, height: 200, channels: 3, background: 'teal' } });
+  writeFileSync(join(own, 'teal.png'), await picture.png().toBuffer());
+  await user.drop(own);
+  await user.cards('teal.png').waitFor();
+
+  await user.page.keyboard.press('Control+a');
+  await user.page.keyboard.press('Control+c');
+  await user.page.keyboard.press('Control+v');
+  await expect.poll(() => user.cards().count()).toBe(6);
+  await expect.poll(() => user.connections().count()).toBe(2);
+  await user.press('vevavi.undoShortcutLabel');
+  await expect.poll(() => user.cards().count()).toBe(3);
+
+  await application.restart();
+  await user.createProject('Film');
+  await user.page.keyboard.press('Control+v');
+  await expect.poll(() => user.cards().count()).toBe(3);
+  await expect.poll(() => user.connections().count()).toBe(1);
+  const films = join(application.home, 'Film', 'Vevavies', 'Untitled Vevavi');
+  const teas = join(tea, 'Vevavies', 'Untitled Vevavi');
+  const names = readdirSync(teas).filter((name) => !name.startsWith('.'));
+  expect(names).toHaveLength(3);
+  for (const name of names) expect(readFileSync(join(films, name))).toEqual(readFileSync(join(teas, name)));
+
+  await user.page.locator('.react-flow__pane').click({ position: { x: 20, y: 20 } });
+  await user.cards('teal.png').click({ button: 'right' });
+  application.willChoose(join(own, 'saved.png'));
+  await user.page.getByRole('menuitem', { name: user.reads('vevavi.menu.saveAs') }).click();
+  await expect.poll(() => readdirSync(own)).toEqual(['saved.png', 'teal.png']);
+  expect(application.readTroubles()).toEqual([]);
+});
