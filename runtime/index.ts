@@ -19,6 +19,7 @@ import { composeCommandHandlers, composeQueryHandler } from './start-up/compose-
 import { composeGeneration } from './start-up/compose-generation.js';
 import { composeInstalledParts } from './start-up/compose-installed-parts.js';
 import { composeProjectShell } from './start-up/compose-project-shell.js';
+import { composeSkillScripts } from './start-up/compose-skill-scripts.js';
 import { findBundledPrograms } from './start-up/find-bundled-programs.js';
 import { openWorkspace } from './start-up/open-workspace.js';
 import { parseRuntimeLaunchArguments } from './start-up/runtime-launch-arguments.js';
@@ -64,6 +65,7 @@ const taskScope = new TaskScope({ owner: 'runtime.lifecycle' });
 const { services } = workspace.store;
 const commands = composeProjectShell(launch, services, findBundledPrograms(launch));
 const generation = composeGeneration(launch, services, { ...commands, authTokenClient, publisher });
+const skillScripts = composeSkillScripts(launch, commands);
 const tools = createRuntimeToolComposition({
   database,
   services,
@@ -71,6 +73,7 @@ const tools = createRuntimeToolComposition({
   artifactRoot: launch.artifactRoot,
   ...commands,
   generation,
+  ...(skillScripts && { skillScripts }),
 });
 const parts: RuntimeParts = {
   launch,
@@ -86,6 +89,7 @@ const parts: RuntimeParts = {
   skills,
   componentUpdates,
   tools,
+  ...(skillScripts && { skillScripts }),
   ambrelCli: generation.ambrelCli,
   ...commands,
 };

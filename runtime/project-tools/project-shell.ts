@@ -156,7 +156,7 @@ export class ProjectShellService {
     } finally {
       signal?.removeEventListener('abort', cancel);
       this.#active.delete(sessionId);
-      if (access === 'write') this.#readCanvasFolder(sessionId);
+      if (access === 'write') this.readCanvasFolder(sessionId);
     }
   }
 
@@ -217,8 +217,8 @@ export class ProjectShellService {
     }
   }
 
-  /** The command may have changed cards, and pages show them at once. */
-  #readCanvasFolder(sessionId: string): void {
+  /** A program that the agent has run may have changed cards, and pages show them at once. */
+  readCanvasFolder(sessionId: string): void {
     const { sessionTranscripts, vevaviFileScan } = this.#deps.services;
     try {
       vevaviFileScan.scan(sessionTranscripts.getStorage(sessionId).vevaviId);

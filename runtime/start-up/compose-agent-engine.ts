@@ -26,6 +26,7 @@ import type { RuntimeAuthTokenClient } from '../host-link/runtime-auth-token-cli
 import type { SQLiteConnection } from '../infrastructure/sqlite/connection.js';
 import type { TaskScope } from '../kernel/task-scope.js';
 import { AgentRunCoordinator } from '../modules/agent-execution/application/agent-run-coordinator.js';
+import type { SkillScriptService } from '../modules/skill-runtime/skill-script-service.js';
 import type { RuntimeStatePublisher } from '../publication/runtime-state-publisher.js';
 import type { RuntimeToolComposition } from '../tool-tasks/runtime-tool-composition.js';
 import type { CommandParts } from './compose-project-shell.js';
@@ -44,6 +45,7 @@ export interface RuntimeParts extends CommandParts {
   authTokenClient: RuntimeAuthTokenClient;
   models: ModelCapabilityRegistry;
   tools: RuntimeToolComposition;
+  skillScripts?: SkillScriptService;
   ambrelCli: Pick<AmbrelCliService, 'run'>;
   skills: InstalledSkills;
   componentUpdates: RuntimeComponentUpdates;
@@ -80,6 +82,7 @@ export function composeAgentEngine(parts: RuntimeParts, handleCommand: HandleCom
       credentials,
       hostRuntimes,
       ...(parts.nodeComponents && { nodeComponents: parts.nodeComponents }),
+      ...(parts.skillScripts && { skillScripts: parts.skillScripts }),
       authTokenClient,
       projectShell,
       repoRoot,

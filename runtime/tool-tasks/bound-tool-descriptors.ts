@@ -71,6 +71,16 @@ import {
   PROJECT_SHELL_SPEC_VERSION,
 } from '../tool-adapters/project-shell-contract.js';
 import {
+  createSkillScriptDurableTaskSpec,
+  decodeSkillScriptDurableTaskInput,
+  normalizeSkillScriptInput,
+  SKILL_SCRIPT_AGENT_TOOL_NAME,
+  SKILL_SCRIPT_CAPABILITY,
+  SKILL_SCRIPT_ITEM_ID,
+  SKILL_SCRIPT_SPEC_VERSION,
+  skillScriptDurableTaskId,
+} from '../tool-adapters/skill-script-adapter.js';
+import {
   decodeVevaviInspectDurableTaskInput,
   VEVAVI_INSPECT_AGENT_TOOL_NAME,
   VEVAVI_INSPECT_SPEC_VERSION,
@@ -209,6 +219,20 @@ export function createBoundToolDescriptors({
         createElevatedProjectShellDurableTaskSpec({ sessionId, input, identity, copy }),
       durableTaskId: elevatedProjectShellDurableTaskId,
       decodeTaskInput: decodeElevatedProjectShellDurableTaskInput,
+      executionError: (...failure) => new BoundToolDurableTaskExecutionError(...failure),
+    },
+    {
+      capability: SKILL_SCRIPT_CAPABILITY,
+      itemId: SKILL_SCRIPT_ITEM_ID,
+      modelToolName: SKILL_SCRIPT_AGENT_TOOL_NAME,
+      specVersion: SKILL_SCRIPT_SPEC_VERSION,
+      stepKind: 'creative',
+      enabled: true,
+      recoveryDetailKey: 'durable.recovery.skillScript',
+      normalizeInput: normalizeSkillScriptInput,
+      createSpec: (sessionId, input) => createSkillScriptDurableTaskSpec(sessionId, input, copy),
+      durableTaskId: skillScriptDurableTaskId,
+      decodeTaskInput: decodeSkillScriptDurableTaskInput,
       executionError: (...failure) => new BoundToolDurableTaskExecutionError(...failure),
     },
     {

@@ -1,6 +1,7 @@
 import type { SQLiteConnection } from '../infrastructure/sqlite/connection.js';
 import type { TaskScope } from '../kernel/task-scope.js';
 import { DurableTaskSQLitePort } from '../modules/durable-task/durable-task-sqlite-port.js';
+import type { SkillScriptService } from '../modules/skill-runtime/skill-script-service.js';
 import type { VevaviAgentContextService } from '../modules/vevavi-agent/vevavi-agent-context-service.js';
 import type { Services } from '../store/store-services.js';
 import { ambrelCliExecuteToolDefinition } from '../tool-adapters/ambrel-cli-execute-adapter.js';
@@ -34,6 +35,7 @@ import {
   projectShellToolDefinition,
 } from '../tool-adapters/project-shell-adapter.js';
 import type { ShellAdapterParts } from '../tool-adapters/shell-command-adapter.js';
+import { SKILL_SCRIPT_CAPABILITY } from '../tool-adapters/skill-script-adapter.js';
 import { createVevaviInspectAdapter, vevaviInspectToolDefinition } from '../tool-adapters/vevavi-inspect-adapter.js';
 import { type HostCapabilityPackage, HostCapabilityPackageRegistry } from '../tool-runtime/capability-package.js';
 import { LocalToolPolicy } from '../tool-runtime/local-tool-policy.js';
@@ -49,6 +51,7 @@ import {
   type PaidGenerationParts,
   type PaidGenerationServices,
 } from './paid-generation-package.js';
+import { createSkillScriptPackage } from './skill-script-package.js';
 
 export interface RuntimeToolCompositionOptions {
   /** Stays open. */
@@ -68,6 +71,8 @@ export interface RuntimeToolCompositionOptions {
   hostRuntimes: ShellAdapterParts['hostRuntimes'];
   /** Without it, nothing can be generated. */
   generation?: PaidGenerationParts;
+  /** Without it, no script of a skill can run. */
+  skillScripts?: SkillScriptService;
   environment?: Readonly<Record<string, string | undefined>>;
 }
 
@@ -89,6 +94,7 @@ export function createRuntimeToolComposition({
   projectShell,
   hostRuntimes,
   generation,
+  skillScripts,
   environment = process.env,
 }: RuntimeToolCompositionOptions): RuntimeToolComposition {
   const { conversationCopy: copy, vevaviDocumentIdentity, vevaviAgentContext, projectWorkspaceQueries } = services;
@@ -179,6 +185,10 @@ export function createRuntimeToolComposition({
     registry.register(
       createPaidGenerationPackage({ database, services, receipts: toolReceipts, generation, bindings }),
     );
+  }
+  if (skillScripts) {
+    const bindings = bindingsOf(SKILL_SCRIPT_CAPABILITY);
+    registry.register(createSkillScriptPackage({ scripts: skillScripts, receipts: toolReceipts, copy, bindings }));
   }
 
   const toolRuntime = new ToolRuntime({

@@ -2,4 +2,4 @@
  * These tools of the agents need services that the runtime does not have yet, and neither a model nor a user must be
  * promised what can only fail. Whoever builds such a service takes its tools out here.
  */
-export const toolNamesWithoutService: ReadonlySet<string> = new Set(['skill_script', 'image_inspect']);
+export const toolNamesWithoutService: ReadonlySet<string> = new Set(['image_inspect']);

@@ -19,8 +19,11 @@ export function openAgentTools(
   create: (context: PiRunContext, projectRoot: string) => AgentTool[],
   {
     generation,
+    skillScripts,
     ...run
-  }: Partial<PiRun & Pick<PiRunContext, 'hostRuntimes' | 'nodeComponents'> & { generation: PaidGenerationParts }> = {},
+  }: Partial<
+    PiRun & Pick<PiRunContext, 'hostRuntimes' | 'nodeComponents' | 'skillScripts'> & { generation: PaidGenerationParts }
+  > = {},
 ) {
   const opened = openWiredServices();
   const { database, services, folder } = opened;
@@ -41,6 +44,7 @@ export function openAgentTools(
     artifactRoot: folder,
     ...commands,
     generation,
+    ...(skillScripts && { skillScripts }),
   });
   onTestFinished(close);
   const context = {
@@ -54,6 +58,7 @@ export function openAgentTools(
     capabilityRuntime: durableTaskCoordinator,
     ...commands,
     ...(generation && { ambrelCli: generation.ambrelCli }),
+    ...(skillScripts && { skillScripts }),
     browserInteractions,
     notifySnapshot: () => {},
     ...run,

@@ -6,6 +6,7 @@ import { materialLibraryAgentDefinition } from '../../../shared/agents/agent-def
 import { toolNamesWithoutService } from '../../../shared/agents/tool-names-without-service.js';
 import { BrowserAutomationSession } from '../../browser/browser-automation.js';
 import { detectHostRuntimes } from '../../infrastructure/process/host-runtimes.js';
+import type { SkillScriptService } from '../../modules/skill-runtime/skill-script-service.js';
 import { openAgentTools } from './agent-tools-fixture.js';
 import { createPiCustomTools } from './pi-custom-tools.js';
 import { memoryExtensionToolNames, piCreativeToolNames, piToolNames } from './pi-tool-names.js';
@@ -16,7 +17,7 @@ const open = (modelSupportsImages?: boolean, hostRuntimes = linux(['/usr/bin/bwr
       const browser = new BrowserAutomationSession({ profileRoot: cwd }); // starts with its first action
       return createPiCustomTools({ context, cwd, modelSupportsImages, browser });
     },
-    { hostRuntimes, nodeComponents: { run: vi.fn(), runRequired: vi.fn() } },
+    { hostRuntimes, nodeComponents: { run: vi.fn(), runRequired: vi.fn() }, skillScripts: {} as SkillScriptService },
   );
 
 const linux = (programs: readonly string[]) =>
@@ -45,6 +46,7 @@ describe('the tools of a session', () => {
         'edit',
         'write',
         'custom_skill_intake',
+        'skill_script',
         'request_user_interaction',
         'ambrel_cli',
         'browser',
@@ -59,7 +61,7 @@ describe('the tools of a session', () => {
     expect(active).not.toContain('unheard_of');
     const withoutSandbox = open(false, linux(['/bin/bash'])).tools();
     const missing = names.filter((name) => !withoutSandbox.some((tool) => tool.name === name));
-    expect(missing).toEqual(['bash', 'shell_exec', 'custom_skill_intake', 'ambrel_cli']);
+    expect(missing).toEqual(['bash', 'shell_exec', 'custom_skill_intake', 'skill_script', 'ambrel_cli']);
   });
 
   it('are those that its agent may use', () => {

@@ -20,6 +20,7 @@ import { createElevatedShellTool } from './elevated-shell-tool.js';
 import { createPiBrowserTool } from './pi-browser-tool.js';
 import type { PiRunContext } from './pi-run-context.js';
 import { piCreativeToolNames } from './pi-tool-names.js';
+import { createSkillScriptTool } from './skill-script-tool.js';
 import { createUserInteractionTool } from './user-interaction-tool.js';
 import { createVevaviTools } from './vevavi-tools.js';
 
@@ -65,6 +66,7 @@ export function createPiCustomTools({
     ...createVevaviTools(context).filter(({ name }) => !toolNamesWithoutService.has(name)),
     ...approvedExternalWriteTools(context, writeOptions, commitProjectFile(context)),
     ...(context.nodeComponents ? [createCustomSkillIntakeTool(context, context.nodeComponents)] : []),
+    ...(context.skillScripts ? [createSkillScriptTool(context, context.skillScripts)] : []),
     createUserInteractionTool(context),
     createAmbrelTool(context),
     ...(browser ? [createPiBrowserTool(context, browser, modelSupportsImages)] : []),

@@ -1,0 +1,85 @@
+import type {
+  SkillDependencies,
+  SkillLanguage,
+  SkillOfScripts,
+  SkillRunPermissions,
+  SkillScriptResult,
+  SkillWorkspace,
+} from './skill-script.js';
+import type { SkillScriptRunner } from './skill-script-runner.js';
+
+export type SkillScriptInput =
+  | { action: 'prepare'; skillName: string; language: SkillLanguage; dependencyHash: string }
+  | {
+      action: 'run';
+      skillName: string;
+      language: SkillLanguage;
+      entry: string;
+      arguments: string[];
+      timeoutMs: number;
+      permissions?: SkillRunPermissions;
+    };
+
+export interface SkillScriptRequest {
+  /** Each call has its own. */
+  invocationId: string;
+  sessionId: string;
+  input: SkillScriptInput;
+  signal: AbortSignal;
+}
+
+export interface SkillScriptServiceDependencies {
+  runner: SkillScriptRunner;
+  /** Official skills come with what they need, and are not written to. */
+  findSkill(sessionId: string, skillName: string): SkillOfScripts & { writable: boolean };
+  findWorkspace(sessionId: string): SkillWorkspace;
+  /** Scripts may have changed the files of cards. */
+  afterRun(sessionId: string): void;
+}
+
+/** Scripts of the skills that a conversation has. */
+export class SkillScriptService {
+  readonly #deps: SkillScriptServiceDependencies;
+
+  constructor(deps: SkillScriptServiceDependencies) {
+    this.#deps = deps;
+  }
+
+  /** What there is to install, for the user to agree to. */
+  async previewPreparation(sessionId: string, skillName: string, language: SkillLanguage): Promise<SkillDependencies> {
+    return this.#deps.runner.inspectDependencies(this.#requireWritable(sessionId, skillName), language);
+  }
+
+  /** What the user has to be asked for; nothing when the script may reach all of it anyway. */
+  previewRunAccess(
+    sessionId: string,
+    skillName: string,
+    permissions: SkillRunPermissions,
+  ): SkillRunPermissions | undefined {
+    const { runner, findSkill, findWorkspace } = this.#deps;
+    return runner.inspectRunAccess(findSkill(sessionId, skillName), findWorkspace(sessionId), permissions);
+  }
+
+  async execute({ invocationId, sessionId, input, signal }: SkillScriptRequest): Promise<SkillScriptResult> {
+    signal.throwIfAborted();
+    const { runner, findSkill, findWorkspace, afterRun } = this.#deps;
+    if (input.action === 'prepare') {
+      const { language, dependencyHash } = input;
+      const skill = this.#requireWritable(sessionId, input.skillName);
+      return runner.installDependencies({ invocationId, skill, language, dependencyHash, signal });
+    }
+    const { skillName, action: _run, ...script } = input;
+    const [skill, workspace] = [findSkill(sessionId, skillName), findWorkspace(sessionId)];
+    try {
+      return await runner.run({ ...script, invocationId, skill, workspace, signal });
+    } finally {
+      afterRun(sessionId);
+    }
+  }
+
+  #requireWritable(sessionId: string, skillName: string): SkillOfScripts {
+    const skill = this.#deps.findSkill(sessionId, skillName);
+    if (skill.writable) return skill;
+    throw new Error('Official or read-only Skills cannot install local dependencies');
+  }
+}

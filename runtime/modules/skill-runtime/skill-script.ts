@@ -1,0 +1,39 @@
+export type SkillLanguage = 'javascript' | 'python';
+
+/** A skill whose scripts may run. */
+export interface SkillOfScripts {
+  name: string;
+  /** The real path of its folder. */
+  root: string;
+}
+
+/** What a script may reach besides its skill, its workspace and the public internet. */
+export type SkillRunPermissions = {
+  localNetwork?: true;
+  filesystem?: SkillFolderGrant[];
+};
+
+export type SkillFolderGrant = { directory: string; access: 'read' | 'read_write' };
+
+export interface SkillDependencies {
+  /** Of the files that pin them. What the user agrees to is this and nothing else. */
+  dependencyHash: string;
+  /** The folder of the skill into which they are installed. */
+  environment: 'node_modules' | '.venv';
+}
+
+export type SkillScriptResult = {
+  schema: 'ambrel.structured-skill-script-result.v1';
+  skillName: string;
+  language: SkillLanguage;
+} & (
+  | { action: 'prepare'; status: 'prepared'; environment: SkillDependencies['environment']; dependencyHash: string }
+  | { action: 'run'; status: 'completed'; output: string }
+);
+
+export interface SkillWorkspace {
+  /** Where the script works. */
+  root: string;
+  /** Folders in it that stay as they are. */
+  closedRoots: readonly string[];
+}

@@ -1,0 +1,201 @@
+import {
+  type ConversationCopy,
+  defaultPersistedConversationCopy,
+} from '../../shared/copy/persisted-conversation-copy.js';
+import { hashToolJson, stableToolId } from '../kernel/tool-json.js';
+import type { DurableTaskSpec } from '../modules/durable-task/durable-task-spec.js';
+import type { SkillScriptInput, SkillScriptService } from '../modules/skill-runtime/skill-script-service.js';
+import type { ToolPolicy, ToolPolicyDecision, ToolPolicyInput } from '../tool-runtime/capability-package.js';
+import type { ToolReceiptSQLite } from '../tool-runtime/receipt-sqlite.js';
+import type { ToolAdapter, ToolAdapterRoute } from '../tool-runtime/tool-adapter.js';
+import type { ToolEffectExecution, ToolEffectHandler, ToolManifest } from '../tool-runtime/tool-effects.js';
+import {
+  adapterContractDigest,
+  completeReceipt,
+  decodeSingleItemInput,
+  offersContext,
+  servesExecution,
+  singleItemDurableTaskSpec,
+  toolCallDurableTaskId,
+} from './adapter-shape.js';
+import {
+  normalizeSkillScriptInput,
+  normalizeSkillScriptOutput,
+  SKILL_SCRIPT_CAPABILITY,
+  SKILL_SCRIPT_ITEM_ID,
+  SKILL_SCRIPT_SPEC_VERSION,
+} from './skill-script-contract.js';
+
+export * from './skill-script-contract.js';
+
+export const SKILL_SCRIPT_ADAPTER_ID = 'builtin.skill-script.structured';
+export const SKILL_SCRIPT_ADAPTER_VERSION = '1';
+const label = 'skill_script';
+
+const processClass = ({ language, action }: SkillScriptInput) =>
+  `builtin.skill-runtime.structured.${language}.${action}-v1`;
+
+/** Installing again does no harm, and is finished after a crash. A script is never run twice. */
+export function createSkillScriptAdapter(copy: ConversationCopy = defaultPersistedConversationCopy): ToolAdapter {
+  const offers = [{ capability: SKILL_SCRIPT_CAPABILITY, specVersions: [SKILL_SCRIPT_SPEC_VERSION] }];
+  return {
+    id: SKILL_SCRIPT_ADAPTER_ID,
+    version: SKILL_SCRIPT_ADAPTER_VERSION,
+    digest: adapterContractDigest({
+      id: SKILL_SCRIPT_ADAPTER_ID,
+      version: SKILL_SCRIPT_ADAPTER_VERSION,
+      capabilities: [SKILL_SCRIPT_CAPABILITY],
+      specVersion: SKILL_SCRIPT_SPEC_VERSION,
+    }),
+    effectEnvelope: ['process.spawn'],
+    offers,
+    availability: (context) => ({ available: offersContext(offers, context) }),
+    plan({ sessionId, input: given }) {
+      const input = normalizeSkillScriptInput(given);
+      const isPreparation = input.action === 'prepare';
+      return {
+        schema: 'ambrel.tool-effects.v1',
+        capability: SKILL_SCRIPT_CAPABILITY,
+        specVersion: SKILL_SCRIPT_SPEC_VERSION,
+        resourceKeys: resourceKeys(sessionId, input),
+        effects: [{ ordinal: 0, type: 'process.spawn', classes: [processClass(input)], access: 'may_write' }],
+        idempotency: isPreparation ? 'effect_key' : 'none',
+        recovery: isPreparation ? 'replay' : 'manual',
+        cancellation: 'cooperative',
+        requiredGates: isPreparation || input.permissions ? ['user.approval'] : [],
+      };
+    },
+    async invoke({ input: given, signal }, { reportProgress, executeEffect }) {
+      signal.throwIfAborted();
+      const input = normalizeSkillScriptInput(given);
+      const [begin, end] =
+        input.action === 'prepare'
+          ? (['durable.progress.skillDependencyPreparing', 'durable.progress.skillDependencyReady'] as const)
+          : (['durable.progress.skillScriptStarting', 'durable.progress.skillScriptCompleted'] as const);
+      await reportProgress(20, copy(begin));
+      const outcome = await executeEffect(0, input);
+      await reportProgress(95, copy(end));
+      return outcome;
+    },
+  };
+}
+
+function resourceKeys(sessionId: string, input: SkillScriptInput): string[] {
+  const skill = `skill:${stableToolId('ambrel.skill-script.resource.v1', [input.skillName])}`;
+  if (input.action === 'prepare') return [`${skill}:dependencies`];
+  const { localNetwork, filesystem = [] } = input.permissions ?? {};
+  return [
+    `${skill}:execution`,
+    `session:${sessionId}:workspace`,
+    ...(localNetwork ? ['network:local'] : []),
+    ...filesystem.map(
+      ({ directory, access }) => `path:${stableToolId('ambrel.skill-script.path-resource.v1', [directory])}:${access}`,
+    ),
+  ];
+}
+
+export function createSkillScriptEffectHandler(
+  scripts: Pick<SkillScriptService, 'execute'>,
+  adapter: ToolAdapter,
+  receipts: Pick<ToolReceiptSQLite, 'transition'>,
+): ToolEffectHandler {
+  return {
+    type: 'process.spawn',
+    supports: (execution) => servesExecution(adapter, execution),
+    async execute(execution) {
+      const input = normalizeSkillScriptInput(execution.request);
+      if (!isGranted(execution, input)) throw new Error('skill.script.execute effect grant is invalid');
+      const { receiptId: invocationId, sessionId, signal } = execution;
+      const value = normalizeSkillScriptOutput(await scripts.execute({ invocationId, sessionId, input, signal }));
+      return completeReceipt(receipts, execution, {
+        result: { value },
+        eventType: input.action === 'prepare' ? 'skill-script.prepared' : 'skill-script.completed',
+      });
+    },
+  };
+}
+
+function isGranted({ effect, inputHash }: ToolEffectExecution, input: SkillScriptInput): boolean {
+  return (
+    effect.type === 'process.spawn' &&
+    effect.ordinal === 0 &&
+    effect.access === 'may_write' &&
+    effect.classes.length === 1 &&
+    effect.classes[0] === processClass(input) &&
+    hashToolJson('ambrel.tool-input.v1', input) === inputHash
+  );
+}
+
+/** Allows exactly what the adapter plans. */
+export class SkillScriptPolicy implements ToolPolicy {
+  readonly version = 'ambrel.structured-skill-script-policy.v1';
+  readonly #route: ToolAdapterRoute;
+
+  constructor(route: ToolAdapterRoute) {
+    this.#route = route;
+  }
+
+  evaluate({ spec, adapter, manifest }: ToolPolicyInput): ToolPolicyDecision {
+    const { id, version, digest } = this.#route;
+    const isKnown =
+      spec.capability === SKILL_SCRIPT_CAPABILITY &&
+      adapter.id === id &&
+      adapter.version === version &&
+      adapter.digest === digest;
+    if (isKnown && isSingleScript(manifest)) return { decision: 'allow', policyVersion: this.version };
+    return {
+      decision: 'deny',
+      policyVersion: this.version,
+      reason:
+        'Structured Skill policy only allows fixed Runtimes, discovered Skills, restricted arguments, and the exact local environment',
+    };
+  }
+}
+
+function isSingleScript(manifest: ToolManifest): boolean {
+  const { effects, resourceKeys: keys, idempotency, recovery, cancellation, requiredGates } = manifest;
+  const [effect] = effects;
+  if (effects.length !== 1 || effect?.type !== 'process.spawn') return false;
+  const [ofClass = '', ...otherClasses] = effect.classes;
+  const action = /^builtin\.skill-runtime\.structured\.(?:javascript|python)\.(prepare|run)-v1$/.exec(ofClass)?.[1];
+  if (!action || otherClasses.length > 0 || effect.ordinal !== 0 || effect.access !== 'may_write') return false;
+  const isPreparation = action === 'prepare';
+  const skillKey = isPreparation ? /^skill:[a-f0-9]{64}:dependencies$/ : /^skill:[a-f0-9]{64}:execution$/;
+  const workspaceKey = /^session:.+:workspace$/;
+  const others = keys.filter((key) => !skillKey.test(key) && !workspaceKey.test(key));
+  const needsApproval = isPreparation || others.length > 0;
+  return (
+    new Set(keys).size === keys.length &&
+    keys.filter((key) => skillKey.test(key)).length === 1 &&
+    keys.filter((key) => workspaceKey.test(key)).length === (isPreparation ? 0 : 1) &&
+    others.every((key) => !isPreparation && /^(?:network:local|path:[a-f0-9]{64}:read(?:_write)?)$/.test(key)) &&
+    idempotency === (isPreparation ? 'effect_key' : 'none') &&
+    recovery === (isPreparation ? 'replay' : 'manual') &&
+    cancellation === 'cooperative' &&
+    requiredGates.join() === (needsApproval ? 'user.approval' : '')
+  );
+}
+
+export function createSkillScriptDurableTaskSpec(
+  sessionId: string,
+  given: unknown,
+  copy: ConversationCopy = defaultPersistedConversationCopy,
+): DurableTaskSpec {
+  const input = normalizeSkillScriptInput(given);
+  const isPreparation = input.action === 'prepare';
+  return singleItemDurableTaskSpec({
+    label,
+    sessionId,
+    capability: SKILL_SCRIPT_CAPABILITY,
+    itemId: SKILL_SCRIPT_ITEM_ID,
+    title: copy(isPreparation ? 'durable.task.skillDependency' : 'durable.task.skillScript'),
+    options: input,
+    retry: { maxAttempts: isPreparation ? 2 : 1, backoffMs: 250 },
+  });
+}
+
+export const decodeSkillScriptDurableTaskInput = (persisted: unknown) =>
+  decodeSingleItemInput(persisted, label, normalizeSkillScriptInput);
+
+export const skillScriptDurableTaskId = (agentRunId: string, toolCallId: string): string =>
+  toolCallDurableTaskId('structured-skill-script', label, { agentRunId, toolCallId });

@@ -1,0 +1,28 @@
+import type { ConversationCopy } from '../../shared/copy/persisted-conversation-copy.js';
+import type { SkillScriptService } from '../modules/skill-runtime/skill-script-service.js';
+import {
+  createSkillScriptAdapter,
+  createSkillScriptEffectHandler,
+  SkillScriptPolicy,
+  skillScriptToolDefinition,
+} from '../tool-adapters/skill-script-adapter.js';
+import type { HostCapabilityPackage } from '../tool-runtime/capability-package.js';
+import type { ToolReceiptSQLite } from '../tool-runtime/receipt-sqlite.js';
+
+export function createSkillScriptPackage(parts: {
+  scripts: SkillScriptService;
+  receipts: ToolReceiptSQLite;
+  copy: ConversationCopy;
+  bindings: HostCapabilityPackage['bindings'];
+}): HostCapabilityPackage {
+  const adapter = createSkillScriptAdapter(parts.copy);
+  return {
+    id: 'skill.script',
+    version: '1',
+    definitions: [skillScriptToolDefinition],
+    adapters: [adapter],
+    effectHandlers: [createSkillScriptEffectHandler(parts.scripts, adapter, parts.receipts)],
+    policy: new SkillScriptPolicy(adapter),
+    bindings: parts.bindings,
+  };
+}
