@@ -73,6 +73,11 @@ export function useAppliedViewport(props: ViewportProps): (control: FlowControl)
             onViewportPersistenceSuppressed();
             await fitCards(control, initialFocusNodeIds, firstZoom);
           }
+          // Cards that lie far apart may have nothing but room in their middle.
+          if (stage && !isSomethingInView(control, stage)) {
+            onViewportPersistenceSuppressed();
+            await fitVevavi(control, { ...firstZoom, minZoom: 0.05 });
+          }
           newest.current.onViewportApplied(percent(control.getZoom()));
         }
         shown.current = control;

@@ -35,22 +35,24 @@ export function ContentCard({
 }): ReactNode {
   const { t } = useLocale();
   const { kind = 'artifact', items = noItems, mergedSelection = false, onResize, geometrySessionId } = data;
-  const [resized, setResized] = useState(false);
+  const [resizing, setResizing] = useState(false);
   const { geometry, learnAspectRatio } = useAssetGridGeometry(items);
   const presentation = nodePresentation(kind, items);
   const draft = Boolean(data.draft);
   const assets = presentation === 'assets' && !draft;
   const keepsShape = assets && items.length === 1 && data.resizeMode !== 'free';
-  const userSized = !draft && (resized || (typeof data.width === 'number' && typeof data.height === 'number'));
+  const userSized = !draft && (resizing || (typeof data.width === 'number' && typeof data.height === 'number'));
   // The graph view starts a resize anew when its bounds or handlers are other ones than before.
   const bounds = useMemo(
     () => (keepsShape && geometry ? vevaviSingleAssetResizeBounds(geometry) : VEVAVI_NODE_RESIZE_BOUNDS),
     [keepsShape, geometry],
   );
 
-  const startResize = useCallback(() => setResized(true), []);
+  const startResize = useCallback(() => setResizing(true), []);
   const finishResize = useCallback<OnResizeEnd>(
     (_event, { x, y, width, height }) => {
+      // From here on the card has the size that it is given, or none again.
+      setResizing(false);
       const size = normalizeVevaviNodeResize(width, height, bounds);
       if (!size) return;
       const resize: CardResize = { nodeId: id, ...size, geometrySessionId, position: { x, y } };

@@ -4,6 +4,7 @@ import {
   COLLAPSED_VEVAVI_GROUP_SIZE,
   preserveVevaviNodeAspectSize,
   vevaviAssetGridGeometry,
+  vevaviItemAspectRatio,
   vevaviSingleAssetResizeBounds,
 } from '../../../shared/vevavi/vevavi-node-geometry.js';
 import { type Translate, translate } from '../../app/locale/translate.js';
@@ -115,7 +116,9 @@ function groupSize({ data }: VevaviNode): ShownSize {
 function cardSize({ kind, data }: VevaviNode): ShownSize {
   const { width, height, items = [] } = data;
   if (data.draft || !Number.isFinite(width) || !Number.isFinite(height)) return { width: undefined, height: undefined };
-  const keepsShape = nodePresentation(kind, items) === 'assets' && items.length === 1 && data.resizeMode !== 'free';
+  // The frame of a picture that does not know its size was drawn in the shape of its preview already.
+  const isShaped = items.length === 1 && items.every((item) => vevaviItemAspectRatio(item));
+  const keepsShape = nodePresentation(kind, items) === 'assets' && isShaped && data.resizeMode !== 'free';
   const grid = keepsShape ? vevaviAssetGridGeometry(items) : undefined;
   const shaped =
     grid &&

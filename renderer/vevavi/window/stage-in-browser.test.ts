@@ -1,5 +1,9 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
+import type { AppSnapshot } from '../../../shared/contracts/application.js';
+import type { RuntimeEvent } from '../../../shared/contracts/runtime-messages.js';
+import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import { PreviewBrowser } from '../../testing/preview-browser.js';
 
 // What only a real browser knows: where things lie once they have their sizes.
@@ -108,6 +112,63 @@ test('enlarged to twice its size, a window still shows every tool and the whole 
       .length;
   });
   expect(cut).toBe(0);
+  await page.close();
+});
+
+test('the view never loses the cards: not when the agent removes all that it shows, nor when a canvas was left beside them', async () => {
+  const page = await browser.openCanvas('vevavi');
+  await shown(page);
+  /** Cards that the user sees a part of. */
+  const seen = () =>
+    page.evaluate(() => {
+      const stage = document.querySelector('.stage')!.getBoundingClientRect();
+      const cards = [...document.querySelectorAll('.react-flow__node')].map((card) => card.getBoundingClientRect());
+      return cards.filter(
+        ({ left, right, top, bottom }) =>
+          right > stage.left && left < stage.right && bottom > stage.top && top < stage.bottom,
+      ).length;
+    });
+  const tell = (change: { vevaviId: string; viewport?: VevaviViewport; running?: boolean; farAwayOnly?: boolean }) =>
+    page.evaluate(({ vevaviId, viewport, running, farAwayOnly }) => {
+      const { preview } = window as unknown as { preview: { snapshot: AppSnapshot; push(event: RuntimeEvent): void } };
+      const { activeVevavi, activeSession, ...snapshot } = preview.snapshot;
+      const [card] = activeVevavi!.nodes.filter(({ kind }) => kind !== 'group');
+      const far = { ...card!, id: 'far', groupId: undefined, position: { x: -9_000, y: 0 } };
+      const run = {
+        id: 'run',
+        sessionId: activeSession!.id,
+        kernel: 'pi',
+        status: 'running',
+        steps: [],
+        createdAt: '',
+        updatedAt: '',
+      };
+      preview.push({
+        type: 'snapshot.changed',
+        snapshot: {
+          ...snapshot,
+          activeVevaviId: vevaviId,
+          activeSession: { ...activeSession!, vevaviId, runs: (running ? [run] : []) as unknown as AgentRun[] },
+          activeVevavi: {
+            ...activeVevavi!,
+            id: vevaviId,
+            nodes: farAwayOnly ? [far] : [...activeVevavi!.nodes, far],
+            edges: [],
+            vevaviView: { background: 'dots', viewport },
+          },
+        },
+      });
+    }, change);
+
+  const viewport = { x: -20_000, y: 0, zoom: 1 };
+  await tell({ vevaviId: 'left-beside', viewport });
+  await expect.poll(seen).toBeGreaterThan(0);
+
+  await tell({ vevaviId: 'tidied', viewport: { x: 0, y: 0, zoom: 0.5 }, running: true });
+  await expect.poll(seen).toBeGreaterThan(0);
+  await page.waitForTimeout(500);
+  await tell({ vevaviId: 'tidied', viewport: { x: 0, y: 0, zoom: 0.5 }, running: true, farAwayOnly: true });
+  await expect.poll(seen).toBe(1);
   await page.close();
 });
 

@@ -47,6 +47,7 @@ describe('the title until then', () => {
     ],
     ['the fallback for a command alone', '/skill:poster', 'Untitled'],
     ['the fallback for marks alone', '…', 'Untitled'],
+    ['names of cards with their blanks', '@A·boat·of·paper\u2063 is the hero', 'A boat of paper is the hero'],
   ])('is %s', (_case, prompt, title) => {
     expect(provisionalSessionTitle(prompt, 'Untitled')).toBe(title);
   });

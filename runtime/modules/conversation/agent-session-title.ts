@@ -59,6 +59,8 @@ export function provisionalSessionTitle(
   const firstLine = userPrompt
     .replace(/^\s*\/skill:\S+\s*/, '')
     .replace(/\[\^\d+\]/g, '')
+    // The name of a card, in which dots stand for blanks.
+    .replace(/@[^\s\u2063]+\u2063/g, (mention) => mention.replaceAll('·', ' '))
     .replace(/[\u2063\u200b-\u200d\ufeff]/g, '')
     .replace(/@(?=\S)/g, '')
     .split(/[\r\n]+/)
