@@ -1,12 +1,9 @@
-import { mkdirSync, mkdtempSync, readdirSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { openSQLiteConnection, type SQLiteConnection } from '../runtime/infrastructure/sqlite/connection.js';
 import { fileContentIdentity } from '../runtime/project-folder/atomic-files.js';
-import {
-  readPortableProjectManifest,
-  readPortableVevaviManifest,
-} from '../runtime/project-folder/portable-manifests.js';
+import { readPortableProjectManifest, vevaviManifestFileName } from '../runtime/project-folder/portable-manifests.js';
 import { createWorkspaceStore } from '../runtime/store/store.js';
 import type { Benchmark } from './benchmark.js';
 
@@ -62,10 +59,10 @@ export default {
 
   baseline() {
     for (const { directory } of readPortableProjectManifest(projectRoot)!.canvases) {
-      readPortableVevaviManifest(projectRoot, directory);
-      for (const name of readdirSync(join(projectRoot, directory))) {
-        fileContentIdentity(join(projectRoot, directory, name));
-      }
+      JSON.parse(readFileSync(join(projectRoot, directory, vevaviManifestFileName), 'utf8'));
+    }
+    for (const entry of readdirSync(projectRoot, { recursive: true, withFileTypes: true })) {
+      if (entry.isFile()) fileContentIdentity(join(entry.parentPath, entry.name));
     }
     const path = join(folder, 'bare.sqlite');
     const database = openSQLiteConnection(path);

@@ -32,6 +32,17 @@ export function resolveProjectPath(projectRoot: string, relativePath: string): s
   return target;
 }
 
+/** For many paths at one moment: looks at each file and folder once. */
+export function createProjectPathResolver(projectRoot: string): (relativePath: string) => string {
+  const soundPaths = new Set<string>();
+  return (relativePath) => {
+    const { root, target } = locate(projectRoot, relativePath);
+    const deepest = followWithoutLinks(root, target, soundPaths);
+    if (deepest !== undefined && process.platform === 'win32') assertWithinRoot(root, deepest);
+    return target;
+  };
+}
+
 /** The same for an entry that may itself be a link: to find out what stands there, not to read through it. */
 export function resolveProjectEntry(projectRoot: string, relativePath: string): string {
   return createProjectEntryResolver(projectRoot)(relativePath);
@@ -96,20 +107,32 @@ function assertPlainSegments(relativePath: string): void {
 
 /** Links at or above the root are the user's choice; below it they could lead anywhere, so none is followed. */
 function assertNoProjectSymlink(root: string, target: string): void {
-  if (target === root) return;
+  const deepest = followWithoutLinks(root, target);
+  if (deepest !== undefined) assertWithinRoot(root, deepest);
+}
+
+/** Gives how far towards the target there is anything. */
+function followWithoutLinks(root: string, target: string, soundPaths = new Set<string>()): string | undefined {
+  if (target === root) return undefined;
   let deepest: string | undefined;
   let next = root;
   for (const segment of relative(root, target).split(sep)) {
     next = join(next, segment);
-    const status = ownStatus(next);
-    if (!status) break;
-    if (status.isSymbolicLink()) throw new Error('Project path must not traverse a symbolic link');
+    if (!soundPaths.has(next)) {
+      const status = ownStatus(next);
+      if (!status) break;
+      if (status.isSymbolicLink()) throw new Error('Project path must not traverse a symbolic link');
+      soundPaths.add(next);
+    }
     deepest = next;
   }
-  if (deepest === undefined) return;
-  // Windows knows more kinds of redirection than those that count as links.
+  return deepest;
+}
+
+/** Windows knows more kinds of redirection than those that count as links. */
+function assertWithinRoot(root: string, path: string): void {
   const canonicalRoot = realpathSync.native(root);
-  const canonicalPath = realpathSync.native(deepest);
+  const canonicalPath = realpathSync.native(path);
   if (canonicalPath !== canonicalRoot && !canonicalPath.startsWith(canonicalRoot + sep)) {
     throw new Error('Project path escapes its boundary through a symbolic link');
   }

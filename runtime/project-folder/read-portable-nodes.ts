@@ -1,7 +1,7 @@
 import { isRecord } from '../../shared/values/is-record.js';
 import { isNonEmptyText, isText } from './outside-values.js';
 import type { PortableVevaviNode } from './portable-manifests.js';
-import { resolveProjectPath, resolveVevaviPath, withForwardSlashes } from './project-paths.js';
+import { createProjectPathResolver, withForwardSlashes } from './project-paths.js';
 
 interface ManifestPlace {
   projectRoot: string;
@@ -10,8 +10,29 @@ interface ManifestPlace {
   legacyDirectory?: string;
 }
 
+interface ManifestPaths extends Pick<ManifestPlace, 'legacyDirectory'> {
+  /** Both fail for a path that leads out of the folder. */
+  assertInProject(path: string): void;
+  assertInVevavi(path: string): void;
+}
+
 /** The nodes of a canvas manifest with paths that stay where they belong. */
-export function readPortableNodes(nodes: readonly unknown[], place: ManifestPlace): PortableVevaviNode[] {
+export function readPortableNodes(
+  nodes: readonly unknown[],
+  { projectRoot, vevaviRoot, legacyDirectory }: ManifestPlace,
+): PortableVevaviNode[] {
+  const resolveInVevavi = createProjectPathResolver(vevaviRoot);
+  const place: ManifestPaths = {
+    legacyDirectory,
+    assertInProject: createProjectPathResolver(projectRoot),
+    assertInVevavi: (path) => {
+      try {
+        resolveInVevavi(path);
+      } catch (cause) {
+        throw new Error('Vevavi relative path is invalid', { cause });
+      }
+    },
+  };
   const ids = new Set<string>();
   const paths = new Set<string>();
   return nodes.map((stored) => {
@@ -46,34 +67,34 @@ function isPortableNode(value: unknown): value is PortableVevaviNode {
   );
 }
 
-function readNodePath(stored: string, place: ManifestPlace): string {
+function readNodePath(stored: string, place: ManifestPaths): string {
   const path = withinVevavi(withForwardSlashes(stored), place);
   if (path === undefined) throw new Error('Vevavi manifest Node file is outside the Vevavi directory');
-  resolveVevaviPath(place.vevaviRoot, path);
+  place.assertInVevavi(path);
   return path;
 }
 
-function checkTrashPath(trashPath: string, { projectRoot }: ManifestPlace): void {
-  resolveProjectPath(projectRoot, trashPath);
+function checkTrashPath(trashPath: string, { assertInProject }: ManifestPaths): void {
+  assertInProject(trashPath);
   if (!withForwardSlashes(trashPath).startsWith('.ambrel/trash/')) {
     throw new Error('Vevavi manifest Trash file location is invalid');
   }
 }
 
-function readRevision(stored: Record<string, unknown>, node: PortableVevaviNode, place: ManifestPlace) {
+function readRevision(stored: Record<string, unknown>, node: PortableVevaviNode, place: ManifestPaths) {
   const revision = { ...stored };
   if (!isText(revision.locator)) return revision;
   if (revision.availability === 'workspace') {
     if (place.legacyDirectory !== undefined) revision.locator = legacyLocator(revision, node, place);
-    resolveVevaviPath(place.vevaviRoot, revision.locator as string);
+    place.assertInVevavi(revision.locator as string);
   } else if (revision.availability === 'managed') {
-    resolveProjectPath(place.projectRoot, revision.locator);
+    place.assertInProject(revision.locator);
   }
   return revision;
 }
 
 /** The first version left the old place in a revision when the file of its node was moved or trashed. */
-function legacyLocator(revision: Record<string, unknown>, node: PortableVevaviNode, place: ManifestPlace): string {
+function legacyLocator(revision: Record<string, unknown>, node: PortableVevaviNode, place: ManifestPaths): string {
   const locator = withForwardSlashes(revision.locator as string);
   const isNodeFile = revision.id === node.currentRevisionId || locator === withForwardSlashes(node.trashPath ?? '');
   const path = withinVevavi(locator, place) ?? (isNodeFile ? node.path : undefined);
@@ -82,7 +103,7 @@ function legacyLocator(revision: Record<string, unknown>, node: PortableVevaviNo
 }
 
 /** The path in the folder of the canvas; nothing when a path of the first version does not lead there. */
-function withinVevavi(path: string, { legacyDirectory }: ManifestPlace): string | undefined {
+function withinVevavi(path: string, { legacyDirectory }: ManifestPaths): string | undefined {
   if (legacyDirectory === undefined) return path;
   const prefix = `${withForwardSlashes(legacyDirectory).replace(/\/$/, '')}/`;
   return path.startsWith(prefix) ? path.slice(prefix.length) : undefined;
