@@ -15,7 +15,7 @@ async function askForBoard() {
   await user.press('auth.signIn');
   await user.createProject('Spring tea');
   await user.say('Make a board of ideas for a tea stand');
-  await user.button('agent.interaction.createAutomatic').waitFor();
+  await user.button('agent.interaction.continue').waitFor();
   return { application, user, services: application.services };
 }
 
@@ -36,7 +36,7 @@ async function expectPause(user: User, titles: readonly string[]): Promise<void>
 test('the agent makes a board of ideas, and can be steered, stopped and sent on', async () => {
   const { application, user, services } = await askForBoard();
   await services.script({ service: 'chat' }, slowStep, ...oneStep);
-  await user.press('agent.interaction.createAutomatic');
+  await user.press('agent.interaction.continue');
   await user.cards(ideas[0]).waitFor();
   await user.say('Also think of the weather');
   await user.cards(ideas[2]).waitFor();
@@ -63,7 +63,7 @@ test('the agent makes a board of ideas, and can be steered, stopped and sent on'
 test('a board survives a crash of the runtime, one of the application, and the loss of the network', async () => {
   const { application, user, services } = await askForBoard();
   await services.script(...oneStep);
-  await user.press('agent.interaction.createAutomatic');
+  await user.press('agent.interaction.continue');
   await user.cards(ideas[0]).waitFor();
   await application.kill('runtime');
   await expectPause(user, ideas.slice(0, 1));

@@ -44,7 +44,7 @@ interface CanvasView {
 }
 
 /** The canvas as inspected since the last card was made. */
-function readCanvas(task: Task, ids?: readonly string[]): CanvasView {
+export function readCanvas(task: Task, ids?: readonly string[]): CanvasView {
   const pages = resultsOf(sinceLast(task, tools.createCard), tools.inspect).map(({ result }) => result);
   const last = pages.at(-1);
   const cursor = isRecord(last?.page) ? last.page.nextCursor : undefined;

@@ -82,6 +82,27 @@ describe('a board of ideas', () => {
   });
 });
 
+describe('a film', () => {
+  it.each([
+    ['Plan a 30-second film about a lighthouse keeper, with brief, script and eight shots', 'a lighthouse keeper'],
+    ['A 30 second film about a baker who opens before dawn.', 'a baker who opens before dawn'],
+    ['Plane einen Film über einen Leuchtturm', 'einen Leuchtturm'],
+    ['Prépare un film sur un phare', 'un phare'],
+    ['Haz una película sobre un faro', 'un faro'],
+    ['做一个关于灯塔的短片', '灯塔'],
+    ['灯台についての映画を考えて', '灯台'],
+  ])('is planned in four answers: %s', (wish, topic) => {
+    const canvas = new PracticeCanvas();
+    canvas.add({ width: 900 });
+    expect(canvas.say(wish)).toMatch(/8/);
+    expect(canvas.turns.filter(({ role }) => role === 'assistant')).toHaveLength(4);
+    expect(canvas.cards).toHaveLength(1 + 2 + 8);
+    expect(canvas.cards[1]?.text).toContain(`**${topic}**`);
+    expect(canvas.overlaps()).toEqual([]);
+    expect(canvas.edges).toHaveLength(6);
+  });
+});
+
 describe('other wishes', () => {
   it.each([
     ['Add a card: sort the mail', ['sort the mail']],

@@ -3,6 +3,7 @@ import type { ChatPart } from '../service-script.js';
 import { addCards, writeText } from './add-cards.js';
 import { arrangeCanvas } from './arrange-cards.js';
 import { firstWords } from './card-text.js';
+import { planFilm } from './film-plan.js';
 import { currentGoal, type Goal, topicIn } from './goal.js';
 import { ideaBoard } from './idea-board.js';
 import type { Language } from './languages/language.js';
@@ -13,6 +14,7 @@ import { isKnownTool } from './tool-results.js';
 
 const pursue: Record<Goal, (task: Task) => ChatPart[]> = {
   board: ideaBoard,
+  film: planFilm,
   cards: addCards,
   text: writeText,
   picture: makePicture,

@@ -130,7 +130,7 @@ function row(blocks: readonly Block[], space: number): Block {
 
 const snap = (value: number): number => Math.round(value / grid) * grid;
 
-const overlap = (one: Frame, other: Frame): boolean =>
+export const overlap = (one: Frame, other: Frame): boolean =>
   one.x < other.x + other.width &&
   other.x < one.x + one.width &&
   one.y < other.y + other.height &&

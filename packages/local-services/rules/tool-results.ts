@@ -8,6 +8,7 @@ export const tools = {
   connect: 'vevavi_connect',
   inspect: 'vevavi_inspect',
   move: 'vevavi_move_nodes',
+  resize: 'vevavi_resize_node',
   generate: 'ambrel_cli',
 } as const;
 

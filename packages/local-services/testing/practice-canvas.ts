@@ -23,6 +23,7 @@ const schemas: Record<string, object> = {
   vevavi_connect: object({ relations: list(object({ source: text, target: text }, ['source', 'target'])) }),
   vevavi_inspect: object({ cursor: { type: 'integer', minimum: 0 }, limit: { type: 'integer', maximum: 100 } }),
   vevavi_move_nodes: object({ positions: list(object({ nodeId: text, x: {}, y: {} })) }),
+  vevavi_resize_node: object({ nodeId: text, width: {}, height: {} }),
   ambrel_cli: object({ mode: { enum: ['inspect', 'execute'] }, args: list(text), targetNodeId: text }, ['args']),
 };
 
@@ -62,20 +63,23 @@ export class PracticeCanvas {
     this.turns.push({ role: 'user', text: words, pictures: [] });
     for (let step = 0; step < 60; step += 1) {
       const request: ChatRequest = { model: 'any', stream: true, system: '', turns: this.turns, tools: this.#tools };
-      const [part] = answerByRules(request);
-      if (!part || !('toolCall' in part)) {
-        const answer = part && 'text' in part ? part.text : '';
-        this.turns.push({ role: 'assistant', text: answer, calls: [] });
-        return answer;
+      const parts = answerByRules(request);
+      const calls = parts.flatMap((part, index) =>
+        'toolCall' in part
+          ? {
+              id: `call-${this.turns.length}-${index}`,
+              name: part.toolCall.name,
+              arguments: part.toolCall.arguments as Record<string, never>,
+            }
+          : [],
+      );
+      const answer = parts.map((part) => ('text' in part ? part.text : '')).join('');
+      this.turns.push({ role: 'assistant', text: answer, calls });
+      if (calls.length === 0) return answer;
+      for (const call of calls) {
+        this.calls.push(call.name);
+        this.turns.push({ role: 'tool', callId: call.id, text: this.#run(call.name, call.arguments) });
       }
-      const call = {
-        id: `call-${this.turns.length}`,
-        name: part.toolCall.name,
-        arguments: part.toolCall.arguments as Record<string, never>,
-      };
-      this.turns.push({ role: 'assistant', text: '', calls: [call] });
-      this.calls.push(call.name);
-      this.turns.push({ role: 'tool', callId: call.id, text: this.#run(call.name, call.arguments) });
       const interruption = this.interruptions.get(this.calls.length);
       if (interruption) this.turns.push({ role: 'user', text: interruption, pictures: [] });
     }
@@ -103,7 +107,9 @@ export class PracticeCanvas {
       case 'request_user_interaction':
         return typeof this.answer === 'string' ? this.answer : JSON.stringify(this.answer);
       case 'vevavi_create_node':
-        return JSON.stringify({ nodeId: this.add({ title: args.title, text: args.text ?? args.prompt }).id });
+        return JSON.stringify({
+          nodeId: this.add({ title: args.title, text: args.text ?? args.prompt, width: 220 }).id,
+        });
       case 'vevavi_connect':
         this.edges.push(...args.relations);
         break;
@@ -113,6 +119,11 @@ export class PracticeCanvas {
         const nextCursor = cursor + page.length < this.cards.length ? { nextCursor: cursor + page.length } : {};
         const nodes = page.map(({ id, title, ...frame }) => ({ id, title, frame }));
         return JSON.stringify({ page: nextCursor, groups: [], nodes, edges: this.edges });
+      }
+      case 'vevavi_resize_node': {
+        const { nodeId, width, height } = args;
+        Object.assign(this.card(nodeId), { width, height });
+        break;
       }
       case 'vevavi_move_nodes':
         for (const { nodeId, x, y } of args.positions) Object.assign(this.card(nodeId), { x, y });

@@ -6,6 +6,7 @@ export const english: Language = {
   wishes: {
     board: /\b(?:ideas|idea board|brainstorm\w*|mood ?board|mind ?map)\b/i,
     cards: /\b(?:add|create|make|put|write|new)\b.*\b(?:cards?|notes?)\b/i,
+    film: /\b(?:storyboard|film|movie|video|commercial|trailer)\b/i,
     picture:
       /\b(?:draw|paint|sketch)\b|\b(?:make|create|generate)\b.*\b(?:pictures?|images?|photos?|illustrations?)\b/i,
     text: /\b(?:write|compose|fill in)\b/i,
@@ -20,6 +21,7 @@ export const english: Language = {
     abilities: /\b(?:who are you|what can you do|what do you do|help me|help)\b/i,
   },
   topics: [
+    /\b(?:storyboard|film|movie|video|commercial|trailer)\b.*?\b(?:of|about|for|on)\s+(?<topic>.+?)(?:,? with (?:a )?(?:brief|script|\w+ shots).*)?$/i,
     /\b(?:ideas?|brainstorm\w*|board|map)\b.*?\b(?:for|about|on|around)\s+(?<topic>.+)/i,
     /\b(?:pictures?|images?|photos?|illustrations?) (?:of|with|showing)\s+(?<topic>.+)/i,
     /\b(?:draw|paint|sketch|brainstorm)\s+(?:me\s+)?(?<topic>.+)/i,
@@ -33,6 +35,28 @@ export const english: Language = {
     ['The opposite', `What would the dullest version look like? Turn each point around.`],
     ['A small start', `What could be ready by tomorrow? Make that, show it to someone, then go on.`],
   ],
+  film: {
+    look: 'Look',
+    lookText: (topic) =>
+      `**${topic}**\n\n- **Feeling:** quiet at first, warm at the end\n- **Light:** early morning, soft and low\n- **Colours:** three at most, one of them bright`,
+    script: 'Script',
+    shots: [
+      [
+        'The place',
+        'It is still empty. One thing tells already what this is about.',
+        'Wide, still · only the wind · 4 s',
+      ],
+      ['The hands', 'Hands at work. We do not see the face yet.', 'Close, from above · small sounds · 3 s'],
+      ['The face', 'Now we see who it is, and what is on their mind.', 'Medium, slow push in · a breath · 4 s'],
+      ['The wish', 'A look at what is missing. Nobody says it.', 'Over the shoulder · music begins · 4 s'],
+      ['The first try', 'It goes wrong, and that is a little funny.', 'Handheld · the music stops · 3 s'],
+      ['The idea', 'A small thing from the beginning turns out to be the key.', 'Very close · one clear note · 4 s'],
+      ['It works', 'Everything moves, and others come to see.', 'Wide, slow rise · full music · 4 s'],
+      ['The last look', 'The same place as at first, and nothing is as it was.', 'Wide, still · the wind again · 4 s'],
+    ],
+    done: (count) =>
+      `The film is on the canvas, with ${count} shots in 30 seconds. Change what you like, then ask me for a picture of a shot.`,
+  },
   say: {
     greeting: 'Hello! What shall we make today? I can collect ideas, add cards, tidy them up or sum up your selection.',
     wellbeing: 'Very well, thank you! I hope you are too. What are you working on?',

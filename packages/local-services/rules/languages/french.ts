@@ -6,6 +6,7 @@ export const french: Language = {
   wishes: {
     board: /idées|remue-méninges|brainstorm|moodboard|carte mentale/i,
     cards: /(?:ajoute|crée|fais|mets|écris|nouvelle).*(?:cartes?|notes?)(?! mentale)/i,
+    film: /film|vidéo|storyboard|bande-annonce/i,
     picture: /dessine|peins|(?:fais|crée|génère).*(?:image|photo|illustration)/i,
     text: /écris|rédige|remplis/i,
     arrange: /range|arrange|organise|aligne|trie|mets de l['’]ordre/i,
@@ -19,6 +20,7 @@ export const french: Language = {
     abilities: /qui (?:es-tu|êtes-vous)|(?:sais|peux)-tu faire|aide/i,
   },
   topics: [
+    /(?:film|vidéo|storyboard|bande-annonce).*?\s(?:sur|pour|à propos de|d['’]|de )\s*(?<topic>.+?)(?:,? avec (?:brief|scénario|\S+ plans).*)?$/i,
     /(?:idées?|brainstorm\w*|tableau|carte mentale).*?\s(?:pour|sur|autour de)\s+(?<topic>.+)/i,
     /(?:image|photo|illustration)\s+(?:d['’]|de |avec )(?<topic>.+)/i,
     /(?:dessine|peins)(?:-moi)?\s+(?<topic>.+)/i,
@@ -32,6 +34,44 @@ export const french: Language = {
     ['Le contraire', 'À quoi ressemblerait la version la plus ennuyeuse ? Retourne chaque point.'],
     ['Un petit début', "Qu'est-ce qui pourrait être prêt demain ? Fais-le, montre-le, puis continue."],
   ],
+  film: {
+    look: 'Ambiance',
+    lookText: (topic) =>
+      `**${topic}**\n\n- **Émotion :** calme au début, chaleureuse à la fin\n- **Lumière :** petit matin, douce et basse\n- **Couleurs :** trois au plus, dont une vive`,
+    script: 'Scénario',
+    shots: [
+      ['Le lieu', "Il est encore vide. Un détail dit déjà de quoi il s'agit.", 'Plan large, fixe · le vent seul · 4 s'],
+      [
+        'Les mains',
+        'Des mains au travail. On ne voit pas encore le visage.',
+        "Gros plan, d'en haut · petits bruits · 3 s",
+      ],
+      [
+        'Le visage',
+        "On découvre qui c'est, et à quoi cette personne pense.",
+        'Plan moyen, lent travelling · un souffle · 4 s',
+      ],
+      [
+        'Le désir',
+        'Un regard vers ce qui manque. Personne ne le dit.',
+        "Par-dessus l'épaule · la musique commence · 4 s",
+      ],
+      ['Le premier essai', "Il rate, et c'est un peu drôle.", "Caméra à l'épaule · la musique s'arrête · 3 s"],
+      ["L'idée", 'Un petit objet du début se révèle être la clé.', 'Très gros plan · une note claire · 4 s'],
+      [
+        'Ça marche',
+        "Tout se met en mouvement, et d'autres viennent voir.",
+        'Plan large, lente montée · toute la musique · 4 s',
+      ],
+      [
+        'Le dernier regard',
+        "Le même lieu qu'au début, et rien n'est plus pareil.",
+        'Plan large, fixe · le vent revient · 4 s',
+      ],
+    ],
+    done: (count) =>
+      `Le film est sur le canevas, avec ${count} plans en 30 secondes. Change ce que tu veux, puis demande-moi l'image d'un plan.`,
+  },
   say: {
     greeting:
       "Bonjour ! Que créons-nous aujourd'hui ? Je peux réunir des idées, ajouter des cartes, les ranger ou résumer ta sélection.",

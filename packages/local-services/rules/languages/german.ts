@@ -6,6 +6,7 @@ export const german: Language = {
   wishes: {
     board: /ideen|einfälle|brainstorm|moodboard|mindmap/i,
     cards: /(?:füge?|leg|erstell|mach|schreib|neue).*(?:karten?|notiz)/i,
+    film: /film|video|storyboard|werbespot|trailer/i,
     picture: /\b(?:zeichne|male?)\b|(?:mach|erstell|erzeug|generier).*(?:bild|foto|illustration)/i,
     text: /schreib|verfass|füll/i,
     arrange: /ordne|aufräum|räum.*auf|anordn|sortier|ausricht/i,
@@ -19,6 +20,7 @@ export const german: Language = {
     abilities: /wer bist du|was kannst du|hilfe|hilf mir/i,
   },
   topics: [
+    /(?:film|video|storyboard|spot|trailer)\p{L}*.*?\s(?:über|von|für|zu[mr]?)\s+(?<topic>.+?)(?:,? mit (?:brief|drehbuch|skript|\S+ einstellungen).*)?$/iu,
     /(?:ideen|einfälle|brainstorm\w*|board|mindmap|tafel).*?\s(?:für|zu[mr]?|über|rund um)\s+(?<topic>.+)/i,
     /(?:bild|foto|illustration)\s+(?:von|mit|einer|eines)\s+(?<topic>.+)/i,
     /\b(?:zeichne|male?)\s+(?:mir\s+)?(?<topic>.+)/i,
@@ -32,6 +34,44 @@ export const german: Language = {
     ['Das Gegenteil', 'Wie sähe die langweiligste Fassung aus? Dreh jeden Punkt um.'],
     ['Ein kleiner Schritt', 'Was könnte morgen fertig sein? Mach das, zeig es jemandem, dann geht es weiter.'],
   ],
+  film: {
+    look: 'Look',
+    lookText: (topic) =>
+      `**${topic}**\n\n- **Gefühl:** erst still, am Ende warm\n- **Licht:** früher Morgen, weich und tief\n- **Farben:** höchstens drei, eine davon leuchtet`,
+    script: 'Drehbuch',
+    shots: [
+      ['Der Ort', 'Er ist noch leer. Ein Ding verrät schon, worum es geht.', 'Totale, ruhig · nur Wind · 4 s'],
+      [
+        'Die Hände',
+        'Hände bei der Arbeit. Das Gesicht sehen wir noch nicht.',
+        'Nah, von oben · kleine Geräusche · 3 s',
+      ],
+      [
+        'Das Gesicht',
+        'Jetzt sehen wir, wer es ist und was ihn beschäftigt.',
+        'Halbnah, langsam näher · ein Atemzug · 4 s',
+      ],
+      [
+        'Der Wunsch',
+        'Ein Blick auf das, was fehlt. Niemand spricht es aus.',
+        'Über die Schulter · Musik beginnt · 4 s',
+      ],
+      [
+        'Der erste Versuch',
+        'Er geht schief, und das ist ein wenig komisch.',
+        'Aus der Hand · die Musik bricht ab · 3 s',
+      ],
+      ['Der Einfall', 'Eine Kleinigkeit vom Anfang ist der Schlüssel.', 'Ganz nah · ein klarer Ton · 4 s'],
+      ['Es gelingt', 'Alles bewegt sich, und andere kommen dazu.', 'Totale, langsam höher · volle Musik · 4 s'],
+      [
+        'Der letzte Blick',
+        'Derselbe Ort wie am Anfang, und nichts ist wie zuvor.',
+        'Totale, ruhig · wieder der Wind · 4 s',
+      ],
+    ],
+    done: (count) =>
+      `Der Film liegt auf der Leinwand, mit ${count} Einstellungen in 30 Sekunden. Ändere, was du magst, und frag mich dann nach einem Bild dazu.`,
+  },
   say: {
     greeting:
       'Hallo! Was machen wir heute? Ich kann Ideen sammeln, Karten anlegen, sie ordnen oder deine Auswahl zusammenfassen.',

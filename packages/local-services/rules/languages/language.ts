@@ -5,6 +5,7 @@ export interface Language {
   wishes: {
     board: RegExp;
     cards: RegExp;
+    film: RegExp;
     picture: RegExp;
     text: RegExp;
     arrange: RegExp;
@@ -23,6 +24,15 @@ export interface Language {
   topics: RegExp[];
   /** Titles and texts of the cards of a board. */
   ideas(topic: string): [title: string, text: string][];
+  /** A short film that suits any topic. */
+  film: {
+    look: string;
+    lookText(topic: string): string;
+    script: string;
+    /** What is seen, then how. */
+    shots: [title: string, seen: string, made: string][];
+    done(count: number): string;
+  };
   say: {
     greeting: string;
     wellbeing: string;

@@ -6,6 +6,7 @@ export const spanish: Language = {
   wishes: {
     board: /ideas|lluvia de ideas|moodboard|mapa mental/i,
     cards: /(?:añad|agrega|crea|haz|pon|escrib|nueva).*(?:tarjetas?|notas?)/i,
+    film: /película|cortometraje|vídeo|video|storyboard|anuncio|tráiler/i,
     picture: /dibuja|pinta|(?:haz|crea|genera).*(?:imagen|foto|ilustración)/i,
     text: /escrib|redacta|rellena/i,
     arrange: /ordena|organiza|coloca|alinea/i,
@@ -19,6 +20,7 @@ export const spanish: Language = {
     abilities: /quién eres|qué (?:puedes|sabes) hacer|ayuda/i,
   },
   topics: [
+    /(?:película|cortometraje|v[ií]deo|storyboard|anuncio|tráiler).*?\s(?:sobre|para|de)\s+(?<topic>.+?)(?:,? con (?:brief|guion|guión|\S+ planos).*)?$/i,
     /(?:ideas?|tablero|moodboard|mapa mental).*?\s(?:para|sobre|acerca de)\s+(?<topic>.+)/i,
     /(?:imagen|foto|ilustración)\s+(?:de|con)\s+(?<topic>.+)/i,
     /(?:dibuja|pinta)(?:me)?\s+(?<topic>.+)/i,
@@ -32,6 +34,36 @@ export const spanish: Language = {
     ['Lo contrario', '¿Cómo sería la versión más aburrida? Dale la vuelta a cada punto.'],
     ['Un primer paso', '¿Qué podría estar listo mañana? Hazlo, enséñaselo a alguien y sigue.'],
   ],
+  film: {
+    look: 'Ambiente',
+    lookText: (topic) =>
+      `**${topic}**\n\n- **Emoción:** calma al principio, cálida al final\n- **Luz:** primera hora, suave y baja\n- **Colores:** tres como mucho, uno de ellos vivo`,
+    script: 'Guion',
+    shots: [
+      [
+        'El lugar',
+        'Aún está vacío. Un detalle ya cuenta de qué se trata.',
+        'Plano general, fijo · solo el viento · 4 s',
+      ],
+      [
+        'Las manos',
+        'Manos que trabajan. Todavía no vemos la cara.',
+        'Primer plano, desde arriba · ruidos pequeños · 3 s',
+      ],
+      ['La cara', 'Ahora vemos quién es y en qué piensa.', 'Plano medio, acercamiento lento · un suspiro · 4 s'],
+      ['El deseo', 'Una mirada a lo que falta. Nadie lo dice.', 'Sobre el hombro · empieza la música · 4 s'],
+      ['El primer intento', 'Sale mal, y eso tiene su gracia.', 'Cámara en mano · la música se corta · 3 s'],
+      ['La idea', 'Algo pequeño del principio resulta ser la clave.', 'Muy cerca · una nota clara · 4 s'],
+      ['Funciona', 'Todo se mueve, y otros vienen a verlo.', 'Plano general, subida lenta · toda la música · 4 s'],
+      [
+        'La última mirada',
+        'El mismo lugar del principio, y nada es igual.',
+        'Plano general, fijo · otra vez el viento · 4 s',
+      ],
+    ],
+    done: (count) =>
+      `La película está en el lienzo, con ${count} planos en 30 segundos. Cambia lo que quieras y pídeme después la imagen de un plano.`,
+  },
   say: {
     greeting:
       '¡Hola! ¿Qué creamos hoy? Puedo reunir ideas, añadir tarjetas, ordenarlas o resumir lo que has seleccionado.',

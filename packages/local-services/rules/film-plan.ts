@@ -1,0 +1,85 @@
+import type { ChatPart } from '../service-script.js';
+import { readCanvas } from './arrange-cards.js';
+import { type CardText, madeCards } from './card-text.js';
+import { topicIn } from './goal.js';
+import { type Frame, overlap } from './lay-out-cards.js';
+import type { Task } from './task.js';
+import { callTool } from './tool-call.js';
+import { resultsOf, tools } from './tool-results.js';
+
+const column = 284;
+const shotsInRow = 4;
+const headSize = { height: 224, gapBelow: 64 };
+const rowHeight = 196;
+
+/** Look, script and shots of a short film: all cards at once, then their places at once. */
+export function planFilm(task: Task): ChatPart[] {
+  const { film, say } = task.language;
+  const wanted = cardsOf(task);
+  const made = madeCards(task);
+  const missing = wanted.filter(({ title }) => !made.some((card) => card.title === title));
+  const creation = callsOf(missing.map((card) => callTool(task, tools.createCard, { ...card })));
+  if (creation.length > 0) return creation;
+  if (made.length === 0) return [{ text: wanted.map(({ title, text }) => `**${title}**\n\n${text}`).join('\n\n') }];
+
+  const ids = wanted.flatMap(({ title }) => made.find((card) => card.title === title)?.nodeId ?? []);
+  const isArranged = resultsOf(task, tools.move).length > 0;
+  const { cards, others, nextPage } = readCanvas(task, ids);
+  if (!isArranged && nextPage !== undefined) {
+    const reading = callTool(task, tools.inspect, { cursor: nextPage });
+    if (reading) return reading;
+  }
+  const arrangement = isArranged ? [] : arrange(task, ids, cornerFor(cards, others));
+  return arrangement.length > 0 ? arrangement : [{ text: film.done(film.shots.length) || say.done }];
+}
+
+function cardsOf({ events, language }: Task): CardText[] {
+  const { film, say } = language;
+  const words = events.flatMap((event) => ('said' in event ? [event.said] : []));
+  const topic = words.map((said) => topicIn(said, language)).findLast(Boolean) ?? say.anyTopic;
+  const script = film.shots.map(([, seen], index) => `${index + 1}. ${seen}`).join('\n');
+  return [
+    { title: film.look, text: film.lookText(topic) },
+    { title: film.script, text: script },
+    ...film.shots.map(([title, seen, made], index) => ({
+      title: `${index + 1} · ${title}`,
+      text: `${seen}\n\n*${made}*`,
+    })),
+  ];
+}
+
+/** Where the first card stands or, if the film would cover something there, to the right of everything. */
+function cornerFor(cards: readonly Frame[], others: readonly Frame[]): { x: number; y: number } {
+  const corner = { x: Math.min(...cards.map(({ x }) => x)), y: Math.min(...cards.map(({ y }) => y)) };
+  if (!Number.isFinite(corner.x)) return { x: 0, y: 0 };
+  const area = { ...corner, width: column * shotsInRow, height: headSize.height + headSize.gapBelow + 2 * rowHeight };
+  const isFree = !others.some((other) => overlap(area, other));
+  return isFree ? corner : { x: Math.max(...others.map(({ x, width }) => x + width)) + 96, y: corner.y };
+}
+
+function arrange(task: Task, [look = '', script = '', ...shots]: readonly string[], corner: { x: number; y: number }) {
+  const { height, gapBelow } = headSize;
+  const place = (nodeId: string, columnIndex: number, y = 0) => ({
+    nodeId,
+    x: corner.x + columnIndex * column,
+    y: corner.y + y,
+  });
+  const positions = [
+    place(look, 0),
+    place(script, 1),
+    ...shots.map((id, index) =>
+      place(id, index % shotsInRow, height + gapBelow + Math.floor(index / shotsInRow) * rowHeight),
+    ),
+  ];
+  const relations = shots.flatMap((target, index) =>
+    index % shotsInRow === 0 ? [] : { source: shots[index - 1] ?? '', target },
+  );
+  return callsOf([
+    callTool(task, tools.resize, { nodeId: look, width: 220, height }),
+    callTool(task, tools.resize, { nodeId: script, width: 788, height }),
+    callTool(task, tools.move, { positions }),
+    callTool(task, tools.connect, { relations }),
+  ]);
+}
+
+const callsOf = (calls: readonly (ChatPart[] | undefined)[]): ChatPart[] => calls.flatMap((call) => call ?? []);
