@@ -1,6 +1,7 @@
 import type { NodeWork } from '../../../shared/contracts/agent-execution.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { cloneToolJson } from '../../kernel/tool-json.js';
+import { initialGoal } from '../conversation/session-creation-service.js';
 import type { SessionRepository } from '../conversation/session-repository.js';
 import type { VevaviDocumentIdentityService } from '../vevavi/application/vevavi-document-identity-service.js';
 import type { VevaviNodeContentMutationService } from '../vevavi/application/vevavi-node-content-mutation-service.js';
@@ -53,7 +54,10 @@ export class VevaviAgentContextService {
       accessSessionId: sessionId,
       includeStructureNodes: true,
     });
-    return buildVevaviInspection({ ...session, nodes, edges, vevaviHistory, directory }, { ...options, nodeIds });
+    // What every new conversation begins with is a hint for the user, which a model takes for an order.
+    const goal = session.goal === initialGoal ? '' : session.goal;
+    const inspected = { ...session, goal, nodes, edges, vevaviHistory, directory };
+    return buildVevaviInspection(inspected, { ...options, nodeIds });
   }
 
   /** Refuses what the canvas does not have as the request says. Writes nothing. */

@@ -67,7 +67,7 @@ export function buildVevaviInspection(session: InspectedSession, options: Vevavi
     session: {
       id: session.id,
       title: compactText(session.title, 160),
-      goal: compactText(session.goal, 600),
+      goal: compactText(session.goal, 600) || undefined,
       status: session.status,
     },
     structure: structureOf(graph, session.vevaviHistory),
