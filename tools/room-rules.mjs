@@ -109,7 +109,7 @@ export const rooms = {
     'modules/vevavi-files': { purpose: 'the real files behind the cards', imports: ['modules/vevavi'] },
     'modules/vevavi-transfer': {
       purpose: 'canvas export, import, copy and paste',
-      imports: ['modules/artifact-delivery'],
+      imports: ['modules/vevavi-agent'],
     },
     'modules/vevavi-agent': {
       purpose: 'the canvas as the agent sees it, and its runs on the canvas',

@@ -164,6 +164,41 @@ it('changes nothing when a file is lost, the copy is old or the data are damaged
   expect(film.titles()).toEqual([]);
 });
 
+it('writes a canvas into a document and reads it, with texts in files and media without', () => {
+  const { services, open, deltas } = openCanvases();
+  const [tea, film] = [open('Tea'), open('Film')];
+  const note = tea.write('Brief', 'One jar.');
+  const [picture, gone] = tea.importFiles(['jar.png', 'gone.png']) as [string, string];
+  services.vevaviRelations.connect(tea.vevaviId, [{ source: note, target: picture }]);
+  services.vevaviGrouping.createGroup(tea.vevaviId, { nodeIds: [note, picture], title: 'Act one' });
+  services.vevaviNodeTrash.remove(tea.vevaviId, [gone]);
+  const document = JSON.parse(JSON.stringify(services.vevaviTransfers.exportDocument(tea.sessionId)));
+  expect(JSON.stringify(document)).not.toContain(tea.projectRoot);
+
+  deltas.length = 0;
+  const { importedNodeIds } = services.vevaviTransfers.importDocument(film.sessionId, document);
+  expect(deltas).toHaveLength(1);
+  expect(film.read().vevaviHistory.entries).toHaveLength(1);
+  const places = (canvas: typeof tea, shift = 0) =>
+    canvas
+      .read()
+      .nodes.map(({ data, position }) => [data.title, position.x - shift, position.y - shift])
+      .toSorted();
+  expect(places(film)).toEqual(places(tea));
+  expect(film.read().edges).toHaveLength(1);
+  expect(film.files()).toEqual({ 'Brief.md': tea.files()['Brief.md'] });
+  const item = film.read().nodes.find(({ data }) => data.title === 'jar.png')!.data.items![0]!;
+  expect(item).toEqual({ ...item, name: 'jar.png', kind: 'image' });
+  expect(item).not.toHaveProperty('assetRef');
+
+  services.vevaviRevisions.restoreLatest(film.vevaviId, 'undo');
+  services.vevaviTransfers.importDocument(film.sessionId, document);
+  expect(places(film, 80)).toEqual(places(tea));
+  const circle = { ...document, edges: [...document.edges, { source: picture, target: note }] };
+  expect(() => services.vevaviTransfers.importDocument(film.sessionId, circle)).toThrow('dependency cycle');
+  expect(film.read().nodes).toHaveLength(importedNodeIds.length);
+});
+
 it('tells other programs each file once, under the title of its card', async () => {
   const { services, open, copy } = openCanvases();
   const tea = open('Tea');

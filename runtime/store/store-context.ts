@@ -29,14 +29,3 @@ export interface StoreContext {
   /** Filled call by call: a service of a later call is reached through a function that looks here when it is called. */
   readonly services: StoreServices;
 }
-
-export function notBuiltYet(operation: string): never {
-  throw new Error(`${operation} is not built yet`);
-}
-
-/** A service that can be handed on before it is built. What it is asked for refuses, except for what `built` answers. */
-export function standIn<Service extends object>(name: string, built: Partial<Service> = {}): Service {
-  return new Proxy(built as Service, {
-    get: (target, member) => Reflect.get(target, member) ?? (() => notBuiltYet(`${name}.${String(member)}`)),
-  });
-}

@@ -1,9 +1,9 @@
 import { VevaviClipboardService } from '../modules/vevavi-transfer/vevavi-clipboard-service.js';
 import { VevaviFragmentPasteService } from '../modules/vevavi-transfer/vevavi-fragment-paste-service.js';
+import { VevaviTransferService } from '../modules/vevavi-transfer/vevavi-transfer-service.js';
 import type { AssetServices } from './asset-wiring.js';
 import type { ConversationServices } from './conversation-wiring.js';
-import type { VevaviTransferService } from './services-to-come.js';
-import { type StoreContext, standIn } from './store-context.js';
+import type { StoreContext } from './store-context.js';
 import type { StoreFoundation } from './store-services.js';
 import type { VevaviDocumentServices } from './vevavi-document-wiring.js';
 import type { VevaviFileServices } from './vevavi-file-wiring.js';
@@ -30,8 +30,9 @@ export function wireVevaviTransfers(
     createId: context.createId,
     host: createVevaviHost(context),
   };
+  const pastes = new VevaviFragmentPasteService(deps);
   return {
-    vevaviTransfers: standIn<VevaviTransferService>('VevaviTransferService'),
-    vevaviClipboard: new VevaviClipboardService({ ...deps, pastes: new VevaviFragmentPasteService(deps) }),
+    vevaviTransfers: new VevaviTransferService({ ...deps, pastes }),
+    vevaviClipboard: new VevaviClipboardService({ ...deps, pastes }),
   };
 }

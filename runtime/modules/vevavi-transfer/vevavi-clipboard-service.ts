@@ -117,7 +117,8 @@ export class VevaviClipboardService {
     const sourceFiles = this.#requireFiles(clipboard);
     const work = () => {
       const origin = this.#origin(vevaviId, clipboard, placement);
-      return pastes.paste({ sessionId, vevaviId, fragment, origin, sourceVevaviId, sourceFiles });
+      const reason = host.copy('vevavi.reason.insertFragment', { title: fragment.title });
+      return pastes.paste({ sessionId, vevaviId, reason, fragment, origin, sourceVevaviId, sourceFiles });
     };
     const workspace = host.vevaviWorkspace(vevaviId);
     const files = [...sourceFiles.values()].map(({ runtimeLocator }) => runtimeLocator);

@@ -27,10 +27,13 @@ export interface VevaviFragmentPaste {
   /** The conversation to which the new versions belong. */
   sessionId: string;
   vevaviId: string;
-  fragment: VevaviFragment;
-  /** Where its upper left corner goes. */
+  /** What the list of changes shows. */
+  reason: string;
+  fragment: Pick<VevaviFragment, 'nodes' | 'edges'>;
+  /** Is added to the positions in the fragment. */
   origin: Point;
-  sourceVevaviId: string;
+  /** Absent when the cards come from outside the workspace. */
+  sourceVevaviId?: string;
   /** By the id of the item that was copied. */
   sourceFiles: ReadonlyMap<string, AssetAccessDescriptor>;
 }
@@ -60,8 +63,8 @@ export class VevaviFragmentPasteService {
   }
 
   paste(paste: VevaviFragmentPaste): VevaviFragmentPasted {
-    const { changeVevavi, projectFiles, createId, host } = this.#deps;
-    const { sessionId, vevaviId, fragment, origin } = paste;
+    const { changeVevavi, projectFiles, createId } = this.#deps;
+    const { sessionId, vevaviId, reason, fragment, origin } = paste;
     const ids = new Map(fragment.nodes.map(({ sourceNodeId }) => [sourceNodeId, createId()]));
     const edges = fragment.edges.map(({ sourceNodeId, targetNodeId }) => ({
       id: createId(),
@@ -71,7 +74,7 @@ export class VevaviFragmentPasteService {
     const withoutOwnFile: ArtifactItem[] = [];
     changeVevavi({
       vevaviId,
-      reason: host.copy('vevavi.reason.insertFragment', { title: fragment.title }),
+      reason,
       plan(document) {
         const nodes = fragment.nodes.map(({ sourceNodeId, kind, groupSourceNodeId, position, data }) => ({
           id: ids.get(sourceNodeId)!,

@@ -1,0 +1,59 @@
+import type { VevaviTransferDocument } from '../../../shared/contracts/vevavi.js';
+import type { Clock } from '../../kernel/clock.js';
+import { projectVevaviContentEdges } from '../vevavi/domain/project-vevavi-content-edges.js';
+import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
+import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
+import type { VevaviFragmentPasteService } from './vevavi-fragment-paste-service.js';
+import { readTransferDocument, writeTransferDocument } from './vevavi-transfer-document.js';
+
+export interface VevaviTransferDependencies {
+  documents: Pick<
+    VevaviDocumentRepository,
+    'getVevaviTitle' | 'listActiveDocumentNodes' | 'listDocumentEdges' | 'countNodes'
+  >;
+  pastes: Pick<VevaviFragmentPasteService, 'paste'>;
+  clock: Clock;
+  host: Pick<VevaviHost, 'getVevaviId' | 'copy'>;
+}
+
+/** So that an import does not hide what lies there already, as a canvas that is imported twice would. */
+const shift = 80;
+
+/** Writes a canvas into a document, and reads one. */
+export class VevaviTransferService {
+  readonly #deps: VevaviTransferDependencies;
+
+  constructor(deps: VevaviTransferDependencies) {
+    this.#deps = deps;
+  }
+
+  exportDocument(sessionId: string): VevaviTransferDocument {
+    const { documents, clock, host } = this.#deps;
+    const vevaviId = host.getVevaviId(sessionId);
+    const nodes = documents.listActiveDocumentNodes(vevaviId);
+    return writeTransferDocument({
+      title: documents.getVevaviTitle(vevaviId) ?? '',
+      exportedAt: clock.now().toISOString(),
+      nodes: nodes.filter(({ kind }) => kind !== 'operation'),
+      edges: projectVevaviContentEdges(nodes, documents.listDocumentEdges(vevaviId)),
+    });
+  }
+
+  /** All of the document, or nothing. */
+  importDocument(sessionId: string, document: unknown): { importedNodeIds: string[] } {
+    const { documents, pastes, host } = this.#deps;
+    const vevaviId = host.getVevaviId(sessionId);
+    const content = readTransferDocument(document);
+    if (content.nodes.length === 0) return { importedNodeIds: [] };
+    const offset = documents.countNodes(vevaviId) > 0 ? shift : 0;
+    const { nodeIds } = pastes.paste({
+      sessionId,
+      vevaviId,
+      reason: host.copy('vevavi.reason.importJson', { count: content.nodes.length }),
+      fragment: content,
+      origin: { x: offset, y: offset },
+      sourceFiles: new Map(),
+    });
+    return { importedNodeIds: nodeIds };
+  }
+}
