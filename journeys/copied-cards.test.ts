@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
@@ -8,7 +8,7 @@ import { User } from './user.js';
 const jar = 'A jar by the window';
 const steam = 'Steam in the morning light';
 
-test('files come onto a canvas, cards are copied into another project after a restart, and media are saved', async () => {
+test('files come onto a canvas, and go on from there: as copies in another project, saved, and exported', async () => {
   const application = await openApplication();
   const user = new User(application);
   await user.press('auth.signIn');
@@ -43,10 +43,18 @@ test('files come onto a canvas, cards are copied into another project after a re
   expect(names).toHaveLength(3);
   for (const name of names) expect(readFileSync(join(films, name))).toEqual(readFileSync(join(teas, name)));
 
-  await user.page.locator('.react-flow__pane').click({ position: { x: 20, y: 20 } });
+  await user.page.keyboard.press('Escape');
   await user.cards('teal.png').click({ button: 'right' });
   application.willChoose(join(own, 'saved.png'));
   await user.page.getByRole('menuitem', { name: user.reads('vevavi.menu.saveAs') }).click();
   await expect.poll(() => readdirSync(own)).toEqual(['saved.png', 'teal.png']);
+
+  const exported = join(application.home, 'film.json');
+  application.willChoose(exported);
+  await user.chooseOnCanvas('vevavi.menu.export');
+  await expect.poll(() => existsSync(exported)).toBe(true);
+  application.willChoose(exported);
+  await user.chooseOnCanvas('vevavi.menu.import');
+  await expect.poll(() => user.cards().count()).toBe(6);
   expect(application.readTroubles()).toEqual([]);
 });

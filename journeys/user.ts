@@ -124,6 +124,12 @@ export class User {
     await session.detach();
   }
 
+  /** An entry of the menu that belongs to the canvas itself. */
+  async chooseOnCanvas(key: MessageKey): Promise<void> {
+    await this.page.locator('.react-flow__pane').click({ button: 'right', position: { x: 20, y: 120 } });
+    await this.page.getByRole('menuitem', { name: this.reads(key) }).click();
+  }
+
   /** Every card with its place, and what is connected. */
   readCanvas(): Promise<string[]> {
     return this.page

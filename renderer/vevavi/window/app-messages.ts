@@ -31,6 +31,8 @@ export const appMessages = {
   'app.error.artifactBatchSave': ['批量保存产物失败', 'Saving the Artifacts failed'],
   'app.error.assetDrop': ['拖入素材失败', 'The asset drop failed'],
   'app.error.assetImport': ['导入素材失败', 'Importing the assets failed'],
+  'app.error.vevaviExport': ['导出画布失败', 'Exporting the canvas failed'],
+  'app.error.vevaviImport': ['导入画布失败', 'Importing the canvas failed'],
   'app.error.relatedAssetImport': ['导入关联素材失败', 'Importing the related assets failed'],
   'app.error.vevaviViewport': ['保存画布视图失败', 'Saving the canvas viewport failed'],
   'app.error.openTools': ['无法打开 Ambrel 工具页面', 'The Ambrel tools page cannot be opened'],

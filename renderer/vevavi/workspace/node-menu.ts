@@ -12,7 +12,17 @@ import { nodeOpenMode, pickArtifactItem, transformableImageItem } from '../rules
 import { nodeTitle } from '../rules/node-title.js';
 import { isBuilt, type VevaviPart } from '../rules/unbuilt.js';
 import { collectPrompt, reversePrompt } from './node-prompts.js';
-import { createGroup, importNodes, pasteNodes, redo, removeNodes, undo } from './vevavi-edits.js';
+import {
+  copyNodes,
+  createGroup,
+  exportVevavi,
+  importNodes,
+  importVevavi,
+  pasteNodes,
+  redo,
+  removeNodes,
+  undo,
+} from './vevavi-edits.js';
 
 /** What an open menu is about. */
 export interface NodeMenuTarget {
@@ -87,7 +97,11 @@ const neededParts: Readonly<Record<string, VevaviPart>> = {
   'reveal-file': 'file-places',
   'reveal-many': 'file-places',
   upload: 'file-import',
+  copy: 'clipboard',
+  'copy-many': 'clipboard',
   paste: 'clipboard',
+  'export-vevavi': 'file-export',
+  'import-vevavi': 'file-import',
 };
 
 /** The entries of the open menu: of one card, of several, or of the empty canvas. Each closes it before it acts. */
@@ -113,6 +127,7 @@ export function contextMenuActions(context: VevaviContext, shown: ShownMenu): Me
 export function multiSelectionMenuActions(input: {
   canSave: boolean;
   canReveal: boolean;
+  onCopy(): void;
   onSave(): void;
   onReveal(): void;
   onRemove(): void;
@@ -120,6 +135,12 @@ export function multiSelectionMenuActions(input: {
 }): MenuAction[] {
   const text = (key: string) => translate(input.locale ?? DEFAULT_LOCALE, key);
   return [
+    {
+      id: 'copy-many',
+      label: text('vevavi.menu.copyMany'),
+      icon: 'copy',
+      onSelect: input.onCopy,
+    },
     {
       id: 'save-many',
       label: text('vevavi.menu.saveMany'),
@@ -147,13 +168,14 @@ export function multiSelectionMenuActions(input: {
 
 function selectionActions(context: VevaviContext, { locale }: ShownMenu, target: NodeMenuTarget): MenuAction[] {
   const { downloadableItems, fileNodes, selectedNodes } = target;
-  const removedIds = selectedNodes.map(({ id }) => id);
+  const selectedIds = selectedNodes.map(({ id }) => id);
   return multiSelectionMenuActions({
     canSave: downloadableItems.length > 0,
     canReveal: fileNodes.length > 0,
+    onCopy: () => void copyNodes(context, selectedIds),
     onSave: () => void saveItems(context, downloadableItems),
     onReveal: () => void revealFiles(context, fileNodes),
-    onRemove: () => void removeNodes(context, removedIds),
+    onRemove: () => void removeNodes(context, selectedIds),
     locale,
   });
 }
@@ -218,6 +240,15 @@ function nodeActions(context: VevaviContext, { t }: ShownMenu, target: NodeMenuT
       dividerBefore: true,
       when: image !== undefined,
       onSelect: ask(collectPrompt(image?.assetRef?.versionId ?? '')),
+    },
+    {
+      id: 'copy',
+      label: t('vevavi.menu.copy'),
+      icon: 'copy',
+      shortcut: '⌘ / Ctrl + C',
+      dividerBefore: image === undefined,
+      when: true,
+      onSelect: () => void copyNodes(context, [node.id]),
     },
     {
       id: 'save-as',
@@ -311,6 +342,19 @@ function vevaviActions(context: VevaviContext, { request, vevaviHistory, t }: Sh
       shortcut: '⌘ / Ctrl + V',
       dividerBefore: true,
       onSelect: () => void pasteNodes(context, position),
+    },
+    {
+      id: 'export-vevavi',
+      label: t('vevavi.menu.export'),
+      icon: 'download',
+      dividerBefore: true,
+      onSelect: () => void exportVevavi(context),
+    },
+    {
+      id: 'import-vevavi',
+      label: t('vevavi.menu.import'),
+      icon: 'import',
+      onSelect: () => void importVevavi(context),
     },
   ];
 }

@@ -30,7 +30,7 @@ test('no button and no menu leads to a part that is not there', async () => {
   const { mouse, card, texts, container } = await openWithout(['file-import', 'file-export', 'file-places'], ['a']);
   expect(container.querySelector('[aria-label="Import node"]')).toBeNull();
   await mouse('contextmenu', card('a'), { x: 9, y: 9 });
-  expect(texts('[data-action-id]')).toEqual(['View and edit', 'Move to trash']);
+  expect(texts('[data-action-id]')).toEqual(['View and edit', 'Copy⌘ / Ctrl + C', 'Move to trash']);
 });
 
 test('the help button shows what the keys do, and Escape leads back to the canvas', async () => {

@@ -4,7 +4,7 @@ import { isModalLayerOpen } from '../../app/ui/presence-layer.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { isBuilt } from '../rules/unbuilt.js';
 import { consumeSpacePreviewIntent, type SpacePreviewIntent, spacePreviewNodeId } from './space-preview-intent.js';
-import { copySelection, deleteSelection, pasteNodes, redo, undo } from './vevavi-edits.js';
+import { copyNodes, deleteSelection, pasteNodes, redo, undo } from './vevavi-edits.js';
 
 type OpenNode = (node: VevaviNode) => void;
 
@@ -118,7 +118,7 @@ function shortcut(context: VevaviContext, event: KeyboardEvent): (() => void) | 
   if (shiftKey) return undefined;
   if (isKey(event, 'y')) return () => void redo(context);
   if (preview || !isBuilt('clipboard')) return undefined;
-  if (isKey(event, 'c') && selectedNodeIds.length) return () => void copySelection(context);
+  if (isKey(event, 'c') && selectedNodeIds.length) return () => void copyNodes(context, selectedNodeIds);
   if (isKey(event, 'v')) return () => void pasteNodes(context);
   return undefined;
 }

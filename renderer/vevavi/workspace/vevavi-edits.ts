@@ -32,10 +32,8 @@ async function rearrange(
   await keepInView(context, async () => void (await invoke({ type, sessionId: conversation.id })));
 }
 
-export async function copySelection({ conversation, view, invoke }: VevaviContext): Promise<void> {
-  const nodeIds = view.getState().selectedNodeIds;
-  if (conversation && nodeIds.length)
-    await invoke({ type: 'vevavi.clipboard.copy', sessionId: conversation.id, nodeIds });
+export async function copyNodes({ conversation, invoke }: VevaviContext, nodeIds: string[]): Promise<void> {
+  if (conversation) await invoke({ type: 'vevavi.clipboard.copy', sessionId: conversation.id, nodeIds });
 }
 
 /** At the point, or else into what the user sees. */
@@ -135,14 +133,40 @@ export async function revealProjectFolder({ snapshot, setError, errorMessage }: 
 }
 
 /** Asks for files and puts them into the middle of the canvas. */
-export async function importNodes({ conversation, stage, flow, setError, errorMessage }: VevaviContext): Promise<void> {
+export async function importNodes(context: VevaviContext): Promise<void> {
+  const { conversation, stage, flow, view, setError, errorMessage } = context;
   if (!conversation) return;
   setError(null);
   const rect = stage.current?.getBoundingClientRect();
   const middle = rect && flow?.screenToFlowPosition({ x: rect.left + rect.width / 2, y: rect.top + rect.height / 2 });
   try {
-    await ambrelDesktop()?.selectAssets(conversation.id, [], 'vevavi', middle);
+    const imported = await ambrelDesktop()?.selectAssets(conversation.id, [], 'vevavi', middle);
+    // Other cards may lie in the middle, so the new ones can be dragged away at once.
+    if (imported?.nodeIds) view.selectNodes(imported.nodeIds);
   } catch (error) {
     setError(errorMessage(error, 'app.error.assetImport'));
+  }
+}
+
+/** Asks where to put the canvas as one file. */
+export async function exportVevavi({ conversation, setError, errorMessage }: VevaviContext): Promise<void> {
+  if (!conversation) return;
+  setError(null);
+  try {
+    await ambrelDesktop()?.exportVevavi(conversation.id);
+  } catch (error) {
+    setError(errorMessage(error, 'app.error.vevaviExport'));
+  }
+}
+
+/** Asks for such a file, and adds its cards to this canvas. */
+export async function importVevavi({ conversation, view, setError, errorMessage }: VevaviContext): Promise<void> {
+  if (!conversation) return;
+  setError(null);
+  try {
+    const imported = await ambrelDesktop()?.importVevavi(conversation.id);
+    if (imported?.nodeIds) view.selectNodes(imported.nodeIds);
+  } catch (error) {
+    setError(errorMessage(error, 'app.error.vevaviImport'));
   }
 }

@@ -103,15 +103,23 @@ function menuOf(request: Partial<NodeMenuRequest>) {
 }
 
 test.each<[string, Partial<NodeMenuRequest>, string[]]>([
-  ['a text', { nodeId: 'text' }, ['inspect', 'delete']],
+  ['a text', { nodeId: 'text' }, ['inspect', 'copy', 'delete']],
   [
     'a picture',
     { nodeId: 'picture' },
-    ['inspect', 'reverse-prompt', 'camera-angle', 'mask', 'collect', 'save-as', 'reveal-file', 'delete'],
+    ['inspect', 'reverse-prompt', 'camera-angle', 'mask', 'collect', 'copy', 'save-as', 'reveal-file', 'delete'],
   ],
-  ['a group', { nodeId: 'group' }, ['rename', 'ungroup', 'delete']],
-  ['several cards', { nodeId: 'text', nodeIds: ['text', 'picture'] }, ['save-many', 'reveal-many', 'delete-many']],
-  ['the empty canvas', {}, ['upload', 'add-node', 'add-group', 'undo', 'redo', 'paste']],
+  ['a group', { nodeId: 'group' }, ['rename', 'copy', 'ungroup', 'delete']],
+  [
+    'several cards',
+    { nodeId: 'text', nodeIds: ['text', 'picture'] },
+    ['copy-many', 'save-many', 'reveal-many', 'delete-many'],
+  ],
+  [
+    'the empty canvas',
+    {},
+    ['upload', 'add-node', 'add-group', 'undo', 'redo', 'paste', 'export-vevavi', 'import-vevavi'],
+  ],
 ])('the menu of %s', (_name, request, ids) => {
   expect(menuOf(request).actions.map(({ id }) => id)).toEqual(ids);
 });

@@ -20,7 +20,7 @@ import { validVevaviNodeGenerationSpec } from '../vevavi-agent/vevavi-generation
 const localOnly = new Set([
   ...['__proto__', 'constructor', 'prototype'],
   ...['localPath', 'previewUrl', 'previewText', 'projectFile', 'exportToken'],
-  ...['assetRef', 'version', 'versionFamilyId', 'versionHistory', 'parentItemIds', 'parentItemCount'],
+  ...['assetRef', 'contentHash', 'version', 'versionFamilyId', 'versionHistory', 'parentItemIds', 'parentItemCount'],
   ...['agentRunId', 'agentToolCallId', 'referenceArtifactItemId', 'imageTransform', 'apiTool'],
 ]);
 
