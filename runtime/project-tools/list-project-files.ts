@@ -1,4 +1,4 @@
-import { type Dirent, readdirSync, realpathSync } from 'node:fs';
+import { type Dirent, lstatSync, readdirSync, realpathSync } from 'node:fs';
 import { sep } from 'node:path';
 import { globIterateSync } from 'glob';
 import { isNativePathInside } from '../../platform/native-path.js';
@@ -19,7 +19,10 @@ export type FileListRequest = {
 const alwaysIgnored = ['**/.git/**', '**/node_modules/**', '**/.ambrel/**'];
 const deepestFolder = 64;
 
-/** Sorted real paths, folders with a separator at their end. With a limit, these are the first that were found. */
+/** Looked at before the newest of them are taken. */
+export const maxListedFiles = 10_000;
+
+/** Real paths, what was changed last before all else, folders with a separator at their end. */
 export function listProjectFiles(boundary: ProjectReadBoundary, request: FileListRequest): string[] {
   const { pattern, folder, ignore, limit } = request;
   const matches = globIterateSync(inAnyFolder(pattern), {
@@ -32,14 +35,21 @@ export function listProjectFiles(boundary: ProjectReadBoundary, request: FileLis
     ignore: [...ignore, ...alwaysIgnored],
     fs: { readdirSync: (path) => readFolderBelow(folder, path) },
   });
-  const found: string[] = [];
+  const listed: { match: string; changedAt: number }[] = [];
   // The walk goes only as far as its results are taken: the rest of a large folder is not looked at.
   for (const match of matches) {
+    listed.push({ match, changedAt: lstatSync(match, { throwIfNoEntry: false })?.mtimeMs ?? 0 });
+    if (listed.length >= maxListedFiles) break;
+  }
+  const byName = new Intl.Collator().compare;
+  listed.sort((one, other) => other.changedAt - one.changedAt || byName(one.match, other.match));
+  const found: string[] = [];
+  for (const { match } of listed) {
+    if (found.length >= limit) break;
     const path = readablePath(boundary, match);
     if (path !== undefined) found.push(match.endsWith(sep) ? path + sep : path);
-    if (found.length >= limit) break;
   }
-  return found.sort(new Intl.Collator().compare);
+  return found;
 }
 
 /** `*.md` means every such file, as with other search programs; the matcher would stay in the first folder. */

@@ -1,11 +1,17 @@
+import { readdirSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it } from 'vitest';
 import { englishCopy as copy, makeProjectFolder } from './project-folder-fixture.js';
 import { ProjectReadBoundary, projectReadRoots } from './project-read-boundary.js';
 import { glob, grep, type ProjectGrepInput } from './project-search.js';
 
+const setAge = (path: string, days: number) => utimesSync(path, 0, 1e9 - days * 86_400);
+
 function open(files: Record<string, string | Uint8Array>) {
   const { projectRoot } = makeProjectFolder(files);
+  // Of one age, unless a test says otherwise.
+  for (const path of readdirSync(projectRoot, { recursive: true, encoding: 'utf8' }))
+    setAge(join(projectRoot, path), 1);
   const boundary = new ProjectReadBoundary(projectReadRoots(projectRoot));
   return {
     projectRoot,
@@ -111,6 +117,15 @@ describe('glob', () => {
     expect(await list('c.*')).toEqual(['b/c.txt']);
     expect(await list('./*.txt')).toEqual(['a.txt', 'B.txt']);
     expect(await list('**/*', 1)).toHaveLength(1);
+  });
+
+  it('gives what was changed last before all else', async () => {
+    const { list, search, projectRoot } = open({ 'a.md': 'tea', 'b.md': 'tea', 'c.md': 'tea' });
+    setAge(join(projectRoot, 'b.md'), 0);
+    setAge(join(projectRoot, 'a.md'), 2);
+    expect(await list('*.md')).toEqual(['b.md', 'c.md', 'a.md']);
+    expect(await list('*.md', 1)).toEqual(['b.md']);
+    expect((await search({ pattern: 'tea', limit: 1 })).text).toContain('b.md:1: tea');
   });
 
   it('refuses what it cannot look for', async () => {

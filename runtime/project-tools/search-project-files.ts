@@ -1,13 +1,12 @@
 import { lstatSync } from 'node:fs';
 import { basename, relative, sep } from 'node:path';
 import { type TruncationRecord, truncateHead } from '../../packages/agent-loop/file-tools/truncate-head.js';
-import { listProjectFiles } from './list-project-files.js';
+import { listProjectFiles, maxListedFiles } from './list-project-files.js';
 import type { ProjectReadBoundary } from './project-read-boundary.js';
 import { searchText } from './search-text.js';
 
 const maxFileBytes = 4 * 1024 * 1024;
 const maxTotalBytes = 64 * 1024 * 1024;
-export const maxListedFiles = 10_000;
 
 export type TextSearchRequest = {
   expression: RegExp;

@@ -97,7 +97,7 @@ describe('a film', () => {
     expect(canvas.say(wish)).toMatch(/8/);
     expect(canvas.turns.filter(({ role }) => role === 'assistant')).toHaveLength(4);
     expect(canvas.cards).toHaveLength(1 + 2 + 8);
-    expect(canvas.cards[1]?.text).toContain(`**${topic}**`);
+    expect(canvas.cards[1]?.text.toLowerCase()).toContain(`**${topic.toLowerCase()}**`);
     expect(canvas.overlaps()).toEqual([]);
     expect(canvas.edges).toHaveLength(6);
   });

@@ -39,7 +39,7 @@ function cardsOf({ events, language }: Task): CardText[] {
   const topic = words.map((said) => topicIn(said, language)).findLast(Boolean) ?? say.anyTopic;
   const script = film.shots.map(([, seen], index) => `${index + 1}. ${seen}`).join('\n');
   return [
-    { title: film.look, text: film.lookText(topic) },
+    { title: film.look, text: film.lookText(topic.charAt(0).toUpperCase() + topic.slice(1)) },
     { title: film.script, text: script },
     ...film.shots.map(([title, seen, made], index) => ({
       title: `${index + 1} · ${title}`,

@@ -28,8 +28,9 @@ export class AgentWorkView {
     const isSeen = (nodeIds: string[]) => nodeIds.every((id) => isInView(flow, stage, id));
 
     // A single card that has moved may hang on the user's hand.
+    const isFirstWork = added.length > 0 && made.length === flow.getNodes().length;
     const isTidied = isFollowing && arranged.filter((id) => this.#made.has(id)).length > 1;
-    if (isTidied || (isFollowing && hasStopped && !isSeen(made))) await this.#fit(flow, made);
+    if (isFirstWork || isTidied || (isFollowing && hasStopped && !isSeen(made))) await this.#fit(flow, made);
     else if (!isSeen(added)) {
       await this.#fit(flow, zoomToSee(flow, stage, made) < readableZoom ? added : made);
     } else if (rewritten.length > 0 && !rewritten.some((id) => isInView(flow, stage, id))) {
