@@ -15,7 +15,7 @@ test.each<[string, string, string[]]>([
   ['headings and paragraphs', '## Dawn ##\n\nA *grey* shore.\nWind.', ['heading: Dawn', '/ A *grey* shore.', 'Wind.']],
   ['lists', '- a\n2. b\n- [ ] c\n- [x] d', ['item: • a', 'item: 2. b', 'item: ☐ c', 'item: ☑ d']],
   ['quotes, rules and code', '> hush\n\n---\n```js\n  **x**\n```', ['quote: hush', '/ code:   **x**']],
-  ['tables', '| Shot | Length |\n|---|---|\n| 1 | 4 s |', ['Shot · Length', '/ 1 · 4 s']],
+  ['tables', '| Shot | Length |\n|---|---|\n| 1 | 4 s |', ['heading: Shot · Length', '1 · 4 s']],
   ['marks in marks', '**For *all* of `a*b`**', ['**For *all* of `a*b`**']],
   ['links as their words', 'See [the **map**](https://a.example) ![Sea](sea.png)', ['See the **map** Sea']],
   ['plain signs', '3 * 4 * 5, snake_case_name, 2 ** 3, \\*no\\*, #5', ['3 * 4 * 5, snake_case_name, 2 ** 3, *no*, #5']],

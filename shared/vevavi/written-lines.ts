@@ -32,7 +32,10 @@ export function writtenLines(text: string, title: string, mostLines: number): Wr
     if (fence.test(line)) {
       inCode = !inCode;
       apart = true;
-    } else if (!line.trim() || (!inCode && (rule.test(line) || tableRule.test(line)))) apart = true;
+    } else if (!inCode && tableRule.test(line)) {
+      const head = lines.at(-1);
+      if (head) head.kind = 'heading';
+    } else if (!line.trim() || (!inCode && rule.test(line))) apart = true;
     else {
       const read = inCode ? { kind: 'code' as const, words: [line] } : readLine(line);
       lines.push({ ...read, apart: apart && lines.length > 0 });

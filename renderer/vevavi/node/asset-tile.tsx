@@ -27,7 +27,8 @@ export function AssetTile({ item, displaySize, overflowCount = 0, onAspectRatio 
   const learn = (ratio: number) => {
     if (ratio > 0 && Number.isFinite(ratio) && !vevaviItemAspectRatio(item)) onAspectRatio?.(item.id, ratio);
   };
-  const language = item.previewText ? codePreviewLanguage(item.name) : undefined;
+  const showsPage = item.kind === 'html' && item.previewUrl !== undefined && !preview.failed;
+  const language = item.previewText && !showsPage ? codePreviewLanguage(item.name) : undefined;
   return (
     <div
       ref={element}
@@ -62,7 +63,7 @@ function TileContent({
 }): ReactNode {
   // A wave says all there is to see, whether the file can be read or not.
   if (kind === 'audio') return <AudioWaveform label={name} />;
-  const hasPicture = previewUrl !== undefined && !failed && (kind === 'image' || kind === 'video');
+  const hasPicture = previewUrl !== undefined && !failed && ['image', 'video', 'html'].includes(kind);
   if (!hasPicture) {
     return (
       <>
@@ -74,6 +75,12 @@ function TileContent({
     );
   }
   if (!src) return null;
+  if (kind === 'html') {
+    // As in the viewer, a page can neither run anything nor load from elsewhere.
+    return (
+      <iframe className="page-tile" sandbox="" src={src} title={name} tabIndex={-1} scrolling="no" onLoad={onLoad} />
+    );
+  }
   if (kind === 'image') {
     const onImageLoad = ({ currentTarget }: SyntheticEvent<HTMLImageElement>) => {
       onLoad();
