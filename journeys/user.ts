@@ -95,6 +95,16 @@ export class User {
     await this.page.keyboard.type(prompt);
   }
 
+  /** Opens a tool for the picture of a card. */
+  async startImageTool(picture: string, tool: MessageKey): Promise<void> {
+    await this.press('vevaviView.fitView');
+    await this.cards(picture).first().click();
+    const isInMenu = tool.startsWith('imageTools.');
+    if (isInMenu) await this.press('vevavi.nodeTools.more');
+    await this.page.getByRole(isInMenu ? 'menuitem' : 'button', { name: this.reads(tool) }).click();
+    await this.button('imageTools.submit').waitFor();
+  }
+
   /** Draws a line from one card to the other. */
   async connect(source: string, target: string): Promise<void> {
     const before = await this.connections().count();

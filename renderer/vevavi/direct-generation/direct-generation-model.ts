@@ -38,8 +38,12 @@ function modelOfRecipe(recipe: RevisionRecipe, candidates: readonly DirectModel[
   return ofValue ?? candidates.find(({ command, modelValue }) => command === recipe.args[0] && !modelValue);
 }
 
+/** Crops, turns and resizes, which nobody describes. */
+const imageToolProvider = 'builtin.image.transform.sharp';
+
 export function initialPrompt(node: VevaviNode): string {
   const draft = nodeDraft(node);
+  if (!draft && recipeOf(node).provider === imageToolProvider) return '';
   const written = draft?.prompt ?? node.data.prompt ?? recipeArgument(recipeOf(node), '--prompt');
   if (written !== undefined || draft) return written ?? '';
   const description = node.data.description?.trim() ?? '';

@@ -1,6 +1,8 @@
 import type { Point, Rectangle, Size } from '../../../shared/contracts/foundation.js';
 
 const distance = 16;
+/** Of the title over a card. */
+const titleHeight = 20;
 /** Around the bars of the canvas itself. */
 const margins = { top: 64, bottom: 72, side: 8 };
 
@@ -26,7 +28,7 @@ export function placeBar({ card, bar, stage, side, above = 0 }: BarPlace): Point
     bottom: stage.height - margins.bottom,
   };
   const middle = { x: card.x + card.width / 2 - bar.width / 2, y: card.y + card.height / 2 - bar.height / 2 };
-  const over = { ...middle, y: card.y - distance - above - bar.height };
+  const over = { ...middle, y: card.y - titleHeight - distance - above - bar.height };
   const under = { ...middle, y: card.y + card.height + distance };
   const usual = side === 'top' ? over : under;
   const isSeen = card.x < stage.width && card.y < stage.height && card.x + card.width > 0 && card.y + card.height > 0;
@@ -40,13 +42,13 @@ export function placeBar({ card, bar, stage, side, above = 0 }: BarPlace): Point
     x >= card.x + card.width ||
     x + bar.width <= card.x ||
     y >= card.y + card.height ||
-    y + bar.height <= card.y - above;
+    y + bar.height <= card.y - titleHeight - above;
   const beside = [card.x + card.width + distance, card.x - distance - bar.width].map((x) => ({ x, y: middle.y }));
   const places = [usual, side === 'top' ? under : over, ...beside].map(into);
   const clear = places.find(isClear);
   if (clear) return clear;
   const lift = card.y + card.height + distance + bar.height - free.bottom;
-  const canLift = side === 'bottom' && card.y - lift >= free.top + above;
+  const canLift = side === 'bottom' && card.y - lift >= free.top + titleHeight + above;
   return { ...places[0]!, ...(canLift && { lift }) };
 }
 
