@@ -33,7 +33,7 @@ test('a picture is cropped, split and enlarged at its card, also when the applic
   await user.startImageTool('boat', 'imageTools.tab.split');
   await user.press('imageTools.submit');
   await expect.poll(made, arrives).toEqual(['333 × 600', '500 × 300', '500 × 300', '501 × 300', '501 × 300']);
-  expect(await user.connections().count()).toBe(5);
+  await expect.poll(() => user.connections().count()).toBe(5);
 
   await user.startImageTool('boat', 'vevavi.nodeTools.upscale');
   await user.page.getByLabel(user.reads('imageTools.upscaleTargets')).selectOption('4096');
