@@ -42,6 +42,7 @@ const detailCodes = {
     'direct_generation_prompt_required',
     'direct_generation_invalid_target_count',
     'direct_generation_reference_limit',
+    'image_result_too_large',
     'project_folder_in_application_data',
     'clipboard_takes_no_files',
   ],

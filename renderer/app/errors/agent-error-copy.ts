@@ -17,6 +17,7 @@ const detailStems = {
   agent_runtime_restart_paused: 'agentRuntimeRestartPaused',
   agent_run_interrupted: 'agentRunInterrupted',
   storage_full: 'storageFull',
+  image_result_too_large: 'imageResultTooLarge',
   workspace_vevavi_rename_active_task: 'workspaceVevaviRenameActiveTask',
   project_folder_unavailable: 'projectFolderUnavailable',
   project_folder_holds_projects: 'projectFolderHoldsProjects',

@@ -162,6 +162,11 @@ export const errorMessages = {
     '先查看已完成的内容，然后重新发送请求',
     'Check what was finished, then send your request again',
   ],
+  'agentError.detail.imageResultTooLarge.message': [
+    '新图片会超过 50 MB。请改用 JPEG 或 WebP 格式，或缩小尺寸。',
+    'The new picture would be larger than 50 MB. Choose JPEG or WebP, or a smaller size.',
+  ],
+  'agentError.detail.imageResultTooLarge.guidance': ['更换格式或尺寸后重试', 'Change format or size, then try again'],
   'agentError.detail.storageFull.title': ['磁盘已满', 'The disk is full'],
   'agentError.detail.storageFull.message': [
     '磁盘已满，这项操作没有保存。请先腾出空间，然后重试。',

@@ -6,6 +6,7 @@ import { approvalPresentation } from '../../agent/approvals/approval-presentatio
 import { MembershipButton } from '../../agent/timeline/agent-error-notice.js';
 import { useErrorMessage } from '../../app/errors/use-error-message.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { Icon, WorkingMark } from '../../app/ui/icon.js';
 import type { PaidBarActions } from '../context/node-bar-inputs.js';
 
@@ -75,8 +76,13 @@ export function PaidRunProgress({ label, onDismiss }: { label: string; onDismiss
 /** Nothing for a run that somebody ended on purpose. */
 export function PaidRunFailure({
   run,
+  fallback = 'directGeneration.failed',
   onOpenMembership,
-}: Pick<PaidBarActions, 'onOpenMembership'> & { run?: AgentRun }): ReactNode {
+}: Pick<PaidBarActions, 'onOpenMembership'> & {
+  run?: AgentRun;
+  /** For a failure that does not say why. */
+  fallback?: MessageKey;
+}): ReactNode {
   const { t } = useLocale();
   const errorMessage = useErrorMessage();
   if (run?.status !== 'failed') return null;
@@ -86,7 +92,7 @@ export function PaidRunFailure({
   return (
     <div className="bar bar--status is-failed" role="alert">
       <Icon name="warning" />
-      <span>{errorMessage(detail, 'directGeneration.failed', { report: false })}</span>
+      <span>{errorMessage(detail, fallback, { report: false })}</span>
       <MembershipButton failure={failure} onOpenMembership={onOpenMembership} />
     </div>
   );

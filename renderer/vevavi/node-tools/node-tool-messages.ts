@@ -31,6 +31,7 @@ export const nodeToolMessages = {
   'imageTools.submit': ['创建版本', 'Create version'],
   'imageTools.inlineLabel': ['{{mode}}参数', '{{mode}} parameters'],
   'imageTools.upscaleLocal': ['本地插值 · 免费', 'Local interpolation · Free'],
+  'imageTools.failed': ['图片没有改成，请重试。', 'The picture was not changed. Try again.'],
   'imageTools.resultSize': ['{{width}} × {{height}} 像素', '{{width}} × {{height}} px'],
   'imageTools.resultPieces': ['{{count}} 张图片', '{{count}} pictures'],
   'imageTools.problem.unknownSize': ['还不知道图片的尺寸', 'The size of the picture is not known yet'],

@@ -81,7 +81,7 @@ export function VevaviImageTransformBar(props: ImageTransformBarInput): ReactNod
           )}
         </div>
       </ToolBar>
-      <PaidRunFailure run={run} />
+      <PaidRunFailure run={run} fallback="imageTools.failed" />
     </>
   );
 }
