@@ -16,7 +16,7 @@ import { createModelCatalogPublication } from './publication/model-catalog-publi
 import { configureSkillDiscovery } from './skills/skill-discovery.js';
 import { composeAgentEngine, type RuntimeParts } from './start-up/compose-agent-engine.js';
 import { composeCommandHandlers, composeQueryHandler } from './start-up/compose-command-handlers.js';
-import { composeGeneration } from './start-up/compose-generation.js';
+import { composeGeneration, createCliUpdate } from './start-up/compose-generation.js';
 import { composeInstalledParts } from './start-up/compose-installed-parts.js';
 import { composeProjectShell } from './start-up/compose-project-shell.js';
 import { composeSkillScripts } from './start-up/compose-skill-scripts.js';
@@ -46,7 +46,10 @@ configureSkillDiscovery({
   mediaBaseUrl: launch.runtimeSkillMediaBaseUrl,
   missingTools: () => toolNamesWithoutPrograms(hostRuntimes.shell()),
 });
-const installed = composeInstalledParts(launch, () => publisher.notifyComponentSnapshot());
+const installed = composeInstalledParts(launch, {
+  notify: () => publisher.notifyComponentSnapshot(),
+  updateCli: (signal) => updateCli(signal),
+});
 const { skills, componentUpdates } = installed;
 const { workspace, database, publisher, closeTargets } = await tellingUpgradeFailure(port, () =>
   openWorkspace({
@@ -66,6 +69,7 @@ const { services } = workspace.store;
 const commands = composeProjectShell(launch, services, findBundledPrograms(launch));
 const generation = composeGeneration(launch, services, { ...commands, authTokenClient, publisher });
 const skillScripts = composeSkillScripts(launch, commands);
+const updateCli = createCliUpdate(launch, commands, generation.ambrelCli);
 const tools = createRuntimeToolComposition({
   database,
   services,

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { onTestFinished } from 'vitest';
+import { onTestFinished, vi } from 'vitest';
 import type { RuntimeCommand, RuntimeCommandCompleted } from '../../shared/contracts/runtime-commands.js';
 import type { RuntimeEvent } from '../../shared/contracts/runtime-messages.js';
 import { createMusicPackageForSession } from '../components/session-music-package.js';
@@ -55,7 +55,7 @@ export function openCommands(neighbours: Neighbours = {}) {
   const tools = createRuntimeToolComposition({ database, services, scope: taskScope, artifactRoot, ...shell });
   onTestFinished(() => tools.close());
   const launch = { repoRoot: folder, artifactRoot, agentDataRoot: join(folder, 'agent') };
-  const { skills, componentUpdates } = composeInstalledParts(launch, () => {});
+  const { skills, componentUpdates } = composeInstalledParts(launch, { notify: () => {}, updateCli: vi.fn() });
   const parts = {
     credentials,
     providers,

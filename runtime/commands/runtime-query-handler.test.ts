@@ -1,6 +1,6 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import type { RuntimeQuery } from '../../shared/contracts/runtime-queries.js';
 import type { WorkspaceCapabilities } from '../../shared/contracts/workspace.js';
 import { composeInstalledParts } from '../start-up/compose-installed-parts.js';
@@ -18,7 +18,10 @@ async function openQueries() {
     workspaceCapabilities: createWorkspaceCapabilities({
       services,
       projectShell: { snapshot: () => ({ locations: [], runs: [] }) },
-      skills: composeInstalledParts({ repoRoot: project.folder, artifactRoot: project.folder }, () => {}).skills,
+      skills: composeInstalledParts(
+        { repoRoot: project.folder, artifactRoot: project.folder },
+        { notify: () => {}, updateCli: vi.fn() },
+      ).skills,
       models: { snapshot: () => [] },
       tools: agentToolDescriptions,
     }),

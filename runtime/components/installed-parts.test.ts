@@ -10,6 +10,7 @@ import type { FetchFunction } from '../infrastructure/network/network-functions.
 import { SkillPackageUpdates } from '../skills/skill-package-updates.js';
 import { installLatestMusicPackage, type MusicPackageProgress } from './install-music-package.js';
 import { installedMusicTrackAsset, listInstalledMusicTracks, musicPackageStatus } from './music-package-manager.js';
+import { updateAmbrelCliComponent } from './update-ambrel-cli.js';
 
 afterEach(() => vi.unstubAllEnvs());
 
@@ -164,5 +165,61 @@ describe('music', () => {
     expect(musicPackageStatus(artifactRoot)).toEqual({ installed: false });
     expect(await installLatestMusicPackage(source)).toMatchObject({ updated: true });
     expect(readdirSync(root).sort()).toEqual(['1.0.0', 'current.json']);
+  });
+});
+
+describe('the program that generates', () => {
+  /** Stands in for the package manager, which leaves this version where it was told to. */
+  const update = (latest: string, installs: { version?: string; folder?: string } = {}) => {
+    const { version = latest, folder = 'lib' } = installs;
+    const runRequired = vi.fn(async ({ cwd = '' }: { cwd?: string }) => {
+      const root = join(cwd, folder, 'node_modules', 'ambrel-cli');
+      mkdirSync(join(root, 'dist'), { recursive: true });
+      writeFileSync(join(root, 'package.json'), JSON.stringify({ version }));
+      writeFileSync(join(root, 'dist', 'index.js'), '');
+      return '';
+    });
+    const setCliPath = vi.fn();
+    const start = (artifactRoot: string) =>
+      updateAmbrelCliComponent({
+        artifactRoot,
+        shippedVersion: '0.2.21',
+        npmCli: '/npm-cli.js',
+        runner: { runRequired },
+        fetchLatestVersion: async () => latest,
+        setCliPath,
+      });
+    return { runRequired, setCliPath, start };
+  };
+
+  beforeEach(() => vi.stubEnv('AMBREL_NPM_REGISTRY', 'https://packages.example'));
+
+  it.each(['lib', '.'])('is used once the registry has a newer one (%s)', async (folder) => {
+    const artifactRoot = temporaryFolder();
+    const { start, setCliPath, runRequired } = update('0.3.0', { folder });
+    expect((await start(artifactRoot)).update).toMatchObject({ version: '0.3.0', updated: true });
+    expect((await start(artifactRoot)).update).toMatchObject({ version: '0.3.0', updated: false });
+    expect(runRequired).toHaveBeenCalledOnce();
+    const cliPath = join(
+      artifactRoot,
+      'ambrel-cli-packages',
+      '0.3.0',
+      'node_modules',
+      'ambrel-cli',
+      'dist',
+      'index.js',
+    );
+    expect(setCliPath.mock.calls).toEqual([[cliPath], [cliPath]]);
+    expect(existsSync(cliPath)).toBe(true);
+  });
+
+  it('stays as it is when there is none, or not that one', async () => {
+    const artifactRoot = temporaryFolder();
+    expect((await update('0.2.21').start(artifactRoot)).update).toEqual({ version: '0.2.21', updated: false });
+    const wrong = update('0.3.0', { version: '0.3.1' });
+    await expect(wrong.start(artifactRoot)).rejects.toThrow('verification failed');
+    await expect(update('../../0.3.0').start(artifactRoot)).rejects.toThrow('metadata is invalid');
+    expect(wrong.setCliPath).not.toHaveBeenCalled();
+    expect(readdirSync(join(artifactRoot, 'ambrel-cli-packages'))).toEqual([]);
   });
 });

@@ -1,6 +1,8 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { AmbrelCliService } from '../ambrel-cli/ambrel-cli-service.js';
+import { AmbrelCliService, shippedAmbrelCliVersion } from '../ambrel-cli/ambrel-cli-service.js';
+import type { RuntimeComponents } from '../components/runtime-component-updates.js';
+import { updateAmbrelCliComponent } from '../components/update-ambrel-cli.js';
 import type { RuntimeAuthTokenClient } from '../host-link/runtime-auth-token-client.js';
 import { createGeneratedMediaNetwork } from '../infrastructure/network/generated-media-network.js';
 import type { RuntimeStatePublisher } from '../publication/runtime-state-publisher.js';
@@ -42,6 +44,26 @@ export function composeGeneration(
     notifySnapshot: (sessionId) => publisher.publishAgentState(sessionId),
     onPowerBalanceObserved: (powerBalanceAmount) =>
       publisher.notify({ type: 'account.power-balance.observed', source: 'ambrel_cli', powerBalanceAmount }),
+  };
+}
+
+/** Needs the Node.js that the application brings. */
+export function createCliUpdate(
+  { artifactRoot }: Pick<RuntimeLaunchArguments, 'artifactRoot'>,
+  { skillRuntimes, nodeComponents }: Pick<CommandParts, 'skillRuntimes' | 'nodeComponents'>,
+  ambrelCli: Pick<AmbrelCliService, 'setCliPath'>,
+): RuntimeComponents['updateCli'] {
+  return async (signal) => {
+    if (!skillRuntimes || !nodeComponents)
+      throw new Error('This build brings no Node.js to update the Ambrel CLI with');
+    return updateAmbrelCliComponent({
+      artifactRoot,
+      shippedVersion: shippedAmbrelCliVersion,
+      npmCli: skillRuntimes.node.npmCli,
+      runner: nodeComponents,
+      setCliPath: (cliPath) => ambrelCli.setCliPath(cliPath),
+      ...(signal && { signal }),
+    });
   };
 }
 

@@ -3,6 +3,7 @@ import { installLatestMusicPackage } from '../components/install-music-package.j
 import { musicPackageStatus } from '../components/music-package-manager.js';
 import {
   createRuntimeComponentUpdates,
+  type RuntimeComponents,
   type RuntimeComponentUpdates,
 } from '../components/runtime-component-updates.js';
 import { musicPackageManifestUrl } from '../infrastructure/network/package-registry.js';
@@ -21,7 +22,7 @@ export interface InstalledParts {
 /** What the application has installed besides itself: official skills and music. `notify` tells pages of a change. */
 export function composeInstalledParts(
   { repoRoot, artifactRoot }: Pick<RuntimeLaunchArguments, 'repoRoot' | 'artifactRoot'>,
-  notify: () => void,
+  { notify, updateCli }: Pick<RuntimeComponents, 'notify' | 'updateCli'>,
 ): InstalledParts {
   const skillPackage = new SkillPackageUpdates({ artifactRoot, onUpdated: notify });
   return {
@@ -35,9 +36,7 @@ export function composeInstalledParts(
     componentUpdates: createRuntimeComponentUpdates({
       notify,
       updateSkillPackage: () => skillPackage.update(),
-      updateCli: async () => {
-        throw new Error('Updates of the Ambrel CLI are not built yet');
-      },
+      updateCli,
       musicPackageStatus: () => musicPackageStatus(artifactRoot),
       installMusicPackage: (onProgress) =>
         installLatestMusicPackage({ artifactRoot, manifestUrl: musicPackageManifestUrl(), onProgress }),

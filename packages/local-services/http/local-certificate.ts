@@ -6,6 +6,8 @@ import { generateKeyPairSync, randomBytes, sign } from 'node:crypto';
  */
 export function createLocalCertificate(): { key: string; cert: string } {
   const { privateKey, publicKey } = generateKeyPairSync('ec', { namedCurve: 'prime256v1' });
+  const thisAddress = element(0x87, Buffer.from([127, 0, 0, 1]));
+  const thisName = element(0x82, Buffer.from('localhost')); // the package manager asks for it when it goes through a proxy
   const signedWith = sequence(objectId('2a8648ce3d040302')); // ECDSA with SHA-256
   const commonName = sequence(objectId('550403'), element(0x0c, Buffer.from('Ambrel local services')));
   const name = sequence(element(0x31, commonName));
@@ -23,7 +25,7 @@ export function createLocalCertificate(): { key: string; cert: string } {
       0xa3,
       sequence(
         sequence(objectId('551d13'), truth, octets(sequence(truth))), // may sign certificates: itself
-        sequence(objectId('551d11'), octets(sequence(element(0x87, Buffer.from([127, 0, 0, 1]))))), // for this address
+        sequence(objectId('551d11'), octets(sequence(thisAddress, thisName))),
       ),
     ),
   );

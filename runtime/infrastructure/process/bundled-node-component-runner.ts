@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { type BundledSkillRuntimes, skillNodeBundleId } from './bundled-skill-runtimes.js';
 import { preflightRuntimeBundles } from './runtime-bundle-manifest.js';
@@ -52,7 +52,7 @@ export function createBundledNodeComponentRunner({
         // Node.js would look for real paths through folders that the sandbox does not show.
         arguments: ['--preserve-symlinks', '--preserve-symlinks-main', entry, ...request.arguments],
         cwd: workingFolder,
-        readRoots: [task, workingFolder, dirname(entry), ...request.readRoots],
+        readRoots: [task, workingFolder, dirname(entry), ...additionalCertificates(), ...request.readRoots],
         writeRoots: [task, ...request.writeRoots],
         automationBundleIds: [],
         runtimeBundles,
@@ -76,10 +76,16 @@ export function createBundledNodeComponentRunner({
   };
 }
 
+/** Of companies that look into the traffic of their network, for instance. */
+function additionalCertificates(): string[] {
+  const { NODE_EXTRA_CA_CERTS: file } = process.env;
+  return file && existsSync(file) ? [file] : [];
+}
+
 function componentEnvironment(task: string, binRoot: string, platform: string): Record<string, string> {
   const [home, temporary] = [join(task, 'home'), join(task, 'tmp')];
   for (const folder of [home, temporary]) mkdirSync(folder);
-  const { npm_config_registry } = process.env;
+  const { npm_config_registry, NODE_EXTRA_CA_CERTS } = process.env;
   return {
     HOME: home,
     TMPDIR: temporary,
@@ -91,6 +97,7 @@ function componentEnvironment(task: string, binRoot: string, platform: string): 
     npm_config_userconfig: join(task, 'empty-npmrc'),
     // Without it npm asks the public registry.
     ...(npm_config_registry && { npm_config_registry }),
+    ...(NODE_EXTRA_CA_CERTS && { NODE_EXTRA_CA_CERTS }),
     ...(platform === 'win32' && { USERPROFILE: home, TEMP: temporary, TMP: temporary }),
   };
 }
