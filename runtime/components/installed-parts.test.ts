@@ -6,11 +6,11 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { zipArchive } from '../../packages/local-services/downloads/zip-archive.js';
 import { type LocalServices, startLocalServices } from '../../packages/local-services/index.js';
 import { temporaryFolder } from '../../platform/temporary-folder.js';
+import { updateAmbrelCliComponent } from '../ambrel-cli/update-ambrel-cli.js';
 import type { FetchFunction } from '../infrastructure/network/network-functions.js';
 import { SkillPackageUpdates } from '../skills/skill-package-updates.js';
 import { installLatestMusicPackage, type MusicPackageProgress } from './install-music-package.js';
 import { installedMusicTrackAsset, listInstalledMusicTracks, musicPackageStatus } from './music-package-manager.js';
-import { updateAmbrelCliComponent } from './update-ambrel-cli.js';
 
 afterEach(() => vi.unstubAllEnvs());
 

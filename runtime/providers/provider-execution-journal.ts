@@ -120,9 +120,9 @@ export class ProviderExecutionJournal {
   /** Those with something left to do, or whose tool call has not heard of the end yet. */
   listUnsettled(): ProviderExecution[] {
     return this.#read(
-      `phase IN (${openPhases}) OR phase = 'committed' AND EXISTS (
-         SELECT 1 FROM agent_tool_calls AS call
-         WHERE call.id = agent_tool_call_id AND call.status NOT IN ('completed', 'failed', 'cancelled')
+      // Found by the few open calls (hence the plus): there may be thousands of settled executions.
+      `phase IN (${openPhases}) OR +phase = 'committed' AND agent_tool_call_id IN (
+         SELECT id FROM agent_tool_calls WHERE status IN ('queued', 'running', 'waiting_approval')
        ) ORDER BY created_at, rowid`,
     );
   }

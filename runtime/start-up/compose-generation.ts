@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { AmbrelCliService, shippedAmbrelCliVersion } from '../ambrel-cli/ambrel-cli-service.js';
+import { updateAmbrelCliComponent } from '../ambrel-cli/update-ambrel-cli.js';
 import type { RuntimeComponents } from '../components/runtime-component-updates.js';
-import { updateAmbrelCliComponent } from '../components/update-ambrel-cli.js';
 import type { RuntimeAuthTokenClient } from '../host-link/runtime-auth-token-client.js';
 import { createGeneratedMediaNetwork } from '../infrastructure/network/generated-media-network.js';
 import type { RuntimeStatePublisher } from '../publication/runtime-state-publisher.js';
