@@ -139,6 +139,15 @@ describe('other wishes', () => {
     expect(canvas.say('Sum up the selection')).toContain('Nothing is selected');
   });
 
+  it.each([
+    ['Put some driving music on the canvas', '“Night Train” is on the canvas.'],
+    ['放一首音乐到画布上', '《Morning Mist》已经放到画布上了。'],
+  ])('finds a track for "%s"', (wish, answer) => {
+    const canvas = new PracticeCanvas();
+    expect(canvas.say(wish)).toBe(answer);
+    expect(canvas.calls).toEqual(['music_search', 'music_use']);
+  });
+
   it('generates a picture only when the user chose so', () => {
     const canvas = new PracticeCanvas();
     expect(canvas.say('Draw a lighthouse')).toContain('Press Generate');

@@ -1,6 +1,7 @@
 import type { ChatRequest } from '../chat/chat-request.js';
 import type { ChatPart } from '../service-script.js';
 import { addCards, writeText } from './add-cards.js';
+import { addMusic } from './add-music.js';
 import { arrangeCanvas } from './arrange-cards.js';
 import { firstWords } from './card-text.js';
 import { planFilm } from './film-plan.js';
@@ -18,6 +19,7 @@ const pursue: Record<Goal, (task: Task) => ChatPart[]> = {
   cards: addCards,
   text: writeText,
   picture: makePicture,
+  music: addMusic,
   arrange: arrangeCanvas,
   summary: sumUp,
 };

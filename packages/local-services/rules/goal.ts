@@ -2,10 +2,10 @@ import type { Language } from './languages/language.js';
 import type { Task } from './task.js';
 
 /** What a task is to reach on the canvas. */
-export type Goal = 'summary' | 'arrange' | 'picture' | 'cards' | 'board' | 'film' | 'text';
+export type Goal = 'summary' | 'arrange' | 'music' | 'picture' | 'cards' | 'board' | 'film' | 'text';
 
 /** In the order in which they are tried: "a card with ideas" is a card. */
-const goals: readonly Goal[] = ['summary', 'arrange', 'picture', 'cards', 'board', 'film', 'text'];
+const goals: readonly Goal[] = ['summary', 'arrange', 'music', 'picture', 'cards', 'board', 'film', 'text'];
 
 /** What stands behind a colon or between quotation marks is for the cards, word by word. */
 const afterColon = /[:：](?!\/\/)\s*(?<content>\S.*)$/s;

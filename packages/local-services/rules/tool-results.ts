@@ -10,6 +10,8 @@ export const tools = {
   move: 'vevavi_move_nodes',
   resize: 'vevavi_resize_node',
   generate: 'ambrel_cli',
+  findMusic: 'music_search',
+  useMusic: 'music_use',
 } as const;
 
 export const isKnownTool = (name: string): boolean => Object.values<string>(tools).includes(name);

@@ -24,6 +24,8 @@ const schemas: Record<string, object> = {
   vevavi_inspect: object({ cursor: { type: 'integer', minimum: 0 }, limit: { type: 'integer', maximum: 100 } }),
   vevavi_move_nodes: object({ positions: list(object({ nodeId: text, x: {}, y: {} })) }),
   vevavi_resize_node: object({ nodeId: text, width: {}, height: {} }),
+  music_search: object({ query: text }),
+  music_use: object({ trackId: text, targetNodeId: text }, ['trackId']),
   ambrel_cli: object({ mode: { enum: ['inspect', 'execute'] }, args: list(text), targetNodeId: text }, ['args']),
 };
 
@@ -110,6 +112,15 @@ export class PracticeCanvas {
         return JSON.stringify({
           nodeId: this.add({ title: args.title, text: args.text ?? args.prompt, width: 220 }).id,
         });
+      case 'music_search': {
+        const tracks = [
+          { id: 'mist', title: 'Morning Mist', category: 'calm' },
+          { id: 'train', title: 'Night Train', category: 'driving' },
+        ];
+        return JSON.stringify({ tracks });
+      }
+      case 'music_use':
+        return JSON.stringify({ nodeIds: [this.add({ title: args.trackId, width: 150 }).id] });
       case 'vevavi_connect':
         this.edges.push(...args.relations);
         break;

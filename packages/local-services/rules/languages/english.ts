@@ -9,6 +9,7 @@ export const english: Language = {
     film: /\b(?:storyboard|film|movie|video|commercial|trailer)\b/i,
     picture:
       /\b(?:draw|paint|sketch)\b|\b(?:make|create|generate)\b.*\b(?:pictures?|images?|photos?|illustrations?)\b/i,
+    music: /\b(?:music|soundtrack)\b(?! videos?\b)/i,
     text: /\b(?:write|compose|fill in)\b/i,
     arrange: /\b(?:arrange|tidy|organi[sz]e|align|clean up|sort (?:the|my|these|all))\b/i,
     summary: /\b(?:sums? (?:\w+ )?up|summar\w+|recap)\b/i,
@@ -82,6 +83,7 @@ export const english: Language = {
     shape: 'Shape',
     pictureReady: 'The card is ready. Press Generate on it when you like.',
     pictureDone: 'Your picture is on the canvas.',
+    musicDone: (title) => `“${title}” is on the canvas.`,
     arranged: (count) => (count === 1 ? 'One card has a better place now.' : `${count} cards are in order now.`),
     nothingToArrange: 'There is nothing to arrange yet.',
     summary: (count) => (count === 1 ? 'In short:' : `Your ${count} selected cards in short:`),

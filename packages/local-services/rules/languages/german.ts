@@ -8,6 +8,7 @@ export const german: Language = {
     cards: /(?:füge?|leg|erstell|mach|schreib|neue).*(?:karten?|notiz)/i,
     film: /film|video|storyboard|werbespot|trailer/i,
     picture: /\b(?:zeichne|male?)\b|(?:mach|erstell|erzeug|generier).*(?:bild|foto|illustration)/i,
+    music: /musik(?!video)/i,
     text: /schreib|verfass|füll/i,
     arrange: /ordne|aufräum|räum.*auf|anordn|sortier|ausricht/i,
     summary: /zusammenfass|fass.*zusammen|überblick/i,
@@ -99,6 +100,7 @@ export const german: Language = {
     shape: 'Format',
     pictureReady: 'Die Karte ist vorbereitet. Drück darauf auf „Generieren“, wann du willst.',
     pictureDone: 'Dein Bild liegt auf der Leinwand.',
+    musicDone: (title) => `„${title}“ liegt auf der Leinwand.`,
     arranged: (count) =>
       count === 1 ? 'Eine Karte hat jetzt einen besseren Platz.' : `${count} Karten sind geordnet.`,
     nothingToArrange: 'Es gibt noch nichts zu ordnen.',

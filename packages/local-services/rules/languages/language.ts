@@ -7,6 +7,7 @@ export interface Language {
     cards: RegExp;
     film: RegExp;
     picture: RegExp;
+    music: RegExp;
     text: RegExp;
     arrange: RegExp;
     summary: RegExp;
@@ -57,6 +58,7 @@ export interface Language {
     shape: string;
     pictureReady: string;
     pictureDone: string;
+    musicDone(title: string): string;
 
     arranged(count: number): string;
     nothingToArrange: string;
