@@ -33,3 +33,18 @@ test('a picture that was paid for arrives once, whatever crashes, and a film is 
   await user.openProject('Film');
   await expect.poll(() => user.cards().count()).toBe(2);
 });
+
+test('a text card is written by the agent as its bar asks for', async () => {
+  const user = new User(await openApplication());
+  await user.press('auth.signIn');
+  await user.createProject('Film');
+  await user.press('vevavi.newNode');
+  await user.page.getByRole('menuitem', { name: user.reads('node.draftKind.text') }).click();
+  await user.press('artifact.closePreview');
+  await user.page
+    .getByLabel(user.reads('directGeneration.textPlaceholder'))
+    .fill('Write a note: the boat leaves at nine');
+  await user.press('directGeneration.submitWithPower');
+  await user.cards('the boat leaves at nine').waitFor(arrives);
+  expect(await user.cards().count()).toBe(1);
+});

@@ -10,7 +10,7 @@ export interface CardInput {
 
 export interface CanvasRequest {
   /** The card whose own conversation this is. */
-  target?: CardInput & { wantsPicture: boolean };
+  target?: CardInput & { wantsPicture: boolean; wantsText: boolean };
   selection: CardInput[];
 }
 
@@ -18,6 +18,8 @@ export interface CanvasRequest {
 const block = /\[(AMBREL_[A-Z_]+)\]\s*(.*?)\s*\[\/\1\]/gs;
 const steering = /\[USER_STEERING\]\s*(.*?)\s*\[\/USER_STEERING\].*/s;
 const resuming = /^Continue the task left unfinished.*/s;
+/** What was chosen at a card stands below the user's words. */
+const settings = /\n\nUse these generation settings:.*/s;
 const earlierConversation = /^.*<summary>.*<\/summary>/s;
 
 export interface UserWords {
@@ -36,6 +38,7 @@ export function readUserWords(text: string): UserWords {
   return {
     words: (said ?? plain)
       .replace(resuming, '')
+      .replace(settings, '')
       .replace(/\[\^\d+\]/g, '') // marks of selected cards within the text
       .trim(),
     continues: said !== undefined || resuming.test(plain),
@@ -47,9 +50,10 @@ export function readUserWords(text: string): UserWords {
 function readCanvasRequest(json: string): CanvasRequest {
   const { request, target, inputs } = parseRecord(json) ?? {};
   const wantsPicture = textMember(request, 'requestedKind') === 'image';
+  const wantsText = isRecord(request) && textMember(request.generation, 'kind') === 'text';
   return {
     selection: records(inputs).map(cardInput),
-    ...(isRecord(target) ? { target: { ...cardInput(target), wantsPicture } } : {}),
+    ...(isRecord(target) ? { target: { ...cardInput(target), wantsPicture, wantsText } } : {}),
   };
 }
 

@@ -44,6 +44,7 @@ function nextStep(task: Task): ChatPart[] {
   if (latest && 'call' in latest && !isKnownTool(latest.call.name)) return [{ text: language.say.done }];
   const words = events.flatMap((event) => ('said' in event ? [event.said] : [])).at(-1) ?? '';
   if (language.wishes.stop.test(words)) return [{ text: language.say.stopped }];
+  if (task.canvas.target?.wantsText) return writeText(task);
   const { goal, task: current } = currentGoal(task);
   if (goal) return pursue[goal](current);
   const reply = smallTalk(words, language);

@@ -38,12 +38,16 @@ function modelOfRecipe(recipe: RevisionRecipe, candidates: readonly DirectModel[
   return ofValue ?? candidates.find(({ command, modelValue }) => command === recipe.args[0] && !modelValue);
 }
 
-/** Crops, turns and resizes, which nobody describes. */
-const imageToolProvider = 'builtin.image.transform.sharp';
+/** These make pictures from others, which nobody describes. */
+const toolProviders: ReadonlySet<string | undefined> = new Set([
+  'builtin.image.transform.sharp',
+  'ambrel.cli.removebg',
+  'ambrel.cli.expandimage',
+]);
 
 export function initialPrompt(node: VevaviNode): string {
   const draft = nodeDraft(node);
-  if (!draft && recipeOf(node).provider === imageToolProvider) return '';
+  if (!draft && toolProviders.has(recipeOf(node).provider)) return '';
   const written = draft?.prompt ?? node.data.prompt ?? recipeArgument(recipeOf(node), '--prompt');
   if (written !== undefined || draft) return written ?? '';
   const description = node.data.description?.trim() ?? '';

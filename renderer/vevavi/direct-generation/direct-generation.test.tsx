@@ -47,6 +47,9 @@ test('a card begins as it was made last, or as its draft asks for', () => {
   // What the model does not know any more would be refused.
   expect(initialParameters(made, model)).toMatchObject({ 'image-size': '2K', batch: '1' });
 
+  const cropped = card('cropped', { description: 'Created by a tool' }, { provider: 'builtin.image.transform.sharp' });
+  expect(initialPrompt(cropped)).toBe('');
+
   const generation = { kind: 'video', model: 'Kling 3.0', parameters: { duration: '7' } };
   const film = card('film', { draft: { requestedKind: 'video', generation } });
   const filmModel = initialModel(film, candidateModels(film, []));
