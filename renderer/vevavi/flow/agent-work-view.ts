@@ -1,7 +1,7 @@
 import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import type { FlowControl } from '../context/projected-node.js';
 import type { AgentWork } from './agent-work.js';
-import { fitCards, fitVevavi, isInView, isSomethingInView, zoomToSee } from './fit-cards.js';
+import { bringIntoView, fitCards, fitVevavi, isInView, isSomethingInView, zoomToSee } from './fit-cards.js';
 
 const duration = 240;
 const leastZoom = 0.05;
@@ -32,12 +32,13 @@ export class AgentWorkView {
     const isTidied = isFollowing && arranged.filter((id) => this.#made.has(id)).length > 1;
     if (isFirstWork || isTidied || (isFollowing && hasStopped && !isSeen(made))) await this.#fit(flow, made);
     else if (!isSeen(added)) {
-      await this.#fit(flow, zoomToSee(flow, stage, made) < readableZoom ? added : made);
+      const shown = zoomToSee(flow, stage, made) < readableZoom ? added : made;
+      await this.#goTo(flow, stage, shown);
     } else if (rewritten.length > 0 && !rewritten.some((id) => isInView(flow, stage, id))) {
-      await this.#fit(flow, rewritten);
+      await this.#goTo(flow, stage, rewritten);
     }
     if (hasRemoved && !isSomethingInView(flow, stage)) {
-      await fitVevavi(flow, { minZoom: leastZoom, maxZoom: this.#firstZoom, duration });
+      await fitVevavi(flow, this.#view);
     }
     if (made.length > 0) this.#left = flow.getViewport();
   }
@@ -48,8 +49,17 @@ export class AgentWorkView {
   }
 
   async #fit(flow: FlowControl, nodeIds: string[]): Promise<void> {
-    const view = { minZoom: leastZoom, maxZoom: this.#firstZoom, duration };
-    if (nodeIds.length > 0) await fitCards(flow, nodeIds, view, 'clear of tool bars');
+    if (nodeIds.length > 0) await fitCards(flow, nodeIds, this.#view, 'clear of tool bars');
+  }
+
+  /** From far away, closer to them. */
+  async #goTo(flow: FlowControl, stage: HTMLElement, nodeIds: string[]): Promise<void> {
+    if (flow.getZoom() < readableZoom) await this.#fit(flow, nodeIds);
+    else await bringIntoView(flow, stage, nodeIds, this.#view);
+  }
+
+  get #view() {
+    return { minZoom: leastZoom, maxZoom: this.#firstZoom, duration };
   }
 
   #isWhereItWasLeft(flow: FlowControl): boolean {

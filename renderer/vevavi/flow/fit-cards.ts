@@ -25,10 +25,7 @@ export async function fitCards(
   view: FitView,
   room: 'wide' | 'clear of tool bars' = 'wide',
 ): Promise<void> {
-  const nodes = nodeIds.map((id) => {
-    const node = flow.getNode(id);
-    return { id: node?.parentId && isTuckedAway(node) ? node.parentId : id };
-  });
+  const nodes = shownFor(flow, nodeIds).map((id) => ({ id }));
   await flow.fitView({ ...view, nodes, includeHiddenNodes: true, padding: room === 'wide' ? '17%' : vevaviPadding });
 }
 
@@ -42,21 +39,60 @@ export function shownCards(flow: FlowControl): (Point & Size)[] {
   });
 }
 
-/** How large cards would be if all of them were brought into view. */
-export function zoomToSee(flow: FlowControl, stage: HTMLElement, nodeIds: string[]): number {
-  const { width, height } = flow.getNodesBounds(nodeIds);
-  const { clientWidth, clientHeight } = stage;
-  return Math.min((clientWidth * 0.9) / width, (clientHeight - 156) / height);
+function shownFor(flow: FlowControl, nodeIds: string[]): string[] {
+  return nodeIds.map((id) => {
+    const node = flow.getNode(id);
+    return node?.parentId && isTuckedAway(node) ? node.parentId : id;
+  });
 }
 
-/** Whether any card is to be seen, or there is none. */
+/** Room for tool bars and titles, in pixels of the stage. */
+const clearOf = { side: 40, top: 92, bottom: 80 } as const;
+
+/** Moves the view no further than is needed to see these cards, and goes back only where they do not fit. */
+export async function bringIntoView(
+  flow: FlowControl,
+  stage: HTMLElement,
+  nodeIds: string[],
+  view: FitView,
+): Promise<void> {
+  const { x, y, zoom } = flow.getViewport();
+  if (zoomToSee(flow, stage, nodeIds) < zoom || zoom > view.maxZoom) {
+    await fitCards(flow, nodeIds, view, 'clear of tool bars');
+    return;
+  }
+  const cards = flow.getNodesBounds(shownFor(flow, nodeIds));
+  const { clientWidth, clientHeight } = stage;
+  const { side, top, bottom } = clearOf;
+  const move = {
+    x: nearestMove(x + cards.x * zoom, cards.width * zoom, side, clientWidth - side),
+    y: nearestMove(y + cards.y * zoom, cards.height * zoom, top, clientHeight - bottom),
+  };
+  await flow.setViewport({ x: x + move.x, y: y + move.y, zoom }, { duration: view.duration });
+}
+
+/** By how much something has to move to lie between the two ends. */
+function nearestMove(start: number, length: number, from: number, to: number): number {
+  if (start < from) return from - start;
+  return Math.min(0, to - (start + length));
+}
+
+/** How large cards would be if all of them were brought into view. */
+export function zoomToSee(flow: FlowControl, stage: HTMLElement, nodeIds: string[]): number {
+  const { width, height } = flow.getNodesBounds(shownFor(flow, nodeIds));
+  const { clientWidth, clientHeight } = stage;
+  const { side, top, bottom } = clearOf;
+  return Math.min((clientWidth - 2 * side) / width, (clientHeight - top - bottom) / height);
+}
+
+/** Whether any card is to be seen. Also where there is none, or nothing can be seen yet. */
 export function isSomethingInView(flow: FlowControl, stage: HTMLElement, view = flow.getViewport()): boolean {
   const [left, top] = [-view.x / view.zoom, -view.y / view.zoom];
   const [right, bottom] = [left + stage.clientWidth / view.zoom, top + stage.clientHeight / view.zoom];
   const cards = shownCards(flow);
   const isShown = ({ x, y, width, height }: Point & Size) =>
     x < right && y < bottom && x + width > left && y + height > top;
-  return cards.length === 0 || cards.some(isShown);
+  return cards.length === 0 || stage.clientWidth === 0 || cards.some(isShown);
 }
 
 /** Whether the whole card is to be seen, and not just at the edge of the stage. */

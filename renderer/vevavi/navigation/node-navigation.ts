@@ -4,7 +4,7 @@ import type { DraftGeneration } from '../../../shared/contracts/vevavi.js';
 import { afterFrames } from '../../app/ui/use-focus-scheduler.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { draftPlaceAround, freeDraftPlace } from '../flow/draft-place.js';
-import { fitCards, fitVevavi, isInView, shownCards } from '../flow/fit-cards.js';
+import { bringIntoView, fitCards, fitVevavi, isInView, shownCards } from '../flow/fit-cards.js';
 import { nodeElement } from '../flow/stage-elements.js';
 import type { NodeTypeKind } from './vevavi-node-type-menu.js';
 
@@ -104,7 +104,7 @@ async function goOnWith({ flow, stage }: VevaviContext, nodeId: string): Promise
   await appearance(() => flow?.getInternalNode(nodeId)?.measured.width);
   if (flow && stage.current && !isInView(flow, stage.current, nodeId)) {
     const zoom = flow.getZoom();
-    await fitCards(flow, [nodeId], { minZoom: zoom, maxZoom: zoom, duration: 240 });
+    await bringIntoView(flow, stage.current, [nodeId], { minZoom: zoom, maxZoom: zoom, duration: 240 });
   }
   await giveFocus(nodeId);
 }
