@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest';
+import { openApplication } from './open-application.js';
+import { User } from './user.js';
+
+/** How many cards lie on the canvas, how many of them are seen as a whole, and how high their writing is in pixels. */
+function look(user: User) {
+  return user.page.evaluate(() => {
+    const stage = document.querySelector('.vevavi-flow')!.getBoundingClientRect();
+    const cards = [...document.querySelectorAll('.react-flow__node')].map((card) => card.getBoundingClientRect());
+    const isSeen = ({ left, top, right, bottom }: DOMRect) =>
+      left >= stage.left && top >= stage.top && right <= stage.right && bottom <= stage.bottom;
+    const text = document.querySelector<HTMLElement>('.creative-node__text p');
+    const zoom = text ? text.getBoundingClientRect().height / text.offsetHeight : 0;
+    return { cards: cards.length, seen: cards.filter(isSeen).length, letterHeight: Math.round(13 * zoom) };
+  });
+}
+
+test('what the agent makes is seen at once and can be read, also after the project was opened again', async () => {
+  const application = await openApplication();
+  const user = new User(application);
+  await user.press('auth.signIn');
+  await user.createProject('Bakery');
+  await user.say('A 30 second film about a baker who opens before dawn.');
+  await user.page.getByText('The film is on the canvas').waitFor();
+  const all = { cards: 10, seen: 10, letterHeight: expect.toSatisfy((height: number) => height >= 8) };
+  await expect.poll(() => look(user)).toEqual(all);
+
+  // Somewhere without any card.
+  await user.page.locator('.vevavi-flow').hover();
+  for (let turn = 0; turn < 20; turn += 1) await user.page.mouse.wheel(400, 400);
+  await expect.poll(async () => (await look(user)).seen).toBe(0);
+  await user.leaveProject('Bakery');
+  await user.openProject('Bakery');
+  await expect.poll(() => look(user)).toEqual(all);
+  expect(application.readTroubles()).toEqual([]);
+});
