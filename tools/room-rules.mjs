@@ -246,7 +246,7 @@ export const rooms = {
     'agent/controller': { purpose: 'sending prompts, answers and navigation', imports: ['vevavi/context'] },
     'agent/skills': {
       purpose: 'the skill library and the slash menu',
-      imports: ['agent/references', 'screens/featured'],
+      imports: ['agent/references', 'screens/featured', 'app/replica'],
     },
     'agent/composer': { purpose: 'writing a message', imports: ['agent/skills'] },
     'agent/approvals': { purpose: 'approval and question cards', imports: ['agent/references'] },

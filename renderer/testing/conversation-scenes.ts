@@ -1,25 +1,12 @@
 import type { AppSnapshot } from '../../shared/contracts/application.js';
-import type { PiSkillSummary } from '../../shared/contracts/skills.js';
 import { type ConversationState, conversationStates, done, run, said, typesetting } from './conversation-states.js';
 import type { FakeAmbrelDesktop } from './fake-ambrel-desktop.js';
 import { home } from './home-scenes.js';
 import { LivingConversation } from './living-conversation.js';
 import { previewSnapshot } from './preview-workspace.js';
+import { sampleCapabilities } from './sample-capabilities.js';
 
 // The agent beside the canvas. Press `.project__open` first.
-
-const skills: PiSkillSummary[] = [
-  ['seen-from-above', 'Seen from above', 'Lift the camera, keep the place'],
-  ['still-life', 'Still life from a list', 'Name the things, get the table'],
-  ['pattern-on-cloth', 'Pattern on cloth', 'Repeats that follow every fold'],
-].map(([name = '', displayName = '', description = '']) => ({
-  id: `/skills/${name}/SKILL.md`,
-  name,
-  displayName,
-  description,
-  source: 'package',
-  locationLabel: '',
-}));
 
 const thinking = { defaultLevel: 'medium', supportedLevels: ['low', 'medium', 'high'], budgets: {} } as const;
 const models: AppSnapshot['providers']['tovin']['models'] = [
@@ -52,16 +39,7 @@ function withConversation(state: ConversationState): { desktop: FakeAmbrelDeskto
       powerTotalAmount: 2000,
     },
   });
-  desktop.answer('getWorkspaceCapabilities', async (sessionId) => ({
-    sessionId,
-    projectId: 'project-1',
-    shell: { locations: [], runs: [] },
-    skills,
-    featuredSkills: [],
-    skillPackage: { updating: false },
-    models: [],
-    tools: [],
-  }));
+  desktop.answer('getWorkspaceCapabilities', async (sessionId) => ({ ...sampleCapabilities, sessionId }));
   return { desktop, snapshot: { ...preview, activeSession, sessions, providers } };
 }
 

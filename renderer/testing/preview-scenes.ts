@@ -5,6 +5,7 @@ import { homeScenes } from './home-scenes.js';
 import { libraryScenes } from './library-scenes.js';
 import { previewSnapshot } from './preview-workspace.js';
 import { sampleSnapshot } from './sample-snapshot.js';
+import { skillScenes } from './skill-scenes.js';
 import { upgradeScenes } from './upgrade-scenes.js';
 import { vevaviScenes } from './vevavi-scenes.js';
 import { viewerScenes } from './viewer-scenes.js';
@@ -18,6 +19,7 @@ export const previewScenes: Readonly<Record<string, () => FakeAmbrelDesktop>> = 
   ...viewerScenes,
   ...libraryScenes,
   ...conversationScenes,
+  ...skillScenes,
   ...upgradeScenes,
   'first-start': () =>
     new FakeAmbrelDesktop({

@@ -12,8 +12,7 @@ export interface ComposerFooterProps {
   appendToRun: boolean;
   mode: ModeMenuProps;
   model: ModelMenuProps;
-  /** Only where there are some. */
-  onOpenSkills?(): void;
+  onOpenSkills(): void;
 }
 
 export function ComposerFooter(props: ComposerFooterProps): ReactNode {
@@ -21,18 +20,16 @@ export function ComposerFooter(props: ComposerFooterProps): ReactNode {
   const { t } = useLocale();
   return (
     <div className="composer__foot">
-      {props.onOpenSkills && (
-        <button
-          type="button"
-          className="btn btn--small"
-          aria-label={t('agent.composer.openSkills')}
-          disabled={props.blocked}
-          onClick={props.onOpenSkills}
-        >
-          <Icon name="sparkle" />
-          {t('agent.composer.skills')}
-        </button>
-      )}
+      <button
+        type="button"
+        className="btn btn--small"
+        aria-label={t('agent.composer.openSkills')}
+        disabled={props.blocked}
+        onClick={props.onOpenSkills}
+      >
+        <Icon name="sparkle" />
+        {t('agent.composer.skills')}
+      </button>
       <ModeMenu {...props.mode} />
       <ModelMenu {...props.model} />
       <button

@@ -1,21 +1,21 @@
-import { type ReactNode, type RefObject, useMemo } from 'react';
+import { type ReactNode, type RefObject, useMemo, useState } from 'react';
 import type { AgentDefinition } from '../../../shared/agents/agent-definition-registry.js';
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { useActiveSession, useActiveVevavi, useProviders, useWorkspace } from '../../app/replica/use-workspace.js';
+import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import { useVevaviView } from '../../vevavi/context/window-parts.js';
 import type { InteractionValues } from '../approvals/interaction-request.js';
 import type { ComposerEditorHandle } from '../composer/composer-editor.js';
 import { ComposerForm } from '../composer/composer-form.js';
-import { slashQuery } from '../composer/menu-queries.js';
-import { type Composer, useComposer } from '../composer/use-composer.js';
+import { useComposer } from '../composer/use-composer.js';
 import { ComposerFooter } from '../composer-footer/composer-footer.js';
 import { ComposerRunStatus } from '../composer-footer/composer-run-status.js';
 import { modelOptions } from '../composer-footer/footer-selection.js';
-import { activeSkillToken } from '../references/composer-reference.js';
 import { conversationActivities } from '../references/run-classification.js';
 import { type VevaviSelection, vevaviSelectionReferences } from '../references/vevavi-references.js';
+import { SkillLibraryDialog } from '../skills/skill-library-dialog.js';
 import { useSessionSkills } from '../skills/use-session-skills.js';
 import { runStatusText } from '../timeline/activity-texts.js';
 import type { AgentWorkspaceProps, messagingBlock } from './agent-workspace-props.js';
@@ -57,6 +57,7 @@ export function PanelComposer(props: PanelComposerProps): ReactNode {
   });
   const skills = useSessionSkills(sessionId, footer.key);
   const hasSkills = skills.length > 0;
+  const [skillsOpen, setSkillsOpen] = useState(false);
   const send = useSend(props, runs, composer);
   const toggle = (menu: 'mode' | 'model') => () => footer.setOpenMenu(footer.openMenu === menu ? undefined : menu);
 
@@ -66,53 +67,70 @@ export function PanelComposer(props: PanelComposerProps): ReactNode {
     none: t(ui.placeholderKey as MessageKey),
   };
   return (
-    <ComposerForm
-      composer={composer}
-      mentions={props.vevaviMentions}
-      skills={skills}
-      blocked={blocking !== undefined}
-      placeholder={placeholders[blocking ?? 'none']}
-      hint={
-        isCanvas ? t(hasSkills ? 'agent.composer.placeholderNode' : 'agent.composer.placeholderNodeOnly') : undefined
-      }
-      editorRef={editor}
-      onSubmit={() => void send()}
-      notices={
-        <>
-          {blocking === 'balance' && <BalanceNotice onOpenMembership={onOpenMembership} />}
-          {activeRun && <RunNotice {...props} run={activeRun} commandBusy={commandBusy} />}
-        </>
-      }
-      footer={
-        <ComposerFooter
-          blocked={blocking !== undefined}
-          sendDisabled={blocking !== undefined || !composer.draft.text.trim() || (commandBusy && !activeRun)}
-          appendToRun={activeRun !== undefined}
-          onOpenSkills={hasSkills ? () => offerSkills(composer, editor) : undefined}
-          mode={{
-            mode: approvalMode,
-            open: footer.openMenu === 'mode',
-            locked: Boolean(activeRun ?? approvalRun) || !props.onApprovalModeChange,
-            onToggle: toggle('mode'),
-            onSelect(mode) {
-              footer.setOpenMenu(undefined);
-              props.onApprovalModeChange?.(mode);
-            },
-          }}
-          model={{
-            models: modelOptions(providers),
-            ...footer.selection,
-            open: footer.openMenu === 'model',
-            locked: activeRun !== undefined,
-            onToggle: toggle('model'),
-            onSelect(model, thinkingLevel) {
-              footer.select({ model, thinkingLevel });
-              if (!choice.drafting) props.onModelChange(model, thinkingLevel);
-            },
-          }}
-        />
-      }
-    />
+    <>
+      <ComposerForm
+        composer={composer}
+        mentions={props.vevaviMentions}
+        skills={skills}
+        blocked={blocking !== undefined}
+        placeholder={placeholders[blocking ?? 'none']}
+        hint={
+          isCanvas ? t(hasSkills ? 'agent.composer.placeholderNode' : 'agent.composer.placeholderNodeOnly') : undefined
+        }
+        editorRef={editor}
+        onSubmit={() => void send()}
+        notices={
+          <>
+            {blocking === 'balance' && <BalanceNotice onOpenMembership={onOpenMembership} />}
+            {activeRun && <RunNotice {...props} run={activeRun} commandBusy={commandBusy} />}
+          </>
+        }
+        footer={
+          <ComposerFooter
+            blocked={blocking !== undefined}
+            sendDisabled={blocking !== undefined || !composer.draft.text.trim() || (commandBusy && !activeRun)}
+            appendToRun={activeRun !== undefined}
+            onOpenSkills={() => setSkillsOpen(true)}
+            mode={{
+              mode: approvalMode,
+              open: footer.openMenu === 'mode',
+              locked: Boolean(activeRun ?? approvalRun) || !props.onApprovalModeChange,
+              onToggle: toggle('mode'),
+              onSelect(mode) {
+                footer.setOpenMenu(undefined);
+                props.onApprovalModeChange?.(mode);
+              },
+            }}
+            model={{
+              models: modelOptions(providers),
+              ...footer.selection,
+              open: footer.openMenu === 'model',
+              locked: activeRun !== undefined,
+              onToggle: toggle('model'),
+              onSelect(model, thinkingLevel) {
+                footer.select({ model, thinkingLevel });
+                if (!choice.drafting) props.onModelChange(model, thinkingLevel);
+              },
+            }}
+          />
+        }
+      />
+      <PresenceLayer value={skillsOpen || undefined} modal>
+        {(_, phase) => (
+          <SkillLibraryDialog
+            sessionId={sessionId}
+            phase={phase}
+            onClose={() => setSkillsOpen(false)}
+            onChoose={(text) => {
+              if (blocking) return;
+              composer.edit({ text, caret: text.length });
+              setSkillsOpen(false);
+              editor.current?.focus();
+            }}
+          />
+        )}
+      </PresenceLayer>
+    </>
   );
 }
 
@@ -125,15 +143,6 @@ function useSelectedCards(isCanvas: boolean): VevaviSelection | undefined {
     () => (isCanvas ? vevaviSelectionReferences({ nodes }, selectedNodeIds, t) : undefined),
     [isCanvas, nodes, selectedNodeIds, t],
   );
-}
-
-/** Until the library of skills is built, its button opens the list that "/" opens. */
-function offerSkills({ draft: { text }, edit }: Composer, editor: RefObject<ComposerEditorHandle | null>): void {
-  if (!activeSkillToken(text) && slashQuery(text) === undefined) {
-    const next = text && !/\s$/.test(text) ? `${text} /` : `${text}/`;
-    edit({ text: next, caret: next.length });
-  }
-  editor.current?.focus();
 }
 
 function RunNotice({

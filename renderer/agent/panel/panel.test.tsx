@@ -124,17 +124,22 @@ test('a message takes along the cards that it names and as many selected ones as
   expect(panel.onSend.mock.lastCall?.[0].nodeIds).toEqual([...selected.slice(0, 39), 'a']);
 });
 
-test('skills are offered where there are some', async () => {
-  expect(openPanel().text()).not.toContain('Skill');
-  close();
+test('a skill chosen in the library waits in the composer for its task, and undo brings back what stood there', async () => {
   const bridge = new FakeAmbrelDesktop();
-  const skill = { id: 'cut', name: 'cut', description: '', source: 'package', locationLabel: '' } as const;
-  bridge.answer('getWorkspaceCapabilities', async (sessionId) => ({ sessionId, skills: [skill] }) as never);
+  const skill = { id: 'cut', name: 'cut', description: '', source: 'custom', locationLabel: '' } as const;
+  const capabilities = { skills: [skill], featuredSkills: [], skillPackage: { updating: false } };
+  bridge.answer('getWorkspaceCapabilities', async (sessionId) => ({ ...capabilities, sessionId }) as never);
   const panel = openPanel({}, {}, bridge);
   await panel.write('Go on');
   await panel.user.press('Open Skills');
-  expect(panel.written()).toBe('Go on /');
-  expect(panel.container.querySelector('[role=listbox]')?.textContent).toContain('/skill:cut');
+  await panel.user.press('Use Skill: cut');
+  expect(panel.written()).toBe('/skill:cut ');
+  expect(panel.container.querySelector('.skill-library')?.closest('[inert]')).toBeTruthy();
+  await act(async () => {
+    const undo = new KeyboardEvent('keydown', { key: 'z', ctrlKey: true, bubbles: true, cancelable: true });
+    panel.container.querySelector('[role=textbox]')?.dispatchEvent(undo);
+  });
+  expect(panel.written()).toBe('Go on');
 });
 
 test('a message that fails comes back, unless it is in the conversation or another one was begun', async () => {

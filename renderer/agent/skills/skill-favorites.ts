@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import { pageStorage } from '../../app/bridge/page-storage.js';
 
 const storageKey = 'ambrel.skill-favorites.v1';
@@ -18,3 +19,15 @@ export const skillFavorites = {
     pageStorage.write(storageKey, JSON.stringify([...names].sort()));
   },
 };
+
+/** They are read once, and written with every change. */
+export function useSkillFavorites(): [favorites: ReadonlySet<string>, toggle: (name: string) => void] {
+  const [favorites, setFavorites] = useState(() => skillFavorites.read());
+  const toggle = (name: string) => {
+    const next = new Set(favorites);
+    if (!next.delete(name)) next.add(name);
+    skillFavorites.write(next);
+    setFavorites(next);
+  };
+  return [favorites, toggle];
+}

@@ -5,13 +5,14 @@ export const skillMessages = {
   'skills.error.intake': ['准备接入 Skill 失败', 'Preparing the Skill intake failed'],
   'skills.error.copyExample': ['复制示例失败', 'Copying the example failed'],
   'skills.intake.existingPrompt': [
-    '/skill:create-custom-skill 请静态检查已复制到 {{path}} 的 Skill “{{name}}”：说明它的用途、所需权限和风险，不要运行其中的脚本。确认没有问题后，把它安装到我的本地 Skills。',
-    '/skill:create-custom-skill Review the Skill “{{name}}” that was copied to {{path}}. Only read it: say what it does, what access it needs and what the risks are, and do not run its scripts. When nothing speaks against it, install it into my local Skills.',
+    '/skill:create-custom-skill 请对这个已有的 Skill 做本地接入。名称：{{name}}；受管目录：{{path}}。先用 read/ls 静态检查它的内容和附带资源，不要执行其中的任何脚本、二进制文件或安装命令。让它使用与现有 Skills 相同的元数据约定：Catalog 至少包含 Display name、Categories、Status、Route label、Tone 和 Short description；正文包含 What this skill does、How to use、至少一个文本示例和 User-facing output。Cover image、Source images、Cover motion 和 Similar skills 只在真实存在时保留，不要为纯文本 Skill 编造媒体。机械检查请直接调用 custom_skill_intake({ action: "check", intakePath: "{{path}}", name: "{{name}}" })，不要使用 bash、shell_exec 或 --help，不要探测宿主 CLI，也不要写入 /tmp 或 /private/tmp。只修复检查明确报告的阻塞项，做一次有限的修复后再检查一次。语义检查和机械检查都通过后，用同一工具的 install 操作安装；只有在它报告名称冲突时才暂停并询问我。',
+    '/skill:create-custom-skill Run a local intake on this existing Skill. Name: {{name}}; managed directory: {{path}}. First review its content and attached resources statically with read/ls, and do not execute any script, binary or install command inside it. Make it use the same metadata contract as the existing Skills: Catalog carries at least Display name, Categories, Status, Route label, Tone and Short description; the body carries What this skill does, How to use, at least one text example and User-facing output. Keep Cover image, Source images, Cover motion and Similar skills only when they genuinely exist, and do not invent media for a text-only Skill. For the mechanical check, call custom_skill_intake({ action: "check", intakePath: "{{path}}", name: "{{name}}" }) directly; do not use bash, shell_exec or --help, do not probe the host CLI, and do not write to /tmp or /private/tmp. Fix only the blockers the check reports explicitly, then re-check once after a bounded fix. Once both the semantic and mechanical checks pass, install it with the install action of the same tool; pause and ask me only if it reports a name conflict.',
   ],
   'skills.intake.newPrompt': [
-    '/skill:create-custom-skill 我想创建一个新的 Skill。请先问清我的想法、输入和期望的结果，再写好它并安装到我的本地 Skills。',
-    '/skill:create-custom-skill I want to create a new Skill. First ask me about the idea, its input and the result I expect, then write it and install it into my local Skills.',
+    '/skill:create-custom-skill 我想从零创建一个自定义 Skill。请先带我做一次接入梳理，弄清使用场景、输入和输出、执行步骤、限制和验收标准，再和我一起完成这个 Skill。',
+    '/skill:create-custom-skill I want to create a custom Skill from scratch. Walk me through an intake first to understand the use case, inputs and outputs, execution steps, constraints and acceptance criteria, then build the Skill with me.',
   ],
+  'skills.library.readAgain': ['重新读取', 'Try again'],
   'skills.library.close': ['关闭 Skills', 'Close Skills'],
   'skills.library.search': ['搜索 Skills', 'Search Skills'],
   'skills.library.searchPlaceholder': ['按 Skill 名称或能力搜索…', 'Search by Skill name or capability…'],

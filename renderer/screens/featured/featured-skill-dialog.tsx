@@ -9,6 +9,7 @@ import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
 import { featuredSkillCopy, hasCustomSkillCover } from './featured-skill-copy.js';
 import { sampleVevaviOfSkill } from './sample-workflows.js';
 import { SkillCover } from './skill-cover.js';
+import { SkillHowToUse } from './skill-how-to-use.js';
 
 export function FeaturedSkillDialog({
   skill,
@@ -49,7 +50,7 @@ export function FeaturedSkillDialog({
         {howToUse && (
           <section>
             <h3>{t('skills.detail.howToUse')}</h3>
-            <p className="skill-dialog__how">{howToUse}</p>
+            <SkillHowToUse text={howToUse} />
           </section>
         )}
         <footer className="dialog__foot">

@@ -1,0 +1,71 @@
+import type { ReactNode } from 'react';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { Icon } from '../../app/ui/icon.js';
+import type { SkillBrowsing } from './browse-skills.js';
+import { skillCategories } from './skill-categories.js';
+
+// They read the same in every language, as the categories do.
+const views = { skills: 'Skills', favorites: 'Favorites', custom: 'My Skills' } as const;
+const categories = [
+  ['all', 'All'],
+  ['featured', 'Featured'],
+  ...skillCategories.map((category) => [category, category] as const),
+] as const;
+
+export function SkillFilters({
+  browsing,
+  favoriteCount,
+  onChange,
+}: {
+  browsing: SkillBrowsing;
+  favoriteCount: number;
+  onChange(browsing: SkillBrowsing): void;
+}): ReactNode {
+  const { t } = useLocale();
+  return (
+    <>
+      <div className="skill-library__find">
+        <fieldset className="segments" aria-label={t('skills.library.label')}>
+          {(Object.keys(views) as SkillBrowsing['view'][]).map((view) => (
+            <button
+              key={view}
+              type="button"
+              aria-pressed={view === browsing.view}
+              onClick={() => onChange({ ...browsing, view })}
+            >
+              {views[view]}
+              {view === 'favorites' && favoriteCount > 0 && <span className="count">{favoriteCount}</span>}
+            </button>
+          ))}
+        </fieldset>
+        <label className="search">
+          <Icon name="search" />
+          <input
+            // biome-ignore lint/a11y/noAutofocus: whoever opens the library looks for something.
+            autoFocus
+            className="input"
+            aria-label={t('skills.library.search')}
+            placeholder={t('skills.library.searchPlaceholder')}
+            value={browsing.search}
+            onChange={(event) => onChange({ ...browsing, search: event.currentTarget.value })}
+          />
+        </label>
+      </div>
+      {browsing.view === 'skills' && (
+        <fieldset className="tabs" aria-label={t('skills.library.categories')}>
+          {categories.map(([category, label]) => (
+            <button
+              key={category}
+              type="button"
+              className={category === browsing.category ? 'is-active' : undefined}
+              aria-pressed={category === browsing.category}
+              onClick={() => onChange({ ...browsing, category })}
+            >
+              {label}
+            </button>
+          ))}
+        </fieldset>
+      )}
+    </>
+  );
+}
