@@ -1,9 +1,5 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import type { Browser, Page } from 'playwright-core';
-import { build } from 'vite';
-import { openBuiltPage, startBrowser } from '../../renderer/testing/preview-browser.js';
+import type { Page } from 'playwright-core';
+import { BuiltPages } from '../built-pages/built-pages.js';
 
 /** Between the two columns beside it the canvas of the window is as large as the bare page. */
 const columns = 200 + 390;
@@ -16,19 +12,15 @@ export interface Turn extends Pick<WheelEventInit, 'deltaX' | 'deltaY' | 'ctrlKe
 
 /** A canvas of the window beside the bare graph view, with as many cards in the same places. */
 export class CanvasPair {
-  private readonly site = mkdtempSync(join(tmpdir(), 'ambrel-canvas-frames-'));
-  private browser?: Browser;
+  private readonly pages = new BuiltPages();
   vevavi!: Page;
   bare!: Page;
 
   async open({ scene, cards, whole = false }: { scene: string; cards: number; whole?: boolean }): Promise<void> {
-    await this.buildPage('renderer', 'testing/preview.html');
-    await this.buildPage('bench/canvas-frames-page', 'bare.html');
-    this.browser = await startBrowser();
-    const vevavi = await this.openPage(
-      `renderer/testing/preview.html?window=main&scene=${scene}`,
-      stage.width + columns,
-    );
+    await this.pages.build('renderer', 'testing/preview.html');
+    await this.pages.build('bench/canvas-frames-page', 'bare.html');
+    const page = `renderer/testing/preview.html?window=main&scene=${scene}`;
+    const vevavi = await this.pages.open(page, { ...stage, width: stage.width + columns });
     await vevavi.click('.project__open');
     await vevavi.waitForSelector('.react-flow__node');
     await vevavi.waitForTimeout(1_000);
@@ -42,29 +34,13 @@ export class CanvasPair {
     });
     const bare = `bench/canvas-frames-page/bare.html?viewport=${transform}&cards=${cards}`;
     this.vevavi = vevavi;
-    this.bare = await this.openPage(bare, stage.width);
+    this.bare = await this.pages.open(bare, stage);
     await this.bare.waitForSelector('.react-flow__node');
     await this.bare.waitForTimeout(1_000);
   }
 
-  async close(): Promise<void> {
-    await this.browser?.close();
-    rmSync(this.site, { recursive: true, force: true });
-  }
-
-  private openPage(path: string, width: number): Promise<Page> {
-    return openBuiltPage(this.browser!, { site: this.site, path, viewport: { ...stage, width } });
-  }
-
-  private async buildPage(root: string, page: string): Promise<void> {
-    const outDir = join(this.site, root);
-    const input = join(root, page);
-    await build({
-      root,
-      configFile: 'tools/pages.config.ts',
-      logLevel: 'error',
-      build: { outDir, emptyOutDir: true, rolldownOptions: { input } },
-    });
+  close(): Promise<void> {
+    return this.pages.close();
   }
 }
 

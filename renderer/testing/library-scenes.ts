@@ -20,7 +20,7 @@ const pictures: [file: string, name: string, size: [width: number, height: numbe
   ['water', '静水 — a name that goes on for longer than any picture is wide', [1440, 960]],
 ];
 
-function materials(count: number): MaterialLibraryItem[] {
+export function manyMaterials(count: number): MaterialLibraryItem[] {
   return Array.from({ length: count }, (_, index) => {
     const [file, name, [width, height]] = pictures[index % pictures.length]!;
     const number = Math.floor(index / pictures.length);
@@ -51,8 +51,8 @@ function library(items: MaterialLibraryItem[]): () => FakeAmbrelDesktop {
 }
 
 export const libraryScenes: Readonly<Record<string, () => FakeAmbrelDesktop>> = {
-  library: library([...materials(11), ...others]),
-  'full-library': library(materials(5_000)),
+  library: library([...manyMaterials(11), ...others]),
+  'full-library': library(manyMaterials(5_000)),
   'empty-library': library([]),
   'lost-library': () => {
     const desktop = library([])();

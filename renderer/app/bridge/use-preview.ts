@@ -31,9 +31,9 @@ function watchNearness(element: Element, listener: (near: boolean) => void): () 
   };
 }
 
-function useIsNear(element: RefObject<Element | null>): boolean {
-  const [near, setNear] = useState(false);
-  useEffect(() => (element.current ? watchNearness(element.current, setNear) : undefined), [element]);
+function useIsNear(element: RefObject<Element | null> | undefined): boolean {
+  const [near, setNear] = useState(element === undefined);
+  useEffect(() => (element?.current ? watchNearness(element.current, setNear) : undefined), [element]);
   return near;
 }
 
@@ -43,7 +43,8 @@ function useIsNear(element: RefObject<Element | null>): boolean {
  */
 export function usePreview(
   item: { id: string; previewUrl?: string } | undefined,
-  element: RefObject<Element | null>,
+  /** Not for what is only drawn near the view. */
+  element?: RefObject<Element | null>,
 ): Preview {
   const near = useIsNear(element);
   const [shown, setShown] = useState(() => ({ id: item?.id, loader: new PreviewLoader() }));

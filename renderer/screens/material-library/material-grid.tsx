@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { type ReactNode, startTransition, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import type { MaterialLibraryItem, MaterialLibraryPage } from '../../../shared/contracts/assets.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { useNewest } from '../../app/ui/use-newest.js';
@@ -8,7 +8,8 @@ import { materialItemKey, materialLibraryQuery } from './material-library-page.j
 import { useLoadingOnScroll } from './use-loading-on-scroll.js';
 
 /** Drawn above and below what can be seen, so that quick scrolling finds cards there. */
-const margin = 480;
+const margin = 960;
+const step = 480;
 /** Taken until the page has a layout. */
 const firstSize = { width: 960, height: 960 };
 const narrowest = 0.5;
@@ -39,33 +40,32 @@ export function MaterialGrid({
   const scroller = useRef<HTMLDivElement>(null);
   const size = useInnerSize(scroller);
   const { boxes, height } = useMemo(() => contactSheet(items.map(ratioOf), size.width), [items, size.width]);
-  const [view, setView] = useState({ top: 0, focused: -1 });
-  const near = boxesBetween(boxes, view.top - margin, view.top + size.height + margin);
+  const [top, setTop] = useState(0);
+  const [reached, setReached] = useState(-1);
+  const near = boxesBetween(boxes, top - margin, top + size.height + margin);
   const loading = useLoadingOnScroll({ page, scroller, onLoadMore, height });
 
   const newest = useNewest(onAct);
-  const [act] = useState(() => (index: number, action: MaterialAction) => newest.current(index, action));
+  const [act] = useState(() => (index: number, action: MaterialAction) => {
+    if (action.type === 'reach') setReached(index);
+    else newest.current(index, action);
+  });
 
   const viewKey = JSON.stringify(materialLibraryQuery(page));
   // biome-ignore lint/correctness/useExhaustiveDependencies: another view begins at its top.
   useEffect(() => void scroller.current?.scrollTo(0, 0), [viewKey]);
 
   const scroll = () => {
-    // Steps save drawing: the margin is larger.
-    const top = Math.floor((scroller.current?.scrollTop ?? 0) / (margin / 4)) * (margin / 4);
-    setView((last) => (last.top === top ? last : { ...last, top }));
+    const stepsDown = Math.floor((scroller.current?.scrollTop ?? 0) / step);
+    // The margin leaves time enough to draw the next cards between the frames.
+    startTransition(() => setTop(stepsDown * step));
     loading.check();
-  };
-  const focus = (target: Element) => {
-    const focused = Number(target.closest('[data-index]')?.getAttribute('data-index') ?? -1);
-    setView((last) => (last.focused === focused ? last : { ...last, focused }));
   };
   const shown = Array.from({ length: near.end - near.start }, (_, offset) => near.start + offset);
   // Where the keys are must stay, however far away.
-  if (view.focused >= 0 && view.focused < items.length && !shown.includes(view.focused)) shown.push(view.focused);
+  if (reached >= 0 && reached < items.length && !shown.includes(reached)) shown.push(reached);
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: it only follows the focus of what lies in it.
-    <div ref={scroller} className="materials" onScroll={scroll} onFocus={({ target }) => focus(target)}>
+    <div ref={scroller} className="materials" onScroll={scroll}>
       <ul aria-label={t('material.list')} aria-busy={loading.isLoading} style={{ height }}>
         {shown.map((index) => {
           const item = items[index]!;
@@ -77,6 +77,7 @@ export function MaterialGrid({
               index={index}
               box={boxes[index]!}
               selected={isSelected(item)}
+              reached={index === reached}
               adding={adding === key}
               busy={busy}
               menuOpen={menuKey === key}

@@ -1,4 +1,4 @@
-import { type CSSProperties, type DragEvent, type MouseEvent, memo, type ReactNode } from 'react';
+import { type CSSProperties, type MouseEvent, memo, type ReactNode } from 'react';
 import type { MaterialLibraryItem } from '../../../shared/contracts/assets.js';
 import type { Point } from '../../../shared/contracts/foundation.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
@@ -10,6 +10,8 @@ import { MaterialLibraryPreview } from './material-library-preview.js';
 
 /** What the user does with one material. */
 export type MaterialAction =
+  /** The hand or the keys are on it. */
+  | { type: 'reach' }
   | { type: 'select'; extend: boolean }
   | { type: 'open' }
   | { type: 'put' }
@@ -23,6 +25,8 @@ export interface MaterialLibraryItemCardProps {
   index: number;
   box: SheetBox;
   selected: boolean;
+  /** Shows what can be done. With all cards doing that, scrolling would be slow. */
+  reached: boolean;
   adding: boolean;
   busy: boolean;
   menuOpen: boolean;
@@ -30,90 +34,110 @@ export interface MaterialLibraryItemCardProps {
   onAct(index: number, action: MaterialAction): void;
 }
 
-const menuWidth = 188;
-
 export const MaterialLibraryItemCard = memo(function MaterialLibraryItemCard(
   props: MaterialLibraryItemCardProps,
 ): ReactNode {
-  const { item, index, box, selected, adding, busy, menuOpen, onAct } = props;
-  const { name, fileName, totalBytes, favorite, deletable } = item;
+  const { item, index, box, selected, onAct } = props;
+  const { name, fileName, totalBytes } = item;
   const { t } = useLocale();
   const file = `${fileName} · ${formatByteSize(totalBytes)}`;
-  const canBePlaced = item.integrityStatus !== 'offline' && item.shape === 'file';
-  const favoriteAction = t(favorite ? 'material.unfavorite' : 'material.favorites');
   const style: CSSProperties & Record<'--picture-height', string> = {
     left: box.left,
     top: box.top,
     width: box.width,
     '--picture-height': `${box.height}px`,
   };
+  const reach = () => onAct(index, { type: 'reach' });
   const open = ({ shiftKey, ctrlKey, metaKey }: MouseEvent) =>
     onAct(index, shiftKey || ctrlKey || metaKey ? { type: 'select', extend: shiftKey } : { type: 'open' });
+  return (
+    <li
+      className={`material ${selected ? 'is-selected' : ''}`}
+      style={style}
+      data-index={index}
+      draggable={canBePlaced(item)}
+      onDragStart={(event) => onAct(index, { type: 'drag', data: event.dataTransfer })}
+      onPointerEnter={reach}
+      onFocus={reach}
+    >
+      <button
+        type="button"
+        className="material__open"
+        aria-label={t('material.viewDetail', { name })}
+        title={`${name}\n${file}`}
+        onClick={open}
+      >
+        <MaterialLibraryPreview item={item} />
+        <b className="cut" lang={textLanguage(name)}>
+          {name}
+        </b>
+        <span className="note cut">{file}</span>
+      </button>
+      {(props.reached || selected) && (
+        <button
+          type="button"
+          className="material__select"
+          aria-pressed={selected}
+          aria-label={t(selected ? 'material.deselect' : 'material.select', { name })}
+          onClick={({ shiftKey }) => onAct(index, { type: 'select', extend: shiftKey })}
+        >
+          <Icon name="check" className="icon--small" />
+        </button>
+      )}
+      {props.reached && <Actions {...props} />}
+    </li>
+  );
+});
+
+const canBePlaced = ({ integrityStatus, shape }: MaterialLibraryItem) =>
+  integrityStatus !== 'offline' && shape === 'file';
+
+const menuWidth = 188;
+/** Below such a picture there is no room for words. */
+const narrowWidth = 168;
+
+function Actions({ item, index, box, adding, busy, menuOpen, onAct }: MaterialLibraryItemCardProps): ReactNode {
+  const { name, favorite, deletable } = item;
+  const { t } = useLocale();
+  const put = t(adding ? 'material.adding' : 'material.putOnVevavi');
+  const favoriteAction = t(favorite ? 'material.unfavorite' : 'material.favorites');
   const openMenu = ({ currentTarget }: MouseEvent) => {
     const { right, bottom } = currentTarget.getBoundingClientRect();
     onAct(index, { type: 'menu', place: { x: right - menuWidth, y: bottom + 4 } });
   };
   return (
-    <li
-      className={`material ${selected ? 'is-selected' : ''} ${menuOpen ? 'has-menu' : ''}`}
-      style={style}
-      data-index={index}
-      draggable={canBePlaced}
-      onDragStart={(event: DragEvent) => onAct(index, { type: 'drag', data: event.dataTransfer })}
-    >
-      <button type="button" className="material__open" aria-label={t('material.viewDetail', { name })} onClick={open}>
-        <MaterialLibraryPreview item={item} />
-        <b className="cut" title={name} lang={textLanguage(name)}>
-          {name}
-        </b>
-        <span className="note cut" title={file}>
-          {file}
-        </span>
+    <span className="material__actions">
+      <button
+        type="button"
+        className="btn btn--small"
+        aria-label={put}
+        title={put}
+        disabled={!canBePlaced(item) || adding}
+        onClick={() => onAct(index, { type: 'put' })}
+      >
+        {box.width < narrowWidth ? <Icon name="plus" /> : put}
       </button>
       <button
         type="button"
-        className="material__select"
-        aria-pressed={selected}
-        aria-label={t(selected ? 'material.deselect' : 'material.select', { name })}
-        onClick={({ shiftKey }) => onAct(index, { type: 'select', extend: shiftKey })}
+        className="icon-btn icon-btn--small"
+        aria-pressed={favorite}
+        aria-label={t('material.favoriteAction', { action: favoriteAction, name })}
+        title={favoriteAction}
+        disabled={!deletable || busy}
+        onClick={() => onAct(index, { type: 'favorite' })}
       >
-        <Icon name="check" className="icon--small" />
+        <Icon name="favorite" />
       </button>
-      <span className="material__actions">
-        <button
-          type="button"
-          className="btn btn--small"
-          aria-label={t(adding ? 'material.adding' : 'material.putOnVevavi')}
-          title={t('material.putOnVevavi')}
-          disabled={!canBePlaced || adding}
-          onClick={() => onAct(index, { type: 'put' })}
-        >
-          {/* Below a narrow picture there is room for only one of them. */}
-          <Icon name="plus" />
-          <span>{t(adding ? 'material.adding' : 'material.putOnVevavi')}</span>
-        </button>
-        <button
-          type="button"
-          className="icon-btn icon-btn--small"
-          aria-pressed={favorite}
-          aria-label={t('material.favoriteAction', { action: favoriteAction, name })}
-          title={favoriteAction}
-          disabled={!deletable || busy}
-          onClick={() => onAct(index, { type: 'favorite' })}
-        >
-          <Icon name="favorite" />
-        </button>
-        <button
-          type="button"
-          className="icon-btn icon-btn--small"
-          aria-haspopup="menu"
-          aria-expanded={menuOpen}
-          aria-label={t('material.moreActions', { name })}
-          onClick={openMenu}
-        >
-          <Icon name="more" />
-        </button>
-      </span>
-    </li>
+      <button
+        type="button"
+        className="icon-btn icon-btn--small"
+        aria-haspopup="menu"
+        aria-expanded={menuOpen}
+        aria-label={t('material.moreActions', { name })}
+        onClick={openMenu}
+      >
+        <Icon name="more" />
+      </button>
+    </span>
   );
-});
+}

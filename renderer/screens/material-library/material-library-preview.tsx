@@ -1,4 +1,4 @@
-import { type ReactNode, type SyntheticEvent, useRef } from 'react';
+import type { ReactNode, SyntheticEvent } from 'react';
 import type { MaterialLibraryItem } from '../../../shared/contracts/assets.js';
 import type { MediaKind } from '../../../shared/contracts/foundation.js';
 import { usePreview } from '../../app/bridge/use-preview.js';
@@ -11,9 +11,8 @@ const icons: Readonly<Partial<Record<MediaKind, IconName>>> = { image: 'image', 
 export function MaterialLibraryPreview({ item }: { item: MaterialLibraryItem }): ReactNode {
   const { kind, name, versionId, previewUrl } = item;
   const { t } = useLocale();
-  const picture = useRef<HTMLSpanElement>(null);
   const isShown = kind === 'image' || kind === 'video';
-  const preview = usePreview(isShown ? { id: versionId, previewUrl } : undefined, picture);
+  const preview = usePreview(isShown ? { id: versionId, previewUrl } : undefined);
   const media = kind === 'image' || kind === 'video' ? kind : 'file';
   const common = { src: preview.src, draggable: false, onError: preview.onError };
   const showScene = ({ currentTarget: film }: SyntheticEvent<HTMLVideoElement>) => {
@@ -23,7 +22,6 @@ export function MaterialLibraryPreview({ item }: { item: MaterialLibraryItem }):
   };
   return (
     <span
-      ref={picture}
       className="material__picture"
       role="img"
       aria-label={t('material.thumbnail', { media: t(`material.kind.${media}`), name })}

@@ -45,9 +45,14 @@ async function openLibrary(items: MaterialLibraryItem[], list?: AmbrelDesktop['l
     text: () => page.container.querySelector('.library')?.textContent,
     sent: <Type extends RuntimeCommandType>(type: Type) =>
       desktop.commands.filter((command): command is RuntimeCommandOf<Type> => command.type === type),
+    /** With the keys on the card, as only then it offers anything. */
+    async pressAt(name: string, action: string) {
+      await act(async () => user.button(`View asset details: ${name}`).focus());
+      await user.press(`${action}: ${name}`);
+    },
     async shiftPress(name: string) {
       const event = new MouseEvent('click', { bubbles: true, cancelable: true, shiftKey: true });
-      await act(async () => void user.button(name).dispatchEvent(event));
+      await act(async () => void user.button(`View asset details: ${name}`).dispatchEvent(event));
     },
   };
 }
@@ -55,9 +60,11 @@ async function openLibrary(items: MaterialLibraryItem[], list?: AmbrelDesktop['l
 const cats = ['Ada', 'Bo', 'Cy', 'Di', 'Ed'];
 
 test('what is selected is placed, favoured and collected together', async () => {
-  const { user, shiftPress, selected, sent, names, text } = await openLibrary(cats.map((name) => material(name)));
-  await user.press('Select: Bo');
-  await shiftPress('Select: Di');
+  const { user, pressAt, shiftPress, selected, sent, names, text } = await openLibrary(
+    cats.map((name) => material(name)),
+  );
+  await pressAt('Bo', 'Select');
+  await shiftPress('Di');
   expect(selected()).toEqual(['Bo', 'Cy', 'Di']);
   await user.press('Deselect: Cy');
   expect(text()).toContain('2 selected');
@@ -68,7 +75,7 @@ test('what is selected is placed, favoured and collected together', async () => 
   await settle();
   expect(text()).toContain('No asset in this collection yet');
   await user.press('All assets');
-  await user.press('Select: Bo');
+  await pressAt('Bo', 'Select');
   const choice = document.querySelector<HTMLSelectElement>('.selection-bar select')!;
   await act(async () => {
     choice.value = 'collection-Quiet';
@@ -82,8 +89,8 @@ test('what is selected is placed, favoured and collected together', async () => 
   expect(names()).toEqual(['Bo']);
 
   await user.press('All assets');
-  await user.press('Select: Ada');
-  await user.press('Select: Ed');
+  await pressAt('Ada', 'Select');
+  await pressAt('Ed', 'Select');
   await act(async () => document.querySelector<HTMLElement>('.selection-bar .btn--solid')!.click());
   await settle();
   expect(sent('material.library.projectMany')).toMatchObject([{ versionIds: ['version-Ada', 'version-Ed'] }]);
@@ -91,8 +98,8 @@ test('what is selected is placed, favoured and collected together', async () => 
 });
 
 test('a removed material can be brought back for a while', async () => {
-  const { user, names } = await openLibrary(cats.map((name) => material(name)));
-  await user.press('More actions: Cy');
+  const { user, pressAt, names } = await openLibrary(cats.map((name) => material(name)));
+  await pressAt('Cy', 'More actions');
   await act(async () => document.querySelector<HTMLElement>('.library [role="menuitem"].is-danger')!.click());
   await settle();
   expect(names()).toEqual(['Ada', 'Bo', 'Di', 'Ed']);
@@ -122,15 +129,16 @@ test('search and filters narrow the view, and can be taken back at once', async 
 });
 
 test('what cannot be placed is not offered', async () => {
-  const { cards } = await openLibrary([
+  const { user, cards } = await openLibrary([
     material('Lost', { integrityStatus: 'offline' }),
     material('Set', { shape: 'files' }),
     material('Whole'),
   ]);
-  const offers = cards().map((card) => [
-    card.getAttribute('draggable'),
-    card.querySelector<HTMLButtonElement>('.btn')!.disabled,
-  ]);
+  const offers: unknown[] = [];
+  for (const card of cards()) {
+    await act(async () => card.querySelector('button')!.focus());
+    offers.push([card.getAttribute('draggable'), (user.button('Put on canvas') as HTMLButtonElement).disabled]);
+  }
   expect(offers).toEqual([
     ['false', true],
     ['false', true],
