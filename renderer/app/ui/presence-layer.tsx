@@ -1,5 +1,5 @@
 import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
-import { afterFrames, focusableSelector } from './use-focus-scheduler.js';
+import { afterFrames, focusableSelector, reachableIn } from './use-focus-scheduler.js';
 import { type PresencePhase, presenceClassName, usePresenceTransition } from './use-presence-transition.js';
 
 let openModalLayers = 0;
@@ -101,9 +101,7 @@ function useModalBehaviour(layer: RefObject<HTMLElement | null>, held: boolean, 
 
 function keepTabInside(event: KeyboardEvent<HTMLElement>): void {
   if (event.key !== 'Tab' || event.defaultPrevented) return;
-  const reachable = [...event.currentTarget.querySelectorAll<HTMLElement>(focusableSelector)].filter(
-    (element) => element.checkVisibility() && !element.closest('[inert], [aria-hidden="true"]'),
-  );
+  const reachable = reachableIn(event.currentTarget);
   const [first, last] = [reachable[0], reachable.at(-1)];
   const leaving = document.activeElement === (event.shiftKey ? first : last);
   if (first && last && !leaving) return;

@@ -9,6 +9,13 @@ export const focusableSelector = [
   '[tabindex]:not([tabindex="-1"])',
 ].join(', ');
 
+/** What the Tab key finds within the element, in its order. */
+export function reachableIn(element: Element): HTMLElement[] {
+  return [...element.querySelectorAll<HTMLElement>(focusableSelector)].filter(
+    (each) => each.checkVisibility() && !each.closest('[inert], [aria-hidden="true"]'),
+  );
+}
+
 /** Runs after that many animation frames. Answers how to cancel it. */
 export function afterFrames(count: number, run: () => void): () => void {
   let frame = 0;

@@ -11,6 +11,7 @@ import { type ReactNode, type RefObject, useEffect, useEffectEvent, useLayoutEff
 import type { Point, Rectangle, Size } from '../../../shared/contracts/foundation.js';
 import { usePrefersReducedMotion } from '../../app/ui/use-prefers-reduced-motion.js';
 import { type BarPlace, barRoom, placeBar } from './place-bar.js';
+import { useBarInTabOrder } from './use-bar-in-tab-order.js';
 
 /** Takes the place of what keeps the bar at the card. */
 const wholeCanvas = { inset: 0, transform: 'none', pointerEvents: 'none' } as const;
@@ -27,6 +28,7 @@ export function NodeBar({
   children: ReactNode;
 }): ReactNode {
   const bar = useRef<HTMLDivElement>(null);
+  useBarInTabOrder(bar, useNodeId());
   const { place, maxWidth } = useBarPlace(bar, { side, above });
   const style = place && { transform: `translate(${Math.round(place.x)}px, ${Math.round(place.y)}px)` };
   return (
