@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { type WrittenWords, writtenLines } from './written-lines.js';
+import { beginsWithTitle, type WrittenWords, writtenLines } from './written-lines.js';
 
 const marks = { strong: '**', em: '*', code: '`', del: '~~' };
 const show = (words: WrittenWords): string =>
@@ -29,6 +29,13 @@ test('leaves out a first line that only says the title again', () => {
   expect(read('Script', 'Script')).toEqual(['Script']);
   const long = 'A title that the caption above the card has to cut';
   expect(read(`${long}\nDawn.`, long)).toEqual([long, 'Dawn.']);
+});
+
+test('knows when a caption would say nothing new', () => {
+  expect(beginsWithTitle('## **Rain**', 'Rain')).toBe(true);
+  expect(beginsWithTitle('Rain, perhaps\nfrom noon', 'Rain')).toBe(true);
+  expect(beginsWithTitle('Rain\n\nFrom noon', 'Rain')).toBe(false);
+  expect(beginsWithTitle('Rain', '')).toBe(false);
 });
 
 test('reads no more than can be seen, and any text in a moment', () => {

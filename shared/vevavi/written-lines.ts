@@ -47,6 +47,12 @@ export function writtenLines(text: string, title: string, mostLines: number): Wr
   return repeatsTitle && second ? [{ ...second, apart: false }, ...others] : lines;
 }
 
+/** Whether the text on the card begins with the card's title, so that a caption above it says nothing new. */
+export function beginsWithTitle(text: string, title: string): boolean {
+  const [first] = writtenLines(text, title, 1);
+  return first !== undefined && title !== '' && plainWords(first.words).startsWith(title);
+}
+
 function* linesOf(text: string): Iterable<string> {
   let start = 0;
   while (start <= text.length) {

@@ -15,6 +15,9 @@ export function enlargement(zoom: number): number {
 /** Below this cards are too small for a title. */
 const leastTitledZoom = 0.35;
 
+/** From here on the writing on cards can be read, too. */
+const leastReadableZoom = 0.6;
+
 /**
  * Keeps titles, handles and outlines as large as the user reads and hits them, at any zoom. While the view moves they grow
  * and shrink with the cards: to lay all of them out anew would hold up the very move.
@@ -27,12 +30,14 @@ export function ZoomSteps(): null {
       const { domNode } = optionsStore.getState();
       const [, , zoom] = viewportStore.getState().transform;
       const isFar = zoom < leastTitledZoom;
-      const state = `${enlargement(zoom)} ${isFar}`;
+      const isNear = zoom >= leastReadableZoom;
+      const state = `${enlargement(zoom)} ${isFar} ${isNear}`;
       if (!domNode || state === shown) return;
       shown = state;
       domNode.style.setProperty('--enlarged', enlargement(zoom).toFixed(3));
       // Not a class: React writes the classes of this element anew with every selection.
       domNode.toggleAttribute('data-far', isFar);
+      domNode.toggleAttribute('data-near', isNear);
     };
     const stops = [whenViewRests(viewportStore, apply), optionsStore.subscribe(apply)];
     return () => {

@@ -1,4 +1,5 @@
 import { type CSSProperties, type ReactNode, useRef } from 'react';
+import { beginsWithTitle } from '../../../shared/vevavi/written-lines.js';
 import { usePreview } from '../../app/bridge/use-preview.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
@@ -26,10 +27,11 @@ export function CreativeNodeBody({
   assetGrid?: ReactNode;
 }): ReactNode {
   const { t } = useLocale();
+  const isSaid = !draft && presentation === 'instruction' && beginsWithTitle(data.description ?? '', data.title);
   return (
     <>
       <div className={`creative-node__title ${data.title ? '' : 'is-empty'}`} title={displayTitle}>
-        <span className="cut" lang={textLanguage(displayTitle)}>
+        <span className={`cut ${isSaid ? 'is-said' : ''}`} lang={textLanguage(displayTitle)}>
           {displayTitle}
         </span>
         {data.agentRunning && presentation !== 'operation' && (
