@@ -24,6 +24,9 @@ export interface AssetPreviewHandlerDependencies {
   windows: WindowAccess;
 }
 
+/** Larger pictures are checked and then read again: to hold them in memory costs more than that. */
+const maxPictureInMemory = 4 * 1024 ** 2;
+
 interface GrantedRequest {
   request: Request;
   token: string;
@@ -61,7 +64,7 @@ export class AssetPreviewHandler {
     const claim = this.#claim(request, token);
     const descriptor = await this.#dependencies.descriptors.resolveClaimDescriptor(claim);
     const granted = { request, token, claim, descriptor };
-    return isStreamedAssetPreviewKind(descriptor.kind) ? this.#stream(granted) : this.#sendWhole(granted);
+    return isStreamed(descriptor) ? this.#stream(granted) : this.#sendWhole(granted);
   }
 
   /** A film comes in parts of 2 MiB. Playing on is no new use, or none over 1 GiB could be seen to its end. */
@@ -117,6 +120,10 @@ export class AssetPreviewHandler {
     if (!url || !windows.isTrustedRendererUrl(url)) throw new Error('Asset preview Renderer source is invalid');
     return url;
   }
+}
+
+function isStreamed({ kind, totalBytes }: AssetAccessDescriptor): boolean {
+  return isStreamedAssetPreviewKind(kind) || (kind === 'image' && totalBytes > maxPictureInMemory);
 }
 
 function rangeHeader(request: Request): string | undefined {

@@ -44,11 +44,13 @@ async function playFromNearTheEnd(kind: 'video' | 'audio', address: string) {
 
 test('pictures show, films and sounds play and seek, pages of the agent stand in their frame', async () => {
   const picture = await drawPicture('Waves', { width: 320, height: 200 });
+  // Too large for the browser's pipe.
+  const padding = Buffer.alloc(1_000_000, ' ');
   const addresses = {
-    picture: await addressOf('a.jpg', 'image', picture),
+    picture: await addressOf('a.jpg', 'image', Buffer.concat([picture, padding])),
     video: await addressOf('a.mp4', 'video', await makeVideo(picture, 10)),
     audio: await addressOf('a.wav', 'audio', composeTune(1, 120)), // of several parts
-    page: await addressOf('a.html', 'html', '<!doctype html><body style="background: #0000ff">'),
+    page: await addressOf('a.html', 'html', `<!doctype html><body style="background: #0000ff">${padding}`),
   };
   await shell.application.whenReady();
   const { page } = await open(

@@ -37,6 +37,10 @@ const common = [
     // Each headless window would bring two hidden pages for an address bar that nobody sees.
     'WebUIOmniboxPopup',
     'WebUIOmniboxAimPopup',
+    // Large answers come over a port of this machine, which would else be closed to pages. All that these ask for on their
+    // own is checked before.
+    'LocalNetworkAccessChecks',
+    'BlockInsecurePrivateNetworkRequests',
   ]}`,
   '--autoplay-policy=no-user-gesture-required',
   '--disable-background-timer-throttling',

@@ -33,7 +33,6 @@ export class DebuggingPipe {
   #receivedSize = 0;
   #awaitedSize = ENVELOPE_SIZE;
   #lastId = 0;
-  #largeWrites: Promise<void> = Promise.resolve();
   #closed = false;
 
   constructor(input: Writable, output: Readable) {
@@ -49,15 +48,14 @@ export class DebuggingPipe {
     return session;
   }
 
-  send(method: string, params: object, sessionId: string | undefined, large: boolean): Promise<never> {
+  send(method: string, params: object, sessionId: string | undefined): Promise<never> {
     if (this.#closed) return Promise.reject(new BrowserGoneError());
     this.#lastId += 1;
     const id = this.#lastId;
     const message = encodeMessage({ id, method, params, sessionId });
     return new Promise((resolve, reject) => {
       this.#pending.set(id, { sessionId, resolve, reject });
-      if (large) this.#writeLarge(message);
-      else this.#write(message);
+      this.#write(message);
     });
   }
 
@@ -80,14 +78,9 @@ export class DebuggingPipe {
     }
   }
 
-  /** One large message at a time, so that a small one waits for the end of one at most and not for all of them. */
-  #writeLarge(message: Uint8Array[]): void {
-    this.#largeWrites = this.#largeWrites.then(() => new Promise((resolve) => this.#write(message, resolve)));
-  }
-
-  #write(message: Uint8Array[], onWritten?: () => void): void {
+  #write(message: Uint8Array[]): void {
     this.#input.cork();
-    for (const piece of message) this.#input.write(piece, piece === message.at(-1) ? onWritten : undefined);
+    for (const piece of message) this.#input.write(piece);
     this.#input.uncork();
   }
 
@@ -144,12 +137,7 @@ export class DebuggingSession {
   }
 
   send<Name extends keyof Commands>(method: Name, ...[params]: Parameters<Name>): Promise<Commands[Name][1]> {
-    return this.#pipe.send(method, params ?? {}, this.#id, false);
-  }
-
-  /** For commands that carry a file or a picture: others may overtake them. */
-  sendLarge<Name extends keyof Commands>(method: Name, params: Commands[Name][0]): Promise<Commands[Name][1]> {
-    return this.#pipe.send(method, params, this.#id, true);
+    return this.#pipe.send(method, params ?? {}, this.#id);
   }
 
   on<Name extends keyof Events>(event: Name, listener: (details: Events[Name]) => void): void {

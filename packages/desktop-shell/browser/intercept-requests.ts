@@ -1,5 +1,7 @@
 import { BrowserGoneError, type DebuggingSession } from './debugging-pipe.js';
+import { LargeAnswers } from './large-answers.js';
 import type { Events } from './protocol.js';
+import type { Browser } from './start-browser.js';
 
 export interface InterceptedRequest {
   url: string;
@@ -13,16 +15,21 @@ export interface InterceptedRequest {
 /** An answer of our own; or the request goes its ordinary way; or it fails. */
 export type RequestVerdict = Response | 'pass' | 'refuse';
 
+/** What the pipe carries in a millisecond or so. */
+const PIPE_LIMIT = 256 * 1024;
+
 /**
  * Asks `decide` about every request of every page, frame and worker of the browser. Each waits for its answer, also the first
  * one of a new window: that leaves the time to prepare the window.
  */
 export async function interceptRequests(
-  session: DebuggingSession,
+  { session, ended }: Pick<Browser, 'session' | 'ended'>,
   decide: (request: InterceptedRequest) => Promise<RequestVerdict>,
 ): Promise<void> {
+  const largeAnswers = new LargeAnswers();
+  void ended.then(() => largeAnswers.close());
   session.on('Fetch.requestPaused', (paused) => {
-    settle(session, paused, decide).catch((error: Error) => {
+    settle({ session, largeAnswers, decide }, paused).catch((error: Error) => {
       // The page gave the request up, or it is gone with the browser.
       if (error instanceof BrowserGoneError || error.message.includes('InterceptionId')) return;
       console.error(`[desktop-shell] ${paused.request.url} was not answered: ${error.message}`);
@@ -31,10 +38,15 @@ export async function interceptRequests(
   await session.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] });
 }
 
+interface Interception {
+  session: DebuggingSession;
+  largeAnswers: LargeAnswers;
+  decide(request: InterceptedRequest): Promise<RequestVerdict>;
+}
+
 async function settle(
-  session: DebuggingSession,
+  { session, largeAnswers, decide }: Interception,
   { requestId, request, frameId, resourceType, ...response }: Events['Fetch.requestPaused'],
-  decide: (request: InterceptedRequest) => Promise<RequestVerdict>,
 ): Promise<void> {
   const document = resourceType === 'Document';
   // Documents that are passed on pause again at their response, so that a failure becomes known.
@@ -43,6 +55,7 @@ async function settle(
 
   let verdict: RequestVerdict;
   let body: Uint8Array | undefined;
+  let largeAnswerUrl: string | undefined;
   try {
     verdict = await decide({
       url: request.url,
@@ -52,7 +65,11 @@ async function settle(
       document,
       ...(response.responseErrorReason ? { failure: response.responseErrorReason } : {}),
     });
-    if (verdict instanceof Response) body = new Uint8Array(await verdict.arrayBuffer());
+    if (verdict instanceof Response) {
+      const isLarge = verdict.body && Number(verdict.headers.get('content-length')) > PIPE_LIMIT;
+      if (isLarge) largeAnswerUrl = await largeAnswers.offer(verdict);
+      else body = new Uint8Array(await verdict.arrayBuffer());
+    }
   } catch (error) {
     await session.send('Fetch.failRequest', { requestId, errorReason: 'Failed' });
     throw error;
@@ -62,8 +79,11 @@ async function settle(
     await session.send('Fetch.continueRequest', { requestId, interceptResponse: document });
   } else if (verdict === 'refuse') {
     await session.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' });
+  } else if (largeAnswerUrl) {
+    // The page still sees the address that it has asked for.
+    await session.send('Fetch.continueRequest', { requestId, url: largeAnswerUrl });
   } else {
-    await session.sendLarge('Fetch.fulfillRequest', {
+    await session.send('Fetch.fulfillRequest', {
       requestId,
       responseCode: verdict.status,
       responseHeaders: [...verdict.headers].map(([name, value]) => ({ name, value })),

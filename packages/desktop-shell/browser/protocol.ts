@@ -13,7 +13,7 @@ export interface Commands {
     { width: number; height: number; deviceScaleFactor: number; mobile: boolean },
     None,
   ];
-  'Fetch.continueRequest': [{ requestId: string; interceptResponse?: boolean }, None];
+  'Fetch.continueRequest': [{ requestId: string; url?: string; interceptResponse?: boolean }, None];
   'Fetch.enable': [{ patterns: { urlPattern: string }[] }, None];
   'Fetch.failRequest': [{ requestId: string; errorReason: 'Failed' | 'BlockedByClient' }, None];
   'Fetch.fulfillRequest': [

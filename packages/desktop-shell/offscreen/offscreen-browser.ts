@@ -67,7 +67,7 @@ export class OffscreenBrowser implements OffscreenViews {
       session.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
         this.#pageOf(targetId)?.crash({ reason: status, exitCode: errorCode });
       });
-      await interceptRequests(session, (request) => this.#decide(request));
+      await interceptRequests(browser, (request) => this.#decide(request));
       await session.send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] });
       return browser;
     } catch (error) {

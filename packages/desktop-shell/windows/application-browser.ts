@@ -77,7 +77,7 @@ export class ApplicationBrowser {
       this.#tabs.get(targetId)?.owner.page.crash(status, errorCode);
     });
     await Promise.all([
-      interceptRequests(session, (request) => this.#requests.decide(request, this.#tabs.get(request.frameId))),
+      interceptRequests(browser, (request) => this.#requests.decide(request, this.#tabs.get(request.frameId))),
       session.send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] }),
       session.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
       // For all pages; every other permission is refused without a question to the user.

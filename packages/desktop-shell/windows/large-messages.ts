@@ -24,6 +24,13 @@ export class LargeMessages {
     const message = this.#messages.get(pathname);
     if (!message) return undefined;
     this.#messages.delete(pathname);
-    return new Response(message.text, { headers: { 'Content-Type': 'application/json', 'Cache-Control': 'no-store' } });
+    const bytes = Buffer.from(message.text);
+    return new Response(bytes, {
+      headers: {
+        'Cache-Control': 'no-store',
+        'Content-Length': String(bytes.length),
+        'Content-Type': 'application/json',
+      },
+    });
   }
 }

@@ -60,9 +60,11 @@ export class PageFiles {
     if (![...this.#folders].some((folder) => path.startsWith(folder))) return undefined;
     const contentType = contentTypes[extname(path).toLowerCase()] ?? 'application/octet-stream';
     try {
-      return new Response(await readFile(path), {
+      const bytes = await readFile(path);
+      return new Response(bytes, {
         headers: {
           'Cache-Control': 'no-cache',
+          'Content-Length': String(bytes.length),
           'Content-Type': contentType,
           'X-Content-Type-Options': 'nosniff',
           ...(contentType.startsWith('text/html') ? { 'Content-Security-Policy': this.#securityPolicy() } : {}),
