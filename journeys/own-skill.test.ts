@@ -1,0 +1,80 @@
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { openApplication } from './open-application.js';
+import { User } from './user.js';
+
+const skill = `---
+name: letters
+description: Writes letters.
+---
+
+## Catalog
+
+- Display name: Letters
+- Categories: Text
+- Status: Ready
+- Route label: Write letters
+- Tone: Warm
+- Short description: Writes letters.
+
+## What this skill does
+
+It writes a letter.
+
+## How to use
+
+\`\`\`text
+Write a letter.
+\`\`\`
+
+## User-facing output
+
+A letter.
+`;
+const script = `const { writeFileSync } = require('node:fs');
+writeFileSync('letter.txt', 'Dear ' + process.argv[2]);
+console.log('Written');`;
+
+test('a skill from elsewhere is looked at, installed, and writes a file', async () => {
+  const application = await openApplication();
+  const user = new User(application);
+  const { services } = application;
+  const call = (name: string, args: object) => services.script(toolCall(name, args));
+  await user.press('auth.signIn');
+  const project = await user.createProject('Mail');
+  const folder = join(application.home, 'letters');
+  mkdirSync(folder);
+  writeFileSync(join(folder, 'SKILL.md'), skill);
+  writeFileSync(join(folder, 'write.js'), script);
+
+  await user.press('agent.composer.openSkills');
+  await user.press('skills.create.open');
+  application.willChoose(folder);
+  await user.press('skills.create.import.folder');
+  const field = user.page.getByRole('textbox', { name: user.reads('agent.composer.inputLabel') });
+  await expect.poll(() => field.textContent()).toContain('create-custom-skill');
+  const intake = join(application.home, 'data', 'artifacts', 'pi-agent', 'skill-intake');
+  const [imported = ''] = readdirSync(intake);
+  const intakePath = join(intake, imported, 'letters');
+  await call('custom_skill_intake', { action: 'install', intakePath, name: 'letters' });
+  await field.press('Enter');
+  await user.page.getByText('That is done.').waitFor();
+
+  await call('skill_script', {
+    action: 'run',
+    skillName: 'letters',
+    language: 'javascript',
+    entry: 'write.js',
+    arguments: ['Lin'],
+  });
+  await user.say('Write to Lin');
+  await expect.poll(() => readdirSync(project)).toContain('letter.txt');
+  expect(readFileSync(join(project, 'letter.txt'), 'utf8')).toBe('Dear Lin');
+  expect(application.readTroubles()).toEqual([]);
+});
+
+const toolCall = (name: string, args: object) => ({
+  service: 'chat' as const,
+  chat: { parts: [{ toolCall: { name, arguments: args } }] },
+});
