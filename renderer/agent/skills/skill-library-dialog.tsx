@@ -130,15 +130,17 @@ function ComingCards(): ReactNode {
 
 function NoSkills({ browsing: { view, search }, onCreate }: { browsing: SkillBrowsing; onCreate(): void }): ReactNode {
   const { t } = useLocale();
-  const hasNoneYet = view === 'custom' && !search.trim();
-  return (
-    <div className="empty">
-      <p>{t(view === 'favorites' ? 'skills.library.empty.favorites' : 'skills.library.empty.search')}</p>
-      {hasNoneYet && (
+  const isEmptyView = !search.trim();
+  if (view === 'custom' && isEmptyView) {
+    return (
+      <div className="empty">
+        <p>{t('skills.library.empty.custom')}</p>
         <button type="button" className="btn btn--line" onClick={onCreate}>
           {t('skills.create.open')}
         </button>
-      )}
-    </div>
-  );
+      </div>
+    );
+  }
+  const isWithoutFavorites = view === 'favorites' && isEmptyView;
+  return <p className="empty">{t(`skills.library.empty.${isWithoutFavorites ? 'favorites' : 'search'}`)}</p>;
 }

@@ -18,6 +18,7 @@ export const skillMessages = {
   'skills.library.searchPlaceholder': ['按 Skill 名称或能力搜索…', 'Search by Skill name or capability…'],
   'skills.library.categories': ['Skill 分类', 'Skill categories'],
   'skills.library.empty.favorites': ['还没有收藏的 Skill。', 'No favorite Skills yet.'],
+  'skills.library.empty.custom': ['还没有你自己的 Skill。', 'No Skills of your own yet.'],
   'skills.library.empty.search': ['没有匹配的 Skill。', 'No matching Skill.'],
   'skills.library.use': ['使用 Skill', 'Use Skill'],
   'skills.library.useNamed': ['使用 Skill：{{name}}', 'Use Skill: {{name}}'],

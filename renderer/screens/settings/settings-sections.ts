@@ -1,6 +1,8 @@
 import type { ComponentType } from 'react';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { AccountFact, VersionFact } from './application-facts.js';
+import { SkillsList, ToolsList } from './capability-sections.js';
+import { ComponentUpdatesSetting } from './component-updates-setting.js';
 import { AppearanceSetting, LanguageSetting } from './interface-settings.js';
 import { MusicPackageSetting } from './music-package-setting.js';
 
@@ -9,21 +11,35 @@ export interface SettingsSection {
   /** The same in every language. */
   eyebrow: string;
   title: MessageKey;
-  description?: MessageKey;
+  description: MessageKey;
   parts: readonly ComponentType[];
 }
 
 /**
  * All that the settings window offers, from top to bottom. This is the one place that decides it: a part is listed from
  * the day on which the service behind it works, since a button that can only fail is worse than none. Awaited are the
- * updates of the application and of the agent's components, bug reports, and the lists of skills and tools.
+ * updates of the application and bug reports.
  */
 export const settingsSections: readonly [SettingsSection, ...SettingsSection[]] = [
   {
     id: 'general',
     eyebrow: 'APP',
     title: 'settings.sections.general',
-    // Its description speaks of updates, and comes with them.
-    parts: [LanguageSetting, AppearanceSetting, MusicPackageSetting, AccountFact, VersionFact],
+    description: 'settings.sections.general.description',
+    parts: [LanguageSetting, AppearanceSetting, ComponentUpdatesSetting, MusicPackageSetting, AccountFact, VersionFact],
+  },
+  {
+    id: 'skills',
+    eyebrow: 'WORKSPACE',
+    title: 'settings.sections.skills',
+    description: 'settings.sections.skills.description',
+    parts: [SkillsList],
+  },
+  {
+    id: 'tools',
+    eyebrow: 'WORKSPACE',
+    title: 'settings.sections.tools',
+    description: 'settings.sections.tools.description',
+    parts: [ToolsList],
   },
 ];

@@ -1,15 +1,17 @@
 // @vitest-environment happy-dom
 import { act } from 'react';
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import type { ComponentUpdateSnapshot } from '../../../shared/contracts/skills.js';
-import { sampleAuth } from '../../testing/fake-ambrel-desktop.js';
+import { FakeAmbrelDesktop, sampleAuth } from '../../testing/fake-ambrel-desktop.js';
 import { pageUser } from '../../testing/page-user.js';
 import { renderPage } from '../../testing/render-page.js';
+import { sampleCapabilities } from '../../testing/sample-capabilities.js';
+import { sampleSnapshot } from '../../testing/sample-snapshot.js';
 import { SettingsWindow } from './settings-window.js';
 
 let close = () => {};
-async function openSettings() {
-  const page = renderPage(<SettingsWindow />);
+async function openSettings(bridge = new FakeAmbrelDesktop()) {
+  const page = renderPage(<SettingsWindow />, { bridge });
   await act(async () => {});
   close = page.unmount;
   const pressed = () =>
@@ -19,6 +21,7 @@ async function openSettings() {
 afterEach(() => {
   close();
   localStorage.clear();
+  vi.useRealTimers();
 });
 
 test('a chosen language and appearance hold here at once, and are stored for the other windows', async () => {
@@ -59,6 +62,71 @@ test('shows how the music package is installed, whoever asked for it', async () 
   expect((settings.button('Downloading…') as HTMLButtonElement).disabled).toBe(true);
   tell({ installed: true, version: '2.0.0', updated: true, checkedAt: 'now' });
   expect(settings.text()).toContain('Updated to v2.0.0');
-  await settings.press('Check for updates');
+  await act(async () => document.getElementById('settings-music-package')?.click());
   expect(settings.bridge.commands.at(-1)).toEqual({ type: 'music.package.install' });
+});
+
+test('tells what a check of the components has found, and what went wrong', async () => {
+  const settings = await openSettings();
+  const tell = (componentUpdates: Partial<ComponentUpdateSnapshot>) => {
+    const value = {
+      componentUpdates: { checking: false, musicPackage: { installed: false }, ...componentUpdates },
+      featuredSkills: [],
+    };
+    act(() => settings.bridge.push({ type: 'snapshot.delta', delta: { domain: 'runtime.components', value } }));
+  };
+  const current = { version: '1.2.0', updated: false };
+  tell({ checking: true });
+  expect((settings.button('Checking…') as HTMLButtonElement).disabled).toBe(true);
+  tell({ checkedAt: 'now', skillPackage: current, cli: current });
+  expect(settings.text()).toContain('Everything is up to date');
+  tell({ checkedAt: 'now', skillPackage: { version: '1.3.0', updated: true }, cli: { error: 'no network' } });
+  expect(settings.text()).toContain('Skill Package updated to 1.3.0 · CLI check failed');
+  settings.bridge.answer('invoke', () => Promise.reject(new Error('?')));
+  await settings.press('Check for updates');
+  expect(settings.text()).toContain('The update check failed');
+});
+
+test('lists the skills and tools of the open project, and follows a running command', async () => {
+  vi.useFakeTimers();
+  const settings = await openSettings();
+  const capabilities = { ...sampleCapabilities, shell: { ...sampleCapabilities.shell, activeRunId: 'run-1' } };
+  settings.bridge.answer('getWorkspaceCapabilities', async (sessionId) => ({ ...capabilities, sessionId }));
+  await settings.press('Skills');
+  expect(settings.text()).toContain('house-voiceLocal custom');
+  await settings.press('Tools');
+  expect([...document.querySelectorAll('.capabilities h3')].map(({ textContent }) => textContent)).toEqual([
+    'Agent tools',
+    'Vevavi tools',
+    'Web interaction',
+  ]);
+  expect(settings.text()).toContain('Built-in grep tool');
+  expect(settings.text()).toContain('Put a track of the music package on a card');
+
+  const readings = () => settings.bridge.calls.filter(({ method }) => method === 'getWorkspaceCapabilities').length;
+  const before = readings();
+  await act(() => vi.advanceTimersByTimeAsync(800));
+  expect(readings()).toBe(before + 1);
+  settings.bridge.answer('getWorkspaceCapabilities', async (sessionId) => ({ ...sampleCapabilities, sessionId }));
+  await act(() => vi.advanceTimersByTimeAsync(800));
+  await act(() => vi.advanceTimersByTimeAsync(8_000));
+  expect(readings()).toBe(before + 2);
+});
+
+test('the button that somebody asks for gets the focus, from whatever section', async () => {
+  const settings = await openSettings();
+  await settings.press('Tools');
+  expect(settings.text()).toContain('Loading capabilities…');
+  await act(async () => {
+    settings.bridge.pushSettingsTarget('music-package');
+    await new Promise(requestAnimationFrame);
+  });
+  expect(document.activeElement?.textContent).toBe('Download music package');
+});
+
+test('without a project there are no skills and tools to show', async () => {
+  const bridge = new FakeAmbrelDesktop({ snapshot: { ...sampleSnapshot(), activeSessionId: undefined } });
+  const settings = await openSettings(bridge);
+  await settings.press('Skills');
+  expect(settings.text()).toContain('Create a Project to review its Skills and Tools.');
 });

@@ -1,13 +1,22 @@
 import './settings.css';
 import { type ReactNode, useEffect, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { trackTelemetry } from '../../app/replica/track-telemetry.js';
 import { BrandHeader } from '../../app/ui/brand-logo.js';
 import { type SettingsSection, settingsSections } from './settings-sections.js';
+import { SettingsReplicaContext, useSettingsReplica } from './use-settings-replica.js';
+import { focusSettingsTarget, useSettingsTarget } from './use-settings-target.js';
 
 export function SettingsWindow(): ReactNode {
   const { t } = useLocale();
-  const [section, setSection] = useState(settingsSections[0]);
+  const replica = useSettingsReplica();
+  const [general] = settingsSections;
+  const [section, setSection] = useState(general);
+  useSettingsTarget((target) => {
+    flushSync(() => setSection(general));
+    requestAnimationFrame(() => focusSettingsTarget(target));
+  });
   useEffect(() => {
     document.title = `${t('settings.title')} · Ambrel Vevavi`;
   }, [t]);
@@ -30,8 +39,15 @@ export function SettingsWindow(): ReactNode {
           </button>
         ))}
       </nav>
-      {/* A new element for each section, so that each starts at its top. */}
-      <SectionContent key={section.id} section={section} />
+      <SettingsReplicaContext value={replica}>
+        {/* A new element for each section, so that each starts at its top. */}
+        <SectionContent key={section.id} section={section} />
+      </SettingsReplicaContext>
+      {replica.failure && (
+        <p className="settings__failure" role="alert">
+          {replica.failure}
+        </p>
+      )}
     </div>
   );
 }
@@ -43,7 +59,7 @@ function SectionContent({ section: { eyebrow, title, description, parts } }: { s
       <header>
         <p className="eyebrow">{eyebrow}</p>
         <h2>{t(title)}</h2>
-        {description && <p>{t(description)}</p>}
+        <p>{t(description)}</p>
       </header>
       {parts.map((Part, index) => (
         <Part key={index} />

@@ -1,20 +1,23 @@
-import { type RefObject, useEffect, useRef } from 'react';
+import { useEffect, useEffectEvent } from 'react';
 import type { SettingsTarget } from '../../../shared/contracts/desktop.js';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
 
-/** For the button that somebody opens the settings for: it comes into view, also while the window is open already. */
-export function useSettingsTarget(target: SettingsTarget): RefObject<HTMLButtonElement | null> {
-  const button = useRef<HTMLButtonElement>(null);
+/** Hears for which button somebody opens the settings, also while the window is open already. */
+export function useSettingsTarget(bringForward: (target: SettingsTarget) => void): void {
+  const ask = useEffectEvent(bringForward);
   useEffect(() => {
-    const bringForward = () =>
-      requestAnimationFrame(() => {
-        button.current?.scrollIntoView({ block: 'center', behavior: 'smooth' });
-        button.current?.focus({ preventScroll: true });
-      });
-    if (new URLSearchParams(window.location.search).get('settingsTarget') === target) bringForward();
-    return ambrelDesktop()?.subscribeSettingsTarget((asked) => {
-      if (asked === target) bringForward();
-    });
-  }, [target]);
-  return button;
+    if (new URLSearchParams(window.location.search).get('settingsTarget') === 'music-package') ask('music-package');
+    return ambrelDesktop()?.subscribeSettingsTarget((target) => ask(target));
+  }, []);
+}
+
+/** For the button itself. */
+export function settingsTargetId(target: SettingsTarget): string {
+  return `settings-${target}`;
+}
+
+export function focusSettingsTarget(target: SettingsTarget): void {
+  const button = document.getElementById(settingsTargetId(target));
+  button?.scrollIntoView({ block: 'center', behavior: 'smooth' });
+  button?.focus({ preventScroll: true });
 }

@@ -1,0 +1,69 @@
+import './capabilities.css';
+import { type ReactNode, useEffect, useEffectEvent } from 'react';
+import type { WorkspaceCapabilities } from '../../../shared/contracts/workspace.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { toolCategory, toolDescription } from './capability-tool-copy.js';
+
+export type CapabilityView = 'skills' | 'tools';
+
+const followingMs = 800;
+
+/** The skills or the tools of the agent, with where they come from and what they do. */
+export function CapabilityPanel({
+  view,
+  capabilities: { shell, skills, tools },
+  onRefresh,
+}: {
+  view: CapabilityView;
+  capabilities: WorkspaceCapabilities;
+  onRefresh(): void;
+}): ReactNode {
+  const { t } = useLocale();
+  const refresh = useEffectEvent(onRefresh);
+  const isCommandRunning = shell.activeRunId !== undefined;
+  useEffect(() => {
+    if (!isCommandRunning) return;
+    const timer = setInterval(() => refresh(), followingMs);
+    return () => clearInterval(timer);
+  }, [isCommandRunning]);
+  return (
+    <section className="capabilities" aria-label={t('capability.label')}>
+      {view === 'skills' ? <SkillList skills={skills} /> : <ToolGroups tools={tools} />}
+    </section>
+  );
+}
+
+function SkillList({ skills }: Pick<WorkspaceCapabilities, 'skills'>): ReactNode {
+  const { t } = useLocale();
+  if (skills.length === 0) return <p>{t('capability.skills.empty')}</p>;
+  return skills.map(({ id, name, description, source }) => (
+    <div key={id} className="capability">
+      <strong>{name}</strong>
+      <span>{t(`capability.skills.source.${source}`)}</span>
+      <p>{description}</p>
+    </div>
+  ));
+}
+
+/** The groups come in the order of their first tools. */
+function ToolGroups({ tools }: Pick<WorkspaceCapabilities, 'tools'>): ReactNode {
+  const { t } = useLocale();
+  const categories = new Set(tools.map(toolCategory));
+  return [...categories].map((category) => (
+    <section key={category}>
+      <h3>{t(`capability.tools.category.${category}`)}</h3>
+      {tools
+        .filter((tool) => toolCategory(tool) === category)
+        .map((tool) => (
+          <div key={tool.capability} className={tool.enabled ? 'capability' : 'capability is-off'}>
+            <strong>{tool.name}</strong>
+            <span>{t(tool.enabled ? 'capability.tools.enabled' : 'capability.tools.disabled')}</span>
+            <p>{toolDescription(tool, t)}</p>
+            <span>
+              <code>{tool.capability}</code> · {tool.provider}
+            </span>
+          </div>
+        ))}
+    </section>
+  ));
+}
