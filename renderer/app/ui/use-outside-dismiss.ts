@@ -37,7 +37,8 @@ export function useContainerOutsideDismiss({
 
 export function useEscapeKey(handler: (event: KeyboardEvent) => void, enabled = true): void {
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
-    if (event.key === 'Escape') handler(event);
+    // While one composes a character, Escape belongs to the input method.
+    if (event.key === 'Escape' && !event.isComposing) handler(event);
   });
   useEffect(() => {
     if (!enabled) return;

@@ -14,7 +14,7 @@ export type VevaviPart =
  * What the canvas cannot do yet. No button, menu or text leads to it. Whoever builds a part takes its name out here, and
  * everything that offers it comes back.
  */
-export const unbuilt: ReadonlySet<VevaviPart> = new Set<VevaviPart>(['camera-angle', 'mask']);
+export const unbuilt: ReadonlySet<VevaviPart> = new Set<VevaviPart>();
 
 export function isBuilt(part: VevaviPart | undefined): boolean {
   return part === undefined || !unbuilt.has(part);

@@ -1,11 +1,10 @@
 import { type ReactNode, useEffect, useRef } from 'react';
 import { useActiveVevavi } from '../../app/replica/use-workspace.js';
 import { claimFocus } from '../../app/ui/claim-focus.js';
-import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import { ArtifactViewer } from '../artifact/artifact-viewer.js';
 import type { VevaviInitialPrompt } from '../context/agent-commands.js';
-import { type AppView, useVevaviView, useWindowParts } from '../context/window-parts.js';
-import { VevaviShortcutsDialog } from '../dialogs/vevavi-shortcuts-dialog.js';
+import type { AppView } from '../context/window-parts.js';
+import { VevaviDialogHost } from '../dialogs/vevavi-dialog-host.js';
 import { useVevaviContext } from '../workspace/use-vevavi-context.js';
 import { AgentColumn } from './agent-column.js';
 import { SidebarColumn } from './sidebar-column.js';
@@ -34,7 +33,7 @@ export function WorkspaceView({
       </WorkspaceColumns>
       {/* Above everything: the artifact viewer, then the dialogs of the canvas. */}
       <ArtifactViewer context={context} />
-      <ShortcutsDialog />
+      <VevaviDialogHost />
     </>
   );
 }
@@ -48,15 +47,5 @@ function VevaviHeading(): ReactNode {
     <h1 ref={heading} className="unseen" tabIndex={-1}>
       {title}
     </h1>
-  );
-}
-
-function ShortcutsDialog(): ReactNode {
-  const { view } = useWindowParts();
-  const isOpen = useVevaviView((state) => state.shortcutsOpen);
-  return (
-    <PresenceLayer value={isOpen || undefined} modal>
-      {(_, phase) => <VevaviShortcutsDialog phase={phase} onClose={() => view.update({ shortcutsOpen: false })} />}
-    </PresenceLayer>
   );
 }

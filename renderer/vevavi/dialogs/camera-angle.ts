@@ -1,0 +1,51 @@
+import { type AppLocale, DEFAULT_LOCALE } from '../../../shared/copy/locale.js';
+import { translate } from '../../app/locale/translate.js';
+
+export interface CameraAngleSettings {
+  /** In degrees, to the right. */
+  horizontalAngle: number;
+  /** In degrees, from above. */
+  pitchAngle: number;
+  cameraDistance: number;
+  wideAngle: boolean;
+}
+
+export const defaultCameraAngle: CameraAngleSettings = {
+  horizontalAngle: 0,
+  pitchAngle: 10,
+  cameraDistance: 5,
+  wideAngle: false,
+};
+
+export function cameraAngleSummary(settings: CameraAngleSettings, locale: AppLocale = DEFAULT_LOCALE): string {
+  const { horizontalAngle, pitchAngle, cameraDistance, wideAngle } = settings;
+  const turned = horizontalAngle > 0 ? 'cameraAngle.right' : 'cameraAngle.left';
+  const tilted = pitchAngle > 0 ? 'cameraAngle.high' : 'cameraAngle.low';
+  return [
+    translate(locale, horizontalAngle === 0 ? 'cameraAngle.front' : turned, { angle: Math.abs(horizontalAngle) }),
+    translate(locale, pitchAngle === 0 ? 'cameraAngle.level' : tilted, { angle: Math.abs(pitchAngle) }),
+    translate(locale, 'cameraAngle.distanceValue', { value: cameraDistance.toFixed(1) }),
+    translate(locale, wideAngle ? 'cameraAngle.lens.wide' : 'cameraAngle.lens.standard'),
+  ].join(' · ');
+}
+
+/** English in every language of the interface, as all that the page itself writes to a model. */
+export function cameraAnglePrompt(settings: CameraAngleSettings): string {
+  return [
+    `Create a genuine new camera view of the same subject: ${cameraAngleSummary(settings, 'en-US')}.`,
+    'Do not simulate a new viewpoint with 2D rotation, distortion, or cropping. Rebuild it from plausible 3D structure and complete areas hidden in the reference.',
+    'Preserve identity, geometry, materials, colors, packaging text, branding, clothing, key details, lighting direction, and visual style.',
+  ].join('\n');
+}
+
+/** Turns the flat picture a little, to show what is meant. */
+export function cameraAngleTransform(settings: CameraAngleSettings): string {
+  const { horizontalAngle, pitchAngle, cameraDistance, wideAngle } = settings;
+  const scale = 1.08 - 0.035 * cameraDistance - (wideAngle ? 0.08 : 0);
+  return [
+    'perspective(520px)',
+    `rotateY(${-0.45 * horizontalAngle}deg)`,
+    `rotateX(${0.35 * pitchAngle}deg)`,
+    `scale(${Math.max(0.72, Math.min(1.08, scale))})`,
+  ].join(' ');
+}

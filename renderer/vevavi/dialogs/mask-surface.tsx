@@ -1,0 +1,86 @@
+import { type PointerEvent, type ReactNode, useLayoutEffect, useRef } from 'react';
+import type { Point, Size } from '../../../shared/contracts/foundation.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { MaskLayer } from './mask-layer.js';
+import { type MaskStroke, maskSurfaceSize } from './mask-stroke.js';
+
+/** Where the mask is painted, over the picture. */
+export function MaskSurface({
+  picture,
+  strokes,
+  brush,
+  onStroke,
+}: {
+  picture: Size;
+  strokes: readonly MaskStroke[];
+  brush: Pick<MaskStroke, 'mode' | 'size'>;
+  onStroke(stroke: MaskStroke): void;
+}): ReactNode {
+  const { t } = useLocale();
+  const canvas = useRef<HTMLCanvasElement>(null);
+  const tip = useRef<HTMLSpanElement>(null);
+  const layer = useRef<MaskLayer>(undefined);
+  const painted = useRef<MaskStroke>(undefined);
+  const { width, height } = maskSurfaceSize(picture);
+  useLayoutEffect(() => {
+    if (canvas.current) layer.current ??= new MaskLayer(canvas.current, picture.width);
+    layer.current?.show(strokes);
+  }, [strokes, picture.width]);
+
+  const paint = (points: Point[]) => {
+    const stroke = painted.current;
+    if (!stroke) return;
+    const from = stroke.points.length;
+    stroke.points.push(...points);
+    layer.current?.extend(stroke, from);
+  };
+  const begin = (event: PointerEvent<HTMLCanvasElement>) => {
+    if (event.button !== 0 || painted.current) return;
+    event.currentTarget.setPointerCapture(event.pointerId);
+    painted.current = { ...brush, points: [] };
+    paint(pointsOf(event));
+  };
+  const end = () => {
+    const stroke = painted.current;
+    painted.current = undefined;
+    if (stroke) onStroke(stroke);
+  };
+  const move = (event: PointerEvent<HTMLCanvasElement>) => {
+    const points = pointsOf(event);
+    const last = points.at(-1);
+    // Past React: the tip of the brush follows the hand.
+    if (tip.current && last) Object.assign(tip.current.style, { left: percent(last.x), top: percent(last.y) });
+    paint(points);
+  };
+  return (
+    <>
+      <canvas
+        ref={canvas}
+        className="mask-surface"
+        width={width}
+        height={height}
+        role="img"
+        aria-label={t('mask.vevaviLabel')}
+        // Keys still reach the dialog after a press on the picture.
+        tabIndex={-1}
+        onPointerDown={begin}
+        onPointerMove={move}
+        onPointerUp={end}
+        onPointerCancel={end}
+      />
+      <span ref={tip} className="mask-brush" style={{ width: percent(brush.size / picture.width) }} />
+    </>
+  );
+}
+
+const percent = (fraction: number) => `${fraction * 100}%`;
+
+/** Also those between two frames, so that a quick stroke stays round. */
+function pointsOf({ currentTarget, nativeEvent }: PointerEvent): Point[] {
+  const { left, top, width, height } = currentTarget.getBoundingClientRect();
+  const between = nativeEvent.getCoalescedEvents?.() ?? [];
+  return (between.length ? between : [nativeEvent]).map(({ clientX, clientY }) => ({
+    x: (clientX - left) / Math.max(1, width),
+    y: (clientY - top) / Math.max(1, height),
+  }));
+}

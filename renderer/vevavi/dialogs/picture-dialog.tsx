@@ -1,0 +1,119 @@
+import './dialogs.css';
+import { type CSSProperties, type KeyboardEvent, type ReactNode, useId } from 'react';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import type { MessageKey } from '../../app/locale/message-catalog.js';
+import { Icon } from '../../app/ui/icon.js';
+import { dismissOnBackdrop, useEscapeKey } from '../../app/ui/use-outside-dismiss.js';
+import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
+
+export interface PictureDialogProps {
+  texts: Record<'eyebrow' | 'heading' | 'description' | 'close', MessageKey>;
+  phase: PresencePhase;
+  /** It cannot be closed meanwhile. */
+  working?: boolean;
+  picture: ReactNode;
+  /** Beside the picture. */
+  children: ReactNode;
+  onClose(): void;
+  onSubmit(): void;
+  onKeyDown?(event: KeyboardEvent): void;
+}
+
+/** What is done to a picture, with the picture as the largest thing in it. */
+export function PictureDialog(props: PictureDialogProps): ReactNode {
+  const { texts, phase, working = false, picture, children, onClose, onSubmit, onKeyDown } = props;
+  const { t } = useLocale();
+  const headingId = useId();
+  useEscapeKey(onClose, !working && phase !== 'closing');
+  return (
+    <div className="veil" onPointerDown={(event) => dismissOnBackdrop(event, onClose, !working)}>
+      <form
+        className="dialog picture-dialog"
+        role="dialog"
+        aria-modal="true"
+        aria-labelledby={headingId}
+        onKeyDown={onKeyDown}
+        onSubmit={(event) => {
+          event.preventDefault();
+          onSubmit();
+        }}
+      >
+        <div className="picture-dialog__view">{picture}</div>
+        <div className="picture-dialog__side">
+          <header className="dialog__head">
+            <p className="eyebrow">{t(texts.eyebrow)}</p>
+            <h2 id={headingId}>{t(texts.heading)}</h2>
+            <p className="note">{t(texts.description)}</p>
+            <button type="button" className="icon-btn" aria-label={t(texts.close)} disabled={working} onClick={onClose}>
+              <Icon name="close" />
+            </button>
+          </header>
+          {children}
+        </div>
+      </form>
+    </div>
+  );
+}
+
+export function Slider({
+  label,
+  shownValue,
+  value,
+  min,
+  max,
+  step,
+  onChange,
+}: {
+  label: MessageKey;
+  shownValue: string;
+  value: number;
+  min: number;
+  max: number;
+  step: number;
+  onChange(value: number): void;
+}): ReactNode {
+  const { t } = useLocale();
+  const filled = `${((value - min) / (max - min)) * 100}%`;
+  return (
+    <label className="slider">
+      {t(label)}
+      <output className="count">{shownValue}</output>
+      <input
+        type="range"
+        className="range"
+        min={min}
+        max={max}
+        step={step}
+        value={value}
+        aria-valuetext={shownValue}
+        style={{ '--value': filled } as CSSProperties}
+        onChange={(event) => onChange(event.currentTarget.valueAsNumber)}
+      />
+    </label>
+  );
+}
+
+/** Two or three ways, side by side. */
+export function Segments<Value extends string | boolean>({
+  label,
+  options,
+  value,
+  onChange,
+}: {
+  label: MessageKey;
+  options: readonly (readonly [value: NoInfer<Value>, text: MessageKey])[];
+  value: Value;
+  onChange(value: Value): void;
+}): ReactNode {
+  const { t } = useLocale();
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset cannot lie in a row with others.
+    <div className="segments" role="group" aria-label={t(label)}>
+      {options.map(([option, text]) => (
+        <button key={text} type="button" aria-pressed={option === value} onClick={() => onChange(option)}>
+          {t(text)}
+        </button>
+      ))}
+    </div>
+  );
+}

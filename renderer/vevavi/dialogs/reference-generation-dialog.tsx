@@ -1,0 +1,147 @@
+import './dialogs.css';
+import { type ReactNode, useId, useLayoutEffect, useRef, useState } from 'react';
+import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import type { MessageKey } from '../../app/locale/message-catalog.js';
+import type { Translate } from '../../app/locale/translate.js';
+import { Icon } from '../../app/ui/icon.js';
+import { dismissOnBackdrop, useEscapeKey } from '../../app/ui/use-outside-dismiss.js';
+import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
+import type { ReferenceGenerationRequest } from '../context/dialog-requests.js';
+import { nodeTitle } from '../rules/node-title.js';
+import { VevaviNodeThumbnail } from '../rules/vevavi-node-thumbnail.js';
+import { aspectRatios, closestAspectRatio } from './closest-aspect-ratio.js';
+import { shortestPrompt } from './shortest-prompt.js';
+
+const longestPrompt = 1_800;
+
+/** The last step before the agent generates from chosen cards: all that it will be told can still be changed. */
+export function ReferenceGenerationDialog({
+  sources,
+  initialPrompt = '',
+  phase,
+  onClose,
+  onSubmit,
+}: {
+  sources: readonly VevaviNode[];
+  initialPrompt?: string;
+  phase: PresencePhase;
+  onClose(): void;
+  onSubmit(request: ReferenceGenerationRequest): void;
+}): ReactNode {
+  const { t } = useLocale();
+  const headingId = useId();
+  const promptField = useRef<HTMLTextAreaElement>(null);
+  const [request, setRequest] = useState<ReferenceGenerationRequest>(() => ({
+    prompt: initialPrompt,
+    aspectRatio: closestAspectRatio(sources[0]),
+    branchCount: 1,
+    quality: 'medium',
+    imageSize: '1K',
+    background: 'auto',
+  }));
+  const prompt = request.prompt.trim();
+  const change = (changed: Partial<ReferenceGenerationRequest>) => setRequest({ ...request, ...changed });
+  useLayoutEffect(() => promptField.current?.focus({ preventScroll: true }), []);
+  useEscapeKey(onClose, phase !== 'closing');
+  return (
+    <div className="veil" onPointerDown={(event) => dismissOnBackdrop(event, onClose)}>
+      <form
+        className="dialog dialog--wide reference-generation"
+        role="dialog"
+        aria-modal="true"
+        aria-labelledby={headingId}
+        onSubmit={(event) => {
+          event.preventDefault();
+          if (prompt.length >= shortestPrompt) onSubmit({ ...request, prompt });
+        }}
+      >
+        <header className="dialog__head">
+          <p className="eyebrow">{t('dialog.references.eyebrow')}</p>
+          <h2 id={headingId}>{t('referenceGeneration.heading')}</h2>
+          <p className="note">{t('referenceGeneration.description', { count: sources.length })}</p>
+          <button type="button" className="icon-btn" aria-label={t('referenceGeneration.close')} onClick={onClose}>
+            <Icon name="close" />
+          </button>
+        </header>
+        <ul className="reference-generation__sources" aria-label={t('referenceGeneration.sources')}>
+          {sources.map((source) => (
+            <li key={source.id} className="chip">
+              <VevaviNodeThumbnail node={source} className="chip__kind" />
+              <span className="cut">{nodeTitle(source, t)}</span>
+            </li>
+          ))}
+        </ul>
+        <label className="field">
+          <span className="field__label">{t('referenceGeneration.requirement')}</span>
+          <textarea
+            ref={promptField}
+            className="input"
+            maxLength={longestPrompt}
+            placeholder={t('referenceGeneration.placeholder')}
+            value={request.prompt}
+            onChange={(event) => change({ prompt: event.currentTarget.value })}
+          />
+        </label>
+        <div className="reference-generation__settings">
+          {settings.map(({ name, label, values, text }) => (
+            <label key={name} className="field">
+              <span className="field__label">{t(label)}</span>
+              <select
+                className="input"
+                value={request[name]}
+                onChange={({ target }) => change({ [name]: values[target.selectedIndex] })}
+              >
+                {values.map((value) => (
+                  <option key={value} value={value}>
+                    {text(value, t)}
+                  </option>
+                ))}
+              </select>
+            </label>
+          ))}
+        </div>
+        <footer className="dialog__foot">
+          <span className="note">{t('referenceGeneration.costNote')}</span>
+          <button type="button" className="btn" onClick={onClose}>
+            {t('common.cancel')}
+          </button>
+          <button type="submit" className="btn btn--solid" disabled={prompt.length < shortestPrompt}>
+            {t('referenceGeneration.submit')}
+          </button>
+        </footer>
+      </form>
+    </div>
+  );
+}
+
+interface Setting {
+  name: Exclude<keyof ReferenceGenerationRequest, 'prompt'>;
+  label: MessageKey;
+  values: readonly (string | number)[];
+  text(value: string | number, t: Translate): string;
+}
+
+const settings: readonly Setting[] = [
+  { name: 'aspectRatio', label: 'directModel.option.aspect-ratio', values: aspectRatios, text: String },
+  {
+    name: 'branchCount',
+    label: 'referenceGeneration.branches',
+    values: [1, 2, 3, 4],
+    text: (count, t) => t(`referenceGeneration.branch.${count === 1 ? 'one' : 'many'}`, { count }),
+  },
+  {
+    name: 'quality',
+    label: 'directModel.option.quality',
+    values: ['low', 'medium', 'high'],
+    text: (quality, t) => t(`referenceGeneration.quality.${quality}` as MessageKey),
+  },
+  { name: 'imageSize', label: 'referenceGeneration.size', values: ['1K', '2K', '4K'], text: String },
+  {
+    name: 'background',
+    label: 'referenceGeneration.background',
+    values: ['auto', 'opaque', 'transparent'],
+    text: (background, t) =>
+      t(background === 'auto' ? 'common.auto' : (`referenceGeneration.background.${background}` as MessageKey)),
+  },
+];

@@ -1,0 +1,185 @@
+import { type CSSProperties, type KeyboardEvent, type ReactNode, useId, useState } from 'react';
+import { useErrorMessage } from '../../app/errors/use-error-message.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import type { MessageKey } from '../../app/locale/message-catalog.js';
+import { Icon } from '../../app/ui/icon.js';
+import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
+import type { MaskEdit, VevaviMaskRequest } from '../context/dialog-requests.js';
+import { type MaskStroke, maskBrushSizes, rasterizeMask } from './mask-stroke.js';
+import { MaskSurface } from './mask-surface.js';
+import { PictureDialog, Segments, Slider } from './picture-dialog.js';
+import { shortestPrompt } from './shortest-prompt.js';
+import { SourcePicture } from './source-picture.js';
+import { useStrokes } from './use-strokes.js';
+
+const longestRequirement = 1_200;
+
+/** Paints the part of a picture that is to change. Nothing is generated yet. */
+export function VevaviMaskDialog({
+  request,
+  phase,
+  onClose,
+  onSubmit,
+}: {
+  request: VevaviMaskRequest;
+  phase: PresencePhase;
+  onClose(): void;
+  /** Settles when the mask has become a card, or its failure has been shown. */
+  onSubmit(edit: MaskEdit): Promise<void>;
+}): ReactNode {
+  const { t } = useLocale();
+  const errorMessage = useErrorMessage();
+  const errorId = useId();
+  const brushSizes = maskBrushSizes(request);
+  const [mode, setMode] = useState<MaskStroke['mode']>('paint');
+  const [size, setSize] = useState(brushSizes.initial);
+  const [requirement, setRequirement] = useState('');
+  const [error, setError] = useState<string>();
+  const [working, setWorking] = useState(false);
+  const painting = useStrokes();
+  const { strokes } = painting;
+
+  const submit = async () => {
+    const prompt = requirement.trim();
+    const missing = missingInput(prompt, strokes);
+    setError(missing && t(missing));
+    if (missing || working) return;
+    setWorking(true);
+    try {
+      await onSubmit({ prompt, maskDataUrl: await rasterizeMask(strokes, request) });
+    } catch (failure) {
+      setError(errorMessage(failure, 'agent.error.maskImport'));
+    } finally {
+      setWorking(false);
+    }
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    const isText = event.target instanceof HTMLTextAreaElement;
+    if (isText || !(event.ctrlKey || event.metaKey) || event.key.toLowerCase() !== 'z') return;
+    event.preventDefault();
+    if (event.shiftKey) painting.redo();
+    else painting.undo();
+  };
+  return (
+    <PictureDialog
+      texts={{
+        eyebrow: 'dialog.mask.eyebrow',
+        heading: 'mask.label',
+        description: 'mask.description',
+        close: 'mask.close',
+      }}
+      phase={phase}
+      working={working}
+      picture={
+        <>
+          <SourcePicture request={request} style={{ '--ratio': request.width / request.height } as CSSProperties}>
+            <MaskSurface
+              picture={request}
+              strokes={strokes}
+              brush={{ mode, size }}
+              onStroke={(stroke) => {
+                painting.add(stroke);
+                setError(undefined);
+              }}
+            />
+          </SourcePicture>
+          <p className="note">{t('mask.sizeHint', { width: request.width, height: request.height })}</p>
+        </>
+      }
+      onClose={onClose}
+      onSubmit={() => void submit()}
+      onKeyDown={onKeyDown}
+    >
+      <div className="picture-dialog__tools">
+        <Segments
+          label="mask.brushModes"
+          options={[
+            ['paint', 'mask.brush'],
+            ['erase', 'mask.eraser'],
+          ]}
+          value={mode}
+          onChange={(value) => setMode(value)}
+        />
+        <StrokeButton label="mask.undoStroke" icon="undo" disabled={!painting.canUndo} onPress={painting.undo} />
+        <StrokeButton label="mask.redoStroke" icon="redo" disabled={!painting.canRedo} onPress={painting.redo} />
+        <button
+          type="button"
+          className="btn btn--small"
+          disabled={!painting.canUndo && !painting.canRedo}
+          onClick={() => {
+            painting.clear();
+            setError(undefined);
+          }}
+        >
+          {t('mask.clear')}
+        </button>
+      </div>
+      <Slider
+        label="mask.brushSize"
+        shownValue={`${size}px`}
+        value={size}
+        min={brushSizes.min}
+        max={brushSizes.max}
+        step={2}
+        onChange={setSize}
+      />
+      <label className="field">
+        <span className="field__label">{t('mask.requirement')}</span>
+        <textarea
+          className="input"
+          rows={6}
+          maxLength={longestRequirement}
+          placeholder={t('mask.placeholder')}
+          value={requirement}
+          aria-describedby={errorId}
+          onChange={(event) => {
+            setRequirement(event.currentTarget.value);
+            setError(undefined);
+          }}
+        />
+      </label>
+      <p id={errorId} className={error ? 'dialog__error' : 'note'} role="status">
+        {error ?? t('mask.note')}
+      </p>
+      <footer className="dialog__foot">
+        <button type="button" className="btn" disabled={working} onClick={onClose}>
+          {t('common.cancel')}
+        </button>
+        <button type="submit" className="btn btn--solid" disabled={working}>
+          {t('cameraAngle.continue')}
+        </button>
+      </footer>
+    </PictureDialog>
+  );
+}
+
+function missingInput(prompt: string, strokes: readonly MaskStroke[]): MessageKey | undefined {
+  if (prompt.length < shortestPrompt) return 'mask.error.needPrompt';
+  return strokes.some(({ mode }) => mode === 'paint') ? undefined : 'mask.error.needArea';
+}
+
+function StrokeButton({
+  label,
+  icon,
+  disabled,
+  onPress,
+}: {
+  label: MessageKey;
+  icon: 'undo' | 'redo';
+  disabled: boolean;
+  onPress(): void;
+}): ReactNode {
+  const { t } = useLocale();
+  return (
+    <button
+      type="button"
+      className="icon-btn"
+      title={t(label)}
+      aria-label={t(label)}
+      disabled={disabled}
+      onClick={onPress}
+    >
+      <Icon name={icon} />
+    </button>
+  );
+}
