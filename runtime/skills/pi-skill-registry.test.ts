@@ -1,8 +1,8 @@
 import { mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { expect, it } from 'vitest';
-import { toolNamesWithoutService } from '../../shared/agents/tool-names-without-service.js';
+import { expect, it, onTestFinished } from 'vitest';
 import { buildPiSkillRegistrySnapshot, resolvePiSkillExecutionTarget } from './pi-skill-registry.js';
+import { configureSkillDiscovery, skillDiscovery } from './skill-discovery.js';
 import { createSkillFolders } from './skill-folders-fixture.js';
 import { piSkillPathAliases } from './skill-path-aliases.js';
 
@@ -47,12 +47,14 @@ it('sees at once what has changed on disk', () => {
   expect(namesOf()).toEqual([['painting', 'public']]);
 });
 
-it('offers no official skill that needs a tool which does not exist yet', () => {
+it('offers no official skill that needs a tool which this machine does not have', () => {
   const { roots, addSkill } = createSkillFolders();
-  const [missing] = toolNamesWithoutService;
-  addSkill('package', 'later', { catalog: `- Tools: read, ${missing}` });
+  const usual = skillDiscovery();
+  configureSkillDiscovery({ ...usual, missingTools: () => ['bash'] });
+  onTestFinished(() => configureSkillDiscovery(usual));
+  addSkill('package', 'later', { catalog: '- Tools: read, bash' });
   addSkill('package', 'now', { catalog: '- Tools: read, write' });
-  addSkill('custom', 'own', { catalog: `- Tools: ${missing}` });
+  addSkill('custom', 'own', { catalog: '- Tools: bash' });
   expect(buildPiSkillRegistrySnapshot(roots).entries.map(({ skill }) => skill.name)).toEqual(['own', 'now']);
 });
 

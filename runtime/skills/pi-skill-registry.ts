@@ -2,7 +2,6 @@ import { existsSync, lstatSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { loadSkills, type Skill } from '../../packages/agent-loop/load-skills.js';
 import { canonicalPath } from '../../platform/canonical-path.js';
-import { toolNamesWithoutService } from '../../shared/agents/tool-names-without-service.js';
 import { skillDiscovery } from './skill-discovery.js';
 import { readSkillText, skillCatalogValue } from './skill-markdown.js';
 import { readSkillPackageCatalog, type SkillPackageCatalog } from './skill-package-catalog.js';
@@ -108,8 +107,8 @@ function loadSource({ root, ...source }: SkillSource, { cwd, artifactRoot }: Ski
 function needsMissingTool(filePath: string): boolean {
   const needed = skillCatalogValue(readSkillText(filePath), 'Tools')?.split(',') ?? [];
   if (needed.length === 0) return false;
-  const missing = new Set([...toolNamesWithoutService, ...(skillDiscovery().missingTools?.() ?? [])]);
-  return needed.some((name) => missing.has(name.trim()));
+  const missing = skillDiscovery().missingTools?.() ?? [];
+  return needed.some((name) => missing.includes(name.trim()));
 }
 
 /** The first of each name. One that is reached in two ways is still one. */

@@ -1,4 +1,3 @@
-import { toolNamesWithoutService } from '../../shared/agents/tool-names-without-service.js';
 import { missingBrowserReason } from '../browser/start-agent-browser.js';
 import { agentToolDescriptions } from '../commands/agent-tool-descriptions.js';
 import { createConversationCommandHandler } from '../commands/conversation-command-handler.js';
@@ -53,8 +52,7 @@ export function composeCommandHandlers(
 export function composeQueryHandler(parts: RuntimeParts): HandleQuery {
   const { migrationReport, store } = parts.workspace;
   const { services } = store;
-  const isOffered = (tool: string) =>
-    !toolNamesWithoutService.has(tool) && !(tool === 'browser' && missingBrowserReason());
+  const isOffered = (tool: string) => !(tool === 'browser' && missingBrowserReason());
   return createRuntimeQueryHandler({
     migrationReport,
     services,

@@ -1,4 +1,3 @@
-import { toolNamesWithoutService } from '../../../shared/agents/tool-names-without-service.js';
 import { promptSection } from './prompt-markup.js';
 
 export interface HostContractOptions {
@@ -104,23 +103,6 @@ const interactionAndOutput = [
   '- `AMBREL_SESSION_TITLE_REQUEST` asks for exactly one separate line `<!--AMBREL_SESSION_TITLE:title-->` after the visible final answer. The title summarises the conversation in the language of the user, in at most 24 CJK or 40 Latin characters, without quotes or closing punctuation, and is never "New conversation". Never write that line without a request in the current run.',
 ];
 
-/** What a user has to do without while a tool is missing. */
-const withoutTool: Readonly<Record<string, string>> = {
-  skill_script: 'run the scripts of skills',
-  image_inspect: 'look at pictures that `read` does not show you',
-};
-
-/** The rules above are written for all tools. What an agent may promise depends on those that are there. */
-function missingTools(): string[] {
-  if (toolNamesWithoutService.size === 0) return [];
-  const names = [...toolNamesWithoutService];
-  const listed = names.map((name) => `\`${name}\``).join(', ');
-  const missed = names.flatMap((name) => withoutTool[name] ?? []).join(', nor ');
-  return [
-    `- This version does not have these tools yet: ${listed}. Nor does it have a skill that a guide names and the registry does not.${missed && ` So you cannot ${missed}.`} Say so at once and plainly when a request needs it, and offer what you can do.`,
-  ];
-}
-
 function runtimeBoundaries({ projectWorkspace, missingShell, missingBrowser }: HostContractOptions): string[] {
   return [
     projectWorkspace
@@ -130,7 +112,7 @@ function runtimeBoundaries({ projectWorkspace, missingShell, missingBrowser }: H
     projectWorkspace
       ? '- `edit` and `write` may change the project and the agent-managed custom skill workspaces atomically. Other paths on this computer (roots, homes, credential stores, system folders, start-up locations) need approval of the exact path. Official packages stay read-only.'
       : '- You have no permission for the folder of the project. `edit`, `write` and `project_file_publish` stay visible in the shared tool schema, but the host rejects them without a project output contract. Reach content of other projects only through the material catalog and the asset tools.',
-    ...missingTools(),
+    '- A skill that a guide names and the registry does not is not there. Say so when a request needs it, and offer what you can do.',
     ...(missingBrowser
       ? [`- \`browser\` is not offered. Tell a user who needs a web page why: ${missingBrowser}.`]
       : []),

@@ -3,7 +3,6 @@ import { join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
 import type { AgentDefinition } from '../../../shared/agents/agent-definition-registry.js';
 import { materialLibraryAgentDefinition } from '../../../shared/agents/agent-definitions.js';
-import { toolNamesWithoutService } from '../../../shared/agents/tool-names-without-service.js';
 import { BrowserAutomationSession } from '../../browser/browser-automation.js';
 import { detectHostRuntimes } from '../../infrastructure/process/host-runtimes.js';
 import type { SkillScriptService } from '../../modules/skill-runtime/skill-script-service.js';
@@ -47,14 +46,13 @@ describe('the tools of a session', () => {
         'write',
         'custom_skill_intake',
         'skill_script',
+        'image_inspect',
         'request_user_interaction',
         'ambrel_cli',
         'browser',
       ],
     ]);
-    expect([...names, ...memoryExtensionToolNames, ...toolNamesWithoutService].sort()).toEqual(
-      [...piCreativeToolNames].sort(),
-    );
+    expect([...names, ...memoryExtensionToolNames].sort()).toEqual([...piCreativeToolNames].sort());
     const active = piToolNames([...names, 'unheard_of'].map((name) => ({ name })));
     expect(active.slice(0, 8)).toEqual(['read', 'bash', 'edit', 'write', 'grep', 'find', 'ls', 'memory_add']);
     expect(active).toEqual(piCreativeToolNames.filter((name) => active.includes(name)));

@@ -1,5 +1,4 @@
 import type { AgentTool } from '../../../packages/agent-loop/index.js';
-import { toolNamesWithoutService } from '../../../shared/agents/tool-names-without-service.js';
 import type { BrowserAutomationSession } from '../../browser/browser-automation.js';
 import { toolsForHostShellCapability } from '../../infrastructure/process/host-runtimes.js';
 import { createProjectBashToolDefinition, type ExecuteProjectBash } from '../../project-tools/project-bash-tool.js';
@@ -23,6 +22,7 @@ import { piCreativeToolNames } from './pi-tool-names.js';
 import { createSkillScriptTool } from './skill-script-tool.js';
 import { createUserInteractionTool } from './user-interaction-tool.js';
 import { createVevaviTools } from './vevavi-tools.js';
+import { createVisualInspectTool } from './visual-inspect-tool.js';
 
 export interface PiCustomToolsInput {
   context: PiRunContext;
@@ -37,6 +37,8 @@ export interface PiCustomToolsInput {
 const nonVisionImageNote = [
   'IMAGE_REQUIRES_VISUAL_INSPECTION',
   'read confirmed that the image file exists, but the selected primary model cannot see its content through this Tool.',
+  'For an asset of the Vevavi take its exact version id from `vevavi_inspect` or `material_search`, and pass it to `image_inspect` as `versionId`, with your `question`.',
+  '`image_inspect` takes image assets only, and no video.',
   'Do not infer visual content from a file name, a path or technical metadata.',
 ].join('\n');
 
@@ -63,10 +65,11 @@ export function createPiCustomTools({
     ...approvedExternalReadTools(context, readOptions),
     createProjectBashToolDefinition(cwd, runCommand(context)),
     createElevatedShellTool(context),
-    ...createVevaviTools(context).filter(({ name }) => !toolNamesWithoutService.has(name)),
+    ...createVevaviTools(context),
     ...approvedExternalWriteTools(context, writeOptions, commitProjectFile(context)),
     ...(context.nodeComponents ? [createCustomSkillIntakeTool(context, context.nodeComponents)] : []),
     ...(context.skillScripts ? [createSkillScriptTool(context, context.skillScripts)] : []),
+    createVisualInspectTool(context),
     createUserInteractionTool(context),
     createAmbrelTool(context),
     ...(browser ? [createPiBrowserTool(context, browser, modelSupportsImages)] : []),
