@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { vevaviFileKind } from '../../platform/vevavi-file-kind.js';
 import { inspectRuntimeAssetFile } from '../project-folder/asset-file-guards.js';
 import { filesIn } from '../testing/canvas-folder-fixture.js';
@@ -197,6 +197,21 @@ it('writes a canvas into a document and reads it, with texts in files and media 
   const circle = { ...document, edges: [...document.edges, { source: picture, target: note }] };
   expect(() => services.vevaviTransfers.importDocument(film.sessionId, circle)).toThrow('dependency cycle');
   expect(film.read().nodes).toHaveLength(importedNodeIds.length);
+});
+
+it('is done once it is stored, although somebody cannot be told of it', async () => {
+  const { open, copy, paste, deltas } = openCanvases();
+  const [tea, film] = [open('Tea'), open('Film')];
+  const clipboardId = copy(tea, tea.importFiles(['jar.png']));
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+  deltas.push = () => {
+    throw new Error('Nobody listens');
+  };
+  expect((await paste(film, clipboardId)).nodeIds).toHaveLength(1);
+  film.importFiles(['cup.png']);
+  expect(log).toHaveBeenCalledTimes(2);
+  log.mockRestore();
+  expect(film.titles()).toEqual(['jar.png', 'cup.png']);
 });
 
 it('tells other programs each file once, under the title of its card', async () => {

@@ -1,5 +1,6 @@
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
 import { optionalText } from '../../infrastructure/sqlite/optional-text.js';
+import { preparedStatement } from '../../infrastructure/sqlite/prepared-statement.js';
 import { mapVevaviEdge, mapVevaviNode, type SQLiteRow } from '../../infrastructure/sqlite/record-mappers.js';
 import type {
   StoredVevaviFolder,
@@ -81,6 +82,6 @@ export class SQLiteVevaviWorkspacePersistenceRepository implements VevaviWorkspa
   }
 
   #read(sql: string, ...parameters: string[]): SQLiteRow[] {
-    return this.#database.prepare<string[], SQLiteRow>(sql).all(...parameters);
+    return preparedStatement<string[], SQLiteRow>(this.#database, sql).all(...parameters);
   }
 }

@@ -75,6 +75,7 @@ export class VevaviFragmentPasteService {
     changeVevavi({
       vevaviId,
       reason,
+      isNeverRepeated: true,
       plan(document) {
         const nodes = fragment.nodes.map(({ sourceNodeId, kind, groupSourceNodeId, position, data }) => ({
           id: ids.get(sourceNodeId)!,

@@ -37,6 +37,8 @@ export interface VevaviChangeSteps<Plan extends VevaviMutationPlan> {
   prepare?: (plan: Plan, context: VevaviChangeContext) => void;
   /** Writes the rows and files, and answers what pages are to hear of them. Whatever rows it touches, undo takes back. */
   write: (plan: Plan, context: VevaviChangeContext) => readonly VevaviChange[];
+  /** What fails after the commit is logged, not thrown: whoever heard of a failure would do the same once more. */
+  isNeverRepeated?: boolean;
   /** False for what nobody did, such as measuring cards: it does not bring the project to the top of the list. */
   isUse?: boolean;
 }
@@ -57,7 +59,7 @@ export interface VevaviChangeResult<Plan> {
  *   once that has committed. Let a failure end the whole unit of work: if it is caught there, what was written until then
  *   is committed.
  * - A failure after the commit, as when the folder cannot be written, is thrown if the change has written files, and
- *   logged otherwise. The change stays, and pages have heard of it.
+ *   logged otherwise. The change stays, and pages have heard of it. With `isNeverRepeated` it is logged in any case.
  */
 export type ChangeVevavi = <Plan extends VevaviMutationPlan>(
   steps: VevaviChangeSteps<Plan>,
@@ -83,7 +85,7 @@ export function createChangeVevavi(deps: ChangeVevaviDependencies): ChangeVevavi
     let isBegun = true;
     const noteFailure = (error: unknown) => {
       // Within a larger unit of work, nobody waits for this change any more when it is committed.
-      if (isBegun && !files.isEmpty) failures.push(error);
+      if (isBegun && !files.isEmpty && !steps.isNeverRepeated) failures.push(error);
       else console.error(`Vevavi ${vevaviId} has changed, but not everybody was told`, error);
     };
     const result = domainEvents.run((events) => {

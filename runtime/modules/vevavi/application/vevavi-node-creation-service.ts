@@ -67,6 +67,7 @@ interface VevaviCreation {
   sourceNodeIds?: readonly string[];
   /** Given when the nodes have files. */
   bindFiles?: (fileJournal: VevaviFileJournalEntry[]) => void;
+  isNeverRepeated?: boolean;
 }
 
 /** Puts new cards on a canvas. */
@@ -148,6 +149,7 @@ export class VevaviNodeCreationService {
       bindFiles: (fileJournal) => {
         for (const file of recorded) host.bindImportedItemFile({ sessionId, ...file, sourceNodeIds, fileJournal });
       },
+      isNeverRepeated: true,
     });
     host.addSystemEvent(sessionId, host.localAssetsCopiedNotice(assets.length));
     return { nodeIds };
@@ -200,12 +202,13 @@ export class VevaviNodeCreationService {
   }
 
   /** Answers the ids in the order of the nodes. */
-  #create({ vevaviId, reason, nodes, sourceNodeIds = [], bindFiles }: VevaviCreation): string[] {
+  #create({ vevaviId, reason, nodes, sourceNodeIds = [], bindFiles, isNeverRepeated }: VevaviCreation): string[] {
     const { documents, changeVevavi } = this.#deps;
     const { plan } = changeVevavi({
       vevaviId,
       plan: (document, { nodes: active }) => document.createNodes(nodesWithinVevavi(nodes(), active)),
       reason,
+      isNeverRepeated,
       write: (plan, { before, fileJournal }) => {
         const edges = documents.listDocumentEdges(vevaviId);
         for (const node of plan.nodes) this.#insert(vevaviId, node, sourceNodeIds);
