@@ -1,6 +1,6 @@
 import { registerDesktopLifecycleIpc } from '../bridge/register-desktop-lifecycle-ipc.js';
+import { submitDesktopBugFeedback } from '../telemetry/desktop-bug-feedback.js';
 import type { DesktopHost } from './desktop-host.js';
-import { notBuiltYet } from './not-built-yet.js';
 
 /** For the upgrade window, which needs them before anything else has started. */
 export function registerLifecycleChannels(host: DesktopHost): void {
@@ -19,6 +19,17 @@ export function registerLifecycleChannels(host: DesktopHost): void {
     openBackupDirectory: () => upgrade.openBackupDirectory(),
     drainRuntime: (reason) => shutdown.drainRuntime(reason),
     killRuntime: () => host.runtime?.stop(),
-    submitBugFeedback: () => notBuiltYet('Sending bug reports'),
+    submitBugFeedback: (input) =>
+      submitDesktopBugFeedback(
+        {
+          config: distribution,
+          appVersion: shell.application.version,
+          applicationDataRoot: paths.applicationDataRoot,
+          logsRoot: paths.logsRoot,
+          getAuthBroker: () => host.authBroker,
+          fetchImpl: shell.network.fetch,
+        },
+        input,
+      ),
   });
 }

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { finishProjectDeletions } from '../projects/interrupted-project-deletions.js';
+import { startDesktopTelemetry } from '../telemetry/start-desktop-telemetry.js';
 import { prepareDesktopUpgrade } from '../upgrade/prepare-desktop-upgrade.js';
 import { answerSchemes } from './answer-schemes.js';
 import type { DesktopHost } from './desktop-host.js';
@@ -45,6 +46,15 @@ async function prepareWorkspace(host: DesktopHost): Promise<void> {
   });
   host.layout = prepared.layout;
   host.authBroker = startSignIn(host);
+  host.telemetry = startDesktopTelemetry({
+    config: distribution,
+    applicationDataRoot,
+    appVersion: version,
+    applicationSessionId: host.applicationSessionId,
+    getAuthBroker: () => host.authBroker,
+    log: host.log,
+    fetchImpl: shell.network.fetch,
+  });
   host.telemetry?.track('app.launch', { packaged: shell.application.packaged });
   // Whoever has quit meanwhile must not leave a runtime behind.
   if (host.shutdown.quitting) throw new Error('The application was quit while it started');

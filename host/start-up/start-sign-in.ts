@@ -1,11 +1,17 @@
+import type { AuthSnapshot } from '../../shared/contracts/authentication.js';
 import { AuthBroker } from '../account/auth-broker.js';
 import { resolveAuthCredentialPath } from '../account/auth-credential-store.js';
+import { createDistinctTelemetryValueTracker } from '../telemetry/distinct-telemetry-value-tracker.js';
 import { pushToWindows } from '../windows/push-to-windows.js';
 import type { DesktopHost } from './desktop-host.js';
 
 /** Takes up the sign-in of the last time beside everything else: the application works without an account too. */
-export function startSignIn({ shell, distribution, paths, windows, accounts, log }: DesktopHost): AuthBroker {
+export function startSignIn(host: DesktopHost): AuthBroker {
+  const { shell, distribution, paths, windows, accounts, log } = host;
   let wasAuthorizing = false;
+  const countStatus = createDistinctTelemetryValueTracker((status: AuthSnapshot['status']) => {
+    host.telemetry?.track('auth.state.changed', { status });
+  });
   const broker = new AuthBroker({
     config: distribution,
     credentialPath: resolveAuthCredentialPath(paths.applicationDataRoot, distribution),
@@ -15,6 +21,7 @@ export function startSignIn({ shell, distribution, paths, windows, accounts, log
     onChange(snapshot) {
       if (wasAuthorizing && snapshot.status !== 'authorizing') windows.focusMainWindow();
       wasAuthorizing = snapshot.status === 'authorizing';
+      countStatus(snapshot.status);
       pushToWindows(windows.rendererWindows(), 'desktop:auth.changed', snapshot);
       accounts.refreshModelCatalogForAccount(signedInAccount(snapshot));
     },
