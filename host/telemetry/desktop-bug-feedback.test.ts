@@ -42,10 +42,10 @@ test('reports arrive with and without an account, and the log only if the user w
   });
   expect(anonymous?.headers.authorization).toBeUndefined();
   expect(known?.headers.authorization).toMatch(/^Bearer /);
-  expect(known?.body).toMatchObject({ clientLogsTruncated: false });
-  expect((known?.body as { clientLogs: string }).clientLogs).toBe(
-    'started\nPOST /a Authorization: Bearer [REDACTED] access_token=[REDACTED]\n',
-  );
+  expect(known?.body).toMatchObject({
+    clientLogs: 'started\nPOST /a Authorization: Bearer [REDACTED] access_token=[REDACTED]\n',
+    clientLogsTruncated: false,
+  });
 });
 
 test('what did not arrive fails', async () => {

@@ -3,6 +3,7 @@ import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { AccountFact, VersionFact } from './application-facts.js';
 import { SkillsList, ToolsList } from './capability-sections.js';
 import { ComponentUpdatesSetting } from './component-updates-setting.js';
+import { FeedbackForm } from './feedback-form.js';
 import { AppearanceSetting, LanguageSetting } from './interface-settings.js';
 import { MusicPackageSetting } from './music-package-setting.js';
 
@@ -18,7 +19,7 @@ export interface SettingsSection {
 /**
  * All that the settings window offers, from top to bottom. This is the one place that decides it: a part is listed from
  * the day on which the service behind it works, since a button that can only fail is worse than none. Awaited are the
- * updates of the application and bug reports.
+ * updates of the application.
  */
 export const settingsSections: readonly [SettingsSection, ...SettingsSection[]] = [
   {
@@ -27,6 +28,13 @@ export const settingsSections: readonly [SettingsSection, ...SettingsSection[]] 
     title: 'settings.sections.general',
     description: 'settings.sections.general.description',
     parts: [LanguageSetting, AppearanceSetting, ComponentUpdatesSetting, MusicPackageSetting, AccountFact, VersionFact],
+  },
+  {
+    id: 'feedback',
+    eyebrow: 'SUPPORT',
+    title: 'settings.sections.feedback',
+    description: 'settings.sections.feedback.description',
+    parts: [FeedbackForm],
   },
   {
     id: 'skills',

@@ -130,3 +130,26 @@ test('without a project there are no skills and tools to show', async () => {
   await settings.press('Skills');
   expect(settings.text()).toContain('Create a Project to review its Skills and Tools.');
 });
+
+test('a report that did not arrive stays for another try, whatever else is looked at meanwhile', async () => {
+  const settings = await openSettings();
+  const sent = () =>
+    settings.bridge.calls.filter(({ method }) => method === 'submitBugFeedback').map((call) => call.arguments[0]);
+  settings.bridge.answer('submitBugFeedback', () => Promise.reject(new Error('No network')));
+  await settings.press('Feedback');
+  const sendButton = () => settings.button('Send feedback') as HTMLButtonElement;
+  await settings.write('What happened', ' x ');
+  expect(sendButton().disabled).toBe(true);
+  await settings.write('What happened', ' The canvas stays empty ');
+  await settings.press('Send feedback');
+  expect(settings.text()).toContain('cannot be sent right now');
+
+  settings.bridge.answer('submitBugFeedback', async () => ({ reportId: 'report' }));
+  await settings.press('General');
+  await settings.press('Feedback');
+  await settings.press('Send feedback');
+  expect(settings.text()).toContain('Sent. Thank you');
+  expect(sendButton().disabled).toBe(true);
+  const report = { description: 'The canvas stays empty', includeClientLogs: true, locale: 'en-US' };
+  expect(sent()).toEqual([report, report]);
+});
