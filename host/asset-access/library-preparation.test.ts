@@ -43,11 +43,14 @@ test('materials get the name and size of their real file', async () => {
   const material = { versionId, shape: 'file', integrityStatus: 'verified', fileName: 'old', totalBytes: 1, ...forged };
   const offline = { ...material, integrityStatus: 'offline' };
   const unknown = { ...material, versionId: 'unknown' };
-  const page = { items: [material, offline, unknown] } as unknown as MaterialLibraryPage;
+  const kept = { ...material, versionId: 'kept' };
+  files.set('kept', files.get(addFile(`${'0a'.repeat(32)}.png`, 'image', 'kept').id)!);
+  const page = { items: [material, offline, unknown, kept] } as unknown as MaterialLibraryPage;
   await libraries.prepareMaterialLibrary('session', page);
   expect(page.items[0]).toMatchObject({ ...saveable, fileName: 'real name.png', totalBytes: 7 });
   expect(page.items[0]!.exportToken).not.toBe('forged');
-  for (const bare of page.items.slice(1)) {
+  expect(page.items[3]).toMatchObject({ ...saveable, fileName: 'old' });
+  for (const bare of page.items.slice(1, 3)) {
     expect(bare).toMatchObject({ fileName: 'old' });
     expect(bare).not.toHaveProperty('previewUrl');
   }

@@ -18,6 +18,9 @@ export interface LibraryPreparationDependencies {
   grants: AssetGrantSession;
 }
 
+/** Copies that only the application keeps are named after their content, which says nothing to people. */
+const namesDigest = /[0-9a-f]{40}/;
+
 /** The libraries come as answers to a page. They never change which session is in front, but it may change under them. */
 export class LibraryPreparation {
   readonly #dependencies: LibraryPreparationDependencies;
@@ -66,8 +69,9 @@ export class LibraryPreparation {
     const query = { type: 'material.library.access.resolve', sessionId, versionId } as const;
     const descriptor = await getRuntime()?.query(query);
     if (!descriptor || !grants.isCurrent(sessionId, generation)) return {};
+    const ownName = basename(descriptor.runtimeLocator);
     return {
-      fileName: basename(descriptor.runtimeLocator) || fileName,
+      fileName: ownName && !namesDigest.test(ownName) ? ownName : fileName,
       totalBytes: descriptor.totalBytes,
       ...items.grantedFields(descriptor, { generation, previewOnly: false }),
     };
