@@ -51,7 +51,18 @@ test('a picture of one canvas is found in the library, put on another and taken 
   await user.press('common.undo');
   await material('ferry').waitFor();
 
+  await material('ferry').hover();
+  await page.mouse.down();
+  const { width, height } = page.viewportSize() ?? { width: 1_200, height: 800 };
+  await page.mouse.move(width / 2, height / 2, { steps: 5 });
+  // The library makes way for the canvas below it.
+  await page.locator('.stage__library.is-aside').waitFor({ state: 'attached' });
+  await page.mouse.move(width / 2 + 20, height / 2, { steps: 5 });
+  await page.mouse.up();
   await library();
+  await user.cards('ferry').waitFor();
+  await user.press('vevavi.undoShortcutLabel');
+  await user.cards('ferry').waitFor({ state: 'detached' });
   await user.cards('jar').waitFor();
   await user.press('vevavi.undoShortcutLabel');
   await expect.poll(() => user.cards().count()).toBe(0);

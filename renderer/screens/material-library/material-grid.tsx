@@ -53,7 +53,10 @@ export function MaterialGrid({
 
   const viewKey = JSON.stringify(materialLibraryQuery(page));
   // biome-ignore lint/correctness/useExhaustiveDependencies: another view begins at its top.
-  useEffect(() => void scroller.current?.scrollTo(0, 0), [viewKey]);
+  useEffect(() => {
+    void scroller.current?.scrollTo(0, 0);
+    setReached(-1);
+  }, [viewKey]);
 
   const scroll = () => {
     const stepsDown = Math.floor((scroller.current?.scrollTop ?? 0) / step);
@@ -64,8 +67,11 @@ export function MaterialGrid({
   const shown = Array.from({ length: near.end - near.start }, (_, offset) => near.start + offset);
   // Where the keys are must stay, however far away.
   if (reached >= 0 && reached < items.length && !shown.includes(reached)) shown.push(reached);
+  const leave = () => {
+    if (!scroller.current?.querySelector(':focus-visible')) setReached(-1);
+  };
   return (
-    <div ref={scroller} className="materials" onScroll={scroll}>
+    <div ref={scroller} className="materials" onScroll={scroll} onPointerLeave={leave}>
       <ul aria-label={t('material.list')} aria-busy={loading.isLoading} style={{ height }}>
         {shown.map((index) => {
           const item = items[index]!;
@@ -77,7 +83,7 @@ export function MaterialGrid({
               index={index}
               box={boxes[index]!}
               selected={isSelected(item)}
-              reached={index === reached}
+              reached={index === reached || menuKey === key}
               adding={adding === key}
               busy={busy}
               menuOpen={menuKey === key}

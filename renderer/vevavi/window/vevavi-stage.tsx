@@ -8,6 +8,7 @@ import { restoreNode, toggleTrash } from '../navigation/node-navigation.js';
 import { VevaviNodeTypeMenu } from '../navigation/vevavi-node-type-menu.js';
 import { VevaviTrashPanel } from '../navigation/vevavi-trash-panel.js';
 import { beginNode } from '../workspace/begin-node.js';
+import { dragOverVevavi, dropOnVevavi } from '../workspace/vevavi-drops.js';
 import { createGroup, importNodes, quickAlign, redo, undo } from '../workspace/vevavi-edits.js';
 import { GroupButton } from './group-button.js';
 import { NavigableVevavi } from './navigable-vevavi.js';
@@ -27,7 +28,13 @@ export function VevaviStage({ context }: { context: VevaviContext }): ReactNode 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it only leaves the focus where it is.
     <section ref={context.stage} className="stage" onMouseDown={leaveFocusOnVevavi}>
-      <div className={`stage__vevavi ${isCovered ? 'is-covered' : ''}`} inert={isCovered}>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: things may be dropped wherever the canvas shows. */}
+      <div
+        className={`stage__vevavi ${isCovered ? 'is-covered' : ''}`}
+        inert={isCovered}
+        onDragOver={dragOverVevavi}
+        onDrop={(event) => void dropOnVevavi(context, event)}
+      >
         <NavigableVevavi context={context} />
         <GroupButton context={context} onCreateGroup={createGroup} />
         <VevaviMenus context={context} />

@@ -19,7 +19,6 @@ import { useOutsideFiles } from './use-outside-files.js';
 import { useVevaviKeys } from './use-vevavi-keys.js';
 import { useVevaviSelection } from './use-vevavi-selection.js';
 import { useVevaviViewport } from './use-vevavi-viewport.js';
-import { dragOverVevavi, dropOnVevavi } from './vevavi-drops.js';
 import { otherVevaviState } from './view-state.js';
 
 /** When there are more cards, a canvas without a stored view opens on its last ones. */
@@ -82,8 +81,6 @@ export function useFlowView(context: VevaviContext): VevaviFlowViewProps {
       moveByKeys(changes);
       reportSizes(changes);
     },
-    onDragOver: dragOverVevavi,
-    onDrop: (event) => void dropOnVevavi(context, event),
     onFlowControl: (control) => {
       context.flow = control;
     },
