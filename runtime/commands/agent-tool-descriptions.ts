@@ -66,3 +66,11 @@ export const agentToolDescriptions: readonly ToolDescription[] = [
     approval: 'conditional',
   }),
 ];
+
+/** Those that cannot run on this machine are listed with the reason. */
+export function listAgentTools(missing: Readonly<Record<string, string | undefined>>): ToolDescription[] {
+  return agentToolDescriptions.map((tool) => {
+    const unavailableReason = missing[tool.name];
+    return unavailableReason === undefined ? tool : { ...tool, enabled: false, unavailableReason };
+  });
+}

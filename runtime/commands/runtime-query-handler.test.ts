@@ -4,7 +4,7 @@ import { expect, it, vi } from 'vitest';
 import type { RuntimeQuery } from '../../shared/contracts/runtime-queries.js';
 import type { WorkspaceCapabilities } from '../../shared/contracts/workspace.js';
 import { composeInstalledParts } from '../start-up/compose-installed-parts.js';
-import { agentToolDescriptions } from './agent-tool-descriptions.js';
+import { agentToolDescriptions, listAgentTools } from './agent-tool-descriptions.js';
 import { openProject } from './command-fixture.js';
 import { createRuntimeQueryHandler } from './runtime-query-handler.js';
 import { createWorkspaceCapabilities } from './workspace-capabilities.js';
@@ -23,7 +23,7 @@ async function openQueries() {
         { notify: () => {}, updateCli: vi.fn() },
       ).skills,
       models: { snapshot: () => [] },
-      tools: agentToolDescriptions,
+      listTools: () => listAgentTools({}),
     }),
   });
   return { ...project, ask: (query: RuntimeQuery): Promise<unknown> => handle(query) };
@@ -86,6 +86,9 @@ it('lists the skills of the project folder and of the application, and the tools
   const sources = capabilities.skills.map(({ name, source }) => `${source}:${name}`);
   expect(sources).toEqual(expect.arrayContaining(['project:credits', 'package:storyboard']));
   expect(agentToolDescriptions).toHaveLength(30);
+  expect(listAgentTools({ bash: 'No sandbox', browser: undefined }).filter(({ enabled }) => !enabled)).toEqual([
+    { ...agentToolDescriptions[1], enabled: false, unavailableReason: 'No sandbox' },
+  ]);
   expect(agentToolDescriptions[1]).toMatchObject({ name: 'bash', capability: 'system.shell.exec', approval: 'none' });
   expect(agentToolDescriptions.find(({ name }) => name === 'shell_exec')).toMatchObject({
     capability: 'system.shell.exec.elevated',

@@ -9,15 +9,15 @@ export interface WorkspaceCapabilityDependencies {
   projectShell: { snapshot(sessionId: string): WorkspaceCapabilities['shell'] };
   skills: Pick<InstalledSkills, 'list' | 'featured' | 'packageStatus'>;
   models: Pick<ModelCapabilityRegistry, 'snapshot'>;
-  /** What the agent of this build can really call. */
-  tools: readonly WorkspaceCapabilities['tools'][number][];
+  /** Asked each time: users install what is missing. */
+  listTools(): WorkspaceCapabilities['tools'];
 }
 
 /** What the agent of a conversation can use, as its settings show it. It grants nothing. */
 export function createWorkspaceCapabilities(
   dependencies: WorkspaceCapabilityDependencies,
 ): (sessionId: string) => WorkspaceCapabilities {
-  const { services, projectShell, skills, models, tools } = dependencies;
+  const { services, projectShell, skills, models, listTools } = dependencies;
   return (sessionId) => {
     const { id: projectId, folder } = services.projectWorkspaceQueries.get(sessionId);
     const shell = projectShell.snapshot(sessionId);
@@ -30,7 +30,7 @@ export function createWorkspaceCapabilities(
       featuredSkills: skills.featured(),
       skillPackage: skills.packageStatus(),
       models: models.snapshot(),
-      tools: [...tools],
+      tools: listTools(),
     };
   };
 }

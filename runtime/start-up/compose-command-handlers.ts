@@ -1,5 +1,5 @@
 import { missingBrowserReason } from '../browser/start-agent-browser.js';
-import { agentToolDescriptions } from '../commands/agent-tool-descriptions.js';
+import { listAgentTools } from '../commands/agent-tool-descriptions.js';
 import { createConversationCommandHandler } from '../commands/conversation-command-handler.js';
 import { createDirectGenerationCommandHandler } from '../commands/direct-generation-command-handler.js';
 import { createImageTransformCommandHandler } from '../commands/image-transform-command-handler.js';
@@ -9,6 +9,7 @@ import { createRuntimeQueryHandler, type HandleQuery } from '../commands/runtime
 import { createVevaviCommandHandler } from '../commands/vevavi-command-handler.js';
 import { createWorkspaceCapabilities } from '../commands/workspace-capabilities.js';
 import { createWorkspaceCommandHandler } from '../commands/workspace-command-handler.js';
+import { type HostRuntimes, toolNamesWithoutPrograms } from '../infrastructure/process/host-runtimes.js';
 import type { AgentEngine, RuntimeParts } from './compose-agent-engine.js';
 import type { RuntimeLifecycleCoordinator } from './runtime-lifecycle-coordinator.js';
 
@@ -52,14 +53,20 @@ export function composeCommandHandlers(
 export function composeQueryHandler(parts: RuntimeParts): HandleQuery {
   const { migrationReport, store } = parts.workspace;
   const { services } = store;
-  const isOffered = (tool: string) => !(tool === 'browser' && missingBrowserReason());
   return createRuntimeQueryHandler({
     migrationReport,
     services,
     workspaceCapabilities: createWorkspaceCapabilities({
       ...parts,
       services,
-      tools: agentToolDescriptions.filter(({ name }) => isOffered(name)),
+      listTools: () => listAgentTools(missingPrograms(parts.hostRuntimes)),
     }),
   });
+}
+
+/** By the name of each tool that cannot run on this machine, why. */
+function missingPrograms(hostRuntimes: HostRuntimes): Record<string, string | undefined> {
+  const shell = hostRuntimes.shell();
+  const withoutShell = toolNamesWithoutPrograms(shell).map((name) => [name, shell.unavailableReason]);
+  return { ...Object.fromEntries(withoutShell), browser: missingBrowserReason() };
 }

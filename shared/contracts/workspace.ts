@@ -29,7 +29,9 @@ export interface WorkspaceCapabilities {
     category: string;
     provider: string;
     approval: 'none' | 'user' | 'conditional';
-    enabled: true;
+    enabled: boolean;
+    /** What this machine lacks for it. */
+    unavailableReason?: string;
   }[];
 }
 export interface ProjectShellRun {

@@ -62,6 +62,7 @@ function ToolGroups({ tools }: Pick<WorkspaceCapabilities, 'tools'>): ReactNode 
             <span>
               <code>{tool.capability}</code> · {tool.provider}
             </span>
+            {tool.unavailableReason && <p className="note">{tool.unavailableReason}</p>}
           </div>
         ))}
     </section>
