@@ -128,7 +128,11 @@ function createDocumentHost(context: StoreContext): VevaviDocumentHost {
     ...createVevaviHost(context),
     bindTextNodeFile: (input) => void services.vevaviFileBindings.bindText(input),
     bindInstructionFile: (input) =>
-      void services.vevaviFileBindings.bindText({ ...input, origin: 'user', persist: false }),
+      void services.vevaviFileBindings.bindText({
+        ...input,
+        origin: input.agentRunId ? 'agent' : 'user',
+        persist: false,
+      }),
     bindImportedItemFile: (input) =>
       void services.vevaviFileBindings.bind({ ...input, origin: 'import', recipe: localImport, persist: false }),
     bindArtifactVersionFile: ({ version, ...input }) =>

@@ -110,7 +110,7 @@ function createNote(
   { sourceNodeIds = [], ...args }: NewNode,
   text: string,
 ): AgentToolResult {
-  const { services, sessionId } = context;
+  const { services, sessionId, runId } = context;
   const title = args.title?.trim() || titleOf(text) || services.workspaceCopy('vevavi.textNodeTitle');
   return vevaviMutation(context, { toolCallId, toolName, input: { title, text, sourceNodeIds } }, () => {
     const nodeId = services.vevaviNodeCreations.addNodeWithSources({
@@ -118,6 +118,7 @@ function createNote(
       kind: 'instruction',
       data: { eyebrow: 'NODE FILE', title, description: text },
       sourceNodeIds,
+      agentRunId: runId,
     });
     return { nodeId, status: 'created', ...cardFrame(context, nodeId) };
   });

@@ -22,6 +22,7 @@ it('creates, edits, connects, arranges, trashes and restores cards, with their f
   const fileOf = (nodeId: string) => join(vevaviRoot, card(nodeId).file!.vevaviRelativePath);
   expect(card(plan).data).toMatchObject({ title: 'Plan', description: '## Plan\n\nBuy milk' });
   expect(readFileSync(fileOf(plan), 'utf8')).toContain('Buy milk');
+  expect(card(plan).file!.revisions).toMatchObject([{ origin: 'agent' }]);
 
   expect(await call('vevavi_connect', { relations: [{ source: plan, target: tea }] })).toEqual({
     connected: [{ source: plan, target: tea }],

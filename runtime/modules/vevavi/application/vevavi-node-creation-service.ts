@@ -94,8 +94,10 @@ export class VevaviNodeCreationService {
     data: VevaviNodeData;
     sourceNodeIds: readonly string[];
     position?: Point;
+    /** Given when an agent has written it. */
+    agentRunId?: string;
   }): string {
-    const { kind, data } = input;
+    const { kind, data, agentRunId } = input;
     const { createId, host } = this.#deps;
     const vevaviId = host.getVevaviId(input.sessionOrVevaviId);
     const id = createId();
@@ -103,7 +105,14 @@ export class VevaviNodeCreationService {
     const position = input.position ?? host.nextVevaviNodePosition(vevaviId, sourceNodeIds);
     const bindFiles = (fileJournal: VevaviFileJournalEntry[]) => {
       const content = textFileContent(data);
-      host.bindInstructionFile({ vevaviId, nodeId: id, content, sourceNodeIds, fileJournal });
+      host.bindInstructionFile({
+        vevaviId,
+        nodeId: id,
+        content,
+        ...(agentRunId && { agentRunId }),
+        sourceNodeIds,
+        fileJournal,
+      });
     };
     this.#create({
       vevaviId,

@@ -11,6 +11,8 @@ export interface VevaviDocumentHost extends VevaviHost {
     vevaviId: string;
     nodeId: string;
     content: string;
+    /** Of the agent that has written it. Otherwise it is the user's. */
+    agentRunId?: string;
     sourceNodeIds: readonly string[];
     fileJournal: VevaviFileJournalEntry[];
   }): void;
