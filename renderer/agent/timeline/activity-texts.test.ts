@@ -11,6 +11,7 @@ import { type Translate, translate } from '../../app/locale/translate.js';
 import { activityFailure, runStatusText, systemActivityText, toolStatusText } from './activity-texts.js';
 import { agentErrorAction } from './agent-error-notice.js';
 import { formatElapsed, formatStepElapsed, powerDeltaText } from './elapsed-time.js';
+import { stepName, stepSubject } from './step-name.js';
 
 const tool = (change: Partial<AgentActivity> = {}): AgentActivity => ({
   id: 'a',
@@ -54,7 +55,7 @@ test.each([
 const later = { updatedAt: '2030-01-01T00:00:09.000Z' };
 test.each([
   [[], 'The Agent is making sense of the task'],
-  [[tool(), tool({ ...later, status: 'completed' })], 'Running ambrel_cli'],
+  [[tool(), tool({ ...later, status: 'completed' })], 'Now: Generate'],
   [[tool({ kind: 'assistant', thinkingStatus: 'running' })], 'The Agent is thinking'],
   [[tool({ kind: 'assistant' })], 'The Agent is composing a reply'],
   [[tool({ kind: 'system', content: ' Reading ' })], 'Reading'],
@@ -62,7 +63,7 @@ test.each([
     [tool({ kind: 'system', lifecycle: { kind: 'autoRetry.started', attempt: 2, maxAttempts: 3 } })],
     'Model request interrupted. Retrying… (2/3)',
   ],
-  [[tool({ status: 'failed' })], 'ambrel_cli failed. The Agent is adjusting its approach.'],
+  [[tool({ status: 'failed' })], '“Generate” failed. The Agent is adjusting its approach.'],
   [[tool({ status: 'completed', toolName: undefined })], 'tool finished. The Agent is planning the next step.'],
   [
     [tool({ ...later, kind: 'system', status: 'completed' }), tool({ status: 'failed' })],
@@ -94,4 +95,17 @@ test('a failure is known from its record, or else from what the tool said', () =
   const expired = { category: 'permission_denied', source: 'tool', detail: { code: 'ambrel_plan_expired' } } as const;
   expect([agentErrorAction(expired), agentErrorAction(error)]).toEqual(['view_plans', undefined]);
   expect(powerDeltaText(1234.567, 'en-US')).toBe('-1,234.57 points');
+});
+
+test.each([
+  [
+    { toolName: 'vevavi_create_node', input: '{"title":"Soup for \\"60\\"","text":"…' },
+    'Create a node',
+    'Soup for "60"',
+  ],
+  [{ toolName: 'read', input: '{"path":"/home/a/notes/Tea.md"}' }, 'Read', 'Tea.md'],
+  [{ toolName: 'of_tomorrow', input: '{"nodeIds":["a"]}' }, 'of_tomorrow', undefined],
+])('names the step %o in the words of the user', (activity, name, subject) => {
+  const t: Translate = (key, values) => translate('en-US', key, values);
+  expect([stepName(activity, t), stepSubject(activity)]).toEqual([name, subject]);
 });

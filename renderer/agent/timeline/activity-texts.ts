@@ -5,6 +5,7 @@ import { presentAgentError } from '../../../shared/failures/present-agent-error.
 import { isWaitingNotice } from '../../../shared/replica/agent-activity.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { type Translate, translate } from '../../app/locale/translate.js';
+import { stepName } from './step-name.js';
 import { timeOf } from './time-of.js';
 
 /** Why a failed activity failed; older records hold only what the tool or the model said. */
@@ -51,8 +52,8 @@ function latest(activities: AgentActivity[]): AgentActivity | undefined {
 }
 
 function runningText(activity: AgentActivity, t: Translate): string | undefined {
-  const { kind, toolName, thinkingStatus, lifecycle, content } = activity;
-  if (kind === 'tool') return t('agent.run.executingTool', { tool: toolName ?? t('agent.tool') });
+  const { kind, thinkingStatus, lifecycle, content } = activity;
+  if (kind === 'tool') return t('agent.run.executingTool', { tool: stepName(activity, t) });
   if (kind === 'assistant') return t(thinkingStatus === 'running' ? 'agent.run.thinking' : 'agent.run.composing');
   if (lifecycle) return lifecycleNoticeText(lifecycle, t) ?? t('agent.run.continuing');
   return content?.trim() || undefined;
@@ -62,7 +63,7 @@ function runningText(activity: AgentActivity, t: Translate): string | undefined 
 function pauseText(last: AgentActivity | undefined, t: Translate): string {
   if (!last) return t('agent.run.understanding');
   const isTool = last.kind === 'tool';
-  const tool = last.toolName ?? t('agent.tool');
+  const tool = last.toolName ? `“${stepName(last, t)}”` : t('agent.tool');
   if (last.status === 'failed') {
     return isTool ? t('agent.run.toolFailedAdjusting', { tool }) : t('agent.run.stepIncompleteAdjusting');
   }

@@ -8,6 +8,7 @@ import { activityFailure, toolStatusText } from './activity-texts.js';
 import { MembershipButton } from './agent-error-notice.js';
 import { activityElapsedSeconds, formatStepElapsed } from './elapsed-time.js';
 import { PowerSpent } from './power-spent.js';
+import { stepName, stepSubject } from './step-name.js';
 import { timeOf } from './time-of.js';
 
 type ToolState = AgentActivity['status'] | 'waiting_approval' | 'queued_approval';
@@ -53,7 +54,9 @@ export function AgentToolActivityItem({
         <summary>
           {state === 'running' ? <WorkingMark /> : <Icon name={stateIcons[state]} />}
           <span className="step__name">
-            <span className="cut">{toolName ?? t('agent.tool')}</span>
+            <span className="cut" title={toolName}>
+              {[stepName(activity, t), stepSubject(activity)].filter(Boolean).join(' · ')}
+            </span>
             {status === 'completed' && <PowerSpent amount={powerConsumption} by="tool" />}
           </span>
           <span className="step__state">

@@ -8,6 +8,9 @@ const leastZoom = 0.05;
 /** Below this, texts can no longer be read. */
 const readableZoom = 0.55;
 
+/** A card that only reaches in from there does not tell where the others are. */
+const emptyEdge = 120;
+
 /** Keeps in view what the agent makes, until the user looks elsewhere. */
 export class AgentWorkView {
   readonly #made = new Set<string>();
@@ -37,7 +40,7 @@ export class AgentWorkView {
     } else if (rewritten.length > 0 && !rewritten.some((id) => isInView(flow, stage, id))) {
       await this.#goTo(flow, stage, rewritten);
     }
-    if (hasRemoved && !isSomethingInView(flow, stage)) {
+    if (hasRemoved && !isSomethingInView(flow, stage, flow.getViewport(), emptyEdge)) {
       await fitVevavi(flow, this.#view);
     }
     if (made.length > 0) this.#left = flow.getViewport();

@@ -86,12 +86,18 @@ export function zoomToSee(flow: FlowControl, stage: HTMLElement, nodeIds: string
 }
 
 /** Whether any card is to be seen. Also where there is none, or nothing can be seen yet. */
-export function isSomethingInView(flow: FlowControl, stage: HTMLElement, view = flow.getViewport()): boolean {
-  const [left, top] = [-view.x / view.zoom, -view.y / view.zoom];
-  const [right, bottom] = [left + stage.clientWidth / view.zoom, top + stage.clientHeight / view.zoom];
+export function isSomethingInView(
+  flow: FlowControl,
+  stage: HTMLElement,
+  { x, y, zoom } = flow.getViewport(),
+  /** So many pixels at each side of the stage do not count. */
+  edge = 0,
+): boolean {
+  const [left, top] = [(edge - x) / zoom, (edge - y) / zoom];
+  const [right, bottom] = [(stage.clientWidth - edge - x) / zoom, (stage.clientHeight - edge - y) / zoom];
   const cards = shownCards(flow);
-  const isShown = ({ x, y, width, height }: Point & Size) =>
-    x < right && y < bottom && x + width > left && y + height > top;
+  const isShown = (card: Point & Size) =>
+    card.x < right && card.y < bottom && card.x + card.width > left && card.y + card.height > top;
   return cards.length === 0 || stage.clientWidth === 0 || cards.some(isShown);
 }
 
