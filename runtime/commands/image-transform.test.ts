@@ -142,3 +142,13 @@ it('frees the card when it fails or is stopped', async () => {
   expect(canvas().nodes).toHaveLength(2);
   await transform({ targetNodeId, width: 50 });
 });
+
+it('works for several cards at a time', async () => {
+  const { transform, draft, corners } = await openPicture();
+  const drafts = [await draft(), await draft(), await draft()];
+  await Promise.all(
+    drafts.map((targetNodeId, left) => transform({ targetNodeId, crop: { left, top: 0, width: 10, height: 10 } })),
+  );
+  const starts = await Promise.all(drafts.map(async (id) => (await corners(id)).from));
+  expect(starts).toEqual([0, 1, 2].map((left) => [left, 0]));
+});
