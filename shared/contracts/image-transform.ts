@@ -4,7 +4,7 @@ import { exactRecord, type ValueTest, wholeNumber } from './value-tests.js';
 export const imageTransformLimits = {
   /** Of the result, in pixels. */
   maxEdge: 8_192,
-  /** Of the source. */
+  /** Of the source, and of the result. */
   maxPixels: 40_000_000,
 } as const;
 

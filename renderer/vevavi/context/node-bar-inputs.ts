@@ -11,8 +11,13 @@ export type ImageToolMode = DraftImageTransform['mode'];
 export type NodeTool = ImageToolMode | 'remove-background' | 'expand-image';
 export type NodeToolActions = Readonly<Record<NodeTool, () => void>>;
 
-export interface PaidBarActions {
+/** Of a bar whose work can be seen and stopped. */
+export interface RunBarActions {
   onDismiss(): void;
+  onStop(runId: string): Promise<void>;
+}
+
+export interface PaidBarActions extends RunBarActions {
   onOpenMembership?(): void;
   onApprovalRespond(answer: ApprovalAnswer): Promise<void>;
 }
@@ -43,13 +48,13 @@ export interface DirectGenerationBarInput extends PaidBarActions, ReferenceInput
   onGenerate(request: DirectGenerationRequest): Promise<void>;
 }
 
-export interface TextGenerationBarInput extends ReferenceInput {
+export interface TextGenerationBarInput extends ReferenceInput, RunBarActions {
   models: ModelOption[];
   defaultModel: string;
   historicalPrompt?: string;
   busy: boolean;
+  run?: AgentRun;
   onGenerate(request: { prompt: string; modelId: string }): Promise<void>;
-  onDismiss(): void;
 }
 
 export interface AudioGenerationBarInput {
@@ -60,7 +65,7 @@ export interface AudioGenerationBarInput {
 
 export type ImageTransformRequest = Omit<ImageTransform, 'sourceNodeId' | 'targetNodeId' | 'versionId'>;
 
-export interface ImageTransformBarInput {
+export interface ImageTransformBarInput extends RunBarActions {
   node: VevaviNode;
   sourceNode: VevaviNode;
   sourceItem: ArtifactItem;
@@ -68,7 +73,6 @@ export interface ImageTransformBarInput {
   run?: AgentRun;
   /** One request for each picture that comes out. */
   onGenerate(requests: ImageTransformRequest[]): Promise<void>;
-  onDismiss(): void;
 }
 
 export interface PaidImageInput extends PaidBarActions {

@@ -58,7 +58,9 @@ export function DirectGenerationBar(props: DirectGenerationBarProps): ReactNode 
   if (run?.status === 'waiting_approval' && run.approval) {
     return <PaidRunApproval run={run} onApprovalRespond={props.onApprovalRespond} />;
   }
-  if (busy || isUnderWay(run)) return <PaidRunProgress label={model.label} onDismiss={props.onDismiss} />;
+  if (busy || isUnderWay(run)) {
+    return <PaidRunProgress label={model.label} run={run} onStop={props.onStop} onDismiss={props.onDismiss} />;
+  }
   return (
     <>
       <GenerationForm

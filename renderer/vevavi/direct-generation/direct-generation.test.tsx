@@ -80,6 +80,7 @@ function show(input: Partial<DirectGenerationBarInput> = {}) {
       onRemoveReference={() => {}}
       onReferenceOrderChange={() => {}}
       onDismiss={() => {}}
+      onStop={async () => {}}
       onDetachedChange={() => {}}
       onGenerate={onGenerate}
       onApprovalRespond={onApprovalRespond}

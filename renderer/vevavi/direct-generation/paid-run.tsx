@@ -8,7 +8,7 @@ import { useErrorMessage } from '../../app/errors/use-error-message.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { Icon, WorkingMark } from '../../app/ui/icon.js';
-import type { PaidBarActions } from '../context/node-bar-inputs.js';
+import type { PaidBarActions, RunBarActions } from '../context/node-bar-inputs.js';
 
 // What every bar that costs something shows of its run.
 
@@ -53,13 +53,23 @@ export function PaidRunApproval({
   );
 }
 
-export function PaidRunProgress({ label, onDismiss }: { label: string; onDismiss(): void }): ReactNode {
+export function PaidRunProgress({
+  label,
+  run,
+  onStop,
+  onDismiss,
+}: RunBarActions & { label: string; run?: AgentRun }): ReactNode {
   const { t } = useLocale();
   return (
     <div className="bar bar--status" role="status">
       <WorkingMark />
       {t('node.status.running')}
       <span className="note">{label}</span>
+      {isUnderWay(run) && (
+        <button type="button" className="btn btn--small" onClick={() => void onStop(run.id)}>
+          {t('agent.run.stop')}
+        </button>
+      )}
       <button
         type="button"
         className="icon-btn"
@@ -98,5 +108,5 @@ export function PaidRunFailure({
   );
 }
 
-export const isUnderWay = (run: AgentRun | undefined) =>
+export const isUnderWay = (run: AgentRun | undefined): run is AgentRun =>
   run !== undefined && ['queued', 'running', 'waiting_approval'].includes(run.status);

@@ -83,8 +83,9 @@ export function planImageTransform(
     return refuse('imageTools.problem.sourceTooLarge');
   const plan = planners[mode](settings, { width, height });
   if (plan.problem) return plan;
-  const isTooLarge = Math.max(plan.size.width, plan.size.height) > maxEdge;
-  return isTooLarge ? refuse('imageTools.problem.tooLarge', { edge: maxEdge }) : plan;
+  const { size } = plan;
+  if (Math.max(size.width, size.height) > maxEdge) return refuse('imageTools.problem.tooLarge', { edge: maxEdge });
+  return size.width * size.height > maxPixels ? refuse('imageTools.problem.tooManyPixels', { ...size }) : plan;
 }
 
 const refuse = (key: MessageKey, values?: MessageValues): ImageToolPlan => ({ problem: { key, values } });

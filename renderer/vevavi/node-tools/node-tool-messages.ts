@@ -40,6 +40,10 @@ export const nodeToolMessages = {
     'The picture is too large: at most 40 megapixels and 50 MB',
   ],
   'imageTools.problem.tooLarge': ['每边最多 {{edge}} 像素', 'At most {{edge}} px on each side'],
+  'imageTools.problem.tooManyPixels': [
+    '{{width}} × {{height}} 像素太大：最多 4000 万像素',
+    '{{width}} × {{height}} px is too large: at most 40 megapixels',
+  ],
   'imageTools.problem.tooSmall': ['图片太小，无法这样切分', 'The picture is too small to be split like this'],
   'imageTools.problem.pixels': ['请输入整数像素', 'Enter whole numbers of pixels'],
   'imageTools.problem.outside': [

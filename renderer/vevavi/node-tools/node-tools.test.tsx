@@ -51,6 +51,7 @@ test.each<[string, ImageToolMode, [number, number], Partial<ImageToolSettings>]>
   ['pixels', 'resize', [1_000, 600], { width: '' }],
   ['enlarges', 'resize', [1_000, 600], { width: '1001', fit: 'cover' }],
   ['tooLarge', 'resize', [1_000, 600], { width: '8193', fit: 'contain' }],
+  ['tooManyPixels', 'upscale', [3_000, 2_000], { upscaleTarget: 8_192 }],
   ['tooLarge', 'orient', [9_000, 600], {}],
   ['sourceTooLarge', 'crop', [8_000, 6_000], { cropWidth: '10' }],
   ['largest', 'upscale', [8_192, 600], {}],
@@ -79,6 +80,7 @@ test('keeps the picture within its new frame', () => {
   );
 });
 
+const onStop = vi.fn(async () => {});
 let close = () => {};
 afterEach(() => close());
 
@@ -109,7 +111,16 @@ test('what was entered stays when the bar was away, and goes out once', async ()
   const onGenerate = vi.fn(async () => {});
   const node = card('Crop');
   const transform = { mode: 'crop', sourceVersionId: 'boat' } as const;
-  const bar = <VevaviImageTransformBar {...source} {...{ node, transform, onGenerate }} onDismiss={() => {}} />;
+  const bar = (
+    <VevaviImageTransformBar
+      {...source}
+      node={node}
+      transform={transform}
+      onGenerate={onGenerate}
+      onDismiss={() => {}}
+      onStop={onStop}
+    />
+  );
   const { user, text, rerender } = show(bar);
   await user.write('Crop width', '1001');
   expect(text()).toContain('The area must lie within 1000 × 600 px');
@@ -139,6 +150,7 @@ test('a mask must be as large as its picture', async () => {
       onMaskChange={onMaskChange}
       onGenerate={onGenerate}
       onDismiss={() => {}}
+      onStop={onStop}
       onApprovalRespond={async () => {}}
     />
   );
@@ -175,22 +187,27 @@ test('a text begins with what it was written from, without the settings', async 
       onRemoveReference={() => {}}
       onGenerate={onGenerate}
       onDismiss={() => {}}
+      onStop={onStop}
     />,
   );
   await user.press('Start generating');
   expect(onGenerate).toHaveBeenCalledWith({ prompt: 'A note', modelId: 'studio-4' });
 });
 
-test('a tool at work says so', () => {
-  const { text } = show(
+test('a tool at work says so, and can be stopped', async () => {
+  const work = run('running', 1);
+  const { text, user } = show(
     <VevaviImageTransformBar
       {...source}
       node={card('Split')}
       transform={{ mode: 'split', sourceVersionId: 'boat' }}
-      run={run('running', 1)}
+      run={work}
       onGenerate={async () => {}}
       onDismiss={() => {}}
+      onStop={onStop}
     />,
   );
   expect(text()).toContain('Running');
+  await user.press('Stop');
+  expect(onStop).toHaveBeenCalledWith(work.id);
 });

@@ -30,7 +30,9 @@ export function PaidTool({
   if (run?.status === 'waiting_approval' && run.approval) {
     return <PaidRunApproval run={run} onApprovalRespond={input.onApprovalRespond} />;
   }
-  if (sending || isUnderWay(run)) return <PaidRunProgress label={t(nodeToolTitles[tool])} onDismiss={onDismiss} />;
+  if (sending || isUnderWay(run)) {
+    return <PaidRunProgress label={t(nodeToolTitles[tool])} run={run} onStop={input.onStop} onDismiss={onDismiss} />;
+  }
   const obstacle: Problem | undefined = generationBlocked ? { key: 'directGeneration.waitingForUpstream' } : problem;
   return (
     <>

@@ -19,7 +19,7 @@ type Change = (changes: Partial<ImageToolSettings>) => void;
 
 /** Resizes, crops, splits, enlarges or turns a picture on this machine, which costs nothing. */
 export function VevaviImageTransformBar(props: ImageTransformBarInput): ReactNode {
-  const { node, sourceNode, sourceItem, transform, run, onGenerate, onDismiss } = props;
+  const { node, sourceNode, sourceItem, transform, run, onGenerate, onStop, onDismiss } = props;
   const { t } = useLocale();
   const { mode } = transform;
   const [measured, setMeasured] = useState<Size>();
@@ -30,7 +30,8 @@ export function VevaviImageTransformBar(props: ImageTransformBarInput): ReactNod
   const plan = planImageTransform(mode, settings, source);
   const title = t(nodeToolTitles[mode]);
 
-  if (sending || isUnderWay(run)) return <PaidRunProgress label={title} onDismiss={onDismiss} />;
+  if (sending || isUnderWay(run))
+    return <PaidRunProgress label={title} run={run} onStop={onStop} onDismiss={onDismiss} />;
   return (
     <>
       <ToolBar

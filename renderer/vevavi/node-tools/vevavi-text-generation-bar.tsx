@@ -20,7 +20,11 @@ export function VevaviTextGenerationBar(props: TextGenerationBarInput): ReactNod
     prompt: initialTextPrompt(node, props.historicalPrompt),
     modelId: initialTextModel(props),
   });
-  if (busy || sending) return <PaidRunProgress label={t('contentKind.text')} onDismiss={onDismiss} />;
+  if (busy || sending) {
+    return (
+      <PaidRunProgress label={t('contentKind.text')} run={props.run} onStop={props.onStop} onDismiss={onDismiss} />
+    );
+  }
   return (
     <ToolBar
       label={`${t('directGeneration.label')} · ${t('contentKind.text')}`}

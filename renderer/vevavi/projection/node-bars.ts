@@ -134,7 +134,9 @@ function textGenerationBar(input: NodeBarsInput): NodeBars['textGeneration'] {
     historicalPrompt: latest && withoutGenerationSettings(latest.title),
     busy: scene.activeAgentNodeIds?.includes(node.id) ?? false,
     onGenerate: (request) => generateText(context, node.id, request),
+    run: latest,
     onDismiss: callbacks.directGeneration.onDismiss,
+    onStop: callbacks.directGeneration.onStop,
   };
 }
 
@@ -144,7 +146,7 @@ function latestRun(runs: AgentRun[] = [], nodeId: string, by: 'createdAt' | 'upd
     .reduce<AgentRun | undefined>((latest, run) => (latest && latest[by] >= run[by] ? latest : run), undefined);
 }
 
-function imageTransformBar({ context, scene, node }: NodeBarsInput): NodeBars {
+function imageTransformBar({ context, scene, node, callbacks }: NodeBarsInput): NodeBars {
   const transform = nodeDraft(node)?.imageTransform;
   const { nodes, edges, runs } = scene;
   const [sourceNode] = transform ? referenceNodes(node.id, nodes, edges) : [];
@@ -155,6 +157,7 @@ function imageTransformBar({ context, scene, node }: NodeBarsInput): NodeBars {
     imageTransformDraft: {
       ...bar,
       onDismiss: () => context.view.update({ dismissedImageToolDraftId: node.id }),
+      onStop: callbacks.directGeneration.onStop,
       onGenerate: (requests) => runImageTransforms(context, bar, requests),
     },
   };
@@ -169,7 +172,7 @@ function apiToolBars(input: NodeBarsInput): NodeBars {
   const sourceNode = sources.find((source) => imageItemOfVersion(source, tool.sourceVersionId));
   const sourceItem = sourceNode && imageItemOfVersion(sourceNode, tool.sourceVersionId);
   if (!sourceItem) return {};
-  const { onDismiss, onOpenMembership, onApprovalRespond } = callbacks.directGeneration;
+  const { onDismiss, onOpenMembership, onApprovalRespond, onStop } = callbacks.directGeneration;
   const paid: PaidImageInput = {
     node,
     sourceNode,
@@ -179,6 +182,7 @@ function apiToolBars(input: NodeBarsInput): NodeBars {
     onDismiss,
     onOpenMembership,
     onApprovalRespond,
+    onStop,
   };
   if (tool.kind === 'expand-image') {
     return { expandImageDraft: { ...paid, onGenerate: (request) => expandImage(context, node.id, request) } };

@@ -31,6 +31,7 @@ export interface NodeCallbacks
     | 'onDismiss'
     | 'onOpenMembership'
     | 'onApprovalRespond'
+    | 'onStop'
   >;
 }
 
@@ -122,6 +123,7 @@ function directGenerationCallbacks(context: VevaviContext, nodeId: string): Node
     onDismiss: () => view.update({ dismissedBarNodeId: nodeId }),
     onOpenMembership: () => context.openMembership(),
     onApprovalRespond: (answer) => context.respondApproval(answer),
+    onStop: (runId) => context.agent.cancelRun(runId),
   };
 }
 

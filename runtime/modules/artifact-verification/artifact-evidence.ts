@@ -1,4 +1,5 @@
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
+import { imageTransformLimits } from '../../../shared/contracts/image-transform.js';
 import { assertSafeHtml } from '../../../shared/files/html-safety.js';
 import { videoEvidence } from './video-evidence.js';
 
@@ -27,7 +28,11 @@ async function evidenceOfKind(item: ArtifactItem, bytes: Buffer): Promise<Eviden
 
 async function imageEvidence(item: ArtifactItem, bytes: Buffer): Promise<Evidence> {
   const { default: sharp } = await import('sharp');
-  const image = sharp(bytes, { failOn: 'error', limitInputPixels: 40_000_000, sequentialRead: true });
+  const image = sharp(bytes, {
+    failOn: 'error',
+    limitInputPixels: imageTransformLimits.maxPixels,
+    sequentialRead: true,
+  });
   const { format, width, height, channels, hasAlpha } = await image.metadata();
   if (!format || !width || !height) throw new Error('Image lacks verifiable dimensions or format');
   if (item.width !== undefined && item.width !== width) {
