@@ -1,14 +1,18 @@
+import { randomUUID } from 'node:crypto';
 import fs from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import { basename, dirname, join, relative } from 'node:path';
 import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { sha256Hex } from '../../../platform/sha256-hex.js';
+import type { AssetAccessDescriptor } from '../../../shared/contracts/assets.js';
 import { openSQLiteConnection, type SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
 import { isClosedToWriting } from '../../project-tools/protected-paths.js';
 import { filesIn, openCanvasFolder } from '../../testing/canvas-folder-fixture.js';
 import { startCanvasServices } from '../../testing/canvas-services.js';
 import { recoverInterruptedFileMoves } from '../vevavi/application/vevavi-file-moves.js';
 import type { VevaviFileJournalEntry } from '../vevavi/ports/vevavi-file-binding.js';
+import { takeVevaviFragment } from '../vevavi-transfer/vevavi-fragment.js';
+import { VevaviFragmentPasteService } from '../vevavi-transfer/vevavi-fragment-paste-service.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
 import { noteFileWrite } from './file-write-notes.js';
 import { recoverVevaviFileBackups } from './recover-vevavi-file-backups.js';
@@ -47,6 +51,34 @@ const changes: Record<string, (canvas: Canvas) => () => unknown> = {
     const nodeId = canvas.addText('Plan', 'One');
     canvas.fillText(nodeId, 'Two');
     return () => canvas.setCurrent(nodeId, 1);
+  },
+  'a paste of a text and a picture': (canvas) => {
+    const { services, vevaviId, sessionId } = canvas;
+    const nodeIds = [canvas.addText('Plan', 'One'), canvas.importFile('sky.png', 'blue')];
+    const nodes = services.vevaviDocuments.findDocumentNodes(vevaviId, nodeIds);
+    const { id, localPath = '', size = 0, contentHash = '' } = nodes[1]!.data.items![0]!;
+    const file = { sessionId, runtimeLocator: localPath, totalBytes: size, contentHash } as AssetAccessDescriptor;
+    const pastes = new VevaviFragmentPasteService({
+      documents: services.vevaviDocuments,
+      changeVevavi: services.changeVevavi,
+      files: services.vevaviFileBindings,
+      projectFiles: { prepareProjectArtifactDeliveries: () => {} },
+      createId: randomUUID,
+      host: {
+        recordArtifactVersion: (recording) => services.artifactVersionRecording.record(recording),
+        measuredVevaviNodeSizes: () => new Map(),
+      },
+    });
+    return () =>
+      pastes.paste({
+        sessionId,
+        vevaviId,
+        reason: 'Paste',
+        fragment: takeVevaviFragment({ title: '', nodes, edges: [], measuredSizes: new Map(), createdAt: '' }),
+        origin: { x: 900, y: 0 },
+        sourceVevaviId: vevaviId,
+        sourceFiles: new Map([[id, file]]),
+      });
   },
   'the undo of another text': (canvas) => {
     canvas.describe(canvas.addText('Plan', 'One'), 'Two');

@@ -20,7 +20,7 @@ export interface VevaviFragmentPasteDependencies {
   files: Pick<VevaviFileBindingService, 'bind' | 'bindText'>;
   projectFiles: Pick<ProjectArtifactDeliveryService, 'prepareProjectArtifactDeliveries'>;
   createId: () => string;
-  host: Pick<VevaviHost, 'recordArtifactVersion' | 'measuredVevaviNodeSizes' | 'copy'>;
+  host: Pick<VevaviHost, 'recordArtifactVersion' | 'measuredVevaviNodeSizes'>;
 }
 
 export interface VevaviFragmentPaste {
