@@ -1,36 +1,24 @@
-let last: Promise<void> = Promise.resolve();
+let last: Promise<unknown> = Promise.resolve();
 
-/** One batch of images at a time in the whole process, in the order of asking: each may need hundreds of megabytes. */
+/**
+ * One batch of images at a time in the whole process, in the order of asking: each may need hundreds of megabytes. Whoever is
+ * cancelled goes on at once, although an image that is in hand cannot be stopped and keeps its place until it is done.
+ */
 export async function withImageProcessingSlot<T>(work: () => Promise<T>, signal?: AbortSignal): Promise<T> {
   signal?.throwIfAborted();
-  const earlier = last;
-  const { promise, resolve: free } = withResolvers();
-  last = earlier.then(() => promise);
-  try {
-    await untilAborted(earlier, signal);
-    return await work();
-  } finally {
-    free();
-  }
-}
-
-function withResolvers(): { promise: Promise<void>; resolve: () => void } {
-  let resolve = () => {};
-  const promise = new Promise<void>((settle) => {
-    resolve = settle;
+  const turn = last.then(() => {
+    signal?.throwIfAborted();
+    return work();
   });
-  return { promise, resolve };
+  last = turn.catch(() => {});
+  return untilAborted(turn, signal);
 }
 
-/** Whoever is cancelled leaves the queue at once. */
-function untilAborted(turn: Promise<void>, signal?: AbortSignal): Promise<void> {
-  if (!signal) return turn;
+function untilAborted<T>(work: Promise<T>, signal?: AbortSignal): Promise<T> {
+  if (!signal) return work;
   return new Promise((resolve, reject) => {
     const leave = () => reject(signal.reason);
     signal.addEventListener('abort', leave, { once: true });
-    void turn.then(() => {
-      signal.removeEventListener('abort', leave);
-      resolve();
-    });
+    void work.then(resolve, reject).finally(() => signal.removeEventListener('abort', leave));
   });
 }
