@@ -189,3 +189,24 @@ it.each<[ChatProtocol, result: string, isError: boolean, answer: string]>([
         ];
   expect(answerByRules(readChatRequest(protocol, { messages: [wish, ...messages] }))).toEqual([{ text: answer }]);
 });
+
+describe('a skill of the user', () => {
+  it('is checked, completed and installed from files', () => {
+    const canvas = new PracticeCanvas();
+    canvas.files.set('/in/voice/SKILL.md', '---\nname: voice\ndescription: Warm words.\n---\n\n# Voice\n\nBe brief.');
+    const call = 'custom_skill_intake({ action: "check", intakePath: "/in/voice", name: "voice" })';
+    expect(canvas.say(`/skill:create-custom-skill Take this in with ${call}`)).toContain('/skill:voice');
+    const [check, install] = ['custom_skill_intake', 'custom_skill_intake'];
+    expect(canvas.calls).toEqual([check, 'read', 'write', check, install]);
+    expect(canvas.files.get('/in/voice/SKILL.md')).toMatch(/description: Warm words\..*Be brief\./s);
+  });
+
+  it('is written from an idea', () => {
+    const canvas = new PracticeCanvas();
+    canvas.system = '<path_aliases>\n    CUSTOM=/skills\n</path_aliases>';
+    expect(canvas.say('/skill:create-custom-skill I want to create a skill')).toContain('What should it do');
+    expect(canvas.say('Turn notes into posts')).toContain('/skill:turn-notes-into-posts');
+    expect([...canvas.files.keys()]).toEqual(['/skills/turn-notes-into-posts/SKILL.md']);
+    expect(canvas.say('Thanks!')).toContain('welcome');
+  });
+});

@@ -10,6 +10,7 @@ import { ideaBoard } from './idea-board.js';
 import type { Language } from './languages/language.js';
 import { makePicture } from './make-picture.js';
 import { sumUp } from './sum-up.js';
+import { skillTitle, takeInSkill } from './take-in-skill.js';
 import { readTask, type Task } from './task.js';
 import { isKnownTool } from './tool-results.js';
 
@@ -27,19 +28,21 @@ const pursue: Record<Goal, (task: Task) => ChatPart[]> = {
 /** Answers as a model would: with words, or with the next tool call towards what the user wants. */
 export function answerByRules(request: ChatRequest): ChatPart[] {
   const task = readTask(request);
-  const answer = nextStep(task);
+  const answer = nextStep(task, request);
   const [last] = answer.slice(-1);
   if (!task.wantsTitle || !last || !('text' in last)) return answer;
-  return [{ text: `${last.text}\n<!--AMBREL_SESSION_TITLE:${titleOf(task)}-->` }];
+  return [{ text: `${last.text}\n<!--AMBREL_SESSION_TITLE:${skillTitle(task) ?? titleOf(task)}-->` }];
 }
 
-function nextStep(task: Task): ChatPart[] {
+function nextStep(task: Task, request: ChatRequest): ChatPart[] {
   const { events, language } = task;
   const latest = events.at(-1);
   if (latest && 'call' in latest && !latest.result) {
     const declined = /declined/i.test(latest.text);
     return [{ text: declined ? language.say.declined : language.say.failed(latest.text) }];
   }
+  const skill = takeInSkill(task, request);
+  if (skill) return skill;
   // Only a script calls such a tool, and the rules know nothing that would follow from it.
   if (latest && 'call' in latest && !isKnownTool(latest.call.name)) return [{ text: language.say.done }];
   const words = events.flatMap((event) => ('said' in event ? [event.said] : [])).at(-1) ?? '';

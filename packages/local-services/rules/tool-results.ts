@@ -12,6 +12,7 @@ export const tools = {
   generate: 'ambrel_cli',
   findMusic: 'music_search',
   useMusic: 'music_use',
+  takeInSkill: 'custom_skill_intake',
 } as const;
 
 export const isKnownTool = (name: string): boolean => Object.values<string>(tools).includes(name);
@@ -19,13 +20,14 @@ export const isKnownTool = (name: string): boolean => Object.values<string>(tool
 export interface ToolResult {
   arguments: Record<string, unknown>;
   result: Record<string, unknown>;
+  text: string;
 }
 
 /** The calls of the tool that worked, in order. */
 export const resultsOf = ({ events }: Pick<Task, 'events'>, tool: string): ToolResult[] =>
   events.flatMap((event) =>
     'call' in event && event.call.name === tool && event.result
-      ? [{ arguments: event.call.arguments, result: event.result }]
+      ? [{ arguments: event.call.arguments, result: event.result, text: event.text }]
       : [],
   );
 

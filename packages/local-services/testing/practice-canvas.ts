@@ -26,6 +26,9 @@ const schemas: Record<string, object> = {
   vevavi_resize_node: object({ nodeId: text, width: {}, height: {} }),
   music_search: object({ query: text }),
   music_use: object({ trackId: text, targetNodeId: text }, ['trackId']),
+  custom_skill_intake: object({ action: { enum: ['check', 'install'] }, intakePath: text, name: text }),
+  read: object({ path: text }, ['path']),
+  write: object({ path: text, content: { type: 'string' } }, ['path', 'content']),
   ambrel_cli: object({ mode: { enum: ['inspect', 'execute'] }, args: list(text), targetNodeId: text }, ['args']),
 };
 
@@ -50,6 +53,9 @@ export class PracticeCanvas {
   readonly interruptions = new Map<number, string>();
   pageSize = 100;
   readonly turns: ChatTurn[] = [];
+  /** By their paths. */
+  readonly files = new Map<string, string>();
+  system = '';
   readonly #tools: OfferedTool[];
 
   constructor(names: readonly string[] = Object.keys(schemas)) {
@@ -64,7 +70,13 @@ export class PracticeCanvas {
   say(words: string): string {
     this.turns.push({ role: 'user', text: words, pictures: [] });
     for (let step = 0; step < 60; step += 1) {
-      const request: ChatRequest = { model: 'any', stream: true, system: '', turns: this.turns, tools: this.#tools };
+      const request: ChatRequest = {
+        model: 'any',
+        stream: true,
+        system: this.system,
+        turns: this.turns,
+        tools: this.#tools,
+      };
       const parts = answerByRules(request);
       const calls = parts.flatMap((part, index) =>
         'toolCall' in part
@@ -112,6 +124,16 @@ export class PracticeCanvas {
         return JSON.stringify({
           nodeId: this.add({ title: args.title, text: args.text ?? args.prompt, width: 220 }).id,
         });
+      case 'read':
+        return this.files.get(args.path) ?? '';
+      case 'write':
+        this.files.set(args.path, args.content);
+        return `Wrote ${args.path}`;
+      case 'custom_skill_intake': {
+        const isComplete = this.files.get(`${args.intakePath}/SKILL.md`)?.includes('## Catalog');
+        if (!isComplete) return JSON.stringify({ verdict: 'Revise', blockers: ['The catalog is missing'] });
+        return JSON.stringify(args.action === 'install' ? { status: 'installed' } : { verdict: 'Mechanical pass' });
+      }
       case 'music_search': {
         const tracks = [
           { id: 'mist', title: 'Morning Mist', category: 'calm' },

@@ -101,6 +101,9 @@ export const german: Language = {
     pictureReady: 'Die Karte ist vorbereitet. Drück darauf auf „Generieren“, wann du willst.',
     pictureDone: 'Dein Bild liegt auf der Leinwand.',
     musicDone: (title) => `„${title}“ liegt auf der Leinwand.`,
+    newSkill: 'Neuer Skill',
+    skillIdea: 'Was soll er für dich tun? Ein Satz genügt.',
+    skillDone: (name) => `Der Skill ist fertig. Ab deiner nächsten Nachricht kannst du ihn nutzen: /skill:${name}`,
     arranged: (count) =>
       count === 1 ? 'Eine Karte hat jetzt einen besseren Platz.' : `${count} Karten sind geordnet.`,
     nothingToArrange: 'Es gibt noch nichts zu ordnen.',

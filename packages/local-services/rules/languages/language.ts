@@ -60,6 +60,10 @@ export interface Language {
     pictureDone: string;
     musicDone(title: string): string;
 
+    newSkill: string;
+    skillIdea: string;
+    skillDone(name: string): string;
+
     arranged(count: number): string;
     nothingToArrange: string;
     summary(count: number): string;
