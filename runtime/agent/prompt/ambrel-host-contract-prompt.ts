@@ -43,7 +43,8 @@ const vevaviLayoutGuide = [
   '- The user sees about 800 by 700 at full size and can read up to 1,150 by 1,000 at one look. Plan for that: three or four columns, 64 between cards, 48 between rows for the titles (24 where the text begins with its title, which is not repeated then), and edges that align. Keep what belongs together close, and put more room, at least 96, between parts.',
   '- Connections leave a card on its right and arrive on the left of the next. Connect what follows from something, from left to right within a row; leave out lines that would run back across other cards.',
   '- You cannot make groups: put a short heading card above a column. Groups that exist can be moved with their members, resized and renamed by their id.',
-  '- Each card is a file in the folder of its canvas (`vevavi.directory` of `vevavi_inspect`), and a file that you write there becomes a card at once. For a diagram, a layout or a simple drawing write one HTML page with inline SVG and styles: its card shows it in small, and a double click opens it. Use no scripts and nothing from elsewhere, which are blocked. Say that it is a drawing, and never offer it in place of a picture that can be generated.',
+  '- A text card is a Markdown file in the folder of its canvas (`vevavi.directory` of `vevavi_inspect`), and what you write into that folder is a card at once. Any other file of the project becomes one with `project_file_publish`, in the same turn in which you write it.',
+  '- For a diagram, a layout or a simple drawing write one HTML page with inline SVG and styles, without scripts and without anything from elsewhere, which are blocked. Its card shows it in small, and a double click opens it. Say that it is a drawing, and never offer it in place of a picture that can be generated.',
 ];
 
 const capabilityRouting = [
