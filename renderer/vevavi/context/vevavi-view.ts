@@ -48,6 +48,8 @@ export interface VevaviViewState {
   createNodeRequest?: CreateNodeRequest;
   trashOpen: boolean;
   trashLoading: boolean;
+  /** How many imports and pastes are under way. */
+  arrivingFiles: number;
   preview?: ArtifactPreview;
   /** The card whose viewer shows only its revisions. */
   historyOnlyNodeId?: string;

@@ -7,6 +7,7 @@ import { useMaterialLibraryState, useVevaviView } from '../context/window-parts.
 import { restoreNode, toggleTrash } from '../navigation/node-navigation.js';
 import { VevaviNodeTypeMenu } from '../navigation/vevavi-node-type-menu.js';
 import { VevaviTrashPanel } from '../navigation/vevavi-trash-panel.js';
+import { ArrivingFiles } from '../workspace/arriving-files.js';
 import { beginNode } from '../workspace/begin-node.js';
 import { dragOverVevavi, dropOnVevavi } from '../workspace/vevavi-drops.js';
 import { createGroup, importNodes, quickAlign, redo, undo } from '../workspace/vevavi-edits.js';
@@ -36,6 +37,7 @@ export function VevaviStage({ context }: { context: VevaviContext }): ReactNode 
         onDrop={(event) => void dropOnVevavi(context, event)}
       >
         <NavigableVevavi context={context} />
+        <ArrivingFiles />
         <GroupButton context={context} onCreateGroup={createGroup} />
         <VevaviMenus context={context} />
       </div>

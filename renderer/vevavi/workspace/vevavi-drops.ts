@@ -6,6 +6,7 @@ import { inChunks } from '../../app/bridge/in-chunks.js';
 import { materialVersionsType, parseMaterialVersions } from '../context/material-drag.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { isBuilt } from '../rules/unbuilt.js';
+import { whileFilesArrive } from './arriving-files.js';
 
 const lotWidth = 480;
 
@@ -36,7 +37,9 @@ export async function dropOnVevavi(context: VevaviContext, event: DragEvent): Pr
   if (!files.length) return;
   setError(null);
   try {
-    const imported = await ambrelDesktop()?.importDroppedAssets(conversation.id, files, position);
+    const imported = await whileFilesArrive(view, async () =>
+      ambrelDesktop()?.importDroppedAssets(conversation.id, files, position),
+    );
     if (imported?.nodeIds) view.selectNodes(imported.nodeIds);
   } catch (error) {
     setError(errorMessage(error, 'app.error.assetImport'));

@@ -6,6 +6,7 @@ import { inChunks } from '../../app/bridge/in-chunks.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { keepInView } from '../navigation/node-navigation.js';
 import { collapsedGroupProxyEdges } from '../rules/collapsed-group-proxy-edges.js';
+import { whileFilesArrive } from './arriving-files.js';
 
 // What the user does to the canvas. `invoke` tells of every failure, so each step goes on only with an answer.
 
@@ -43,7 +44,8 @@ export async function pasteNodes(context: VevaviContext, position?: Point): Prom
     ? { type: 'point', point: position }
     : viewportPlacement(context);
   if (!conversation || !placement) return;
-  const pasted = await invoke({ type: 'vevavi.clipboard.paste', sessionId: conversation.id, placement });
+  const { id: sessionId } = conversation;
+  const pasted = await whileFilesArrive(view, () => invoke({ type: 'vevavi.clipboard.paste', sessionId, placement }));
   if (pasted) view.selectNodes(pasted.nodeIds ?? []);
 }
 
@@ -140,7 +142,9 @@ export async function importNodes(context: VevaviContext): Promise<void> {
   const rect = stage.current?.getBoundingClientRect();
   const middle = rect && flow?.screenToFlowPosition({ x: rect.left + rect.width / 2, y: rect.top + rect.height / 2 });
   try {
-    const imported = await ambrelDesktop()?.selectAssets(conversation.id, [], 'vevavi', middle);
+    const imported = await whileFilesArrive(view, async () =>
+      ambrelDesktop()?.selectAssets(conversation.id, [], 'vevavi', middle),
+    );
     // Other cards may lie in the middle, so the new ones can be dragged away at once.
     if (imported?.nodeIds) view.selectNodes(imported.nodeIds);
   } catch (error) {

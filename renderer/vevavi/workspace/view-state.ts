@@ -11,6 +11,7 @@ export const initialViewState: VevaviViewState = {
   viewports: new Map(),
   trashOpen: false,
   trashLoading: false,
+  arrivingFiles: 0,
   shortcutsOpen: false,
   referenceGeneration: null,
   cameraAngle: null,
