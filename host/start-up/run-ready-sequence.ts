@@ -8,6 +8,7 @@ import { hasExistingDesktopData } from './existing-desktop-data.js';
 import { registerReadyChannels } from './register-ready-channels.js';
 import { bootstrapRuntime, createRuntimeClient } from './start-agent-runtime.js';
 import { startSignIn } from './start-sign-in.js';
+import { startUpdates } from './start-updates.js';
 
 /** From a ready shell to the main window. Each step needs those before it; a failure ends the start. */
 export async function runReadySequence(host: DesktopHost): Promise<void> {
@@ -16,6 +17,7 @@ export async function runReadySequence(host: DesktopHost): Promise<void> {
   if (process.platform === 'darwin' && !application.packaged) {
     application.setDockIcon(join(application.applicationRoot, 'assets', 'ambrel-logo-icon.png'));
   }
+  host.updater = startUpdates(host);
   answerSchemes(host);
   await prepareWorkspace(host);
   registerReadyChannels(host);
