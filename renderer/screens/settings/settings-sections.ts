@@ -1,5 +1,6 @@
 import type { ComponentType } from 'react';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
+import { AppUpdateSetting } from './app-update-setting.js';
 import { AccountFact, VersionFact } from './application-facts.js';
 import { SkillsList, ToolsList } from './capability-sections.js';
 import { ComponentUpdatesSetting } from './component-updates-setting.js';
@@ -18,8 +19,7 @@ export interface SettingsSection {
 
 /**
  * All that the settings window offers, from top to bottom. This is the one place that decides it: a part is listed from
- * the day on which the service behind it works, since a button that can only fail is worse than none. Awaited are the
- * updates of the application.
+ * the day on which the service behind it works, since a button that can only fail is worse than none.
  */
 export const settingsSections: readonly [SettingsSection, ...SettingsSection[]] = [
   {
@@ -27,7 +27,15 @@ export const settingsSections: readonly [SettingsSection, ...SettingsSection[]] 
     eyebrow: 'APP',
     title: 'settings.sections.general',
     description: 'settings.sections.general.description',
-    parts: [LanguageSetting, AppearanceSetting, ComponentUpdatesSetting, MusicPackageSetting, AccountFact, VersionFact],
+    parts: [
+      LanguageSetting,
+      AppearanceSetting,
+      AppUpdateSetting,
+      ComponentUpdatesSetting,
+      MusicPackageSetting,
+      AccountFact,
+      VersionFact,
+    ],
   },
   {
     id: 'feedback',

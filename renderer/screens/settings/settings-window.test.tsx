@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { act } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
+import type { AppUpdateSnapshot } from '../../../shared/contracts/desktop.js';
 import type { ComponentUpdateSnapshot } from '../../../shared/contracts/skills.js';
 import { FakeAmbrelDesktop, sampleAuth } from '../../testing/fake-ambrel-desktop.js';
 import { pageUser } from '../../testing/page-user.js';
@@ -68,6 +69,7 @@ test('shows how the music package is installed, whoever asked for it', async () 
 
 test('tells what a check of the components has found, and what went wrong', async () => {
   const settings = await openSettings();
+  act(() => settings.bridge.pushAppUpdate({ state: 'disabled', currentVersion: '1.3.0' }));
   const tell = (componentUpdates: Partial<ComponentUpdateSnapshot>) => {
     const value = {
       componentUpdates: { checking: false, musicPackage: { installed: false }, ...componentUpdates },
@@ -152,4 +154,21 @@ test('a report that did not arrive stays for another try, whatever else is looke
   expect(sendButton().disabled).toBe(true);
   const report = { description: 'The canvas stays empty', includeClientLogs: true, locale: 'en-US' };
   expect(sent()).toEqual([report, report]);
+});
+
+test('an update is offered step by step, and only where the system can install one', async () => {
+  const settings = await openSettings();
+  const tell = (update: Partial<AppUpdateSnapshot>) =>
+    act(() => settings.bridge.pushAppUpdate({ state: 'idle', currentVersion: '1.3.0', ...update }));
+  const asked = () => settings.bridge.calls.at(-1)?.method;
+  tell({ state: 'downloading', availableVersion: '1.4.0' });
+  expect(settings.text()).toContain('Preparing version 1.4.0');
+  expect((settings.button('Preparing…') as HTMLButtonElement).disabled).toBe(true);
+  tell({ state: 'ready', required: true });
+  expect(settings.text()).toContain('Restart to install the required update');
+  tell({ state: 'error', failureCode: 'download_failed', downloadUrl: 'https://ambrel.invalid/a.dmg' });
+  await settings.press('Download manually');
+  expect(asked()).toBe('openAppUpdateDownload');
+  tell({ state: 'disabled' });
+  expect(settings.text()).not.toContain('Ambrel update');
 });

@@ -5,9 +5,6 @@ import { useLocale } from '../../app/locale/locale-provider.js';
 import { UpgradeFeedbackDialog } from './upgrade-feedback-dialog.js';
 import { type UpgradeUpdateAction, upgradeUpdateAction } from './upgrade-update-action.js';
 
-/** The host refuses bug reports as yet, and nobody should write one in vain. */
-const hostTakesReports: boolean = false;
-
 /** The ways out of a failed start: each that the host offers, and those that always exist. */
 export function UpgradeRecovery({
   upgrade: { failureCode, canRetry, canRestoreBackup, canOpenBackupDirectory },
@@ -55,7 +52,7 @@ export function UpgradeRecovery({
           onPress={(desktop) => desktop.openDesktopUpgradeLogs()}
         />
         <HostButton look="btn--small" label={t('upgrade.quit')} onPress={(desktop) => desktop.quitDesktopUpgrade()} />
-        {hostTakesReports && <UpgradeFeedbackDialog failureText={failureText} />}
+        <UpgradeFeedbackDialog failureText={failureText} />
       </div>
     </>
   );

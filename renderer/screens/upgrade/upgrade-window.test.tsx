@@ -66,7 +66,9 @@ test.each<[DesktopUpgradeSnapshot, AppUpdateSnapshot, Record<string, string>]>([
     upgrade.phase === 'failed' ? { 'View logs': 'openDesktopUpgradeLogs', 'Quit Ambrel': 'quitDesktopUpgrade' } : {};
   const all = Object.entries({ ...offered, ...always });
   expect(text()).toContain(upgrade.failureReason ?? '');
-  expect(buttons().map(({ textContent }) => textContent)).toEqual(all.map(([name]) => name));
+  const names = all.map(([name]) => name);
+  if (upgrade.phase === 'failed') names.push('Report this problem'); // opens a dialog of its own
+  expect(buttons().map(({ textContent }) => textContent)).toEqual(names);
   for (const [name, method] of all) {
     await press(name);
     expect(bridge.calls.at(-1)?.method).toBe(method);

@@ -1,9 +1,10 @@
-import { createContext, type ReactNode, useContext, useEffect, useState } from 'react';
+import { createContext, type ReactNode, useContext, useState } from 'react';
 import type { AppUpdateSnapshot } from '../../../shared/contracts/desktop.js';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
 import { reportClientError } from '../../app/errors/report-client-error.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { trackTelemetry } from '../../app/replica/track-telemetry.js';
+import { useAppUpdateSnapshot } from '../../app/replica/use-app-update-snapshot.js';
 import { useWorkspaceReplica } from '../../app/replica/use-workspace.js';
 
 export interface AppUpdate {
@@ -60,29 +61,4 @@ export function updateNoticeKey(snapshot?: AppUpdateSnapshot): string | undefine
   if (snapshot?.state !== 'downloading' && snapshot?.state !== 'ready') return undefined;
   const { state, availableVersion = 'unknown', required } = snapshot;
   return [state, availableVersion, required ? 'required' : 'optional'].join(':');
-}
-
-function useAppUpdateSnapshot(): AppUpdateSnapshot | undefined {
-  const [snapshot, setSnapshot] = useState<AppUpdateSnapshot>();
-  useEffect(() => {
-    const desktop = ambrelDesktop();
-    if (!desktop) return;
-    let awaitsFirst = true;
-    const unsubscribe = desktop.subscribeAppUpdate((pushed) => {
-      // What is pushed is newer than what was asked for before.
-      awaitsFirst = false;
-      setSnapshot(pushed);
-    });
-    desktop.getAppUpdateSnapshot().then(
-      (first) => {
-        if (awaitsFirst) setSnapshot(first);
-      },
-      () => {}, // The next push tells.
-    );
-    return () => {
-      awaitsFirst = false;
-      unsubscribe();
-    };
-  }, []);
-  return snapshot;
 }
