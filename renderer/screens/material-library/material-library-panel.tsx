@@ -11,7 +11,6 @@ import { isModalLayerOpen, PresenceLayer } from '../../app/ui/presence-layer.js'
 import { useEscapeKey } from '../../app/ui/use-outside-dismiss.js';
 import { materialVersionsData, materialVersionsType } from '../../vevavi/context/material-drag.js';
 import { useWindowParts } from '../../vevavi/context/window-parts.js';
-import { isBuilt } from '../../vevavi/rules/unbuilt.js';
 import { EmptyLibrary } from './empty-library.js';
 import { MaterialCollectionForm } from './material-collection-form.js';
 import { conditionCount } from './material-filter-options.js';
@@ -78,19 +77,17 @@ export function MaterialLibraryPanel({ page }: { page: MaterialLibraryPage }): R
     <div className="library">
       <div className="library__sources">
         <div className="library__actions" role="toolbar" aria-label={t('material.actions')}>
-          {isBuilt('file-import') && (
-            <button
-              type="button"
-              className="btn btn--line"
-              onClick={() => {
-                setForm(undefined);
-                void library.importAssets();
-              }}
-            >
-              <Icon name="import" />
-              {t('material.import')}
-            </button>
-          )}
+          <button
+            type="button"
+            className="btn btn--line"
+            onClick={() => {
+              setForm(undefined);
+              void library.importAssets();
+            }}
+          >
+            <Icon name="import" />
+            {t('material.import')}
+          </button>
           <button
             type="button"
             className={`icon-btn ${conditions > 0 ? 'has-value' : ''}`}
@@ -178,7 +175,7 @@ export function MaterialLibraryPanel({ page }: { page: MaterialLibraryPage }): R
                 ? () => void work.run(() => library.removeFromCollection(page.collectionId!, [shown.item]))
                 : undefined
             }
-            onSave={isBuilt('file-export') ? () => library.saveItem(shown.item) : undefined}
+            onSave={() => library.saveItem(shown.item)}
             onRemove={() => void work.remove(shown.item)}
             onClose={() => setMenu(undefined)}
           />

@@ -1,5 +1,4 @@
 // @vitest-environment happy-dom
-import '../../testing/everything-built.js';
 import { act } from 'react';
 import { createPortal } from 'react-dom';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';

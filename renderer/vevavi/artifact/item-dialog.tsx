@@ -4,7 +4,6 @@ import { useLocale } from '../../app/locale/locale-provider.js';
 import { DetailRow } from '../../app/ui/detail-row.js';
 import { Icon } from '../../app/ui/icon.js';
 import { nodeTitle } from '../rules/node-title.js';
-import { isBuilt } from '../rules/unbuilt.js';
 import { ArtifactContentPane } from './artifact-content-pane.js';
 import type { ArtifactDialogProps } from './artifact-dialog.js';
 import { ArtifactVersionList } from './artifact-version-list.js';
@@ -44,7 +43,7 @@ export function ItemDialog(props: ArtifactDialogProps): ReactNode {
   );
 }
 
-const canExport = (item?: ArtifactItem) => item?.exportToken !== undefined && isBuilt('file-export');
+const canExport = (item?: ArtifactItem) => item?.exportToken !== undefined;
 
 /** The given one, until the user looks at another version of it. */
 function useShownItem(given: ArtifactItem | undefined): [ArtifactItem | undefined, (item?: ArtifactItem) => void] {

@@ -1,12 +1,9 @@
 import type { MessageKey } from '../../app/locale/message-catalog.js';
-import { isBuilt, type VevaviPart } from '../rules/unbuilt.js';
 
 export interface Shortcut {
   /** As printed on the keys, or a text that says what to do with the mouse. */
   keys: string | { text: MessageKey };
   label: MessageKey;
-  /** Left out without it. */
-  needs?: VevaviPart;
 }
 
 export interface ShortcutGroup {
@@ -14,7 +11,8 @@ export interface ShortcutGroup {
   shortcuts: Shortcut[];
 }
 
-const groups: readonly ShortcutGroup[] = [
+/** What the keys do on the canvas. `workspace/use-vevavi-keys.ts` carries it out. */
+export const vevaviShortcutGroups: readonly ShortcutGroup[] = [
   {
     title: 'shortcuts.group.selection',
     shortcuts: [
@@ -22,8 +20,7 @@ const groups: readonly ShortcutGroup[] = [
       { keys: { text: 'shortcuts.clickNode' }, label: 'shortcuts.selectNode' },
       {
         keys: { text: 'shortcuts.openNode' },
-        // The longer text also speaks of the settings that a draft shows.
-        label: isBuilt('picture-generation') ? 'shortcuts.openNodeDetail' : 'vevavi.menu.viewEdit',
+        label: 'shortcuts.openNodeDetail',
       },
       { keys: { text: 'shortcuts.modClick' }, label: 'shortcuts.toggleSelection' },
       { keys: '⌘ / Ctrl + A', label: 'shortcuts.selectAll' },
@@ -33,8 +30,8 @@ const groups: readonly ShortcutGroup[] = [
   {
     title: 'shortcuts.group.editing',
     shortcuts: [
-      { keys: '⌘ / Ctrl + C', label: 'shortcuts.copyNodes', needs: 'clipboard' },
-      { keys: '⌘ / Ctrl + V', label: 'shortcuts.pasteNodes', needs: 'clipboard' },
+      { keys: '⌘ / Ctrl + C', label: 'shortcuts.copyNodes' },
+      { keys: '⌘ / Ctrl + V', label: 'shortcuts.pasteNodes' },
       { keys: 'Delete / Backspace', label: 'shortcuts.deleteNodes' },
     ],
   },
@@ -47,8 +44,3 @@ const groups: readonly ShortcutGroup[] = [
     ],
   },
 ];
-
-/** What the keys do on the canvas. `workspace/use-vevavi-keys.ts` carries it out. */
-export function vevaviShortcutGroups(): ShortcutGroup[] {
-  return groups.map(({ title, shortcuts }) => ({ title, shortcuts: shortcuts.filter(({ needs }) => isBuilt(needs)) }));
-}

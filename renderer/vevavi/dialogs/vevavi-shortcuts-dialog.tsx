@@ -20,7 +20,7 @@ export function VevaviShortcutsDialog({ phase, onClose }: { phase: PresencePhase
             <Icon name="close" />
           </button>
         </header>
-        {vevaviShortcutGroups().map(({ title, shortcuts }) => (
+        {vevaviShortcutGroups.map(({ title, shortcuts }) => (
           <section key={title}>
             <h3>{t(title)}</h3>
             <dl>

@@ -4,7 +4,6 @@ import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { Icon, type IconName } from '../../app/ui/icon.js';
 import { moveFocus } from '../../app/ui/move-focus.js';
-import { isBuilt, type VevaviPart } from '../rules/unbuilt.js';
 
 export type NodeTypeKind = 'text' | 'image' | 'video' | 'audio';
 
@@ -12,18 +11,14 @@ interface NodeType {
   kind: NodeTypeKind;
   label: MessageKey;
   icon: IconName;
-  /** Without it nothing could fill the card. A text is written by hand. */
-  filledBy?: VevaviPart;
 }
 
-const nodeTypes: readonly NodeType[] = [
+export const nodeTypes: readonly NodeType[] = [
   { kind: 'text', label: 'node.draftKind.text', icon: 'edit' },
-  { kind: 'image', label: 'node.draftKind.image', icon: 'image', filledBy: 'picture-generation' },
-  { kind: 'video', label: 'node.draftKind.video', icon: 'video', filledBy: 'picture-generation' },
-  { kind: 'audio', label: 'node.draftKind.audio', icon: 'audio', filledBy: 'music' },
+  { kind: 'image', label: 'node.draftKind.image', icon: 'image' },
+  { kind: 'video', label: 'node.draftKind.video', icon: 'video' },
+  { kind: 'audio', label: 'node.draftKind.audio', icon: 'audio' },
 ];
-
-export const offeredNodeTypes = () => nodeTypes.filter(({ filledBy }) => isBuilt(filledBy));
 
 /** Asks what the new card is to hold. */
 export function VevaviNodeTypeMenu({
@@ -58,7 +53,7 @@ export function VevaviNodeTypeMenu({
       onKeyDown={moveFocus}
     >
       {heading && <p className="menu__head">{heading}</p>}
-      {offeredNodeTypes().map(({ kind, label, icon }) => (
+      {nodeTypes.map(({ kind, label, icon }) => (
         <button key={kind} type="button" role="menuitem" className="menu__item" onClick={() => onSelect(kind)}>
           <Icon name={icon} />
           {t(label)}

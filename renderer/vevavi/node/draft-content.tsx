@@ -3,18 +3,16 @@ import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon, type IconName } from '../../app/ui/icon.js';
 import type { CreativeNodeData } from '../context/creative-node-data.js';
 import { nodeDraft } from '../rules/node-content.js';
-import { isBuilt } from '../rules/unbuilt.js';
 
 /** An empty picture box, as in a layout, until something fills it. */
 export function DraftContent({ data }: { data: CreativeNodeData }): ReactNode {
   const { t } = useLocale();
   const { requestedKind, prompt } = nodeDraft({ data }) ?? {};
   if (requestedKind === 'text') {
-    const text = t(isBuilt('text-generation') ? 'node.clickGenerateText' : 'node.doubleClickEdit');
-    return <Invitation kind="text" icon="edit" label={t('node.textNotEdited')} text={text} />;
+    return <Invitation kind="text" icon="edit" label={t('node.textNotEdited')} text={t('node.clickGenerateText')} />;
   }
   if (requestedKind === 'audio') {
-    const text = t(isBuilt('music') ? 'node.openAudioOrFindMusic' : 'node.audioNotSelected');
+    const text = t('node.openAudioOrFindMusic');
     return <Invitation kind="audio" icon="audio" label={t('node.audioNotSelected')} text={text} />;
   }
   const icon = requestedKind === 'video' ? 'video' : 'image';

@@ -16,7 +16,6 @@ import {
 } from '../rules/generation-nodes.js';
 import { imageItemOfVersion, nodeDraft, transformableImageItem } from '../rules/node-content.js';
 import { connectableTargetNodes, referenceNodes } from '../rules/reference-nodes.js';
-import { isBuilt } from '../rules/unbuilt.js';
 import type { NodeCallbacks } from './node-callbacks.js';
 import { changeMask, expandImage, generateText, removeBackground, runImageTransforms } from './node-tool-commands.js';
 
@@ -77,9 +76,7 @@ export function nodeBars(input: NodeBarsInput): NodeBars {
   const dismissed = view.dismissedBarNodeId === node.id;
   const eligible = !rubberBandActive && isBarEligible(node.id, selectedNodeIds, rubberBandSelectionKey);
   return {
-    ...(eligible && isBuilt('image-tools') && transformableImageItem(node)
-      ? { capabilityTools: input.callbacks.capabilityTools }
-      : {}),
+    ...(eligible && transformableImageItem(node) ? { capabilityTools: input.callbacks.capabilityTools } : {}),
     ...(eligible && !dismissed && generationBars(input)),
     ...(view.dismissedImageToolDraftId !== node.id && imageTransformBar(input)),
     ...(!dismissed && apiToolBars(input)),

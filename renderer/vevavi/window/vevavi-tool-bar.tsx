@@ -5,7 +5,6 @@ import { Icon, type IconName } from '../../app/ui/icon.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useVevaviView } from '../context/window-parts.js';
 import { useReturnedFocus } from '../navigation/use-returned-focus.js';
-import { isBuilt } from '../rules/unbuilt.js';
 
 type Edit = (context: VevaviContext) => Promise<void>;
 
@@ -62,9 +61,7 @@ export function VevaviToolBar({
         <Tool icon="plus" label={t('vevavi.newNode')} menu expanded={newNodeOpen} onPress={toggleNewNode} />
         {newNodeMenu}
       </span>
-      {isBuilt('file-import') && (
-        <Tool icon="import" label={t('vevavi.importNode')} onPress={() => edits.importNodes(context)} />
-      )}
+      <Tool icon="import" label={t('vevavi.importNode')} onPress={() => edits.importNodes(context)} />
       <Tool
         icon={interactionMode === 'select' ? 'pointer' : 'hand'}
         label={t(interactionMode === 'select' ? 'vevavi.selectNode' : 'vevavi.panVevavi')}

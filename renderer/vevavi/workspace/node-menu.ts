@@ -10,7 +10,6 @@ import type { VevaviContext } from '../context/vevavi-context.js';
 import type { NodeMenuRequest } from '../context/vevavi-view.js';
 import { nodeOpenMode, pickArtifactItem, transformableImageItem } from '../rules/node-content.js';
 import { nodeTitle } from '../rules/node-title.js';
-import { isBuilt, type VevaviPart } from '../rules/unbuilt.js';
 import { collectPrompt, reversePrompt } from './node-prompts.js';
 import {
   copyNodes,
@@ -88,22 +87,6 @@ export function vevaviContextMenu(context: VevaviContext, shown: ShownMenu): Con
   };
 }
 
-/** Without its part an entry is not offered. */
-const neededParts: Readonly<Record<string, VevaviPart>> = {
-  'camera-angle': 'camera-angle',
-  mask: 'mask',
-  'save-as': 'file-export',
-  'save-many': 'file-export',
-  'reveal-file': 'file-places',
-  'reveal-many': 'file-places',
-  upload: 'file-import',
-  copy: 'clipboard',
-  'copy-many': 'clipboard',
-  paste: 'clipboard',
-  'export-vevavi': 'file-export',
-  'import-vevavi': 'file-import',
-};
-
 /** The entries of the open menu: of one card, of several, or of the empty canvas. Each closes it before it acts. */
 export function contextMenuActions(context: VevaviContext, shown: ShownMenu): MenuAction[] {
   const { view } = context;
@@ -113,8 +96,7 @@ export function contextMenuActions(context: VevaviContext, shown: ShownMenu): Me
     : target.node
       ? nodeActions(context, shown, target, target.node)
       : vevaviActions(context, shown);
-  const offered = actions.filter(({ id }) => isBuilt(neededParts[id]));
-  return offered.map((action, index) => ({
+  return actions.map((action, index) => ({
     ...action,
     dividerBefore: index > 0 && action.dividerBefore,
     onSelect() {

@@ -2,7 +2,6 @@ import { useEffect, useRef } from 'react';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { isModalLayerOpen } from '../../app/ui/presence-layer.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
-import { isBuilt } from '../rules/unbuilt.js';
 import { consumeSpacePreviewIntent, type SpacePreviewIntent, spacePreviewNodeId } from './space-preview-intent.js';
 import { copyNodes, deleteSelection, pasteNodes, redo, undo } from './vevavi-edits.js';
 
@@ -117,7 +116,7 @@ function shortcut(context: VevaviContext, event: KeyboardEvent): (() => void) | 
   if (isKey(event, 'z')) return () => void (shiftKey ? redo(context) : undo(context));
   if (shiftKey) return undefined;
   if (isKey(event, 'y')) return () => void redo(context);
-  if (preview || !isBuilt('clipboard')) return undefined;
+  if (preview) return undefined;
   if (isKey(event, 'c') && selectedNodeIds.length) return () => void copyNodes(context, selectedNodeIds);
   if (isKey(event, 'v')) return () => void pasteNodes(context);
   return undefined;

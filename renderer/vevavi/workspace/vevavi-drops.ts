@@ -5,7 +5,6 @@ import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
 import { inChunks } from '../../app/bridge/in-chunks.js';
 import { materialVersionsType, parseMaterialVersions } from '../context/material-drag.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
-import { isBuilt } from '../rules/unbuilt.js';
 import { whileFilesArrive } from './arriving-files.js';
 
 const lotWidth = 480;
@@ -15,7 +14,7 @@ export function dragOverVevavi(event: DragEvent): void {
   const { types } = event.dataTransfer;
   if (!types.includes('Files') && !types.includes(materialVersionsType)) return;
   event.preventDefault();
-  event.dataTransfer.dropEffect = types.includes(materialVersionsType) || isBuilt('file-import') ? 'copy' : 'none';
+  event.dataTransfer.dropEffect = 'copy';
 }
 
 export async function dropOnVevavi(context: VevaviContext, event: DragEvent): Promise<void> {

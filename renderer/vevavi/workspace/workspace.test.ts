@@ -1,7 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { translate } from '../../app/locale/translate.js';
-import '../../testing/everything-built.js';
 import { sampleNode, sampleSnapshot } from '../../testing/sample-snapshot.js';
 import { parseMaterialVersions } from '../context/material-drag.js';
 import { shownConversation } from '../context/shown-conversation.js';
