@@ -1,0 +1,50 @@
+import { execFile } from 'node:child_process';
+import { win32 } from 'node:path';
+import { readOnMac, readOnWindows, writeOnMac, writeOnWindows } from './clipboard-helper-scripts.js';
+
+const timeout = 10_000;
+const maxBuffer = 1024 ** 2;
+
+/** Runs a program with the text as its input, and gives what it prints. */
+export type RunHelper = (program: string, args: readonly string[], input: string) => Promise<string>;
+
+export const runHelper: RunHelper = (program, args, input) =>
+  new Promise((resolve, reject) => {
+    const child = execFile(program, args, { timeout, maxBuffer, windowsHide: true }, (cause, output, errorText) => {
+      if (!cause) return resolve(output.trim());
+      const reason = errorText.trim() && `: ${errorText.trim()}`;
+      reject(new Error(`System file Clipboard operation failed${reason}`, { cause }));
+    });
+    // One that ends without reading is told of by its exit.
+    child.stdin?.on('error', () => {});
+    child.stdin?.end(input);
+  });
+
+export interface ClipboardHelper {
+  read(input: { markerType: string }): Promise<unknown>;
+  write(input: { markerType: string; markerValue?: string; filePaths: readonly string[] }): Promise<unknown>;
+}
+
+/** Only programs of the system know how files lie in the clipboard of macOS and Windows. */
+export function clipboardHelper(platform: 'darwin' | 'win32', run: RunHelper = runHelper): ClipboardHelper {
+  const start = async (script: string, input: object) => {
+    const output = await run(...command(platform, script), JSON.stringify(input));
+    try {
+      return JSON.parse(output) as unknown;
+    } catch (cause) {
+      throw new Error('The system Clipboard returned an invalid result', { cause });
+    }
+  };
+  const isMac = platform === 'darwin';
+  return {
+    read: (input) => start(isMac ? readOnMac : readOnWindows, input),
+    write: (input) => start(isMac ? writeOnMac : writeOnWindows, input),
+  };
+}
+
+function command(platform: 'darwin' | 'win32', script: string): [program: string, args: string[]] {
+  if (platform === 'darwin') return ['/usr/bin/osascript', ['-l', 'JavaScript', '-e', script]];
+  const system = win32.join(process.env.SystemRoot ?? 'C:\\Windows', 'System32');
+  const program = win32.join(system, 'WindowsPowerShell', 'v1.0', 'powershell.exe');
+  return [program, ['-NoProfile', '-NonInteractive', '-STA', '-Command', script]];
+}

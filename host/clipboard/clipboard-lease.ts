@@ -1,0 +1,52 @@
+import { randomUUID } from 'node:crypto';
+import { constants, copyFile, lstat, mkdir, readdir, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { bracketedNames } from '../import-export/bracketed-names.js';
+import { safeClipboardExportFileName } from './safe-clipboard-export-file-name.js';
+
+const staleAfterMs = 7 * 24 * 60 * 60 * 1000;
+
+/** Copies the files into a new folder, under readable names that no two of them share. Other programs read them there. */
+export async function leaseFiles(
+  root: string,
+  files: readonly { path: string; name: string }[],
+  fallbackName: string,
+): Promise<{ folder: string; filePaths: string[] }> {
+  const folder = join(root, randomUUID());
+  await mkdir(folder, { recursive: true, mode: 0o700 });
+  const taken = new Set<string>();
+  const filePaths: string[] = [];
+  try {
+    for (const { path, name } of files) {
+      const copy = join(folder, freeName(safeClipboardExportFileName(name, fallbackName), taken));
+      await copyFile(path, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+      filePaths.push(copy);
+    }
+    return { folder, filePaths };
+  } catch (error) {
+    await rm(folder, { recursive: true, force: true });
+    throw error;
+  }
+}
+
+function freeName(wanted: string, taken: Set<string>): string {
+  for (const name of bracketedNames(wanted)) {
+    // Many file systems do not tell capital letters from others.
+    const key = name.toLowerCase();
+    if (taken.has(key)) continue;
+    taken.add(key);
+    return name;
+  }
+  throw new Error('Could not allocate a unique system Clipboard filename');
+}
+
+/** Of earlier starts. The clipboard may still name newer ones. */
+export async function removeStaleLeases(root: string, now = Date.now()): Promise<void> {
+  for (const name of await readdir(root).catch(() => [])) {
+    const folder = join(root, name);
+    const status = await lstat(folder).catch(() => undefined);
+    if (!status?.isDirectory() || now - status.mtimeMs <= staleAfterMs) continue;
+    // The next start tries again.
+    await rm(folder, { recursive: true, force: true }).catch(() => {});
+  }
+}

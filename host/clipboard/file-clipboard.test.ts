@@ -1,0 +1,102 @@
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import { expect, test } from 'vitest';
+import type { ShellClipboard } from '../../packages/desktop-shell/index.js';
+import { temporaryFolder } from '../../platform/temporary-folder.js';
+import { openAssetAccess } from '../asset-access/testing/fake-asset-runtime.js';
+import { type ClipboardHelper, clipboardHelper, runHelper } from './clipboard-helper.js';
+import { removeStaleLeases } from './clipboard-lease.js';
+import { FileClipboard } from './file-clipboard.js';
+import { safeClipboardExportFileName } from './safe-clipboard-export-file-name.js';
+
+const marker = { schema: 'ambrel.vevavi-pasteboard.v1', vevaviId: 'v', clipboardId: crypto.randomUUID() } as const;
+
+function openFileClipboard() {
+  const root = temporaryFolder();
+  const access = openAssetAccess(root);
+  const addFile = (name: string, title: string) => {
+    const { id } = access.addFile(name, 'image', name);
+    return { ...access.files.get(id)!, name: title };
+  };
+  const held: { value: { filePaths: unknown; markerValue?: string | null }; failure?: Error } = {
+    value: { filePaths: null, markerValue: null },
+  };
+  const helper: ClipboardHelper = {
+    read: async () => held.value,
+    async write({ filePaths, markerValue }) {
+      if (held.failure) throw held.failure;
+      held.value = { filePaths: filePaths.length === 1 ? filePaths[0] : filePaths, markerValue: markerValue ?? null };
+      return held.value;
+    },
+  };
+  const shell = { readImage: async () => new Uint8Array() } as unknown as ShellClipboard;
+  const leaseRoot = join(root, 'leases');
+  const clipboard = new FileClipboard({ helper, shell, leaseRoot, fallbackName: () => 'Ambrel file' });
+  const paths = () => [held.value.filePaths ?? []].flat() as string[];
+  return { addFile, held, leaseRoot, clipboard, paths };
+}
+
+test('other programs get copies under readable names, until something else is copied', async () => {
+  const { addFile, held, leaseRoot, clipboard, paths } = openFileClipboard();
+  const files = [addFile('1', 'Sky.png'), addFile('2', 'SKY.png'), addFile('3', ' a/b:c?.png ')];
+  await clipboard.publish({ files, marker });
+  expect(paths().map((path) => basename(path))).toEqual(['Sky.png', 'SKY (2).png', 'b-c-.png']);
+  expect(paths().map((path) => readFileSync(path, 'utf8'))).toEqual(['1', '2', '3']);
+  expect(await clipboard.read()).toEqual({ kind: 'vevavi', marker });
+
+  held.failure = new Error('The clipboard is busy');
+  await expect(clipboard.publish({ files: [files[0]!] })).rejects.toThrow('busy');
+  expect(readdirSync(leaseRoot)).toEqual([basename(dirname(paths()[0]!))]);
+  held.failure = undefined;
+  await clipboard.publish({ files: [files[0]!] });
+  expect(await clipboard.read()).toEqual({ kind: 'files', filePaths: paths() });
+  await clipboard.publish({ files: [], marker });
+  expect(readdirSync(leaseRoot)).toEqual([]);
+  held.value = { filePaths: null };
+  await expect(clipboard.read()).rejects.toMatchObject({ code: 'clipboard_empty' });
+  held.value = { filePaths: [7] };
+  await expect(clipboard.read()).rejects.toThrow('invalid result');
+});
+
+test('names of copied files fit every file system', () => {
+  const name = (value: string) => safeClipboardExportFileName(value, 'Ambrel file');
+  expect(['con.txt', '...', ' .  ', 'a\tb .png'].map(name)).toEqual([
+    '_con.txt',
+    'Ambrel file',
+    'Ambrel file',
+    'a-b.png',
+  ]);
+  expect(Buffer.byteLength(name(`${'茶'.repeat(100)}.png`))).toBeLessThanOrEqual(240);
+});
+
+test('copies of earlier starts go after a week', async () => {
+  const root = temporaryFolder();
+  for (const name of ['old', 'new']) mkdirSync(join(root, name));
+  const lastMonth = new Date(Date.now() - 30 * 24 * 60 * 60 * 1000);
+  utimesSync(join(root, 'old'), lastMonth, lastMonth);
+  await removeStaleLeases(root);
+  await removeStaleLeases(join(root, 'missing'));
+  expect([existsSync(join(root, 'old')), existsSync(join(root, 'new'))]).toEqual([false, true]);
+});
+
+test('the programs of the system get their input as text, and their failures are told', async () => {
+  const calls: [string, number, string][] = [];
+  const helper = (platform: 'darwin' | 'win32', output: string) =>
+    clipboardHelper(platform, async (program, args, input) => {
+      calls.push([program, args.length, input]);
+      return output;
+    });
+  expect(await helper('darwin', '{"filePaths":[]}').read({ markerType: 'm' })).toEqual({ filePaths: [] });
+  await expect(helper('win32', 'oops').write({ markerType: 'm', filePaths: ['ü'] })).rejects.toThrow('invalid result');
+  expect(calls).toEqual([
+    ['/usr/bin/osascript', 4, '{"markerType":"m"}'],
+    [expect.stringContaining('powershell.exe'), 5, '{"markerType":"m","filePaths":["ü"]}'],
+  ]);
+
+  const program = join(temporaryFolder(), 'program');
+  writeFileSync(program, '#!/bin/sh\ncat\n[ "$1" = fail ] && echo "no board" >&2 && exit 3\nexit 0\n');
+  chmodSync(program, 0o755);
+  expect(await runHelper(program, [], ' {"a":"ü"}\n')).toBe('{"a":"ü"}');
+  await expect(runHelper(program, ['fail'], '{}')).rejects.toThrow('operation failed: no board');
+  await expect(runHelper(`${program}-missing`, [], '{}')).rejects.toThrow('operation failed');
+});

@@ -1,0 +1,75 @@
+import { rm } from 'node:fs/promises';
+import type { ShellClipboard } from '../../packages/desktop-shell/index.js';
+import { isRecord } from '../../shared/values/is-record.js';
+import { ActionRefusal } from '../import-export/action-refusal.js';
+import type { ClipboardHelper } from './clipboard-helper.js';
+import { leaseFiles, removeStaleLeases } from './clipboard-lease.js';
+import type { ClipboardPublication, ClipboardTransfer, SystemClipboard } from './system-clipboard.js';
+import { verifiedFile } from './verified-file.js';
+import {
+  decodeVevaviPasteboardMarker,
+  encodeVevaviPasteboardMarker,
+  AMBREL_VEVAVI_PASTEBOARD_TYPE as markerType,
+} from './vevavi-pasteboard.js';
+
+interface ClipboardContent {
+  filePaths: string[];
+  markerValue?: string;
+}
+
+/** For systems whose clipboard holds files: other programs get copies of them under the titles of their cards. */
+export class FileClipboard implements SystemClipboard {
+  readonly #options: { helper: ClipboardHelper; shell: ShellClipboard; leaseRoot: string; fallbackName(): string };
+  /** The folder with the files that the clipboard names. */
+  #lease: string | undefined;
+
+  constructor(options: { helper: ClipboardHelper; shell: ShellClipboard; leaseRoot: string; fallbackName(): string }) {
+    this.#options = options;
+    void removeStaleLeases(options.leaseRoot);
+  }
+
+  async read(): Promise<ClipboardTransfer> {
+    const { helper, shell } = this.#options;
+    const { filePaths, markerValue } = readContent(await helper.read({ markerType }));
+    if (markerValue) return { kind: 'vevavi', marker: decodeVevaviPasteboardMarker(Buffer.from(markerValue)) };
+    if (filePaths.length > 0) return { kind: 'files', filePaths };
+    const png = await shell.readImage();
+    if (png.length > 0) return { kind: 'image', png };
+    throw new ActionRefusal(
+      'clipboard_empty',
+      'System Clipboard has no Vevavi nodes, files, or images that can be pasted',
+    );
+  }
+
+  async publish({ files, marker }: ClipboardPublication): Promise<void> {
+    const { helper, leaseRoot, fallbackName } = this.#options;
+    const verified = new Map<string, string>();
+    for (const file of files) verified.set(await verifiedFile(file), file.name);
+    const sources = [...verified].map(([path, name]) => ({ path, name }));
+    const lease = sources.length > 0 ? await leaseFiles(leaseRoot, sources, fallbackName()) : undefined;
+    try {
+      const filePaths = lease?.filePaths ?? [];
+      const markerValue = marker && Buffer.from(encodeVevaviPasteboardMarker(marker)).toString();
+      const written = readContent(await helper.write({ markerType, markerValue, filePaths }));
+      const isWhole = written.markerValue === markerValue && written.filePaths.join('\0') === filePaths.join('\0');
+      if (!isWhole) throw new Error('The system Clipboard did not take the complete content');
+    } catch (error) {
+      if (lease) await rm(lease.folder, { recursive: true, force: true });
+      throw error;
+    }
+    const previous = this.#lease;
+    this.#lease = lease?.folder;
+    // A program may still be reading there; a later start removes what stays.
+    if (previous) await rm(previous, { recursive: true, force: true }).catch(() => {});
+  }
+}
+
+/** PowerShell writes a list of one as its only entry, and nothing as null. */
+function readContent(value: unknown): ClipboardContent {
+  const { filePaths, markerValue } = isRecord(value) ? value : {};
+  const paths = [filePaths ?? []].flat() as unknown[];
+  const isContent =
+    paths.every((path) => typeof path === 'string') && (markerValue == null || typeof markerValue === 'string');
+  if (!isContent) throw new Error('The system Clipboard returned an invalid result');
+  return { filePaths: paths as string[], markerValue: (markerValue as string | null) ?? undefined };
+}
