@@ -40,7 +40,8 @@ export const MaterialLibraryItemCard = memo(function MaterialLibraryItemCard(
   const { item, index, box, selected, onAct } = props;
   const { name, fileName, totalBytes } = item;
   const { t } = useLocale();
-  const file = `${fileName} · ${formatByteSize(totalBytes)}`;
+  const isLost = item.integrityStatus === 'offline';
+  const file = isLost ? t('material.unavailable') : `${fileName} · ${formatByteSize(totalBytes)}`;
   const style: CSSProperties & Record<'--picture-height', string> = {
     left: box.left,
     top: box.top,
@@ -52,7 +53,7 @@ export const MaterialLibraryItemCard = memo(function MaterialLibraryItemCard(
     onAct(index, shiftKey || ctrlKey || metaKey ? { type: 'select', extend: shiftKey } : { type: 'open' });
   return (
     <li
-      className={`material ${selected ? 'is-selected' : ''}`}
+      className={`material ${selected ? 'is-selected' : ''} ${isLost ? 'is-lost' : ''}`}
       style={style}
       data-index={index}
       draggable={canBePlaced(item)}

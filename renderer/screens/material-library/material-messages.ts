@@ -85,6 +85,7 @@ export const materialMessages = {
     '这里还没有素材。在画布上生成或导入的文件都会出现在这里，可以在其他画布上继续使用。',
     'No asset yet. Whatever is made on a canvas or brought there appears here, ready for other canvases.',
   ],
+  'material.unavailable': ['文件不可用', 'File unavailable'],
   'material.readAgain': ['重新读取', 'Try again'],
   'material.loadingMore': ['正在读取更多素材…', 'Loading more assets…'],
   'material.removed': ['“{{name}}”已移除', '"{{name}}" removed'],

@@ -1,23 +1,17 @@
 import { useEffect, useState } from 'react';
 import type { MaterialLibraryPage } from '../../../shared/contracts/assets.js';
-import { commandLimits } from '../../../shared/contracts/command-limits.js';
-import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
-import { inChunks } from '../../app/bridge/in-chunks.js';
 import { useWording, type Wording } from '../../app/errors/use-wording.js';
 import { isEqualSlice } from '../../app/replica/use-slice.js';
 import { withFreshExportTokens } from '../../app/replica/with-fresh-export-tokens.js';
 import type { WorkspaceReplica } from '../../app/replica/workspace-state.js';
 import type { MaterialLibrary, MaterialLibraryState } from '../../vevavi/context/material-library.js';
 import type { VevaviViewStore } from '../../vevavi/context/vevavi-view.js';
+import { libraryChanges } from './library-changes.js';
 import { LibraryConversations } from './library-conversations.js';
 import { LibraryPages } from './library-pages.js';
 import { materialDetails } from './material-details.js';
-import {
-  findMaterialCollectionByName,
-  materialItemToVevaviItem,
-  materialLibraryWorkspaceContext,
-} from './material-library-page.js';
+import { materialItemToVevaviItem, materialLibraryWorkspaceContext } from './material-library-page.js';
 
 /** An agent at work changes the canvas many times a second. */
 const restMs = 300;
@@ -72,15 +66,10 @@ export function materialLibrary(
     publish();
   };
 
-  /** Sends what is needed and shows what has become of it. */
-  const change = async (...commands: RuntimeCommand[]): Promise<boolean> => {
-    for (const command of commands) if (!(await invoke(command))) return false;
-    await pages.reload();
-    return true;
-  };
-  const inLibrary = <Answer>(act: (sessionId: string) => Promise<Answer>, otherwise: Answer): Promise<Answer> => {
-    const { current: sessionId } = activeSessionId;
-    return sessionId && pages.page ? act(sessionId) : Promise.resolve(otherwise);
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const reload = () => {
+    clearTimeout(timer);
+    return pages.reload();
   };
 
   const library: MaterialLibrary = {
@@ -106,7 +95,7 @@ export function materialLibrary(
       const sessionId = await conversations.enter(snapshot, vevaviId);
       // Meanwhile another canvas may have been opened.
       if (!sessionId || replica.getState().snapshot?.activeVevaviId !== vevaviId) return;
-      await (pages.page ? pages.reload() : pages.load(sessionId));
+      await (pages.page ? reload() : pages.load(sessionId));
     },
     async closeMaterialLibraryWorkspace() {
       setOpen(false);
@@ -147,86 +136,34 @@ export function materialLibrary(
       const newestToken = () =>
         pages.page?.items.find(({ versionId }) => versionId === item.versionId)?.exportToken ?? item.exportToken ?? '';
       setError(null);
-      withFreshExportTokens({ receivedAt: pageReadAt, refresh: () => pages.reload() }, async () =>
+      withFreshExportTokens({ receivedAt: pageReadAt, refresh: reload }, async () =>
         ambrelDesktop()?.saveArtifact(newestToken(), item.name),
       ).catch((error) => setError(wording.errorMessage(error, 'material.error.save')));
     },
 
-    projectMany: (items, position) =>
-      inLibrary(
-        (sessionId) =>
-          change(
-            ...inChunks(
-              items.map(({ versionId }) => versionId),
-              commandLimits.libraryVersions,
-            ).map((versionIds) => ({
-              type: 'material.library.projectMany' as const,
-              sessionId,
-              versionIds,
-              ...(position && { position }),
-            })),
-          ),
-        false,
-      ),
-    deleteItem: ({ scopeId, assetId }) =>
-      inLibrary((sessionId) => change({ type: 'material.library.delete', sessionId, scopeId, assetId }), false),
-    restoreItem: ({ scopeId, assetId }) =>
-      inLibrary((sessionId) => change({ type: 'material.library.restore', sessionId, scopeId, assetId }), false),
-    setFavorite: (items, favorite) =>
-      inLibrary(
-        (sessionId) =>
-          change(
-            ...items.map(({ scopeId, assetId }) => ({
-              type: 'material.library.favorite.set' as const,
-              sessionId,
-              scopeId,
-              assetId,
-              favorite,
-            })),
-          ),
-        false,
-      ),
-
-    createCollection: (scopeId, name) =>
-      inLibrary(async (sessionId) => {
-        const find = () => findMaterialCollectionByName(pages.page?.collections ?? [], scopeId, name);
-        const known = find();
-        const command = { type: 'material.library.collection.create', sessionId, scopeId, name } as const;
-        if (known) return (await invoke(command)) ? known : undefined;
-        return (await change(command)) ? find() : undefined;
-      }, undefined),
-    addToCollection: (collectionId, items) =>
-      inLibrary((sessionId) => {
-        const assetIds = items.map(({ assetId }) => assetId);
-        return change({ type: 'material.library.collection.members.add', sessionId, collectionId, assetIds });
-      }, false),
-    removeFromCollection: (collectionId, items) =>
-      inLibrary((sessionId) => {
-        const assetIds = items.map(({ assetId }) => assetId);
-        return change({ type: 'material.library.collection.members.remove', sessionId, collectionId, assetIds });
-      }, false),
+    ...libraryChanges({ invoke, activeSessionId, pages, reload }),
   };
 
   /** Another canvas has a library page of its own; changes of this one show in what is used where. */
   const start = () => {
-    let { vevaviId, sessionId, nodes } = openParts(replica);
-    let timer: ReturnType<typeof setTimeout> | undefined;
+    let before = openParts(replica);
     const unsubscribe = replica.subscribe(() => {
       const now = openParts(replica);
-      const isOtherVevavi = now.vevaviId !== vevaviId;
-      const isOtherSession = now.sessionId !== sessionId;
-      const isChanged = isOtherSession || now.nodes !== nodes;
-      ({ vevaviId, sessionId, nodes } = now);
+      // Most changes are words of an answer on its way.
+      if (isEqualSlice(now, before)) return;
+      const isOtherSession = now.sessionId !== before.sessionId;
+      const isOtherVevavi = now.vevaviId !== before.vevaviId;
+      before = now;
       if (isOtherVevavi) {
         isOpen = false;
         pages.drop();
       }
       publish();
-      if (!isOpen || !pages.page || !isChanged) return;
+      if (!isOpen || !pages.page) return;
       clearTimeout(timer);
       // Its grants end with the conversation for which a page was read.
-      const isStale = isOtherSession && pages.page.sessionId !== sessionId;
-      timer = setTimeout(() => isOpen && void pages.reload(), isStale ? 0 : restMs);
+      const isStale = isOtherSession && pages.page.sessionId !== now.sessionId;
+      timer = setTimeout(() => isOpen && void reload(), isStale ? 0 : restMs);
     });
     return () => {
       clearTimeout(timer);
@@ -236,11 +173,14 @@ export function materialLibrary(
   return { library, start };
 }
 
+/** A change of any of it may show in the library: what is used where, or what its agent has collected. */
 function openParts(replica: WorkspaceReplica) {
   const { snapshot } = replica.getState();
   return {
     vevaviId: snapshot?.activeVevaviId,
     sessionId: snapshot?.activeSessionId,
+    sessions: snapshot?.sessions,
     nodes: snapshot?.activeVevavi?.nodes,
+    runs: snapshot?.activeSession?.runs,
   };
 }

@@ -1,0 +1,94 @@
+import { commandLimits } from '../../../shared/contracts/command-limits.js';
+import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
+import { inChunks } from '../../app/bridge/in-chunks.js';
+import type { WorkspaceReplica } from '../../app/replica/workspace-state.js';
+import type { MaterialLibrary } from '../../vevavi/context/material-library.js';
+import type { LibraryPages } from './library-pages.js';
+import { findMaterialCollectionByName } from './material-library-page.js';
+
+type Changes = Pick<
+  MaterialLibrary,
+  | 'projectMany'
+  | 'deleteItem'
+  | 'restoreItem'
+  | 'setFavorite'
+  | 'createCollection'
+  | 'addToCollection'
+  | 'removeFromCollection'
+>;
+
+/** What the user does with materials. Each answers once the library shows what has become of it. */
+export function libraryChanges({
+  invoke,
+  activeSessionId,
+  pages,
+  reload,
+}: Pick<WorkspaceReplica, 'invoke' | 'activeSessionId'> & {
+  pages: Pick<LibraryPages, 'page'>;
+  reload(): Promise<unknown>;
+}): Changes {
+  const change = async (...commands: RuntimeCommand[]): Promise<boolean> => {
+    for (const command of commands) if (!(await invoke(command))) return false;
+    await reload();
+    return true;
+  };
+  const inLibrary = <Answer>(act: (sessionId: string) => Promise<Answer>, otherwise: Answer): Promise<Answer> => {
+    const { current: sessionId } = activeSessionId;
+    return sessionId && pages.page ? act(sessionId) : Promise.resolve(otherwise);
+  };
+  return {
+    projectMany: (items, position) =>
+      inLibrary(
+        (sessionId) =>
+          change(
+            ...inChunks(
+              items.map(({ versionId }) => versionId),
+              commandLimits.libraryVersions,
+            ).map((versionIds) => ({
+              type: 'material.library.projectMany' as const,
+              sessionId,
+              versionIds,
+              ...(position && { position }),
+            })),
+          ),
+        false,
+      ),
+    deleteItem: ({ scopeId, assetId }) =>
+      inLibrary((sessionId) => change({ type: 'material.library.delete', sessionId, scopeId, assetId }), false),
+    restoreItem: ({ scopeId, assetId }) =>
+      inLibrary((sessionId) => change({ type: 'material.library.restore', sessionId, scopeId, assetId }), false),
+    setFavorite: (items, favorite) =>
+      inLibrary(
+        (sessionId) =>
+          change(
+            ...items.map(({ scopeId, assetId }) => ({
+              type: 'material.library.favorite.set' as const,
+              sessionId,
+              scopeId,
+              assetId,
+              favorite,
+            })),
+          ),
+        false,
+      ),
+
+    createCollection: (scopeId, name) =>
+      inLibrary(async (sessionId) => {
+        const find = () => findMaterialCollectionByName(pages.page?.collections ?? [], scopeId, name);
+        const known = find();
+        const command = { type: 'material.library.collection.create', sessionId, scopeId, name } as const;
+        if (known) return (await invoke(command)) ? known : undefined;
+        return (await change(command)) ? find() : undefined;
+      }, undefined),
+    addToCollection: (collectionId, items) =>
+      inLibrary((sessionId) => {
+        const assetIds = items.map(({ assetId }) => assetId);
+        return change({ type: 'material.library.collection.members.add', sessionId, collectionId, assetIds });
+      }, false),
+    removeFromCollection: (collectionId, items) =>
+      inLibrary((sessionId) => {
+        const assetIds = items.map(({ assetId }) => assetId);
+        return change({ type: 'material.library.collection.members.remove', sessionId, collectionId, assetIds });
+      }, false),
+  };
+}
