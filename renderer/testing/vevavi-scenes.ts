@@ -258,6 +258,10 @@ export const vevaviScenes = {
   'vevavi-tens': () => vevavi(manyCards(40)),
   'vevavi-hundreds': () => vevavi(manyCards(300)),
   'vevavi-thousands': () => vevavi(manyCards(5_000)),
+  'vevavi-large-picture': () => {
+    const item = { ...picture('jar'), width: 4_096, height: 4_096 };
+    return vevavi({ nodes: inRows([['jar', 'artifact', { title: 'Jar', items: [item] }]]), edges: [] });
+  },
   'vevavi-refusing': refusing,
   'vevavi-tools': toolDrafts,
   'vevavi-generating': () => generating(),

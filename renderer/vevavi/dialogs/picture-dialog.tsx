@@ -32,6 +32,8 @@ export function PictureDialog(props: PictureDialogProps): ReactNode {
         role="dialog"
         aria-modal="true"
         aria-labelledby={headingId}
+        // What is missing is said in the dialog itself.
+        noValidate
         onKeyDown={onKeyDown}
         onSubmit={(event) => {
           event.preventDefault();
