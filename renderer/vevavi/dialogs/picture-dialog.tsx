@@ -79,7 +79,7 @@ export function Slider({
   return (
     <label className="slider">
       {t(label)}
-      <output className="count">{shownValue}</output>
+      <span className="count">{shownValue}</span>
       <input
         type="range"
         className="range"
