@@ -27,7 +27,7 @@ async function openPainter(strokes: number): Promise<Page> {
   return page;
 }
 
-/** Paints one long stroke for a second, with a new point in each frame. Answers how many there were. */
+/** Paints one long stroke for two seconds, with a new point in each frame. Answers how many there were. */
 async function framesOfStroke(page: Page): Promise<number> {
   await page.bringToFront();
   const surface = page.getByLabel('Mask drawing area');
@@ -38,7 +38,7 @@ async function framesOfStroke(page: Page): Promise<number> {
     const { left, top, width, height } = canvas.getBoundingClientRect();
     const start = performance.now();
     let frames = 0;
-    for (let now = start; now - start < 1_000; frames += 1) {
+    for (let now = start; now - start < 2_000; frames += 1) {
       now = await new Promise<number>(requestAnimationFrame);
       const turn = (now - start) / 60;
       const place = {
