@@ -148,6 +148,14 @@ describe('other wishes', () => {
     expect(canvas.calls).toEqual(['music_search', 'music_use']);
   });
 
+  it.each([
+    'Create a genuine new camera view of the same subject: Right 30° · High angle 10°.\nPreserve identity and colors.',
+    'Apply this edit only within the black mask area: a blue swallow\nReturn one complete image.',
+  ])('takes "%s", which a dialog has written, for a wish for a picture', (wish) => {
+    const canvas = new PracticeCanvas();
+    expect(canvas.say(wish)).toContain('Press Generate');
+  });
+
   it('generates a picture only when the user chose so', () => {
     const canvas = new PracticeCanvas();
     expect(canvas.say('Draw a lighthouse')).toContain('Press Generate');

@@ -8,7 +8,7 @@ export const english: Language = {
     cards: /\b(?:add|create|make|put|write|new)\b.*\b(?:cards?|notes?)\b/i,
     film: /\b(?:storyboard|film|movie|video|commercial|trailer)\b/i,
     picture:
-      /\b(?:draw|paint|sketch)\b|\b(?:make|create|generate)\b.*\b(?:pictures?|images?|photos?|illustrations?)\b/i,
+      /\b(?:draw|paint|sketch)\b|\b(?:make|create|generate)\b.*\b(?:pictures?|images?|photos?|illustrations?|camera views?)\b|\bedit\b.*\bmask\b/i,
     music: /\b(?:music|soundtrack)\b(?! videos?\b)/i,
     text: /\b(?:write|compose|fill in)\b/i,
     arrange: /\b(?:arrange|tidy|organi[sz]e|align|clean up|sort (?:the|my|these|all))\b/i,
