@@ -17,7 +17,6 @@ test('a user reports a problem from the settings, and learns whether the report 
   await application.services.script({ service: 'bug-feedback', status: 503, body: {} });
   await submit.click();
   await settings.getByText(user.reads('settings.feedback.error')).waitFor();
-  await settings.screenshot({ path: 'node_modules/.cache/journeys/settings-feedback.png' });
   await submit.click();
   await settings.getByText(user.reads('settings.feedback.success')).waitFor();
   const report = (await application.services.requests('bug-feedback')).at(-1);
@@ -27,4 +26,13 @@ test('a user reports a problem from the settings, and learns whether the report 
     clientLogs: expect.stringContaining('application.session-start'),
     client: { locale: 'en-US' },
   });
+
+  // What was counted until the end is sent by the next start.
+  await settings.close();
+  await application.restart();
+  const counted = async () =>
+    (await application.services.requests('telemetry')).flatMap(({ body }) => body as { eid: string }[]);
+  await expect
+    .poll(async () => (await counted()).map(({ eid }) => eid))
+    .toEqual(expect.arrayContaining(['app.launch', 'app.ready', 'auth.state.changed', 'feedback.submit', 'app.close']));
 });
