@@ -68,3 +68,31 @@ test('a picture of one canvas is found in the library, put on another and taken 
   await expect.poll(() => user.cards().count()).toBe(0);
   expect(application.readTroubles()).toEqual([]);
 });
+
+test("the library's agent knows what the user looks at, and keeps it for other projects when allowed", async () => {
+  const application = await openApplication();
+  const { services } = application;
+  const user = new User(application);
+  await user.press('auth.signIn');
+  await user.createProject('Spring tea');
+  await user.press('sidebar.materialLibrary');
+  const picture = join(application.home, 'jar.webp');
+  copyFileSync(join(pictures, 'jar.webp'), picture);
+  application.willChoose(picture);
+  await user.press('material.import');
+  await user.page.locator('.material', { hasText: 'jar' }).waitFor();
+
+  await services.script({ service: 'chat', chat: { parts: [{ text: 'One of them is soft.' }] } });
+  await user.say('Which of these are soft?');
+  await user.page.getByText('One of them is soft.').waitFor();
+  const asked = JSON.stringify((await services.requests('chat')).at(-1)?.body);
+  const versionId = /version\.[0-9a-f]+/.exec(asked.slice(0, asked.indexOf('jar.webp')))?.[0];
+  expect(versionId).toBeDefined();
+  const collect = { name: 'asset_catalog_collect', arguments: { versionId } };
+  await services.script({ service: 'chat', chat: { parts: [{ toolCall: collect }] } });
+  await user.say('Keep it for later');
+  await user.press('agent.approval.allowOnce');
+  await user.press('common.personal');
+  await user.page.locator('.material', { hasText: 'jar' }).waitFor();
+  expect(application.readTroubles()).toEqual([]);
+});
