@@ -2,6 +2,7 @@ import { type MouseEvent, type ReactNode, useState } from 'react';
 import { useActiveVevavi } from '../../app/replica/use-workspace.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import { MaterialLibraryScreen } from '../../screens/material-library/material-library-screen.js';
+import { materialVersionsType } from '../context/material-drag.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useMaterialLibraryState, useVevaviView } from '../context/window-parts.js';
 import { restoreNode, toggleTrash } from '../navigation/node-navigation.js';
@@ -28,7 +29,13 @@ export function VevaviStage({ context }: { context: VevaviContext }): ReactNode 
   const isCovered = libraryOpen && !isDragging;
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it only leaves the focus where it is.
-    <section ref={context.stage} className="stage" onMouseDown={leaveFocusOnVevavi}>
+    <section
+      ref={context.stage}
+      className="stage"
+      onMouseDown={leaveFocusOnVevavi}
+      // There is none during a drag: this one has ended, even if the material that was dragged has left the page.
+      onPointerMove={isDragging ? () => setDragging(false) : undefined}
+    >
       {/* biome-ignore lint/a11y/noStaticElementInteractions: things may be dropped wherever the canvas shows. */}
       <div
         className={`stage__vevavi ${isCovered ? 'is-covered' : ''}`}
@@ -45,8 +52,10 @@ export function VevaviStage({ context }: { context: VevaviContext }): ReactNode 
         // biome-ignore lint/a11y/noStaticElementInteractions: it only hears of the materials in it.
         <div
           className={`stage__library ${isDragging ? 'is-aside' : ''}`}
-          // The browser gives up a drag whose source changes at once.
-          onDragStart={() => setTimeout(() => setDragging(true))}
+          onDragStart={({ dataTransfer }) => {
+            // The browser gives up a drag whose source changes at once.
+            if (dataTransfer.types.includes(materialVersionsType)) setTimeout(() => setDragging(true));
+          }}
           onDragEnd={() => setDragging(false)}
         >
           <MaterialLibraryScreen />
