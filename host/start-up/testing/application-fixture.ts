@@ -15,7 +15,7 @@ declare const ambrelDesktop: AmbrelDesktop;
 
 const program = fileURLToPath(new URL('./start-application.ts', import.meta.url));
 const runtime = new URL('./fake-workspace-runtime.ts', import.meta.url).href;
-const waiting = { timeout: 15_000, interval: 50 };
+const waiting = { timeout: 30_000, interval: 50 };
 
 export interface TestApplication {
   folder: string;

@@ -76,9 +76,13 @@ describe('the active workspace', () => {
 
   it('gets a window open although its canvas cannot be read, and lets the user choose another', () => {
     const log = vi.spyOn(console, 'error').mockImplementation(() => {});
-    const { workspaceCreation, sessionActivation } = store.services;
+    const { workspaceCreation, sessionActivation, vevaviStateReads } = store.services;
     const damaged = workspaceCreation.createVevavi('Damaged');
-    store.database.prepare("UPDATE vevavi_nodes SET data_json = '{' WHERE id = ?").run(addCard(damaged.vevaviId));
+    const read = vevaviStateReads.getVevavi.bind(vevaviStateReads);
+    vi.spyOn(vevaviStateReads, 'getVevavi').mockImplementation((id, options) => {
+      if (id === damaged.vevaviId) throw new SyntaxError('Unexpected end of JSON input');
+      return read(id, options);
+    });
     const shown = snapshot();
     expect(shown).toEqual({
       activeWorkspaceStreamId: shown.activeWorkspaceStreamId,
