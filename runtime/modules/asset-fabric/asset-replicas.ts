@@ -96,15 +96,17 @@ export function recordAvailableFileReplica(
   if (!isSound) throw new Error('Asset file replica is invalid');
   // A renamed folder changes the locators of its replicas, never their ids. So this place may stand under another id,
   // and the id that belongs to it may stand for another place, which then moves here.
-  return context.database
-    .prepare<[Record<string, string>], string>(`
+  return preparedStatement<[Record<string, string>], string>(
+    context.database,
+    `
       INSERT INTO asset_fabric_replicas (id, version_id, connector_id, runtime_locator, state, created_at, updated_at)
       VALUES (@id, @versionId, @connectorId, @runtimeLocator, 'available', @now, @now)
       ON CONFLICT (version_id, connector_id, runtime_locator)
       DO UPDATE SET state = 'available', updated_at = excluded.updated_at
       ON CONFLICT (id)
       DO UPDATE SET runtime_locator = excluded.runtime_locator, state = 'available', updated_at = excluded.updated_at
-      RETURNING id`)
+      RETURNING id`,
+  )
     .pluck()
     .get({
       id: stableId('replica', versionId, connectorId, runtimeLocator),

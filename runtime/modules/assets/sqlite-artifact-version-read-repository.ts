@@ -1,5 +1,6 @@
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
 import { optionalText } from '../../infrastructure/sqlite/optional-text.js';
+import { preparedStatement } from '../../infrastructure/sqlite/prepared-statement.js';
 import { parseArtifactItemSnapshot } from '../../project-folder/asset-file-guards.js';
 import type { ArtifactVersionRecord } from './artifact-version.js';
 import type { ArtifactDeliveryProjectionRow, ArtifactVersionReadRepository } from './artifact-version-repositories.js';
@@ -33,7 +34,9 @@ export class SQLiteArtifactVersionReadRepository implements ArtifactVersionReadR
 
   get(itemId: string): ArtifactVersionRecord | undefined {
     return this.#records(
-      this.#database.prepare<[string], VersionRow>('SELECT * FROM artifact_versions WHERE item_id = ?').all(itemId),
+      preparedStatement<[string], VersionRow>(this.#database, 'SELECT * FROM artifact_versions WHERE item_id = ?').all(
+        itemId,
+      ),
     )[0];
   }
 

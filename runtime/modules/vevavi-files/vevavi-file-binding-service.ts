@@ -19,19 +19,22 @@ import type { VevaviFileJournalService } from './vevavi-file-journal-service.js'
 export interface VevaviFileBindingServiceDependencies {
   documents: Pick<
     VevaviDocumentRepository,
-    'findDocumentNode' | 'updateNodeFileBinding' | 'updateNodeFileBindingAndData'
+    'findDocumentNode' | 'listCardFileNames' | 'updateNodeFileBinding' | 'updateNodeFileBindingAndData'
   >;
   nodeRevisions: Pick<NodeRevisionRepository, 'record'>;
-  folders: Pick<VevaviWorkspacePersistenceRepository, 'isFileBound'>;
   keeper: VevaviContentKeeper;
   fileJournals: VevaviFileJournalService;
   unitOfWork: UnitOfWork;
   host: VevaviFileBindingHost;
 }
 
+type CardFileNames = Pick<VevaviWorkspacePersistenceRepository, 'isFileBound'>;
+
 /** Puts the content of cards into real files, where users and other programs find it. */
 export class VevaviFileBindingService {
   readonly #deps: VevaviFileBindingServiceDependencies;
+  /** By the journal of their change, in which hundreds of cards may get a file. */
+  readonly #folders = new WeakMap<readonly VevaviFileJournalEntry[], CardFileNames>();
 
   constructor(deps: VevaviFileBindingServiceDependencies) {
     this.#deps = deps;
@@ -42,12 +45,12 @@ export class VevaviFileBindingService {
     input: { vevaviId: string; nodeId: string; content: string } & VevaviFileBindingInput,
   ): NodeRevision | undefined {
     const { vevaviId, nodeId, content } = input;
-    const { documents, nodeRevisions, folders, keeper, host } = this.#deps;
+    const { documents, nodeRevisions, keeper, host } = this.#deps;
     const workspace = host.vevaviWorkspace(vevaviId);
     if (!workspace) return undefined;
     return this.#change(vevaviId, input, (journal) => {
       const node = this.#requireNode(vevaviId, nodeId);
-      const filePath = textFilePath(folders, workspace, node);
+      const filePath = textFilePath(this.#foldersOf(journal), workspace, node);
       const writeTo = (path: string) => writeFileSync(path, content, { flag: 'wx', flush: true });
       const stored = storeNodeContent(keeper, { workspace, node, filePath, writeTo, journal });
       documents.updateNodeFileBinding({ vevaviId, nodeId, filePath, fileMtimeMs: stored.fileMtimeMs });
@@ -65,14 +68,14 @@ export class VevaviFileBindingService {
     input: { sessionId: string; nodeId: string; item: ArtifactItem } & VevaviFileBindingInput,
   ): NodeRevision | undefined {
     const { sessionId, nodeId, item } = input;
-    const { documents, nodeRevisions, folders, keeper, host } = this.#deps;
+    const { documents, nodeRevisions, keeper, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionId);
     const workspace = host.vevaviWorkspace(vevaviId);
     const source = workspace && this.#findSource(sessionId, item);
     if (!workspace || source === undefined) return undefined;
     return this.#change(vevaviId, input, (journal) => {
       const node = this.#requireNode(vevaviId, nodeId);
-      const filePath = itemFilePath(folders, workspace, node, item);
+      const filePath = itemFilePath(this.#foldersOf(journal), workspace, node, item);
       const writeTo = (path: string) => copyContent(source, path);
       const { contentHash: expectedHash, assetRef } = item;
       const stored = storeNodeContent(keeper, {
@@ -131,6 +134,22 @@ export class VevaviFileBindingService {
       this.#putBack(journal);
       throw error;
     }
+  }
+
+  /** Reads the names once for each change. Those that it adds have their files in the folder, where they are seen. */
+  #foldersOf(journal: readonly VevaviFileJournalEntry[]): CardFileNames {
+    const known = this.#folders.get(journal);
+    if (known) return known;
+    let names: Set<string> | undefined;
+    const folders: CardFileNames = {
+      isFileBound: (vevaviId, filePath) => {
+        const listNames = () => this.#deps.documents.listCardFileNames(vevaviId);
+        names ??= new Set(listNames().map((card) => card.filePath.toLowerCase()));
+        return names.has(filePath.toLowerCase());
+      },
+    };
+    this.#folders.set(journal, folders);
+    return folders;
   }
 
   #putBack(journal: readonly VevaviFileJournalEntry[]): void {
