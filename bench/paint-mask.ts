@@ -21,7 +21,7 @@ async function openPainter(strokes: number): Promise<Page> {
     const top = y + (height * (stroke + 0.5)) / strokes;
     await page.mouse.move(x + 10, top);
     await page.mouse.down();
-    await page.mouse.move(x + width - 10, y + height - (top - y), { steps: 12 });
+    await page.mouse.move(x + width - 10, y + height - (top - y), { steps: 3 });
     await page.mouse.up();
   }
   return page;

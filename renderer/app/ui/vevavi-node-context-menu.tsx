@@ -3,6 +3,7 @@ import type { Point } from '../../../shared/contracts/foundation.js';
 import { useLocale } from '../locale/locale-provider.js';
 import { Icon, type IconName } from './icon.js';
 import { moveFocus } from './move-focus.js';
+import { systemKeys } from './system-keys.js';
 import { type PresencePhase, presenceClassName } from './use-presence-transition.js';
 
 export interface MenuAction {
@@ -92,7 +93,7 @@ export function VevaviNodeContextMenu(props: ContextMenuProps): ReactNode {
         >
           <Icon name={action.icon} />
           <span className="cut">{action.label}</span>
-          {action.shortcut && <kbd className="key">{action.shortcut}</kbd>}
+          {action.shortcut && <kbd className="key">{systemKeys(action.shortcut)}</kbd>}
         </button>
       ))}
     </div>

@@ -110,7 +110,7 @@ export const dialogMessages = {
   'referenceGeneration.close': ['关闭引用生成', 'Close generation from references'],
   'referenceGeneration.description': [
     '将固定引用 {{count}} 个节点；图片会通过受控素材通道实际上传，并为生成指令、任务和每个结果保留来源连线。',
-    'Uses exactly {{count}} nodes. Their pictures are uploaded through the protected asset channel, and the instruction, the task and every result stay connected to their sources.',
+    'References: {{count}}. Pictures are uploaded through the protected asset channel, and the instruction, the task and every result stay connected to their sources.',
   ],
   'referenceGeneration.sources': ['引用的节点', 'Referenced nodes'],
   'referenceGeneration.requirement': ['生成要求', 'What to make'],

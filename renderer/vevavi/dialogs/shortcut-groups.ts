@@ -3,6 +3,8 @@ import type { MessageKey } from '../../app/locale/message-catalog.js';
 export interface Shortcut {
   /** As printed on the keys, or a text that says what to do with the mouse. */
   keys: string | { text: MessageKey };
+  /** They do the same. */
+  otherKeys?: string;
   label: MessageKey;
 }
 
@@ -39,8 +41,7 @@ export const vevaviShortcutGroups: readonly ShortcutGroup[] = [
     title: 'shortcuts.group.history',
     shortcuts: [
       { keys: '⌘ / Ctrl + Z', label: 'shortcuts.undo' },
-      { keys: '⇧⌘Z / Ctrl + Shift + Z', label: 'shortcuts.redo' },
-      { keys: '⌘ / Ctrl + Y', label: 'shortcuts.redo' },
+      { keys: '⇧⌘Z / Ctrl + Shift + Z', otherKeys: '⌘ / Ctrl + Y', label: 'shortcuts.redo' },
     ],
   },
 ];

@@ -2,6 +2,7 @@ import './dialogs.css';
 import { type ReactNode, useId } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon } from '../../app/ui/icon.js';
+import { systemKeys } from '../../app/ui/system-keys.js';
 import { dismissOnBackdrop, useEscapeKey } from '../../app/ui/use-outside-dismiss.js';
 import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
 import { vevaviShortcutGroups } from './shortcut-groups.js';
@@ -24,17 +25,15 @@ export function VevaviShortcutsDialog({ phase, onClose }: { phase: PresencePhase
           <section key={title}>
             <h3>{t(title)}</h3>
             <dl>
-              {shortcuts.map(({ keys, label }) => {
-                const shownKeys = typeof keys === 'string' ? keys : t(keys.text);
-                return (
-                  <div key={shownKeys}>
-                    <dt>{t(label)}</dt>
-                    <dd>
-                      <kbd>{shownKeys}</kbd>
-                    </dd>
-                  </div>
-                );
-              })}
+              {shortcuts.map(({ keys, otherKeys, label }) => (
+                <div key={label}>
+                  <dt>{t(label)}</dt>
+                  <dd>
+                    <kbd>{systemKeys(typeof keys === 'string' ? keys : t(keys.text))}</kbd>
+                    {otherKeys && <kbd>{systemKeys(otherKeys)}</kbd>}
+                  </dd>
+                </div>
+              ))}
             </dl>
           </section>
         ))}
