@@ -55,6 +55,8 @@ export function PanelComposer(props: PanelComposerProps): ReactNode {
     selection: useSelectedCards(isCanvas),
     initialPrompt: choice.drafting ? undefined : props.initialPrompt,
   });
+  // Whoever has written once knows how.
+  const isNew = useActiveSession(({ messages }) => !messages.some(({ role }) => role === 'user'));
   const skills = useSessionSkills(sessionId, footer.key);
   const hasSkills = skills.length > 0;
   const [skillsOpen, setSkillsOpen] = useState(false);
@@ -75,7 +77,9 @@ export function PanelComposer(props: PanelComposerProps): ReactNode {
         blocked={blocking !== undefined}
         placeholder={placeholders[blocking ?? 'none']}
         hint={
-          isCanvas ? t(hasSkills ? 'agent.composer.placeholderNode' : 'agent.composer.placeholderNodeOnly') : undefined
+          isCanvas && isNew
+            ? t(hasSkills ? 'agent.composer.placeholderNode' : 'agent.composer.placeholderNodeOnly')
+            : undefined
         }
         editorRef={editor}
         onSubmit={() => void send()}

@@ -1,6 +1,9 @@
 import type { Point, Size } from '../../../shared/contracts/foundation.js';
-import { DRAFT_NODE_CARD_SIZE, IMPORTED_ASSET_NODE_GAP } from '../../../shared/vevavi/vevavi-node-geometry.js';
+import { DRAFT_NODE_CARD_SIZE } from '../../../shared/vevavi/vevavi-node-geometry.js';
 import { writtenCardSize } from './expected-card.js';
+
+/** As the agent leaves it: a connection between the two can be seen beside their handles. */
+const gap = 96;
 
 /** Where a new card has to be put for the point to lie in its middle. */
 export function draftPlaceAround({ x, y }: Point): Point {
@@ -16,7 +19,7 @@ export function freeDraftPlace({ x: wished, y }: Point, cards: readonly (Point &
   let x = wished;
   for (const card of row.sort((one, other) => one.x - other.x)) {
     const end = card.x + Math.max(card.width, writtenWidth);
-    if (card.x < x + writtenWidth && x < end) x = Math.ceil(end) + IMPORTED_ASSET_NODE_GAP;
+    if (card.x < x + writtenWidth && x < end) x = Math.ceil(end) + gap;
   }
   return { x, y };
 }
