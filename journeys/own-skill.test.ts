@@ -59,7 +59,7 @@ test('a skill from elsewhere is looked at, installed, and writes a file', async 
   const intakePath = join(intake, imported, 'letters');
   await call('custom_skill_intake', { action: 'install', intakePath, name: 'letters' });
   await field.press('Enter');
-  await user.page.getByText('That is done.').waitFor();
+  await user.page.getByText('The skill is ready.').waitFor();
 
   await call('skill_script', {
     action: 'run',
