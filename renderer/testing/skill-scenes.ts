@@ -15,6 +15,11 @@ function withSkills(change: Partial<WorkspaceCapabilities>): () => FakeAmbrelDes
 
 export const skillScenes: Readonly<Record<string, () => FakeAmbrelDesktop>> = {
   skills: withSkills({}),
+  'skills-many': withSkills({
+    skills: Array.from({ length: 12 }, (_, round) =>
+      sampleCapabilities.skills.map((skill) => ({ ...skill, id: `${skill.id}-${round}` })),
+    ).flat(),
+  }),
   'skills-none': withSkills({ skills: [] }),
   'skills-update': withSkills({ skillPackage: { updating: false, updateAvailable: true, latestVersion: 'v1.4.0' } }),
   'skills-lost': () => {
