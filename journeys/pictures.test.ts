@@ -38,7 +38,7 @@ test('a picture is cropped, split and enlarged at its card, also when the applic
   await user.startImageTool('boat', 'vevavi.nodeTools.upscale');
   await user.page.getByLabel(user.reads('imageTools.upscaleTargets')).selectOption('4096');
   await user.press('imageTools.submit');
-  await user.page.getByText(user.reads('node.status.running')).first().waitFor();
+  await user.button('agent.run.stop').waitFor();
   await application.kill('host');
   expect(await made()).toHaveLength(5);
   await application.start();

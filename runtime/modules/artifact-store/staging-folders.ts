@@ -18,6 +18,8 @@ const ownerSchema = 'ambrel.artifact-staging.v1';
 
 /** Of the whole process, by path: several writers may work below one root. */
 const activeFolders = new Set<string>();
+/** Of folders that a reconciliation is clearing away, until they are gone. */
+const removals = new Map<string, Promise<void>>();
 
 export function stagingRoot(artifactRoot: string): string {
   return join(artifactRoot, '.staging');
@@ -41,6 +43,7 @@ export async function openStagingFolder(artifactRoot: string, executionKey: stri
   // Before the folder is there: a reconciliation that finds it must know that it is in use.
   activeFolders.add(folder);
   try {
+    await removals.get(folder)?.catch(() => {});
     await ensureStoreFolder(artifactRoot, root);
     await makeFolder(folder, executionKey);
     try {
@@ -95,12 +98,34 @@ export async function reconcileStagingFolders(
   const result: StagingReconciliation = { removed: [], active: [], fresh: [], ignored: [] };
   for (const name of await readdir(root)) {
     const folder = join(root, name);
-    const state = activeFolders.has(folder) ? 'active' : await stateOf(folder, name, nowMs - maxAgeMs);
-    if (state === 'removed') await removeFolder(folder);
+    const state = await currentState(folder, name, nowMs - maxAgeMs);
+    if (state === 'removed') await clearAway(folder);
     result[state].push(name);
   }
   if (result.removed.length > 0) await syncDirectory(root);
   return result;
+}
+
+/** A start cleans up beside the work that it takes up, so the execution may be tried again while its folder is looked at. */
+async function currentState(folder: string, name: string, oldestMs: number): Promise<keyof StagingReconciliation> {
+  if (activeFolders.has(folder)) return 'active';
+  try {
+    const state = await stateOf(folder, name, oldestMs);
+    return activeFolders.has(folder) ? 'active' : state;
+  } catch (error) {
+    if (activeFolders.has(folder)) return 'active';
+    throw error;
+  }
+}
+
+async function clearAway(folder: string): Promise<void> {
+  const removal = removeFolder(folder);
+  removals.set(folder, removal);
+  try {
+    await removal;
+  } finally {
+    removals.delete(folder);
+  }
 }
 
 /** Of a folder that nobody in this process uses. */
