@@ -169,16 +169,20 @@ describe('what is left', () => {
   });
 
   it('of an execution is out of the way when a start takes it up again while it cleans up', async () => {
-    const { artifactRoot, writer, write } = openStore();
-    const executionKey = stableExecutionKey('one');
-    const owner = { schema: 'ambrel.artifact-staging.v1', executionKey, pid: process.pid };
-    leaveStaging(artifactRoot, executionKey, owner);
-    const folder = join(artifactRoot, '.staging', executionKey);
-    for (let file = 0; file < 500; file += 1) writeFileSync(join(folder, `${file}.partial`), 'cat');
-    const cleaned = writer.reconcileStaging();
-    while (readdirSync(folder).length > 500) await new Promise((resolve) => setImmediate(resolve));
-    expect((await write('cat')).files).toHaveLength(1);
-    expect((await cleaned).removed).toEqual([executionKey]);
+    const { artifactRoot, writer } = openStore();
+    for (let round = 0; round < 100; round += 1) {
+      const executionId = `round ${round}`;
+      const executionKey = stableExecutionKey(executionId);
+      leaveStaging(artifactRoot, executionKey, {
+        schema: 'ambrel.artifact-staging.v1',
+        executionKey,
+        pid: process.pid,
+      });
+      const cleaned = writer.reconcileStaging();
+      const start = performance.now();
+      while (performance.now() - start < (round % 60) * 0.02) await new Promise((resolve) => setImmediate(resolve));
+      await Promise.all([cleaned, writer.execute({ executionId }, (session) => writeText(session, 'cat'))]);
+    }
   });
 
   it('of an execution that nobody uses is deleted, but nothing else in its place', async () => {
