@@ -42,3 +42,24 @@ test('content that nobody can read to its end breaks the connection, and is let 
   await endless.body?.cancel();
   await expect.poll(() => cancelled).toBe(true);
 });
+
+test('of several very large answers one is sent at a time, and smaller ones pass them', async () => {
+  const answers = new LargeAnswers();
+  onTestFinished(() => answers.close());
+  const content = (size: number) => {
+    const bytes = Buffer.alloc(size);
+    return answers.offer(new Response(bytes, { headers: { 'Content-Length': String(size) } }));
+  };
+  const [first, second, small] = await Promise.all([content(50_000_000), content(5_000_000), content(1_000_000)]);
+  const ended: string[] = [];
+  const read = async (name: string, response: Response | Promise<Response>) => {
+    await (await response).arrayBuffer();
+    ended.push(name);
+  };
+  const begun = await fetch(first); // more than the connection holds, so it waits for its reader
+  const waiting = read('second', fetch(second));
+  await read('small', fetch(small));
+  await read('first', begun);
+  await waiting;
+  expect(ended).toEqual(['small', 'first', 'second']);
+});

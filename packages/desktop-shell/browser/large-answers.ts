@@ -5,9 +5,18 @@ import type { AddressInfo } from 'node:net';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { ReadableStream } from 'node:stream/web';
+import { setTimeout as delay } from 'node:timers/promises';
 
 /** The browser asks at once, unless the page has given its request up meanwhile. */
 const WAIT_LIMIT_MS = 30_000;
+
+/**
+ * Answers above this size are sent one after the other. A page does nothing else while such content arrives; between two of
+ * them it hears its messages. Together they would take just as long.
+ */
+const TURN_SIZE = 4 * 1024 ** 2;
+/** A page that takes its content slowly must not keep the others waiting. */
+const TURN_LIMIT_MS = 3_000;
 
 /**
  * Hands large answers to the browser over a port of this machine: the debugging pipe, on which every message of the pages
@@ -18,6 +27,7 @@ export class LargeAnswers {
   readonly #waiting = new Map<string, { answer: Response; timer: NodeJS.Timeout }>();
   #server: Promise<Server> | undefined;
   #closed = false;
+  #lastTurn: Promise<unknown> = Promise.resolve();
 
   /** Gives the address at which the answer now waits. */
   async offer(answer: Response): Promise<string> {
@@ -56,12 +66,23 @@ export class LargeAnswers {
       response.writeHead(404).end();
       return;
     }
-    response.writeHead(answer.status, Object.fromEntries(answer.headers));
+    const { status, headers, body } = answer;
+    const send = () => {
+      response.writeHead(status, Object.fromEntries(headers));
+      return pipeline(Readable.fromWeb(body as ReadableStream), response);
+    };
     try {
-      await pipeline(Readable.fromWeb(answer.body as ReadableStream), response);
+      await (Number(headers.get('content-length')) > TURN_SIZE ? this.#inTurn(send) : send());
     } catch {
       // The page has gone on, or the content cannot be read to its end. The broken connection says so to the page.
     }
+  }
+
+  #inTurn(send: () => Promise<void>): Promise<void> {
+    const sending = this.#lastTurn.then(send);
+    const ended = sending.catch(() => {}); // whoever waits for the answer hears of it
+    this.#lastTurn = this.#lastTurn.then(() => Promise.race([ended, delay(TURN_LIMIT_MS, undefined, { ref: false })]));
+    return sending;
   }
 
   #take(path: string): Response | undefined {
