@@ -30,6 +30,8 @@ async function openPainter(strokes: number): Promise<Page> {
 /** Paints one long stroke for two seconds, with a new point in each frame. Answers how many there were. */
 async function framesOfStroke(page: Page): Promise<number> {
   await page.bringToFront();
+  // Coming to the front is work of its own, and more where much is painted.
+  await page.waitForTimeout(500);
   const surface = page.getByLabel('Mask drawing area');
   const { x, y, width, height } = (await surface.boundingBox())!;
   await page.mouse.move(x + width / 2, y + height / 2);
