@@ -17,6 +17,8 @@ const WAIT_LIMIT_MS = 30_000;
 const TURN_SIZE = 4 * 1024 ** 2;
 /** A page that takes its content slowly must not keep the others waiting. */
 const TURN_LIMIT_MS = 3_000;
+/** The page still takes in what was sent last. How long that takes shows in the time that the sending took. */
+const PAUSE_SHARE = 0.4;
 
 /**
  * Hands large answers to the browser over a port of this machine: the debugging pipe, on which every message of the pages
@@ -79,9 +81,14 @@ export class LargeAnswers {
   }
 
   #inTurn(send: () => Promise<void>): Promise<void> {
+    const wait = (ms: number) => delay(ms, undefined, { ref: false });
     const sending = this.#lastTurn.then(send);
-    const ended = sending.catch(() => {}); // whoever waits for the answer hears of it
-    this.#lastTurn = this.#lastTurn.then(() => Promise.race([ended, delay(TURN_LIMIT_MS, undefined, { ref: false })]));
+    this.#lastTurn = this.#lastTurn.then(async () => {
+      const start = performance.now();
+      const ended = sending.catch(() => {}); // whoever waits for the answer hears of it
+      await Promise.race([ended, wait(TURN_LIMIT_MS)]);
+      await wait((performance.now() - start) * PAUSE_SHARE);
+    });
     return sending;
   }
 
