@@ -17,6 +17,7 @@ import type { PiAmbrelExecutionObservationService } from '../modules/agent-execu
 import type { AgentRunRepository } from '../modules/agent-execution/ports/agent-run-repository.js';
 import type { AgentToolCallReadRepository } from '../modules/agent-execution/ports/agent-tool-call-repository.js';
 import type { MaterialLibraryService } from '../modules/artifact-delivery/material-library-service.js';
+import { isPageCommandCall } from '../modules/durable-task/durable-task-binding.js';
 import type { ProviderExecution } from '../providers/provider-execution.js';
 import type { DurableTaskAtomicEffectService } from '../tool-runtime/durable-task-atomic-effect-service.js';
 import type { ToolAdapter } from '../tool-runtime/tool-adapter.js';
@@ -117,7 +118,7 @@ class PaidCall {
     const { executions, materialLibrary } = this.#options;
     const { sessionId } = this.#execution;
     const toolCallId = this.#requireApproved();
-    this.#refuseBlockedRoute();
+    this.#refuseBlockedRoute(toolCallId);
     const managedAssets = this.#input.assetVersionIds.map((id) => materialLibrary.resolveAccess(sessionId, id));
     const earlier = this.#findOrdered();
     const found = earlier ?? this.#prepare();
@@ -151,8 +152,9 @@ class PaidCall {
     return toolCallId;
   }
 
-  #refuseBlockedRoute(): void {
-    if (this.#wantedExecutionId) return;
+  /** Keeps the agent from failing in the same way for ever. Who generates at a card has just decided to try again. */
+  #refuseBlockedRoute(toolCallId: string): void {
+    if (this.#wantedExecutionId || isPageCommandCall({ toolCallId, capability: AMBREL_CLI_EXECUTE_CAPABILITY })) return;
     const { targetNodeId, args } = this.#input;
     const gate = this.#options.observations.resolveRetryGate(this.#execution.sessionId, targetNodeId);
     const route = ambrelCliModelRoute(args);

@@ -5,7 +5,9 @@ import { temporaryFolder } from '../../../platform/temporary-folder.js';
 import type { AmbrelCliRunInput, AmbrelCliRunResult } from '../../ambrel-cli/ambrel-cli-service.js';
 import { AmbrelCliProcessStartError } from '../../ambrel-cli/ambrel-cli-service.js';
 import { parseAmbrelCliOutput } from '../../ambrel-cli/parse-ambrel-cli-output.js';
+import { normalizeAmbrelCliExecuteInput } from '../../tool-adapters/ambrel-cli-execute-contract.js';
 import type { PaidGenerationParts } from '../../tool-tasks/paid-generation-package.js';
+import { paidGenerationApproval } from '../approvals/paid-generation-approval.js';
 import { openAgentTools } from './agent-tools-fixture.js';
 import { createAmbrelTool } from './ambrel-tool.js';
 
@@ -206,6 +208,36 @@ it('stops a model after three equal failures, until the user agrees to another o
   };
   expect(await generate({ ...other, fallback })).toMatchObject({ status: 'delivered' });
   expect(calls).toHaveLength(4);
+});
+
+it('goes on at a card after equal failures, because the user has just decided so', async () => {
+  const refused = (id: number) => `executionId: remote-${id}\nstatus: success\nimage[0]:\nstatus: failed\nerror: nsfw`;
+  const { generate, context, runId, sessionId, asked, answer } = openGeneration(
+    refused(1),
+    refused(2),
+    refused(3),
+    delivered.replace('remote-1', 'remote-4'),
+  );
+  for (const _ of [1, 2, 3]) await expect(generate()).rejects.toThrow('nsfw');
+  const call = {
+    agentRunId: runId,
+    sessionId,
+    toolCallId: 'direct-image-1',
+    modelToolName: 'ambrel_cli',
+    input: normalizeAmbrelCliExecuteInput({ ...order, mode: 'execute' }),
+  };
+  const allowed = context.approvalRuntime.request({
+    ...call,
+    ...paidGenerationApproval(),
+    capability: 'ambrel.cli.execute',
+    title: 'Generate?',
+    summary: 'It costs something.',
+    sessionGrant: { key: 'paid', label: 'Always' },
+  });
+  await asked();
+  answer('allow_once');
+  await allowed;
+  expect(await context.capabilityRuntime.executeModelTool(call)).toMatchObject({ status: 'delivered' });
 });
 
 it('looks around for nothing, and without a question', async () => {
