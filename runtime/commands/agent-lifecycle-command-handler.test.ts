@@ -24,7 +24,6 @@ function openQueuedRun() {
     ...steps,
     publishState: () => {},
     approvals: { cancelRun: () => {} },
-    cancelProviderRecovery: () => undefined,
     settlementTimeoutMs: 50,
   });
   const send = (type: 'agent.resume' | 'agent.cancel') => handle({ type, sessionId, runId });

@@ -22,8 +22,6 @@ export interface AgentLifecycleCommandDependencies {
   /** Tells the agent what has come of its tool calls. No tool runs. */
   reconcileInterrupted(sessionId: string, runId: string): void;
   resumeQueued: ResumePiRun;
-  /** Gives the end of a recovery that is under way. */
-  cancelProviderRecovery(runId: string): Promise<void> | undefined;
   settlementTimeoutMs?: number;
 }
 
@@ -108,7 +106,6 @@ async function cancel(
   const endings = [
     runs.cancelAndJoin(runId),
     tasks.cancelAgentRunTasks(runId, services.conversationCopy('durable.agentStopped')),
-    dependencies.cancelProviderRecovery(runId),
   ];
   await settlesWithin(Promise.allSettled(endings), settlementTimeoutMs);
 }

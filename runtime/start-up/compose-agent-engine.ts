@@ -142,8 +142,6 @@ export function composeAgentEngine(parts: RuntimeParts, handleCommand: HandleCom
           publisher.notifySnapshot();
         },
         resumeQueued: createResumePiRun(engine, ensureSessionModel),
-        // No paid generation is there yet that would have to be recovered.
-        cancelProviderRecovery: () => undefined,
       }),
     },
   };

@@ -6,8 +6,7 @@ import { ambrelCliModelRoute } from '../ambrel-cli/ambrel-cli-routing.js';
 import { ambrelOpenApiDestination } from '../infrastructure/network/ambrel-market-routing.js';
 import { canonicalToolJson, stableToolId } from '../kernel/tool-json.js';
 import type { DurableTaskSpec } from '../modules/durable-task/durable-task-spec.js';
-import type { ToolPolicy } from '../tool-runtime/capability-package.js';
-import type { ToolAdapter, ToolAdapterRoute } from '../tool-runtime/tool-adapter.js';
+import type { ToolAdapter } from '../tool-runtime/tool-adapter.js';
 import type { ToolEffect, ToolManifest } from '../tool-runtime/tool-effects.js';
 import {
   adapterContractDigest,
@@ -27,6 +26,7 @@ import {
   type AmbrelCliExecuteInput,
   normalizeAmbrelCliExecuteInput,
 } from './ambrel-cli-execute-contract.js';
+import { SingleAdapterPolicy } from './single-adapter-policy.js';
 
 export * from './ambrel-cli-execute-contract.js';
 
@@ -122,27 +122,15 @@ function plannedEffects(call: { handles: string[]; vevaviId: string; operation: 
 }
 
 /** Admits exactly the plan above: what a call reads, the card that it changes and its model are its own affair. */
-export class AmbrelCliExecutePolicy implements ToolPolicy {
+export class AmbrelCliExecutePolicy extends SingleAdapterPolicy {
   readonly version = 'ambrel.ambrel-cli-execute-policy.v1';
-  readonly #route: ToolAdapterRoute;
+  protected readonly capability = AMBREL_CLI_EXECUTE_CAPABILITY;
+  protected readonly refusal =
+    'Ambrel CLI policy only allows exact approved input, the fixed OAuth route, Provider Journal, and Artifact Delivery';
 
-  constructor(route: ToolAdapterRoute) {
-    this.#route = route;
+  protected admits(manifest: ToolManifest): boolean {
+    return isAdmitted(manifest);
   }
-
-  evaluate: ToolPolicy['evaluate'] = ({ spec, adapter, manifest }) => {
-    const { id, version, digest } = this.#route;
-    const isRoute = adapter.id === id && adapter.version === version && adapter.digest === digest;
-    if (spec.capability === AMBREL_CLI_EXECUTE_CAPABILITY && isRoute && isAdmitted(manifest)) {
-      return { decision: 'allow', policyVersion: this.version };
-    }
-    return {
-      decision: 'deny',
-      policyVersion: this.version,
-      reason:
-        'Ambrel CLI policy only allows exact approved input, the fixed OAuth route, Provider Journal, and Artifact Delivery',
-    };
-  };
 }
 
 function isAdmitted({ effects, idempotency, recovery, cancellation, requiredGates }: ToolManifest): boolean {

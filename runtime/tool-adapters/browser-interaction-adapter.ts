@@ -4,9 +4,8 @@ import {
 } from '../../shared/copy/persisted-conversation-copy.js';
 import { hashToolJson, stableToolId } from '../kernel/tool-json.js';
 import type { DurableTaskSpec } from '../modules/durable-task/durable-task-spec.js';
-import type { ToolPolicy, ToolPolicyDecision, ToolPolicyInput } from '../tool-runtime/capability-package.js';
 import type { ToolReceiptSQLite } from '../tool-runtime/receipt-sqlite.js';
-import type { ToolAdapter, ToolAdapterRoute } from '../tool-runtime/tool-adapter.js';
+import type { ToolAdapter } from '../tool-runtime/tool-adapter.js';
 import type { ToolEffectExecution, ToolEffectHandler, ToolManifest } from '../tool-runtime/tool-effects.js';
 import {
   adapterContractDigest,
@@ -30,6 +29,7 @@ import {
   normalizeBrowserOrigin,
 } from './browser-interaction-contract.js';
 import type { LiveBrowserInteractionRegistry } from './live-browser-interaction-registry.js';
+import { SingleAdapterPolicy } from './single-adapter-policy.js';
 
 export * from './browser-interaction-contract.js';
 
@@ -114,27 +114,14 @@ function isGranted({ effect, inputHash }: ToolEffectExecution, request: BrowserI
 const isOnly = (values: readonly string[], value: string): boolean => values.length === 1 && values[0] === value;
 
 /** Allows exactly what the adapter plans for one interaction with one site. */
-export class BrowserInteractionPolicy implements ToolPolicy {
+export class BrowserInteractionPolicy extends SingleAdapterPolicy {
   readonly version = 'ambrel.browser-interaction-policy.v1';
-  readonly #route: ToolAdapterRoute;
+  protected readonly capability = BROWSER_INTERACTION_CAPABILITY;
+  protected readonly refusal =
+    'Browser interaction policy only allows approved interactions with the current page origin';
 
-  constructor(route: ToolAdapterRoute) {
-    this.#route = route;
-  }
-
-  evaluate({ spec, adapter, manifest }: ToolPolicyInput): ToolPolicyDecision {
-    const { id, version, digest } = this.#route;
-    const isKnown =
-      spec.capability === BROWSER_INTERACTION_CAPABILITY &&
-      adapter.id === id &&
-      adapter.version === version &&
-      adapter.digest === digest;
-    if (isKnown && isSingleInteraction(manifest)) return { decision: 'allow', policyVersion: this.version };
-    return {
-      decision: 'deny',
-      policyVersion: this.version,
-      reason: 'Browser interaction policy only allows approved interactions with the current page origin',
-    };
+  protected admits(manifest: ToolManifest): boolean {
+    return isSingleInteraction(manifest);
   }
 }
 

@@ -5,9 +5,8 @@ import {
 import { hashToolJson, stableToolId } from '../kernel/tool-json.js';
 import type { DurableTaskSpec } from '../modules/durable-task/durable-task-spec.js';
 import type { SkillScriptInput, SkillScriptService } from '../modules/skill-runtime/skill-script-service.js';
-import type { ToolPolicy, ToolPolicyDecision, ToolPolicyInput } from '../tool-runtime/capability-package.js';
 import type { ToolReceiptSQLite } from '../tool-runtime/receipt-sqlite.js';
-import type { ToolAdapter, ToolAdapterRoute } from '../tool-runtime/tool-adapter.js';
+import type { ToolAdapter } from '../tool-runtime/tool-adapter.js';
 import type { ToolEffectExecution, ToolEffectHandler, ToolManifest } from '../tool-runtime/tool-effects.js';
 import {
   adapterContractDigest,
@@ -18,6 +17,7 @@ import {
   singleItemDurableTaskSpec,
   toolCallDurableTaskId,
 } from './adapter-shape.js';
+import { SingleAdapterPolicy } from './single-adapter-policy.js';
 import {
   normalizeSkillScriptInput,
   normalizeSkillScriptOutput,
@@ -127,28 +127,14 @@ function isGranted({ effect, inputHash }: ToolEffectExecution, input: SkillScrip
 }
 
 /** Allows exactly what the adapter plans. */
-export class SkillScriptPolicy implements ToolPolicy {
+export class SkillScriptPolicy extends SingleAdapterPolicy {
   readonly version = 'ambrel.structured-skill-script-policy.v1';
-  readonly #route: ToolAdapterRoute;
+  protected readonly capability = SKILL_SCRIPT_CAPABILITY;
+  protected readonly refusal =
+    'Structured Skill policy only allows fixed Runtimes, discovered Skills, restricted arguments, and the exact local environment';
 
-  constructor(route: ToolAdapterRoute) {
-    this.#route = route;
-  }
-
-  evaluate({ spec, adapter, manifest }: ToolPolicyInput): ToolPolicyDecision {
-    const { id, version, digest } = this.#route;
-    const isKnown =
-      spec.capability === SKILL_SCRIPT_CAPABILITY &&
-      adapter.id === id &&
-      adapter.version === version &&
-      adapter.digest === digest;
-    if (isKnown && isSingleScript(manifest)) return { decision: 'allow', policyVersion: this.version };
-    return {
-      decision: 'deny',
-      policyVersion: this.version,
-      reason:
-        'Structured Skill policy only allows fixed Runtimes, discovered Skills, restricted arguments, and the exact local environment',
-    };
+  protected admits(manifest: ToolManifest): boolean {
+    return isSingleScript(manifest);
   }
 }
 
