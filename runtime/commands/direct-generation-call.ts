@@ -1,11 +1,12 @@
 import { cutText } from '../../platform/file-names.js';
-import type { ArtifactItem } from '../../shared/contracts/assets.js';
+import { commandLimits } from '../../shared/contracts/command-limits.js';
 import type { RuntimeCommandOf } from '../../shared/contracts/runtime-commands.js';
 import type { VevaviNode } from '../../shared/contracts/vevavi.js';
 import type { WorkspaceCopy } from '../../shared/copy/persisted-workspace-copy.js';
 import { directImageModels } from '../../shared/generation/direct-image-models.js';
 import type { DirectModel } from '../../shared/generation/direct-model.js';
 import { directVideoModels } from '../../shared/generation/direct-video-models.js';
+import { generationArguments, mediaForModel } from '../../shared/generation/generation-arguments.js';
 import { DomainError } from '../kernel/domain-error.js';
 import {
   type AmbrelCliExecuteInput,
@@ -25,7 +26,6 @@ export interface DirectGenerationCall {
 /** What the canvas holds, without the trash. */
 export type ReadNodes = () => readonly VevaviNode[];
 
-const maxReferences = 5;
 const maxDescriptionLength = 1_200;
 
 export function directGenerationCall(
@@ -41,25 +41,19 @@ export function directGenerationCall(
   }
   const options = chosenOptions(model, command.parameters);
   const { target, references } = findCards(command, readNodes);
-  const media = mediaInputs(
+  const media = mediaForModel(
     model,
     (references.length ? references : [target]).flatMap(({ data }) => data.items ?? []),
   );
 
-  const { label, modelValue } = model;
+  const { label } = model;
   const mediaWord = model.mediaType ?? 'image';
   const batch = options.find(({ name }) => name === 'batch')?.value ?? '1';
   return {
     kind: model.mediaType === 'video' ? 'directGenerateVideo' : 'directGenerateImage',
     targetNodeId: target.id,
     input: paidInput({
-      args: [
-        model.command,
-        ...(prompt ? ['--prompt', prompt] : []),
-        ...media.flatMap(({ flag }, index) => [flag, assetPlaceholder(index)]),
-        ...(modelValue ? ['--model', modelValue] : []),
-        ...options.flatMap(({ name, value }) => (value === 'none' ? [] : [`--${name}`, value])),
-      ],
+      args: generationArguments(model, { prompt, media, options }),
       assetVersionIds: media.map(({ versionId }) => versionId),
       title: copy('artifact.modelGeneratedTitle', { model: label }),
       description: prompt || copy('artifact.directGeneratedDescription', { model: label }),
@@ -89,9 +83,6 @@ export function paidInput(
     timeoutMs: 20 * 60 * 1_000,
   });
 }
-
-/** Stands in the arguments for a file of the call. */
-export const assetPlaceholder = (index: number) => `{{asset:${index}}}`;
 
 function chosenOptions({ options }: DirectModel, parameters: Readonly<Record<string, string>>) {
   return options.map(({ name, values, defaultValue }) => {
@@ -123,7 +114,7 @@ function findCards(
   const target = cards.get(targetId);
   if (!target) throw unavailable('source', 'A source Node for direct generation is unavailable');
   const referenceIds = [...new Set(referenceNodeIds)];
-  if (referenceIds.length > maxReferences) {
+  if (referenceIds.length > commandLimits.directReferences) {
     throw new DomainError(
       'direct_generation_reference_limit',
       'Direct generation supports at most five reference Nodes',
@@ -135,23 +126,6 @@ function findCards(
     return card;
   });
   return { target, references };
-}
-
-/** As many files of each kind as the model takes. */
-function mediaInputs(
-  { acceptsImages, maxImages, acceptsVideos, maxVideos, acceptsAudios, maxAudios }: DirectModel,
-  items: readonly ArtifactItem[],
-): { flag: string; versionId: string }[] {
-  const inputs = (kind: ArtifactItem['kind'], accepts = false, most = 0) =>
-    items
-      .flatMap((item) => (accepts && item.kind === kind && item.assetRef ? [item.assetRef] : []))
-      .slice(0, most)
-      .map(({ versionId }) => ({ flag: `--${kind}`, versionId }));
-  return [
-    ...inputs('image', acceptsImages, maxImages),
-    ...inputs('video', acceptsVideos, maxVideos),
-    ...inputs('audio', acceptsAudios, maxAudios),
-  ];
 }
 
 const unavailable = (what: 'model' | 'source' | 'reference', message: string) =>

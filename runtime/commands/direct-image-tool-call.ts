@@ -3,9 +3,10 @@ import type { RuntimeCommandOf } from '../../shared/contracts/runtime-commands.j
 import { wholeNumber } from '../../shared/contracts/value-tests.js';
 import type { DraftApiTool } from '../../shared/contracts/vevavi.js';
 import type { WorkspaceCopy } from '../../shared/copy/persisted-workspace-copy.js';
+import { assetPlaceholder } from '../../shared/generation/generation-arguments.js';
 import { DomainError } from '../kernel/domain-error.js';
 import { draftOf } from '../modules/vevavi-agent/inspected-content.js';
-import { assetPlaceholder, type DirectGenerationCall, paidInput, type ReadNodes } from './direct-generation-call.js';
+import { type DirectGenerationCall, paidInput, type ReadNodes } from './direct-generation-call.js';
 
 type Nodes = ReturnType<ReadNodes>;
 type ToolCommand<Type extends 'vevavi.directRemoveBackground' | 'vevavi.directExpandImage'> = Omit<

@@ -77,14 +77,18 @@ function agentCommands(window: MainWindow): AgentCommands {
     setSessionApprovalMode: (mode) => inSession((sessionId) => ({ type: 'session.approvalMode.set', sessionId, mode })),
     setSessionModel: (model, thinkingLevel) =>
       inSession((sessionId) => ({ type: 'session.model.set', sessionId, model, thinkingLevel })),
-    runDirectGeneration: (nodeId, referenceNodeIds, request) =>
-      inSession((sessionId) => ({
+    async runDirectGeneration(nodeId, referenceNodeIds, request) {
+      const session = openSession();
+      if (!session) return false;
+      const command: RuntimeCommand = {
         type: 'vevavi.directGenerateImage',
-        sessionId,
+        sessionId: session.id,
         sourceNodeIds: [nodeId],
         ...(referenceNodeIds.length > 0 && { referenceNodeIds }),
         ...request,
-      })),
+      };
+      return (await invoke(command, { failureTarget: { kind: 'card', nodeId } })) !== undefined;
+    },
 
     async runMaskEdit({ prompt, maskDataUrl }) {
       const session = openSession();

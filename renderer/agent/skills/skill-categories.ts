@@ -14,13 +14,70 @@ export const skillCategories = [
 
 export type SkillCategory = (typeof skillCategories)[number];
 
-/** Official skills whose own category says how they work, not what they are for. */
-const categoryOfSkill = new Map<string, SkillCategory>([
-  ['storyboard', 'Film & Short Drama'],
-  ['generate-video', 'Film & Short Drama'],
-  ['ai-product', 'E-Commerce'],
-  ['generate-image', 'Graphic Design'],
-]);
+/**
+ * Official skills by what people use them for: their own category often says how they work. The package is updated by
+ * itself, so a name may stand here before its skill has come.
+ */
+const officialSkills: Readonly<Record<SkillCategory, readonly string[]>> = {
+  'Film & Short Drama': [
+    'storyboard',
+    'generate-video',
+    'script-breakdown',
+    'shot-list',
+    'short-drama-episode',
+    'dialogue-scene',
+    'camera-moves',
+    'seen-from-above',
+    'night-from-day',
+    'film-trailer',
+    'opening-titles',
+    'music-video',
+  ],
+  'Animation & Characters': [
+    'character-three-views',
+    'character-sheet',
+    'expression-sheet',
+    'pose-sheet',
+    'creature-design',
+    'mascot',
+    'comic-page',
+    'picture-book',
+    'pixel-sprites',
+    'animated-short',
+    'walk-cycle',
+  ],
+  'Commercial Ads': ['product-ad-video', 'brand-film', 'billboard'],
+  'E-Commerce': ['ai-product', 'new-places', 'product-on-model', 'product-details', 'package-mockup', 'shop-banner'],
+  'Social Content': [
+    'social-post',
+    'picture-series',
+    'short-video-hook',
+    'video-cover',
+    'quote-card',
+    'recipe-steps',
+    'travel-diary',
+    'event-invitation',
+    'holiday-greeting',
+    'livestream-poster',
+    'profile-banner',
+    'stickers',
+  ],
+  'Portrait & Fashion': ['pattern-on-cloth'],
+  'Graphic Design': [
+    'generate-image',
+    'poster',
+    'logo-sketches',
+    'icon-set',
+    'infographic',
+    'book-cover',
+    'still-life',
+  ],
+  'Editing & Utilities': ['edit-image', 'remove-background'],
+};
+
+const categoryOfSkill = new Map(
+  skillCategories.flatMap((category) => officialSkills[category].map((name) => [name, category] as const)),
+);
 
 const categoryOfOwn = new Map<string, SkillCategory>([
   ['Film', 'Film & Short Drama'],

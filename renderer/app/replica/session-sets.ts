@@ -54,6 +54,14 @@ export function withStoppedRuns(snapshot: AppSnapshot | undefined): AppSnapshot 
   return { ...snapshot, activeSession: { ...activeSession, runs } };
 }
 
+/** Whether a run of this card has failed between the two. */
+export function hasFailedAnew(nodeId: string, { before, now }: { before?: AppSnapshot; now?: AppSnapshot }): boolean {
+  const failedRuns = (snapshot?: AppSnapshot) =>
+    (snapshot?.activeSession?.runs ?? []).filter((run) => run.vevaviNodeId === nodeId && run.status === 'failed');
+  const known = new Set(failedRuns(before).map(({ id }) => id));
+  return failedRuns(now).some(({ id }) => !known.has(id));
+}
+
 export function newlyCompletedSessionIds(
   previousStatuses: ReadonlyMap<string, string>,
   sessions: SessionSummary[],

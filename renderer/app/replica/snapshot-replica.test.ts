@@ -130,6 +130,31 @@ test('a failed command is shown where it belongs and reported', async () => {
   expect(replica.getState().transientAgentFailures.size).toBe(0);
 });
 
+test('a failure that a run shows at its card is not said again by the window', async () => {
+  const desktop = new FakeAmbrelDesktop();
+  const replica = startReplica(desktop);
+  await settled();
+  const withFailedRuns = (...ids: string[]) => {
+    const snapshot = sampleSnapshot();
+    snapshot.activeSession!.runs = ids.map((id) => ({ id, status: 'failed', vevaviNodeId: 'card' }) as AgentRun);
+    desktop.push({ type: 'snapshot.changed', snapshot });
+  };
+  const generate = () =>
+    replica.invoke(
+      { type: 'vevavi.undo', sessionId: 'session-1' },
+      { failureTarget: { kind: 'card', nodeId: 'card' } },
+    );
+  desktop.answerCommand('vevavi.undo', () => {
+    withFailedRuns('run-1');
+    throw failure('rate_limited');
+  });
+  await generate();
+  expect(replica.getState().error).toBeNull();
+  // Refused before a run began: the one that is there tells of something else.
+  await generate();
+  expect(replica.getState().error).toBe('The operation failed');
+});
+
 const crashed: RuntimeFailure = {
   diagnostic: 'Agent Runtime exited (3)',
   error: { category: 'unknown', source: 'system', detail: { code: 'agent_runtime_exited' } },

@@ -12,6 +12,7 @@ import { invokeRuntimeCommand } from './invoke-runtime-command.js';
 import { mergeBootstrapSnapshot } from './merge-bootstrap-snapshot.js';
 import {
   addUnreadSession,
+  hasFailedAnew,
   newlyCompletedSessionIds,
   reconcileBusySessions,
   removeSetMember,
@@ -179,11 +180,12 @@ export class SnapshotReplica implements WorkspaceReplica {
   ): Promise<RuntimeCommandAnswer<Command> | undefined> {
     this.invocations += 1;
     const invocationId = this.invocations;
+    const { snapshot: before } = this.state;
     const startedAt = performance.now();
     const elapsedMs = () => Math.round(performance.now() - startedAt);
     this.setNow({
       error: null,
-      ...(failureTarget && {
+      ...(failureTarget?.kind === 'agent-transcript' && {
         transientAgentFailures: withoutKey(this.state.transientAgentFailures, failureTarget.sessionId),
       }),
     });
@@ -191,7 +193,7 @@ export class SnapshotReplica implements WorkspaceReplica {
     try {
       answer = await invokeRuntimeCommand(command);
     } catch (error) {
-      this.takeFailure({ error, command, invocationId, elapsedMs: elapsedMs() }, failureTarget);
+      this.takeFailure({ error, command, invocationId, elapsedMs: elapsedMs(), before }, failureTarget);
       return undefined;
     }
     trackTelemetry('runtime.command.complete', { command_type: command.type, duration_ms: elapsedMs() });
@@ -203,10 +205,16 @@ export class SnapshotReplica implements WorkspaceReplica {
   }
 
   private takeFailure(
-    failed: { error: unknown; command: RuntimeCommand; invocationId: number; elapsedMs: number },
+    failed: {
+      error: unknown;
+      command: RuntimeCommand;
+      invocationId: number;
+      elapsedMs: number;
+      before?: AppSnapshot;
+    },
     failureTarget?: FailureTarget,
   ): void {
-    const { error, ...invocation } = failed;
+    const { error, before, ...invocation } = failed;
     const { snapshot } = this.state;
     trackTelemetry('runtime.command.fail', {
       command_type: failed.command.type,
@@ -221,12 +229,16 @@ export class SnapshotReplica implements WorkspaceReplica {
     this.activeSessionId.current = snapshot?.activeSessionId;
     const { category, detail } = presentAgentError(error);
     const hasCrashed = detail?.code === 'agent_runtime_exited';
-    // Who says no or stops something knows that nothing comes of it.
-    const shownMessage = category === 'cancelled' ? null : message;
     if (hasCrashed) this.state = { ...this.state, snapshot: withStoppedRuns(snapshot) };
-    this.setNow(failureTarget ? this.transientFailure(error, failureTarget.sessionId) : { error: shownMessage });
-    // When the runtime has crashed, nobody else starts it again or tells what has become of the task.
-    if (failureTarget) this.refresh.request('runtime.error.agentActivityRefresh');
+    if (failureTarget?.kind === 'agent-transcript') {
+      this.setNow(this.transientFailure(error, failureTarget.sessionId));
+      // When the runtime has crashed, nobody else starts it again or tells what has become of the task.
+      this.refresh.request('runtime.error.agentActivityRefresh');
+      return;
+    }
+    const isShownAtCard = failureTarget && hasFailedAnew(failureTarget.nodeId, { before, now: snapshot });
+    // Who says no or stops something knows that nothing comes of it.
+    this.setNow({ error: category === 'cancelled' || isShownAtCard ? null : message });
   }
 
   private transientFailure(error: unknown, sessionId: string): Pick<WorkspaceState, 'transientAgentFailures'> {

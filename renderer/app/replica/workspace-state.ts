@@ -33,10 +33,10 @@ export interface WorkspaceReplica extends Store<WorkspaceState> {
 }
 
 /** Where a failed command is shown, instead of as the window's error. */
-export interface FailureTarget {
-  kind: 'agent-transcript';
-  sessionId: string;
-}
+export type FailureTarget =
+  | { kind: 'agent-transcript'; sessionId: string }
+  /** By the run that the command has begun there. What fails before that is still the window's error. */
+  | { kind: 'card'; nodeId: string };
 
 /** Never throws. Nothing as the answer means: it failed, and the user has been told. */
 export type InvokeCommand = <Command extends RuntimeCommand>(

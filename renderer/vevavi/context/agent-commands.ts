@@ -41,7 +41,8 @@ export interface AgentCommands {
   respondApproval(answer: ApprovalAnswer): Promise<void>;
   setSessionApprovalMode(mode: ApprovalMode): Promise<void>;
   setSessionModel(model: string, thinkingLevel?: ThinkingLevel): Promise<void>;
-  runDirectGeneration(nodeId: string, referenceNodeIds: string[], request: DirectGenerationRequest): Promise<void>;
+  /** Answers whether the card has its result. */
+  runDirectGeneration(nodeId: string, referenceNodeIds: string[], request: DirectGenerationRequest): Promise<boolean>;
   runMaskEdit(edit: MaskEdit): Promise<void>;
 }
 

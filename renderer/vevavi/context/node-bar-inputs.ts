@@ -44,8 +44,8 @@ export interface DirectGenerationBarInput extends PaidBarActions, ReferenceInput
   generationBlocked: boolean;
   generationRun?: AgentRun;
   onReferenceOrderChange(nodeIds: string[]): void;
-  /** Settles when the generation has ended, as that of every paid bar. */
-  onGenerate(request: DirectGenerationRequest): Promise<void>;
+  /** Settles when the generation has ended, as that of every bar, and answers whether it went well. */
+  onGenerate(request: DirectGenerationRequest): Promise<boolean>;
 }
 
 export interface TextGenerationBarInput extends ReferenceInput, RunBarActions {
@@ -54,7 +54,7 @@ export interface TextGenerationBarInput extends ReferenceInput, RunBarActions {
   historicalPrompt?: string;
   busy: boolean;
   run?: AgentRun;
-  onGenerate(request: { prompt: string; modelId: string }): Promise<void>;
+  onGenerate(request: { prompt: string; modelId: string }): Promise<boolean>;
 }
 
 export interface AudioGenerationBarInput {
@@ -72,7 +72,7 @@ export interface ImageTransformBarInput extends RunBarActions {
   transform: DraftImageTransform;
   run?: AgentRun;
   /** One request for each picture that comes out. */
-  onGenerate(requests: ImageTransformRequest[]): Promise<void>;
+  onGenerate(requests: ImageTransformRequest[]): Promise<boolean>;
 }
 
 export interface PaidImageInput extends PaidBarActions {
@@ -95,7 +95,7 @@ export interface RemoveBackgroundBarInput extends PaidImageInput {
   maskNode?: VevaviNode;
   maskCandidates: VevaviNode[];
   onMaskChange(previousNodeId?: string, nodeId?: string): void;
-  onGenerate(request: RemoveBackgroundRequest): Promise<void>;
+  onGenerate(request: RemoveBackgroundRequest): Promise<boolean>;
 }
 
 export interface ExpandImageRequest {
@@ -107,5 +107,5 @@ export interface ExpandImageRequest {
 }
 
 export interface ExpandImageBarInput extends PaidImageInput {
-  onGenerate(request: ExpandImageRequest): Promise<void>;
+  onGenerate(request: ExpandImageRequest): Promise<boolean>;
 }

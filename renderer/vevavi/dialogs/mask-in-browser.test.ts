@@ -49,7 +49,17 @@ test('what was painted becomes a mask of the size of the picture: black may chan
   await page.getByText('Describe what should change in the masked area.').waitFor();
   await page.getByLabel('What should change').fill('Put a cup here');
   await page.getByRole('button', { name: 'Continue' }).click();
-  await page.getByText('First paint over the part of the picture that should change.').waitFor();
+  const nothingPainted = page.getByText('First paint over the part of the picture that should change.');
+  await nothingPainted.waitFor();
+
+  await paint(page, [0.4, 0.5], [0.6, 0.5]);
+  await nothingPainted.waitFor({ state: 'hidden' });
+  await page.getByRole('button', { name: 'Eraser' }).click();
+  await paint(page, [0.4, 0.5], [0.6, 0.5]);
+  await page.getByRole('button', { name: 'Continue' }).click();
+  await nothingPainted.waitFor();
+  await page.getByRole('button', { name: 'Clear' }).click();
+  await page.getByRole('button', { name: 'Brush' }).click();
 
   await paint(page, [0.2, 0.5], [0.8, 0.5]);
   await paint(page, [0.5, 0.9]);

@@ -42,8 +42,14 @@ export function drawMaskStroke(
   surface.stroke();
 }
 
-/** A PNG of the picture's own size: black may change, white must stay. */
-export async function rasterizeMask(strokes: readonly MaskStroke[], { width, height }: Size): Promise<string> {
+/**
+ * A PNG of the picture's own size: black may change, white must stay. Nothing when all that was painted has been erased
+ * again.
+ */
+export async function rasterizeMask(
+  strokes: readonly MaskStroke[],
+  { width, height }: Size,
+): Promise<string | undefined> {
   const canvas = document.createElement('canvas');
   Object.assign(canvas, { width, height });
   const surface = canvas.getContext('2d');
@@ -51,9 +57,23 @@ export async function rasterizeMask(strokes: readonly MaskStroke[], { width, hei
   surface.fillStyle = 'white';
   surface.fillRect(0, 0, width, height);
   for (const stroke of strokes) drawMaskStroke(surface, stroke, { ink: { paint: 'black', erase: 'white' }, scale: 1 });
+  if (isWhite(surface)) return undefined;
   const png = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/png'));
   if (!png) throw new Error('Mask creation is unavailable in this environment');
   return dataUrlOf(png);
+}
+
+/** Erasing leaves a pale rim where a stroke was. */
+const darkestWhite = 128;
+const rowsAtOnce = 256;
+
+function isWhite(surface: CanvasRenderingContext2D): boolean {
+  const { width, height } = surface.canvas;
+  for (let top = 0; top < height; top += rowsAtOnce) {
+    const { data } = surface.getImageData(0, top, width, Math.min(rowsAtOnce, height - top));
+    for (let pixel = 0; pixel < data.length; pixel += 4) if (data[pixel]! < darkestWhite) return false;
+  }
+  return true;
 }
 
 function dataUrlOf(blob: Blob): Promise<string> {

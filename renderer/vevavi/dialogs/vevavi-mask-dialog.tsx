@@ -41,12 +41,14 @@ export function VevaviMaskDialog({
 
   const submit = async () => {
     const prompt = requirement.trim();
-    const missing = missingInput(prompt, strokes);
-    setError(missing && t(missing));
-    if (missing || working) return;
+    const isTooShort = prompt.length < shortestPrompt;
+    setError(isTooShort ? t('mask.error.needPrompt') : undefined);
+    if (isTooShort || working) return;
     setWorking(true);
     try {
-      await onSubmit({ prompt, maskDataUrl: await rasterizeMask(strokes, request) });
+      const maskDataUrl = await rasterizeMask(strokes, request);
+      if (maskDataUrl) await onSubmit({ prompt, maskDataUrl });
+      else setError(t('mask.error.needArea'));
     } catch (failure) {
       setError(errorMessage(failure, 'agent.error.maskImport'));
     } finally {
@@ -151,11 +153,6 @@ export function VevaviMaskDialog({
       </footer>
     </PictureDialog>
   );
-}
-
-function missingInput(prompt: string, strokes: readonly MaskStroke[]): MessageKey | undefined {
-  if (prompt.length < shortestPrompt) return 'mask.error.needPrompt';
-  return strokes.some(({ mode }) => mode === 'paint') ? undefined : 'mask.error.needArea';
 }
 
 function StrokeButton({

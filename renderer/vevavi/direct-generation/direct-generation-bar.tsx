@@ -3,41 +3,40 @@ import { type CSSProperties, type KeyboardEvent, type ReactNode, useMemo, useRef
 import type { DirectModel } from '../../../shared/generation/direct-model.js';
 import { ComposerEditor, type ComposerEditorHandle } from '../../agent/composer/composer-editor.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import type { MessageKey } from '../../app/locale/message-catalog.js';
 import type { Translate } from '../../app/locale/translate.js';
 import { Icon } from '../../app/ui/icon.js';
 import { useContainerOutsideDismiss } from '../../app/ui/use-outside-dismiss.js';
-import type { DirectGenerationBarInput } from '../context/node-bar-inputs.js';
+import type { DirectGenerationBarInput, DirectGenerationRequest } from '../context/node-bar-inputs.js';
 import { referenceDisplayTitle } from '../rules/reference-nodes.js';
 import { VevaviNodeThumbnail } from '../rules/vevavi-node-thumbnail.js';
 import { BarPopover } from './bar-popover.js';
 import {
   candidateModels,
   initialModel,
-  initialParameters,
   initialPrompt,
+  modelParameters,
   parameterText,
   recipeOf,
 } from './direct-generation-model.js';
+import { generationOutlook } from './generation-outlook.js';
 import { ModelPicker, ParameterPicker, RatioShape } from './model-pickers.js';
 import { isUnderWay, PaidRunApproval, PaidRunFailure, PaidRunProgress } from './paid-run.js';
-import {
-  placeReferenceTokens,
-  promptReferenceToken,
-  promptWithoutReferences,
-  referenceOrder,
-} from './prompt-reference-tokens.js';
+import { promptReferenceToken, promptWithoutReferences, referenceOrder } from './prompt-reference-tokens.js';
 import { pictureOf, ReferenceChips, ReferencePicker } from './reference-chips.js';
 import { useBarPrompt } from './use-bar-prompt.js';
+import { useCardEntry } from './use-card-entry.js';
 import { useDetachablePicker } from './use-detachable-picker.js';
 
 export interface DirectGenerationBarProps extends DirectGenerationBarInput {
   onDetachedChange(detached: boolean): void;
 }
 
-const maxReferences = 5;
-/** Of the command line of a generation, without what else stands in it. */
-const maxPromptBytes = 3_800;
+/** What the user has set at a card. */
+interface GenerationSettings {
+  /** Counts as long as the card itself asks for the same model as then. */
+  model?: { id: string; insteadOf: string };
+  parameters?: Record<string, string>;
+}
 
 /** Makes the picture or the film of a card with a model of the user's choice, without the agent. */
 export function DirectGenerationBar(props: DirectGenerationBarProps): ReactNode {
@@ -45,13 +44,14 @@ export function DirectGenerationBar(props: DirectGenerationBarProps): ReactNode 
   const [busy, setBusy] = useState(false);
   const candidates = useMemo(() => candidateModels(node, referenceNodes), [node, referenceNodes]);
   const firstModel = initialModel(node, candidates);
-  // A card that was made anew, or is to be made otherwise, begins from the start.
-  const beginning = [node.id, node.file?.currentRevisionId, firstModel.id].join('\0');
-  const [chosen, setChosen] = useState<{ beginning: string; model: DirectModel }>();
-  const model = chosen?.beginning === beginning ? chosen.model : firstModel;
-  const generate = async (request: Parameters<typeof props.onGenerate>[0]) => {
+  // A card that was made anew begins from the start.
+  const entryKey = [node.id, node.file?.currentRevisionId].join(' ');
+  const entry = useCardEntry<GenerationSettings>(entryKey, {});
+  const { model: chosen, parameters } = entry.values;
+  const model = candidates.find(({ id }) => chosen?.insteadOf === firstModel.id && id === chosen.id) ?? firstModel;
+  const generate = async (request: DirectGenerationRequest) => {
     setBusy(true);
-    await props.onGenerate(request);
+    if (await props.onGenerate(request)) entry.forget();
     setBusy(false);
   };
 
@@ -64,13 +64,15 @@ export function DirectGenerationBar(props: DirectGenerationBarProps): ReactNode 
   return (
     <>
       <GenerationForm
-        key={beginning}
+        key={entryKey}
         {...props}
-        beginning={beginning}
+        entryKey={entryKey}
         candidates={candidates}
         model={model}
-        onModelChange={(changed) => setChosen({ beginning, model: changed })}
-        onGenerate={generate}
+        parameters={modelParameters(node, model, parameters)}
+        onModelChange={({ id }) => entry.change({ model: { id, insteadOf: firstModel.id }, parameters: undefined })}
+        onParametersChange={(changed) => entry.change({ parameters: changed })}
+        onGenerate={(request) => void generate(request)}
       />
       <PaidRunFailure run={run} onOpenMembership={props.onOpenMembership} />
     </>
@@ -79,26 +81,26 @@ export function DirectGenerationBar(props: DirectGenerationBarProps): ReactNode 
 
 type OpenPicker = 'model' | 'parameters' | 'references';
 
-interface GenerationFormProps extends DirectGenerationBarProps {
-  beginning: string;
+interface GenerationFormProps extends Omit<DirectGenerationBarProps, 'onGenerate'> {
+  entryKey: string;
   candidates: readonly DirectModel[];
   model: DirectModel;
+  parameters: Record<string, string>;
   onModelChange(model: DirectModel): void;
+  onParametersChange(parameters: Record<string, string>): void;
+  onGenerate(request: DirectGenerationRequest): void;
 }
 
 function GenerationForm(props: GenerationFormProps): ReactNode {
-  const { node, referenceNodes, referenceCandidates, model, candidates, generationBlocked } = props;
+  const { node, referenceNodes, referenceCandidates, model, parameters, candidates, generationBlocked } = props;
   const { t } = useLocale();
   const bar = useRef<HTMLFormElement>(null);
   const editor = useRef<ComposerEditorHandle>(null);
   const [open, setOpen] = useState<OpenPicker>();
-  const [changed, setChanged] = useState<{ model: DirectModel; parameters: Record<string, string> }>();
-  const parameters = {
-    ...initialParameters(node, model),
-    ...(changed?.model === model && changed.parameters),
-  };
   const referenceIds = referenceNodes.map(({ id }) => id);
-  const prompt = useBarPrompt(props.beginning, beginningOf(props), {
+  const prompt = useBarPrompt(props.entryKey, {
+    ownPrompt: initialPrompt(node),
+    initialOrder: props.initialReferenceNodeIds.length ? props.initialReferenceNodeIds : recipeOf(node).sourceNodeIds,
     referenceIds,
     onOrderChange: props.onReferenceOrderChange,
   });
@@ -114,7 +116,8 @@ function GenerationForm(props: GenerationFormProps): ReactNode {
     pointerCapture: true,
   });
   const toggle = (which: OpenPicker) => () => setOpen(open === which ? undefined : which);
-  const canGenerate = !generationBlocked && (written !== '' || model.promptRequired === false);
+  const outlook = generationOutlook({ model, prompt: written, parameters, node, references: orderedReferences });
+  const canGenerate = !generationBlocked && !outlook.isRefused && (written !== '' || model.promptRequired === false);
   const isVideo = model.mediaType === 'video';
   const windowLabel = t(picker.expanded ? 'directGeneration.restoreEditor' : 'directGeneration.maximizeEditor');
   const submitLabel = t(generationBlocked ? 'directGeneration.waitingForUpstream' : 'directGeneration.submitWithPower');
@@ -134,7 +137,7 @@ function GenerationForm(props: GenerationFormProps): ReactNode {
       onSubmit={(event) => {
         event.preventDefault();
         if (!canGenerate) return;
-        void props.onGenerate({ modelId: model.id, prompt: written, parameters, referenceNodeIds: order });
+        props.onGenerate({ modelId: model.id, prompt: written, parameters, referenceNodeIds: order });
       }}
     >
       <div className="generation-bar__windows">
@@ -227,7 +230,9 @@ function GenerationForm(props: GenerationFormProps): ReactNode {
           <RatioShape value={parameters['aspect-ratio']} />
           <span className="cut">{parameterSummary(model, parameters, t)}</span>
         </button>
-        <span className="note">{t(hint(generationBlocked, written, order))}</span>
+        <span className="note" role="status">
+          {generationBlocked ? t('directGeneration.waitingForUpstream') : t(outlook.key, outlook.values)}
+        </span>
         <button
           type="submit"
           className="icon-btn icon-btn--solid"
@@ -255,7 +260,7 @@ function GenerationForm(props: GenerationFormProps): ReactNode {
           <ParameterPicker
             model={model}
             parameters={parameters}
-            onChange={(name, value) => setChanged({ model, parameters: { ...parameters, [name]: value } })}
+            onChange={(name, value) => props.onParametersChange({ ...parameters, [name]: value })}
           />
         )}
       </BarPopover>
@@ -298,24 +303,7 @@ function Subject({ node, model }: Pick<GenerationFormProps, 'node' | 'model'>): 
   );
 }
 
-function beginningOf({ node, referenceNodes, initialReferenceNodeIds }: GenerationFormProps): string {
-  const order = initialReferenceNodeIds.length ? initialReferenceNodeIds : recipeOf(node).sourceNodeIds;
-  return placeReferenceTokens(
-    initialPrompt(node),
-    referenceNodes.map(({ id }) => id),
-    order,
-  );
-}
-
 function parameterSummary(model: DirectModel, parameters: Readonly<Record<string, string>>, t: Translate): string {
   const values = model.options.map(({ name }) => parameterText(name, parameters[name] ?? '', t));
   return values.join(' · ') || t('directGeneration.defaultParameters');
-}
-
-/** What stands in the way, or what it takes. */
-function hint(generationBlocked: boolean, prompt: string, references: readonly string[]): MessageKey {
-  if (generationBlocked) return 'directGeneration.waitingForUpstream';
-  if (references.length > maxReferences) return 'directGeneration.tooManyReferences';
-  const { length } = new TextEncoder().encode(prompt);
-  return length > maxPromptBytes ? 'directGeneration.promptTooLong' : 'directGeneration.requiresPower';
 }

@@ -60,7 +60,12 @@ export const recipeOf = (node: VevaviNode): RevisionRecipe => revisionRecipe(cur
 
 const sizeOptions = ['image-size', 'video-size', 'resolution'] as const;
 
-export function initialParameters(node: VevaviNode, { options }: DirectModel): Record<string, string> {
+/** As the user has entered them, or else as the card was made last or asks for. */
+export function modelParameters(
+  node: VevaviNode,
+  { options }: DirectModel,
+  entered: Readonly<Record<string, string>> = {},
+): Record<string, string> {
   const generation = nodeDraft(node)?.generation;
   const recipe = recipeOf(node);
   const fromDraft = (name: string) => generation?.parameters?.[name];
@@ -70,7 +75,8 @@ export function initialParameters(node: VevaviNode, { options }: DirectModel): R
   const valueFor = (option: DirectModelOption) => {
     const { name, defaultValue } = option;
     const isSize = sizeOptions.some((size) => size === name);
-    const known = [fromDraft(name), fromRecipe(name), ...(isSize ? sizes : [])].find((value) => value !== undefined);
+    const values = [entered[name], fromDraft(name), fromRecipe(name), ...(isSize ? sizes : [])];
+    const known = values.find((value) => value !== undefined);
     return known === undefined ? defaultValue : (generationOptionValue(option, known) ?? defaultValue);
   };
   return Object.fromEntries(options.map((option) => [option.name, valueFor(option)]));

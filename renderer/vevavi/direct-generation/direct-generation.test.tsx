@@ -6,7 +6,7 @@ import { pageUser } from '../../testing/page-user.js';
 import { renderPage } from '../../testing/render-page.js';
 import type { DirectGenerationBarInput } from '../context/node-bar-inputs.js';
 import { DirectGenerationBar } from './direct-generation-bar.js';
-import { candidateModels, initialModel, initialParameters, initialPrompt } from './direct-generation-model.js';
+import { candidateModels, initialModel, initialPrompt, modelParameters } from './direct-generation-model.js';
 import {
   insertReferenceToken,
   placeReferenceTokens,
@@ -45,7 +45,7 @@ test('a card begins as it was made last, or as its draft asks for', () => {
   const model = initialModel(made, candidateModels(made, []));
   expect([model.id, initialPrompt(made)]).toEqual(['seedream-50-pro', 'A boat']);
   // What the model does not know any more would be refused.
-  expect(initialParameters(made, model)).toMatchObject({ 'image-size': '2K', batch: '1' });
+  expect(modelParameters(made, model)).toMatchObject({ 'image-size': '2K', batch: '1' });
 
   const cropped = card('cropped', { description: 'Created by a tool' }, { provider: 'builtin.image.transform.sharp' });
   expect(initialPrompt(cropped)).toBe('');
@@ -53,7 +53,7 @@ test('a card begins as it was made last, or as its draft asks for', () => {
   const generation = { kind: 'video', model: 'Kling 3.0', parameters: { duration: '7' } };
   const film = card('film', { draft: { requestedKind: 'video', generation } });
   const filmModel = initialModel(film, candidateModels(film, []));
-  expect([filmModel.label, initialParameters(film, filmModel).duration]).toEqual(['Kling 3.0', '7s']);
+  expect([filmModel.label, modelParameters(film, filmModel).duration]).toEqual(['Kling 3.0', '7s']);
 });
 
 test('models that see no pictures are offered only where there are none', () => {
@@ -67,7 +67,7 @@ test('models that see no pictures are offered only where there are none', () => 
 });
 
 function show(input: Partial<DirectGenerationBarInput> = {}) {
-  const onGenerate = vi.fn(async () => {});
+  const onGenerate = vi.fn(async () => true);
   const onApprovalRespond = vi.fn(async () => {});
   const page = renderPage(
     <DirectGenerationBar
@@ -106,6 +106,41 @@ test('what was chosen is generated', async () => {
     parameters: expect.objectContaining({ 'aspect-ratio': '16:9', batch: '1' }),
     referenceNodeIds: ['y', 'x'],
   });
+});
+
+test('what was entered at a card is there again after a failure and when its bar comes back, until it was sent', async () => {
+  const node = card('kept', { draft: { requestedKind: 'image', prompt: 'A boat' } });
+  const onGenerate = vi.fn(async () => false);
+  const order = { current: [] as string[] };
+  const open = () => {
+    close();
+    return show({
+      node,
+      onGenerate,
+      referenceNodes: [card('x', { title: 'Jar' }), card('y', { title: 'Ferry' })],
+      initialReferenceNodeIds: order.current,
+      onReferenceOrderChange: (nodeIds) => {
+        order.current = nodeIds;
+      },
+    });
+  };
+  const { user } = open();
+  await user.press('GPT Image 2');
+  await user.press('Nano Banana Pro');
+  await user.press('auto');
+  await user.press('16:9');
+  await user.press('Ferry: drag');
+  await user.press('Start generating');
+  const sent = onGenerate.mock.lastCall;
+  expect(sent).toMatchObject([{ modelId: 'nano-banana-pro', parameters: { 'aspect-ratio': '16:9' } }]);
+  await user.press('Start generating');
+  expect(onGenerate.mock.lastCall).toEqual(sent);
+
+  const again = open();
+  onGenerate.mockResolvedValue(true);
+  await again.user.press('Start generating');
+  expect(onGenerate.mock.lastCall).toEqual(sent);
+  expect(open().text()).toContain('GPT Image 2');
 });
 
 test.each<[string, Partial<DirectGenerationBarInput>, string]>([

@@ -7,6 +7,7 @@ import {
   placeReferenceTokens,
   withoutLostReferences,
 } from './prompt-reference-tokens.js';
+import { useCardEntry } from './use-card-entry.js';
 
 export interface BarPrompt {
   /** With a token for each reference that it names. */
@@ -19,29 +20,51 @@ export interface BarPrompt {
   reorderReferences(nodeIds: string[]): void;
 }
 
-/** What the user writes at a card. It stays while the page lives: a press beside the card must not cost a word. */
-export function useBarPrompt(
-  draftKey: string,
-  initialText: string,
-  { referenceIds, onOrderChange }: { referenceIds: string[]; onOrderChange(nodeIds: string[]): void },
-): BarPrompt {
-  const draft = useSyncExternalStore(composerDrafts.subscribe, () => composerDrafts.read(draftKey));
-  const newest = useNewest({ initialText });
+interface BarPromptInput {
+  /** What the card itself asks for. */
+  ownPrompt: string;
+  /** In the order that they have without the text. */
+  initialOrder: string[];
+  referenceIds: string[];
+  onOrderChange(nodeIds: string[]): void;
+}
+
+/** What the user writes at a card. It gives way when the card comes to ask for something else. */
+export function useBarPrompt(key: string, input: BarPromptInput): BarPrompt {
+  const { ownPrompt, initialOrder, referenceIds, onOrderChange } = input;
+  const entry = useCardEntry<{ prompt?: string; insteadOf?: string }>(key, {});
+  const { prompt: written = '', insteadOf } = entry.values;
+  const beginning = insteadOf === ownPrompt ? written : placeReferenceTokens(ownPrompt, referenceIds, initialOrder);
+  const newest = useNewest({ beginning });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another prompt of the card is another beginning.
   useEffect(() => {
-    const { initialText: begun } = newest.current;
-    if (begun) composerDrafts.takeInitialPrompt(draftKey, begun);
-  }, [draftKey, newest]);
+    const { beginning: text } = newest.current;
+    if (composerDrafts.read(key).text !== text) composerDrafts.writeText(key, text);
+  }, [key, ownPrompt, newest]);
+
+  const draft = useSyncExternalStore(composerDrafts.subscribe, () => composerDrafts.read(key));
   const text = withoutLostReferences(draft.text, referenceIds);
+  const keep = () => {
+    const { text: prompt } = composerDrafts.read(key);
+    entry.change({ prompt, insteadOf: ownPrompt });
+    onOrderChange(namedReferences(prompt, referenceIds));
+  };
   const write = (changed: string, caret = changed.length, typed = false) => {
-    composerDrafts.write(draftKey, { text: changed, caret, attachments: [] }, typed);
-    onOrderChange(namedReferences(changed, referenceIds));
+    composerDrafts.write(key, { text: changed, caret, attachments: [] }, typed);
+    keep();
   };
   return {
     text,
     caret: draft.caret,
     write,
-    undo: () => composerDrafts.undo(draftKey),
-    redo: () => composerDrafts.redo(draftKey),
+    undo() {
+      composerDrafts.undo(key);
+      keep();
+    },
+    redo() {
+      composerDrafts.redo(key);
+      keep();
+    },
     insertReference: (nodeId) => write(insertReferenceToken(text, nodeId)),
     reorderReferences: (nodeIds) => write(placeReferenceTokens(text, referenceIds, nodeIds)),
   };

@@ -108,7 +108,7 @@ function show(bar: React.ReactNode) {
 }
 
 test('what was entered stays when the bar was away, and goes out once', async () => {
-  const onGenerate = vi.fn(async () => {});
+  const onGenerate = vi.fn(async () => true);
   const node = card('Crop');
   const transform = { mode: 'crop', sourceVersionId: 'boat' } as const;
   const bar = (
@@ -138,7 +138,7 @@ test('what was entered stays when the bar was away, and goes out once', async ()
 
 test('a mask must be as large as its picture', async () => {
   const onMaskChange = vi.fn();
-  const onGenerate = vi.fn(async () => {});
+  const onGenerate = vi.fn(async () => true);
   const mask = card('Mask', { items: [item('mask')] });
   const bar = (maskNode?: VevaviNode) => (
     <VevaviRemoveBackgroundBar
@@ -173,7 +173,7 @@ test('a mask must be as large as its picture', async () => {
 });
 
 test('a text begins with what it was written from, without the settings', async () => {
-  const onGenerate = vi.fn(async () => {});
+  const onGenerate = vi.fn(async () => true);
   const prompt = 'A note\n\nUse these generation settings:\n- Model: Studio 4';
   const { user } = show(
     <VevaviTextGenerationBar
@@ -202,7 +202,7 @@ test('a tool at work says so, and can be stopped', async () => {
       node={card('Split')}
       transform={{ mode: 'split', sourceVersionId: 'boat' }}
       run={work}
-      onGenerate={async () => {}}
+      onGenerate={async () => true}
       onDismiss={() => {}}
       onStop={onStop}
     />,

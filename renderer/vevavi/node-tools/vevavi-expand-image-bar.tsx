@@ -1,16 +1,16 @@
 import type { ReactNode } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { ExpandImageBarInput } from '../context/node-bar-inputs.js';
+import { useCardEntry } from '../direct-generation/use-card-entry.js';
 import { expandImageRequest, initialExpandImageSettings } from './expand-image-request.js';
 import { batchSizes, PaidTool } from './paid-tool.js';
 import { Choice, PixelField } from './tool-bar.js';
-import { useBarSettings } from './use-bar-settings.js';
 
 /** Has more painted around a picture. */
 export function VevaviExpandImageBar(props: ExpandImageBarInput): ReactNode {
   const { node, sourceItem } = props;
   const { t } = useLocale();
-  const [settings, change] = useBarSettings(node.id, initialExpandImageSettings(sourceItem));
+  const { values: settings, change, forget } = useCardEntry(node.id, initialExpandImageSettings(sourceItem));
   const { request, problem } = expandImageRequest(settings, sourceItem);
   const { width, height, placement, fillLeft, fillTop, batch } = settings;
   return (
@@ -21,7 +21,7 @@ export function VevaviExpandImageBar(props: ExpandImageBarInput): ReactNode {
       problem={problem}
       note={request && t('imageTools.resultSize', { width: request.width, height: request.height })}
       onOrder={async () => {
-        if (request) await props.onGenerate(request);
+        if (request && (await props.onGenerate(request))) forget();
       }}
     >
       <div className="tool-bar__fields">

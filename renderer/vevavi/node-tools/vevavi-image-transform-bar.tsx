@@ -4,6 +4,7 @@ import { useLocale } from '../../app/locale/locale-provider.js';
 import type { Translate } from '../../app/locale/translate.js';
 import type { ImageToolMode, ImageTransformBarInput } from '../context/node-bar-inputs.js';
 import { isUnderWay, PaidRunFailure, PaidRunProgress } from '../direct-generation/paid-run.js';
+import { useCardEntry } from '../direct-generation/use-card-entry.js';
 import {
   type ImageToolPlan,
   type ImageToolSettings,
@@ -13,7 +14,6 @@ import {
 } from './image-transform-requests.js';
 import { nodeToolTitles } from './node-tool-titles.js';
 import { Choice, PixelField, SourcePicture, ToolBar } from './tool-bar.js';
-import { useBarSettings } from './use-bar-settings.js';
 
 type Change = (changes: Partial<ImageToolSettings>) => void;
 
@@ -26,7 +26,7 @@ export function VevaviImageTransformBar(props: ImageTransformBarInput): ReactNod
   const [sending, setSending] = useState(false);
   // Files that came by themselves do not know their size.
   const source = { ...sourceItem, ...measured };
-  const [settings, change] = useBarSettings(node.id, initialImageToolSettings(source));
+  const { values: settings, change, forget } = useCardEntry(node.id, initialImageToolSettings(source));
   const plan = planImageTransform(mode, settings, source);
   const title = t(nodeToolTitles[mode]);
 
@@ -47,7 +47,7 @@ export function VevaviImageTransformBar(props: ImageTransformBarInput): ReactNod
         onSubmit={async () => {
           if (plan.problem) return;
           setSending(true);
-          await onGenerate(plan.requests);
+          if (await onGenerate(plan.requests)) forget();
           setSending(false);
         }}
         onDismiss={onDismiss}

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { RemoveBackgroundBarInput } from '../context/node-bar-inputs.js';
+import { useCardEntry } from '../direct-generation/use-card-entry.js';
 import { referenceDisplayTitle } from '../rules/reference-nodes.js';
 import { batchSizes, PaidTool } from './paid-tool.js';
 import {
@@ -10,13 +11,12 @@ import {
   removeBackgroundRequest,
 } from './remove-background-request.js';
 import { Choice, PixelField } from './tool-bar.js';
-import { useBarSettings } from './use-bar-settings.js';
 
 /** Cuts the subject of a picture out and puts it before another background. */
 export function VevaviRemoveBackgroundBar(props: RemoveBackgroundBarInput): ReactNode {
   const { node, sourceItem, maskNode, maskCandidates, onMaskChange } = props;
   const { t } = useLocale();
-  const [settings, change] = useBarSettings(node.id, initialRemoveBackgroundSettings);
+  const { values: settings, change, forget } = useCardEntry(node.id, initialRemoveBackgroundSettings);
   const { maskType, background, color, presetId, batch } = settings;
   const masks = fittingMasks(maskCandidates, sourceItem);
   const mask = maskNode && masks.includes(maskNode) ? maskNode : undefined;
@@ -28,7 +28,7 @@ export function VevaviRemoveBackgroundBar(props: RemoveBackgroundBarInput): Reac
       label={t('removeBackground.label')}
       problem={problem}
       onOrder={async () => {
-        if (request) await props.onGenerate(request);
+        if (request && (await props.onGenerate(request))) forget();
       }}
     >
       <div className="tool-bar__fields">

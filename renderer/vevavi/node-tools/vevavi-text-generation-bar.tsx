@@ -6,9 +6,9 @@ import type { TextGenerationBarInput } from '../context/node-bar-inputs.js';
 import { BarPopover } from '../direct-generation/bar-popover.js';
 import { PaidRunProgress } from '../direct-generation/paid-run.js';
 import { ReferenceChips, ReferencePicker } from '../direct-generation/reference-chips.js';
+import { useCardEntry } from '../direct-generation/use-card-entry.js';
 import { initialTextModel, initialTextPrompt } from './text-prompt.js';
 import { PaidSubmit, ToolBar } from './tool-bar.js';
-import { useBarSettings } from './use-bar-settings.js';
 
 /** Has the agent write a text card. */
 export function VevaviTextGenerationBar(props: TextGenerationBarInput): ReactNode {
@@ -16,10 +16,11 @@ export function VevaviTextGenerationBar(props: TextGenerationBarInput): ReactNod
   const { t } = useLocale();
   const [sending, setSending] = useState(false);
   // A text that was written anew begins with what it was written from.
-  const [{ prompt, modelId }, change] = useBarSettings(`${node.id} ${node.file?.currentRevisionId}`, {
+  const entry = useCardEntry(`${node.id} ${node.file?.currentRevisionId}`, {
     prompt: initialTextPrompt(node, props.historicalPrompt),
     modelId: initialTextModel(props),
   });
+  const { prompt, modelId } = entry.values;
   if (busy || sending) {
     return (
       <PaidRunProgress label={t('contentKind.text')} run={props.run} onStop={props.onStop} onDismiss={onDismiss} />
@@ -34,7 +35,7 @@ export function VevaviTextGenerationBar(props: TextGenerationBarInput): ReactNod
       onSubmit={async () => {
         if (!prompt.trim() || !modelId) return;
         setSending(true);
-        await onGenerate({ prompt: prompt.trim(), modelId });
+        if (await onGenerate({ prompt: prompt.trim(), modelId })) entry.forget();
         setSending(false);
       }}
       onDismiss={onDismiss}
@@ -45,13 +46,13 @@ export function VevaviTextGenerationBar(props: TextGenerationBarInput): ReactNod
         placeholder={t('directGeneration.textPlaceholder')}
         aria-label={t('directGeneration.textPlaceholder')}
         value={prompt}
-        onChange={(event) => change({ prompt: event.target.value })}
+        onChange={(event) => entry.change({ prompt: event.target.value })}
       />
       <select
         className="input"
         aria-label={t('directGeneration.modelPicker')}
         value={modelId}
-        onChange={(event) => change({ modelId: event.target.value })}
+        onChange={(event) => entry.change({ modelId: event.target.value })}
       >
         {models.map(({ id, label }) => (
           <option key={id} value={id}>

@@ -53,30 +53,31 @@ export async function runImageTransforms(
   { conversation, invoke }: VevaviContext,
   { node, sourceNode, transform }: Pick<ImageTransformBarInput, 'node' | 'sourceNode' | 'transform'>,
   requests: ImageTransformRequest[],
-): Promise<void> {
-  if (!conversation) return;
+): Promise<boolean> {
+  if (!conversation) return false;
   for (const request of requests) {
-    const done = await invoke({
+    const command: RuntimeCommand = {
       type: 'image.transform.run',
       sessionId: conversation.id,
       sourceNodeId: sourceNode.id,
       targetNodeId: node.id,
       versionId: transform.sourceVersionId,
       ...request,
-    });
-    if (!done) return;
+    };
+    if (!(await invoke(command, { failureTarget: { kind: 'card', nodeId: node.id } }))) return false;
   }
+  return true;
 }
 
 export async function generateText(
   { conversation, agent, t }: VevaviContext,
   nodeId: string,
   { prompt, modelId }: { prompt: string; modelId: string },
-): Promise<void> {
+): Promise<boolean> {
   const work = conversation && nodeWorkContext(conversation, [nodeId], t);
-  if (!work) return;
+  if (!work) return false;
   const generation = { kind: 'text', model: modelId } as const;
-  await agent.sendPrompt({
+  return agent.sendPrompt({
     prompt: generationSettingsPrompt(prompt, generation),
     selectedNodeIds: [nodeId, ...work.references.map((reference) => reference.nodeId)],
     nodeWork: agentNodeTarget(work, generation, prompt),
@@ -88,11 +89,11 @@ export function removeBackground(
   context: VevaviContext,
   nodeId: string,
   request: RemoveBackgroundRequest,
-): Promise<void> {
+): Promise<boolean> {
   return orderAt(context, nodeId, (picture) => ({ type: 'vevavi.directRemoveBackground', ...picture, ...request }));
 }
 
-export function expandImage(context: VevaviContext, nodeId: string, request: ExpandImageRequest): Promise<void> {
+export function expandImage(context: VevaviContext, nodeId: string, request: ExpandImageRequest): Promise<boolean> {
   return orderAt(context, nodeId, (picture) => ({ type: 'vevavi.directExpandImage', ...picture, ...request }));
 }
 
@@ -107,8 +108,8 @@ async function orderAt(
   { conversation, invoke }: VevaviContext,
   targetNodeId: string,
   make: (picture: ToolPicture) => RuntimeCommand,
-): Promise<void> {
-  if (!conversation) return;
+): Promise<boolean> {
+  if (!conversation) return false;
   const { id: sessionId, nodes, edges } = conversation;
   const target = nodes.find(({ id }) => id === targetNodeId);
   const sourceVersionId = target && nodeDraft(target)?.apiTool?.sourceVersionId;
@@ -117,8 +118,9 @@ async function orderAt(
       edges.some((edge) => edge.source === node.id && edge.target === targetNodeId) &&
       node.data.items?.some(({ assetRef }) => assetRef?.versionId === sourceVersionId),
   );
-  if (!sourceVersionId || !source) return;
-  await invoke(make({ sessionId, targetNodeId, sourceNodeId: source.id, sourceVersionId }));
+  if (!sourceVersionId || !source) return false;
+  const command = make({ sessionId, targetNodeId, sourceNodeId: source.id, sourceVersionId });
+  return (await invoke(command, { failureTarget: { kind: 'card', nodeId: targetNodeId } })) !== undefined;
 }
 
 /** The mask is one of the cards that lead to the draft. */

@@ -1,0 +1,40 @@
+import { commandLimits } from '../../../shared/contracts/command-limits.js';
+import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import type { DirectModel } from '../../../shared/generation/direct-model.js';
+import {
+  generationArguments,
+  longestArguments,
+  mediaForModel,
+} from '../../../shared/generation/generation-arguments.js';
+import type { MessageKey } from '../../app/locale/message-catalog.js';
+import type { MessageValues } from '../../app/locale/translate.js';
+
+interface GenerationOrder {
+  model: DirectModel;
+  prompt: string;
+  parameters: Readonly<Record<string, string>>;
+  node: VevaviNode;
+  references: readonly VevaviNode[];
+}
+
+/** What would become of an order, said before it is sent: that it is refused, what is left out, or what it takes. */
+export function generationOutlook(order: GenerationOrder): {
+  key: MessageKey;
+  values?: MessageValues;
+  isRefused?: boolean;
+} {
+  const { model, prompt, parameters, node, references } = order;
+  if (references.length > commandLimits.directReferences) {
+    return { key: 'directGeneration.tooManyReferences', isRefused: true };
+  }
+  const items = (references.length ? references : [node]).flatMap(({ data }) => data.items ?? []);
+  const media = mediaForModel(model, items);
+  const options = model.options.map(({ name, defaultValue }) => ({ name, value: parameters[name] ?? defaultValue }));
+  const { length } = new TextEncoder().encode(generationArguments(model, { prompt, media, options }).join('\0'));
+  if (length > longestArguments) return { key: 'directGeneration.promptTooLong', isRefused: true };
+  const pictures = items.filter(({ kind, assetRef }) => kind === 'image' && assetRef).length;
+  if (model.acceptsImages && pictures > model.maxImages) {
+    return { key: 'directGeneration.firstPictures', values: { count: model.maxImages } };
+  }
+  return { key: 'directGeneration.requiresPower' };
+}
