@@ -33,7 +33,10 @@ export default {
       scope: new TaskScope({ owner: 'benchmark' }),
       artifactRoot: workspace.folder,
       environment: {},
-      ...composeProjectShell({ repoRoot: workspace.folder, scratchRoot: workspace.folder }, services),
+      ...composeProjectShell(
+        { repoRoot: workspace.folder, artifactRoot: workspace.folder, scratchRoot: workspace.folder },
+        services,
+      ),
       services: { ...services, vevaviAgentContext: { inspect: () => inspection } },
     });
     startRun = () => ({ agentRunId: agentRunCreation.create({ sessionId, title: 'Run', kernel: 'pi' }), sessionId });

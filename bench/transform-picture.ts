@@ -60,7 +60,7 @@ export default {
       scope,
       artifactRoot: join(folder, 'artifacts'),
       environment: {},
-      ...composeProjectShell({ repoRoot: folder, scratchRoot: folder }, services),
+      ...composeProjectShell({ repoRoot: folder, artifactRoot: folder, scratchRoot: folder }, services),
       services,
     });
     const handle = createImageTransformCommandHandler({

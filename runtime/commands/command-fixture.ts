@@ -50,7 +50,10 @@ export function openCommands(neighbours: Neighbours = {}) {
   const credentials = loadCredentials({});
   const providers = toProviderStatus(credentials);
   const taskScope = new TaskScope({ owner: 'test' });
-  const shell = composeProjectShell({ repoRoot: folder, scratchRoot: join(folder, 'scratch') }, services);
+  const shell = composeProjectShell(
+    { repoRoot: folder, artifactRoot: folder, scratchRoot: join(folder, 'scratch') },
+    services,
+  );
   const artifactRoot = join(folder, 'artifacts');
   const tools = createRuntimeToolComposition({ database, services, scope: taskScope, artifactRoot, ...shell });
   onTestFinished(() => tools.close());

@@ -12,12 +12,15 @@ function open(answer?: (request: SandboxCommandRequest) => Promise<SandboxedComm
   const { services, folder, database } = openWiredServices();
   const { sessionId } = services.workspaceCreation.createManagedProject('Project');
   const project = services.projectWorkspaceQueries.get(sessionId).folder!;
-  const composed = composeProjectShell({ repoRoot: folder, scratchRoot: join(folder, 'scratch') }, services);
+  const dataRoot = join(project.path, 'Ambrel');
+  const applicationFolders = { artifactRoot: join(dataRoot, 'artifacts'), scratchRoot: join(dataRoot, 'scratch') };
+  const composed = composeProjectShell({ repoRoot: folder, ...applicationFolders }, services);
   const programs = ['/usr/bin/bwrap', '/bin/bash'];
   const shell = answer
     ? new ProjectShellService({
         services,
         workspaceRoot: join(folder, 'scratch'),
+        applicationFolders,
         commandExecution: { run: answer },
         hostRuntimes: detectHostRuntimes({
           platform: 'linux',
@@ -58,6 +61,20 @@ describe.skipIf(!isConfined)('a command', () => {
     const closed = 'echo x > .ambrel/x; mkdir -p .pi/skills/evil; mkdir -p .agents/skills/evil';
     expect(await shell.run({ sessionId, command: closed, access: 'write' })).toMatchObject({ status: 'failed' });
     expect(readdirSync(project.path)).not.toContain('.pi');
+  });
+
+  it("leaves the application's own data alone when they lie in the project", async () => {
+    const { shell, sessionId, project } = open();
+    const state = join(project.path, 'Ambrel', 'state');
+    mkdirSync(state, { recursive: true });
+    for (const name of ['storage-layout-v5.json', 'workspace.sqlite']) writeFileSync(join(state, name), 'kept');
+    const attempts = ['echo x > Ambrel/state/workspace.sqlite', 'rm -r Ambrel/state', 'mv Ambrel Other'];
+    for (const command of attempts) {
+      expect(await shell.run({ sessionId, command, access: 'write' }), command).toMatchObject({ status: 'failed' });
+    }
+    expect(readFileSync(join(state, 'workspace.sqlite'), 'utf8')).toBe('kept');
+    const allowed = 'mkdir Ambrel/projects && echo mine > ~/note';
+    expect(await shell.run({ sessionId, command: allowed, access: 'write' })).toMatchObject({ status: 'completed' });
   });
 
   it('that nobody has time for is stopped, and says so', async () => {

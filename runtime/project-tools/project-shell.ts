@@ -14,9 +14,9 @@ import type {
 import type { ToolInputApproval } from '../modules/agent-execution/application/agent-approval-gates.js';
 import type { ProjectShellRunOutcome } from '../modules/workspace/project-workspace.js';
 import type { Services } from '../store/store-services.js';
+import { type ApplicationFolders, foldersClosedToCommands } from './folders-closed-to-commands.js';
 import { validateProjectShellCommand } from './project-shell-command.js';
 import { normalizeShellElevationRequest, type ShellElevationRequest } from './project-shell-elevation.js';
-import { foldersClosedToAgents } from './protected-paths.js';
 import { type ProjectShellLocation, type ShellLocationServices, ShellLocations } from './shell-locations.js';
 
 export interface ProjectShellRunInput {
@@ -50,6 +50,7 @@ export interface ProjectShellDependencies {
   services: ShellLocationServices & Services<'projectShellRuns' | 'agentApprovalGates' | 'vevaviFileScan'>;
   /** Holds the folders of conversations. */
   workspaceRoot: string;
+  applicationFolders: ApplicationFolders;
   hostRuntimes: Pick<HostRuntimes, 'shell'>;
   commandExecution: Pick<SandboxedCommandExecutionService, 'run'>;
   runtimeBundles?: readonly RuntimeBundleManifest[];
@@ -77,6 +78,11 @@ export class ProjectShellService {
   /** Where the agent of the conversation works. */
   agentLocation(sessionId: string): ProjectShellLocation {
     return this.#locations.agentLocation(sessionId);
+  }
+
+  /** For programs that may write there, and to `writeRoots`. */
+  closedFolders(location: ProjectShellLocation, writeRoots?: readonly string[]): string[] {
+    return foldersClosedToCommands(this.#deps.applicationFolders, location, writeRoots);
   }
 
   snapshot(sessionId: string): WorkspaceCapabilities['shell'] {
@@ -125,14 +131,15 @@ export class ProjectShellService {
     this.#active.set(sessionId, { runId, cancellation });
     const timeoutMs = timeoutOf(input);
     const { hostReadPaths = [], hostWritePaths = [], automationBundleIds = [] } = elevation ?? {};
+    const writeRoots = [temporary, home, ...(access === 'write' ? [cwd] : []), ...hostWritePaths];
     try {
       const result = await this.#deps.commandExecution.run({
         executable,
         arguments: ['-o', 'pipefail', '-c', command],
         cwd,
         readRoots: [cwd, temporary, home, ...hostReadPaths, ...hostWritePaths],
-        writeRoots: [temporary, home, ...(access === 'write' ? [cwd] : []), ...hostWritePaths],
-        closedRoots: location.kind === 'project' ? foldersClosedToAgents.map((name) => join(cwd, name)) : [],
+        writeRoots,
+        closedRoots: this.closedFolders({ ...location, displayPath: cwd }, writeRoots),
         network: elevation?.localNetwork ? 'all' : 'public',
         automationBundleIds,
         runtimeBundles: this.#deps.runtimeBundles ?? [],

@@ -23,7 +23,7 @@ export interface CommandParts extends Pick<BundledPrograms, 'skillRuntimes'> {
 }
 
 export function composeProjectShell(
-  { repoRoot, scratchRoot }: Pick<RuntimeLaunchArguments, 'repoRoot' | 'scratchRoot'>,
+  { repoRoot, artifactRoot, scratchRoot }: Pick<RuntimeLaunchArguments, 'repoRoot' | 'artifactRoot' | 'scratchRoot'>,
   services: StoreServices,
   { mediaBundles = [], skillRuntimes, windowsSandboxHelperPath }: BundledPrograms = {},
 ): CommandParts {
@@ -33,6 +33,7 @@ export function composeProjectShell(
   const projectShell = new ProjectShellService({
     services,
     workspaceRoot: join(scratchRoot, 'accounts', localAccountKey),
+    applicationFolders: { artifactRoot, scratchRoot },
     hostRuntimes,
     commandExecution,
     runtimeBundles: [...mediaBundles, ...(skillRuntimes?.bundles ?? [])],

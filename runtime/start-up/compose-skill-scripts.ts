@@ -1,7 +1,6 @@
 import { join } from 'node:path';
 import { SkillScriptRunner } from '../modules/skill-runtime/skill-script-runner.js';
 import { SkillScriptService } from '../modules/skill-runtime/skill-script-service.js';
-import { foldersClosedToAgents } from '../project-tools/protected-paths.js';
 import { resolvePiSkillExecutionTarget } from '../skills/pi-skill-registry.js';
 import type { CommandParts } from './compose-project-shell.js';
 import type { RuntimeLaunchArguments } from './runtime-launch-arguments.js';
@@ -19,8 +18,8 @@ export function composeSkillScripts(
       return resolvePiSkillExecutionTarget({ cwd, repoRoot, artifactRoot, skillName });
     },
     findWorkspace(sessionId) {
-      const { kind, displayPath: root } = projectShell.agentLocation(sessionId);
-      return { root, closedRoots: kind === 'project' ? foldersClosedToAgents.map((name) => join(root, name)) : [] };
+      const location = projectShell.agentLocation(sessionId);
+      return { root: location.displayPath, closedRoots: projectShell.closedFolders(location) };
     },
     afterRun: (sessionId) => projectShell.readCanvasFolder(sessionId),
   });

@@ -239,16 +239,17 @@ function steppingClock() {
 }
 
 /**
- * By id: pages add what is new at the end, while a read lists groups first and the trash by time. Groups without a size:
- * pages draw them by the frame in their data, so nobody tells them of the other.
+ * All but cards by id: pages add what is new at the end, while a read lists groups first and the trash by time. Groups
+ * without a size: pages draw them by the frame in their data, so nobody tells them of the other.
  */
 function comparable({ documentRevision, nodeCount, nodes, trash, edges, ...rest }: VevaviContent): VevaviContent {
   const { vevaviView, vevaviHistory } = rest;
   const byId = (left: { id: string }, right: { id: string }) => (left.id < right.id ? -1 : 1);
+  const groups = nodes.filter(({ kind }) => kind === 'group').map((node) => ({ ...node, size: undefined }));
   return {
     documentRevision,
     nodeCount,
-    nodes: nodes.map((node) => (node.kind === 'group' ? { ...node, size: undefined } : node)).toSorted(byId),
+    nodes: [...groups.toSorted(byId), ...nodes.filter(({ kind }) => kind !== 'group')],
     trash: trash.toSorted(byId),
     edges: edges.toSorted(byId),
     vevaviView,

@@ -13,7 +13,7 @@ function setUp(environment = {}) {
   // Or the package of the project would be written after the end of the test.
   onTestFinished(() => services.projectPackageSchedule.flush());
   const scope = new TaskScope({ owner: 'test' });
-  const commands = composeProjectShell({ repoRoot: folder, scratchRoot: folder }, services);
+  const commands = composeProjectShell({ repoRoot: folder, artifactRoot: folder, scratchRoot: folder }, services);
   const tools = createRuntimeToolComposition({
     database,
     services,

@@ -6,7 +6,12 @@ export interface VevaviDocumentDelta {
   changes: VevaviChange[];
 }
 export type VevaviChange =
-  | { type: 'node.upsert'; node: VevaviNode }
+  | {
+      type: 'node.upsert';
+      node: VevaviNode;
+      /** Of a node that comes back: the one that stands after it. Without it, a new one comes last. */
+      beforeNodeId?: string;
+    }
   | { type: 'edge.upsert'; edge: VevaviEdge }
   | { type: 'edges.removed'; edgeIds: string[] }
   | { type: 'nodes.trashed'; nodeIds: string[]; trashedAt: string }

@@ -3,6 +3,11 @@ export type PortableRelativePath = string;
 
 const beginsWithDrive = /^[a-z]:/i;
 
+export function isPortableRelativePath(path: string): boolean {
+  // Composing can make a forbidden path of a harmless one: the Kelvin sign becomes the drive letter K.
+  return isPortable(path) && isPortable(path.normalize('NFC'));
+}
+
 function isPortable(path: string): boolean {
   if (path.includes('\\') || path.includes('\0') || beginsWithDrive.test(path)) return false;
   return path.split('/').every((segment) => segment !== '' && segment !== '.' && segment !== '..');
@@ -13,11 +18,8 @@ function refusal(value: unknown): Error {
 }
 
 export function parsePortableRelativePath(value: unknown): PortableRelativePath {
-  if (typeof value !== 'string' || !isPortable(value)) throw refusal(value);
-  const path = value.normalize('NFC');
-  // Composing can make a forbidden path of a harmless one: the Kelvin sign becomes the drive letter K.
-  if (!isPortable(path)) throw refusal(value);
-  return path;
+  if (typeof value !== 'string' || !isPortableRelativePath(value)) throw refusal(value);
+  return value.normalize('NFC');
 }
 
 /** For records that older Windows builds wrote with backslashes. */

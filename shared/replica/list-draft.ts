@@ -15,6 +15,8 @@ export class ListDraft<T extends Identified> {
   #places: Map<string, number> | undefined;
   #isCopy = false;
   #hasHoles = false;
+  /** Of new entries that do not come last: before which one each belongs. */
+  readonly #successors = new Map<string, string>();
 
   constructor(entries: T[]) {
     this.#entries = entries;
@@ -28,12 +30,14 @@ export class ListDraft<T extends Identified> {
     return place === undefined ? undefined : this.#entries[place];
   }
 
-  /** Replaces the entry with the same id where it stands, or adds a new one at the end. */
-  put(entry: T): void {
+  /** Replaces the entry with the same id where it stands, or adds a new one: before another, or at the end. */
+  put(entry: T, beforeId?: string): void {
     const places = this.#placesById();
-    const place = places.get(entry.id) ?? this.#entries.length;
+    const known = places.get(entry.id);
+    const place = known ?? this.#entries.length;
     places.set(entry.id, place);
     this.#set(place, entry);
+    if (known === undefined && beforeId !== undefined) this.#successors.set(entry.id, beforeId);
   }
 
   remove(id: string): void {
@@ -55,8 +59,22 @@ export class ListDraft<T extends Identified> {
   /** The finished list; the draft must not be used after it. */
   finish(): T[] {
     const entries = (this.#hasHoles ? this.#entries.filter(Boolean) : this.#entries) as T[];
+    if (this.#successors.size > 0) return this.#inOrder(entries);
     if (this.#places && !this.#hasHoles) knownPlaces.set(entries, this.#places);
     return entries;
+  }
+
+  #inOrder(entries: readonly T[]): T[] {
+    const predecessors = new Map<string, T[]>();
+    const others = entries.filter((entry) => {
+      const successor = this.#successors.get(entry.id);
+      if (successor === undefined || this.#successors.has(successor) || !this.find(successor)) return true;
+      const siblings = predecessors.get(successor);
+      if (siblings) siblings.push(entry);
+      else predecessors.set(successor, [entry]);
+      return false;
+    });
+    return others.flatMap((entry) => [...(predecessors.get(entry.id) ?? []), entry]);
   }
 
   #removeAt(place: number, id: string): void {

@@ -74,6 +74,15 @@ describe('changes of a canvas', () => {
     ['adds a group uncounted', [{ type: 'node.upsert', node: node('g', 'group') }], 'group a b c g | d | a-b b-c | 3'],
     ['adds no operation', [{ type: 'node.upsert', node: node('d', 'operation') }], 'group a b c |  | a-b b-c | 3'],
     ['brings a node back from the trash', [{ type: 'node.upsert', node: node('d') }], 'group a b c d |  | a-b b-c | 4'],
+    [
+      'puts nodes that come back where they stood',
+      [
+        { type: 'node.upsert', node: node('d'), beforeNodeId: 'b' },
+        { type: 'node.upsert', node: node('e'), beforeNodeId: 'b' },
+        { type: 'node.upsert', node: node('f'), beforeNodeId: 'x' },
+      ],
+      'group a d e b c f |  | a-b b-c | 6',
+    ],
     ['trashes nodes', [{ type: 'nodes.trashed', nodeIds: ['c', 'a', 'x'], trashedAt }], 'group b | d a c |  | 1'],
     [
       'keeps groups out of the trash',

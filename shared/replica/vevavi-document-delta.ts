@@ -78,7 +78,7 @@ function applyChange(draft: Draft, change: VevaviChange): void {
   }
   switch (change.type) {
     case 'node.upsert':
-      upsertNode(draft, change.node);
+      upsertNode(draft, change.node, change.beforeNodeId);
       break;
     case 'nodes.trashed':
       trashNodes(draft, change.nodeIds, change.trashedAt);
@@ -122,13 +122,13 @@ function changeGeometry(draft: Draft, change: VevaviNodeGeometryChange): void {
   draft.nodes.put(layOver(node, { position: { x, y }, size, data }));
 }
 
-function upsertNode(draft: Draft, told: VevaviNode): void {
+function upsertNode(draft: Draft, told: VevaviNode, beforeNodeId?: string): void {
   if (told.trashedAt) throw new Error('Vevavi node.upsert must not contain a trashed Node');
   const present = draft.nodes.find(told.id);
   const node = withEarlierRevisions(told, present ?? draft.trash.find(told.id));
   const isNew = !present;
   // Pages do not show operations: one that is there is kept up to date, a new one is not added.
-  if (!isNew || node.kind !== 'operation') draft.nodes.put(node);
+  if (!isNew || node.kind !== 'operation') draft.nodes.put(node, beforeNodeId);
   if (isNew && isContent(node)) draft.nodeCount += 1;
   draft.trash.remove(node.id);
 }

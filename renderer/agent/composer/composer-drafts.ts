@@ -1,3 +1,4 @@
+import { keptTexts } from '../../app/bridge/kept-texts.js';
 import { type ComposerReference, mentionText } from '../references/composer-reference.js';
 
 export interface Draft {
@@ -14,21 +15,25 @@ interface History {
   future: Draft[];
   /** When the last letter came, if nothing else has happened since. */
   typedAt?: number;
+  /** What another screen has handed over last. */
+  initialPrompt?: string;
 }
 
+type KeptDraft = Pick<Draft, 'text' | 'attachments'> & Pick<History, 'initialPrompt'>;
+
 const emptyDraft: Draft = { text: '', caret: 0, attachments: [] };
+const keptKey = (key: string) => `draft:${key}`;
 const mostSteps = 200;
 /** Letters typed without a longer pause are undone together. */
 const typingPauseMs = 700;
 
 /**
  * What has been written and not yet sent, for each conversation, with the way back. The browser's own undo forgets
- * everything when a chip is drawn.
+ * everything when a chip is drawn. The words outlive the window.
  */
 export class ComposerDrafts {
   private readonly histories = new Map<string, History>();
   private readonly listeners = new Set<() => void>();
-  private readonly initialPrompts = new Set<string>();
 
   readonly subscribe = (listener: () => void): (() => void) => {
     this.listeners.add(listener);
@@ -36,7 +41,7 @@ export class ComposerDrafts {
   };
 
   read(key: string): Draft {
-    return this.histories.get(key)?.present ?? emptyDraft;
+    return this.history(key).present;
   }
 
   /** With `typed` the change may join the one before it. */
@@ -50,7 +55,7 @@ export class ComposerDrafts {
     history.present = draft;
     history.future = [];
     history.typedAt = typed ? now : undefined;
-    this.tell();
+    this.changed(key);
   }
 
   writeText(key: string, text: string): void {
@@ -67,9 +72,9 @@ export class ComposerDrafts {
 
   /** A text that another screen hands to a conversation: only once, or it would come back over what the user wrote. */
   takeInitialPrompt(key: string, prompt: string): void {
-    const pair = `${key}\0${prompt}`;
-    if (this.initialPrompts.has(pair)) return;
-    this.initialPrompts.add(pair);
+    const history = this.history(key);
+    if (history.initialPrompt === prompt) return;
+    history.initialPrompt = prompt;
     this.writeText(key, prompt);
   }
 
@@ -81,23 +86,30 @@ export class ComposerDrafts {
     history[to] = [...history[to], history.present];
     history.present = next;
     history.typedAt = undefined;
-    this.tell();
+    this.changed(key);
   }
 
   private history(key: string): History {
     const known = this.histories.get(key);
     if (known) return known;
-    const history: History = { present: emptyDraft, past: [], future: [] };
+    const kept = keptTexts.read<KeptDraft>(keptKey(key));
+    const present = kept ? { text: kept.text, caret: kept.text.length, attachments: kept.attachments } : emptyDraft;
+    const history: History = { present, past: [], future: [], initialPrompt: kept?.initialPrompt };
     this.histories.set(key, history);
     return history;
   }
 
-  private tell(): void {
+  private changed(key: string): void {
+    const { present, initialPrompt } = this.history(key);
+    const { text, attachments } = present;
+    // Previews have addresses that last for one start.
+    const named = attachments.map(({ previewUrl, ...reference }) => reference);
+    if (text) keptTexts.keep(keptKey(key), { text, attachments: named, initialPrompt } satisfies KeptDraft);
+    else keptTexts.forget(keptKey(key));
     for (const listener of [...this.listeners]) listener();
   }
 }
 
-/** As long as the page lives: a look at the projects must not cost the user a word. */
 export const composerDrafts = new ComposerDrafts();
 
 /** A card leaves the message with the words that name it. */

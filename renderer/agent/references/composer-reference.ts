@@ -31,11 +31,14 @@ export function composerReference(
 
 const longestTitle = 28;
 
-/** File names come with their folder; long ones lose their middle, because the end tells them apart. */
+/** Not what ends in an address, nor a slash between words. */
+const folderOfFile = /^(?!.*:\/\/).*\/(?=[^/]+\.[a-z\d]{2,5}$)/is;
+
+/** File names can come with their folder; long titles lose their middle, because the end tells them apart. */
 function displayTitle(title: string): string {
   const name = title
     .trim()
-    .replace(/^.*\//s, '')
+    .replace(folderOfFile, '')
     .replace(/_preview(?=\.[^.]+$)/i, '');
   if (name.length <= longestTitle) return name;
   // Half a surrogate pair would reach the agent as a question mark.

@@ -4,6 +4,7 @@ import '../styles/base.css';
 import '../styles/high-contrast.css';
 import type { ComponentType } from 'react';
 import { appearanceStore } from '../bridge/appearance-store.js';
+import { keptTexts } from '../bridge/kept-texts.js';
 import { installRendererErrorLogging } from '../errors/report-client-error.js';
 import { type RendererWindowKind, rendererWindow } from './renderer-window.js';
 
@@ -23,6 +24,10 @@ export async function bootRenderer(): Promise<void> {
   const shown = rendererWindow(window.location.search);
   if (shown.platform) document.documentElement.dataset.platform = shown.platform;
   installRendererErrorLogging(shown.name);
-  const [{ mountWindow }, Content] = await Promise.all([import('./mount-window.js'), contents[shown.kind]()]);
+  const [{ mountWindow }, Content] = await Promise.all([
+    import('./mount-window.js'),
+    contents[shown.kind](),
+    shown.kind === 'main' && keptTexts.open(),
+  ]);
   mountWindow(shown, Content);
 }

@@ -9,6 +9,7 @@ import { openVevavi } from '../../testing/open-vevavi.js';
 import { renderPage } from '../../testing/render-page.js';
 import { sampleNode, sampleSnapshot } from '../../testing/sample-snapshot.js';
 import { ArtifactContentPane } from './artifact-content-pane.js';
+import { unsavedTexts } from './unsaved-texts.js';
 
 const asset = (name: string, kind: ArtifactItem['kind'], more: Partial<ArtifactItem> = {}): ArtifactItem => ({
   id: name,
@@ -34,7 +35,7 @@ const refusal: RuntimeFailure = {
 
 let close = () => {};
 afterEach(() => close());
-beforeEach(() => localStorage.clear());
+beforeEach(() => nodes.forEach(({ id }) => void unsavedTexts.forget(id)));
 
 async function open() {
   const page = await openVevavi({ nodes, edges: [{ id: 'edge', source: 'picture', target: 'brief' }] });
@@ -96,9 +97,8 @@ test('closing the viewer saves what was written, and sends nothing when nothing 
   await page.view('brief');
   await page.write('Two jars.');
   await page.key(' ', {}, page.field());
-  await page.key('Escape', {}, page.field());
   expect(page.viewer()).not.toBeNull();
-  await page.leave();
+  await page.key('Escape', {}, page.field());
   expect(page.viewer()).toBeNull();
   expect(page.written()).toEqual([['brief', 'Two jars.']]);
 });

@@ -1,4 +1,4 @@
-import { pageStorage } from '../../app/bridge/page-storage.js';
+import { keptTexts } from '../../app/bridge/kept-texts.js';
 
 /** What somebody has written into a card, and what the card said when they began. */
 export interface Writing {
@@ -6,28 +6,11 @@ export interface Writing {
   over: string;
 }
 
-const storageKey = 'ambrel-desktop-unsaved-texts';
+const keyOf = (nodeId: string) => `card:${nodeId}`;
 
-function readAll(): Partial<Record<string, Writing>> {
-  try {
-    return JSON.parse(pageStorage.read(storageKey) ?? '{}');
-  } catch {
-    return {};
-  }
-}
-
-/** Texts that are not in their cards yet, by card. They outlive the window, whatever closes it. */
+/** Texts that are not in their cards yet, by card. */
 export const unsavedTexts = {
-  read(nodeId: string): Writing | undefined {
-    return readAll()[nodeId];
-  },
-
-  keep(nodeId: string, writing: Writing): void {
-    pageStorage.write(storageKey, JSON.stringify({ ...readAll(), [nodeId]: writing }));
-  },
-
-  forget(nodeId: string): void {
-    const { [nodeId]: saved, ...others } = readAll();
-    if (saved) pageStorage.write(storageKey, JSON.stringify(others));
-  },
+  read: (nodeId: string): Writing | undefined => keptTexts.read(keyOf(nodeId)),
+  keep: (nodeId: string, writing: Writing): void => keptTexts.keep(keyOf(nodeId), writing),
+  forget: (nodeId: string): void => keptTexts.forget(keyOf(nodeId)),
 };

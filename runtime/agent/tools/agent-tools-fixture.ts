@@ -36,7 +36,10 @@ export function openAgentTools(
   };
   const approvalRuntime = new PiApprovalService({ services, publishState });
   const scope = new TaskScope({ owner: 'test' });
-  const commands = composeProjectShell({ repoRoot: folder, scratchRoot: join(folder, 'scratch') }, services);
+  const commands = composeProjectShell(
+    { repoRoot: folder, artifactRoot: folder, scratchRoot: join(folder, 'scratch') },
+    services,
+  );
   const { durableTaskCoordinator, browserInteractions, close } = createRuntimeToolComposition({
     database,
     services,

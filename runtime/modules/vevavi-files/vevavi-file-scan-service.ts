@@ -1,3 +1,7 @@
+import { existsSync, renameSync } from 'node:fs';
+import { join, parse } from 'node:path';
+import { numberedNames, replaceForbiddenCharacters } from '../../../platform/file-names.js';
+import { isPortableRelativePath } from '../../../shared/files/portable-path.js';
 import type { UnitOfWork } from '../../kernel/unit-of-work.js';
 import { isQuickToIdentify, readFileIdentity } from '../../project-folder/identify-file.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
@@ -41,7 +45,7 @@ export class VevaviFileScanService {
       // A card that has lost its file for good must not change the canvas at every read.
       missing: missing.filter((card) => card.fileMtimeMs !== null || card.availability === 'workspace'),
       edited: this.#withNewContent(vevaviId, this.#examine(workspace, owner, touched)),
-      added: this.#examine(workspace, owner, added),
+      added: this.#examine(workspace, owner, this.#withPortableNames(workspace, added)),
     };
     if (Object.values(changes).every((files) => files.length === 0)) return false;
     takeOverOutsideChanges(this.#deps, vevaviId, owner, changes);
@@ -56,6 +60,22 @@ export class VevaviFileScanService {
       this.#report(vevaviId, '', error);
       return undefined;
     }
+  }
+
+  /** On Linux a name can hold what leads elsewhere on other systems, as in `a\b.md`. Such a file gets another. */
+  #withPortableNames({ vevaviId, vevaviRoot }: VevaviWorkspace, files: readonly UnknownFile[]): UnknownFile[] {
+    return files.map((file) => {
+      if (isPortableRelativePath(file.filePath)) return file;
+      try {
+        const filePath = freePortableName(vevaviRoot, file.filePath);
+        const path = join(vevaviRoot, filePath);
+        renameSync(file.path, path);
+        return { ...file, filePath, path };
+      } catch (error) {
+        this.#report(vevaviId, file.filePath, error);
+        return file;
+      }
+    });
   }
 
   #examine<File extends UnknownFile>(
@@ -112,4 +132,10 @@ export class VevaviFileScanService {
     this.#reported.add(file);
     console.warn(`Vevavi ${vevaviId} is read without what changed at "${filePath || 'its folder'}"`, reason);
   }
+}
+
+function freePortableName(folder: string, fileName: string): string {
+  const { name: stem, ext } = parse(replaceForbiddenCharacters(fileName));
+  for (const name of numberedNames(stem, ext)) if (!existsSync(join(folder, name))) return name;
+  throw new Error(`There is no free name for ${fileName}`);
 }

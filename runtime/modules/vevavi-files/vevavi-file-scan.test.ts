@@ -108,6 +108,22 @@ describe('a file that is new in the folder', () => {
     expect(row).toMatchObject({ id: nodeId, fileMtimeMs: expect.any(Number) });
   });
 
+  it.skipIf(process.platform === 'win32')('gets a name that every system takes', () => {
+    const { read, pathOf, services, vevaviId } = openCanvasFolder();
+    writeFileSync(pathOf('a-b.md'), 'First');
+    for (const [name, text] of Object.entries({ 'a\\b.md': 'Second', 'c:notes.md': 'Third', 'Cafe\u0301.png': 'x' })) {
+      writeFileSync(pathOf(name), text);
+    }
+    const cards = read().nodes.map(({ file, data }) => [file!.vevaviRelativePath, data.description]);
+    expect(Object.fromEntries(cards)).toEqual({
+      'a-b.md': 'First',
+      'a-b 2.md': 'Second',
+      'c-notes.md': 'Third',
+      'Cafe\u0301.png': 'Workspace file',
+    });
+    expect(services.vevaviFileScan.scan(vevaviId)).toBe(false);
+  });
+
   it('is ignored when it is hidden, transient, linked or in a folder', () => {
     const { read, pathOf, folder } = openCanvasFolder();
     writeFileSync(join(folder, 'secret.txt'), 'secret');

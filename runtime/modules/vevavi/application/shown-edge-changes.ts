@@ -34,6 +34,28 @@ export function shownEdgeChanges(before: VevaviGraph, after: VevaviGraph): Vevav
   ];
 }
 
+/**
+ * Nodes that come back stand where they stood before: on top of those that came before them, and below the later ones.
+ * Pages know only the nodes that they show, and would put these last.
+ */
+export function inTheirPlaces(
+  changes: readonly VevaviChange[],
+  before: VevaviGraph,
+  after: VevaviGraph,
+): VevaviChange[] {
+  const shownIds = idsOf(before.nodes.filter(({ kind }) => kind !== 'operation'));
+  const successors = new Map<string, string>();
+  let successor: string | undefined;
+  for (const { id } of after.nodes.toReversed()) {
+    if (shownIds.has(id)) successor = id;
+    else if (successor) successors.set(id, successor);
+  }
+  return changes.map((change) => {
+    const beforeNodeId = 'type' in change && change.type === 'node.upsert' ? successors.get(change.node.id) : undefined;
+    return beforeNodeId ? { ...change, beforeNodeId } : change;
+  });
+}
+
 type IdSet = ReadonlySet<string>;
 
 function idsOf(entries: readonly { id: string }[]): IdSet {

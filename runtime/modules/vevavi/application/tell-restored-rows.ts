@@ -1,7 +1,7 @@
 import type { VevaviChange } from '../../../../shared/contracts/vevavi-document.js';
 import { isSameNode, type VevaviHistoryNode, type VevaviRows } from '../domain/vevavi-history-difference.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
-import { readVevaviGraph, shownEdgeChanges } from './shown-edge-changes.js';
+import { inTheirPlaces, readVevaviGraph, shownEdgeChanges } from './shown-edge-changes.js';
 import { vevaviNodeUpsertChange } from './vevavi-document-delta-commit.js';
 
 /** Lets `write` put the rows into their other state, and answers what pages have to hear to show that. */
@@ -16,11 +16,11 @@ export function tellRestoredRows(
   const changed = [...next.nodes.values()].filter((node) => !isSameNode(node, present.nodes.get(node.id)));
   const moved = new Set(changed.filter((node) => isMoved(present.nodes.get(node.id), node)));
   const written = changed.filter((node) => !moved.has(node));
-  return [
-    ...[...moved].map(({ id, x, y }) => ({ nodeId: id, x, y })),
-    ...nodeChanges(documents, vevaviId, written, present),
-    ...(graph ? shownEdgeChanges(graph, readVevaviGraph(documents, vevaviId)) : []),
-  ];
+  const moves = [...moved].map(({ id, x, y }) => ({ nodeId: id, x, y }));
+  const changes = nodeChanges(documents, vevaviId, written, present);
+  if (!graph) return [...moves, ...changes];
+  const restored = readVevaviGraph(documents, vevaviId);
+  return [...moves, ...inTheirPlaces(changes, graph, restored), ...shownEdgeChanges(graph, restored)];
 }
 
 /** Whether it may show other relations: for most steps, that need not be found out from all cards. */

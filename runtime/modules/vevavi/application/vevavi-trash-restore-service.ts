@@ -13,7 +13,7 @@ import { refitVevaviGroups } from './refit-vevavi-groups.js';
 import { renameNodeFile } from './rename-node-file.js';
 import { planRestoredFiles, type RestoredFiles } from './restored-files.js';
 import { restoredPositions } from './restored-positions.js';
-import { shownEdgeChanges } from './shown-edge-changes.js';
+import { inTheirPlaces, readVevaviGraph, shownEdgeChanges } from './shown-edge-changes.js';
 import { vevaviNodeUpserts } from './vevavi-node-upserts.js';
 
 export interface VevaviTrashRestoreServiceDependencies {
@@ -76,11 +76,10 @@ export class VevaviTrashRestoreService {
         if (workspace) this.#listFiles(workspace, requestedIds);
         const groupIds = this.#joinGroups(vevaviId, active, trashed);
         const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, groupIds);
-        const edges = documents.listDocumentEdges(vevaviId);
-        return [
-          ...vevaviNodeUpserts(documents, vevaviId, [...requestedIds, ...groupIds, ...changedNodeIds]),
-          ...shownEdgeChanges({ nodes: active, edges }, { nodes: [...active, ...trashed], edges }),
-        ];
+        const restored = readVevaviGraph(documents, vevaviId);
+        const before = { nodes: active, edges: restored.edges };
+        const upserts = vevaviNodeUpserts(documents, vevaviId, [...requestedIds, ...groupIds, ...changedNodeIds]);
+        return [...inTheirPlaces(upserts, before, restored), ...shownEdgeChanges(before, restored)];
       },
     });
     return { restoredNodeIds: [...plan.nodeIds] };

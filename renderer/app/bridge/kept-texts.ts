@@ -1,0 +1,79 @@
+const databaseName = 'ambrel-desktop-kept-texts';
+const storeName = 'texts';
+
+/**
+ * What the user has written and neither sent nor saved, by its place. It outlives the window, whatever closes it: it is on
+ * the disk within a moment, while the browser may hold back changes of its local storage for a minute. Without a database
+ * texts last as long as the page.
+ */
+export class KeptTexts {
+  readonly #values = new Map<string, unknown>();
+  readonly #unwritten = new Set<string>();
+  #database: IDBDatabase | undefined;
+  #isWriting = false;
+
+  /** Reads all of them. Call it before anybody asks for one. */
+  async open(): Promise<void> {
+    try {
+      const database = await openDatabase();
+      const store = database.transaction(storeName).objectStore(storeName);
+      const [keys, values] = await Promise.all([done(store.getAllKeys()), done(store.getAll())]);
+      for (const [index, key] of keys.entries()) this.#values.set(String(key), values[index]);
+      this.#database = database;
+    } catch (error) {
+      console.warn('Unsaved texts will not outlive this window', error);
+    }
+  }
+
+  read<Value>(key: string): Value | undefined {
+    return this.#values.get(key) as Value | undefined;
+  }
+
+  keep(key: string, value: object): void {
+    this.#values.set(key, value);
+    this.#write(key);
+  }
+
+  forget(key: string): void {
+    if (this.#values.delete(key)) this.#write(key);
+  }
+
+  /** One writing at a time: whoever types on meanwhile is written down with the next. */
+  #write(key: string): void {
+    this.#unwritten.add(key);
+    if (!this.#database || this.#isWriting) return;
+    this.#isWriting = true;
+    const transaction = this.#database.transaction(storeName, 'readwrite');
+    const store = transaction.objectStore(storeName);
+    for (const changed of this.#unwritten) {
+      if (this.#values.has(changed)) store.put(this.#values.get(changed), changed);
+      else store.delete(changed);
+    }
+    this.#unwritten.clear();
+    const goOn = () => {
+      this.#isWriting = false;
+      const [next] = this.#unwritten;
+      if (next !== undefined) this.#write(next);
+    };
+    transaction.oncomplete = goOn;
+    transaction.onabort = () => {
+      console.warn('An unsaved text could not be kept', transaction.error);
+      goOn();
+    };
+  }
+}
+
+export const keptTexts = new KeptTexts();
+
+function openDatabase(): Promise<IDBDatabase> {
+  const request = indexedDB.open(databaseName, 1);
+  request.onupgradeneeded = () => void request.result.createObjectStore(storeName);
+  return done(request);
+}
+
+function done<Value>(request: IDBRequest<Value>): Promise<Value> {
+  return new Promise((resolve, reject) => {
+    request.onsuccess = () => resolve(request.result);
+    request.onerror = () => reject(request.error);
+  });
+}
