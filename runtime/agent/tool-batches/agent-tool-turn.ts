@@ -1,7 +1,10 @@
 import { isRecord } from '../../../shared/values/is-record.js';
 import { DomainError } from '../../kernel/domain-error.js';
 import { normalizeAgentToolBatchError } from '../../kernel/normalize-agent-tool-batch-error.js';
-import { canonicalToolBatchJson, type RawToolCall } from './agent-tool-batch-hash.js';
+import {
+  canonicalToolBatchJson,
+  type RawToolCall,
+} from '../../modules/agent-execution/domain/agent-tool-batch-hash.js';
 
 /*
  * What becomes of the tool calls of one response. Calls side by side could not be taken up again after a crash, so just

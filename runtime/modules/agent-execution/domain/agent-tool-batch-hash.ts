@@ -1,7 +1,7 @@
-import { canonicalizeProviderInput } from '../../kernel/canonicalize-provider-input.js';
-import { isPlainObject } from '../../kernel/plain-object.js';
-import type { ToolJson } from '../../kernel/tool-json.js';
-import { agentToolBatchJsonHash } from '../../modules/agent-execution/domain/durable-agent-context.js';
+import { canonicalizeProviderInput } from '../../../kernel/canonicalize-provider-input.js';
+import { isPlainObject } from '../../../kernel/plain-object.js';
+import type { ToolJson } from '../../../kernel/tool-json.js';
+import { agentToolBatchJsonHash } from './durable-agent-context.js';
 
 /** A tool call as the model has made it. */
 export interface RawToolCall {
