@@ -230,12 +230,16 @@ export function uniqueNodeFileName(input: {
   if (currentFileName !== undefined && extname(currentFileName).toLowerCase() === extension.toLowerCase()) {
     return currentFileName;
   }
-  const titleWithoutExtension = safePathComponent(title, 'Node').replace(/\.[^.]+$/, '');
-  const stem = cutText(titleWithoutExtension, 60).replace(deviceName, '$&-');
-  for (const name of numberedNames(stem, extension)) {
+  for (const name of numberedNames(nodeFileStem(title), extension)) {
     if (!existsSync(resolveVevaviPath(vevaviRoot, name))) return name;
   }
   throw new Error('Could not allocate a unique filename for the Node');
+}
+
+/** What the file of a card is called, before its extension. */
+export function nodeFileStem(title: string): string {
+  const titleWithoutExtension = safePathComponent(title, 'Node').replace(/\.[^.]+$/, '');
+  return cutText(titleWithoutExtension, 60).replace(deviceName, '$&-');
 }
 
 /** Source names come from outside, and what counts as a separator depends on the platform. */

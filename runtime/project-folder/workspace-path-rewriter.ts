@@ -9,37 +9,51 @@ export interface WorkspaceVevaviPathRewrite {
   targetRoot: string;
 }
 
-type PathRule = (value: string, rewrite: WorkspaceVevaviPathRewrite, platform: NodeJS.Platform) => string;
+/** Gives the new place of what has moved, and every other path as it is. */
+export interface StoredPathRewriter {
+  /** Of this machine. */
+  absolute(path: string): string;
+  /** In the project folder. */
+  relative(path: string): string;
+}
 
 /** Only these members hold paths that last. All other text is the user's, also where it mentions the folder. */
-const rules = new Map<string, PathRule>([
-  ['localPath', rewriteVevaviAbsolutePath],
-  ['runtimeLocator', rewriteVevaviAbsolutePath],
-  ['absolutePath', rewriteVevaviAbsolutePath],
-  ['projectRelativePath', rewriteVevaviProjectRelativePath],
-  ['relativePath', rewriteVevaviProjectRelativePath],
-  ['dataJson', rewriteNestedJson],
+const pathMembers = new Map<string, keyof StoredPathRewriter>([
+  ['localPath', 'absolute'],
+  ['runtimeLocator', 'absolute'],
+  ['absolutePath', 'absolute'],
+  ['projectRelativePath', 'relative'],
+  ['relativePath', 'relative'],
 ]);
 
-/** Stored JSON with its paths into the moved folder changed; white space between its members is lost. */
+/** Stored JSON with its paths changed; white space between its members is lost. */
+export function rewriteStoredPathsInJson(json: string, rewriter: StoredPathRewriter): string {
+  return JSON.stringify(JSON.parse(json), (key, value: unknown) => {
+    if (typeof value !== 'string') return value;
+    if (key === 'dataJson') return rewriteNestedJson(value, rewriter);
+    const kind = pathMembers.get(key);
+    return kind ? rewriter[kind](value) : value;
+  });
+}
+
+function rewriteNestedJson(json: string, rewriter: StoredPathRewriter): string {
+  try {
+    return rewriteStoredPathsInJson(json, rewriter);
+  } catch {
+    // Any text may stand under this name in what users and agents wrote.
+    return json;
+  }
+}
+
 export function rewriteVevaviDirectoryJson(
   json: string,
   rewrite: WorkspaceVevaviPathRewrite,
   platform: NodeJS.Platform = process.platform,
 ): string {
-  return JSON.stringify(JSON.parse(json), (key, value: unknown) => {
-    const rule = typeof value === 'string' ? rules.get(key) : undefined;
-    return rule ? rule(value as string, rewrite, platform) : value;
+  return rewriteStoredPathsInJson(json, {
+    absolute: (path) => rewriteVevaviAbsolutePath(path, rewrite, platform),
+    relative: (path) => rewriteVevaviProjectRelativePath(path, rewrite, platform),
   });
-}
-
-function rewriteNestedJson(json: string, rewrite: WorkspaceVevaviPathRewrite, platform: NodeJS.Platform): string {
-  try {
-    return rewriteVevaviDirectoryJson(json, rewrite, platform);
-  } catch {
-    // Any text may stand under this name in what users and agents wrote.
-    return json;
-  }
 }
 
 export function rewriteVevaviAbsolutePath(

@@ -1,10 +1,10 @@
 import { join, posix } from 'node:path';
 import { canonicalProjectRoot } from '../../project-folder/project-paths.js';
 import {
+  rewriteStoredPathsInJson,
   rewriteVevaviAbsolutePath,
-  rewriteVevaviDirectoryJson,
   rewriteVevaviProjectRelativePath,
-  type WorkspaceVevaviPathRewrite,
+  type StoredPathRewriter,
 } from '../../project-folder/workspace-path-rewriter.js';
 import type { SQLiteStatements } from './sqlite-statements.js';
 
@@ -43,34 +43,51 @@ export function rewriteStoredVevaviPaths(sql: SQLiteStatements, move: VevaviFold
   const { sourceDirectory, targetDirectory } = move;
   // Stored paths are real ones, also when the project was reached through a link.
   const projectRoot = canonicalProjectRoot(move.projectRoot);
-  const rewrite: WorkspaceVevaviPathRewrite = {
-    sourceDirectory,
-    targetDirectory,
-    sourceRoot: join(projectRoot, sourceDirectory),
-    targetRoot: join(projectRoot, targetDirectory),
-  };
-  rewriteJson(sql, move, rewrite);
-  rewriteReplicas(sql, move, rewrite);
-  rewriteDeliveries(sql, move, rewrite);
+  const sourceRoot = join(projectRoot, sourceDirectory);
+  const rewrite = { sourceDirectory, targetDirectory, sourceRoot, targetRoot: join(projectRoot, targetDirectory) };
+  rewriteStoredPaths(sql, {
+    ...move,
+    movedRoot: sourceRoot,
+    mention: searchableName(posix.basename(sourceDirectory)),
+    rewriter: {
+      absolute: (path) => rewriteVevaviAbsolutePath(path, rewrite),
+      relative: (path) => rewriteVevaviProjectRelativePath(path, rewrite),
+    },
+  });
+}
+
+export interface StoredPathsRewrite {
+  projectId: string;
+  /** Holds all that has moved. */
+  movedRoot: string;
+  /** A text that every JSON with a path to be changed contains; empty when there is none. */
+  mention: string;
+  rewriter: StoredPathRewriter;
+  timestamp: string;
+}
+
+/** In the workspace, or in the checkpoint of a project, which has not all of the tables. */
+export function rewriteStoredPaths(sql: SQLiteStatements, rewrite: StoredPathsRewrite): void {
+  const tables = new Set(sql.values("SELECT name FROM sqlite_schema WHERE type = 'table'"));
+  for (const place of jsonColumns) if (tables.has(place.table)) rewriteJson(sql, place, rewrite);
+  if (tables.has('asset_fabric_replicas')) rewriteReplicas(sql, rewrite);
+  if (tables.has('project_artifact_deliveries')) rewriteDeliveries(sql, rewrite);
 }
 
 function rewriteJson(
   sql: SQLiteStatements,
-  { projectId, sourceDirectory }: VevaviFolderMove,
-  rewrite: WorkspaceVevaviPathRewrite,
+  { table, key, column, ofProject }: (typeof jsonColumns)[number],
+  { projectId, mention, rewriter }: StoredPathsRewrite,
 ) {
-  const mention = searchableName(posix.basename(sourceDirectory));
-  for (const { table, key, column, ofProject } of jsonColumns) {
-    const ids = sql.values(
-      `SELECT ${key} FROM ${table} WHERE ${ofProject} AND instr(${column}, ?) > 0`,
-      projectId,
-      mention,
-    );
-    for (const id of ids) {
-      const stored = sql.value(`SELECT ${column} FROM ${table} WHERE ${key} = ?`, id)!;
-      const json = rewriteVevaviDirectoryJson(stored, rewrite);
-      if (json !== stored) sql.change(`UPDATE ${table} SET ${column} = ? WHERE ${key} = ?`, json, id);
-    }
+  const ids = sql.values(
+    `SELECT ${key} FROM ${table} WHERE ${ofProject} AND instr(${column}, ?) > 0`,
+    projectId,
+    mention,
+  );
+  for (const id of ids) {
+    const stored = sql.value(`SELECT ${column} FROM ${table} WHERE ${key} = ?`, id)!;
+    const json = rewriteStoredPathsInJson(stored, rewriter);
+    if (json !== stored) sql.change(`UPDATE ${table} SET ${column} = ? WHERE ${key} = ?`, json, id);
   }
 }
 
@@ -84,16 +101,16 @@ function searchableName(folderName: string): string {
 }
 
 /** Files in the folder may belong to assets of any project. */
-function rewriteReplicas(sql: SQLiteStatements, { timestamp }: VevaviFolderMove, rewrite: WorkspaceVevaviPathRewrite) {
+function rewriteReplicas(sql: SQLiteStatements, { movedRoot, rewriter, timestamp }: StoredPathsRewrite) {
   // By row number: then SQLite reads the index of the locators alone, not the table.
   const replicas = sql.rows<{ rowid: number; locator: string }>(
     `SELECT rowid, runtime_locator AS locator FROM asset_fabric_replicas
      WHERE substr(runtime_locator, 1, length(?)) = ? COLLATE NOCASE`,
-    rewrite.sourceRoot,
-    rewrite.sourceRoot,
+    movedRoot,
+    movedRoot,
   );
   for (const { rowid, locator } of replicas) {
-    const next = rewriteVevaviAbsolutePath(locator, rewrite);
+    const next = rewriter.absolute(locator);
     if (next === locator) continue;
     // One file is recorded once for a version. Where the new place has been recorded already, the old one is no more.
     const isMoved = sql.change(
@@ -106,18 +123,14 @@ function rewriteReplicas(sql: SQLiteStatements, { timestamp }: VevaviFolderMove,
   }
 }
 
-function rewriteDeliveries(
-  sql: SQLiteStatements,
-  { projectId, timestamp }: VevaviFolderMove,
-  rewrite: WorkspaceVevaviPathRewrite,
-) {
+function rewriteDeliveries(sql: SQLiteStatements, { projectId, rewriter, timestamp }: StoredPathsRewrite) {
   const deliveries = sql.rows<{ rowid: number; path: string }>(
     `SELECT rowid, relative_path AS path FROM project_artifact_deliveries
      WHERE project_id = ? AND relative_path IS NOT NULL`,
     projectId,
   );
   for (const { rowid, path } of deliveries) {
-    const next = rewriteVevaviProjectRelativePath(path, rewrite);
+    const next = rewriter.relative(path);
     if (next === path) continue;
     sql.change(
       'UPDATE project_artifact_deliveries SET relative_path = ?, updated_at = ? WHERE rowid = ?',
