@@ -13,6 +13,7 @@ import { AgentToolCallLifecycleService } from '../modules/agent-execution/applic
 import { DurableTaskProjectionService } from '../modules/agent-execution/application/durable-task-projection-service.js';
 import { PiAmbrelExecutionObservationService } from '../modules/agent-execution/application/pi-ambrel-execution-observation-service.js';
 import { RuntimeRecoveryService } from '../modules/agent-execution/application/runtime-recovery-service.js';
+import { UnprovenTaskQuestions } from '../modules/agent-execution/application/unproven-task-questions.js';
 import type { AgentApprovalRepository } from '../modules/agent-execution/ports/agent-approval-repository.js';
 import type { AgentRunRepository } from '../modules/agent-execution/ports/agent-run-repository.js';
 import type {
@@ -31,6 +32,7 @@ import { SQLiteAgentToolCallWriteRepository } from '../modules/agent-execution/s
 import { SQLiteDurableTaskProjectionRepository } from '../modules/agent-execution/sqlite/sqlite-durable-task-projection-repository.js';
 import { SQLitePiAmbrelExecutionObservationRepository } from '../modules/agent-execution/sqlite/sqlite-pi-ambrel-execution-observation-repository.js';
 import { SQLiteRuntimeRecoveryRepository } from '../modules/agent-execution/sqlite/sqlite-runtime-recovery-repository.js';
+import { SQLiteUnprovenTaskRepository } from '../modules/agent-execution/sqlite/sqlite-unproven-task-repository.js';
 import { SQLiteDurableTaskFenceRepository } from '../modules/durable-task/sqlite-durable-task-fence-repository.js';
 import type { AssetFoundationServices } from './asset-foundation-wiring.js';
 import type { AssetServices } from './asset-wiring.js';
@@ -57,6 +59,7 @@ export interface AgentExecutionServices {
   agentApprovalGates: AgentApprovalGates;
   durableTaskProjections: DurableTaskProjectionService;
   runtimeRecovery: RuntimeRecoveryService;
+  unprovenTaskQuestions: UnprovenTaskQuestions;
   piAmbrelExecutionObservations: PiAmbrelExecutionObservationService;
 
   agentRuns: AgentRunRepository;
@@ -101,7 +104,9 @@ export function wireAgentExecution(
     projections: new SQLiteDurableTaskProjectionRepository(database),
     bindings: new SQLiteDurableTaskFenceRepository(database),
     observations: new SQLitePiAmbrelExecutionObservationRepository(database),
+    unprovenTasks: new SQLiteUnprovenTaskRepository(database),
   };
+  const agentToolBatchService = new AgentToolBatchService(deps);
   return {
     agentRunCreation: new AgentRunCreationService(deps),
     agentRunReads: new AgentRunReadService(deps),
@@ -110,13 +115,14 @@ export function wireAgentExecution(
     agentRunCompletionService: new AgentRunCompletionService(deps),
     agentRunCleanupFailures: new AgentRunCleanupFailureService(deps),
     agentToolCallLifecycle: new AgentToolCallLifecycleService(deps),
-    agentToolBatchService: new AgentToolBatchService(deps),
+    agentToolBatchService,
     agentInputs: new AgentInputService(deps),
     agentActivityEvents: new AgentActivityEventService(deps),
     agentApprovalService: new AgentApprovalService(deps),
     agentApprovalGates: new AgentApprovalGates(deps),
     durableTaskProjections: new DurableTaskProjectionService(deps),
     runtimeRecovery: new RuntimeRecoveryService(deps),
+    unprovenTaskQuestions: new UnprovenTaskQuestions({ ...deps, checkpoints: agentToolBatchService }),
     piAmbrelExecutionObservations: new PiAmbrelExecutionObservationService(deps),
 
     agentRuns: deps.runs,

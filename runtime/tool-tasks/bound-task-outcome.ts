@@ -1,6 +1,6 @@
 import type { ToolJson } from '../kernel/tool-json.js';
+import { adviceInDoubt } from '../modules/agent-execution/domain/abandoned-outcome.js';
 import type { DurableTaskToolOutcome } from '../modules/agent-execution/domain/durable-agent-context.js';
-import type { DurableTaskBinding } from '../modules/durable-task/durable-task-binding.js';
 import { lastAttemptLostError } from '../modules/durable-task/durable-task-errors.js';
 import { type DurableTaskStep, requireDurableTaskStep } from '../modules/durable-task/durable-task-record.js';
 import type { BoundTask } from './bound-task-identity.js';
@@ -31,18 +31,9 @@ export function requireOutput(task: BoundTask): ToolJson {
   }
 }
 
-/** An agent that heard of a failure alone would make the change again. */
-const adviceInDoubt = '. It may have taken effect; check that before running it again';
-
 /** Did a crash come in the middle of a change? */
 function isInDoubt(task: BoundTask): boolean {
   return task.tool.stepKind !== 'read' && stepOf(task).error === lastAttemptLostError;
-}
-
-/** Of a call that was interrupted and will not be finished. */
-export function abandonedOutcome({ stepKind }: Pick<DurableTaskBinding, 'stepKind'>): DurableTaskToolOutcome {
-  const value = `The call was interrupted and cannot go on${stepKind === 'read' ? '' : adviceInDoubt}`;
-  return { type: 'error-text', value };
 }
 
 export function terminalStepErrorText({ status, error, detail }: DurableTaskStep): string {

@@ -1,5 +1,6 @@
 import type { TaskScope } from '../kernel/task-scope.js';
 import { startUnreferencedTimer } from '../kernel/unreferenced-timer.js';
+import { abandonedOutcome } from '../modules/agent-execution/domain/abandoned-outcome.js';
 import { isActiveAgentStatus } from '../modules/agent-execution/domain/agent-run.js';
 import {
   type DurableTaskBinding,
@@ -10,7 +11,7 @@ import { isTerminalDurableTaskStatus } from '../modules/durable-task/durable-tas
 import type { DurableTaskScheduler } from '../modules/durable-task/durable-task-scheduler.js';
 import { AgentRunSettlement, pageCommandDetail } from './agent-run-settlement.js';
 import type { BoundTask } from './bound-task-identity.js';
-import { abandonedOutcome, stepOf } from './bound-task-outcome.js';
+import { stepOf } from './bound-task-outcome.js';
 import type { BoundTaskProjectionParts } from './bound-task-projection.js';
 import type { BoundTasks } from './bound-tasks.js';
 
@@ -170,11 +171,6 @@ export class DurableTaskRecovery {
     const carriedOn = this.#untold.get(durableTaskId);
     this.#untold.delete(durableTaskId);
     if (carriedOn?.failure) throw carriedOn.failure;
-    if (status === 'needs_attention') {
-      throw new Error(
-        `Durable Task ${durableTaskId} needs manual attention; reconciliation will not rewrite its facts`,
-      );
-    }
     const task = tasks.identify(await tasks.read(durableTaskId));
     if (!isActiveAgentStatus(parentStatus)) return settlement ? this.#closeUnderEndedRun(task, parentStatus) : false;
     if (!isTerminalDurableTaskStatus(status)) return false;

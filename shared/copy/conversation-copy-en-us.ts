@@ -136,6 +136,8 @@ export const conversationCopyEnUs = Object.freeze({
     'The app stopped before the approved operation completed. Remote execution {{executionId}} was recorded and will not be resubmitted; recover that execution.',
   'recovery.approvedUnknownEffect':
     'The app stopped after the user allowed the operation but before its result was persisted, so the app cannot confirm whether it was submitted. To avoid duplicate charges or side effects, it will not replay automatically. Start the operation again.',
+  'recovery.unprovenTask':
+    'When the application ended before its update, I was busy with “{{title}}”, and nothing shows whether that was finished. Is the result there? If not, ask me to do it again.',
   'recovery.toolInterruptedNoCheckpoint': 'Execution was interrupted without a recovery checkpoint',
   'recovery.waitingAfterRestart': 'Waiting to recover after restart',
   'recovery.writeNeedsConfirmation': 'The write step was interrupted and needs confirmation',

@@ -124,6 +124,8 @@ export const conversationCopyZhCn: Readonly<Record<keyof typeof conversationCopy
     '应用在已批准操作完成前中断；远端 execution {{executionId}} 已记录，本次不会重新提交，请恢复该 execution。',
   'recovery.approvedUnknownEffect':
     '用户允许操作后，应用在保存结果前中断，因此无法确认操作是否已提交。为避免重复扣费或重复产生影响，应用不会自动重新执行。请重新发起操作。',
+  'recovery.unprovenTask':
+    '应用在更新前退出时，我正在执行“{{title}}”，没有记录能说明它是否已经完成。结果在吗？如果没有，请让我重新执行。',
   'recovery.toolInterruptedNoCheckpoint': '执行已中断，且没有恢复检查点',
   'recovery.waitingAfterRestart': '应用已重启，等待恢复',
   'recovery.writeNeedsConfirmation': '写入步骤已中断，需要确认',

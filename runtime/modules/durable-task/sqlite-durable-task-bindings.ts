@@ -105,13 +105,13 @@ function prepareStatements(database: SQLiteConnection) {
       .pluck(),
     // Recovery asks every few seconds, however many settled tasks there are. So open work is found through indexes, and of
     // runs the rowid alone is asked for, which spares reading their contexts. The last part would otherwise begin with all
-    // completed tool calls.
+    // completed tool calls. What has become of a task that needs attention, only the user can say.
     listUnsettledTasks: database.prepare<[typeof pageCommandCalls], UnsettledDurableTask>(`
       SELECT task.task_id AS durableTaskId, task.status, run.id AS agentRunId, run.status AS parentStatus
       FROM durable_tasks AS task
       JOIN durable_task_bindings USING (task_id)
       JOIN agent_runs AS run ON run.id = durable_task_bindings.agent_run_id
-      WHERE ${isSingleTool} AND task.task_id IN (
+      WHERE ${isSingleTool} AND task.status <> 'needs_attention' AND task.task_id IN (
         SELECT task_id FROM durable_tasks WHERE ${isOpen}
         UNION
         SELECT durable_task_id FROM agent_tool_calls WHERE ${isOpen}
