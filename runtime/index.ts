@@ -11,6 +11,7 @@ import { RuntimeHtmlArtifactRenderer } from './host-link/runtime-html-artifact-r
 import { createRuntimeNotifier } from './host-link/runtime-notifier.js';
 import { detectHostRuntimes, toolNamesWithoutPrograms } from './infrastructure/process/host-runtimes.js';
 import { TaskScope } from './kernel/task-scope.js';
+import { TovinImageVerifier } from './modules/artifact-verification/tovin-image-verifier.js';
 import { startProviderRecoveryWorker } from './modules/provider-recovery/provider-recovery-worker.js';
 import { createModelCatalogPublication } from './publication/model-catalog-publication.js';
 import { configureSkillDiscovery } from './skills/skill-discovery.js';
@@ -51,18 +52,23 @@ const installed = composeInstalledParts(launch, {
   updateCli: (signal) => updateCli(signal),
 });
 const { skills, componentUpdates } = installed;
+const authTokenClient = new RuntimeAuthTokenClient({ port });
+const htmlRenderer = new RuntimeHtmlArtifactRenderer({ port });
+const imageVerifier = new TovinImageVerifier({
+  credentials: authTokenClient,
+  currentModel: () => credentials.tovinVerifierModel,
+});
 const { workspace, database, publisher, closeTargets } = await tellingUpgradeFailure(port, () =>
   openWorkspace({
     launch,
     providers,
     notifier: createRuntimeNotifier(port),
+    artifactReviewers: { htmlRenderer, imageVerifier },
     componentUpdates: () => componentUpdates.snapshot(),
     featuredSkills: () => skills.featured(),
   }),
 );
 
-const authTokenClient = new RuntimeAuthTokenClient({ port });
-const htmlRenderer = new RuntimeHtmlArtifactRenderer({ port });
 const models = new ModelCapabilityRegistry({ credentials, authTokenClient });
 const taskScope = new TaskScope({ owner: 'runtime.lifecycle' });
 const { services } = workspace.store;

@@ -1,15 +1,17 @@
 import { randomUUID } from 'node:crypto';
 import type { OffscreenView, OffscreenViews } from '../../packages/desktop-shell/index.js';
 import { sha256Hex } from '../../platform/sha256-hex.js';
+import { type HtmlTrouble, isCompletePage } from '../../shared/contracts/html-page-layout.js';
 import {
   HTML_RENDER_MAX_SCREENSHOT_BYTES,
   HTML_RENDER_TIMEOUT_MS,
   HTML_RENDER_VIEWPORT,
+  HTML_RENDERER_ID,
 } from '../../shared/contracts/html-render-contract.js';
 import { resourceOrigins } from '../../shared/contracts/resource-origins.js';
 import type { HtmlRenderResult } from '../../shared/contracts/runtime-messages.js';
 import { abortable, abortError } from './abortable.js';
-import { type HtmlTrouble, isCompletePage, measureLayout, parseMetrics, waitUntilPainted } from './html-layout.js';
+import { measureLayout, parseMetrics, waitUntilPainted } from './html-layout.js';
 import { assertHtmlRenderInput, type HtmlRenderInput } from './html-render-input.js';
 
 export type { HtmlRenderInput } from './html-render-input.js';
@@ -115,7 +117,7 @@ export class HtmlRenderBroker {
       throw new Error('HTML browser screenshot size is invalid');
     }
     return {
-      renderer: 'desktop.webengine',
+      renderer: HTML_RENDERER_ID,
       engineVersion: this.#dependencies.offscreen.engineVersion ?? 'unknown',
       viewport: { ...HTML_RENDER_VIEWPORT },
       screenshot: png,

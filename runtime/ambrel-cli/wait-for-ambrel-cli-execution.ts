@@ -1,4 +1,4 @@
-import { setTimeout as pause } from 'node:timers/promises';
+import { sleepUntilAborted } from '../kernel/sleep-until-aborted.js';
 import { ambrelCliLimits } from './ambrel-cli-limits.js';
 import type { AmbrelCliRunResult } from './ambrel-cli-service.js';
 import { ambrelCliTerminalMediaFailure, providerCompleted, providerFailed } from './parse-ambrel-cli-output.js';
@@ -81,14 +81,5 @@ function refuseEnded(executionId: string, result: AmbrelCliRunResult): void {
   refuseFailed(executionId, result);
   if (providerCompleted(result.providerStatus)) {
     throw new Error(`Ambrel execution ${executionId} completed without returning deliverable media`);
-  }
-}
-
-async function sleepUntilAborted(delayMs: number, signal?: AbortSignal): Promise<void> {
-  try {
-    await pause(delayMs, undefined, { signal });
-  } catch (error) {
-    signal?.throwIfAborted();
-    throw error;
   }
 }

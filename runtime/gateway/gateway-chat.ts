@@ -1,4 +1,5 @@
 import { gatewayNetworkFetch } from '../infrastructure/network/gateway-network-fetch.js';
+import { withinTimeLimit } from '../infrastructure/network/within-time-limit.js';
 import { AMBREL_BILLING_VERSION_HEADER, type AmbrelLLMBilling, parseAmbrelLLMBilling } from './ambrel-llm-billing.js';
 
 const timeoutMs = 60_000;
@@ -27,16 +28,8 @@ export interface GatewayChatAnswer {
 }
 
 /** Asks a model one question about one picture. Each try costs the user, so there is only one. */
-export async function requestGatewayChat(question: GatewayChatQuestion): Promise<GatewayChatAnswer> {
-  // `AbortSignal.any` would be shorter, but Node.js 20 forgets such a signal when it collects garbage.
-  const call = new AbortController();
-  const abort = () => call.abort(question.signal?.reason);
-  if (question.signal?.aborted) abort();
-  question.signal?.addEventListener('abort', abort);
-  const timer = setTimeout(() => {
-    call.abort(new DOMException(`The vision model timed out after ${timeoutMs}ms`, 'TimeoutError'));
-  }, timeoutMs).unref();
-  try {
+export function requestGatewayChat(question: GatewayChatQuestion): Promise<GatewayChatAnswer> {
+  return withinTimeLimit({ ms: timeoutMs, what: 'The vision model', signal: question.signal }, async (signal) => {
     const response = await gatewayNetworkFetch(`${question.openApiBaseUrl}/v1/llm/chat/completions`, {
       method: 'POST',
       headers: {
@@ -45,15 +38,12 @@ export async function requestGatewayChat(question: GatewayChatQuestion): Promise
         [AMBREL_BILLING_VERSION_HEADER]: '1',
       },
       body: JSON.stringify(chatRequest(question)),
-      signal: call.signal,
+      signal,
     });
     if (response.ok) return readAnswer(await response.json(), question);
     const reason = (await response.text()).slice(0, longestRefusalText);
     throw new Error(`The model gateway refused the question with ${response.status} ${response.statusText}: ${reason}`);
-  } finally {
-    clearTimeout(timer);
-    question.signal?.removeEventListener('abort', abort);
-  }
+  });
 }
 
 function chatRequest({ model, instructions, text, image, responseSchema }: GatewayChatQuestion): object {

@@ -7,7 +7,6 @@ import { vevaviFileKind } from '../../platform/vevavi-file-kind.js';
 import type { ArtifactItem } from '../../shared/contracts/assets.js';
 import {
   assertArtifactFileMatches,
-  htmlAssetVersionIds,
   inspectRuntimeAssetFile,
   parseArtifactItemSnapshot,
   safeAssetVevaviLabel,
@@ -72,13 +71,6 @@ it('makes labels without addresses, local paths and secrets', () => {
   );
   expect(safeAssetVevaviLabel('x'.repeat(200), 'Asset')).toBe('x'.repeat(160));
   expect(safeAssetVevaviLabel('  ', 'Asset')).toBe('Asset');
-});
-
-it('finds the assets that a page embeds', () => {
-  expect(htmlAssetVersionIds('{{asset:b}} {{asset:b}} {{asset: a:1 }} {asset:c}')).toEqual(['b', 'a:1']);
-  expect(() => htmlAssetVersionIds('{{asset:a}}{{asset:-b}}')).toThrow('invalid Asset Version placeholder');
-  const page = Array.from({ length: 13 }, (_, index) => `{{asset:${index}}}`).join('');
-  expect(() => htmlAssetVersionIds(page)).toThrow('HTML publish supports at most 12 Asset Versions');
 });
 
 it('reads stored items, and nothing from what is none', () => {

@@ -68,20 +68,6 @@ export function safeAssetVevaviLabel(value: string, fallback: string): string {
 /** The same with the fallback in the current language. */
 export type AssetLabel = (value: string) => string;
 
-/** The versions that a page embeds, in the order in which it first names them. */
-export function htmlAssetVersionIds(html: string): string[] {
-  const ids = new Set<string>();
-  for (const [, placeholder] of html.matchAll(/\{\{asset:([^}]*)\}\}/g)) {
-    const id = placeholder!.trim();
-    if (!/^[A-Za-z0-9][A-Za-z0-9._:-]{0,239}$/.test(id)) {
-      throw new Error('HTML publish contains an invalid Asset Version placeholder');
-    }
-    ids.add(id);
-  }
-  if (ids.size > 12) throw new Error('HTML publish supports at most 12 Asset Versions');
-  return [...ids];
-}
-
 /** Nothing for a value that is no item; rows of older builds may hold anything. */
 export function parseArtifactItemSnapshot(value: unknown): ArtifactItem | undefined {
   if (!isText(value)) return undefined;

@@ -1,7 +1,7 @@
-import { parse } from 'node:path';
 import { MAX_GENERATED_IMAGE_BYTES } from '../../shared/files/asset-size-policy.js';
 import type { ArtifactManifestLifecycle } from '../modules/artifact-store/artifact-manifest.js';
 import { ArtifactWriter } from '../modules/artifact-store/artifact-writer.js';
+import { artifactFileStem } from './artifact-file-stem.js';
 import { withImageProcessingSlot } from './image-processing-slot.js';
 import { type ImageTransform, transformImage } from './transform-image.js';
 
@@ -73,7 +73,7 @@ async function transformBatch(options: LocalImageTransformOptions): Promise<Loca
       const { bytes, width, height } = await transformImage(source, options);
       if (bytes.length > MAX_GENERATED_IMAGE_BYTES) throw new Error('An output image exceeds the 50 MB limit');
       await session.writeBytes({ ordinal, bytes, extension, mediaType });
-      written.push({ name: `${outputName(name)}-processed${extension}`, width, height });
+      written.push({ name: `${artifactFileStem(name, 120) || 'image'}-processed${extension}`, width, height });
     }
     return written;
   });
@@ -85,11 +85,4 @@ async function transformBatch(options: LocalImageTransformOptions): Promise<Loca
     size,
     contentHash: sha256,
   }));
-}
-
-function outputName(name: string): string {
-  const readable = parse(name)
-    .name.replace(/[\\/:*?"<>|\u0000-\u001f]+/g, '-')
-    .trim();
-  return readable.slice(0, 120) || 'image';
 }

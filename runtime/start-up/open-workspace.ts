@@ -11,6 +11,7 @@ import {
   WorkspaceMigrationService,
 } from '../infrastructure/sqlite/migrations/workspace-migration-service.js';
 import { RuntimeSQLiteDatabase } from '../infrastructure/sqlite/runtime-sqlite-database.js';
+import type { ArtifactReviewers } from '../modules/artifact-verification/artifact-verification-service.js';
 import { createRuntimeStatePublisher, type RuntimeStatePublisher } from '../publication/runtime-state-publisher.js';
 import { acquireRuntimeInstanceLock } from './runtime-instance-lock.js';
 import type { RuntimeLaunchArguments } from './runtime-launch-arguments.js';
@@ -22,6 +23,7 @@ export interface OpenWorkspaceInput {
   launch: RuntimeLaunchArguments;
   notifier: RuntimeNotifier;
   providers: ProviderStatus;
+  artifactReviewers: ArtifactReviewers;
   componentUpdates(): ComponentUpdateSnapshot;
   featuredSkills(): FeaturedSkill[];
 }
@@ -54,6 +56,7 @@ export function openWorkspace(input: OpenWorkspaceInput): OpenWorkspace {
     managedProjectsRoot: launch.managedProjectsRoot,
     sampleVevaviRoot: join(launch.repoRoot, '.build', 'sample-project'),
     managedImportsRoot: join(launch.artifactRoot, 'imports'),
+    artifactReviewers: input.artifactReviewers,
     fileIdentityCachePath: join(launch.scratchRoot, 'file-identities.json'),
     onVevaviDocumentDelta: (value) => notifier.notifySnapshotDelta({ domain: 'vevavi.document', value }),
     onConversationTimelineDelta: (value) =>

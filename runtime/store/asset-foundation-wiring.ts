@@ -47,7 +47,10 @@ export function wireAssetFoundations(
       },
     }),
     artifactVerifications,
-    artifactVerification: new ArtifactVerificationService({ ledger: artifactVerifications }),
+    artifactVerification: new ArtifactVerificationService({
+      ledger: artifactVerifications,
+      ...options.artifactReviewers,
+    }),
     managedAssetImports: new ManagedAssetImportService(options.managedImportsRoot ?? importsBeside(database)),
   };
 }

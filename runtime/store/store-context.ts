@@ -1,6 +1,7 @@
 import type { VevaviDocumentDelta } from '../../shared/contracts/vevavi-document.js';
 import type { SQLiteConnection } from '../infrastructure/sqlite/connection.js';
 import type { Clock } from '../kernel/clock.js';
+import type { ArtifactReviewers } from '../modules/artifact-verification/artifact-verification-service.js';
 import type { StoreServices } from './store-services.js';
 
 export interface WorkspaceStoreOptions {
@@ -14,6 +15,7 @@ export interface WorkspaceStoreOptions {
   managedProjectsRoot?: string;
   sampleVevaviRoot?: string;
   fileIdentityCachePath?: string;
+  artifactReviewers?: ArtifactReviewers;
   onVevaviDocumentDelta?: (delta: VevaviDocumentDelta) => void;
   onDomainEventsCommitted?: () => void;
   onDomainEventProjectionError?: (error: unknown) => void;

@@ -49,8 +49,9 @@ function wireServices(context: StoreContext, foundation: StoreFoundation): Store
   const withFiles = Object.assign(withDocuments, wireVevaviFiles(context, withDocuments));
   const withLibrary = Object.assign(withFiles, wireAssets(context, withFiles));
   const withTransfers = Object.assign(withLibrary, wireVevaviTransfers(context, withLibrary));
-  const withAgents = Object.assign(withTransfers, wireAgentExecution(context, withTransfers), wireToolEffects(context));
-  const withPackages = Object.assign(withAgents, wireProjectPackages(context, withAgents));
+  const withAgents = Object.assign(withTransfers, wireAgentExecution(context, withTransfers));
+  const withEffects = Object.assign(withAgents, wireToolEffects(context, withAgents));
+  const withPackages = Object.assign(withEffects, wireProjectPackages(context, withEffects));
   return Object.assign(withPackages, wireReadModels(context, withPackages));
 }
 

@@ -1,13 +1,23 @@
+import { exactRecord, oneOf, type ValueTest } from '../../shared/contracts/value-tests.js';
 import { stableToolId, type ToolJson } from '../kernel/tool-json.js';
 import type { DurableTaskSpec } from '../modules/durable-task/durable-task-spec.js';
 import type { ToolCallIdentity } from '../tool-runtime/bound-tool.js';
 import type { ToolReceiptSQLite } from '../tool-runtime/receipt-sqlite.js';
 import type { ToolAdapter, ToolAdapterContext } from '../tool-runtime/tool-adapter.js';
-import type { ToolEffectExecution, ToolOutcome } from '../tool-runtime/tool-effects.js';
+import type { ToolEffect, ToolEffectExecution, ToolOutcome } from '../tool-runtime/tool-effects.js';
 
 /** What the families of this folder share. Hashes and their domains are stored with tasks and receipts. */
 
 export const OPAQUE_ID_PATTERN = /^[A-Za-z0-9][A-Za-z0-9._:-]{0,239}$/;
+
+export const isOpaqueId = (value: unknown): value is string =>
+  typeof value === 'string' && OPAQUE_ID_PATTERN.test(value);
+
+export const isFileAssetRef: ValueTest = exactRecord({
+  assetId: isOpaqueId,
+  versionId: isOpaqueId,
+  shape: oneOf('file'),
+});
 
 export function objectInput(value: unknown, label: string): Record<string, unknown> {
   if (typeof value === 'object' && value !== null && !Array.isArray(value)) return value as Record<string, unknown>;
@@ -48,6 +58,17 @@ function offersCapability(
   { capability, specVersion }: Pick<ToolAdapterContext, 'capability' | 'specVersion'>,
 ): boolean {
   return offers.some((offer) => offer.capability === capability && offer.specVersions.includes(specVersion));
+}
+
+/** For effect handlers of `artifact.write` whose tool makes one file, planned as the second effect after reading. */
+export function grantsOneArtifact(effect: ToolEffect, kind: string): boolean {
+  return (
+    effect.type === 'artifact.write' &&
+    effect.ordinal === 1 &&
+    effect.count === 1 &&
+    effect.kinds.length === 1 &&
+    effect.kinds[0] === kind
+  );
 }
 
 /** For effects that write no record of their own: the receipt is what says that they have happened. */

@@ -1,10 +1,10 @@
 import { imageTransformLimits, isImageCrop } from '../../shared/contracts/image-transform.js';
-import { flag, oneOf, optional, type ValueTest, wholeNumber } from '../../shared/contracts/value-tests.js';
+import { exactRecord, flag, oneOf, optional, type ValueTest, wholeNumber } from '../../shared/contracts/value-tests.js';
 import { MAX_GENERATED_IMAGE_BYTES } from '../../shared/files/asset-size-policy.js';
 import type { JsonRecord, ToolJson } from '../kernel/tool-json.js';
 import type { ImageTransform } from '../providers/transform-image.js';
 import type { ObjectSchema, ToolDefinition } from '../tool-runtime/tool-adapter.js';
-import { OPAQUE_ID_PATTERN, objectInput } from './adapter-shape.js';
+import { isFileAssetRef, isOpaqueId, objectInput } from './adapter-shape.js';
 
 export const IMAGE_TRANSFORM_CAPABILITY = 'image.transform';
 export const IMAGE_TRANSFORM_AGENT_TOOL_NAME = 'image_transform';
@@ -37,7 +37,6 @@ export type ImageTransformOutput = {
 
 const { maxEdge } = imageTransformLimits;
 const edge = wholeNumber(1, maxEdge);
-const isOpaqueId: ValueTest = (value) => typeof value === 'string' && OPAQUE_ID_PATTERN.test(value);
 const formats = ['png', 'jpeg', 'webp'] as const;
 
 /** In the order in which they are looked at. */
@@ -82,12 +81,9 @@ function definedMembers(record: Record<string, unknown>): Record<string, unknown
   return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined));
 }
 
-const outputRules: Readonly<Record<keyof ImageTransformOutput, ValueTest>> = {
+const isOutput = exactRecord({
   schema: oneOf('ambrel.image.transform.publish.v1'),
-  assetRef: (value) => {
-    const { assetId, versionId, shape, ...others } = objectInput(value, `${IMAGE_TRANSFORM_CAPABILITY} assetRef`);
-    return isOpaqueId(assetId) && isOpaqueId(versionId) && shape === 'file' && Object.keys(others).length === 0;
-  },
+  assetRef: isFileAssetRef,
   name: (value) => typeof value === 'string' && value.length >= 1 && value.length <= 160,
   kind: oneOf('image'),
   size: wholeNumber(1, MAX_GENERATED_IMAGE_BYTES),
@@ -97,16 +93,12 @@ const outputRules: Readonly<Record<keyof ImageTransformOutput, ValueTest>> = {
   status: oneOf('published'),
   verificationStatus: oneOf('verified', 'unverified'),
   collectionNodeId: isOpaqueId,
-};
+} satisfies Record<keyof ImageTransformOutput, ValueTest>);
 
 /** With these members and no others, there is no place in it for a path or a secret. */
 export function normalizeImageTransformOutput(value: unknown): ImageTransformOutput {
-  const output = objectInput(value, `${IMAGE_TRANSFORM_CAPABILITY} output`);
-  const isWhole =
-    Object.keys(output).every((name) => Object.hasOwn(outputRules, name)) &&
-    Object.entries(outputRules).every(([name, test]) => test(output[name]));
-  if (!isWhole) throw new Error(`${IMAGE_TRANSFORM_CAPABILITY} output is invalid`);
-  return output as ImageTransformOutput;
+  if (!isOutput(value)) throw new Error(`${IMAGE_TRANSFORM_CAPABILITY} output is invalid`);
+  return value as ImageTransformOutput;
 }
 
 const side = { type: 'integer', minimum: 1, maximum: maxEdge };

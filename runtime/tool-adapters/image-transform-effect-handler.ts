@@ -3,8 +3,8 @@ import { MAX_GENERATED_IMAGE_BYTES } from '../../shared/files/asset-size-policy.
 import { transformLocalImages } from '../providers/transform-local-images.js';
 import type { Services } from '../store/store-services.js';
 import type { ToolAdapter } from '../tool-runtime/tool-adapter.js';
-import type { ToolEffect, ToolEffectExecution, ToolEffectHandler, ToolOutcome } from '../tool-runtime/tool-effects.js';
-import { servesExecution } from './adapter-shape.js';
+import type { ToolEffectExecution, ToolEffectHandler, ToolOutcome } from '../tool-runtime/tool-effects.js';
+import { grantsOneArtifact, servesExecution } from './adapter-shape.js';
 import {
   IMAGE_TRANSFORM_ADAPTER_ID,
   IMAGE_TRANSFORM_AGENT_TOOL_NAME,
@@ -13,14 +13,14 @@ import {
   normalizeImageTransformInput,
 } from './image-transform-contract.js';
 import {
-  findTransformedImage,
   type ImagePublicationServices,
+  imageTransformTool,
   publishTransformedImage,
 } from './publish-transformed-image.js';
 
 export interface ImageTransformEffectParts {
   services: ImagePublicationServices &
-    Services<'runtimeAssetAccess' | 'artifactVerification' | 'durableTaskAtomicEffects'>;
+    Services<'runtimeAssetAccess' | 'artifactObjectManifests' | 'artifactVerification' | 'durableTaskAtomicEffects'>;
   artifactRoot: string;
 }
 
@@ -41,9 +41,9 @@ async function transform(
   execution: ToolEffectExecution,
 ): Promise<ToolOutcome> {
   const { effect, sessionId, durableTaskId, itemId, receiptId, signal } = execution;
-  if (!isGranted(effect)) throw new Error('image.transform effect grant is invalid');
+  if (!grantsOneArtifact(effect, 'image')) throw new Error('image.transform effect grant is invalid');
   const input = normalizeImageTransformInput(execution.request);
-  const published = findTransformedImage(services, execution, input);
+  const published = services.artifactEffects.find(imageTransformTool, execution, input);
   if (published) return published;
 
   const owner = services.durableTaskAtomicEffects.getToolEffectIdentity(durableTaskId, itemId, {
@@ -82,17 +82,14 @@ async function transform(
     },
     signal,
   });
-  return publishTransformedImage(services, { ...owner, execution, input, image, executionId, verification });
-}
-
-function isGranted(effect: ToolEffect): boolean {
-  return (
-    effect.type === 'artifact.write' &&
-    effect.ordinal === 1 &&
-    effect.count === 1 &&
-    effect.kinds.length === 1 &&
-    effect.kinds[0] === 'image'
-  );
+  return publishTransformedImage(services, {
+    ...owner,
+    execution,
+    input,
+    artifact: image,
+    artifactExecutionId: executionId,
+    verification,
+  });
 }
 
 async function readSource(

@@ -40,6 +40,16 @@ import {
   normalizeElevatedProjectShellRequest,
 } from '../tool-adapters/elevated-project-shell-adapter.js';
 import {
+  createHtmlPublishDurableTaskSpec,
+  decodeHtmlPublishDurableTaskInput,
+  HTML_PUBLISH_AGENT_TOOL_NAME,
+  HTML_PUBLISH_CAPABILITY,
+  HTML_PUBLISH_ITEM_ID,
+  HTML_PUBLISH_SPEC_VERSION,
+  htmlPublishDurableTaskId,
+  normalizeHtmlPublishInput,
+} from '../tool-adapters/html-publish-adapter.js';
+import {
   createImageTransformDurableTaskSpec,
   decodeImageTransformDurableTaskInput,
   IMAGE_TRANSFORM_AGENT_TOOL_NAME,
@@ -173,6 +183,20 @@ export function createBoundToolDescriptors({
       createSpec: (sessionId, input) => createImageTransformDurableTaskSpec(sessionId, input, copy),
       durableTaskId: imageTransformDurableTaskId,
       decodeTaskInput: decodeImageTransformDurableTaskInput,
+      executionError: (...failure) => new BoundToolDurableTaskExecutionError(...failure),
+    },
+    {
+      capability: HTML_PUBLISH_CAPABILITY,
+      itemId: HTML_PUBLISH_ITEM_ID,
+      modelToolName: HTML_PUBLISH_AGENT_TOOL_NAME,
+      specVersion: HTML_PUBLISH_SPEC_VERSION,
+      stepKind: 'creative',
+      enabled: true,
+      recoveryDetailKey: 'durable.recovery.htmlPublish',
+      normalizeInput: normalizeHtmlPublishInput,
+      createSpec: (sessionId, input) => createHtmlPublishDurableTaskSpec(sessionId, input, copy),
+      durableTaskId: htmlPublishDurableTaskId,
+      decodeTaskInput: decodeHtmlPublishDurableTaskInput,
       executionError: (...failure) => new BoundToolDurableTaskExecutionError(...failure),
     },
     ...projectFileCommitToolBindings.map(

@@ -17,6 +17,11 @@ import {
   createElevatedProjectShellEffectHandler,
   elevatedProjectShellToolDefinition,
 } from '../tool-adapters/elevated-project-shell-adapter.js';
+import { createHtmlPublishAdapter, htmlPublishToolDefinition } from '../tool-adapters/html-publish-adapter.js';
+import {
+  createHtmlPublishEffectHandler,
+  type HtmlPublishEffectParts,
+} from '../tool-adapters/html-publish-effect-handler.js';
 import { createImageTransformAdapter, imageTransformToolDefinition } from '../tool-adapters/image-transform-adapter.js';
 import {
   createImageTransformEffectHandler,
@@ -60,12 +65,13 @@ export interface RuntimeToolCompositionOptions {
     PaidGenerationServices &
     AssetCollectServices &
     ImageTransformEffectParts['services'] &
+    HtmlPublishEffectParts['services'] &
     Services<'vevaviDocumentIdentity' | 'projectWorkspaceQueries' | 'agentApprovalGates'> & {
       vevaviAgentContext: Pick<VevaviAgentContextService, 'inspect'>;
     };
   /** Of the runtime: tools stop with it. */
   scope: TaskScope;
-  /** Where new pictures are stored. */
+  /** Where new pictures and pages are stored. */
   artifactRoot: string;
   projectShell: ShellAdapterParts['projectShell'];
   hostRuntimes: ShellAdapterParts['hostRuntimes'];
@@ -109,11 +115,19 @@ export function createRuntimeToolComposition({
   const projectShellAdapter = createProjectShellAdapter(shell);
   const elevatedShellAdapter = createElevatedProjectShellAdapter(shell);
   const imageTransform = createImageTransformAdapter(copy);
+  const htmlPublish = createHtmlPublishAdapter(copy);
   const browserInteraction = createBrowserInteractionAdapter(copy);
   const browserInteractions = new LiveBrowserInteractionRegistry();
   const policy = new LocalToolPolicy({
     policyVersion: 'ambrel.local-tool-policy.v2',
-    adapters: [vevaviInspect, projectFileCommit, projectShellAdapter, elevatedShellAdapter, imageTransform],
+    adapters: [
+      vevaviInspect,
+      projectFileCommit,
+      projectShellAdapter,
+      elevatedShellAdapter,
+      imageTransform,
+      htmlPublish,
+    ],
   });
   const descriptors = createBoundToolDescriptors({
     resolveVevaviId: (id) => vevaviDocumentIdentity.resolveVevaviId(id),
@@ -164,6 +178,12 @@ export function createRuntimeToolComposition({
       createPackage('image.transform', [imageTransformToolDefinition], {
         adapters: [imageTransform],
         effectHandlers: [createImageTransformEffectHandler({ services, artifactRoot }, imageTransform)],
+      }),
+    )
+    .register(
+      createPackage('document.html-publish', [htmlPublishToolDefinition], {
+        adapters: [htmlPublish],
+        effectHandlers: [createHtmlPublishEffectHandler({ services, artifactRoot }, htmlPublish)],
       }),
     )
     .register(

@@ -1,3 +1,6 @@
+/** Names the host's browser in the evidence of a verification. */
+export const HTML_RENDERER_ID = 'desktop.webengine';
+
 /** Limits of rendering an agent's HTML document off screen; the time includes waiting for an earlier render. */
 export const HTML_RENDER_VIEWPORT: Readonly<{ width: 1440; height: 1200 }> = Object.freeze({
   width: 1440,

@@ -1,13 +1,12 @@
 import type { AgentTool } from '../../../packages/agent-loop/index.js';
 import { readVerifiedAssetBytes } from '../../../platform/asset-file-broker.js';
 import { type ImageInspection, inspectImageWithTovin } from '../../gateway/inspect-image-with-tovin.js';
+import { createVisualInspectionPreview } from '../../modules/artifact-verification/visual-inspection-preview.js';
 import { closedObject, defineTool, textOf } from './define-tool.js';
 import { jsonResult } from './json-result.js';
 import type { PiRunContext } from './pi-run-context.js';
 
 const mostBytes = 20 * 1024 * 1024;
-const mostPixels = 40_000_000;
-const longestSide = 1_600;
 
 /** `image_inspect`: lets a model that sees what others cannot answer a question about a picture. */
 export function createVisualInspectTool(context: PiRunContext, inspect = inspectImageWithTovin): AgentTool {
@@ -39,7 +38,7 @@ export function createVisualInspectTool(context: PiRunContext, inspect = inspect
           'image_inspect only supports image Asset Versions (kind=image), not video, audio, or other asset types',
         );
       }
-      const image = await previewOf(await readVerifiedAssetBytes(descriptor, mostBytes));
+      const image = await createVisualInspectionPreview(await readVerifiedAssetBytes(descriptor, mostBytes));
       const { analysis, powerConsumption, powerBalanceAmount } = await authTokenClient.runWithCredential(
         'llm-gateway',
         ({ accessToken, openApiBaseUrl }) =>
@@ -56,17 +55,6 @@ export function createVisualInspectTool(context: PiRunContext, inspect = inspect
       });
     },
   });
-}
-
-/** Small enough for one request, whatever the picture. */
-async function previewOf(bytes: Uint8Array): Promise<Uint8Array> {
-  const { default: sharp } = await import('sharp');
-  return sharp(bytes, { failOn: 'error', limitInputPixels: mostPixels })
-    .autoOrient()
-    .resize({ width: longestSide, height: longestSide, fit: 'inside', withoutEnlargement: true })
-    .flatten({ background: '#ffffff' })
-    .jpeg({ quality: 82, mozjpeg: true })
-    .toBuffer();
 }
 
 /** The question has been answered and paid for, whether or not pages hear of the new balance. */

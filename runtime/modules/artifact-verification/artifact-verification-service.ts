@@ -6,12 +6,17 @@ import {
   type ArtifactVerificationNotice,
   type ArtifactVerificationRecord,
   type ArtifactVerificationRequirement,
+  type ExternalMultimodalApproval,
+  type HtmlArtifactRenderer,
+  type ImageVerifier,
 } from './artifact-verification.js';
 import {
   type ArtifactVerificationLedger,
   artifactVerificationRequirementHash,
 } from './artifact-verification-ledger.js';
-import { artifactVerificationPolicy } from './artifact-verification-policies.js';
+import { type ArtifactVerificationPolicy, artifactVerificationPolicy } from './artifact-verification-policies.js';
+import { HtmlRenderEvidenceError, htmlRenderEvidence } from './html-render-evidence.js';
+import { judgeImage } from './judge-image.js';
 import { readArtifact } from './read-artifact.js';
 
 export interface VerifyArtifactsInput {
@@ -21,36 +26,48 @@ export interface VerifyArtifactsInput {
   /** All of one kind. */
   items: readonly ArtifactItem[];
   requirement: ArtifactVerificationRequirement;
+  /** Without it, no model gets to see images. */
+  externalMultimodalApproval?: ExternalMultimodalApproval;
   signal?: AbortSignal;
+}
+
+/** Those who look at what rules alone cannot judge. */
+export interface ArtifactReviewers {
+  /** Without it, no page can be published. */
+  htmlRenderer?: HtmlArtifactRenderer;
+  /** Without it, images are delivered as unverified. */
+  imageVerifier?: ImageVerifier;
 }
 
 /**
  * Finds out whether generated files are what they say they are, before anybody gets them. A damaged one ends the batch with
- * an error. Whether an image shows what was asked for is left open: no model looks at images yet, and they are delivered as
- * unverified.
+ * an error. An image that nobody could look at, or that does not show what was asked for, is delivered as unverified.
  */
 export class ArtifactVerificationService {
   readonly #ledger: ArtifactVerificationLedger;
+  readonly #reviewers: ArtifactReviewers;
 
-  constructor({ ledger }: { ledger: ArtifactVerificationLedger }) {
+  constructor({ ledger, ...reviewers }: { ledger: ArtifactVerificationLedger } & ArtifactReviewers) {
     this.#ledger = ledger;
+    this.#reviewers = reviewers;
   }
 
   /** Asked again for the same files, it gives the same answer without reading them. */
   async verifyArtifacts(input: VerifyArtifactsInput): Promise<ArtifactVerificationGate> {
-    const { items, requirement, signal, ...owner } = input;
+    const { sessionId, agentRunId, agentToolCallId, items, requirement, signal } = input;
     const [first] = items;
     if (!first) throw new Error('No Artifacts are pending verification');
     const policy = artifactVerificationPolicy(first, requirement);
     if (items.some((item) => artifactVerificationPolicy(item, requirement).id !== policy.id)) {
       throw new Error('One verification batch must not mix Artifact policies');
     }
-    if (policy.requiresBrowserRender) throw new Error('No controlled HTML browser rendering service is available');
-    const candidates = items.map((item) => this.#ledger.createCandidate({ ...owner, item, policy, requirement }));
+    const candidates = items.map((item) =>
+      this.#ledger.createCandidate({ sessionId, agentRunId, agentToolCallId, item, policy, requirement }),
+    );
     const records: ArtifactVerificationRecord[] = [];
     for (const [index, { id }] of candidates.entries()) {
       signal?.throwIfAborted();
-      records.push(await this.#verify(id, items[index]!));
+      records.push(await this.#verify(id, items[index]!, policy, input));
     }
     return {
       policyId: policy.id,
@@ -62,20 +79,47 @@ export class ArtifactVerificationService {
     };
   }
 
-  async #verify(id: string, item: ArtifactItem): Promise<ArtifactVerificationRecord> {
+  async #verify(
+    id: string,
+    item: ArtifactItem,
+    policy: ArtifactVerificationPolicy,
+    { externalMultimodalApproval: approval, signal }: VerifyArtifactsInput,
+  ): Promise<ArtifactVerificationRecord> {
     let record = this.#ledger.require(id);
-    if (record.status === 'pending') record = await this.#measure(id, item);
-    if (record.status !== 'verifier_pending') return record;
-    const message = 'No multimodal Verifier is available; the Artifact remains unverified';
-    return this.#ledger.markNeedsReview(id, 'multimodal_unavailable', message);
-  }
-
-  async #measure(id: string, item: ArtifactItem): Promise<ArtifactVerificationRecord> {
+    if (record.status !== 'pending' && record.status !== 'verifier_pending') return record;
     // A file that cannot be read proves nothing: the record stays open, and the next try reads it again.
     const bytes = readArtifact(item);
+    if (record.status === 'pending') record = await this.#measure({ id, item, policy, bytes, signal });
+    if (record.status !== 'verifier_pending') return record;
+    const { imageVerifier: verifier } = this.#reviewers;
+    return judgeImage(record, bytes, { ledger: this.#ledger, verifier, approval, signal });
+  }
+
+  async #measure({
+    id,
+    item,
+    policy,
+    bytes,
+    signal,
+  }: {
+    id: string;
+    item: ArtifactItem;
+    policy: ArtifactVerificationPolicy;
+    bytes: Buffer;
+    signal?: AbortSignal;
+  }): Promise<ArtifactVerificationRecord> {
     try {
-      return this.#ledger.recordDeterministic(id, await artifactEvidence(item, bytes), { passed: true });
+      const evidence = await artifactEvidence(item, bytes);
+      if (policy.requiresBrowserRender) {
+        const { htmlRenderer } = this.#reviewers;
+        if (!htmlRenderer) throw new Error('No controlled HTML browser rendering service is available');
+        const page = { verificationId: id, contentHash: item.contentHash!, html: bytes };
+        evidence.browserRender = await htmlRenderEvidence(await htmlRenderer.renderHtml(page, signal));
+      }
+      return this.#ledger.recordDeterministic(id, evidence, { passed: true });
     } catch (error) {
+      // A browser that could not show the page today may show it tomorrow.
+      if (policy.requiresBrowserRender && !(error instanceof HtmlRenderEvidenceError)) throw error;
       const message = error instanceof Error ? error.message : String(error);
       const failure = { passed: false, code: 'deterministic_failed', message } as const;
       const record = this.#ledger.recordDeterministic(id, { validator: 'ambrel.deterministic.v1' }, failure);

@@ -1,15 +1,25 @@
-import { truncateSync, writeFileSync } from 'node:fs';
+import { readFileSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
+import type { ScriptedAnswer } from '../../../packages/local-services/index.js';
 import { sha256Hex } from '../../../platform/sha256-hex.js';
 import { temporaryFolder } from '../../../platform/temporary-folder.js';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
+import type { HtmlRenderResult } from '../../../shared/contracts/runtime-messages.js';
+import { openTestGateway } from '../../gateway/gateway-fixture.js';
+import { tovinGatewayDestination } from '../../infrastructure/network/ambrel-market-routing.js';
 import { openAgentExecution } from '../../testing/agent-execution-fixture.js';
 import type { ArtifactVerificationGate, MultimodalResult } from './artifact-verification.js';
 import { ArtifactVerificationLedger } from './artifact-verification-ledger.js';
 import { artifactVerificationPolicies } from './artifact-verification-policies.js';
-import { ArtifactVerificationService } from './artifact-verification-service.js';
+import {
+  type ArtifactReviewers,
+  ArtifactVerificationService,
+  type VerifyArtifactsInput,
+} from './artifact-verification-service.js';
+import { blankPage, shownPage } from './html-render-fixture.js';
+import { TovinImageVerifier } from './tovin-image-verifier.js';
 
 const png = await sharp({ create: { width: 30, height: 20, channels: 3, background: 'red', noise: gaussian() } })
   .png()
@@ -20,7 +30,7 @@ function gaussian() {
 }
 
 /** A tool call that has made files. */
-function openVerification() {
+function openVerification(reviewers: ArtifactReviewers = {}) {
   const agent = openAgentExecution();
   const agentRunId = agent.startRun();
   const call = { toolCallId: 'call', toolName: 'tool', kind: 'read', input: {} } as const;
@@ -28,7 +38,7 @@ function openVerification() {
   const folder = temporaryFolder();
   const ledger = new ArtifactVerificationLedger({ database: agent.database, now: () => agent.timestamp });
   const owner = { sessionId: agent.sessionId, agentRunId, agentToolCallId };
-  const service = new ArtifactVerificationService({ ledger });
+  const service = new ArtifactVerificationService({ ledger, ...reviewers });
   const requirement = { capability: 'image.transform', provider: 'local', goal: 'Smaller' };
   return {
     ledger,
@@ -42,8 +52,11 @@ function openVerification() {
       return { id, name: id, kind, localPath, size, contentHash: sha256Hex(content), ...change };
     },
     verify: (...items: ArtifactItem[]) => service.verifyArtifacts({ ...owner, items, requirement }),
+    verifyAs: (item: ArtifactItem, options: Partial<VerifyArtifactsInput>) =>
+      service.verifyArtifacts({ ...owner, items: [item], requirement, ...options }),
     candidate: (item: ArtifactItem, policy = artifactVerificationPolicies.image) =>
       ledger.createCandidate({ ...owner, item, policy, requirement }).id,
+    statuses: () => agent.database.prepare('SELECT status FROM artifact_verifications').pluck().all(),
     check: (items: ArtifactItem[], gate: ArtifactVerificationGate) => ({ ...owner, items, gate }),
   };
 }
@@ -159,4 +172,153 @@ describe('the verdict of a model', () => {
     expect(ledger.require(id)).toMatchObject({ status: 'needs_review', errorCode: 'verifier_interrupted' });
     expect(candidate(item('image', png))).toBe(id);
   });
+});
+
+describe('a page that is to be published', () => {
+  const toPublish = { capability: 'document.html.publish', provider: 'local', goal: 'Report' };
+
+  function openPage(renderHtml: (page: object) => Promise<HtmlRenderResult>) {
+    const { item, verifyAs, ledger, statuses } = openVerification({ htmlRenderer: { renderHtml } });
+    const html = item('html', page('<p>Report'));
+    return { html, ledger, statuses, verify: () => verifyAs(html, { requirement: toPublish }) };
+  }
+
+  it('is shown to a browser, once', async () => {
+    const render = vi.fn(async () => shownPage);
+    const { html, ledger, verify } = openPage(render);
+    const gate = await verify();
+    expect(await verify()).toEqual(gate);
+    expect(gate).toMatchObject({ status: 'verified', policyId: 'ambrel.artifact.html-browser-rendered' });
+    const [verificationId] = gate.verificationIds;
+    const bytes = readFileSync(html.localPath!);
+    expect(render).toHaveBeenCalledExactlyOnceWith(
+      { verificationId, contentHash: html.contentHash, html: bytes },
+      undefined,
+    );
+    const { screenshot, ...kept } = shownPage;
+    const browserRender = { ...kept, screenshotBytes: screenshot.length, visuallyNonBlank: true };
+    expect(ledger.require(verificationId!).deterministicEvidence).toMatchObject({ selfContained: true, browserRender });
+  });
+
+  const incomplete = 'HTML did not produce a complete, visible page';
+  it.each<[string, Partial<HtmlRenderResult>, string]>([
+    ['shows nothing', blankPage, incomplete],
+    ['asks for something from outside', { blockedRequestCount: 1 }, incomplete],
+    ['is too wide', { documentWidth: 1442 }, incomplete],
+    ['lacks a picture', { incompleteImageCount: 1 }, incomplete],
+    ['has too many parts to count', { elementCount: 10_001 }, 'HTML browser rendering element count is invalid'],
+    ['was seen by somebody else', { screenshotHash: sha256Hex('other') }, 'Receipt identity is invalid'],
+  ])('is refused for good when it %s', async (_case, change, message) => {
+    const { verify, statuses } = openPage(async () => ({ ...shownPage, ...change }));
+    await expect(verify()).rejects.toMatchObject({
+      name: 'ArtifactVerificationError',
+      message: expect.stringContaining(message),
+    });
+    expect(statuses()).toEqual(['failed']);
+  });
+
+  it('may be shown again when the browser has failed, or was missing', async () => {
+    const render = vi
+      .fn(async () => shownPage)
+      .mockRejectedValueOnce(new Error('HTML browser rendering was cancelled'));
+    const { verify, statuses } = openPage(render);
+    await expect(verify()).rejects.toThrow('was cancelled');
+    expect(statuses()).toEqual(['pending']);
+    expect((await verify()).status).toBe('verified');
+
+    const { item, verifyAs, statuses: others } = openVerification();
+    const html = item('html', page('<p>Report'));
+    await expect(verifyAs(html, { requirement: toPublish })).rejects.toThrow('No controlled HTML browser rendering');
+    expect(others()).toEqual(['pending']);
+  });
+});
+
+describe('an image that a model may look at', () => {
+  const policyVersion = 'ambrel.external-data-use.v1';
+  const approval = {
+    approvalId: 'yes',
+    provider: 'tovin',
+    model: 'gemini-3.5-flash',
+    destination: tovinGatewayDestination,
+    policyVersion,
+  };
+  const verdict = { verdict: 'pass', score: 0.9, summary: 'A boat', checks: [], issues: [] };
+
+  async function openJudgement(currentModel = () => approval.model) {
+    const { services, authTokenClient } = await openTestGateway();
+    const imageVerifier = new TovinImageVerifier({ credentials: authTokenClient, currentModel });
+    const { item, verifyAs, ledger } = openVerification({ imageVerifier });
+    const image = item('image', png, { width: 30, height: 20 });
+    return {
+      services,
+      async judge(options: Partial<VerifyArtifactsInput> = { externalMultimodalApproval: approval }) {
+        const gate = await verifyAs(image, options);
+        return { gate, record: ledger.require(gate.verificationIds[0]!) };
+      },
+      questions: async () => (await services.requests('chat')).map(({ body }) => body),
+    };
+  }
+
+  it('gets its verdict once, and keeps what the model has seen', async () => {
+    const { judge, questions } = await openJudgement();
+    const { gate, record } = await judge();
+    expect(gate).toMatchObject({ status: 'verified', notices: [] });
+    expect(await judge()).toEqual({ gate, record });
+    const asked = await questions();
+    expect(asked).toMatchObject([
+      {
+        model: approval.model,
+        response_format: { json_schema: { name: 'artifact_visual_verification' } },
+        messages: [{ role: 'system' }, { content: [{ text: expect.stringContaining('"goal":"Smaller"') }, {}] }],
+      },
+    ]);
+    const [, address] = JSON.stringify(asked).match(/data:image\/jpeg;base64,([^"]+)/)!;
+    expect(record).toMatchObject({
+      verifierProvider: 'tovin',
+      verifierModel: approval.model,
+      multimodalEvidence: { verdict: 'pass', previewHash: sha256Hex(Buffer.from(address!, 'base64')) },
+      usage: { total_tokens: expect.any(Number) },
+    });
+  });
+
+  it.each<[string, Partial<VerifyArtifactsInput>]>([
+    ['nobody has allowed it', {}],
+    ['another model was allowed', { externalMultimodalApproval: { ...approval, model: 'other' } }],
+    ['another place was allowed', { externalMultimodalApproval: { ...approval, destination: 'elsewhere' } }],
+  ])('stays on this machine when %s', async (_case, options) => {
+    const { judge, questions } = await openJudgement();
+    const { gate, record } = await judge(options);
+    expect(gate.notices).toMatchObject([{ message: 'External semantic verification was not run' }]);
+    expect(record).toMatchObject({ status: 'needs_review', errorCode: 'external_multimodal_not_approved' });
+    await judge();
+    expect(await questions()).toEqual([]);
+  });
+
+  it.each<[string, Omit<ScriptedAnswer, 'service'>, object]>([
+    ['too low a score', answerOf({ ...verdict, score: 0.71 }), { errorCode: 'multimodal_needs_review' }],
+    ['no', answerOf({ ...verdict, verdict: 'fail' }), { status: 'failed', errorMessage: 'A boat' }],
+    ['an impossible score', answerOf({ ...verdict, score: 1.2 }), { errorMessage: expect.stringMatching(/score/) }],
+    ['no verdict', { chat: { parts: [{ text: 'Nice' }] } }, { errorMessage: expect.stringMatching(/no structured/) }],
+    ['a failure', { status: 500, body: 'Sorry' }, { errorMessage: expect.stringMatching(/500/) }],
+  ])('is not asked about again after %s', async (_case, answer, outcome) => {
+    const { judge, services, questions } = await openJudgement();
+    await services.script({ service: 'chat', ...answer });
+    const { gate, record } = await judge();
+    expect(gate.status).toBe('unverified');
+    expect(record).toMatchObject({ status: 'needs_review', ...outcome });
+    expect((await judge()).record).toEqual(record);
+    expect(await questions()).toHaveLength(1);
+  });
+
+  it('is shown to the model that was allowed, although the catalog names another by now', async () => {
+    const models = [approval.model, approval.model, 'newer'];
+    const { judge, questions } = await openJudgement(() => models.shift() ?? 'newer');
+    expect((await judge()).record).toMatchObject({ status: 'passed', verifierModel: approval.model });
+    expect(await questions()).toMatchObject([{ model: approval.model }]);
+  });
+
+  function answerOf(value: object): Omit<ScriptedAnswer, 'service'> {
+    const checks = [{ criterion: 'Boat', passed: true, evidence: 'It floats' }];
+    return { chat: { parts: [{ text: JSON.stringify({ ...value, checks }) }] } };
+  }
 });

@@ -1,5 +1,7 @@
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { MediaKind } from '../../../shared/contracts/foundation.js';
+import type { HtmlRenderResult } from '../../../shared/contracts/runtime-messages.js';
+import type { ImageVerdict } from './image-verdict.js';
 
 /** What a generated file has to be. Stored as it is, further members included. */
 export interface ArtifactVerificationRequirement {
@@ -50,18 +52,49 @@ export interface ArtifactVerificationRecord {
 }
 
 /** What a vision model made of an image. */
-export interface MultimodalResult {
-  verdict: 'pass' | 'fail' | 'needs_review';
-  /** From 0 to 1. */
-  score: number;
-  summary: string;
-  checks: { criterion: string; passed: boolean; evidence: string }[];
-  issues: string[];
+export interface MultimodalResult extends ImageVerdict {
   /** Of the image that it saw. */
   previewHash: string;
   provider: string;
   model: string;
   usage?: unknown;
+}
+
+export interface ImageQuestion {
+  /** The one that the user has allowed. */
+  model: string;
+  requirement: ArtifactVerificationRequirement;
+  /** A JPEG. */
+  preview: Uint8Array;
+}
+
+export interface ImageAnswer extends ImageVerdict {
+  usage?: unknown;
+}
+
+/** Asks a vision model outside of this machine. Each question costs the user something. */
+export interface ImageVerifier {
+  readonly provider: string;
+  /** The one that it would ask now. */
+  readonly model: string;
+  verifyImage(question: ImageQuestion, signal?: AbortSignal): Promise<ImageAnswer>;
+}
+
+/** The user's word that the images of a tool call may be shown to a model. */
+export interface ExternalMultimodalApproval {
+  approvalId: string;
+  provider: string;
+  model: string;
+  destination: string;
+  policyVersion: string;
+}
+
+/** Shows a page in a real browser that can reach nothing else. */
+export interface HtmlArtifactRenderer {
+  renderHtml(
+    page: { verificationId: string; contentHash: string; html: Uint8Array },
+    signal?: AbortSignal,
+  ): Promise<HtmlRenderResult>;
 }
 
 export interface ArtifactVerificationNotice {

@@ -7,7 +7,7 @@ import {
   inspectRuntimeAssetFile,
   parseArtifactItemSnapshot,
 } from '../../project-folder/asset-file-guards.js';
-import type { AssetFabricGateway, AssetVersionDetail, RuntimeReplica } from '../asset-fabric/asset-fabric.js';
+import type { AssetFabricGateway, RuntimeReplica } from '../asset-fabric/asset-fabric.js';
 import { isSha256 } from '../asset-fabric/asset-json.js';
 import { findReadableReplica, type ReplicaReads } from './find-readable-replica.js';
 import type { RuntimeAssetAccessRepository } from './library-repositories.js';
@@ -31,7 +31,7 @@ export interface LocalAssetToolGrant {
 
 interface AccessDeps {
   repository: RuntimeAssetAccessRepository;
-  assetFabric: ReplicaReads & Pick<AssetFabricGateway, 'getVersion' | 'requireProjectableVersionForUse'>;
+  assetFabric: ReplicaReads & Pick<AssetFabricGateway, 'getVersion'>;
   resolveVevaviId(sessionOrVevaviId: string): string;
   assetLabel: AssetLabel;
 }
@@ -88,17 +88,13 @@ export class RuntimeAssetAccessService {
     return first ? [find(first), ...this.#deps.repository.readTogether(() => others.map(find))] : [];
   }
 
+  /** Nobody needs to have verified an image before it is embedded or transformed: whoever reads it checks its digest. */
   resolveHtmlEmbedSource(sessionId: string, versionId: string): AssetAccessDescriptor {
-    const { detail } = this.#deps.assetFabric.requireProjectableVersionForUse(sessionId, versionId);
-    return this.#exactImage(sessionId, detail, 'HTML embed source lacks an exact immutable image replica');
+    return this.#exactImage(sessionId, versionId, 'HTML embed source lacks an exact immutable image replica');
   }
 
-  /** An image that nobody has verified may be transformed too. */
   resolveImageTransformSource(sessionId: string, versionId: string): AssetAccessDescriptor {
-    const detail = this.#deps.assetFabric.getVersion(sessionId, versionId);
-    const refusal = 'image.transform source lacks an exact immutable Runtime replica';
-    if (detail.integrityStatus === 'offline') throw new Error(refusal);
-    return this.#exactImage(sessionId, detail, refusal);
+    return this.#exactImage(sessionId, versionId, 'image.transform source lacks an exact immutable Runtime replica');
   }
 
   resolveLocalAssetForTool(sessionId: string, itemId: string): LocalAssetToolGrant {
@@ -132,15 +128,16 @@ export class RuntimeAssetAccessService {
     );
   }
 
-  #exactImage(sessionId: string, detail: AssetVersionDetail, refusal: string): AssetAccessDescriptor {
-    if (detail.mediaKind !== 'image') throw new Error(refusal);
-    const replica = findReadableReplica(this.#deps.assetFabric, sessionId, detail.versionId);
+  #exactImage(sessionId: string, versionId: string, refusal: string): AssetAccessDescriptor {
+    const detail = this.#deps.assetFabric.getVersion(sessionId, versionId);
+    if (detail.mediaKind !== 'image' || detail.integrityStatus === 'offline') throw new Error(refusal);
+    const replica = findReadableReplica(this.#deps.assetFabric, sessionId, versionId);
     if (detail.shape !== 'file' || replica.state !== 'available' || !isSha256(detail.contentDigest)) {
       throw new Error(refusal);
     }
     return {
       sessionId,
-      itemId: detail.versionId,
+      itemId: versionId,
       ...replicaFields(replica),
       name: this.#deps.assetLabel(detail.name),
       kind: detail.mediaKind,

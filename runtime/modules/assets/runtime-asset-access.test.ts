@@ -88,7 +88,7 @@ describe('access to an artifact', () => {
 });
 
 describe('the source of a tool', () => {
-  test('is an exact image; for a page it must be verified', async () => {
+  test('is an exact image, whether or not anybody has verified it', async () => {
     const { access, fabric, image } = openAccess();
     const { localPath, contentHash, size } = image('cat');
     const ingest = (ingestKey: string, change: object) =>
@@ -110,8 +110,9 @@ describe('the source of a tool', () => {
     const embedded = access.resolveHtmlEmbedSource('atlas/2', verified);
     expect(embedded).toMatchObject({ itemId: verified, name: 'VERIFIED', kind: 'image' });
     expect(access.resolveImageTransformSource('atlas/2', verified)).toEqual(embedded);
-    expect(() => access.resolveHtmlEmbedSource('atlas/1', unverified)).toThrow('deterministic integrity verification');
-    expect(access.resolveImageTransformSource('atlas/1', unverified).contentHash).toBe(contentHash);
+    for (const source of [access.resolveHtmlEmbedSource, access.resolveImageTransformSource]) {
+      expect(source.call(access, 'atlas/1', unverified).contentHash).toBe(contentHash);
+    }
     await readVerifiedAssetBytes(access.resolveImageTransformSource('atlas/1', unmeasured));
 
     const film = ingest('film', { kind: 'video' });

@@ -1,5 +1,5 @@
+import { extractHtmlAssetIds } from '../../../shared/files/html-asset-placeholders.js';
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
-import { htmlAssetVersionIds } from '../../project-folder/asset-file-guards.js';
 import { nodeItems } from '../assets/node-items.js';
 
 /** Knows what a material was made from, so that its card appears beside those cards and is joined to them. */
@@ -54,7 +54,7 @@ export class VevaviProvenanceService {
       .all(sessionId, versionId);
     for (const html of pages) {
       try {
-        return htmlAssetVersionIds(html ?? '');
+        return extractHtmlAssetIds(html ?? '');
       } catch {
         // Published by rules that have changed since; an older publication may say it.
       }
