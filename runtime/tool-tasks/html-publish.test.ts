@@ -30,7 +30,7 @@ async function openProject() {
     services,
     scope: new TaskScope({ owner: 'test' }),
     artifactRoot,
-    ...composeProjectShell({ repoRoot: folder, scratchRoot: folder }, services),
+    ...composeProjectShell({ repoRoot: folder, scratchRoot: folder, artifactRoot }, services),
   });
   const agentRunId = services.agentRunCreation.create({ sessionId, title: 'Run', kernel: 'pi' });
   const projectRoot = services.projectWorkspaceQueries.get(sessionId).folder!.path;
