@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { appendFileSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { chromium, type Page } from 'playwright-core';
@@ -93,6 +94,17 @@ export class Application {
     await expect.poll(() => this.#host?.exitCode).toBe(0);
   }
 
+  /** Has the application use itself, as these switches in its environment say, until it ends. Answers what it has told of it. */
+  async checkItself(switches: Record<string, string>): Promise<string[]> {
+    const { length: before } = this.#readLog();
+    const host = this.#spawnHost(await freePort(), switches);
+    await once(host, 'exit');
+    await this.#ended();
+    return this.#readLog()
+      .slice(before)
+      .flatMap((line) => /\[Diagnostics\] (.*)/.exec(line)?.[1] ?? []);
+  }
+
   async restart(): Promise<void> {
     await this.close();
     await this.start();
@@ -123,11 +135,14 @@ export class Application {
 
   /** What the application has noted as wrong. */
   readTroubles(): string[] {
-    const log = readFileSync(join(this.#dataRoot, 'logs', 'ambrel.log'), 'utf8');
-    return log.split('\n').filter((line) => /^\S+ (?:WARN|ERROR)/.test(line));
+    return this.#readLog().filter((line) => /^\S+ (?:WARN|ERROR)/.test(line));
   }
 
-  #spawnHost(debugPort: number): ChildProcess {
+  #readLog(): string[] {
+    return readFileSync(join(this.#dataRoot, 'logs', 'ambrel.log'), 'utf8').split('\n');
+  }
+
+  #spawnHost(debugPort: number, environment: Record<string, string> = {}): ChildProcess {
     const { addresses } = this.#services;
     return spawn(process.execPath, [...endWithParent(), 'out/host/index.js'], {
       cwd: projectRoot,
@@ -148,6 +163,7 @@ export class Application {
         AMBREL_SHELL_HEADLESS: '1',
         AMBREL_SHELL_DEBUG_PORT: String(debugPort),
         AMBREL_SHELL_DIALOG_ANSWERS: this.#dialogAnswers,
+        ...environment,
       },
     });
   }

@@ -197,7 +197,8 @@ export const rooms = {
     'import-export': { purpose: 'files in and out through dialogs', imports: ['asset-access'] },
     clipboard: { purpose: 'the system clipboard', imports: ['import-export'] },
     'runtime-link': { purpose: 'starting, watching and asking the Agent Runtime', imports: ['account', 'previews'] },
-    diagnostics: { purpose: 'the log and the self-check', imports: ['previews'] },
+    diagnostics: { purpose: 'the log', imports: [] },
+    'self-check': { purpose: 'trying the built application as a user would', imports: ['previews'] },
     telemetry: { purpose: 'usage events and bug reports', imports: ['account', 'diagnostics'] },
     updates: { purpose: 'application updates', imports: [] },
     'command-policy': { purpose: 'which commands a page may send', imports: [] },
@@ -205,7 +206,10 @@ export const rooms = {
       purpose: 'the channels between pages and host',
       imports: ['updates', 'runtime-link', 'clipboard', 'projects', 'command-policy'],
     },
-    'start-up': { purpose: 'the sequence from start to quit', imports: ['telemetry', 'bridge', 'upgrade'] },
+    'start-up': {
+      purpose: 'the sequence from start to quit',
+      imports: ['telemetry', 'bridge', 'upgrade', 'self-check'],
+    },
   },
   renderer: {
     'app/bridge': { purpose: 'what the page gets from outside: host, previews, storage', imports: [] },

@@ -1,10 +1,14 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import { type DesktopStorageLayout, resolveDesktopStorageLayout } from '../data-root/desktop-storage-layout.js';
 import { RuntimeUpgradeFailedError } from '../runtime-link/runtime-handshake.js';
+import { readSelfCheckSwitches } from '../self-check/self-check-switches.js';
 import { isWorkspaceDamaged } from '../upgrade/damaged-workspace.js';
 import { asDesktopUpgradeError, DesktopUpgradeError } from '../upgrade/desktop-upgrade-error.js';
 import { desktopHostCopy, desktopUpgradeFailureCopy } from '../windows/desktop-host-copy.js';
 import type { DesktopHost } from './desktop-host.js';
 import { damagedDataRecovery } from './upgrade-recovery.js';
+
+const unattendedBoxMs = 10_000;
 
 /** Tells the user why the application did not start: in the upgrade window when there is one, else in an error box. */
 export async function handleStartupFailure(host: DesktopHost, reason: unknown): Promise<void> {
@@ -43,7 +47,9 @@ export async function handleStartupFailure(host: DesktopHost, reason: unknown): 
   // What nobody has classified may still say what to do, such as which program to install.
   if (error !== reason && error.code === 'migration_failed' && reason instanceof Error) text.push(reason.message);
   try {
-    await shell.dialogs.showError(desktopHostCopy(locale, 'error.startup.title'), text.join('\n\n'));
+    const closed = shell.dialogs.showError(desktopHostCopy(locale, 'error.startup.title'), text.join('\n\n'));
+    // Nobody may be there to close it when the application checks itself.
+    await (readSelfCheckSwitches(host.environment) ? Promise.race([closed, wait(unattendedBoxMs)]) : closed);
   } catch (failure) {
     console.error('[Desktop Upgrade] the error box did not open', failure);
   }

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { finishProjectDeletions } from '../projects/interrupted-project-deletions.js';
+import { runDesktopDiagnostics } from '../self-check/run-desktop-diagnostics.js';
 import { startDesktopTelemetry } from '../telemetry/start-desktop-telemetry.js';
 import { prepareDesktopUpgrade } from '../upgrade/prepare-desktop-upgrade.js';
 import { answerSchemes } from './answer-schemes.js';
@@ -28,6 +29,13 @@ export async function runReadySequence(host: DesktopHost): Promise<void> {
   upgrade.publishDesktopUpgradeSnapshot({ phase: 'completed', canRetry: false });
   windows.upgradeWindow?.destroy();
   host.updater?.startAutomaticChecks();
+  await runDesktopDiagnostics({
+    runtime: host.runtime,
+    mainWindow: windows.mainWindow,
+    htmlRenderBroker: host.htmlRenderBroker,
+    environment: host.environment,
+    quit: () => application.quit(),
+  });
 }
 
 /** Brings the user's data up to date and starts the runtime on them. */

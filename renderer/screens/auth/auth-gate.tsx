@@ -71,6 +71,7 @@ export function SignInCard({ snapshot, onSignIn }: { snapshot: AuthSnapshot; onS
       <button
         type="button"
         className="btn btn--solid"
+        data-diagnostic-action="sign-in"
         disabled={snapshot.status === 'authorizing'}
         onClick={() => onSignIn()}
       >

@@ -63,7 +63,8 @@ export const MaterialLibraryItemCard = memo(function MaterialLibraryItemCard(
     >
       <button
         type="button"
-        className="material__open"
+        className="material__open artifact-family-open"
+        data-family-id={item.assetId}
         aria-label={t('material.viewDetail', { name })}
         title={`${name}\n${file}`}
         onClick={open}

@@ -74,7 +74,7 @@ export function MaterialLibraryPanel({ page }: { page: MaterialLibraryPage }): R
   };
 
   return (
-    <div className="library">
+    <div className="library artifact-library-panel">
       <div className="library__sources">
         <div className="library__actions" role="toolbar" aria-label={t('material.actions')}>
           <button
@@ -91,6 +91,7 @@ export function MaterialLibraryPanel({ page }: { page: MaterialLibraryPage }): R
           <button
             type="button"
             className={`icon-btn ${conditions > 0 ? 'has-value' : ''}`}
+            data-diagnostic-action="search-materials"
             aria-expanded={form === 'search'}
             aria-label={conditions > 0 ? t('material.searchWithConditions', { count: conditions }) : t('common.search')}
             title={t('common.search')}

@@ -26,7 +26,7 @@ export function MaterialSearchForm({
   };
   return (
     <form
-      className="library__search"
+      className="library__search artifact-library-search"
       aria-label={t('material.searchForm')}
       onSubmit={(event) => {
         event.preventDefault();

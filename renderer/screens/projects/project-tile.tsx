@@ -29,7 +29,14 @@ export function ProjectTile(props: ProjectTileProps): ReactNode {
   const state = [props.sample && 'project--sample', cover && 'is-covered', props.menuOpen && 'has-menu'];
   return (
     <article className={`project ${state.filter(Boolean).join(' ')}`}>
-      <button type="button" className="project__open" hidden={props.renaming} onClick={props.actions.open}>
+      <button
+        type="button"
+        className="project__open"
+        data-diagnostic-action="open-project"
+        data-project-id={project.id}
+        hidden={props.renaming}
+        onClick={props.actions.open}
+      >
         <ProjectCover source={cover} />
         <ProjectFacts {...props} />
       </button>

@@ -18,11 +18,9 @@ export function AppUpdateSetting(): ReactNode {
   const { setFailure } = useSettings();
   const update = useAppUpdateSnapshot();
   if (!update || update.state === 'disabled') return null;
-  const action = actionFor(update);
-  const operation = operations[action];
-
-  const press = async () => {
+  const press = async (action: Action) => {
     const desktop = ambrelDesktop();
+    const operation = operations[action];
     if (!desktop || !operation) return;
     setFailure();
     try {
@@ -34,18 +32,28 @@ export function AppUpdateSetting(): ReactNode {
   };
   return (
     <Setting title={t('settings.general.appUpdate.title')} status={<p role="status">{statusText(update, t)}</p>}>
-      <button type="button" className="btn btn--line" disabled={!operation} onClick={press}>
-        {t(`settings.general.appUpdate.action.${action}`)}
-      </button>
+      <div className="setting__actions">
+        {actionsFor(update).map((action) => (
+          <button
+            key={action}
+            type="button"
+            className="btn btn--line"
+            disabled={!operations[action]}
+            onClick={() => press(action)}
+          >
+            {t(`settings.general.appUpdate.action.${action}`)}
+          </button>
+        ))}
+      </div>
     </Setting>
   );
 }
 
-function actionFor({ state, downloadUrl }: AppUpdateSnapshot): Action {
-  if (state === 'ready') return 'restart';
-  if (state === 'error' && downloadUrl) return 'download';
-  if (state === 'checking') return 'checking';
-  return state === 'downloading' ? 'preparing' : 'check';
+function actionsFor({ state, downloadUrl }: AppUpdateSnapshot): Action[] {
+  if (state === 'ready') return ['restart'];
+  if (state === 'error' && downloadUrl) return ['download', 'check'];
+  if (state === 'checking') return ['checking'];
+  return [state === 'downloading' ? 'preparing' : 'check'];
 }
 
 /** During the others there is only waiting. The host tells by itself what has become of the update. */

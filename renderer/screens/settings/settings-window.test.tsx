@@ -169,6 +169,8 @@ test('an update is offered step by step, and only where the system can install o
   tell({ state: 'error', failureCode: 'download_failed', downloadUrl: 'https://ambrel.invalid/a.dmg' });
   await settings.press('Download manually');
   expect(asked()).toBe('openAppUpdateDownload');
+  await settings.press('Check for updates');
+  expect(settings.bridge.calls.map(({ method }) => method)).toContain('checkForAppUpdate');
   tell({ state: 'disabled' });
   expect(settings.text()).not.toContain('Ambrel update');
 });

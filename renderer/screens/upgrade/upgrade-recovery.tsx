@@ -19,10 +19,12 @@ export function UpgradeRecovery({
   const needsUpdate = failureCode === 'data_too_new';
   // Without an updater, as on Linux, the user gets the new version as they got this one.
   const canUpdate = needsUpdate && update?.state !== 'disabled';
+  const updateAction = upgradeUpdateAction(update);
   return (
     <>
       <div className="upgrade__row">
-        {canUpdate && <UpdateButton action={upgradeUpdateAction(update)} />}
+        {canUpdate && <UpdateButton action={updateAction} />}
+        {canUpdate && updateAction === 'download' && <UpdateButton action="check" look="btn--line" />}
         {canRetry && (
           <HostButton
             look={needsUpdate ? 'btn--line' : 'btn--solid'}
@@ -66,11 +68,9 @@ const updateOperations: Readonly<Record<UpgradeUpdateAction, ((desktop: AmbrelDe
   check: (desktop) => desktop.checkForAppUpdate(),
 };
 
-function UpdateButton({ action }: { action: UpgradeUpdateAction }): ReactNode {
+function UpdateButton({ action, look = 'btn--solid' }: { action: UpgradeUpdateAction; look?: string }): ReactNode {
   const { t } = useLocale();
-  return (
-    <HostButton look="btn--solid" label={t(`upgrade.update.action.${action}`)} onPress={updateOperations[action]} />
-  );
+  return <HostButton look={look} label={t(`upgrade.update.action.${action}`)} onPress={updateOperations[action]} />;
 }
 
 /** What the host does ends this window or comes back as a new snapshot, so nobody waits for the answer here. */

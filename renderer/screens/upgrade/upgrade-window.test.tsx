@@ -53,7 +53,11 @@ test.each<[DesktopUpgradeSnapshot, AppUpdateSnapshot, Record<string, string>]>([
   ],
   [tooNew, { ...disabled, state: 'error' }, { 'Check for updates': 'checkForAppUpdate' }],
   [tooNew, { ...disabled, state: 'ready' }, { 'Restart to update': 'installAppUpdate' }],
-  [tooNew, { ...disabled, state: 'error', downloadUrl: '…' }, { 'Download manually': 'openAppUpdateDownload' }],
+  [
+    tooNew,
+    { ...disabled, state: 'error', downloadUrl: '…' },
+    { 'Download manually': 'openAppUpdateDownload', 'Check for updates': 'checkForAppUpdate' },
+  ],
   // An upgrade that went too far can be undone as well.
   [{ ...tooNew, canRestoreBackup: true }, disabled, { 'Restore the backup': 'restoreDesktopUpgradeBackup' }],
 ])('%o with %o offers %o', async (upgrade, update, offered) => {

@@ -18,7 +18,7 @@ export function ArtifactContentPane({ item, node }: { item?: ArtifactItem; node?
   return (
     <section
       ref={pane}
-      className="viewer__content"
+      className="viewer__content artifact-preview-stage"
       data-kind={shown && item?.kind}
       aria-label={t('artifact.contentPane')}
     >

@@ -55,7 +55,7 @@ export function NodeRevisionsList({
     }
   };
   return (
-    <ol className="revisions">
+    <ol className="revisions artifact-version-list">
       {revisions.map((revision) => (
         <Revision
           key={revision.id}
@@ -92,6 +92,7 @@ function Revision({
     <li className={isCurrent ? 'is-active' : ''}>
       <button
         type="button"
+        className="artifact-restore-version"
         aria-current={isCurrent || undefined}
         disabled={isCurrent || onlyKnown || disabled}
         onClick={onMakeCurrent}

@@ -46,7 +46,7 @@ export function ViewerFrame(props: ViewerFrameProps): ReactNode {
         aria-modal="true"
         aria-label={label}
         tabIndex={-1}
-        className={`viewer ${maximized ? 'is-maximized' : ''}`}
+        className={`viewer artifact-dialog ${maximized ? 'is-maximized' : ''}`}
         onKeyDown={goBackInside}
         onContextMenu={onContextMenu}
       >

@@ -11,13 +11,13 @@ import { VevaviTrashPanel } from '../navigation/vevavi-trash-panel.js';
 import { ArrivingFiles } from '../workspace/arriving-files.js';
 import { beginNode } from '../workspace/begin-node.js';
 import { dragOverVevavi, dropOnVevavi } from '../workspace/vevavi-drops.js';
-import { createGroup, importNodes, quickAlign, redo, undo } from '../workspace/vevavi-edits.js';
+import { createGroup, goThroughHistory, importNodes, quickAlign, redo, undo } from '../workspace/vevavi-edits.js';
 import { GroupButton } from './group-button.js';
 import { NavigableVevavi } from './navigable-vevavi.js';
 import { VevaviMenus } from './vevavi-menus.js';
 import { VevaviToolBar } from './vevavi-tool-bar.js';
 
-const edits = { importNodes, quickAlign, undo, redo, toggleTrash };
+const edits = { importNodes, quickAlign, undo, redo, goThroughHistory, toggleTrash };
 
 /**
  * The canvas with what floats over it. While the material library is open the canvas lies hidden below it, so that it

@@ -22,7 +22,14 @@ function openToolBar(input: { view?: Partial<VevaviViewState>; nodes?: VevaviNod
   const update = vi.fn();
   const hideMaterialLibrary = vi.fn();
   const context = { view: { update }, library: { hideMaterialLibrary } } as unknown as VevaviContext;
-  const edits = { importNodes: vi.fn(), quickAlign: vi.fn(), undo: vi.fn(), redo: vi.fn(), toggleTrash: vi.fn() };
+  const edits = {
+    importNodes: vi.fn(),
+    quickAlign: vi.fn(),
+    undo: vi.fn(),
+    redo: vi.fn(),
+    goThroughHistory: vi.fn(),
+    toggleTrash: vi.fn(),
+  };
   const page = renderPage(
     <InWindow replica={new HeldReplica(snapshot)} view={heldView(input.view)}>
       <VevaviToolBar context={context} edits={edits} newNodeMenu={null} trashPanel={null} />

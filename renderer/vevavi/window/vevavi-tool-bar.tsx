@@ -1,10 +1,12 @@
 import { type ReactNode, useState } from 'react';
+import type { VevaviHistoryEntry } from '../../../shared/contracts/vevavi.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { useActiveVevavi } from '../../app/replica/use-workspace.js';
 import { Icon, type IconName } from '../../app/ui/icon.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useVevaviView } from '../context/window-parts.js';
 import { useReturnedFocus } from '../navigation/use-returned-focus.js';
+import { HistorySteps } from './history-steps.js';
 
 type Edit = (context: VevaviContext) => Promise<void>;
 
@@ -16,7 +18,9 @@ export function VevaviToolBar({
   trashPanel,
 }: {
   context: VevaviContext;
-  edits: Readonly<Record<'importNodes' | 'quickAlign' | 'undo' | 'redo' | 'toggleTrash', Edit>>;
+  edits: Readonly<Record<'importNodes' | 'quickAlign' | 'undo' | 'redo' | 'toggleTrash', Edit>> & {
+    goThroughHistory(context: VevaviContext, entry: VevaviHistoryEntry): Promise<void>;
+  };
   /** These two stand below their buttons while they are open. */
   newNodeMenu: ReactNode;
   trashPanel: ReactNode;
@@ -43,6 +47,8 @@ export function VevaviToolBar({
     library.hideMaterialLibrary();
     await edit(context);
   };
+  const goThroughHistory = (entry: VevaviHistoryEntry) =>
+    void onCanvas((current) => edits.goThroughHistory(current, entry))();
   const quickAlign = async () => {
     setAligning(true);
     await onCanvas(edits.quickAlign)();
@@ -76,22 +82,26 @@ export function VevaviToolBar({
         onPress={quickAlign}
       />
       <span className="bar__rule" />
-      <Tool
-        icon="undo"
-        label={t('vevavi.undoShortcutLabel')}
-        tip={t('vevavi.undoTooltip')}
-        action="undo"
-        disabled={!undoAvailable}
-        onPress={onCanvas(edits.undo)}
-      />
-      <Tool
-        icon="redo"
-        label={t('vevavi.redoShortcutLabel')}
-        tip={t('vevavi.redoTooltip')}
-        action="redo"
-        disabled={!redoAvailable}
-        onPress={onCanvas(edits.redo)}
-      />
+      <HistorySteps direction="undo" onSelect={goThroughHistory}>
+        <Tool
+          icon="undo"
+          label={t('vevavi.undoShortcutLabel')}
+          tip={t('vevavi.undoTooltip')}
+          action="undo"
+          disabled={!undoAvailable}
+          onPress={onCanvas(edits.undo)}
+        />
+      </HistorySteps>
+      <HistorySteps direction="redo" onSelect={goThroughHistory}>
+        <Tool
+          icon="redo"
+          label={t('vevavi.redoShortcutLabel')}
+          tip={t('vevavi.redoTooltip')}
+          action="redo"
+          disabled={!redoAvailable}
+          onPress={onCanvas(edits.redo)}
+        />
+      </HistorySteps>
       <span className="stage__tool">
         <Tool
           icon="trash"

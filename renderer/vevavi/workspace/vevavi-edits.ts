@@ -1,6 +1,6 @@
 import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import type { Point } from '../../../shared/contracts/foundation.js';
-import type { PastePlacement } from '../../../shared/contracts/vevavi.js';
+import type { PastePlacement, VevaviHistoryEntry } from '../../../shared/contracts/vevavi.js';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
 import { inChunks } from '../../app/bridge/in-chunks.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
@@ -11,26 +11,33 @@ import { whileFilesArrive } from './arriving-files.js';
 // What the user does to the canvas. `invoke` tells of every failure, so each step goes on only with an answer.
 
 export function undo(context: VevaviContext): Promise<void> {
-  return rearrange(context, 'vevavi.undo');
+  return rearrange(context, { type: 'vevavi.undo' });
 }
 
 export function redo(context: VevaviContext): Promise<void> {
-  return rearrange(context, 'vevavi.redo');
+  return rearrange(context, { type: 'vevavi.redo' });
+}
+
+/** Undoes or redoes this change with all that come before it on the way. */
+export function goThroughHistory(context: VevaviContext, { id, direction }: VevaviHistoryEntry): Promise<void> {
+  return rearrange(context, { type: 'vevavi.history.restore', revisionId: id, direction });
 }
 
 export function quickAlign(context: VevaviContext): Promise<void> {
-  return rearrange(context, 'vevavi.autoLayout');
+  return rearrange(context, { type: 'vevavi.autoLayout' });
 }
 
 /** After every move that is still on its way: what it does must not overtake them. It may move the whole canvas. */
 async function rearrange(
   context: VevaviContext,
-  type: 'vevavi.undo' | 'vevavi.redo' | 'vevavi.autoLayout',
+  command:
+    | { type: 'vevavi.undo' | 'vevavi.redo' | 'vevavi.autoLayout' }
+    | { type: 'vevavi.history.restore'; revisionId: string; direction: 'undo' | 'redo' },
 ): Promise<void> {
   const { conversation, geometryQueue, invoke } = context;
   if (!conversation) return;
   await geometryQueue.settled();
-  await keepInView(context, async () => void (await invoke({ type, sessionId: conversation.id })));
+  await keepInView(context, async () => void (await invoke({ ...command, sessionId: conversation.id })));
 }
 
 export async function copyNodes({ conversation, invoke }: VevaviContext, nodeIds: string[]): Promise<void> {

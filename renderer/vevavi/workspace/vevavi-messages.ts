@@ -43,6 +43,8 @@ export const vevaviMessages = {
   'vevavi.panVevavi': ['拖动画布', 'Pan the canvas'],
   'vevavi.undoShortcutLabel': ['撤销（Ctrl+Z）', 'Undo (Ctrl+Z)'],
   'vevavi.undoTooltip': ['撤销 · Ctrl+Z', 'Undo · Ctrl+Z'],
+  'vevavi.undoUpTo': ['一直撤销到', 'Undo everything up to'],
+  'vevavi.redoUpTo': ['一直重做到', 'Redo everything up to'],
   'vevavi.redoShortcutLabel': ['重做（Ctrl+Y）', 'Redo (Ctrl+Y)'],
   'vevavi.redoTooltip': ['重做 · Ctrl+Y', 'Redo · Ctrl+Y'],
   'vevavi.trash': ['回收站', 'Trash'],
