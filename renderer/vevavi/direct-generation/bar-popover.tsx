@@ -1,41 +1,64 @@
-import type { ReactNode } from 'react';
+import { type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
+import { claimFocus } from '../../app/ui/claim-focus.js';
 import { Icon } from '../../app/ui/icon.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
 
-/** A list over the bar, to choose from. */
-export function BarPopover({
-  open,
-  label,
-  onClose,
-  children,
-}: {
-  open: boolean;
+interface BarPopoverProps {
   label: MessageKey;
   onClose(): void;
+  /** Buttons, of which the chosen ones are pressed. */
   children(): ReactNode;
-}): ReactNode {
-  const { t } = useLocale();
+}
+
+/** A list over the bar, to choose from. */
+export function BarPopover({ open, ...props }: BarPopoverProps & { open: boolean }): ReactNode {
   return (
     <PresenceLayer value={open || undefined}>
-      {() => (
-        <div className="popover picker" role="dialog" aria-label={t(label)}>
-          <header>
-            {t(label)}
-            <button
-              type="button"
-              className="icon-btn icon-btn--small"
-              title={t('common.close')}
-              aria-label={t('common.close')}
-              onClick={onClose}
-            >
-              <Icon name="close" className="icon--small" />
-            </button>
-          </header>
-          {children()}
-        </div>
-      )}
+      {(_, phase) => <Picker {...props} closing={phase === 'closing'} />}
     </PresenceLayer>
+  );
+}
+
+const steps: Partial<Record<string, number>> = { ArrowUp: -1, ArrowLeft: -1, ArrowDown: 1, ArrowRight: 1 };
+
+function Picker({ label, closing, onClose, children }: BarPopoverProps & { closing: boolean }): ReactNode {
+  const { t } = useLocale();
+  const [opener] = useState(() => document.activeElement);
+  const choices = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    const { current } = choices;
+    const chosen = current?.querySelector<HTMLElement>('[aria-pressed="true"]');
+    (chosen ?? current?.querySelector('button'))?.focus();
+  }, []);
+  useEffect(() => (closing ? claimFocus(() => opener as HTMLElement | null) : undefined), [closing, opener]);
+
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    const step = steps[event.key];
+    if (!step) return;
+    event.preventDefault();
+    const all = [...event.currentTarget.querySelectorAll('button')];
+    all[all.indexOf(document.activeElement as HTMLButtonElement) + step]?.focus();
+  };
+  return (
+    <div className="popover picker" role="dialog" aria-label={t(label)}>
+      <header>
+        {t(label)}
+        <button
+          type="button"
+          className="icon-btn icon-btn--small"
+          title={t('common.close')}
+          aria-label={t('common.close')}
+          onClick={onClose}
+        >
+          <Icon name="close" className="icon--small" />
+        </button>
+      </header>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys belong to the buttons inside. */}
+      <div ref={choices} className="picker__choices" onKeyDown={onKeyDown}>
+        {children()}
+      </div>
+    </div>
   );
 }

@@ -4,7 +4,7 @@ import type { AgentRun, ApprovalDecision } from '../../../shared/contracts/agent
 import { presentAgentError } from '../../../shared/failures/present-agent-error.js';
 import { approvalPresentation } from '../../agent/approvals/approval-presentation.js';
 import { MembershipButton } from '../../agent/timeline/agent-error-notice.js';
-import { useErrorMessage } from '../../app/errors/use-error-message.js';
+import { agentErrorCopy } from '../../app/errors/agent-error-copy.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { Icon, WorkingMark } from '../../app/ui/icon.js';
@@ -94,15 +94,18 @@ export function PaidRunFailure({
   fallback?: MessageKey;
 }): ReactNode {
   const { t } = useLocale();
-  const errorMessage = useErrorMessage();
   if (run?.status !== 'failed') return null;
-  const detail = run.detail ?? t('node.status.failed');
-  const failure = presentAgentError(detail, 'system');
+  const failure = presentAgentError(run.detail ?? t('node.status.failed'), 'system');
   if (failure.category === 'cancelled') return null;
+  const saysWhy = failure.category !== 'unknown' || failure.detail !== undefined;
+  const { message, guidance } = saysWhy ? agentErrorCopy(failure, t) : { message: t(fallback) };
   return (
     <div className="bar bar--status is-failed" role="alert">
       <Icon name="warning" />
-      <span>{errorMessage(detail, fallback, { report: false })}</span>
+      <p>
+        {message}
+        {guidance && <span className="note">{guidance}</span>}
+      </p>
       <MembershipButton failure={failure} onOpenMembership={onOpenMembership} />
     </div>
   );

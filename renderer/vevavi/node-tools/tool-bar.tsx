@@ -143,17 +143,18 @@ export function Choice<Value extends string | number>({
   value,
   options,
   onChange,
-  wide = false,
+  width,
 }: {
   label: MessageKey;
   value: Value;
   options: readonly (readonly [value: Value, text: string, disabled?: boolean])[];
   onChange(value: Value): void;
-  wide?: boolean;
+  /** Of four columns it has one, two or three. */
+  width?: 'wide' | 'wider';
 }): ReactNode {
   const { t } = useLocale();
   return (
-    <label className={wide ? 'wide' : undefined}>
+    <label className={width}>
       {t(label)}
       <select className="input" value={value} onChange={({ target }) => onChange(options[target.selectedIndex]![0])}>
         {options.map(([option, text, disabled]) => (

@@ -28,7 +28,7 @@ export function VevaviExpandImageBar(props: ExpandImageBarInput): ReactNode {
         <PixelField label="imageTools.width" value={width} onChange={(value) => change({ width: value })} />
         <PixelField label="imageTools.height" value={height} onChange={(value) => change({ height: value })} />
         <Choice
-          wide
+          width="wide"
           label="expandImage.placement"
           value={placement}
           options={(['center', 'custom'] as const).map((place) => [place, t(`expandImage.placement.${place}`)])}

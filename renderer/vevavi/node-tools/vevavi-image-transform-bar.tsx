@@ -111,7 +111,7 @@ function ModeFields({ mode, settings, source, change }: ModeFieldsProps): ReactN
           <PixelField label="imageTools.width" value={settings.width} onChange={(width) => change({ width })} />
           <PixelField label="imageTools.height" value={settings.height} onChange={(height) => change({ height })} />
           <Choice
-            wide
+            width="wide"
             label="imageTools.fit"
             value={settings.fit}
             options={(['inside', 'contain', 'cover'] as const).map((fit) => [fit, t(`imageTools.fit.${fit}`)])}
@@ -132,7 +132,7 @@ function ModeFields({ mode, settings, source, change }: ModeFieldsProps): ReactN
       return (['splitRows', 'splitColumns'] as const).map((side) => (
         <Choice
           key={side}
-          wide
+          width="wide"
           label={`imageTools.${side}`}
           value={settings[side]}
           options={[2, 3, 4].map((count) => [count, String(count)])}
@@ -150,7 +150,7 @@ function ModeFields({ mode, settings, source, change }: ModeFieldsProps): ReactN
             onChange={(upscaleTarget) => change({ upscaleTarget })}
           />
           <Choice
-            wide
+            width="wide"
             label="imageTools.kernel"
             value={settings.kernel}
             options={(['lanczos3', 'cubic', 'nearest'] as const).map((name) => [name, t(`imageTools.kernel.${name}`)])}

@@ -33,7 +33,7 @@ export function VevaviRemoveBackgroundBar(props: RemoveBackgroundBarInput): Reac
     >
       <div className="tool-bar__fields">
         <Choice
-          wide
+          width="wider"
           label="removeBackground.maskType"
           value={maskType}
           options={[
@@ -42,9 +42,15 @@ export function VevaviRemoveBackgroundBar(props: RemoveBackgroundBarInput): Reac
           ]}
           onChange={(value) => change({ maskType: value })}
         />
+        <Choice
+          label="removeBackground.batch"
+          value={batch}
+          options={batchSizes}
+          onChange={(value) => change({ batch: value })}
+        />
         {maskType === 'custom' && (
           <Choice
-            wide
+            width="wide"
             label="removeBackground.customMask"
             value={mask?.id ?? ''}
             options={[
@@ -55,7 +61,7 @@ export function VevaviRemoveBackgroundBar(props: RemoveBackgroundBarInput): Reac
           />
         )}
         <Choice
-          wide
+          width="wide"
           label="removeBackground.backgroundType"
           value={background}
           options={(['hex', 'preset'] as const).map((type) => [type, t(`removeBackground.background.${type}`)])}
@@ -88,12 +94,6 @@ export function VevaviRemoveBackgroundBar(props: RemoveBackgroundBarInput): Reac
             onChange={(value) => change({ presetId: value })}
           />
         )}
-        <Choice
-          label="removeBackground.batch"
-          value={batch}
-          options={batchSizes}
-          onChange={(value) => change({ batch: value })}
-        />
       </div>
     </PaidTool>
   );

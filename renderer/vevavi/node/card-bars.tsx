@@ -1,4 +1,5 @@
 import { type ReactNode, useState } from 'react';
+import type { Size } from '../../../shared/contracts/foundation.js';
 import type { CreativeNodeData } from '../context/creative-node-data.js';
 import { DirectGenerationBar } from '../direct-generation/direct-generation-bar.js';
 import { VevaviAudioGenerationBar } from '../music/vevavi-audio-generation-bar.js';
@@ -16,17 +17,18 @@ const toolsHeight = 56;
 export function CardBars({ data }: { data: CreativeNodeData }): ReactNode {
   const { directGeneration, textGeneration, audioGeneration } = data;
   const [detached, setDetached] = useState(false);
+  const [generationBar, setGenerationBar] = useState<Size>();
   const { imageTransformDraft, removeBackgroundDraft, expandImageDraft } = data;
   const hasTools = data.capabilityTools !== undefined && !data.mergedSelection;
   return (
     <>
       {hasTools && data.capabilityTools && (
-        <NodeBar side="top">
+        <NodeBar side="top" barBelow={directGeneration && !detached ? generationBar : undefined}>
           <NodeCapabilityTools actions={data.capabilityTools} />
         </NodeBar>
       )}
       {directGeneration && (
-        <NodeBar side="bottom" above={hasTools ? toolsHeight : 0} detached={detached}>
+        <NodeBar side="bottom" above={hasTools ? toolsHeight : 0} detached={detached} onResize={setGenerationBar}>
           <DirectGenerationBar {...directGeneration} onDetachedChange={setDetached} />
         </NodeBar>
       )}

@@ -10,26 +10,35 @@ import {
 import { type ReactNode, type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import type { Point, Rectangle, Size } from '../../../shared/contracts/foundation.js';
 import { usePrefersReducedMotion } from '../../app/ui/use-prefers-reduced-motion.js';
-import { type BarPlace, barRoom, placeBar } from './place-bar.js';
+import { type BarPlace, barDistance, barRoom, placeBar } from './place-bar.js';
 import { useBarInTabOrder } from './use-bar-in-tab-order.js';
+
+/** So long after its last change the canvas is taken to have found its zoom. */
+const zoomRestMs = 300;
 
 /** Takes the place of what keeps the bar at the card. */
 const wholeCanvas = { inset: 0, transform: 'none', pointerEvents: 'none' } as const;
 
+type BarWish = Pick<BarPlace, 'side' | 'above'> & {
+  /** The size of the bar below the same card, which has the first choice. */
+  barBelow?: Size;
+};
+
 /** A bar at a card. Pointer, wheel and keys stay in it. */
 export function NodeBar({
-  side,
-  above,
   detached = false,
+  onResize,
   children,
-}: Pick<BarPlace, 'side' | 'above'> & {
+  ...wish
+}: BarWish & {
   /** The bar has a frame of its own anywhere on the canvas. */
   detached?: boolean;
+  onResize?(size: Size): void;
   children: ReactNode;
 }): ReactNode {
   const bar = useRef<HTMLDivElement>(null);
   useBarInTabOrder(bar, useNodeId());
-  const { place, maxWidth } = useBarPlace(bar, { side, above });
+  const { place, maxWidth } = useBarPlace(bar, wish, onResize);
   const style = place && { transform: `translate(${Math.round(place.x)}px, ${Math.round(place.y)}px)` };
   return (
     <NodeToolbar
@@ -47,7 +56,8 @@ export function NodeBar({
 
 function useBarPlace(
   bar: RefObject<HTMLElement | null>,
-  wish: Pick<BarPlace, 'side' | 'above'>,
+  { barBelow, ...wish }: BarWish,
+  onResize?: (size: Size) => void,
 ): { place?: Point; maxWidth?: number } {
   const node = useInternalNode(useNodeId() ?? '');
   const { setViewport } = useReactFlow();
@@ -58,15 +68,18 @@ function useBarPlace(
     const element = bar.current;
     const stage = element?.closest<HTMLElement>('.react-flow');
     if (!element || !stage) return;
-    const measure = () => setSizes({ bar: sizeOf(element), stage: sizeOf(stage) });
+    const measure = () => {
+      setSizes({ bar: sizeOf(element), stage: sizeOf(stage) });
+      onResize?.(sizeOf(element));
+    };
     measure();
     const observer = new ResizeObserver(measure);
     observer.observe(element);
     observer.observe(stage);
     return () => observer.disconnect();
-  }, [bar]);
-  const place = node && sizes && placeBar({ ...wish, ...sizes, card: onScreen(node, { x, y, zoom }) });
-  // Only when a bar comes or grows: whoever moves the canvas afterwards means it.
+  }, [bar, onResize]);
+  const place = node && sizes && placeIn({ ...wish, ...sizes, card: onScreen(node, { x, y, zoom }) }, barBelow);
+  // Not when the canvas was only moved: whoever does that means it.
   const makeRoom = useEffectEvent(() => {
     if (place?.lift && !node?.dragging) {
       void setViewport({ x, y: y - place.lift, zoom }, { duration: calm ? 0 : 200 });
@@ -75,7 +88,18 @@ function useBarPlace(
   useEffect(() => {
     if (sizes) makeRoom();
   }, [sizes]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another zoom makes the card larger or brings it elsewhere.
+  useEffect(() => {
+    const atRest = setTimeout(() => makeRoom(), zoomRestMs);
+    return () => clearTimeout(atRest);
+  }, [zoom]);
   return { place, maxWidth: sizes && barRoom(sizes.stage) };
+}
+
+function placeIn(wish: BarPlace, barBelow: Size | undefined): ReturnType<typeof placeBar> {
+  if (!barBelow) return placeBar(wish);
+  const below = placeBar({ ...wish, bar: barBelow, side: 'bottom', above: wish.bar.height + barDistance });
+  return placeBar({ ...wish, taken: { ...below, ...barBelow } });
 }
 
 const sizeOf = ({ offsetWidth: width, offsetHeight: height }: HTMLElement): Size => ({ width, height });

@@ -13,6 +13,11 @@ test.each<[string, Partial<BarPlace> & Pick<BarPlace, 'card'>, ReturnType<typeof
   ['beside a tall card', { card: at(100, 100, 200, 600) }, { x: 316, y: 300 }],
   ['along with a card out of sight', { card: at(2_000, 200) }, { x: 1_890, y: 416 }],
   ['below once the card has made room', { card: at(100, 250, 800, 350) }, { x: 290, y: 528, lift: 88 }],
+  [
+    'beside its card where the other bar stands below',
+    { card: at(100, 70), side: 'top', taken: at(8, 286, 420, 200) },
+    { x: 316, y: 70 },
+  ],
   ['over a card that fills the stage', { card: at(0, 0, 1_000, 800) }, { x: 290, y: 528 }],
 ])('a bar stands %s', (_name, place, expected) => {
   expect(placeBar({ bar, stage, side: 'bottom', ...place })).toEqual(expected);

@@ -1,6 +1,6 @@
 import type { Point, Rectangle, Size } from '../../../shared/contracts/foundation.js';
 
-const distance = 16;
+export const barDistance = 16;
 /** Of the title over a card. */
 const titleHeight = 20;
 /** Around the bars of the canvas itself. */
@@ -14,13 +14,15 @@ export interface BarPlace {
   side: 'top' | 'bottom';
   /** What another bar needs above the card. */
   above?: number;
+  /** Where another bar stands. */
+  taken?: Rectangle;
 }
 
 /**
  * Beside its card, never over it as long as there is room anywhere, and whole as long as the card can be seen. Where the
  * card has to make room for that, `lift` says by how much.
  */
-export function placeBar({ card, bar, stage, side, above = 0 }: BarPlace): Point & { lift?: number } {
+export function placeBar({ card, bar, stage, side, above = 0, taken }: BarPlace): Point & { lift?: number } {
   const free = {
     left: margins.side,
     top: margins.top,
@@ -28,8 +30,8 @@ export function placeBar({ card, bar, stage, side, above = 0 }: BarPlace): Point
     bottom: stage.height - margins.bottom,
   };
   const middle = { x: card.x + card.width / 2 - bar.width / 2, y: card.y + card.height / 2 - bar.height / 2 };
-  const over = { ...middle, y: card.y - titleHeight - distance - above - bar.height };
-  const under = { ...middle, y: card.y + card.height + distance };
+  const over = { ...middle, y: card.y - titleHeight - barDistance - above - bar.height };
+  const under = { ...middle, y: card.y + card.height + barDistance };
   const usual = side === 'top' ? over : under;
   const isSeen = card.x < stage.width && card.y < stage.height && card.x + card.width > 0 && card.y + card.height > 0;
   if (!isSeen) return usual;
@@ -38,18 +40,25 @@ export function placeBar({ card, bar, stage, side, above = 0 }: BarPlace): Point
     x: between(x, free.left, free.right - bar.width),
     y: between(y, free.top, free.bottom - bar.height),
   });
-  const isClear = ({ x, y }: Point) =>
-    x >= card.x + card.width ||
-    x + bar.width <= card.x ||
-    y >= card.y + card.height ||
-    y + bar.height <= card.y - titleHeight - above;
-  const beside = [card.x + card.width + distance, card.x - distance - bar.width].map((x) => ({ x, y: middle.y }));
+  const titledCard = { ...card, y: card.y - titleHeight - above, height: card.height + titleHeight + above };
+  const isClear = (place: Point) =>
+    [titledCard, taken].every((other) => !other || isApart({ ...place, ...bar }, other));
+  const beside = [card.x + card.width + barDistance, card.x - barDistance - bar.width].map((x) => ({ x, y: middle.y }));
   const places = [usual, side === 'top' ? under : over, ...beside].map(into);
   const clear = places.find(isClear);
   if (clear) return clear;
-  const lift = card.y + card.height + distance + bar.height - free.bottom;
+  const lift = card.y + card.height + barDistance + bar.height - free.bottom;
   const canLift = side === 'bottom' && card.y - lift >= free.top + titleHeight + above;
   return { ...places[0]!, ...(canLift && { lift }) };
+}
+
+function isApart(one: Rectangle, other: Rectangle): boolean {
+  return (
+    one.x >= other.x + other.width ||
+    other.x >= one.x + one.width ||
+    one.y >= other.y + other.height ||
+    other.y >= one.y + one.height
+  );
 }
 
 /** The widest that a bar may be. */
