@@ -32,6 +32,10 @@ test('a picture is cropped, split and enlarged at its card, also when the applic
 
   await user.startImageTool('boat', 'imageTools.tab.split');
   await user.press('imageTools.submit');
+  await expect.poll(async () => (await made()).length, { interval: 10, ...arrives }).toBeGreaterThan(1);
+  await application.kill('host');
+  await application.start();
+  await user.openProject('Film');
   await expect.poll(made, arrives).toEqual(['333 × 600', '500 × 300', '500 × 300', '501 × 300', '501 × 300']);
   await expect.poll(() => user.connections().count()).toBe(5);
 

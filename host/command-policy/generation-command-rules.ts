@@ -1,4 +1,4 @@
-import { isImageCrop } from '../../shared/contracts/image-transform.js';
+import { imageTransformLimits, isImageCrop } from '../../shared/contracts/image-transform.js';
 import {
   absent,
   anyOf,
@@ -7,6 +7,7 @@ import {
   flag,
   id,
   ids,
+  list,
   matching,
   oneOf,
   optional,
@@ -41,9 +42,10 @@ export const generationCommandRules: CommandRules = {
         flipVertical: optional(flag),
         kernel: optional(oneOf('nearest', 'cubic', 'lanczos3')),
         crop: optional(isImageCrop),
+        pieces: optional(list(isImageCrop, 1, imageTransformLimits.maxPieces)),
       },
-      whole: ({ width, height, crop, rotate, flipHorizontal, flipVertical }) =>
-        [width, height, crop, rotate, flipHorizontal, flipVertical].some(Boolean),
+      whole: ({ width, height, crop, pieces, rotate, flipHorizontal, flipVertical }) =>
+        [width, height, crop, pieces, rotate, flipHorizontal, flipVertical].some(Boolean) && !(crop && pieces),
     },
   ],
   'vevavi.directGenerateImage': [

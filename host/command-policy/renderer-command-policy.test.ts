@@ -68,6 +68,7 @@ describe('commands that pages may send', () => {
 /** For each type one command that passes, then changes that do, and changes that are refused. */
 type Case = [type: string, valid: object, message: string, passing: object[], refused: object[]];
 
+const piece = { left: 0, top: 0, width: 1, height: 1 };
 const transform = {
   ...S,
   sourceNodeId: 'n',
@@ -160,6 +161,7 @@ const cases: Case[] = [
       { width: undefined, rotate: 90 },
       { width: undefined, crop: { left: 0, top: 65_535, width: 65_536, height: 1 } },
       { width: 16_384, kernel: 'cubic' },
+      { width: undefined, pieces: many(16).map(() => piece) },
     ],
     [
       { width: undefined, rotate: 0, flipVertical: false },
@@ -168,6 +170,9 @@ const cases: Case[] = [
       { crop: { left: 1, top: 0, width: 65_536, height: 1 } },
       { crop: { left: 0, top: 0, width: 1, height: 1, more: 1 } },
       { crop: null },
+      { crop: piece, pieces: [piece] },
+      { pieces: many(17).map(() => piece) },
+      { pieces: [] },
     ],
   ],
   [

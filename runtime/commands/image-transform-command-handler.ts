@@ -5,7 +5,7 @@ import {
   IMAGE_TRANSFORM_AGENT_TOOL_NAME,
   normalizeImageTransformInput,
 } from '../tool-adapters/image-transform-contract.js';
-import type { CapabilityRuntime } from '../tool-runtime/bound-tool.js';
+import type { DurableTaskRuntimeCoordinator } from '../tool-tasks/durable-task-runtime-coordinator.js';
 import { type CardRunParts, carryOutCardRun } from './card-run.js';
 import { createCommandHandler } from './command-handler.js';
 import type { RuntimeCommandHandler } from './runtime-command-dispatch.js';
@@ -13,7 +13,7 @@ import type { RuntimeCommandHandler } from './runtime-command-dispatch.js';
 export interface ImageTransformCommandDependencies extends CardRunParts {
   services: CardRunParts['services'] &
     Services<'agentRunCreation' | 'conversationCopy' | 'unitOfWork' | 'vevaviOperations'>;
-  capabilityRuntime: CapabilityRuntime;
+  capabilityRuntime: Pick<DurableTaskRuntimeCoordinator, 'executeModelTools'>;
 }
 
 type TransformCommand = RuntimeCommandOf<'image.transform.run'>;
@@ -26,16 +26,18 @@ export function createImageTransformCommandHandler(
   const { agentRunUpdates, conversationCopy: copy } = services;
   return createCommandHandler({
     'image.transform.run': async (command) => {
-      const { type: _type, sessionId, sourceNodeId: _source, targetNodeId: _target, ...transform } = command;
-      const input = normalizeImageTransformInput(transform);
+      const { type: _type, sessionId, sourceNodeId: _source, targetNodeId: _target, pieces, ...transform } = command;
+      const inputs = (pieces ?? [transform.crop]).map((crop) => normalizeImageTransformInput({ ...transform, crop }));
       const runId = createRun(services, command);
       await carryOutCardRun(dependencies, {
         runId,
         work: (signal) => {
           const toolName = IMAGE_TRANSFORM_AGENT_TOOL_NAME;
           agentRunUpdates.update(runId, { toolName, detail: copy('agent.run.imageTransformRunning') });
-          const call = { agentRunId: runId, sessionId, toolCallId: randomUUID(), modelToolName: toolName };
-          return capabilityRuntime.executeModelTool({ ...call, input, signal });
+          const call = { agentRunId: runId, sessionId, modelToolName: toolName, signal };
+          return capabilityRuntime.executeModelTools(
+            inputs.map((input) => ({ ...call, toolCallId: randomUUID(), input })),
+          );
         },
         completed: copy('agent.run.imageTransformCompleted'),
         describeFailure: () => copy('agent.run.imageTransformFailed'),

@@ -127,6 +127,27 @@ it('puts further pieces beside their source, joined to it, and one undo takes ea
   expect(canvas().nodes).toHaveLength(3);
 });
 
+it('makes all pieces of a picture with one command, in order, or none after one that fails', async () => {
+  const { transform, draft, canvas, corners, sourceNodeId, runs } = await openPicture();
+  const targetNodeId = await draft('split');
+  const column = (left: number, width = 20) => ({ left, top: 0, width, height: 60 });
+  await transform({ targetNodeId, pieces: [column(0), column(20), column(40)] });
+  const pieces = canvas().nodes.filter(({ id }) => id !== sourceNodeId);
+  expect(await Promise.all(pieces.map(async ({ id }) => (await corners(id)).from))).toEqual([
+    [0, 0],
+    [20, 0],
+    [40, 0],
+  ]);
+  expect(pieces[0]!.id).toBe(targetNodeId);
+  expect(runs()).toEqual([{ status: 'completed', node_id: targetNodeId }]);
+
+  const next = await draft('split');
+  const damaged = { targetNodeId: next, pieces: [column(0), column(90), column(20)] };
+  await expect(transform(damaged)).rejects.toThrow('bad extract area');
+  expect(canvas().nodes).toHaveLength(5);
+  expect(runs()).toMatchObject([{}, { status: 'failed' }]);
+});
+
 it('frees the card when it fails or is stopped', async () => {
   const { transform, draft, runs, send, sessionId, database, canvas } = await openPicture();
   const targetNodeId = await draft();

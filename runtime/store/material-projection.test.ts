@@ -60,21 +60,33 @@ it('places a material with its file, once, and one undo takes it back', async ()
   expect(cards()).toHaveLength(1);
 });
 
-it('places several a little below one another, and refuses what it cannot place', async () => {
-  const { services, sessionId, add, project, cards } = await openLibrary();
+it('places several in one change, a little below one another, or none of them', async () => {
+  const { services, vevaviId, sessionId, add, project, cards, deltas } = await openLibrary();
   const ids = [await add('a.png'), await add('b.png'), await add('c.png')];
-  await project.projectVersions(sessionId, ids, { x: 100, y: 200 });
-  expect(cards().map(({ position }) => position)).toEqual([
+  await project.projectVersion(sessionId, ids[1]!, { x: 1_000, y: 0 });
+  deltas.length = 0;
+  const placed = await project.projectVersions(sessionId, ids, { x: 100, y: 200 });
+  expect(placed.map(({ created }) => created)).toEqual([true, false, true]);
+  const positions = () => placed.map(({ nodeId }) => cards().find(({ id }) => id === nodeId)?.position);
+  expect(positions()).toEqual([
     { x: 100, y: 200 },
-    { x: 128, y: 228 },
+    { x: 1_000, y: 0 },
     { x: 156, y: 256 },
   ]);
+  expect(deltas).toHaveLength(1);
+  services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
+  expect(cards()).toHaveLength(1);
+
+  const lost = await add('d.png');
+  rmSync(services.materialLibrary.resolveAccess(sessionId, lost).runtimeLocator);
+  await expect(project.projectVersions(sessionId, [...ids, lost])).rejects.toThrow('replica is currently unavailable');
   const tooMany = Array.from({ length: 41 }, (_, index) => `${index}`);
   for (const invalid of [[], [ids[0]!, ids[0]!], tooMany]) {
     await expect(project.projectVersions(sessionId, invalid)).rejects.toThrow('versions are invalid');
   }
-  const lost = await add('d.png');
-  rmSync(services.materialLibrary.resolveAccess(sessionId, lost).runtimeLocator);
-  await expect(project.projectVersion(sessionId, lost)).rejects.toThrow('replica is currently unavailable');
-  expect(cards()).toHaveLength(3);
+  expect(cards()).toHaveLength(1);
+
+  // Nobody has said where.
+  await project.projectVersions(sessionId, ids);
+  expect(new Set(cards().map(({ position }) => `${position.x} ${position.y}`)).size).toBe(3);
 });

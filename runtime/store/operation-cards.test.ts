@@ -22,7 +22,9 @@ function openWork() {
     services,
     database,
     operations,
+    sessionId,
     vevaviId,
+    note,
     runId,
     cardId,
     card: () => documents.findDocumentNode(vevaviId, cardId)!,
@@ -70,4 +72,46 @@ it('follows the tool call that it stands for', () => {
   database.prepare('UPDATE agent_tool_calls SET vevavi_node_id = ? WHERE id = ?').run(cardId, step.id);
   services.agentToolCallLifecycle.failAgentToolCall(step.id, 'No light');
   expect(card().data).toMatchObject({ eyebrow: 'AGENT OPERATION · FAILED', description: 'No light' });
+});
+
+it('keeps what a tool call has made below one another, as changes that can be undone', () => {
+  const { services, operations, vevaviId, runId, cardId, card } = openWork();
+  const definition = { toolCallId: 'call', toolName: 'image_transform', kind: 'creative', input: {} } as const;
+  const { step } = services.agentToolCallLifecycle.beginAgentToolCall(runId, definition);
+  const operationId = operations.ensureAgentToolCallVevaviNode(step.id, [cardId]);
+  expect(operations.ensureAgentToolCallVevaviNode(step.id)).toBe(operationId);
+  const operation = services.vevaviDocuments.findDocumentNode(vevaviId, operationId)!;
+  expect(operation).toMatchObject({
+    x: card().x + 420,
+    y: card().y,
+    data: { tool: 'image_transform', agentToolCallId: step.id, agentRunId: runId },
+  });
+  const add = (title: string) =>
+    services.vevaviNodeCreations.addNode({ sessionOrVevaviId: vevaviId, kind: 'instruction', data: { title } });
+  const made = [add('First'), add('Second')];
+  for (const nodeId of made) operations.connectAgentToolCallToNode(step.id, nodeId);
+  const canvas = () => services.vevaviStateReads.getVevavi(vevaviId);
+  const placeOf = (nodeId: string) => canvas().nodes.find(({ id }) => id === nodeId)!.position;
+  expect(made.map(placeOf)).toEqual([0, 400].map((below) => ({ x: operation.x + 400, y: operation.y + below })));
+  // Both notes that the work began with lead to both cards.
+  expect(canvas().edges).toHaveLength(4);
+  expect(canvas().vevaviHistory.entries[0]!.reason).toBe('Connected Durable Task output');
+  services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
+  expect(canvas().edges).toHaveLength(2);
+  expect(() => operations.connectAgentToolCallToNode('gone', made[0]!)).toThrow('has not created a Vevavi Operation');
+});
+
+it('gives a run its card where it has none, and joins what it began with', () => {
+  const { services, operations, vevaviId, sessionId, note } = openWork();
+  const runId = services.agentRunCreation.create({ sessionId, title: 'Talk', kernel: 'pi' });
+  operations.connectRunNode(runId, note, 'input');
+  const cardId = operations.ensureRunVevaviNode(runId, [note]);
+  expect(services.vevaviDocuments.findDocumentNode(vevaviId, cardId)).toMatchObject({
+    x: 940,
+    y: 0,
+    data: { title: 'Talk', agentRunId: runId },
+  });
+  expect(services.vevaviDocuments.findDocumentNode(vevaviId, note)).toMatchObject({ x: 540, y: 0 });
+  expect(services.vevaviDocuments.listNodeRelations(vevaviId, cardId)).toEqual([{ source: note, target: cardId }]);
+  expect(() => operations.ensureRunVevaviNode('gone')).toThrow('Operation Run does not exist');
 });

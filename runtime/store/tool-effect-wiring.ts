@@ -3,6 +3,7 @@ import { SQLiteDurableTaskAtomicEffectRepository } from '../modules/durable-task
 import { SQLiteDurableTaskFenceRepository } from '../modules/durable-task/sqlite-durable-task-fence-repository.js';
 import { ArtifactEffectService } from '../modules/tool-effects/artifact-effect-service.js';
 import { SQLiteAssetToolEffectRepository } from '../modules/tool-effects/sqlite-asset-tool-effect-repository.js';
+import { SQLiteVevaviLayoutEffectRepository } from '../modules/tool-effects/sqlite-vevavi-layout-effect-repository.js';
 import { DurableTaskAtomicEffectService } from '../tool-runtime/durable-task-atomic-effect-service.js';
 import { SQLiteToolEffectLedgerRepository } from '../tool-runtime/sqlite-tool-effect-ledger-repository.js';
 import { ToolEffectGuardService } from '../tool-runtime/tool-effect-guard-service.js';
@@ -18,6 +19,7 @@ export interface ToolEffectServices {
   toolEffectGuards: ToolEffectGuardService;
   assetToolEffects: SQLiteAssetToolEffectRepository;
   artifactEffects: ArtifactEffectService;
+  vevaviLayoutEffects: SQLiteVevaviLayoutEffectRepository;
 }
 
 export function wireToolEffects(
@@ -44,5 +46,6 @@ export function wireToolEffects(
       toolCallWrites: built.agentToolCallWrites,
       objectManifests: built.artifactObjectManifests,
     }),
+    vevaviLayoutEffects: new SQLiteVevaviLayoutEffectRepository(database),
   };
 }

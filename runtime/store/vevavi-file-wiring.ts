@@ -75,7 +75,12 @@ export function wireVevaviFiles(
     vevaviFileBindings: new VevaviFileBindingService(deps),
     vevaviNodeCurrentRevisions: new VevaviNodeCurrentRevisionService(deps),
     vevaviFileScan: new VevaviFileScanService(deps),
-    vevaviOperations: new VevaviOperationService({ ...deps, database, createId: context.createId }),
+    vevaviOperations: new VevaviOperationService({
+      ...deps,
+      database,
+      relations: built.vevaviRelations,
+      createId: context.createId,
+    }),
     vevaviProvenance: new VevaviProvenanceService(database),
     vevaviAgentContext: new VevaviAgentContextService({
       ...deps,

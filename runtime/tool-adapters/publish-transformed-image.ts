@@ -17,6 +17,7 @@ export type ImagePublicationServices = Services<
   | 'agentRunReads'
   | 'artifactEffects'
   | 'artifactVerifications'
+  | 'assetFabric'
   | 'assetLabel'
   | 'conversationCopy'
   | 'piArtifactCollectionDelivery'
@@ -59,6 +60,7 @@ export async function publishTransformedImage(
       description,
       prompt: description,
       items: [image],
+      verificationIds: verification.verificationIds,
       provider: IMAGE_TRANSFORM_ADAPTER_ID,
       parameters: input,
       agentRunId,
@@ -125,12 +127,19 @@ function placeOnCanvas(
 
 /** Runs in the change that puts the image on the canvas. */
 function settle(
-  { artifactEffects, assetLabel, conversationCopy }: ImagePublicationServices,
+  { artifactEffects, assetFabric, assetLabel, conversationCopy }: ImagePublicationServices,
   made: TransformedImage,
   { nodeId, item }: { nodeId: string; item: ArtifactItem },
 ): ToolOutcome {
   const { assetId, versionId } = item.assetRef!;
   const { size, width, height } = made.artifact;
+  const { gateId, verificationStatus } = assetFabric.requireProjectableVersionForUse(
+    made.execution.sessionId,
+    versionId,
+  );
+  if (verificationStatus !== made.verification.status) {
+    throw new Error('image.transform delivery verification status does not match the Verification Receipt');
+  }
   return artifactEffects.settle(imageTransformTool, made, {
     result: normalizeImageTransformOutput({
       schema: 'ambrel.image.transform.publish.v1',
@@ -142,10 +151,10 @@ function settle(
       height,
       format: made.input.format,
       status: 'published',
-      verificationStatus: made.verification.status,
+      verificationStatus,
       collectionNodeId: nodeId,
     }),
-    verificationGateId: made.verification.verificationIds[0]!,
+    verificationGateId: gateId,
     itemDetail: conversationCopy('durable.effect.imagePublishedAtomic'),
     toolCallDetail: conversationCopy('durable.effect.imagePublished'),
   });

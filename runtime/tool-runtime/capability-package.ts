@@ -34,6 +34,9 @@ export interface HostCapabilityPackage {
   policy: ToolPolicy;
 }
 
+/** Before it is known how its tools run as durable tasks. */
+export type UnboundCapabilityPackage = Omit<HostCapabilityPackage, 'bindings'>;
+
 const identityPattern = /^[a-z0-9][a-z0-9._-]{0,127}$/;
 
 /** Takes a package whole or not at all. */

@@ -66,12 +66,17 @@ export class AgentRunSettlement {
     return calls;
   }
 
+  /** One command may ask for several pictures, and has ended when all of them have. */
   #endRun(task: BoundTask): void {
-    const { status } = stepOf(task);
-    this.#services.agentRunUpdates.update(task.binding.agentRunId, {
-      status: status === 'completed' || status === 'cancelled' ? status : 'failed',
+    const { agentRunReads, agentRunUpdates } = this.#services;
+    const { agentRunId, toolCallId } = task.binding;
+    if (this.#unansweredCallsOf(agentRunId).size > 0) return;
+    const others = agentRunReads.get(agentRunId)!.steps.filter((step) => step.toolCallId !== toolCallId);
+    const status = worstEnd([stepOf(task), ...others].map((call) => call.status));
+    agentRunUpdates.update(agentRunId, {
+      status,
       progress: 100,
-      detail: pageCommandDetail(this.#services, task),
+      detail: pageCommandDetail(this.#services, task, status),
       approval: null,
       context: null,
     });
@@ -88,6 +93,11 @@ export class AgentRunSettlement {
   }
 }
 
+function worstEnd(statuses: readonly string[]): 'completed' | 'cancelled' | 'failed' {
+  if (statuses.every((status) => status === 'completed')) return 'completed';
+  return statuses.every((status) => status === 'completed' || status === 'cancelled') ? 'cancelled' : 'failed';
+}
+
 function agentRunDetail(task: BoundTask, copy: ConversationCopy): string | undefined {
   const { recoveryDetailKey, recoveryDetail } = task.tool;
   const isTrue = stepOf(task).status === 'completed' || detailsForAnyOutcome.has(recoveryDetailKey);
@@ -100,9 +110,11 @@ const videoTitles: ReadonlySet<string> = new Set(
 );
 
 /** What has become of a command of a page that a restart has interrupted. */
-export function pageCommandDetail(services: TaskCoordinatorServices, task: BoundTask): string {
-  const { agentRunReads, conversationCopy } = services;
-  const { status } = stepOf(task);
+export function pageCommandDetail(
+  { agentRunReads, conversationCopy }: TaskCoordinatorServices,
+  task: BoundTask,
+  status = worstEnd([stepOf(task).status]),
+): string {
   if (status === 'cancelled') return conversationCopy('durable.direct.cancelled');
   if (status !== 'completed') return conversationCopy('durable.direct.failed');
   // The title is in the language that the application had when the run began.

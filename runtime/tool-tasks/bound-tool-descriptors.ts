@@ -1,5 +1,5 @@
 import type { ConversationCopy } from '../../shared/copy/persisted-conversation-copy.js';
-import { assetCollectToolName } from '../modules/tool-effects/asset-collect-effect-service.js';
+import { vevaviLayoutToolName } from '../modules/tool-effects/vevavi-layout-effect-service.js';
 import {
   AMBREL_CLI_AGENT_TOOL_NAME,
   AMBREL_CLI_EXECUTE_CAPABILITY,
@@ -11,14 +11,31 @@ import {
   normalizeAmbrelCliExecuteInput,
 } from '../tool-adapters/ambrel-cli-execute-adapter.js';
 import {
-  ASSET_COLLECT_CAPABILITY,
-  ASSET_COLLECT_ITEM_ID,
-  ASSET_COLLECT_SPEC_VERSION,
-  assetCollectDurableTaskId,
-  createAssetCollectDurableTaskSpec,
-  decodeAssetCollectDurableTaskInput,
-  normalizeAssetCollectInput,
-} from '../tool-adapters/asset-collect-adapter.js';
+  ASSET_CATALOG_SPEC_VERSION,
+  assetCatalogDurableTaskId,
+  assetCatalogToolBindings,
+  createAssetCatalogDurableTaskSpec,
+  decodeAssetCatalogDurableTaskInput,
+  normalizeAssetCatalogInput,
+} from '../tool-adapters/asset-catalog-adapter.js';
+import {
+  ASSET_METADATA_AGENT_TOOL_NAME,
+  ASSET_METADATA_CAPABILITY,
+  ASSET_METADATA_ITEM_ID,
+  ASSET_METADATA_SPEC_VERSION,
+  assetMetadataDurableTaskId,
+  createAssetMetadataDurableTaskSpec,
+  decodeAssetMetadataDurableTaskInput,
+  normalizeAssetMetadataInput,
+} from '../tool-adapters/asset-metadata-adapter.js';
+import {
+  ASSET_MUTATION_SPEC_VERSION,
+  assetMutationDurableTaskId,
+  assetMutationToolBindings,
+  createAssetMutationDurableTaskSpec,
+  decodeAssetMutationDurableTaskInput,
+  normalizeAssetMutationInput,
+} from '../tool-adapters/asset-mutations-adapter.js';
 import {
   BROWSER_INTERACTION_AGENT_TOOL_NAME,
   BROWSER_INTERACTION_CAPABILITY,
@@ -104,6 +121,15 @@ import {
   vevaviInspectDurableTaskId,
 } from '../tool-adapters/vevavi-inspect-task.js';
 import {
+  createVevaviLayoutDurableTaskSpec,
+  decodeVevaviLayoutDurableTaskInput,
+  normalizeVevaviLayoutOptions,
+  VEVAVI_LAYOUT_CAPABILITY,
+  VEVAVI_LAYOUT_ITEM_ID,
+  VEVAVI_LAYOUT_SPEC_VERSION,
+  vevaviLayoutDurableTaskId,
+} from '../tool-adapters/vevavi-layout-adapter.js';
+import {
   type BoundToolDescriptor,
   BoundToolDurableTaskExecutionError,
   type DecodedToolTaskInput,
@@ -114,6 +140,7 @@ export interface BoundToolDescriptorParts {
   copy: ConversationCopy;
   /** Holds the switches of single tools. */
   environment: Readonly<Record<string, string | undefined>>;
+  canReadFileMetadata: boolean;
 }
 
 /** Every tool that runs as a durable task. */
@@ -121,6 +148,7 @@ export function createBoundToolDescriptors({
   resolveVevaviId,
   copy,
   environment,
+  canReadFileMetadata,
 }: BoundToolDescriptorParts): BoundToolDescriptor[] {
   const onCanvas =
     (decode: (persisted: unknown) => DecodedToolTaskInput) =>
@@ -143,18 +171,67 @@ export function createBoundToolDescriptors({
       decodeTaskInput: onCanvas(decodeAmbrelCliExecuteDurableTaskInput),
       executionError: (...failure) => new BoundToolDurableTaskExecutionError(...failure),
     },
+    ...assetMutationToolBindings.map((binding): BoundToolDescriptor => {
+      const { capability, itemId, modelToolName, stepKind } = binding;
+      const decode = (persisted: unknown) => decodeAssetMutationDurableTaskInput(capability, persisted);
+      return {
+        capability,
+        itemId,
+        modelToolName,
+        specVersion: ASSET_MUTATION_SPEC_VERSION,
+        stepKind,
+        enabled: true,
+        recoveryDetailKey: 'durable.recovery.assetMutation',
+        normalizeInput: (input) => normalizeAssetMutationInput(capability, input),
+        createSpec: (sessionId, input) => createAssetMutationDurableTaskSpec(binding, { sessionId, input, copy }),
+        durableTaskId: (agentRunId, toolCallId) => assetMutationDurableTaskId(capability, agentRunId, toolCallId),
+        decodeTaskInput: stepKind === 'vevavi_mutation' ? onCanvas(decode) : decode,
+        executionError: (...failure) => new BoundToolDurableTaskExecutionError(...failure),
+      };
+    }),
+    ...assetCatalogToolBindings.map((binding): BoundToolDescriptor => {
+      const { capability, itemId, modelToolName } = binding;
+      return {
+        capability,
+        itemId,
+        modelToolName,
+        specVersion: ASSET_CATALOG_SPEC_VERSION,
+        stepKind: 'read',
+        enabled: true,
+        recoveryDetailKey: 'durable.recovery.assetCatalog',
+        normalizeInput: (input) => normalizeAssetCatalogInput(capability, input),
+        createSpec: (sessionId, input) => createAssetCatalogDurableTaskSpec(binding, { sessionId, input, copy }),
+        durableTaskId: (agentRunId, toolCallId) => assetCatalogDurableTaskId(capability, agentRunId, toolCallId),
+        decodeTaskInput: (persisted) => decodeAssetCatalogDurableTaskInput(capability, persisted),
+        executionError: (...failure) => new BoundToolDurableTaskExecutionError(...failure),
+      };
+    }),
     {
-      capability: ASSET_COLLECT_CAPABILITY,
-      itemId: ASSET_COLLECT_ITEM_ID,
-      modelToolName: assetCollectToolName,
-      specVersion: ASSET_COLLECT_SPEC_VERSION,
-      stepKind: 'creative',
-      enabled: true,
-      recoveryDetailKey: 'durable.recovery.assetMutation',
-      normalizeInput: normalizeAssetCollectInput,
-      createSpec: (sessionId, input) => createAssetCollectDurableTaskSpec(sessionId, input, copy),
-      durableTaskId: assetCollectDurableTaskId,
-      decodeTaskInput: decodeAssetCollectDurableTaskInput,
+      capability: ASSET_METADATA_CAPABILITY,
+      itemId: ASSET_METADATA_ITEM_ID,
+      modelToolName: ASSET_METADATA_AGENT_TOOL_NAME,
+      specVersion: ASSET_METADATA_SPEC_VERSION,
+      stepKind: 'read',
+      enabled: environment.AMBREL_TOOL_RUNTIME_ASSET_METADATA === '1' && canReadFileMetadata,
+      recoveryDetailKey: 'durable.recovery.assetMetadata',
+      normalizeInput: normalizeAssetMetadataInput,
+      createSpec: (sessionId, input) => createAssetMetadataDurableTaskSpec(sessionId, input, copy),
+      durableTaskId: assetMetadataDurableTaskId,
+      decodeTaskInput: decodeAssetMetadataDurableTaskInput,
+      executionError: (...failure) => new BoundToolDurableTaskExecutionError(...failure),
+    },
+    {
+      capability: VEVAVI_LAYOUT_CAPABILITY,
+      itemId: VEVAVI_LAYOUT_ITEM_ID,
+      modelToolName: vevaviLayoutToolName,
+      specVersion: VEVAVI_LAYOUT_SPEC_VERSION,
+      stepKind: 'vevavi_mutation',
+      enabled: environment.AMBREL_DURABLE_TASK_VEVAVI_LAYOUT === '1',
+      recoveryDetailKey: 'durable.recovery.vevaviLayout',
+      normalizeInput: normalizeVevaviLayoutOptions,
+      createSpec: (sessionId, input) => createVevaviLayoutDurableTaskSpec(sessionId, input, copy),
+      durableTaskId: vevaviLayoutDurableTaskId,
+      decodeTaskInput: onCanvas(decodeVevaviLayoutDurableTaskInput),
       executionError: (...failure) => new BoundToolDurableTaskExecutionError(...failure),
     },
     {

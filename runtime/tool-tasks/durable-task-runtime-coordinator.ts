@@ -61,9 +61,8 @@ export class DurableTaskRuntimeCoordinator implements CapabilityRuntime {
   }
 
   async executeModelTool(invocation: ModelToolInvocation): Promise<ToolJson> {
-    const { modelToolName, agentRunId } = invocation;
-    const tool = this.#parts.tools.find((known) => known.modelToolName === modelToolName);
-    if (!tool) throw new Error(`Recovery is unsupported for Tool ${modelToolName}`);
+    const { agentRunId } = invocation;
+    const tool = this.#toolOf(invocation);
     const stop = linkStopSignals(this.#parts.scope.signal, invocation.signal);
     const call = this.#execute(tool, invocation, stop.signal);
     this.#calls.set(call, agentRunId);
@@ -72,6 +71,29 @@ export class DurableTaskRuntimeCoordinator implements CapabilityRuntime {
     } finally {
       this.#calls.delete(call);
       stop.release();
+    }
+  }
+
+  /**
+   * One after the other, for one run. All are noted before the first begins, so a crash forgets none of them. Where one
+   * fails, those after it are not carried out.
+   */
+  async executeModelTools(invocations: readonly ModelToolInvocation[]): Promise<ToolJson[]> {
+    const { services, scope } = this.#parts;
+    const tasks = services.unitOfWork.run(() =>
+      invocations.map((invocation) => {
+        const tool = this.#toolOf(invocation);
+        return this.#tasks.begin(tool, checkedCall(tool, invocation));
+      }),
+    );
+    const outputs: ToolJson[] = [];
+    try {
+      for (const invocation of invocations) outputs.push(await this.executeModelTool(invocation));
+      return outputs;
+    } catch (error) {
+      // Otherwise the next start carries them out.
+      if (!scope.signal.aborted) for (const task of tasks) if (task) await this.#scheduler.cancelRun(task.record.id);
+      throw error;
     }
   }
 
@@ -98,9 +120,15 @@ export class DurableTaskRuntimeCoordinator implements CapabilityRuntime {
     return this.#recovery.recover(liveAgentRuns);
   }
 
+  #toolOf({ modelToolName }: ModelToolInvocation): BoundToolDescriptor {
+    const tool = this.#parts.tools.find((known) => known.modelToolName === modelToolName);
+    if (!tool) throw new Error(`Recovery is unsupported for Tool ${modelToolName}`);
+    return tool;
+  }
+
   async #execute(tool: BoundToolDescriptor, invocation: ModelToolInvocation, signal: AbortSignal): Promise<ToolJson> {
     signal.throwIfAborted();
-    const call: CheckedToolCall = { ...invocation, input: tool.normalizeInput(invocation.input) };
+    const call = checkedCall(tool, invocation);
     let task = this.#tasks.begin(tool, call);
     try {
       task ??= await this.#tasks.findAgain(tool, call);
@@ -165,6 +193,10 @@ export class DurableTaskRuntimeCoordinator implements CapabilityRuntime {
       },
     };
   }
+}
+
+function checkedCall(tool: BoundToolDescriptor, invocation: ModelToolInvocation): CheckedToolCall {
+  return { ...invocation, input: tool.normalizeInput(invocation.input) };
 }
 
 function hasRepeats(tools: readonly BoundToolDescriptor[], member: 'capability' | 'modelToolName'): boolean {

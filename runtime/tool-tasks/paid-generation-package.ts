@@ -10,7 +10,7 @@ import {
   type AmbrelCliExecuteOptions,
   createAmbrelCliExecuteEffectHandler,
 } from '../tool-adapters/ambrel-cli-execute-effect-handler.js';
-import type { HostCapabilityPackage } from '../tool-runtime/capability-package.js';
+import type { UnboundCapabilityPackage } from '../tool-runtime/capability-package.js';
 import type { ToolReceiptSQLite } from '../tool-runtime/receipt-sqlite.js';
 
 /** What paid generation needs beside the workspace. */
@@ -40,14 +40,12 @@ export function createPaidGenerationPackage({
   services,
   receipts,
   generation,
-  bindings,
 }: {
   database: SQLiteConnection;
   services: PaidGenerationServices;
   receipts: ToolReceiptSQLite;
   generation: PaidGenerationParts;
-  bindings: HostCapabilityPackage['bindings'];
-}): HostCapabilityPackage {
+}): UnboundCapabilityPackage {
   const adapter = createAmbrelCliExecuteAdapter(services.conversationCopy);
   const charge = createAmbrelCliExecuteEffectHandler(
     {
@@ -76,7 +74,6 @@ export function createPaidGenerationPackage({
     definitions: [ambrelCliExecuteToolDefinition],
     adapters: [adapter],
     effectHandlers: [charge],
-    bindings,
     policy: new AmbrelCliExecutePolicy(adapter),
   };
 }

@@ -2,10 +2,7 @@ import type { SQLiteConnection } from '../infrastructure/sqlite/connection.js';
 import type { TaskScope } from '../kernel/task-scope.js';
 import { DurableTaskSQLitePort } from '../modules/durable-task/durable-task-sqlite-port.js';
 import type { SkillScriptService } from '../modules/skill-runtime/skill-script-service.js';
-import type { VevaviAgentContextService } from '../modules/vevavi-agent/vevavi-agent-context-service.js';
 import type { Services } from '../store/store-services.js';
-import { ambrelCliExecuteToolDefinition } from '../tool-adapters/ambrel-cli-execute-adapter.js';
-import { ASSET_COLLECT_CAPABILITY } from '../tool-adapters/asset-collect-adapter.js';
 import {
   BrowserInteractionPolicy,
   browserInteractionToolDefinition,
@@ -40,14 +37,22 @@ import {
   projectShellToolDefinition,
 } from '../tool-adapters/project-shell-adapter.js';
 import type { ShellAdapterParts } from '../tool-adapters/shell-command-adapter.js';
-import { SKILL_SCRIPT_CAPABILITY } from '../tool-adapters/skill-script-adapter.js';
-import { createVevaviInspectAdapter, vevaviInspectToolDefinition } from '../tool-adapters/vevavi-inspect-adapter.js';
-import { type HostCapabilityPackage, HostCapabilityPackageRegistry } from '../tool-runtime/capability-package.js';
+import { createSystemFileMetadataProbe } from '../tool-adapters/system-file-metadata-probe.js';
+import {
+  type HostCapabilityPackage,
+  HostCapabilityPackageRegistry,
+  type UnboundCapabilityPackage,
+} from '../tool-runtime/capability-package.js';
 import { LocalToolPolicy } from '../tool-runtime/local-tool-policy.js';
 import { ToolReceiptSQLite } from '../tool-runtime/receipt-sqlite.js';
 import type { ToolDefinition } from '../tool-runtime/tool-adapter.js';
 import { ToolRuntime } from '../tool-runtime/tool-runtime.js';
-import { type AssetCollectServices, createAssetCollectPackage } from './asset-collect-package.js';
+import { type AssetMutationServices, createAssetMutationsPackage } from './asset-mutations-package.js';
+import {
+  type AssetReadingServices,
+  createAssetCatalogPackage,
+  createAssetMetadataPackage,
+} from './asset-reading-packages.js';
 import type { TaskCoordinatorServices } from './bound-task-projection.js';
 import { createBoundToolDescriptors } from './bound-tool-descriptors.js';
 import { DurableTaskRuntimeCoordinator } from './durable-task-runtime-coordinator.js';
@@ -57,18 +62,19 @@ import {
   type PaidGenerationServices,
 } from './paid-generation-package.js';
 import { createSkillScriptPackage } from './skill-script-package.js';
+import { createVevaviToolsPackage, type VevaviToolServices } from './vevavi-tools-package.js';
 
 export interface RuntimeToolCompositionOptions {
   /** Stays open. */
   database: SQLiteConnection;
   services: TaskCoordinatorServices &
     PaidGenerationServices &
-    AssetCollectServices &
+    AssetMutationServices &
+    AssetReadingServices &
+    VevaviToolServices &
     ImageTransformEffectParts['services'] &
     HtmlPublishEffectParts['services'] &
-    Services<'vevaviDocumentIdentity' | 'projectWorkspaceQueries' | 'agentApprovalGates'> & {
-      vevaviAgentContext: Pick<VevaviAgentContextService, 'inspect'>;
-    };
+    Services<'projectWorkspaceQueries' | 'agentApprovalGates'>;
   /** Of the runtime: tools stop with it. */
   scope: TaskScope;
   /** Where new pictures and pages are stored. */
@@ -103,14 +109,13 @@ export function createRuntimeToolComposition({
   skillScripts,
   environment = process.env,
 }: RuntimeToolCompositionOptions): RuntimeToolComposition {
-  const { conversationCopy: copy, vevaviDocumentIdentity, vevaviAgentContext, projectWorkspaceQueries } = services;
+  const { conversationCopy: copy, vevaviDocumentIdentity, projectWorkspaceQueries } = services;
   const shell = { projectShell, hostRuntimes, copy };
   const durableTaskPort = new DurableTaskSQLitePort(database);
   // Before any task runs. Or each start would wait for the leases of the process before it.
   durableTaskPort.expireLeases();
   const toolReceipts = new ToolReceiptSQLite(database);
 
-  const vevaviInspect = createVevaviInspectAdapter(vevaviAgentContext, copy);
   const projectFileCommit = createProjectFileCommitAdapter(projectWorkspaceQueries, copy);
   const projectShellAdapter = createProjectShellAdapter(shell);
   const elevatedShellAdapter = createElevatedProjectShellAdapter(shell);
@@ -120,41 +125,27 @@ export function createRuntimeToolComposition({
   const browserInteractions = new LiveBrowserInteractionRegistry();
   const policy = new LocalToolPolicy({
     policyVersion: 'ambrel.local-tool-policy.v2',
-    adapters: [
-      vevaviInspect,
-      projectFileCommit,
-      projectShellAdapter,
-      elevatedShellAdapter,
-      imageTransform,
-      htmlPublish,
-    ],
+    adapters: [projectFileCommit, projectShellAdapter, elevatedShellAdapter, imageTransform, htmlPublish],
   });
+  const metadataProbe = createSystemFileMetadataProbe();
   const descriptors = createBoundToolDescriptors({
     resolveVevaviId: (id) => vevaviDocumentIdentity.resolveVevaviId(id),
     copy,
     environment,
+    canReadFileMetadata: metadataProbe.available,
   });
-  const bindingsOf = (wanted: string) => descriptors.filter(({ capability }) => capability === wanted);
+  const bound = (unbound: UnboundCapabilityPackage): HostCapabilityPackage => {
+    const capabilities = new Set(unbound.definitions.map(({ spec }) => spec.capability));
+    return { ...unbound, bindings: descriptors.filter(({ capability }) => capabilities.has(capability)) };
+  };
   const createPackage = (
     id: string,
     definitions: readonly ToolDefinition[],
     members: Pick<HostCapabilityPackage, 'adapters' | 'effectHandlers'> &
       Partial<Pick<HostCapabilityPackage, 'policy'>>,
-  ): HostCapabilityPackage => ({
-    id,
-    version: '1',
-    definitions,
-    policy,
-    ...members,
-    bindings: descriptors.filter(({ capability }) => definitions.some(({ spec }) => spec.capability === capability)),
-  });
+  ): HostCapabilityPackage => bound({ id, version: '1', definitions, policy, ...members });
   const registry = new HostCapabilityPackageRegistry()
-    .register(
-      createPackage('vevavi.host-tools', [vevaviInspectToolDefinition], {
-        adapters: [vevaviInspect],
-        effectHandlers: [],
-      }),
-    )
+    .register(bound(createVevaviToolsPackage(services)))
     .register(
       createPackage(
         'project.file-commit',
@@ -199,16 +190,14 @@ export function createRuntimeToolComposition({
         policy: new BrowserInteractionPolicy(browserInteraction),
       }),
     )
-    .register(createAssetCollectPackage(services, bindingsOf(ASSET_COLLECT_CAPABILITY)));
+    .register(bound(createAssetMutationsPackage(services)))
+    .register(bound(createAssetCatalogPackage(services)))
+    .register(bound(createAssetMetadataPackage(services, metadataProbe)));
   if (generation) {
-    const bindings = bindingsOf(ambrelCliExecuteToolDefinition.spec.capability);
-    registry.register(
-      createPaidGenerationPackage({ database, services, receipts: toolReceipts, generation, bindings }),
-    );
+    registry.register(bound(createPaidGenerationPackage({ database, services, receipts: toolReceipts, generation })));
   }
   if (skillScripts) {
-    const bindings = bindingsOf(SKILL_SCRIPT_CAPABILITY);
-    registry.register(createSkillScriptPackage({ scripts: skillScripts, receipts: toolReceipts, copy, bindings }));
+    registry.register(bound(createSkillScriptPackage({ scripts: skillScripts, receipts: toolReceipts, copy })));
   }
 
   const toolRuntime = new ToolRuntime({

@@ -6,15 +6,14 @@ import {
   SkillScriptPolicy,
   skillScriptToolDefinition,
 } from '../tool-adapters/skill-script-adapter.js';
-import type { HostCapabilityPackage } from '../tool-runtime/capability-package.js';
+import type { UnboundCapabilityPackage } from '../tool-runtime/capability-package.js';
 import type { ToolReceiptSQLite } from '../tool-runtime/receipt-sqlite.js';
 
 export function createSkillScriptPackage(parts: {
   scripts: SkillScriptService;
   receipts: ToolReceiptSQLite;
   copy: ConversationCopy;
-  bindings: HostCapabilityPackage['bindings'];
-}): HostCapabilityPackage {
+}): UnboundCapabilityPackage {
   const adapter = createSkillScriptAdapter(parts.copy);
   return {
     id: 'skill.script',
@@ -23,6 +22,5 @@ export function createSkillScriptPackage(parts: {
     adapters: [adapter],
     effectHandlers: [createSkillScriptEffectHandler(parts.scripts, adapter, parts.receipts)],
     policy: new SkillScriptPolicy(adapter),
-    bindings: parts.bindings,
   };
 }

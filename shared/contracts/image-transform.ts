@@ -6,6 +6,8 @@ export const imageTransformLimits = {
   maxEdge: 8_192,
   /** Of the source, and of the result. */
   maxPixels: 40_000_000,
+  /** That one picture is split into. */
+  maxPieces: 16,
 } as const;
 
 export interface ImageCrop {
@@ -26,6 +28,8 @@ export interface ImageTransform {
   quality: number;
   withoutEnlargement: boolean;
   crop?: ImageCrop;
+  /** Instead of `crop`: each becomes a picture of its own, in this order. */
+  pieces?: ImageCrop[];
   rotate?: 0 | 90 | 180 | 270;
   flipHorizontal?: boolean;
   flipVertical?: boolean;

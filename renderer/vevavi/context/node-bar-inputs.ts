@@ -71,8 +71,7 @@ export interface ImageTransformBarInput extends RunBarActions {
   sourceItem: ArtifactItem;
   transform: DraftImageTransform;
   run?: AgentRun;
-  /** One request for each picture that comes out. */
-  onGenerate(requests: ImageTransformRequest[]): Promise<boolean>;
+  onGenerate(request: ImageTransformRequest): Promise<boolean>;
 }
 
 export interface PaidImageInput extends PaidBarActions {

@@ -38,8 +38,8 @@ export interface Problem {
 
 export type ImageToolPlan =
   | { problem: Problem }
-  /** `size` is that of the first of them, to the pixel. */
-  | { problem?: undefined; requests: ImageTransformRequest[]; size: Size };
+  /** `size` is that of the picture, or of its first piece, to the pixel. */
+  | { problem?: undefined; request: ImageTransformRequest; size: Size };
 
 const { maxEdge, maxPixels } = imageTransformLimits;
 export const upscaleTargets = [1_024, 2_048, 4_096, maxEdge] as const;
@@ -97,10 +97,10 @@ const planners: Readonly<Record<ImageToolMode, (settings: ImageToolSettings, sou
     if (settings.fit !== 'inside') {
       const isLarger = width > source.width || height > source.height;
       if (settings.fit === 'cover' && isLarger) return refuse('imageTools.problem.enlarges', { ...source });
-      return { requests: [{ ...common(settings), width, height }], size: { width, height } };
+      return { request: { ...common(settings), width, height }, size: { width, height } };
     }
     const shrink = Math.max(1, source.width / width, source.height / height);
-    return { requests: [{ ...common(settings), width, height }], size: shrunk(source, shrink) };
+    return { request: { ...common(settings), width, height }, size: shrunk(source, shrink) };
   },
 
   crop(settings, source) {
@@ -110,14 +110,14 @@ const planners: Readonly<Record<ImageToolMode, (settings: ImageToolSettings, sou
     if (left + width > source.width || top + height > source.height) {
       return refuse('imageTools.problem.outside', { ...source });
     }
-    return { requests: [{ ...common(settings), crop: { left, top, width, height } }], size: { width, height } };
+    return { request: { ...common(settings), crop: { left, top, width, height } }, size: { width, height } };
   },
 
   split(settings, source) {
     const { splitRows: rows, splitColumns: columns } = settings;
     if (source.width < columns || source.height < rows) return refuse('imageTools.problem.tooSmall');
-    const requests = splitPicture(source, rows, columns).map((crop) => ({ ...common(settings), crop }));
-    return { requests, size: requests[0]!.crop };
+    const pieces = splitPicture(source, rows, columns);
+    return { request: { ...common(settings), pieces }, size: pieces[0]! };
   },
 
   upscale(settings, source) {
@@ -127,7 +127,7 @@ const planners: Readonly<Record<ImageToolMode, (settings: ImageToolSettings, sou
     const side = source.width >= source.height ? 'width' : 'height';
     const request = { ...common(settings), fit: 'inside' as const, withoutEnlargement: false };
     return {
-      requests: [{ ...request, [side]: settings.upscaleTarget }],
+      request: { ...request, [side]: settings.upscaleTarget },
       size: shrunk(source, longerSide / settings.upscaleTarget),
     };
   },
@@ -137,7 +137,7 @@ const planners: Readonly<Record<ImageToolMode, (settings: ImageToolSettings, sou
     if (!rotate && !flipHorizontal && !flipVertical) return refuse('imageTools.problem.nothing');
     const isTurned = rotate === 90 || rotate === 270;
     return {
-      requests: [{ ...common(settings), rotate, flipHorizontal, flipVertical }],
+      request: { ...common(settings), rotate, flipHorizontal, flipVertical },
       size: isTurned ? { width: height, height: width } : { width, height },
     };
   },

@@ -25,7 +25,7 @@ test.each<[ImageToolMode, Partial<ImageToolSettings>, request: object, size: [nu
   ['orient', {}, { rotate: 90 }, [600, 1_000]],
   ['orient', { rotate: 0, flipVertical: true }, { rotate: 0, flipVertical: true }, [1_000, 600]],
 ])('%s with %j makes what it says', (mode, changes, request, [width, height]) => {
-  expect(plan(mode, 1_000, 600, changes)).toMatchObject({ requests: [request], size: { width, height } });
+  expect(plan(mode, 1_000, 600, changes)).toMatchObject({ request, size: { width, height } });
 });
 
 test('the pieces of a split cover the picture once, to the pixel', () => {
@@ -35,9 +35,9 @@ test('the pieces of a split cover the picture once, to the pixel', () => {
     fc.property(length, length, count, count, (width, height, splitRows, splitColumns) => {
       const made = plan('split', width, height, { splitRows, splitColumns });
       const covered = new Uint8Array(width * height);
-      for (const { crop } of made.problem ? [] : made.requests) {
-        for (let y = crop!.top; y < crop!.top + crop!.height; y += 1) {
-          for (let x = crop!.left; x < crop!.left + crop!.width; x += 1) covered[y * width + x]! += 1;
+      for (const piece of made.problem ? [] : made.request.pieces!) {
+        for (let y = piece.top; y < piece.top + piece.height; y += 1) {
+          for (let x = piece.left; x < piece.left + piece.width; x += 1) covered[y * width + x]! += 1;
         }
       }
       return covered.every((times) => times === 1);

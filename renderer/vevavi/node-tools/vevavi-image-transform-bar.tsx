@@ -47,7 +47,7 @@ export function VevaviImageTransformBar(props: ImageTransformBarInput): ReactNod
         onSubmit={async () => {
           if (plan.problem) return;
           setSending(true);
-          if (await onGenerate(plan.requests)) forget();
+          if (await onGenerate(plan.request)) forget();
           setSending(false);
         }}
         onDismiss={onDismiss}
@@ -89,8 +89,8 @@ export function VevaviImageTransformBar(props: ImageTransformBarInput): ReactNod
 
 function noteOf(mode: ImageToolMode, plan: ImageToolPlan, t: Translate): string {
   if (plan.problem) return '';
-  const { requests, size } = plan;
-  if (mode === 'split') return t('imageTools.resultPieces', { count: requests.length });
+  const { request, size } = plan;
+  if (request.pieces) return t('imageTools.resultPieces', { count: request.pieces.length });
   const result = t('imageTools.resultSize', { ...size });
   return mode === 'upscale' ? `${result} · ${t('imageTools.upscaleLocal')}` : result;
 }

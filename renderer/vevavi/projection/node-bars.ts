@@ -17,7 +17,7 @@ import {
 import { imageItemOfVersion, nodeDraft, transformableImageItem } from '../rules/node-content.js';
 import { connectableTargetNodes, referenceNodes } from '../rules/reference-nodes.js';
 import type { NodeCallbacks } from './node-callbacks.js';
-import { changeMask, expandImage, generateText, removeBackground, runImageTransforms } from './node-tool-commands.js';
+import { changeMask, expandImage, generateText, removeBackground, runImageTransform } from './node-tool-commands.js';
 
 export type NodeBars = Pick<
   CreativeNodeData,
@@ -155,7 +155,7 @@ function imageTransformBar({ context, scene, node, callbacks }: NodeBarsInput): 
       ...bar,
       onDismiss: () => context.view.update({ dismissedImageToolDraftId: node.id }),
       onStop: callbacks.directGeneration.onStop,
-      onGenerate: (requests) => runImageTransforms(context, bar, requests),
+      onGenerate: (request) => runImageTransform(context, bar, request),
     },
   };
 }

@@ -48,25 +48,22 @@ export async function createNodeToolDraft(context: VevaviContext, nodeId: string
   stage.current?.querySelector<HTMLElement>('.tool-bar__fields :is(input, select)')?.focus({ preventScroll: true });
 }
 
-/** One after the other: the first picture fills the draft, all others appear beside the source. */
-export async function runImageTransforms(
+/** The picture fills the draft. Of several, all others appear beside the source. */
+export async function runImageTransform(
   { conversation, invoke }: VevaviContext,
   { node, sourceNode, transform }: Pick<ImageTransformBarInput, 'node' | 'sourceNode' | 'transform'>,
-  requests: ImageTransformRequest[],
+  request: ImageTransformRequest,
 ): Promise<boolean> {
   if (!conversation) return false;
-  for (const request of requests) {
-    const command: RuntimeCommand = {
-      type: 'image.transform.run',
-      sessionId: conversation.id,
-      sourceNodeId: sourceNode.id,
-      targetNodeId: node.id,
-      versionId: transform.sourceVersionId,
-      ...request,
-    };
-    if (!(await invoke(command, { failureTarget: { kind: 'card', nodeId: node.id } }))) return false;
-  }
-  return true;
+  const command: RuntimeCommand = {
+    type: 'image.transform.run',
+    sessionId: conversation.id,
+    sourceNodeId: sourceNode.id,
+    targetNodeId: node.id,
+    versionId: transform.sourceVersionId,
+    ...request,
+  };
+  return (await invoke(command, { failureTarget: { kind: 'card', nodeId: node.id } })) !== undefined;
 }
 
 export async function generateText(

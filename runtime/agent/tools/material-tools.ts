@@ -83,9 +83,11 @@ export function createMaterialTools(context: PiRunContext): AgentTool[] {
       parameters: closedObject({ versionId }),
       execute: (toolCallId, input) => {
         const { materialProjections } = services;
-        return materialProjections.withFileAtHand(sessionId, input.versionId, () =>
-          vevaviMutation(context, { toolCallId, toolName: 'vevavi_asset_project', input }, () =>
-            materialProjections.place(sessionId, input.versionId),
+        return materialProjections.withFilesToPlace(sessionId, [input.versionId], () =>
+          vevaviMutation(
+            context,
+            { toolCallId, toolName: 'vevavi_asset_project', input },
+            () => materialProjections.place(sessionId, [input])[0]!,
           ),
         );
       },

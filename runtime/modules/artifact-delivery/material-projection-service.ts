@@ -27,7 +27,7 @@ export interface MaterialProjectionDependencies {
   createId: () => string;
   unitOfWork: UnitOfWork;
   documents: Pick<VevaviDocumentRepository, 'listActiveDocumentNodes'>;
-  creations: Pick<VevaviNodeCreationService, 'addMaterial'>;
+  creations: Pick<VevaviNodeCreationService, 'addMaterials'>;
   provenance: MaterialProvenance;
   projectFiles: Pick<ProjectArtifactDeliveryService, 'ensureProjectFileForVersion'>;
   host: Pick<VevaviHost, 'getVevaviId' | 'getProjectWorkspace'>;
@@ -42,6 +42,15 @@ export interface MaterialProjection {
   verificationStatus?: ProjectableAssetCheck['verificationStatus'];
 }
 
+/** A card for a version. */
+export interface MaterialPlacement {
+  versionId: string;
+  position?: Point;
+  /** New ones unless given. */
+  nodeId?: string;
+  itemId?: string;
+}
+
 const mostAtOnce = 40;
 /** Several that are dropped in one place lie a little below one another, like sheets of paper. */
 const cascade = 28;
@@ -54,11 +63,12 @@ export class MaterialProjectionService {
     this.#deps = deps;
   }
 
-  projectVersion(sessionId: string, versionId: string, position?: Point): Promise<MaterialProjection> {
-    return this.withFileAtHand(sessionId, versionId, () => this.place(sessionId, versionId, position));
+  async projectVersion(sessionId: string, versionId: string, position?: Point): Promise<MaterialProjection> {
+    const [projection] = await this.projectVersions(sessionId, [versionId], position);
+    return projection!;
   }
 
-  /** One after the other: where one fails, those before it stay. */
+  /** All of them in one change of the canvas, or none. */
   async projectVersions(
     sessionId: string,
     versionIds: readonly string[],
@@ -68,45 +78,81 @@ export class MaterialProjectionService {
     if (!isValid || new Set(versionIds).size !== versionIds.length) {
       throw new Error('Asset library bulk projection versions are invalid');
     }
-    const projections: MaterialProjection[] = [];
-    for (const [index, versionId] of versionIds.entries()) {
+    const placements = versionIds.map((versionId, index) => {
       const shift = index * cascade;
-      const place = position && { x: position.x + shift, y: position.y + shift };
-      projections.push(await this.projectVersion(sessionId, versionId, place));
-    }
-    return projections;
-  }
-
-  /** For whoever calls `place` within a larger change: the file lies in the project folder before, large as it may be. */
-  async withFileAtHand<T>(sessionId: string, versionId: string, work: () => T): Promise<T> {
-    const { assetFabric, projectFiles, host } = this.#deps;
-    assetFabric.requireMaterialLibraryVersionForProjection(sessionId, versionId);
-    if (this.#findCard(sessionId, versionId)) return work();
-    const file = await projectFiles.ensureProjectFileForVersion(sessionId, versionId);
-    const { folder } = host.getProjectWorkspace(sessionId);
-    if (!file || !folder) return work();
-    const files = [resolveProjectPath(folder.path, file.projectRelativePath)];
-    // One for the card and one that is kept as its first version.
-    return withCopiesAhead({ files, projectRoot: folder.path, copiesOfEach: 2 }, work);
-  }
-
-  /** One change of the canvas, or the card that shows the version already. */
-  place(sessionId: string, versionId: string, position?: Point): MaterialProjection {
-    const { assetFabric, unitOfWork, creations } = this.#deps;
-    const { detail, verificationStatus } = assetFabric.requireMaterialLibraryVersionForProjection(sessionId, versionId);
-    const shown = this.#findCard(sessionId, versionId);
-    if (shown) {
-      assetFabric.markVersionUsed(sessionId, versionId);
-      return { created: false, nodeId: shown.id, versionId };
-    }
-    const item = this.#itemOf(detail, verificationStatus);
-    const sourceNodeIds = this.#sourcesOf(sessionId, detail);
-    const nodeId = unitOfWork.run(() => {
-      assetFabric.markVersionUsed(sessionId, versionId);
-      assetFabric.addSessionReference(sessionId, versionId, 'library_projection');
-      return creations.addMaterial({ sessionId, item, sourceNodeIds, position });
+      return { versionId, position: position && { x: position.x + shift, y: position.y + shift } };
     });
-    return { created: true, nodeId, itemId: item.id, versionId, verificationStatus };
+    return this.withFilesToPlace(sessionId, versionIds, () => this.place(sessionId, placements));
+  }
+
+  /** For whoever calls `place` within a larger change. */
+  withFilesToPlace<T>(sessionId: string, versionIds: readonly string[], work: () => T): Promise<T> {
+    for (const versionId of versionIds) this.#requireUsable(sessionId, versionId);
+    const missing = versionIds.filter((versionId) => !this.#findCard(sessionId, versionId));
+    return this.withFilesAtHand(sessionId, missing, work);
+  }
+
+  /** The same for `addCards`: the files lie in the project folder before, large as they may be. */
+  async withFilesAtHand<T>(sessionId: string, versionIds: readonly string[], work: () => T): Promise<T> {
+    const { projectFiles, host } = this.#deps;
+    const { folder } = host.getProjectWorkspace(sessionId);
+    const files: string[] = [];
+    for (const versionId of versionIds) {
+      const file = await projectFiles.ensureProjectFileForVersion(sessionId, versionId);
+      if (file && folder) files.push(resolveProjectPath(folder.path, file.projectRelativePath));
+    }
+    // One for the card and one that is kept as its first version.
+    return folder ? withCopiesAhead({ files, projectRoot: folder.path, copiesOfEach: 2 }, work) : work();
+  }
+
+  /** A version that a card shows already stays where it is. */
+  place(sessionId: string, placements: readonly MaterialPlacement[]): MaterialProjection[] {
+    const { assetFabric, unitOfWork } = this.#deps;
+    return unitOfWork.run(() => {
+      const shown = new Map<string, MaterialProjection>();
+      for (const { versionId } of placements) {
+        this.#requireUsable(sessionId, versionId);
+        const card = this.#findCard(sessionId, versionId);
+        if (!card) continue;
+        assetFabric.markVersionUsed(sessionId, versionId);
+        shown.set(versionId, { created: false, nodeId: card.id, versionId });
+      }
+      const added = this.addCards(
+        sessionId,
+        placements.filter(({ versionId }) => !shown.has(versionId)),
+      );
+      const projections = new Map([
+        ...shown,
+        ...added.map((projection) => [projection.versionId, projection] as const),
+      ]);
+      return placements.map(({ versionId }) => projections.get(versionId)!);
+    });
+  }
+
+  /** One change of the canvas, whatever its other cards show. */
+  addCards(sessionId: string, placements: readonly MaterialPlacement[]): MaterialProjection[] {
+    if (placements.length === 0) return [];
+    const { assetFabric, unitOfWork, creations, createId } = this.#deps;
+    return unitOfWork.run(() => {
+      const cards = placements.map(({ versionId, position, nodeId = createId(), itemId = createId() }) => {
+        const { detail, verificationStatus } = this.#requireUsable(sessionId, versionId);
+        const item = this.#itemOf(itemId, detail, verificationStatus);
+        return { nodeId, item, sourceNodeIds: this.#sourcesOf(sessionId, detail), position };
+      });
+      for (const { versionId } of placements) {
+        assetFabric.markVersionUsed(sessionId, versionId);
+        assetFabric.addSessionReference(sessionId, versionId, 'library_projection');
+      }
+      creations.addMaterials(sessionId, cards);
+      return cards.map(({ nodeId, item: { id: itemId, verificationStatus } }, index) => {
+        const { versionId } = placements[index]!;
+        return { created: true, nodeId, itemId, versionId, verificationStatus };
+      });
+    });
+  }
+
+  #requireUsable(sessionId: string, versionId: string): ProjectableAssetCheck {
+    return this.#deps.assetFabric.requireMaterialLibraryVersionForProjection(sessionId, versionId);
   }
 
   /** A card in the trash does not count: whoever places a material wants to see it. */
@@ -131,6 +177,7 @@ export class MaterialProjectionService {
   }
 
   #itemOf(
+    id: string,
     {
       assetId,
       versionId,
@@ -143,10 +190,9 @@ export class MaterialProjectionService {
     }: ProjectableAssetCheck['detail'],
     verificationStatus: ProjectableAssetCheck['verificationStatus'],
   ): ArtifactItem {
-    const { createId, assetLabel } = this.#deps;
     return {
-      id: createId(),
-      name: assetLabel(name),
+      id,
+      name: this.#deps.assetLabel(name),
       kind: mediaKind,
       assetRef: { assetId, versionId, shape },
       size: totalBytes,

@@ -22,6 +22,8 @@ export interface AgentCollectionDeliveryOptions {
   description: string;
   /** Finished files, each with its path and digest. */
   items: readonly ArtifactItem[];
+  /** Where somebody has looked at the files: one for each. */
+  verificationIds?: readonly string[];
   provider: string;
   sourceNodeIds?: readonly string[];
   /** For what was paid for: sources that are gone, or that the target leads to, are left out instead of refusing it. */
@@ -225,7 +227,7 @@ export class PiArtifactCollectionDeliveryService {
     const placed = options.items.map((item, index): Placed => {
       const isTarget = index === 0 && targetNodeId !== undefined;
       const nodeId = isTarget ? targetNodeId : randomUUID();
-      const versioned = this.#recordVersion(delivery, nodeId, item);
+      const versioned = this.#recordVersion(delivery, nodeId, item, options.verificationIds?.[index]);
       if (isTarget) this.#fill(delivery, nodeId, versioned);
       else {
         const shift = cascade * (targetNodeId ? index - 1 : index);
@@ -261,9 +263,14 @@ export class PiArtifactCollectionDeliveryService {
     ];
   }
 
-  #recordVersion({ sessionId, options, sourceNodeIds }: PlannedDelivery, vevaviNodeId: string, item: ArtifactItem) {
+  #recordVersion(
+    { sessionId, options, sourceNodeIds }: PlannedDelivery,
+    vevaviNodeId: string,
+    item: ArtifactItem,
+    verificationId: string | undefined,
+  ) {
     const { provider, agentRunId, externalExecutionId, parameters } = options;
-    const metadata = { provider, agentRunId, externalExecutionId, parameters, sourceNodeIds };
+    const metadata = { provider, agentRunId, externalExecutionId, parameters, sourceNodeIds, verificationId };
     return this.#deps.host.recordArtifactVersion({ sessionId, vevaviNodeId, item, metadata });
   }
 

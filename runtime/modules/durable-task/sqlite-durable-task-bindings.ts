@@ -124,6 +124,7 @@ function prepareStatements(database: SQLiteConnection) {
           CROSS JOIN agent_tool_calls AS call ON call.id = binding.agent_tool_call_id
         WHERE agent_runs.rowid IN (SELECT rowid FROM agent_runs WHERE status = 'failed') AND call.status = 'completed'
           AND (binding.capability = @capability OR binding.tool_call_id GLOB @toolCallIdPrefix || '*')
+          AND NOT EXISTS (SELECT 1 FROM agent_tool_calls WHERE run_id = call.run_id AND status IN ('failed', 'cancelled'))
       )
       ORDER BY task.created_at_ms, task.rowid`),
     setProjectedStepId: database.prepare(`

@@ -1,12 +1,11 @@
 import type { AssetRef } from '../../../shared/contracts/assets.js';
 import type { ConversationCopy } from '../../../shared/copy/persisted-conversation-copy.js';
-import { canonicalToolJson, hashToolJson, type JsonRecord } from '../../kernel/tool-json.js';
+import { canonicalToolJson, type JsonRecord } from '../../kernel/tool-json.js';
 import type { UnitOfWork } from '../../kernel/unit-of-work.js';
 import {
   type AtomicEffectParts,
   assertStoredToolEffect,
   createToolEffectRecord,
-  fenceToolEffect,
   settleToolEffect,
   storedToolEffectOutcome,
 } from '../../tool-runtime/atomic-tool-effect.js';
@@ -16,6 +15,13 @@ import type { AgentApprovalGates } from '../agent-execution/application/agent-ap
 import type { MaterialLibraryService } from '../artifact-delivery/material-library-service.js';
 import { assetCollectInputHash } from '../asset-fabric/artifact-identities.js';
 import type { AssetFabricGateway } from '../asset-fabric/asset-fabric.js';
+import {
+  type AssetEffectMoment,
+  assertFrozenAssetRequest,
+  fenceAssetEffect,
+  requireSoundReplica,
+  assetEffectSubject as subject,
+} from './asset-effect-checks.js';
 import type { SQLiteAssetToolEffectRepository } from './sqlite-asset-tool-effect-repository.js';
 
 export const assetCollectToolName = 'asset_catalog_collect';
@@ -32,12 +38,17 @@ export interface AssetCollectEffectDependencies extends AtomicEffectParts {
   atomicEffects: Pick<DurableTaskAtomicEffectService, 'assertTaskTopology' | 'updateRunAfterStep'>;
   approvals: Pick<AgentApprovalGates, 'requireDurableToolApproval'>;
   materialLibrary: Pick<MaterialLibraryService, 'ensureManagedReplica'>;
-  assetFabric: Pick<AssetFabricGateway, 'requireMaterialLibraryVersionForProjection' | 'collectToPersonalCatalog'>;
+  assetFabric: Pick<
+    AssetFabricGateway,
+    | 'requireMaterialLibraryVersionForProjection'
+    | 'collectToPersonalCatalog'
+    | 'getVersion'
+    | 'listAvailableReplicas'
+    | 'markReplicaOffline'
+  >;
   unitOfWork: UnitOfWork;
   copy: ConversationCopy;
 }
-
-const subject = 'Asset effect';
 
 /** Puts a version into the user's personal library, once for each call that the user has allowed. */
 export class AssetCollectEffectService {
@@ -52,13 +63,12 @@ export class AssetCollectEffectService {
     request: { versionId: string },
     resourceKeys: readonly string[],
   ): Promise<ToolOutcome> {
-    const { effects, unitOfWork, materialLibrary } = this.#deps;
-    if (hashToolJson('ambrel.tool-input.v1', request) !== execution.inputHash) {
-      throw new Error('Asset mutation request does not match the frozen Tool inputHash');
-    }
+    const { effects, unitOfWork, materialLibrary, assetFabric } = this.#deps;
+    assertFrozenAssetRequest(request, execution);
     if (!effects.find(execution.effectId)) {
-      unitOfWork.run(() => this.#requireRight(execution, resourceKeys));
-      // Reads and copies the whole file, so it comes before the transaction. The copy proves what the file holds.
+      unitOfWork.run(() => this.#requireRight(execution, resourceKeys, 'before reading'));
+      // Both read the whole file, so they come before the transaction.
+      await requireSoundReplica(assetFabric, execution.sessionId, request.versionId);
       await materialLibrary.ensureManagedReplica(execution.sessionId, request.versionId);
     }
     return unitOfWork.run(() => this.#collect(execution, request, resourceKeys));
@@ -77,7 +87,7 @@ export class AssetCollectEffectService {
       assertStoredToolEffect(stored, execution, { subject, requestJson });
       return storedToolEffectOutcome(ledger, stored, { subject, approvalId: stored.approvalId });
     }
-    const { timestamp, binding, approvalId } = this.#requireRight(execution, resourceKeys);
+    const { timestamp, binding, approvalId } = this.#requireRight(execution, resourceKeys, 'after reading');
     // Whatever the user may place by hand may be collected.
     const { gateId } = assetFabric.requireMaterialLibraryVersionForProjection(sessionId, request.versionId);
     const collect = { effectId, sourceVersionIds: [request.versionId] };
@@ -109,25 +119,11 @@ export class AssetCollectEffectService {
     });
   }
 
-  /** Asked for before the file is copied, and again in the transaction: meanwhile the run may have been stopped. */
-  #requireRight(execution: ToolEffectExecution, resourceKeys: readonly string[]) {
-    const { effectGuards, fences, atomicEffects, approvals } = this.#deps;
-    effectGuards.requireRunningReceipt(execution, 'Asset effect Receipt identity, manifest, or fence is invalid');
-    const timestamp = Date.now();
-    const binding = fenceToolEffect(this.#deps, {
-      execution,
-      resourceKeys,
-      timestamp,
-      binding: { modelToolName: assetCollectToolName, stepKind: 'creative' },
-      messages: {
-        itemLease: 'Durable Task Scheduler lease expired during Asset effect execution',
-        activeTask: 'Asset effect Durable Task was cancelled or became invalid',
-        resourceLeases: 'Asset effect is missing a valid global resource lease',
-        binding: 'Asset effect parent Agent Run, binding, or projection is invalid',
-      },
-    });
-    atomicEffects.assertTaskTopology(fences.countItems(execution.durableTaskId));
-    const { approvalId } = approvals.requireDurableToolApproval(execution);
-    return { timestamp, binding, approvalId };
+  #requireRight(execution: ToolEffectExecution, resourceKeys: readonly string[], moment: AssetEffectMoment) {
+    const binding = { modelToolName: assetCollectToolName, stepKind: 'creative' } as const;
+    const right = fenceAssetEffect(this.#deps, execution, { moment, resourceKeys, binding });
+    const missing = 'Asset collect is missing matching durable user approval';
+    const { approvalId } = this.#deps.approvals.requireDurableToolApproval(execution, missing);
+    return { ...right, approvalId };
   }
 }

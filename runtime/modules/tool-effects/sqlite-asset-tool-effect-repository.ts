@@ -7,6 +7,12 @@ export interface AssetToolEffect extends StoredToolEffect {
   verificationGateId: string;
 }
 
+/** What is kept besides, for whoever looks into the database: the card that the effect has made, and how to undo it. */
+export interface NewAssetToolEffect extends AssetToolEffect {
+  vevaviRevisionId?: string;
+  vevaviNodeId?: string;
+}
+
 /** The proofs that effects on assets have happened. Every call joins the transaction of the effect. */
 export class SQLiteAssetToolEffectRepository {
   readonly #database: SQLiteConnection;
@@ -29,17 +35,22 @@ export class SQLiteAssetToolEffectRepository {
     return row && { ...row, approvalId: row.approvalId ?? undefined };
   }
 
-  insert(effect: AssetToolEffect): void {
+  insert(effect: NewAssetToolEffect): void {
     this.#database
       .prepare(
         `INSERT INTO tool_asset_effects
            (effect_id, receipt_id, effect_ordinal, effect_key, session_id, capability, spec_version, adapter_digest,
-            input_hash, manifest_hash, request_json, approval_id, verification_gate_id, result_json, result_hash,
-            committed_at_ms)
+            input_hash, manifest_hash, request_json, approval_id, verification_gate_id, vevavi_revision_id,
+            vevavi_node_id, result_json, result_hash, committed_at_ms)
          VALUES (@effectId, @receiptId, @effectOrdinal, @effectKey, @sessionId, @capability, @specVersion,
-                 @adapterDigest, @inputHash, @manifestHash, @requestJson, @approvalId, @verificationGateId, @resultJson,
-                 @resultHash, @committedAtMs)`,
+                 @adapterDigest, @inputHash, @manifestHash, @requestJson, @approvalId, @verificationGateId,
+                 @vevaviRevisionId, @vevaviNodeId, @resultJson, @resultHash, @committedAtMs)`,
       )
-      .run({ ...effect, approvalId: effect.approvalId ?? null });
+      .run({
+        ...effect,
+        approvalId: effect.approvalId ?? null,
+        vevaviRevisionId: effect.vevaviRevisionId ?? null,
+        vevaviNodeId: effect.vevaviNodeId ?? null,
+      });
   }
 }

@@ -126,9 +126,11 @@ export class AgentApprovalGates {
   }
 
   /** For every other tool whose plan names the gate `user.approval`. */
-  requireDurableToolApproval(execution: ToolEffectExecution): { approvalId: string } {
+  requireDurableToolApproval(
+    execution: ToolEffectExecution,
+    missing = `Tool ${execution.capability} is missing user approval bound to the current input`,
+  ): { approvalId: string } {
     const { durableTaskId, itemId, sessionId, capability, inputHash } = execution;
-    const missing = `Tool ${capability} is missing user approval bound to the current input`;
     const binding = this.#bindings.getBinding(durableTaskId, itemId);
     if (!binding) throw new Error(missing);
     const { agentRunId: runId, toolCallId, modelToolName } = binding;

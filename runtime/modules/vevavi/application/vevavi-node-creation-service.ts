@@ -4,6 +4,7 @@ import type { VevaviNodeData, VevaviNodeDraft, VevaviNodeKind } from '../../../.
 import { importedAssetNodePositions } from '../../../../shared/vevavi/vevavi-node-geometry.js';
 import type { NewVevaviNode, VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { isWithinVevavi } from '../domain/vevavi-position.js';
+import { estimateVevaviNodeSize } from '../layout/vevavi-node-size.js';
 import type { ImportedAsset, VevaviDocumentHost } from '../ports/vevavi-document-host.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import type { VevaviFileJournalEntry } from '../ports/vevavi-file-binding.js';
@@ -42,6 +43,7 @@ export interface VevaviNodeCreationServiceDependencies {
     | 'getVevaviId'
     | 'expandGroupNodeIds'
     | 'nextVevaviNodePosition'
+    | 'nextVevaviNodePositions'
     | 'copy'
     | 'addSystemEvent'
     | 'bindInstructionFile'
@@ -58,13 +60,20 @@ export interface VevaviNodeCreationServiceDependencies {
   >;
 }
 
+export interface VevaviMaterial {
+  nodeId: string;
+  item: ArtifactItem;
+  sourceNodeIds: readonly string[];
+  position?: Point;
+}
+
 interface VevaviCreation {
   vevaviId: string;
   reason: string;
   /** Called inside the transaction: what it records for the nodes is kept or undone together with them. */
   nodes: () => readonly NewVevaviNode[];
-  /** Each is connected to every new node. */
-  sourceNodeIds?: readonly string[];
+  /** What leads to a new node. */
+  sourcesOf?: (nodeId: string) => readonly string[];
   /** Given when the nodes have files. */
   bindFiles?: (fileJournal: VevaviFileJournalEntry[]) => void;
   isNeverRepeated?: boolean;
@@ -118,7 +127,7 @@ export class VevaviNodeCreationService {
       vevaviId,
       reason: host.copy('vevavi.reason.createNode', { kind }),
       nodes: () => [{ id, kind, ...position, data }],
-      sourceNodeIds,
+      sourcesOf: () => sourceNodeIds,
       // A draft gets its file once it has content.
       ...(kind === 'instruction' && data.draft === undefined && { bindFiles }),
     });
@@ -154,7 +163,7 @@ export class VevaviNodeCreationService {
           recorded.push({ nodeId, item });
           return { id: nodeId, kind: 'source', ...positions[index]!, data: importedNodeData(asset.name, item, host) };
         }),
-      sourceNodeIds,
+      sourcesOf: () => sourceNodeIds,
       bindFiles: (fileJournal) => {
         for (const file of recorded) host.bindImportedItemFile({ sessionId, ...file, sourceNodeIds, fileJournal });
       },
@@ -188,30 +197,46 @@ export class VevaviNodeCreationService {
     return nodeId;
   }
 
-  /** A card for a version of the library. Without a position it stands beside the cards that it was made from. */
-  addMaterial(input: {
-    sessionId: string;
-    item: ArtifactItem;
-    sourceNodeIds: readonly string[];
-    position?: Point;
-  }): string {
-    const { sessionId, item, sourceNodeIds } = input;
-    const { createId, host } = this.#deps;
+  /**
+   * Cards for versions of the library, in one change. Without a position one stands beside the cards that it was made
+   * from, and several stand in rows.
+   */
+  addMaterials(sessionId: string, materials: readonly VevaviMaterial[]): void {
+    const { host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionId);
-    const nodeId = createId();
-    const position = input.position ?? host.nextVevaviNodePosition(vevaviId, sourceNodeIds);
+    const places = this.#placesOf(vevaviId, materials);
+    const byNode = new Map(materials.map((material) => [material.nodeId, material]));
     this.#create({
       vevaviId,
       reason: host.copy('vevavi.reason.projectAsset'),
-      nodes: () => [{ id: nodeId, kind: 'artifact', ...position, data: materialNodeData(item, host) }],
-      sourceNodeIds,
-      bindFiles: (fileJournal) => host.bindMaterialFile({ sessionId, nodeId, item, sourceNodeIds, fileJournal }),
+      nodes: () =>
+        materials.map(({ nodeId: id, item }, index) => {
+          return { id, kind: 'artifact', ...places[index]!, data: materialNodeData(item, host) };
+        }),
+      sourcesOf: (nodeId) => byNode.get(nodeId)!.sourceNodeIds,
+      bindFiles: (fileJournal) => {
+        for (const { nodeId, item, sourceNodeIds } of materials) {
+          host.bindMaterialFile({ sessionId, nodeId, item, sourceNodeIds, fileJournal });
+        }
+      },
     });
-    return nodeId;
+  }
+
+  #placesOf(vevaviId: string, materials: readonly VevaviMaterial[]): Point[] {
+    const { host } = this.#deps;
+    const [first] = materials;
+    if (materials.length === 1) {
+      return [first!.position ?? host.nextVevaviNodePosition(vevaviId, first!.sourceNodeIds)];
+    }
+    const sizes = materials.map(({ item }) =>
+      estimateVevaviNodeSize({ kind: 'artifact', data: materialNodeData(item, host) }),
+    );
+    const free = host.nextVevaviNodePositions(vevaviId, sizes);
+    return materials.map(({ position }, index) => position ?? free[index]!);
   }
 
   /** Answers the ids in the order of the nodes. */
-  #create({ vevaviId, reason, nodes, sourceNodeIds = [], bindFiles, isNeverRepeated }: VevaviCreation): string[] {
+  #create({ vevaviId, reason, nodes, sourcesOf = () => [], bindFiles, isNeverRepeated }: VevaviCreation): string[] {
     const { documents, changeVevavi } = this.#deps;
     const { plan } = changeVevavi({
       vevaviId,
@@ -220,7 +245,7 @@ export class VevaviNodeCreationService {
       isNeverRepeated,
       write: (plan, { before, fileJournal }) => {
         const edges = documents.listDocumentEdges(vevaviId);
-        for (const node of plan.nodes) this.#insert(vevaviId, node, sourceNodeIds);
+        for (const node of plan.nodes) this.#insert(vevaviId, node, sourcesOf(node.id));
         bindFiles?.(fileJournal);
         return [
           ...vevaviNodeUpserts(documents, vevaviId, plan.nodes.map(idOf)),

@@ -1,7 +1,7 @@
-import type { VevaviNode, VevaviNodeMove } from '../../../../shared/contracts/vevavi.js';
 import { defaultPersistedWorkspaceCopy, type WorkspaceCopy } from '../../../../shared/copy/persisted-workspace-copy.js';
 import { projectVevaviContentEdges } from '../domain/project-vevavi-content-edges.js';
 import { groupsAsBlocks } from '../layout/groups-as-blocks.js';
+import { neededMoves } from '../layout/needed-moves.js';
 import {
   computeCompactVevaviLayout,
   type VevaviLayoutOptions,
@@ -59,12 +59,4 @@ export class VevaviQuickAlignService {
     const { movedNodeIds } = geometryMutations.move({ sessionOrVevaviId: vevaviId, positions: moves, reason });
     return { ...alignment, movedNodeIds };
   }
-}
-
-function neededMoves(nodes: readonly VevaviNode[], positions: readonly VevaviNodeMove[]): VevaviNodeMove[] {
-  const present = new Map(nodes.map(({ id, position }) => [id, position]));
-  return positions.filter(({ nodeId, x, y }) => {
-    const position = present.get(nodeId);
-    return !position || Math.round(position.x) !== x || Math.round(position.y) !== y;
-  });
 }

@@ -1,0 +1,164 @@
+import { isDeepStrictEqual } from 'node:util';
+import {
+  type ConversationCopy,
+  defaultPersistedConversationCopy,
+} from '../../shared/copy/persisted-conversation-copy.js';
+import { stableToolId } from '../kernel/tool-json.js';
+import type { DurableTaskSpec } from '../modules/durable-task/durable-task-spec.js';
+import type { AssetCollectEffectService } from '../modules/tool-effects/asset-collect-effect-service.js';
+import type { AssetProjectionEffectService } from '../modules/tool-effects/asset-projection-effect-service.js';
+import type { ToolAdapter } from '../tool-runtime/tool-adapter.js';
+import type {
+  ToolEffect,
+  ToolEffectExecution,
+  ToolEffectHandler,
+  ToolManifest,
+  ToolOutcome,
+} from '../tool-runtime/tool-effects.js';
+import {
+  adapterContractDigest,
+  assetVersionHandle,
+  decodeSingleItemInput,
+  offersContext,
+  servesExecution,
+  singleItemDurableTaskSpec,
+  toolCallDurableTaskId,
+} from './adapter-shape.js';
+import {
+  ASSET_COLLECT_CAPABILITY,
+  ASSET_MUTATION_SPEC_VERSION,
+  ASSET_PROJECT_CAPABILITY,
+  type AssetMutationBinding,
+  type AssetMutationCapability,
+  assetMutationToolBindings,
+  normalizeAssetMutationInput,
+} from './asset-mutations-contract.js';
+
+export * from './asset-mutations-contract.js';
+
+const adapterId = 'builtin.asset.mutations.sqlite';
+const adapterVersion = '1';
+/** There is one personal library, so collections from every conversation wait for one another. */
+const personalCatalogKey = `asset-catalog:${stableToolId('ambrel.personal-catalog-lock.v1', ['ambrel.local', 'local-user'])}:mutation`;
+
+/** Collects a version, or puts it on the canvas. */
+export function createAssetMutationAdapter(copy: ConversationCopy = defaultPersistedConversationCopy): ToolAdapter {
+  const offers = assetMutationToolBindings.map(({ capability }) => ({
+    capability,
+    specVersions: [ASSET_MUTATION_SPEC_VERSION],
+  }));
+  return {
+    id: adapterId,
+    version: adapterVersion,
+    digest: adapterContractDigest({
+      id: adapterId,
+      version: adapterVersion,
+      capabilities: offers.map(({ capability }) => capability),
+      specVersion: ASSET_MUTATION_SPEC_VERSION,
+    }),
+    effectEnvelope: ['asset.read', 'asset.catalog.mutate', 'vevavi.mutate'],
+    offers,
+    availability: (context) => ({ available: offersContext(offers, context) }),
+
+    plan({ capability, input, ...place }) {
+      const { versionId } = normalizeAssetMutationInput(capability as AssetMutationCapability, input);
+      return {
+        schema: 'ambrel.tool-effects.v1',
+        capability,
+        specVersion: ASSET_MUTATION_SPEC_VERSION,
+        ...claimsOf(capability, place, versionId),
+        idempotency: 'effect_key',
+        recovery: 'replay',
+        cancellation: 'cooperative',
+      };
+    },
+
+    async invoke({ capability, input, signal }, control) {
+      signal.throwIfAborted();
+      const isCollect = capability === ASSET_COLLECT_CAPABILITY;
+      const working = isCollect ? 'durable.progress.assetCollecting' : 'durable.progress.assetProjecting';
+      await control.reportProgress(35, copy(working));
+      const outcome = await control.executeEffect(1, input);
+      await control.reportProgress(95, copy('durable.progress.assetMutationSaved'));
+      return outcome;
+    },
+  };
+}
+
+/** What a call needs. Its keys are sorted, as leases are. */
+function claimsOf(
+  capability: string,
+  { sessionId, vevaviId = sessionId }: { sessionId: string; vevaviId?: string },
+  versionId: string,
+): Pick<ToolManifest, 'resourceKeys' | 'effects' | 'requiredGates'> {
+  const handle = assetVersionHandle(sessionId, versionId);
+  const isCollect = capability === ASSET_COLLECT_CAPABILITY;
+  const change: ToolEffect = isCollect
+    ? { ordinal: 1, type: 'asset.catalog.mutate', scope: 'personal', operations: ['collect'] }
+    : { ordinal: 1, type: 'vevavi.mutate', sessionIds: [vevaviId] };
+  return {
+    resourceKeys: [`${handle}:read`, isCollect ? personalCatalogKey : `vevavi:${vevaviId}:mutation`].sort(),
+    effects: [{ ordinal: 0, type: 'asset.read', handles: [handle], dataClass: 'internal' }, change],
+    requiredGates: [isCollect ? 'user.approval' : 'artifact.integrity'],
+  };
+}
+
+type MutateAsset = (
+  execution: ToolEffectExecution,
+  request: { versionId: string },
+  resourceKeys: readonly string[],
+) => Promise<ToolOutcome>;
+
+export function createAssetMutationEffectHandlers(
+  services: {
+    collections: Pick<AssetCollectEffectService, 'collect'>;
+    projections: Pick<AssetProjectionEffectService, 'project'>;
+  },
+  adapter: Pick<ToolAdapter, 'digest' | 'offers'>,
+): ToolEffectHandler[] {
+  const handler = (
+    type: ToolEffectHandler['type'],
+    capability: AssetMutationCapability,
+    mutate: MutateAsset,
+  ): ToolEffectHandler => ({
+    type,
+    supports: (execution) => execution.capability === capability && servesExecution(adapter, execution),
+    execute(execution) {
+      const input = normalizeAssetMutationInput(capability, execution.request);
+      const { resourceKeys, effects } = claimsOf(capability, execution, input.versionId);
+      if (!isDeepStrictEqual(execution.effect, effects[1])) throw new Error(`${capability} effect grant is invalid`);
+      return mutate(execution, input, resourceKeys);
+    },
+  });
+  return [
+    handler('asset.catalog.mutate', ASSET_COLLECT_CAPABILITY, (...call) => services.collections.collect(...call)),
+    handler('vevavi.mutate', ASSET_PROJECT_CAPABILITY, (...call) => services.projections.project(...call)),
+  ];
+}
+
+export function createAssetMutationDurableTaskSpec(
+  { capability, itemId, titleKey }: AssetMutationBinding,
+  task: { sessionId: string; input: unknown; copy?: ConversationCopy },
+): DurableTaskSpec {
+  const { sessionId, input, copy = defaultPersistedConversationCopy } = task;
+  return singleItemDurableTaskSpec({
+    label: capability,
+    sessionId,
+    capability,
+    itemId,
+    title: copy(titleKey),
+    options: normalizeAssetMutationInput(capability, input),
+    retry: { maxAttempts: 2, backoffMs: 100 },
+  });
+}
+
+export const decodeAssetMutationDurableTaskInput = (capability: AssetMutationCapability, persisted: unknown) =>
+  decodeSingleItemInput(persisted, capability, (options) => normalizeAssetMutationInput(capability, options));
+
+export function assetMutationDurableTaskId(
+  capability: AssetMutationCapability,
+  agentRunId: string,
+  toolCallId: string,
+): string {
+  return toolCallDurableTaskId('asset-mutation', capability, { capability, agentRunId, toolCallId });
+}
