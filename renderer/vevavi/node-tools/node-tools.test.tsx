@@ -131,9 +131,9 @@ test('what was entered stays when the bar was away, and goes out once', async ()
   rerender(bar);
   expect(text()).toContain('400 × 600 px');
   await user.press('Create version');
-  expect(onGenerate).toHaveBeenCalledExactlyOnceWith([
+  expect(onGenerate).toHaveBeenCalledExactlyOnceWith(
     expect.objectContaining({ crop: { left: 0, top: 0, width: 400, height: 600 } }),
-  ]);
+  );
 });
 
 test('a mask must be as large as its picture', async () => {
