@@ -1,3 +1,4 @@
+import { forEachAtOnce } from '../../platform/for-each-at-once.js';
 import type { ArtifactItem, AssetAccessDescriptor, AssetRef } from '../../shared/contracts/assets.js';
 import type { VevaviNode } from '../../shared/contracts/vevavi.js';
 import { canIssueAssetPreview } from '../../shared/files/asset-size-policy.js';
@@ -7,7 +8,6 @@ import type { AssetDescriptorResolver } from './asset-descriptor-resolver.js';
 import type { AssetGrantSession } from './asset-grant-session.js';
 import { assetUrl } from './asset-preview-address.js';
 import { CodeExcerpts } from './code-excerpts.js';
-import { forEachAtOnce } from './for-each-at-once.js';
 
 export interface AssetPreparationRun {
   sessionId: string;

@@ -1,4 +1,5 @@
 import { basename } from 'node:path';
+import { forEachAtOnce } from '../../platform/for-each-at-once.js';
 import type {
   ArtifactFamilyDetail,
   ArtifactFamilyPage,
@@ -9,7 +10,6 @@ import type {
 import { stripAssetCapabilityFields } from './asset-capability-fields.js';
 import type { AssetGrantSession } from './asset-grant-session.js';
 import type { AssetItemPreparation } from './asset-item-preparation.js';
-import { forEachAtOnce } from './for-each-at-once.js';
 import type { RuntimeLink } from './runtime-link.js';
 
 export interface LibraryPreparationDependencies {

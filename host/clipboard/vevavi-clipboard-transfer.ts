@@ -89,7 +89,6 @@ export class VevaviClipboardTransfer {
     position: Point,
   ): Promise<RuntimeCommandCompleted> {
     const add = async (paths: readonly string[], name?: string) => {
-      if (!paths.length) throw new Error('The system Clipboard contains no regular files that can be imported');
       const assets = (await inspectLocalAssets(paths)).map((asset) => (name ? { ...asset, name } : asset));
       audience.assertUnchanged('Session or window grant changed during Clipboard asset inspection');
       return runtime.invoke({ type: 'asset.addMany', sessionId: audience.sessionId, assets, position });

@@ -5,8 +5,8 @@ export class ActionRefusal extends Error {
   override readonly name = 'ActionRefusal';
   readonly code: RuntimeErrorCode;
 
-  constructor(code: RuntimeErrorCode, message: string) {
-    super(message);
+  constructor(code: RuntimeErrorCode, message: string, options?: ErrorOptions) {
+    super(message, options);
     this.code = code;
   }
 }

@@ -74,7 +74,6 @@ export class AssetImport {
     const audience = takeSessionAudience(grants, sessionId);
     if (!isImportPosition(position)) throw new Error('Drop position is invalid');
     const files = await collectImportedAssetFiles(paths);
-    if (!files.length) throw new Error('No regular files are available to import');
     const assets = await inspectLocalAssets(files);
     audience.assertUnchanged('Session or window grant changed during asset inspection');
     return runtime.invoke({ type: 'asset.addMany', sessionId: audience.sessionId, assets, position });

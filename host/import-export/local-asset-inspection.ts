@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { lstat, opendir, realpath } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
+import { forEachAtOnce } from '../../platform/for-each-at-once.js';
 import { inspectImportedAssetFile } from '../../platform/inspect-imported-asset-file.js';
 import { vevaviFileKind } from '../../platform/vevavi-file-kind.js';
 import type { LocalAssetImport } from '../../shared/contracts/assets.js';
-import { forEachAtOnce } from '../asset-access/for-each-at-once.js';
+import { ActionRefusal } from './action-refusal.js';
 
 const maxPaths = 100;
 const maxPathLength = 8_192;
@@ -17,13 +18,16 @@ const inspectedAtOnce = 2;
  */
 export async function collectImportedAssetFiles(paths: unknown): Promise<string[]> {
   const invalid = 'Imported asset path is invalid';
-  if (!Array.isArray(paths) || paths.length < 1 || paths.length > maxPaths) throw new Error(invalid);
+  if (!Array.isArray(paths) || paths.length < 1) throw new Error(invalid);
+  if (paths.length > maxPaths) throw new ActionRefusal('import_too_many_files', invalid);
   const files = new Set<string>();
   const visit = async (path: string): Promise<void> => {
     const status = await lstat(path);
     if (status.isFile()) {
       files.add(await realpath(path));
-      if (files.size > maxFiles) throw new Error(`A folder may import at most ${maxFiles} files`);
+      if (files.size > maxFiles) {
+        throw new ActionRefusal('import_too_many_files', `A folder may import at most ${maxFiles} files`);
+      }
     } else if (status.isDirectory()) {
       for await (const { name } of await opendir(path)) await visit(join(path, name));
     }
@@ -32,6 +36,7 @@ export async function collectImportedAssetFiles(paths: unknown): Promise<string[
     if (typeof path !== 'string' || path === '' || path.length > maxPathLength) throw new Error(invalid);
     await visit(resolve(path));
   }
+  if (!files.size) throw new ActionRefusal('import_without_files', 'No regular files are available to import');
   return [...files];
 }
 

@@ -7,6 +7,7 @@ import { vevaviTransferLimits } from '../../shared/contracts/vevavi-transfer-lim
 import type { NativeActionDependencies } from '../asset-access/native-action.js';
 import { desktopHostCopy } from '../windows/desktop-host-copy.js';
 import { takeSessionAudience } from './action-audience.js';
+import { ActionRefusal } from './action-refusal.js';
 
 const maxStemLength = 80;
 
@@ -71,7 +72,8 @@ export function safeVevaviTransferName(title: string): string {
 async function readTransferFile(path: string): Promise<string> {
   const status = await stat(path);
   if (!status.isFile() || status.size < 1 || status.size > vevaviTransferLimits.bytes) {
-    throw new Error('Vevavi JSON must be a regular file no larger than 10 MiB');
+    const code = status.size > vevaviTransferLimits.bytes ? 'vevavi_file_too_large' : 'vevavi_file_unreadable';
+    throw new ActionRefusal(code, 'Vevavi JSON must be a regular file no larger than 10 MiB');
   }
   return readFile(path, 'utf8');
 }
@@ -80,6 +82,6 @@ function parseTransfer(text: string): unknown {
   try {
     return JSON.parse(text);
   } catch (cause) {
-    throw new Error('Vevavi JSON could not be parsed', { cause });
+    throw new ActionRefusal('vevavi_file_unreadable', 'Vevavi JSON could not be parsed', { cause });
   }
 }

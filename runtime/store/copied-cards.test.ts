@@ -1,53 +1,7 @@
-import { randomUUID } from 'node:crypto';
-import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
-import { vevaviFileKind } from '../../platform/vevavi-file-kind.js';
-import { inspectRuntimeAssetFile } from '../project-folder/asset-file-guards.js';
-import { filesIn } from '../testing/canvas-folder-fixture.js';
-import { openWiredServices } from './wired-services-fixture.js';
-
-function openCanvases() {
-  const { services, folder, deltas, database } = openWiredServices();
-  const open = (name: string) => {
-    const { vevaviId, sessionId } = services.workspaceCreation.createManagedProject(name);
-    const { vevaviRoot, projectRoot } = services.vevaviWorkspacePersistence.get(vevaviId)!;
-    const read = () => services.vevaviStateReads.getVevavi(vevaviId, { includeStructureNodes: true });
-    return {
-      vevaviId,
-      sessionId,
-      projectRoot,
-      read,
-      files: () => filesIn(vevaviRoot),
-      titles: () => read().nodes.map(({ data }) => data.title),
-      write: (title: string, description: string, position = { x: 0, y: 0 }) =>
-        services.vevaviNodeCreations.addNode({
-          sessionOrVevaviId: vevaviId,
-          kind: 'instruction',
-          data: { title, description },
-          position,
-        }),
-      importFiles(names: string[], content = 'pixels') {
-        mkdirSync(join(folder, 'own'), { recursive: true });
-        const assets = names.map((file) => {
-          const localPath = join(folder, 'own', file);
-          writeFileSync(localPath, `${content} of ${file}`);
-          const kind = vevaviFileKind(file);
-          return { id: randomUUID(), name: file, kind, localPath, ...inspectRuntimeAssetFile(localPath) };
-        });
-        return services.vevaviNodeCreations.addImportedAssetsWithResult({ sessionId, assets }).nodeIds;
-      },
-    };
-  };
-  const copy = ({ sessionId }: { sessionId: string }, nodeIds: readonly string[]) => {
-    const clipboardId = randomUUID();
-    services.vevaviClipboard.copy(sessionId, nodeIds, clipboardId);
-    return clipboardId;
-  };
-  const paste = ({ sessionId }: { sessionId: string }, clipboardId: string, point = { x: 5_000, y: 5_000 }) =>
-    services.vevaviClipboard.paste(sessionId, clipboardId, { type: 'point', point });
-  return { services, folder, deltas, database, open, copy, paste };
-}
+import { openCanvases } from './canvases-fixture.js';
 
 it('puts cards with files, relations and groups of their own on another canvas, in one step of undo', async () => {
   const { services, deltas, open, copy, paste } = openCanvases();
@@ -195,7 +149,14 @@ it('writes a canvas into a document and reads it, with texts in files and media 
   services.vevaviTransfers.importDocument(film.sessionId, document);
   expect(places(film, 80)).toEqual(places(tea));
   const circle = { ...document, edges: [...document.edges, { source: picture, target: note }] };
-  expect(() => services.vevaviTransfers.importDocument(film.sessionId, circle)).toThrow('dependency cycle');
+  for (const [refused, code] of [
+    [circle, 'vevavi_file_unreadable'],
+    [{ title: 'Tea' }, 'vevavi_file_unreadable'],
+    [{ ...document, nodes: Array(2_001) }, 'vevavi_file_too_large'],
+  ] as const) {
+    const importing = () => services.vevaviTransfers.importDocument(film.sessionId, refused);
+    expect(importing).toThrow(expect.objectContaining({ code }));
+  }
   expect(film.read().nodes).toHaveLength(importedNodeIds.length);
 });
 

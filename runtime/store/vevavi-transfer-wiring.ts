@@ -1,5 +1,8 @@
+import { SQLiteVevaviFragmentRepository } from '../modules/vevavi-transfer/sqlite-vevavi-fragment-repository.js';
 import { VevaviClipboardService } from '../modules/vevavi-transfer/vevavi-clipboard-service.js';
+import { VevaviFragmentCatalogService } from '../modules/vevavi-transfer/vevavi-fragment-catalog-service.js';
 import { VevaviFragmentPasteService } from '../modules/vevavi-transfer/vevavi-fragment-paste-service.js';
+import { VevaviFragmentService } from '../modules/vevavi-transfer/vevavi-fragment-service.js';
 import { VevaviTransferService } from '../modules/vevavi-transfer/vevavi-transfer-service.js';
 import type { AssetServices } from './asset-wiring.js';
 import type { ConversationServices } from './conversation-wiring.js';
@@ -12,6 +15,7 @@ import { createVevaviHost } from './vevavi-host.js';
 export interface VevaviTransferServices {
   vevaviTransfers: VevaviTransferService;
   vevaviClipboard: VevaviClipboardService;
+  vevaviFragmentCatalog: VevaviFragmentCatalogService;
 }
 
 export function wireVevaviTransfers(
@@ -31,8 +35,11 @@ export function wireVevaviTransfers(
     host: createVevaviHost(context),
   };
   const pastes = new VevaviFragmentPasteService(deps);
+  const fragments = new VevaviFragmentService({ ...deps, pastes });
+  const savedFragments = new SQLiteVevaviFragmentRepository(context.database);
   return {
     vevaviTransfers: new VevaviTransferService({ ...deps, pastes }),
-    vevaviClipboard: new VevaviClipboardService({ ...deps, pastes }),
+    vevaviClipboard: new VevaviClipboardService({ ...deps, fragments }),
+    vevaviFragmentCatalog: new VevaviFragmentCatalogService({ ...deps, fragments, savedFragments }),
   };
 }

@@ -45,6 +45,10 @@ const detailCodes = {
     'image_result_too_large',
     'project_folder_in_application_data',
     'clipboard_takes_no_files',
+    'import_without_files',
+    'import_too_many_files',
+    'vevavi_file_unreadable',
+    'vevavi_file_too_large',
   ],
   prerequisite_missing: [
     'music_package_missing',

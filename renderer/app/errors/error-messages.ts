@@ -197,6 +197,29 @@ export const errorMessages = {
     'On this system only pictures can be copied to other programs. Save the file instead.',
   ],
   'agentError.detail.clipboardTakesNoFiles.guidance': ['使用“另存为”', 'Use “Save as”'],
+  'agentError.detail.importWithoutFiles.message': [
+    '这里没有可以导入的文件。文件夹是空的，或只包含链接。',
+    'There are no files here to import. The folder is empty, or holds only links.',
+  ],
+  'agentError.detail.importWithoutFiles.guidance': ['画布没有改变', 'The canvas has not changed'],
+  'agentError.detail.importTooManyFiles.message': [
+    '文件太多，因此没有导入任何内容。一次最多可以导入 100 个单独的文件，或包含 1,000 个文件的文件夹。',
+    'These are too many files, so nothing was imported. Import at most 100 single ones at once, or a folder with up to 1,000.',
+  ],
+  'agentError.detail.importTooManyFiles.guidance': ['画布没有改变', 'The canvas has not changed'],
+  'agentError.detail.vevaviFileUnreadable.message': [
+    '这个文件不包含画布，或已损坏，因此没有导入任何内容。',
+    'This file holds no canvas or is damaged, so nothing was imported.',
+  ],
+  'agentError.detail.vevaviFileUnreadable.guidance': [
+    '选择从 Ambrel 导出的画布文件',
+    'Choose a file that was exported from a canvas',
+  ],
+  'agentError.detail.vevaviFileTooLarge.message': [
+    '这个文件太大，无法导入。一个画布文件最多可以有 10 MB、2,000 张卡片和 5,000 个连接。',
+    'This file is too large to be imported. It may have at most 10 MB, 2,000 cards and 5,000 connections.',
+  ],
+  'agentError.detail.vevaviFileTooLarge.guidance': ['画布没有改变', 'The canvas has not changed'],
   'agentError.detail.vevaviClipboardReplaced.message': [
     '这些卡片是较早复制的，之后又复制了其他内容。请重新复制它们。',
     'These cards were copied earlier, and others have been copied since. Copy them again.',

@@ -7,7 +7,6 @@ import type { ChangeVevavi, VevaviChangeContext } from '../vevavi/application/ch
 import { textFileContent } from '../vevavi/application/created-node-data.js';
 import { refitVevaviGroups } from '../vevavi/application/refit-vevavi-groups.js';
 import { vevaviNodeUpserts } from '../vevavi/application/vevavi-node-upserts.js';
-import { validateVevaviSubgraph } from '../vevavi/domain/validate-vevavi-subgraph.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
 import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
@@ -85,7 +84,6 @@ export class VevaviFragmentPasteService {
           y: Math.round(origin.y + position.y),
           data,
         }));
-        validateVevaviSubgraph(nodes, edges);
         return document.createNodes(nodes);
       },
       write: (plan, { fileJournal }) => {

@@ -1,6 +1,7 @@
 import type { Point, Size } from '../../../shared/contracts/foundation.js';
 import type { VevaviNode, VevaviNodeData } from '../../../shared/contracts/vevavi.js';
 import { isRecord } from '../../../shared/values/is-record.js';
+import { validateVevaviSubgraph } from '../vevavi/domain/validate-vevavi-subgraph.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
 import { resolveVevaviNodeSize, type VevaviNodeSizes } from '../vevavi/layout/vevavi-node-size.js';
 
@@ -76,7 +77,17 @@ function copyNodeData(data: VevaviNodeData): VevaviNodeData {
   return JSON.parse(text) as VevaviNodeData;
 }
 
-/** Refuses what cannot be put on a canvas. Relations are checked with the canvas that gets them. */
+export function parseVevaviFragment(text: string): VevaviFragment {
+  let value: unknown;
+  try {
+    value = JSON.parse(text);
+  } catch (cause) {
+    throw new Error('Vevavi Fragment data is corrupted', { cause });
+  }
+  return readVevaviFragment(value);
+}
+
+/** Refuses what cannot be put on a canvas. */
 export function readVevaviFragment(value: unknown): VevaviFragment {
   const isFragment =
     isRecord(value) &&
@@ -103,7 +114,16 @@ export function readVevaviFragment(value: unknown): VevaviFragment {
   if (!fragment.edges.every((edge) => isRecord(edge) && isWhole(edge))) {
     throw new Error('Vevavi Fragment contains a dangling relation');
   }
+  checkRelations(fragment);
   return fragment;
+}
+
+/** A canvas holds no circles, nor anything else that its rules refuse. */
+export function checkRelations({ nodes, edges }: Pick<VevaviFragment, 'nodes' | 'edges'>): void {
+  validateVevaviSubgraph(
+    nodes.map(({ sourceNodeId: id, kind, groupSourceNodeId: groupId }) => ({ id, kind, groupId })),
+    edges.map(({ sourceNodeId: source, targetNodeId: target }) => ({ source, target })),
+  );
 }
 
 function isFragmentNode(value: unknown): value is VevaviFragmentNode {

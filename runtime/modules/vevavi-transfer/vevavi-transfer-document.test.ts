@@ -83,8 +83,8 @@ describe('what is read', () => {
   it.each([
     ['format or version', { version: '1' }],
     ['format or version', { format: 'another' }],
-    ['format or version', { nodes: Array.from({ length: 2_001 }, () => a) }],
-    ['format or version', { edges: Array.from({ length: 5_001 }, () => edge) }],
+    ['too many nodes or edges', { nodes: Array.from({ length: 2_001 }, () => a) }],
+    ['too many nodes or edges', { edges: Array.from({ length: 5_001 }, () => edge) }],
     ['node 2 is invalid', { nodes: [a, a] }],
     ['node 1 is invalid', { nodes: [{ ...a, kind: 'operation' }] }],
     ['node 1 is invalid', { nodes: [{ ...a, position: { x: 1e8, y: 0 } }] }],

@@ -1,9 +1,10 @@
-import { id, list, number, oneOf, optional, record, type ValueTest } from '../../../shared/contracts/value-tests.js';
+import { id, number, oneOf, optional, record, type ValueTest } from '../../../shared/contracts/value-tests.js';
 import type { VevaviEdge, VevaviTransferDocument } from '../../../shared/contracts/vevavi.js';
 import { vevaviTransferLimits } from '../../../shared/contracts/vevavi-transfer-limits.js';
+import { DomainError } from '../../kernel/domain-error.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
 import { readTransferData, writeTransferData } from './transfer-node-data.js';
-import type { VevaviFragment, VevaviFragmentNode } from './vevavi-fragment.js';
+import { checkRelations, type VevaviFragment, type VevaviFragmentNode } from './vevavi-fragment.js';
 
 /** A canvas as a file for any other one, without the files of its cards. */
 export function writeTransferDocument(vevavi: {
@@ -42,13 +43,16 @@ const isDocument = record({
   // Some releases have named the format after the canvas.
   format: oneOf('ambrel-canvas', 'ambrel-vevavi'),
   version: oneOf(1),
-  nodes: list(() => true, 0, vevaviTransferLimits.nodes),
-  edges: list(() => true, 0, vevaviTransferLimits.edges),
+  nodes: Array.isArray,
+  edges: Array.isArray,
 }) as (value: unknown) => value is Pick<VevaviTransferDocument, 'nodes' | 'edges'>;
 
-/** The file may come from anybody. Relations are checked further with the canvas that gets them. */
+/** The file may come from anybody. */
 export function readTransferDocument(value: unknown): Pick<VevaviFragment, 'nodes' | 'edges'> {
   if (!isDocument(value)) throw new Error('Vevavi JSON format or version is invalid');
+  if (value.nodes.length > vevaviTransferLimits.nodes || value.edges.length > vevaviTransferLimits.edges) {
+    throw new DomainError('vevavi_file_too_large', 'Vevavi JSON has too many nodes or edges');
+  }
   const kinds = new Map<string, string>();
   const nodes = value.nodes.map((node, index): VevaviFragmentNode => {
     if (!transferNode(node) || kinds.has(node.id)) throw new Error(`Vevavi JSON node ${index + 1} is invalid`);
@@ -67,7 +71,9 @@ export function readTransferDocument(value: unknown): Pick<VevaviFragment, 'node
       throw new Error(`Vevavi JSON node ${sourceNodeId} has an invalid group reference`);
     }
   }
-  return { nodes, edges: readEdges(value.edges, (nodeId) => kinds.has(nodeId as string)) };
+  const content = { nodes, edges: readEdges(value.edges, (nodeId) => kinds.has(nodeId as string)) };
+  checkRelations(content);
+  return content;
 }
 
 function readEdges(edges: readonly VevaviEdge[], isNode: ValueTest): VevaviFragment['edges'] {

@@ -1,5 +1,6 @@
 import type { VevaviTransferDocument } from '../../../shared/contracts/vevavi.js';
 import type { Clock } from '../../kernel/clock.js';
+import { DomainError } from '../../kernel/domain-error.js';
 import { projectVevaviContentEdges } from '../vevavi/domain/project-vevavi-content-edges.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
 import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
@@ -43,7 +44,7 @@ export class VevaviTransferService {
   importDocument(sessionId: string, document: unknown): { importedNodeIds: string[] } {
     const { documents, pastes, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionId);
-    const content = readTransferDocument(document);
+    const content = readDocument(document);
     if (content.nodes.length === 0) return { importedNodeIds: [] };
     const offset = documents.countNodes(vevaviId) > 0 ? shift : 0;
     const { nodeIds } = pastes.paste({
@@ -55,5 +56,15 @@ export class VevaviTransferService {
       sourceFiles: new Map(),
     });
     return { importedNodeIds: nodeIds };
+  }
+}
+
+function readDocument(document: unknown): ReturnType<typeof readTransferDocument> {
+  try {
+    return readTransferDocument(document);
+  } catch (cause) {
+    if (cause instanceof DomainError) throw cause;
+    const reason = cause instanceof Error ? cause.message : String(cause);
+    throw new DomainError('vevavi_file_unreadable', reason, undefined, { cause });
   }
 }

@@ -18,9 +18,11 @@ export function importSubgraph(
   return { nodes: created, relations: validateVevaviSubgraph(created, relations) };
 }
 
+type SubgraphNode = Pick<NewVevaviNode, 'id' | 'kind' | 'groupId'>;
+
 /** Answers the relations with trimmed ids. What repeats itself is refused here: an imported file is not a wish. */
 export function validateVevaviSubgraph(
-  nodes: readonly NewVevaviNode[],
+  nodes: readonly SubgraphNode[],
   relations: readonly VevaviRelation[],
 ): readonly VevaviRelation[] {
   const nodesById = new Map(nodes.map((node) => [node.id, node]));
@@ -38,7 +40,7 @@ export function validateVevaviSubgraph(
   return accepted;
 }
 
-function checkNode(node: NewVevaviNode, nodesById: ReadonlyMap<string, NewVevaviNode>): void {
+function checkNode(node: SubgraphNode, nodesById: ReadonlyMap<string, SubgraphNode>): void {
   if (node.kind === 'operation') throw new Error('Vevavi subgraph cannot contain execution-history Nodes');
   const groupId = node.groupId?.trim();
   if (!groupId) return;
@@ -48,7 +50,7 @@ function checkNode(node: NewVevaviNode, nodesById: ReadonlyMap<string, NewVevavi
   }
 }
 
-function checkRelation({ source, target }: VevaviRelation, nodesById: ReadonlyMap<string, NewVevaviNode>): void {
+function checkRelation({ source, target }: VevaviRelation, nodesById: ReadonlyMap<string, SubgraphNode>): void {
   const from = nodesById.get(source);
   const to = nodesById.get(target);
   if (!source || !target || !from || !to) throw new Error('Vevavi subgraph contains a dangling relation');

@@ -1,0 +1,159 @@
+import type { AssetAccessDescriptor } from '../../../shared/contracts/assets.js';
+import type { Point, Rectangle } from '../../../shared/contracts/foundation.js';
+import type { Clock } from '../../kernel/clock.js';
+import { DomainError } from '../../kernel/domain-error.js';
+import { withCopiesAhead } from '../../project-folder/copies-ahead.js';
+import type { ProjectArtifactDeliveryService } from '../artifact-delivery/project-artifact-delivery-service.js';
+import type { RuntimeAssetAccessService } from '../assets/runtime-asset-access-service.js';
+import type { SessionRepository } from '../conversation/session-repository.js';
+import { projectVevaviContentEdges } from '../vevavi/domain/project-vevavi-content-edges.js';
+import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
+import { farthestCoordinate, wholeCoordinate } from '../vevavi/domain/vevavi-position.js';
+import { boundsOf } from '../vevavi/layout/rectangles.js';
+import { resolveVevaviNodeSize } from '../vevavi/layout/vevavi-node-size.js';
+import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
+import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
+import type { WorkspaceCatalogRepository } from '../workspace/workspace-catalog-repository.js';
+import { takeVevaviFragment, upperLeft, type VevaviFragment } from './vevavi-fragment.js';
+import type { VevaviFragmentPasteService } from './vevavi-fragment-paste-service.js';
+
+export interface VevaviFragmentDependencies {
+  documents: VevaviDocumentRepository;
+  catalog: Pick<WorkspaceCatalogRepository, 'resolveVevaviId'>;
+  sessions: Pick<SessionRepository, 'findLatestVevaviSessionId'>;
+  assetAccess: Pick<RuntimeAssetAccessService, 'findArtifactAccesses'>;
+  projectFiles: Pick<ProjectArtifactDeliveryService, 'syncGeneratedArtifactsToProject'>;
+  pastes: Pick<VevaviFragmentPasteService, 'paste'>;
+  clock: Clock;
+  host: Pick<VevaviHost, 'getVevaviId' | 'validateNodeIds' | 'measuredVevaviNodeSizes' | 'vevaviWorkspace' | 'copy'>;
+}
+
+export interface VevaviFragmentImport {
+  /** Of the canvas that gets the cards, or a conversation there. */
+  sessionId: string;
+  fragment: VevaviFragment;
+  source: { vevaviId: string; sessionId?: string };
+  /** Where the upper left corner goes. Without it, the cards stand beside all others. */
+  chooseOrigin?: (fragmentBounds: Rectangle, listOccupied: () => Rectangle[]) => Point;
+}
+
+/** The card's own file, and the revision that is kept of it. */
+const copiesOfEach = 2;
+
+/** Takes copies of cards from a canvas, and puts such copies on one. */
+export class VevaviFragmentService {
+  readonly #deps: VevaviFragmentDependencies;
+
+  constructor(deps: VevaviFragmentDependencies) {
+    this.#deps = deps;
+  }
+
+  /** Groups with all that is in them. What is in the trash stays there. */
+  exportFragment(
+    vevaviId: string,
+    { title, nodeIds }: { title: string; nodeIds: readonly string[] },
+  ): { fragment: VevaviFragment; origin: Point } {
+    const { documents, clock, host } = this.#deps;
+    const nodes = this.#selected(vevaviId, nodeIds);
+    const fragment = takeVevaviFragment({
+      title,
+      nodes,
+      edges: projectVevaviContentEdges(documents.listActiveNodeKinds(vevaviId), documents.listDocumentEdges(vevaviId)),
+      measuredSizes: host.measuredVevaviNodeSizes(vevaviId, nodes),
+      createdAt: clock.now().toISOString(),
+    });
+    return { fragment, origin: upperLeft(nodes) };
+  }
+
+  /** All of the fragment, or nothing. */
+  async importFragment(input: VevaviFragmentImport): Promise<{ nodeIds: string[]; groupIds: string[] }> {
+    const { pastes, projectFiles, host } = this.#deps;
+    const { sessionId, fragment, source } = input;
+    const vevaviId = host.getVevaviId(sessionId);
+    const sourceFiles = this.#requireFiles(input);
+    const work = () =>
+      pastes.paste({
+        sessionId,
+        vevaviId,
+        reason: host.copy('vevavi.reason.insertFragment', { title: fragment.title }),
+        fragment,
+        origin: this.#origin(vevaviId, input),
+        sourceVevaviId: source.vevaviId,
+        sourceFiles,
+      });
+    const workspace = host.vevaviWorkspace(vevaviId);
+    const files = [...sourceFiles.values()].map(({ runtimeLocator }) => runtimeLocator);
+    const pasted = workspace
+      ? await withCopiesAhead({ files, projectRoot: workspace.projectRoot, copiesOfEach }, work)
+      : work();
+    const { nodeIds, groupIds, withoutOwnFile } = pasted;
+    if (withoutOwnFile.length > 0) {
+      await projectFiles.syncGeneratedArtifactsToProject(sessionId, withoutOwnFile, { role: 'source', strict: false });
+    }
+    return { nodeIds, groupIds };
+  }
+
+  /** Those that can be had now, by the id of their item. */
+  findFiles({ nodes }: VevaviFragment, sessionId: string): Map<string, AssetAccessDescriptor> {
+    const questions = nodes.flatMap(({ data }) =>
+      (data.items ?? []).flatMap(({ id, assetRef }) =>
+        assetRef?.shape === 'file' ? [{ sessionId, itemId: id, assetRef }] : [],
+      ),
+    );
+    const found = this.#deps.assetAccess.findArtifactAccesses(questions);
+    return new Map(found.flatMap((file) => (file ? [[file.itemId, file]] : [])));
+  }
+
+  #selected(vevaviId: string, nodeIds: readonly string[]): VevaviDocumentNode[] {
+    const { documents, host } = this.#deps;
+    const requested = host.validateNodeIds(vevaviId, nodeIds);
+    const members = documents.listActiveGroupMembers(vevaviId, requested).map(({ id }) => id);
+    const nodes = documents
+      .findDocumentNodes(vevaviId, [...new Set([...requested, ...members])])
+      // The cards of finished work are its history, and pages do not show them.
+      .filter(({ kind, trashedAt }) => kind !== 'operation' && !trashedAt);
+    if (nodes.length === 0) throw new Error('Select at least one Vevavi node');
+    return nodes;
+  }
+
+  #requireFiles({ fragment, source }: VevaviFragmentImport): Map<string, AssetAccessDescriptor> {
+    const { catalog, sessions } = this.#deps;
+    const { vevaviId, sessionId = '' } = source;
+    const isThere = catalog.resolveVevaviId(sessionId) === vevaviId;
+    // Any conversation of the canvas will do when the one in which it was copied has been deleted.
+    const reader = isThere ? sessionId : sessions.findLatestVevaviSessionId(vevaviId);
+    const files = reader === undefined ? new Map<string, never>() : this.findFiles(fragment, reader);
+    for (const { data } of fragment.nodes) {
+      const lost = data.items?.find(({ id, assetRef }) => assetRef?.shape === 'file' && !files.has(id));
+      if (lost)
+        throw new DomainError('vevavi_clipboard_source_lost', `The file of "${data.title}" is not there any more`);
+    }
+    return files;
+  }
+
+  #origin(vevaviId: string, { fragment, chooseOrigin }: VevaviFragmentImport): Point {
+    const { documents, host } = this.#deps;
+    const fragmentBounds = boundsOf(
+      fragment.nodes.map(({ sourceNodeId: id, kind, position, size, data }) => ({
+        ...position,
+        ...(size ?? resolveVevaviNodeSize({ id, kind, data })),
+      })),
+    );
+    const listShown = () => documents.listActiveDocumentNodes(vevaviId).filter(({ kind }) => kind !== 'operation');
+    const listOccupied = () => {
+      const shown = listShown();
+      const measured = host.measuredVevaviNodeSizes(vevaviId, shown);
+      return shown.map((node) => ({ x: node.x, y: node.y, ...resolveVevaviNodeSize(node, measured) }));
+    };
+    const origin = chooseOrigin?.(fragmentBounds, listOccupied) ?? besideAll(listShown());
+    // As one block, so that no card is pushed onto another one at the edge of the canvas.
+    const within = (start: number, length: number) =>
+      wholeCoordinate(Math.max(-farthestCoordinate, Math.min(farthestCoordinate - length, start)));
+    return { x: within(origin.x, fragmentBounds.width), y: within(origin.y, fragmentBounds.height) };
+  }
+}
+
+function besideAll(nodes: readonly Point[]): Point {
+  if (nodes.length === 0) return { x: 170, y: 140 };
+  return { x: Math.max(...nodes.map(({ x }) => x)) + 460, y: upperLeft(nodes).y };
+}
