@@ -1,18 +1,12 @@
-import { randomUUID } from 'node:crypto';
-import { type BigIntStats, constants, existsSync, readdirSync, renameSync } from 'node:fs';
-import { copyFile, mkdir, stat } from 'node:fs/promises';
-import { join } from 'node:path';
-import { knownSha256, largeFileBytes, passOnSha256 } from '../../platform/known-content.js';
-import { readFileIdentity } from './identify-file.js';
-import { canonicalProjectRoot } from './project-paths.js';
-import { removeTemporaryFile } from './remove-temporary-file.js';
-
-/** Finished copies in the folders of projects, by the SHA-256 of what they hold. */
-const ready = new Map<string, string[]>();
-/** All that this process has begun, finished or not. */
-const ownCopies = new Set<string>();
+import { statSync } from 'node:fs';
+import { forEachAtOnce } from '../../platform/for-each-at-once.js';
+import { passOnSha256 } from '../../platform/known-content.js';
+import { copyContentAside } from './copy-content.js';
+import { readOwnSha256 } from './identify-file.js';
+import { beginCopy, clearCopies, dropCopies, offerCopy, openCopiesFolder } from './ready-copies.js';
 
 export interface CopiesAheadInput {
+  /** Files of the application, which nobody else changes. */
   files: readonly string[];
   /** Into which the work copies them. */
   projectRoot: string;
@@ -20,77 +14,39 @@ export interface CopiesAheadInput {
   copiesOfEach: number;
 }
 
+/** As many as Node has threads for files. */
+const copiedAtOnce = 4;
+
 /**
- * For work that copies files within one synchronous step, as every change of a canvas does. Large ones are read and copied
- * before, while others get their turn. `copyContent` then only gives the copies their names.
+ * For work that copies files within one synchronous step, as every change of a canvas does. They are copied and read before
+ * it, while others get their turn. `copyContent` then only gives the copies their names.
  */
 export async function withCopiesAhead<T>(input: CopiesAheadInput, work: () => T): Promise<T> {
+  const { files, projectRoot, copiesOfEach } = input;
+  if (files.length === 0) return work();
+  clearCopies(projectRoot);
+  const folder = openCopiesFolder(projectRoot);
   const copies: string[] = [];
+  const copy = async (source: string): Promise<string> => {
+    const target = beginCopy(folder);
+    copies.push(target);
+    await copyContentAside(source, target);
+    return target;
+  };
+  const copyAhead = async (file: string) => {
+    const before = statSync(file, { bigint: true });
+    // The work says why it takes no folder.
+    if (!before.isFile()) return;
+    const first = await copy(file);
+    const sha256 = await readOwnSha256(first);
+    passOnSha256(statSync(first, { bigint: true }), before);
+    offerCopy(first, sha256);
+    for (let made = 1; made < copiesOfEach; made += 1) offerCopy(await copy(first), sha256);
+  };
   try {
-    for (const file of input.files) await copyAhead(file, input, copies);
+    await forEachAtOnce([...new Set(files)], copyAhead, copiedAtOnce);
     return work();
   } finally {
-    for (const copy of copies) {
-      removeTemporaryFile(copy);
-      ownCopies.delete(copy);
-    }
-    for (const [sha256, paths] of ready) {
-      const left = paths.filter((path) => !copies.includes(path));
-      if (left.length > 0) ready.set(sha256, left);
-      else ready.delete(sha256);
-    }
-  }
-}
-
-async function copyAhead(file: string, { projectRoot, copiesOfEach }: CopiesAheadInput, copies: string[]) {
-  const before = await stat(file, { bigint: true });
-  if (!before.isFile() || before.size < largeFileBytes) return;
-  const { contentHash } = await readFileIdentity(file, messages);
-  const folder = join(canonicalProjectRoot(projectRoot), '.ambrel', 'copies');
-  await mkdir(folder, { recursive: true });
-  clearFolder(folder);
-  for (let index = 0; index < copiesOfEach; index++) {
-    const copy = join(folder, randomUUID());
-    copies.push(copy);
-    ownCopies.add(copy);
-    // Here a copy takes no time, so none is needed ahead.
-    if (await canShareBlocks(file, copy)) return;
-    await copyFile(file, copy, constants.COPYFILE_EXCL);
-    passOnSha256(before, await stat(copy, { bigint: true }));
-    ready.set(contentHash, [...(ready.get(contentHash) ?? []), copy]);
-  }
-}
-
-const messages = { notRegular: 'File is not a regular file', cutShort: 'File changed while it was read' };
-
-async function canShareBlocks(file: string, copy: string): Promise<boolean> {
-  try {
-    await copyFile(file, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE_FORCE);
-    return true;
-  } catch {
-    removeTemporaryFile(copy);
-    return false;
-  }
-}
-
-/** What a process left that ended on the way. */
-function clearFolder(folder: string): void {
-  for (const name of readdirSync(folder)) {
-    const path = join(folder, name);
-    if (!ownCopies.has(path)) removeTemporaryFile(path);
-  }
-}
-
-/** Gives a copy of the file its name, if one was made ahead. */
-export function takeReadyCopy(source: BigIntStats, target: string): boolean {
-  const sha256 = source.size < largeFileBytes ? undefined : knownSha256(source);
-  const copy = sha256 && ready.get(sha256)?.pop();
-  if (!copy || existsSync(target)) return false;
-  try {
-    renameSync(copy, target);
-    return true;
-  } catch {
-    // Gone, or made for a project on another drive.
-    return false;
+    dropCopies(copies);
   }
 }

@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto';
 import { type BigIntStats, constants, copyFileSync, statSync } from 'node:fs';
 import { copyFile, stat } from 'node:fs/promises';
 import { passOnSha256 } from '../../platform/known-content.js';
-import { takeReadyCopy } from './copies-ahead.js';
 import { placeFile } from './place-file.js';
+import { takeReadyCopy } from './ready-copies.js';
 import { removeTemporaryFile } from './remove-temporary-file.js';
 
 /** Where the file system can, both files share their blocks until one is changed: then a copy takes no time. */

@@ -1,7 +1,7 @@
-import { createHash } from 'node:crypto';
-import { type BigIntStats, closeSync, constants, fstatSync, lstatSync, openSync, readSync } from 'node:fs';
-import { type FileHandle, open } from 'node:fs/promises';
-import { knownSha256, largeFileBytes, rememberSha256 } from '../../platform/known-content.js';
+import { createHash, webcrypto } from 'node:crypto';
+import { type BigIntStats, closeSync, constants, fstatSync, lstatSync, openSync, readSync, statSync } from 'node:fs';
+import { type FileHandle, open, readFile } from 'node:fs/promises';
+import { knownSha256, largeFileBytes, rememberOwnSha256, rememberSha256 } from '../../platform/known-content.js';
 import { sha256OfFile } from '../../platform/sha256-of-file.js';
 
 export interface FileContentIdentity {
@@ -56,6 +56,21 @@ export async function readFileIdentity(
   }
 }
 
+/** Of a file that only we know, so that what was read stays true. Like copying it, this holds nobody up. */
+export async function readOwnSha256(filePath: string): Promise<string> {
+  const status = statSync(filePath, { bigint: true });
+  const known = knownSha256(status);
+  if (known !== undefined) return known;
+  const isSmall = status.size < largeFileBytes;
+  const sha256 = isSmall
+    ? Buffer.from(await webcrypto.subtle.digest('SHA-256', await readFile(filePath))).toString('hex')
+    : (await readFileIdentity(filePath, ownFileMessages)).contentHash;
+  rememberOwnSha256(status, sha256);
+  return sha256;
+}
+
+const ownFileMessages = { notRegular: 'Copy is not a regular file', cutShort: 'Copy changed while it was read' };
+
 /** Whether the identity of the file can be had at once: it is small, or was read before. */
 export function isQuickToIdentify(filePath: string): boolean {
   const status = lstatSync(filePath, { bigint: true });
@@ -89,7 +104,6 @@ export function withOpenFile<T>(descriptor: number, work: (descriptor: number) =
 
 /** The SHA-256 of the first bytes, read in pieces through one buffer. */
 export function hashOpenFile(descriptor: number, byteSize: number, messageWhenCutShort: string): string {
-  if (byteSize < largeFileBytes) return hashBytes(descriptor, byteSize, messageWhenCutShort);
   const before = fstatSync(descriptor, { bigint: true });
   const known = knownSha256(before);
   if (known !== undefined && before.size === BigInt(byteSize)) return known;

@@ -1,5 +1,5 @@
 import { type BigIntStats, linkSync, lstatSync, renameSync, statSync } from 'node:fs';
-import { largeFileBytes, passOnSha256 } from '../../platform/known-content.js';
+import { knownSha256, passOnSha256 } from '../../platform/known-content.js';
 import { removeTemporaryFile } from './remove-temporary-file.js';
 
 /** Gives a finished file its name, in place of whatever has it. */
@@ -25,7 +25,7 @@ export function placeNewFile(temporaryPath: string, targetPath: string): boolean
   return true;
 }
 
-/** What is known of a large file's content stays known under its new name. */
+/** What is known of a file's content stays known under its new name. */
 function keepIdentity(finished: BigIntStats, path: string): void {
-  if (finished.size >= largeFileBytes) passOnSha256(finished, statSync(path, { bigint: true }));
+  if (knownSha256(finished) !== undefined) passOnSha256(finished, statSync(path, { bigint: true }));
 }

@@ -37,8 +37,7 @@ export function createProjectPathResolver(projectRoot: string): (relativePath: s
   const soundPaths = new Set<string>();
   return (relativePath) => {
     const { root, target } = locate(projectRoot, relativePath);
-    const deepest = followWithoutLinks(root, target, soundPaths);
-    if (deepest !== undefined && process.platform === 'win32') assertWithinRoot(root, deepest);
+    assertNoProjectSymlink(root, target, soundPaths);
     return target;
   };
 }
@@ -106,9 +105,10 @@ function assertPlainSegments(relativePath: string): void {
 }
 
 /** Links at or above the root are the user's choice; below it they could lead anywhere, so none is followed. */
-function assertNoProjectSymlink(root: string, target: string): void {
-  const deepest = followWithoutLinks(root, target);
-  if (deepest !== undefined) assertWithinRoot(root, deepest);
+function assertNoProjectSymlink(root: string, target: string, soundPaths?: Set<string>): void {
+  const deepest = followWithoutLinks(root, target, soundPaths);
+  // Windows knows more kinds of redirection than those that count as links.
+  if (deepest !== undefined && process.platform === 'win32') assertWithinRoot(root, deepest);
 }
 
 /** Gives how far towards the target there is anything. */
@@ -129,7 +129,6 @@ function followWithoutLinks(root: string, target: string, soundPaths = new Set<s
   return deepest;
 }
 
-/** Windows knows more kinds of redirection than those that count as links. */
 function assertWithinRoot(root: string, path: string): void {
   const canonicalRoot = realpathSync.native(root);
   const canonicalPath = realpathSync.native(path);

@@ -96,14 +96,18 @@ export class SQLiteArtifactVersionWriteRepository implements ArtifactVersionWrit
 
   followFiles(moves: readonly { source: string; target: string }[]): void {
     if (moves.length === 0) return;
-    const moved = `(SELECT value ->> 'source' AS source, value ->> 'target' AS target FROM json_each(?)) AS moved`;
+    const moved = "(SELECT value ->> 'source' AS source, value ->> 'target' AS target FROM json_each(@moves))";
+    const targetOf = (path: string) => `(SELECT target FROM ${moved} WHERE source = ${path})`;
+    const itemPath = "iif(json_valid(item_json), item_json ->> '$.localPath', NULL)";
+    // No index knows these paths. A join would read every row anew for each file.
     const statements = [
       // Where the new place is known already, nothing has to follow.
-      `UPDATE OR IGNORE asset_fabric_replicas SET runtime_locator = moved.target FROM ${moved}
-       WHERE runtime_locator = moved.source`,
-      `UPDATE artifact_versions SET item_json = json_set(item_json, '$.localPath', moved.target) FROM ${moved}
-       WHERE iif(json_valid(item_json), item_json ->> '$.localPath', NULL) = moved.source`,
+      `UPDATE OR IGNORE asset_fabric_replicas SET runtime_locator = ${targetOf('runtime_locator')}
+       WHERE runtime_locator IN (SELECT source FROM ${moved})`,
+      `UPDATE artifact_versions SET item_json = json_set(item_json, '$.localPath', ${targetOf(itemPath)})
+       WHERE ${itemPath} IN (SELECT source FROM ${moved})`,
     ];
-    for (const sql of statements) preparedStatement<[string]>(this.#database, sql).run(JSON.stringify(moves));
+    for (const sql of statements)
+      preparedStatement<[object]>(this.#database, sql).run({ moves: JSON.stringify(moves) });
   }
 }

@@ -46,8 +46,10 @@ export function noteFileWrite(
   const known = journal.find(({ target }) => isFileWriteNotes(target) && isAbout(vevavi, target));
   const notes =
     known?.target ?? resolveProjectPath(vevavi.projectRoot, `${notesFolder}/${prefixFor(vevavi)}${randomUUID()}.jsonl`);
-  if (!known) journal.push({ target: notes });
-  mkdirSync(dirname(notes), { recursive: true });
+  if (!known) {
+    journal.push({ target: notes });
+    mkdirSync(dirname(notes), { recursive: true });
+  }
   appendFileSync(notes, `${JSON.stringify(note)}\n`);
 }
 

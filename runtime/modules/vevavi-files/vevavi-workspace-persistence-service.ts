@@ -11,6 +11,7 @@ import {
   resolveProjectPath,
   stableVevaviDirectory,
 } from '../../project-folder/project-paths.js';
+import { clearCopies } from '../../project-folder/ready-copies.js';
 import type { NodeRevisionRepository } from '../vevavi/ports/node-revision-repository.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
@@ -162,6 +163,7 @@ export class VevaviWorkspacePersistenceService {
 
   #recover(workspace: VevaviWorkspace): void {
     try {
+      clearCopies(workspace.projectRoot);
       recoverVevaviFileBackups(this.#deps, workspace);
     } catch (error) {
       // What is left stays in the folder, where nobody takes it for a file of the user.

@@ -1,5 +1,14 @@
 import { randomBytes } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it } from 'vitest';
 import { knownSha256 } from '../../platform/known-content.js';
@@ -10,10 +19,11 @@ import { withCopiesAhead } from './copies-ahead.js';
 import { readFileIdentity } from './identify-file.js';
 
 const content = randomBytes(9 * 1024 ** 2);
+const small = content.subarray(0, 1_000);
 const messages = { notRegular: 'not regular', cutShort: 'cut short' };
 const isKnown = (path: string) => knownSha256(statSync(path, { bigint: true })) !== undefined;
 
-function openProject() {
+function openProject(content: Buffer) {
   const folder = temporaryFolder();
   const projectRoot = join(folder, 'project');
   mkdirSync(projectRoot);
@@ -24,7 +34,7 @@ function openProject() {
 
 describe('a large file', () => {
   it('is read once, whatever its name and however often it is copied', async () => {
-    const { source, target } = openProject();
+    const { source, target } = openProject(content);
     const identity = { contentHash: sha256Hex(content), byteSize: content.length };
     expect(isKnown(source)).toBe(false);
     expect(await readFileIdentity(source, messages)).toEqual(identity);
@@ -34,7 +44,7 @@ describe('a large file', () => {
   });
 
   it('is read again after any change, also one that leaves its length and its time', async () => {
-    const { source } = openProject();
+    const { source } = openProject(content);
     await readFileIdentity(source, messages);
     const { atime, mtime } = statSync(source);
     const changed = Buffer.from(content).fill(0, 100, 200);
@@ -42,22 +52,52 @@ describe('a large file', () => {
     utimesSync(source, atime, mtime);
     expect(fileContentIdentity(source).contentHash).toBe(sha256Hex(changed));
   });
+});
 
-  it('is copied ahead of the work that needs it, and nothing is left of what that did not need', async () => {
-    const { projectRoot, source, target } = openProject();
+describe('copies ahead of the work that needs them', () => {
+  it.each([
+    ['a large file', content],
+    ['a small one', small],
+  ])('only need their names then, for %s', async (_, held) => {
+    const { projectRoot, source, target } = openProject(held);
     const copies = join(projectRoot, '.ambrel', 'copies');
     mkdirSync(copies, { recursive: true });
     writeFileSync(join(copies, 'left by a crash'), '');
-    const input = { files: [source], projectRoot, copiesOfEach: 2 };
-    await withCopiesAhead(input, () => copyFileAtomic(source, target));
-    expect(readFileSync(target).equals(content)).toBe(true);
+    const input = { files: [source, source], projectRoot, copiesOfEach: 2 };
+    await withCopiesAhead(input, () => {
+      const prepared = readdirSync(copies).map((name) => statSync(join(copies, name)).ino);
+      expect(prepared).toHaveLength(2);
+      copyFileAtomic(source, target);
+      expect(prepared).toContain(statSync(target).ino);
+    });
+    expect(readFileSync(target).equals(held)).toBe(true);
     expect(isKnown(target)).toBe(true);
     expect(readdirSync(copies)).toEqual([]);
+  });
+
+  it('leave nothing behind when the work or a copy fails', async () => {
+    const { projectRoot, source } = openProject(small);
+    const copies = join(projectRoot, '.ambrel', 'copies');
+    const input = { files: [source], projectRoot, copiesOfEach: 2 };
     const failing = withCopiesAhead(input, () => {
       throw new Error('The canvas is gone');
     });
     await expect(failing).rejects.toThrow('The canvas is gone');
+    const lost = { ...input, files: [source, join(projectRoot, 'lost')] };
+    await expect(withCopiesAhead(lost, () => {})).rejects.toThrow('ENOENT');
     expect(readdirSync(copies)).toEqual([]);
     expect(existsSync(source)).toBe(true);
+  });
+
+  it('are never looked for where a link in a strange project leads', async () => {
+    const { projectRoot, source } = openProject(small);
+    const own = join(projectRoot, '..', 'own');
+    mkdirSync(own);
+    writeFileSync(join(own, 'diary.txt'), 'of the user');
+    mkdirSync(join(projectRoot, '.ambrel'));
+    symlinkSync(own, join(projectRoot, '.ambrel', 'copies'));
+    const copying = withCopiesAhead({ files: [source], projectRoot, copiesOfEach: 1 }, () => {});
+    await expect(copying).rejects.toThrow('symbolic link');
+    expect(readdirSync(own)).toEqual(['diary.txt']);
   });
 });

@@ -1,0 +1,71 @@
+import { randomUUID } from 'node:crypto';
+import { type BigIntStats, existsSync, mkdirSync, readdirSync, renameSync } from 'node:fs';
+import { join } from 'node:path';
+import { knownSha256 } from '../../platform/known-content.js';
+import { canonicalProjectRoot, resolveProjectPath } from './project-paths.js';
+import { removeTemporaryFile } from './remove-temporary-file.js';
+
+/** Those that are finished, by the SHA-256 of what they hold. */
+const ready = new Map<string, string[]>();
+/** All that this process has begun and nobody has taken. */
+const ownCopies = new Set<string>();
+
+/** The place for copies in the folder of the project. */
+export function openCopiesFolder(projectRoot: string): string {
+  const folder = folderOf(projectRoot);
+  mkdirSync(folder, { recursive: true });
+  return folder;
+}
+
+/** A name for a new copy. Whoever asks for it drops the copy in the end. */
+export function beginCopy(folder: string): string {
+  const copy = join(folder, randomUUID());
+  ownCopies.add(copy);
+  return copy;
+}
+
+export function offerCopy(copy: string, sha256: string): void {
+  const others = ready.get(sha256);
+  if (others) others.push(copy);
+  else ready.set(sha256, [copy]);
+}
+
+/** Gives a copy of the file its name, if one was made ahead. */
+export function takeReadyCopy(source: BigIntStats, target: string): boolean {
+  const sha256 = ready.size > 0 ? knownSha256(source) : undefined;
+  const copy = sha256 && ready.get(sha256)?.pop();
+  if (!copy || existsSync(target)) return false;
+  try {
+    renameSync(copy, target);
+    ownCopies.delete(copy);
+    return true;
+  } catch {
+    // Gone, or made for a project on another drive.
+    return false;
+  }
+}
+
+/** Removes what nobody has taken. */
+export function dropCopies(copies: readonly string[]): void {
+  for (const copy of copies) if (ownCopies.delete(copy)) removeTemporaryFile(copy);
+  for (const [sha256, paths] of ready) {
+    const left = paths.filter((path) => ownCopies.has(path));
+    if (left.length > 0) ready.set(sha256, left);
+    else ready.delete(sha256);
+  }
+}
+
+/** Removes what a process has left that ended on the way. */
+export function clearCopies(projectRoot: string): void {
+  const folder = folderOf(projectRoot);
+  if (!existsSync(folder)) return;
+  for (const name of readdirSync(folder)) {
+    const path = join(folder, name);
+    if (!ownCopies.has(path)) removeTemporaryFile(path);
+  }
+}
+
+/** The project may come from somebody else. If this were a link, what it leads to would be deleted. */
+function folderOf(projectRoot: string): string {
+  return resolveProjectPath(canonicalProjectRoot(projectRoot), '.ambrel/copies');
+}
