@@ -41,6 +41,11 @@ test('reports what a page looks like', async () => {
   });
 });
 
+test('shows long pages, too', async () => {
+  const { bodyTextCharacters, blockedRequestCount } = await render(`<p hidden>${'long '.repeat(100_000)}</p>Text`);
+  expect([bodyTextCharacters, blockedRequestCount]).toEqual([4, 0]);
+});
+
 test.each([
   ['no text and no image', '<div> </div>'],
   ['an image that it would have to fetch', '<p>Text<img src="logo.png">'],

@@ -134,6 +134,8 @@ function documentResponse(html: Uint8Array): Response {
   return new Response(html.slice(), {
     headers: {
       'Content-Type': 'text/html; charset=utf-8',
+      // Lets the shell hand a page with many pictures over in one piece.
+      'Content-Length': String(html.length),
       'Content-Security-Policy': documentPolicy,
       'Cache-Control': 'private, no-store',
       'Cross-Origin-Resource-Policy': 'same-origin',

@@ -4,7 +4,7 @@ import type { DurableTaskSpec } from '../modules/durable-task/durable-task-spec.
 import type { ToolCallIdentity } from '../tool-runtime/bound-tool.js';
 import type { ToolReceiptSQLite } from '../tool-runtime/receipt-sqlite.js';
 import type { ToolAdapter, ToolAdapterContext } from '../tool-runtime/tool-adapter.js';
-import type { ToolEffect, ToolEffectExecution, ToolOutcome } from '../tool-runtime/tool-effects.js';
+import type { ToolEffectExecution, ToolOutcome } from '../tool-runtime/tool-effects.js';
 
 /** What the families of this folder share. Hashes and their domains are stored with tasks and receipts. */
 
@@ -58,17 +58,6 @@ function offersCapability(
   { capability, specVersion }: Pick<ToolAdapterContext, 'capability' | 'specVersion'>,
 ): boolean {
   return offers.some((offer) => offer.capability === capability && offer.specVersions.includes(specVersion));
-}
-
-/** For effect handlers of `artifact.write` whose tool makes one file, planned as the second effect after reading. */
-export function grantsOneArtifact(effect: ToolEffect, kind: string): boolean {
-  return (
-    effect.type === 'artifact.write' &&
-    effect.ordinal === 1 &&
-    effect.count === 1 &&
-    effect.kinds.length === 1 &&
-    effect.kinds[0] === kind
-  );
 }
 
 /** For effects that write no record of their own: the receipt is what says that they have happened. */

@@ -1,13 +1,12 @@
 import { readVerifiedAssetBytes } from '../../platform/asset-file-broker.js';
 import { MAX_GENERATED_IMAGE_BYTES } from '../../shared/files/asset-size-policy.js';
-import { transformLocalImages } from '../providers/transform-local-images.js';
+import type { RuntimeAssetAccessService } from '../modules/assets/runtime-asset-access-service.js';
+import { type LocalSourceImage, transformLocalImages } from '../providers/transform-local-images.js';
 import type { Services } from '../store/store-services.js';
 import type { ToolAdapter } from '../tool-runtime/tool-adapter.js';
-import type { ToolEffectExecution, ToolEffectHandler, ToolOutcome } from '../tool-runtime/tool-effects.js';
-import { grantsOneArtifact, servesExecution } from './adapter-shape.js';
+import type { ToolEffectHandler } from '../tool-runtime/tool-effects.js';
+import { type ArtifactEffectParts, createArtifactEffectHandler } from './artifact-tool.js';
 import {
-  IMAGE_TRANSFORM_ADAPTER_ID,
-  IMAGE_TRANSFORM_AGENT_TOOL_NAME,
   IMAGE_TRANSFORM_CAPABILITY,
   type ImageTransformInput,
   normalizeImageTransformInput,
@@ -18,91 +17,45 @@ import {
   publishTransformedImage,
 } from './publish-transformed-image.js';
 
-export interface ImageTransformEffectParts {
-  services: ImagePublicationServices &
-    Services<'runtimeAssetAccess' | 'artifactObjectManifests' | 'artifactVerification' | 'durableTaskAtomicEffects'>;
-  artifactRoot: string;
+export interface ImageTransformEffectParts extends ArtifactEffectParts {
+  services: ArtifactEffectParts['services'] & ImagePublicationServices & Services<'runtimeAssetAccess'>;
 }
 
 /** Makes a new picture out of a stored one, which stays as it is. */
 export function createImageTransformEffectHandler(
   parts: ImageTransformEffectParts,
-  adapter: Pick<ToolAdapter, 'digest' | 'offers'>,
+  adapter: ToolAdapter,
 ): ToolEffectHandler {
-  return {
-    type: 'artifact.write',
-    supports: (execution) => servesExecution(adapter, execution),
-    execute: (execution) => transform(parts, execution),
-  };
-}
-
-async function transform(
-  { services, artifactRoot }: ImageTransformEffectParts,
-  execution: ToolEffectExecution,
-): Promise<ToolOutcome> {
-  const { effect, sessionId, durableTaskId, itemId, receiptId, signal } = execution;
-  if (!grantsOneArtifact(effect, 'image')) throw new Error('image.transform effect grant is invalid');
-  const input = normalizeImageTransformInput(execution.request);
-  const published = services.artifactEffects.find(imageTransformTool, execution, input);
-  if (published) return published;
-
-  const owner = services.durableTaskAtomicEffects.getToolEffectIdentity(durableTaskId, itemId, {
-    sessionId,
+  const { services } = parts;
+  return createArtifactEffectHandler(parts, {
+    tool: imageTransformTool,
+    adapter,
     capability: IMAGE_TRANSFORM_CAPABILITY,
-    modelToolName: IMAGE_TRANSFORM_AGENT_TOOL_NAME,
-  });
-  const { agentToolCallId } = owner;
-  const bytes = await readSource(services, execution, input);
-  // The same for every attempt, so that each one finds what those before it have written.
-  const executionId = `local.image.publish:${receiptId}`;
-  const [image] = await transformLocalImages({
-    ...input,
-    sources: [{ id: input.versionId, ...bytes }],
-    artifactRoot,
-    executionId,
-    manifestLifecycle: services.artifactObjectManifests.lifecycle({
-      sessionId,
-      agentToolCallId,
-      ownerKind: 'tool_receipt',
-      ownerId: receiptId,
-    }),
-    signal,
-  });
-  if (!image) throw new Error('image.transform produced no Artifact');
-  const verification = await services.artifactVerification.verifyArtifacts({
-    ...owner,
-    sessionId,
-    items: [image],
-    requirement: {
-      capability: IMAGE_TRANSFORM_CAPABILITY,
-      provider: IMAGE_TRANSFORM_ADAPTER_ID,
+    normalizeInput: normalizeImageTransformInput,
+    async make(input, { sessionId, ...place }) {
+      const source = await readSource(services.runtimeAssetAccess, sessionId, input.versionId);
+      const [image] = await transformLocalImages({ ...input, ...place, sources: [source] });
+      return image!;
+    },
+    requirementOf: (input) => ({
       goal: 'Transform the image using the frozen parameters; the result should be clear, complete, and free of unintended cropping or corruption.',
       criteria: criteriaOf(input),
       sourceItemIds: [input.versionId],
-    },
-    signal,
-  });
-  return publishTransformedImage(services, {
-    ...owner,
-    execution,
-    input,
-    artifact: image,
-    artifactExecutionId: executionId,
-    verification,
+    }),
+    publish: (image) => publishTransformedImage(services, image),
   });
 }
 
 async function readSource(
-  { runtimeAssetAccess }: Services<'runtimeAssetAccess'>,
-  { sessionId, signal }: ToolEffectExecution,
-  { versionId }: ImageTransformInput,
-): Promise<{ name: string; bytes: Uint8Array }> {
-  const source = runtimeAssetAccess.resolveImageTransformSource(sessionId, versionId);
-  if (source.kind !== 'image' || source.totalBytes > MAX_GENERATED_IMAGE_BYTES) {
+  access: Pick<RuntimeAssetAccessService, 'resolveImageTransformSource'>,
+  sessionId: string,
+  versionId: string,
+): Promise<LocalSourceImage> {
+  const source = access.resolveImageTransformSource(sessionId, versionId);
+  if (source.totalBytes > MAX_GENERATED_IMAGE_BYTES) {
     throw new Error('image.transform only accepts a single content-hash-bound image up to 50 MB');
   }
-  signal.throwIfAborted();
-  return { name: source.name, bytes: await readVerifiedAssetBytes(source, MAX_GENERATED_IMAGE_BYTES) };
+  return { id: versionId, name: source.name, bytes: await readVerifiedAssetBytes(source, MAX_GENERATED_IMAGE_BYTES) };
 }
 
 /** For whoever looks at the result. */

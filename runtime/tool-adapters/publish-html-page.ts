@@ -1,6 +1,5 @@
 import { extractHtmlAssetIds } from '../../shared/files/html-asset-placeholders.js';
 import { stableToolId } from '../kernel/tool-json.js';
-import type { ArtifactVerificationGate } from '../modules/artifact-verification/artifact-verification.js';
 import type { ArtifactTool, MadeArtifact } from '../modules/tool-effects/artifact-effect-service.js';
 import { assertArtifactFileMatches } from '../project-folder/asset-file-guards.js';
 import type { LocalHtmlArtifact } from '../providers/create-local-html-artifact.js';
@@ -23,11 +22,7 @@ export type HtmlPublicationServices = Services<
   | 'unitOfWork'
 >;
 
-export interface HtmlPage extends MadeArtifact {
-  input: HtmlPublishInput;
-  artifact: LocalHtmlArtifact;
-  verification: ArtifactVerificationGate;
-}
+export type HtmlPage = MadeArtifact<HtmlPublishInput, LocalHtmlArtifact>;
 
 export const htmlPublishTool: ArtifactTool = {
   subject: 'HTML publish',

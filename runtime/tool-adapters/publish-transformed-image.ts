@@ -1,6 +1,5 @@
 import type { ArtifactItem } from '../../shared/contracts/assets.js';
 import { imageTransformLimits } from '../../shared/contracts/image-transform.js';
-import type { ArtifactVerificationGate } from '../modules/artifact-verification/artifact-verification.js';
 import type { ArtifactTool, MadeArtifact } from '../modules/tool-effects/artifact-effect-service.js';
 import { draftOf } from '../modules/vevavi-agent/inspected-content.js';
 import type { LocalImageArtifact } from '../providers/transform-local-images.js';
@@ -27,11 +26,7 @@ export type ImagePublicationServices = Services<
   | 'workspaceCopy'
 >;
 
-export interface TransformedImage extends MadeArtifact {
-  input: ImageTransformInput;
-  artifact: LocalImageArtifact;
-  verification: ArtifactVerificationGate;
-}
+export type TransformedImage = MadeArtifact<ImageTransformInput, LocalImageArtifact>;
 
 const subject = 'image.transform';
 

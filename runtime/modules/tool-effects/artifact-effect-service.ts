@@ -11,16 +11,20 @@ import {
 import type { DurableTaskAtomicEffectService } from '../../tool-runtime/durable-task-atomic-effect-service.js';
 import type { ToolEffectExecution, ToolOutcome } from '../../tool-runtime/tool-effects.js';
 import type { ArtifactObjectManifestService } from '../artifact-store/artifact-object-manifest-service.js';
+import type { ArtifactVerificationGate } from '../artifact-verification/artifact-verification.js';
 import type { SQLiteAssetToolEffectRepository } from './sqlite-asset-tool-effect-repository.js';
 
+type FileIdentity = Pick<ArtifactItem, 'id' | 'size' | 'contentHash'>;
+
 /** A file that a call has made, and for whom. */
-export interface MadeArtifact {
+export interface MadeArtifact<Input extends ToolJson = ToolJson, Artifact extends FileIdentity = FileIdentity> {
   execution: ToolEffectExecution;
   /** Normalised. */
-  input: ToolJson;
-  artifact: Pick<ArtifactItem, 'id' | 'size' | 'contentHash'>;
+  input: Input;
+  artifact: Artifact;
   /** Under which the file was written. */
   artifactExecutionId: string;
+  verification: ArtifactVerificationGate;
   agentRunId: string;
   agentToolCallId: string;
 }
