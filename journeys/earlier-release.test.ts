@@ -23,10 +23,13 @@ test.each([1, 4])('the data of an earlier release (schema %i) open, and the user
   await user.press('vevavi.undoShortcutLabel');
   await expect.poll(() => user.cards().count()).toBe(1);
   await user.writeCard('A stork');
+  if (schemaVersion === 4) await user.page.getByText('“unproven”').waitFor(); // a question about an interrupted task
 
+  const troubles = application.readTroubles();
   await application.restart();
   await user.openProject('Herons');
   await expect.poll(() => user.cards('A stork').count()).toBe(1);
-  // The tool that its unfinished tasks asked for is long gone.
-  expect(application.readTroubles().filter((line) => !line.includes('Durable task'))).toEqual([]);
+  // The tool that its unfinished tasks asked for is long gone, which is told once.
+  expect(application.readTroubles()).toEqual(troubles);
+  expect(troubles.filter((line) => !/tool call/i.test(line))).toEqual([]);
 });

@@ -13,6 +13,7 @@ import {
 import { RuntimeSQLiteDatabase } from '../infrastructure/sqlite/runtime-sqlite-database.js';
 import type { ArtifactReviewers } from '../modules/artifact-verification/artifact-verification-service.js';
 import { createRuntimeStatePublisher, type RuntimeStatePublisher } from '../publication/runtime-state-publisher.js';
+import { askAboutUnprovenTasks } from './ask-about-unproven-tasks.js';
 import { acquireRuntimeInstanceLock } from './runtime-instance-lock.js';
 import type { RuntimeLaunchArguments } from './runtime-launch-arguments.js';
 import type { CloseTarget } from './runtime-lifecycle-coordinator.js';
@@ -72,6 +73,7 @@ export function openWorkspace(input: OpenWorkspaceInput): OpenWorkspace {
       conversationTranscriptActivities(sessionId, { services: store.services, agentDataRoot: launch.agentDataRoot }),
   });
   store.bootstrap();
+  askAboutUnprovenTasks(store.services, launch.agentDataRoot);
   tellOfUnheardMessages(workspace);
   store.services.agentActivityEvents.recordStartupRecoveryActivities();
   return {

@@ -14,7 +14,7 @@ export interface StartUpStep {
 export function createStartUpSteps(services: StoreServices): readonly StartUpStep[] {
   const { providerExecutions, artifactVerifications, runtimeRecovery, sessionNavigation } = services;
   const { workspaceCreation, workspaceVevaviPathOperations, workspaceProjectionReconciliation } = services;
-  const { projectPackageProjections, sampleWorkspaceBootstrap, unprovenTaskQuestions } = services;
+  const { projectPackageProjections, sampleWorkspaceBootstrap } = services;
   const step = (name: string, run: (options: MaintenanceOptions) => unknown): StartUpStep => ({
     name,
     run: () => void run({ onFailure: (failure) => reportProject(services, name, failure) }),
@@ -27,7 +27,6 @@ export function createStartUpSteps(services: StoreServices): readonly StartUpSte
     step('artifact-verification-recovery', () => artifactVerifications.recoverInterrupted()),
     step('durable-task-recovery', () => runtimeRecovery.recoverInterruptedDurableTasks()),
     step('scheduler-checkpoint-reconciliation', () => runtimeRecovery.reconcileOrphanedPiDurableTaskCheckpoints()),
-    step('unproven-task-questions', () => unprovenTaskQuestions.askUsers()),
     step('provider-state-projection', () =>
       projectProviderExecutionRecoveryStates(
         providerExecutions.listUnsettled(),

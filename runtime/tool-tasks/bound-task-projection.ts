@@ -16,6 +16,7 @@ export type TaskCoordinatorServices = Services<
   | 'agentRunReads'
   | 'agentRunUpdates'
   | 'agentToolCallReads'
+  | 'agentToolCallLifecycle'
   | 'agentToolBatchService'
   | 'durableTaskProjections'
   | 'conversationCopy'
@@ -46,6 +47,13 @@ export class BoundTaskProjection {
     const { id } = services.durableTaskProjections.projectDurableTaskAgentToolCall(toProjection(task), stepOf(task));
     durableTasks.setProjectedStepId(durableTaskId, itemId, id);
     return true;
+  }
+
+  /** For a task that has nothing to show, because this release does not know what it was. */
+  end({ agentRunId, toolCallId }: Pick<DurableTaskBinding, 'agentRunId' | 'toolCallId'>, reason: string): void {
+    const { agentToolCallReads, agentToolCallLifecycle } = this.#parts.services;
+    const shown = agentToolCallReads.findByToolCall(agentRunId, toolCallId);
+    if (shown) agentToolCallLifecycle.failAgentToolCall(shown.id, reason);
   }
 
   /**

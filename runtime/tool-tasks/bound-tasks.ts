@@ -17,6 +17,11 @@ import {
 import { outcomeOf } from './bound-task-outcome.js';
 import { BoundTaskProjection, type BoundTaskProjectionParts } from './bound-task-projection.js';
 
+/** The task is not one that this release would make: its tool is no more, or has changed. Trying again cannot help. */
+export class UnknownBoundTaskError extends Error {
+  override readonly name = 'UnknownBoundTaskError';
+}
+
 export interface BoundTaskParts extends BoundTaskProjectionParts {
   toolRuntime: ToolRuntime;
   tools: readonly BoundToolDescriptor[];
@@ -97,7 +102,7 @@ export class BoundTasks {
   identify(record: DurableTaskRecord): BoundTask {
     const { id, spec, status } = record;
     const refuse = (problem: string): never => {
-      throw new Error(`Durable Task Run ${id} ${problem}`);
+      throw new UnknownBoundTaskError(`Durable Task Run ${id} ${problem}`);
     };
     const [item] = spec.items;
     if (!item || spec.items.length > 1) return refuse('does not match the single-Tool canary topology');
@@ -122,11 +127,12 @@ export class BoundTasks {
   #tellRun(record: DurableTaskRecord): void {
     const { id: itemId, capability } = record.spec.items[0]!;
     const binding = this.#parts.durableTasks.readBinding(record.id, itemId);
-    if (!binding) return;
+    // Whoever runs a task has identified it before. One that is only cancelled may have lost its tool to an update, and is
+    // told of by whoever gives it up.
+    const tool = this.#parts.tools.find((known) => known.capability === capability && known.itemId === itemId);
+    if (!binding || !tool) return;
     this.projection.show({ record, binding });
-    // Whoever runs a task has identified it before. One that is only cancelled may have lost its tool to an update.
-    const tool = this.#parts.tools.find((known) => known.capability === capability);
-    if (!tool || !isTerminalDurableTaskStatus(record.status)) return;
+    if (!isTerminalDurableTaskStatus(record.status)) return;
     this.projection.noteOutcome(binding, outcomeOf({ record, binding, tool }));
   }
 

@@ -233,6 +233,30 @@ describe('recovery', () => {
     expect(read(run.agentRunId).outcomes).toEqual([{ type: 'error-text', value }]);
   });
 
+  it.each(['running', 'completed'] as const)(
+    'ends a task of a tool that is no more, in a run that is %s',
+    async (status) => {
+      const held = heldTool();
+      const { startRun, call, database, services } = setUp({ adapters: { 'test.note': held } });
+      const run = startRun();
+      void call(run, 'test.note');
+      await held.begun;
+      services.agentRunUpdates.update(run.agentRunId, { status });
+      const { coordinator, read } = setUp({ tools: { 'test.note': { itemId: 'other' } } }, database.serialize());
+      const warn = vi.spyOn(console, 'warn').mockReturnValue();
+      onTestFinished(() => warn.mockRestore());
+      expect(await coordinator.recoverInterruptedAgentRuns()).toMatchObject({ failures: [] });
+      expect(await coordinator.recoverInterruptedAgentRuns()).toMatchObject({ reconciledRunIds: [], failures: [] });
+      expect(warn).toHaveBeenCalledOnce();
+      const isOpen = status === 'running';
+      expect(read(run.agentRunId)).toMatchObject({
+        status: isOpen ? 'queued' : status,
+        steps: ['failed'],
+        outcomes: isOpen ? [{ value: expect.stringContaining('cannot go on') }] : expect.anything(),
+      });
+    },
+  );
+
   it('ends a task whose run has ended without it, and reports that once', async () => {
     const held = heldTool();
     const { startRun, call, database, services } = setUp({ adapters: { 'test.look': held } });

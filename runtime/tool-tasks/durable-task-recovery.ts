@@ -13,7 +13,7 @@ import { AgentRunSettlement, pageCommandDetail } from './agent-run-settlement.js
 import type { BoundTask } from './bound-task-identity.js';
 import { stepOf } from './bound-task-outcome.js';
 import type { BoundTaskProjectionParts } from './bound-task-projection.js';
-import type { BoundTasks } from './bound-tasks.js';
+import { type BoundTasks, UnknownBoundTaskError } from './bound-tasks.js';
 
 /** The ids are those of durable tasks. */
 export interface DurableTaskRecoveryReport {
@@ -67,7 +67,7 @@ export class DurableTaskRecovery {
       const { durableTaskId: runId, agentRunId } = task;
       if (this.#running.has(runId) || this.#parts.isCalled(agentRunId)) continue;
       try {
-        const hasChanged = await this.#reconcile(task, isLive(agentRunId) ? undefined : settlement);
+        const hasChanged = await this.#reconcileOrAbandon(task, isLive(agentRunId) ? undefined : settlement);
         report.reconciledRunIds.push(runId);
         if (hasChanged) report.changedRunIds.push(runId);
       } catch (error) {
@@ -90,9 +90,13 @@ export class DurableTaskRecovery {
       scope.signal.throwIfAborted(); // The next start takes up what is still open.
       const failure = this.#untold.get(durableTaskId)?.failure;
       this.#untold.delete(durableTaskId);
-      if (failure) await this.#giveUp(binding, failure);
-      else if (settlement.isUnanswered(binding)) {
-        settlement.noteOutcome(tasks.identify(await tasks.read(durableTaskId)));
+      try {
+        if (failure) throw failure;
+        if (settlement.isUnanswered(binding)) {
+          settlement.noteOutcome(tasks.identify(await tasks.read(durableTaskId)));
+        }
+      } catch (error) {
+        await this.#giveUp(binding, error);
       }
       this.#settled.add(durableTaskId);
     }
@@ -149,10 +153,29 @@ export class DurableTaskRecovery {
   /** For a task that cannot go on, for instance because an update has changed its tool. Open, it would keep its run open. */
   async #giveUp(binding: DurableTaskBinding, failure: unknown): Promise<void> {
     const { tasks, scheduler, services } = this.#parts;
-    console.warn('[Agent Runtime] An interrupted tool call cannot go on', failure);
+    const isUnknown = failure instanceof UnknownBoundTaskError;
+    console.warn('[Agent Runtime] An interrupted tool call cannot go on', isUnknown ? failure.message : failure);
     tasks.projection.noteOutcome(binding, abandonedOutcome(binding));
     const reason = services.conversationCopy('durable.schedulingCancelled');
-    tasks.close({ binding, record: await scheduler.cancelRun(binding.durableTaskId, reason) });
+    const record = await scheduler.cancelRun(binding.durableTaskId, reason);
+    if (isUnknown) tasks.projection.end(binding, reason);
+    else tasks.close({ binding, record });
+  }
+
+  /** So that a task of an earlier release keeps neither its run nor the log busy for ever. */
+  async #abandon(task: UnsettledDurableTask, reason: Error, settlement: AgentRunSettlement): Promise<boolean> {
+    const { durableTasks, services } = this.#parts;
+    const { durableTaskId, agentRunId, status, parentStatus } = task;
+    this.#settled.add(durableTaskId);
+    const bindings = durableTasks.listSingleToolBindingsForAgentRun(agentRunId);
+    const binding = bindings.find((other) => other.durableTaskId === durableTaskId)!;
+    const isParentActive = isActiveAgentStatus(parentStatus);
+    // An earlier start has done so, and the run has not gone on since.
+    if (isParentActive && isTerminalDurableTaskStatus(status) && !settlement.isUnanswered(binding)) return false;
+    await this.#giveUp(binding, reason);
+    const detail = services.conversationCopy('recovery.waitingAfterRestart');
+    if (parentStatus === 'running') services.agentRunUpdates.update(agentRunId, { status: 'queued', detail });
+    return true;
   }
 
   async #waitPatiently(): Promise<void> {
@@ -162,6 +185,15 @@ export class DurableTaskRecovery {
     });
     await Promise.race([this.idle(), timedOut]);
     stopTimer();
+  }
+
+  async #reconcileOrAbandon(task: UnsettledDurableTask, settlement: AgentRunSettlement | undefined): Promise<boolean> {
+    try {
+      return await this.#reconcile(task, settlement);
+    } catch (error) {
+      if (!settlement || !(error instanceof UnknownBoundTaskError)) throw error;
+      return this.#abandon(task, error, settlement);
+    }
   }
 
   /** Tells whether anything has changed. Without a settlement the run itself is left alone. */

@@ -22,6 +22,9 @@ const resuming = /^Continue the task left unfinished.*/s;
 const settings = /\n\nUse these generation settings:.*/s;
 const earlierConversation = /^.*<summary>.*<\/summary>/s;
 
+/** The application tells what has become of a tool call after a crash. Nobody has said anything. */
+export const isHostNote = (text: string): boolean => text.startsWith('[HOST_');
+
 export interface UserWords {
   words: string;
   /** They belong to the task that was under way, although an answer stands before them. */

@@ -15,3 +15,9 @@ it('tries again what a crash cut off', () => {
     { said: 'Ideas for a film' },
   ]);
 });
+
+it('does not take for a wish what the application tells of a tool', () => {
+  const note = '[HOST_TOOL_RECOVERY]\n{"toolName":"image.generate","status":"failed"}\n[/HOST_TOOL_RECOVERY]';
+  const turns = [note, 'Hello'].map((text) => ({ role: 'user', text, pictures: [] }));
+  expect(readTask({ turns, tools: [] } as never).events).toEqual([{ said: 'Hello' }]);
+});

@@ -1,5 +1,5 @@
 import { type ChatRequest, type ChatTurn, type OfferedTool, parseRecord, type ToolCall } from '../chat/chat-request.js';
-import { type CanvasRequest, readUserWords } from './application-blocks.js';
+import { type CanvasRequest, isHostNote, readUserWords } from './application-blocks.js';
 import type { Language } from './languages/language.js';
 import { languageOf } from './languages/language-of.js';
 import { isKnownTool } from './tool-results.js';
@@ -41,7 +41,7 @@ export function readTask({ turns, tools }: ChatRequest): Task {
     } else if (turn.role === 'tool') {
       const call = calls.get(turn.callId);
       if (call) events.push({ call, result: resultOf(call, turn), text: turn.text });
-    } else {
+    } else if (!isHostNote(turn.text)) {
       const spoken = readUserWords(turn.text);
       if (answered && !spoken.continues && spoken.words) {
         events.length = 0;

@@ -31,10 +31,13 @@ export class UnprovenTaskQuestions {
     this.#dependencies = dependencies;
   }
 
-  askUsers(): void {
+  /** `tellAgent` writes into the memory of the conversation what the agent has to know when the user answers. */
+  askUsers(tellAgent: (task: UnprovenTask, outcome: string) => void): void {
     const { unprovenTasks, unitOfWork } = this.#dependencies;
     for (const task of unprovenTasks.listUnasked()) {
       try {
+        // First: told once more after a crash, it is the same.
+        tellAgent(task, abandonedOutcome(task).value);
         unitOfWork.run(() => this.#ask(task));
       } catch (error) {
         // One damaged run must not keep the application from starting. The next start tries again.

@@ -7,6 +7,8 @@ export interface UnprovenTask {
   sessionId: string;
   toolCallId: string;
   modelToolName: string;
+  /** Of the task, as JSON. */
+  inputJson: string;
 }
 
 /** Everything joins the caller's transaction. */

@@ -38,7 +38,10 @@ export class SQLiteAgentActivityEventRepository implements AgentActivityEventRep
 }
 
 function readEvent({ activityJson, ...event }: StoredEvent): AgentActivityEvent {
-  return { ...event, activity: JSON.parse(activityJson) as AgentActivity };
+  const activity: AgentActivity = JSON.parse(activityJson);
+  // Pages know an entry by its id, and cannot show a conversation with one that has none.
+  if (typeof activity.id !== 'string') throw new Error(`The activity of event ${event.eventId} has no id`);
+  return { ...event, activity };
 }
 
 function prepareStatements(database: SQLiteConnection) {

@@ -3,9 +3,10 @@ import { expect, it, onTestFinished, vi } from 'vitest';
 import { temporaryFolder } from '../../platform/temporary-folder.js';
 import { openSQLiteConnection } from '../infrastructure/sqlite/connection.js';
 import { WorkspaceMigrationService } from '../infrastructure/sqlite/migrations/workspace-migration-service.js';
+import { createWorkspaceStore } from '../store/store.js';
 import { toolCallMessages } from '../testing/agent-execution-fixture.js';
 import { writeEarlierWorkspace } from '../testing/earlier-workspace.js';
-import { createWorkspaceStore } from './store.js';
+import { askAboutUnprovenTasks } from './ask-about-unproven-tasks.js';
 
 /** A workspace of an earlier release, in which the task "unproven" was under way when the application ended. */
 function openUpgraded(changeBefore = '') {
@@ -19,6 +20,7 @@ function openUpgraded(changeBefore = '') {
   const start = () => {
     const store = createWorkspaceStore(database, { schemaReady: true, bootstrap: 'deferred', agentDataRoot: folder });
     store.bootstrap();
+    askAboutUnprovenTasks(store.services, folder);
     return store.services;
   };
   return { start, services: start(), database };

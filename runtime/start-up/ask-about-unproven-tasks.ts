@@ -1,0 +1,17 @@
+import { checkpointInterruptedPiToolResult } from '../agent/transcripts/checkpoint-interrupted-pi-tool-result.js';
+import { findPiTranscript } from '../agent/transcripts/open-pi-transcript.js';
+import { reconcileSessionTranscriptFile } from '../modules/conversation/session-storage.js';
+import type { StoreServices } from '../store/store-services.js';
+
+/** Once after an upgrade. Whoever answers the question speaks to an agent that knows what it is about. */
+export function askAboutUnprovenTasks(services: StoreServices, agentDataRoot: string): void {
+  const transcripts = { services, agentDataRoot };
+  services.unprovenTaskQuestions.askUsers((task, result) => {
+    const { sessionId, agentRunId: runId, toolCallId, modelToolName: toolName, inputJson } = task;
+    if (!findPiTranscript(sessionId, transcripts)) return;
+    const toolInput: unknown = JSON.parse(inputJson);
+    const call = { sessionId, runId, toolCallId, toolName, toolInput };
+    checkpointInterruptedPiToolResult({ ...call, result, isError: true, repairBranch: true }, transcripts);
+    reconcileSessionTranscriptFile(services.sessionTranscripts, agentDataRoot, sessionId);
+  });
+}
