@@ -84,7 +84,16 @@ export class DrivenPage {
     this.#window.focus();
   }
 
-  capture(): Promise<Uint8Array> {
+  /** With its pictures and films, which arrive after the page. One that never does is left out, for all to see. */
+  async capture(): Promise<Uint8Array> {
+    await patiently(async () => {
+      const isLoading = await this.run(
+        () =>
+          [...document.images].some(({ complete }) => !complete) ||
+          [...document.querySelectorAll('video')].some(({ readyState, error }) => !error && readyState < 2),
+      );
+      if (isLoading) throw new Error('Some pictures have not arrived');
+    }).catch((error) => console.warn(`[Diagnostics] ${error.message}`));
     return this.#window.page.capture();
   }
 

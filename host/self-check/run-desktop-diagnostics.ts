@@ -15,6 +15,7 @@ import { openLibrary, previewFirstFamily, searchLibrary } from './check-material
 import { actOnSelection, selectFirstTwo, toggleFirstGroup } from './check-selection.js';
 import { DrivenPage } from './driven-page.js';
 import { awaitWindow, openVevavi, signIn } from './open-vevavi.js';
+import { SelfCheckError } from './self-check-error.js';
 import { needVevavi, readSelfCheckSwitches, type SelfCheckSwitches } from './self-check-switches.js';
 import { writePicture } from './write-picture.js';
 
@@ -36,8 +37,8 @@ interface SelfCheck extends Pick<DesktopDiagnosticsInput, 'htmlRenderBroker' | '
 }
 
 /**
- * Uses the application as the switches in its environment say, leaves pictures of it, and ends it. Rejects with what the first
- * step that failed has to say. Without a switch it does nothing.
+ * Uses the application as the switches in its environment say, leaves pictures of it, and ends it. Rejects with a
+ * `SelfCheckError` when a step fails. Without a switch it does nothing.
  */
 export async function runDesktopDiagnostics(input: DesktopDiagnosticsInput): Promise<void> {
   const { runtime, mainWindow, htmlRenderBroker, environment, quit } = input;
@@ -51,7 +52,7 @@ export async function runDesktopDiagnostics(input: DesktopDiagnosticsInput): Pro
     } catch (error) {
       console.error(`[Diagnostics] Could not ${name}`);
       if (capturePath) await captureFailure(page, `${capturePath}.failed.png`);
-      throw error;
+      throw new SelfCheckError(error instanceof Error ? error.message : String(error), { cause: error });
     }
   };
   const check: SelfCheck = { runtime, page, switches, htmlRenderBroker, environment, step };

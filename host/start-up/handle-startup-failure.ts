@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { type DesktopStorageLayout, resolveDesktopStorageLayout } from '../data-root/desktop-storage-layout.js';
 import { RuntimeUpgradeFailedError } from '../runtime-link/runtime-handshake.js';
-import { readSelfCheckSwitches } from '../self-check/self-check-switches.js';
+import { SelfCheckError } from '../self-check/self-check-error.js';
 import { isWorkspaceDamaged } from '../upgrade/damaged-workspace.js';
 import { asDesktopUpgradeError, DesktopUpgradeError } from '../upgrade/desktop-upgrade-error.js';
 import { desktopHostCopy, desktopUpgradeFailureCopy } from '../windows/desktop-host-copy.js';
@@ -43,13 +43,15 @@ export async function handleStartupFailure(host: DesktopHost, reason: unknown): 
     upgradeWindow.focus();
     return;
   }
-  const text = [desktopUpgradeFailureCopy(locale, error.code)];
+  const isSelfCheck = reason instanceof SelfCheckError;
+  // The data were fine when the application began to check itself.
+  const text = isSelfCheck ? [] : [desktopUpgradeFailureCopy(locale, error.code)];
   // What nobody has classified may still say what to do, such as which program to install.
   if (error !== reason && error.code === 'migration_failed' && reason instanceof Error) text.push(reason.message);
   try {
     const closed = shell.dialogs.showError(desktopHostCopy(locale, 'error.startup.title'), text.join('\n\n'));
-    // Nobody may be there to close it when the application checks itself.
-    await (readSelfCheckSwitches(host.environment) ? Promise.race([closed, wait(unattendedBoxMs)]) : closed);
+    // Nobody may be there to close it.
+    await (isSelfCheck ? Promise.race([closed, wait(unattendedBoxMs)]) : closed);
   } catch (failure) {
     console.error('[Desktop Upgrade] the error box did not open', failure);
   }

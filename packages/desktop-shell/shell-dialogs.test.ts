@@ -40,4 +40,10 @@ it('asks for files with the desktop dialog', async () => {
   expect(await dialogs.save({ title: 'Save', defaultPath: '/tmp/a.png' })).toBeUndefined();
   fakeProgram('zenity', 'echo "no display" >&2; exit 255');
   await expect(dialogs.open({ title: 'Choose', choose: 'file' })).rejects.toThrow('no display');
+  await expect(dialogs.showError('Error', 'Text')).rejects.toThrow('no display');
+
+  const withoutLanguage =
+    'echo "Gtk: Locale not supported by C library" >&2; [ "$LC_ALL" = C.UTF-8 ] || exit 255; echo /图';
+  fakeProgram('zenity', withoutLanguage);
+  expect(await dialogs.open({ title: '选择', choose: 'file' })).toEqual(['/图']);
 });

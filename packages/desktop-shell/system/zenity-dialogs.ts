@@ -5,6 +5,7 @@ import { holdInFront } from './hold-in-front.js';
 import { isInstalled, type ProgramResult, runProgram } from './run-program.js';
 
 const CANCELLED = 1;
+const FAILED = 255;
 /** The only text that no list of paths can hold elsewhere. */
 const SEPARATOR = '//';
 
@@ -30,7 +31,9 @@ export class ZenityDialogs implements ShellDialogs {
 
   async showError(title: string, message: string): Promise<void> {
     console.error(`${title}\n${message}`); // also for those who started from a terminal
-    await this.#run(['--error', '--no-markup', '--width=420', `--title=${title}`, `--text=${message}`]);
+    const options = ['--error', '--no-markup', '--width=420', `--title=${title}`, `--text=${message}`];
+    const { code, errorText } = await this.#run(options);
+    if (code === FAILED) throw new Error(`The error box failed: ${errorText}`);
   }
 
   async #selectFiles(options: string[]): Promise<string[]> {
@@ -41,6 +44,13 @@ export class ZenityDialogs implements ShellDialogs {
   }
 
   async #run(options: string[]): Promise<ProgramResult> {
+    const result = await this.#runIn({}, options);
+    // Where the language of the user is not installed, it would take letters beyond ASCII for unknown options.
+    const hasNoLanguage = result.code === FAILED && result.errorText.includes('Locale not supported');
+    return hasNoLanguage ? this.#runIn({ LC_ALL: 'C.UTF-8' }, options) : result;
+  }
+
+  async #runIn(environment: NodeJS.ProcessEnv, options: string[]): Promise<ProgramResult> {
     if (!isInstalled('zenity')) throw new Error('File dialogs need the program zenity. On Debian: apt install zenity');
     const ownerId = await this.#findOwner();
     const command = ['zenity', ...options, ...(ownerId ? ['--modal', `--attach=${ownerId}`] : [])];
@@ -51,7 +61,7 @@ export class ZenityDialogs implements ShellDialogs {
     const ended = new AbortController();
     try {
       return await runProgram(program, args, {
-        environment: { GSETTINGS_BACKEND: 'memory' },
+        environment: { GSETTINGS_BACKEND: 'memory', ...environment },
         // Its file dialog takes no notice of `--attach`.
         onStart: (processId) => {
           if (ownerId) holdInFront(processId, ownerId, ended.signal).catch((error) => console.warn(error));

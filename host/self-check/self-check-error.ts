@@ -1,0 +1,2 @@
+/** What did not work when the application checked itself. */
+export class SelfCheckError extends Error {}
