@@ -93,7 +93,7 @@ function agentCommands(window: MainWindow): AgentCommands {
     async runMaskEdit({ prompt, maskDataUrl }) {
       const session = openSession();
       const { vevaviMask } = view.getState();
-      if (!session || !vevaviMask) return;
+      if (!session || !vevaviMask) return false;
       setError(null);
       const { sourceNodeId, title } = vevaviMask;
       try {
@@ -107,8 +107,10 @@ function agentCommands(window: MainWindow): AgentCommands {
           vevaviMask: null,
           referenceGeneration: { sourceNodeIds, initialPrompt: maskEditPrompt(prompt) },
         });
+        return true;
       } catch (error) {
         setError(wording.errorMessage(error, 'agent.error.maskImport'));
+        return false;
       }
     },
   };

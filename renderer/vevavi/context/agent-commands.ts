@@ -43,7 +43,7 @@ export interface AgentCommands {
   setSessionModel(model: string, thinkingLevel?: ThinkingLevel): Promise<void>;
   /** Answers whether the card has its result. */
   runDirectGeneration(nodeId: string, referenceNodeIds: string[], request: DirectGenerationRequest): Promise<boolean>;
-  runMaskEdit(edit: MaskEdit): Promise<void>;
+  runMaskEdit(edit: MaskEdit): Promise<boolean>;
 }
 
 /** A text that waits in the composer of a conversation that has just been opened. */

@@ -8,15 +8,13 @@ const browser = new PreviewBrowser();
 beforeAll(() => browser.start(), 60_000);
 afterAll(() => browser.close());
 
-async function openMask(title: string): Promise<Page> {
-  const page = await browser.openCanvas('vevavi');
-  const card = page.locator('.react-flow__node', { hasText: title }).last();
+async function openMask(page: Page): Promise<void> {
+  const card = page.locator('.react-flow__node', { hasText: 'Morning window' }).last();
   await card.evaluate((element) => {
     const event = { bubbles: true, cancelable: true, clientX: 400, clientY: 200 };
     element.dispatchEvent(new MouseEvent('contextmenu', event));
   });
   await page.getByRole('menuitem', { name: 'Mask editing' }).click();
-  return page;
 }
 
 /** Along these places, in fractions of the picture. */
@@ -38,7 +36,8 @@ const paintAt = (page: Page, ...place: [x: number, y: number]) =>
   }, place);
 
 test('what was painted becomes a mask of the size of the picture: black may change, white must stay', async () => {
-  const page = await openMask('Morning window');
+  const page = await browser.openCanvas('vevavi');
+  await openMask(page);
   await page.evaluate(() => {
     window.preview!.answer('importGeneratedImage', async (_session, name, mask) => {
       Object.assign(window, { imported: { name, mask } });
@@ -88,7 +87,10 @@ test('what was painted becomes a mask of the size of the picture: black may chan
   });
   const [black, white] = ['0,0,0,255', '255,255,255,255'];
   expect(mask).toEqual({ name: 'morning-mask.png', width: 1440, height: 960, shades: [black, black, white, white] });
-  // The failure has cost nothing: the strokes are still there.
+  // The failure has cost nothing, and closing the dialog does not either.
+  await page.keyboard.press('Escape');
+  await openMask(page);
   expect(await paintAt(page, 0.3, 0.5)).toBe(255);
+  expect(await page.getByLabel('What should change').inputValue()).toBe('Put a cup here');
   await page.close();
 });

@@ -10,7 +10,7 @@ import { MaskSurface } from './mask-surface.js';
 import { PictureDialog, Segments, Slider } from './picture-dialog.js';
 import { shortestPrompt } from './shortest-prompt.js';
 import { SourcePicture } from './source-picture.js';
-import { useStrokes } from './use-strokes.js';
+import { useMaskPainting } from './use-mask-painting.js';
 
 const longestRequirement = 1_200;
 
@@ -24,8 +24,8 @@ export function VevaviMaskDialog({
   request: VevaviMaskRequest;
   phase: PresencePhase;
   onClose(): void;
-  /** Settles when the mask has become a card, or its failure has been shown. */
-  onSubmit(edit: MaskEdit): Promise<void>;
+  /** Answers whether the mask has become a card. Otherwise its failure has been shown. */
+  onSubmit(edit: MaskEdit): Promise<boolean>;
 }): ReactNode {
   const { t } = useLocale();
   const errorMessage = useErrorMessage();
@@ -33,11 +33,10 @@ export function VevaviMaskDialog({
   const brushSizes = maskBrushSizes(request);
   const [mode, setMode] = useState<MaskStroke['mode']>('paint');
   const [size, setSize] = useState(brushSizes.initial);
-  const [requirement, setRequirement] = useState('');
   const [error, setError] = useState<string>();
   const [working, setWorking] = useState(false);
-  const painting = useStrokes();
-  const { strokes } = painting;
+  const painting = useMaskPainting(request);
+  const { strokes, requirement } = painting;
 
   const submit = async () => {
     const prompt = requirement.trim();
@@ -47,8 +46,8 @@ export function VevaviMaskDialog({
     setWorking(true);
     try {
       const maskDataUrl = await rasterizeMask(strokes, request);
-      if (maskDataUrl) await onSubmit({ prompt, maskDataUrl });
-      else setError(t('mask.error.needArea'));
+      if (!maskDataUrl) setError(t('mask.error.needArea'));
+      else if (await onSubmit({ prompt, maskDataUrl })) painting.forget();
     } catch (failure) {
       setError(errorMessage(failure, 'agent.error.maskImport'));
     } finally {
@@ -135,7 +134,7 @@ export function VevaviMaskDialog({
           value={requirement}
           aria-describedby={errorId}
           onChange={(event) => {
-            setRequirement(event.currentTarget.value);
+            painting.write(event.currentTarget.value);
             setError(undefined);
           }}
         />

@@ -1,0 +1,40 @@
+import { useState } from 'react';
+import type { VevaviMaskRequest } from '../context/dialog-requests.js';
+import type { MaskStroke } from './mask-stroke.js';
+
+interface MaskPainting {
+  strokes: readonly MaskStroke[];
+  /** Those that were taken back. */
+  undone: readonly MaskStroke[];
+  /** What is to happen there. */
+  requirement: string;
+}
+
+const blank: MaskPainting = { strokes: [], undone: [], requirement: '' };
+
+/** By picture. They stay while the page lives: a press beside the dialog must not cost an hour of painting. */
+const unfinished = new Map<string, MaskPainting>();
+
+export function useMaskPainting({ sourceNodeId, width, height }: VevaviMaskRequest) {
+  const key = [sourceNodeId, width, height].join(' ');
+  const [painting, setPainting] = useState(() => unfinished.get(key) ?? blank);
+  const change = (changes: Partial<MaskPainting>) => {
+    const changed = { ...painting, ...changes };
+    unfinished.set(key, changed);
+    setPainting(changed);
+  };
+  const { strokes, undone, requirement } = painting;
+  return {
+    strokes,
+    requirement,
+    canUndo: strokes.length > 0,
+    canRedo: undone.length > 0,
+    write: (text: string) => change({ requirement: text }),
+    add: (stroke: MaskStroke) => change({ strokes: [...strokes, stroke], undone: [] }),
+    undo: () => change({ strokes: strokes.slice(0, -1), undone: [...undone, ...strokes.slice(-1)] }),
+    redo: () => change({ strokes: [...strokes, ...undone.slice(-1)], undone: undone.slice(0, -1) }),
+    clear: () => change({ strokes: [], undone: [] }),
+    /** Once it has become a card. */
+    forget: () => unfinished.delete(key),
+  };
+}
