@@ -269,8 +269,16 @@ export class PiArtifactCollectionDeliveryService {
     item: ArtifactItem,
     verificationId: string | undefined,
   ) {
-    const { provider, agentRunId, externalExecutionId, parameters } = options;
-    const metadata = { provider, agentRunId, externalExecutionId, parameters, sourceNodeIds, verificationId };
+    const { provider, agentRunId, externalExecutionId, parameters, description } = options;
+    const metadata = {
+      provider,
+      agentRunId,
+      externalExecutionId,
+      parameters,
+      sourceNodeIds,
+      verificationId,
+      description,
+    };
     return this.#deps.host.recordArtifactVersion({ sessionId, vevaviNodeId, item, metadata });
   }
 

@@ -132,8 +132,11 @@ function pinCollected(
   }
   database
     .prepare(`
-      INSERT INTO asset_fabric_catalog_entries (scope_id, asset_id, pinned_version_id, title, created_at, updated_at)
-      VALUES (@scopeId, @assetId, @versionId, @title, @now, @now)
+      INSERT INTO asset_fabric_catalog_entries (
+        scope_id, asset_id, pinned_version_id, title, description, created_at, updated_at)
+      VALUES (@scopeId, @assetId, @versionId, @title, (
+        SELECT description FROM asset_fabric_catalog_entries
+        WHERE asset_id = @assetId AND description IS NOT NULL LIMIT 1), @now, @now)
       ON CONFLICT (scope_id, asset_id)
       DO UPDATE SET removed_at = NULL, revision = revision + 1, updated_at = excluded.updated_at`)
     .run({

@@ -51,6 +51,8 @@ export interface AssetIngestInput {
   };
   /** Pages and models read it. */
   metadata?: Record<string, unknown>;
+  /** Words by which it is found, beside its name. They say nothing of what it is, so the same input may have others. */
+  description?: string;
 }
 
 /** An asset as one library lists it, with the version that the library pins. */

@@ -9,6 +9,9 @@ import { type AssetScopeRow, assertSession, ensureSessionProject, ownedScopes, r
 import { requireVersionAccess } from './asset-version-access.js';
 import { insertRow } from './insert-row.js';
 
+/** A prompt of usual length. */
+const longestDescription = 2_000;
+
 interface NewVersion {
   sessionId: string;
   request: IngestRequest;
@@ -34,7 +37,7 @@ export function ingestAsset(context: AssetFabricContext, sessionId: string, inpu
     assertMembersFit(context, version);
     insertVersion(context, version);
     insertReplica(context, version);
-    pinInCatalog(context, version);
+    pinInCatalog(context, version, input.description);
     referToVersion(context, version);
     insertIngest(context, { sessionId, ingestKey: request.ingestKey, inputHash, assetRef: version.assetRef });
     return version.assetRef;
@@ -141,14 +144,25 @@ function insertReplica({ database }: AssetFabricContext, { request, assetRef, no
 }
 
 /** The library shows the newest version, and shows it again when the asset had been removed. */
-function pinInCatalog({ database }: AssetFabricContext, { scope, assetRef, request, now }: NewVersion): void {
+function pinInCatalog(
+  { database }: AssetFabricContext,
+  { scope, assetRef, request, now }: NewVersion,
+  description = '',
+): void {
   preparedStatement(
     database,
-    `INSERT INTO asset_fabric_catalog_entries (scope_id, asset_id, pinned_version_id, title, created_at, updated_at)
-     VALUES (@scopeId, @assetId, @versionId, @title, @now, @now)
+    `INSERT INTO asset_fabric_catalog_entries (
+       scope_id, asset_id, pinned_version_id, title, description, created_at, updated_at)
+     VALUES (@scopeId, @assetId, @versionId, @title, @description, @now, @now)
      ON CONFLICT (scope_id, asset_id) DO UPDATE SET pinned_version_id = excluded.pinned_version_id,
-       title = excluded.title, removed_at = NULL, revision = revision + 1, updated_at = excluded.updated_at`,
-  ).run({ scopeId: scope.id, ...assetRef, title: request.name, now });
+       title = excluded.title, description = coalesce(excluded.description, description), removed_at = NULL, revision = revision + 1, updated_at = excluded.updated_at`,
+  ).run({
+    scopeId: scope.id,
+    ...assetRef,
+    title: request.name,
+    description: description.trim().slice(0, longestDescription) || null,
+    now,
+  });
 }
 
 function referToVersion({ database }: AssetFabricContext, { sessionId, scope, assetRef, now }: NewVersion): void {

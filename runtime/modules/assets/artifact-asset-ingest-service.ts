@@ -13,7 +13,7 @@ export interface ArtifactIngest {
   familyId: string;
   version: number;
   item: ArtifactItem;
-  metadata: { provider: string; verificationId?: string };
+  metadata: { provider: string; verificationId?: string; description?: string };
 }
 
 /** What the catalog is told of the file behind an item. */
@@ -69,7 +69,7 @@ export class ArtifactAssetIngestService {
   }
 
   #ingest(
-    { sessionId, familyId, version, item, metadata: { verificationId } }: ArtifactIngest,
+    { sessionId, familyId, version, item, metadata: { verificationId, description } }: ArtifactIngest,
     { contentDigest, totalBytes, localPath, isAvailable }: ArtifactFile,
     metadata: Record<string, unknown>,
   ): AssetRef {
@@ -87,6 +87,7 @@ export class ArtifactAssetIngestService {
       ...(contentDigest && { contentDigest }),
       ...(localPath && { replica: { runtimeLocator: localPath, state: isAvailable ? 'available' : 'offline' } }),
       metadata,
+      description,
     });
   }
 }

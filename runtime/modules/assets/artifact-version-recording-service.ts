@@ -68,8 +68,9 @@ export class ArtifactVersionRecordingService {
     // Before the new version is read from there: the two may have the same content. A copy leaves the file to its parent.
     const isNewState = metadata.relation !== 'informed_by';
     if (item.localPath && isNewState) versionWrites.giveUpFile(parentItemIds, item.localPath);
-    const { provider, verificationId } = metadata;
-    const ingest = { sessionId, familyId, version, item: versioned, metadata: { provider, verificationId } };
+    const { provider, verificationId, description } = metadata;
+    const ingested = { provider, verificationId, description };
+    const ingest = { sessionId, familyId, version, item: versioned, metadata: ingested };
     const assetRef = assetIngest.ingestArtifactVersion(ingest);
     if (verificationId && verificationStatus === 'verified') {
       const source = { sourceVerificationId: verificationId };

@@ -18,6 +18,8 @@ export interface ArtifactVersionMetadata {
   inheritSingleParentVersion?: boolean;
   verificationId?: string;
   sourceNodeIds?: readonly string[];
+  /** What it is to show, by which it is found again. */
+  description?: string;
 }
 
 export interface ArtifactVersionRecord {
