@@ -71,7 +71,7 @@ export const MaterialLibraryItemCard = memo(function MaterialLibraryItemCard(
       >
         <MaterialLibraryPreview item={item} />
         <b className="cut" lang={textLanguage(name)}>
-          {name}
+          {titleOf(item)}
         </b>
         <span className="note cut">{file}</span>
       </button>
@@ -90,6 +90,14 @@ export const MaterialLibraryItemCard = memo(function MaterialLibraryItemCard(
     </li>
   );
 });
+
+/** The line below says what kind of file it is. */
+function titleOf({ name, fileName }: MaterialLibraryItem): string {
+  const [extension] = /\.[^.]+$/.exec(fileName) ?? [];
+  return extension && name.length > extension.length && name.endsWith(extension)
+    ? name.slice(0, -extension.length)
+    : name;
+}
 
 const canBePlaced = ({ integrityStatus, shape }: MaterialLibraryItem) =>
   integrityStatus !== 'offline' && shape === 'file';

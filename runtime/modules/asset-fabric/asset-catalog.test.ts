@@ -104,7 +104,11 @@ describe('searching', () => {
       lake: ingest('atlas/1', 'Lake 50%', { totalBytes: 5, metadata: { width: 1000, height: 1049 } }),
       bear: ingest('atlas/1', 'bear 500', { totalBytes: 9, metadata: { width: 1000, height: 1060 } }),
       song: ingest('atlas/1', 'Äther', { totalBytes: 7, kind: 'audio', metadata: { width: 'wide', height: 1 } }),
-      road: ingest('atlas/1', 'a_road', { totalBytes: 1, metadata: { width: 3, height: 2 }, description: 'To Rome' }),
+      road: ingest('atlas/1', 'a_road', {
+        totalBytes: 1,
+        metadata: { width: 3, height: 2 },
+        listing: { description: 'To Rome' },
+      }),
     };
     return { ...workspace, assets, scopeId: fabric.ensureSessionProject('atlas/1') };
   }

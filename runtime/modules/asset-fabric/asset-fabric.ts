@@ -51,8 +51,13 @@ export interface AssetIngestInput {
   };
   /** Pages and models read it. */
   metadata?: Record<string, unknown>;
-  /** Words by which it is found, beside its name. They say nothing of what it is, so the same input may have others. */
-  description?: string;
+  /** How the library lists it. That says nothing of what it is, so the same input may come with other words. */
+  listing?: {
+    /** Instead of its name. */
+    title?: string;
+    /** Further words by which it is found. */
+    description?: string;
+  };
 }
 
 /** An asset as one library lists it, with the version that the library pins. */

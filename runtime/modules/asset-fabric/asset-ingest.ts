@@ -5,6 +5,7 @@ import type { AssetFabricContext } from './asset-fabric-context.js';
 import { findIngest, insertIngest } from './asset-ingest-records.js';
 import { type IngestRequest, normalizedIngestRequest } from './asset-ingest-request.js';
 import { canonicalJson, sha256, stableId } from './asset-json.js';
+import { fittingTitle } from './asset-names.js';
 import { type AssetScopeRow, assertSession, ensureSessionProject, ownedScopes, requireScope } from './asset-scopes.js';
 import { requireVersionAccess } from './asset-version-access.js';
 import { insertRow } from './insert-row.js';
@@ -37,7 +38,7 @@ export function ingestAsset(context: AssetFabricContext, sessionId: string, inpu
     assertMembersFit(context, version);
     insertVersion(context, version);
     insertReplica(context, version);
-    pinInCatalog(context, version, input.description);
+    pinInCatalog(context, version, input.listing);
     referToVersion(context, version);
     insertIngest(context, { sessionId, ingestKey: request.ingestKey, inputHash, assetRef: version.assetRef });
     return version.assetRef;
@@ -147,7 +148,7 @@ function insertReplica({ database }: AssetFabricContext, { request, assetRef, no
 function pinInCatalog(
   { database }: AssetFabricContext,
   { scope, assetRef, request, now }: NewVersion,
-  description = '',
+  { title = request.name, description = '' }: NonNullable<AssetIngestInput['listing']> = {},
 ): void {
   preparedStatement(
     database,
@@ -159,7 +160,7 @@ function pinInCatalog(
   ).run({
     scopeId: scope.id,
     ...assetRef,
-    title: request.name,
+    title: fittingTitle(title),
     description: description.trim().slice(0, longestDescription) || null,
     now,
   });

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { isAbsolute } from 'node:path';
+import { cutText } from '../../../platform/file-names.js';
 import type { ArtifactItem, AssetRef } from '../../../shared/contracts/assets.js';
 import { isSupportedLocalAssetSize } from '../../../shared/files/asset-size-policy.js';
 import { artifactAssetId, artifactVersionId } from '../asset-fabric/artifact-identities.js';
@@ -87,9 +88,17 @@ export class ArtifactAssetIngestService {
       ...(contentDigest && { contentDigest }),
       ...(localPath && { replica: { runtimeLocator: localPath, state: isAvailable ? 'available' : 'offline' } }),
       metadata,
-      description,
+      listing: { title: titleOf(item, description), description },
     });
   }
+}
+
+const longestTitle = 80;
+
+/** Generated files are only numbered. People know them by what they asked for. */
+function titleOf({ name }: ArtifactItem, description = ''): string | undefined {
+  const [wish = ''] = description.trim().split('\n');
+  return wish && /^ambrel-\d+\./.test(name) ? cutText(wish, longestTitle) : undefined;
 }
 
 function ingestKey(item: ArtifactItem): string {
