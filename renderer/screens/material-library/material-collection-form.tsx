@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from 'react';
-import type { MaterialLibraryPage } from '../../../shared/contracts/assets.js';
+import type { MaterialLibraryItem, MaterialLibraryPage } from '../../../shared/contracts/assets.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { useScopeName } from './use-scope-name.js';
 
@@ -7,6 +7,7 @@ const longestName = 80;
 
 export function MaterialCollectionForm({
   page,
+  selected,
   written,
   busy,
   onWrite,
@@ -14,6 +15,8 @@ export function MaterialCollectionForm({
   onCancel,
 }: {
   page: MaterialLibraryPage;
+  /** They will belong to the collection, if it is one of their library. */
+  selected: readonly MaterialLibraryItem[];
   /** Is kept when the user closes the form and comes back. */
   written: string;
   busy: boolean;
@@ -25,7 +28,7 @@ export function MaterialCollectionForm({
   const scopeName = useScopeName();
   const libraries = page.scopes.filter(({ manageable }) => manageable);
   // What the user looks at is what they want to collect.
-  const [chosenId, setChosenId] = useState(page.scopeId ?? page.items[0]?.scopeId);
+  const [chosenId, setChosenId] = useState((selected[0] ?? page).scopeId ?? page.items[0]?.scopeId);
   const scopeId = (libraries.find(({ id }) => id === chosenId) ?? libraries[0])?.id;
   const name = written.trim();
   return (

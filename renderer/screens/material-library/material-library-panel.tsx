@@ -48,7 +48,13 @@ export function MaterialLibraryPanel({ page }: { page: MaterialLibraryPage }): R
   });
 
   const createCollection = async (scopeId: string, name: string) => {
-    const collection = await work.run(() => library.createCollection(scopeId, name));
+    // Who has selected materials makes the collection for them.
+    const members = selection.items.filter((item) => item.scopeId === scopeId);
+    const collection = await work.run(async () => {
+      const created = await library.createCollection(scopeId, name);
+      if (created && members.length > 0) await library.addToCollection(created.id, members);
+      return created;
+    });
     if (!collection) return;
     setCollectionName('');
     setForm(undefined);
@@ -113,6 +119,7 @@ export function MaterialLibraryPanel({ page }: { page: MaterialLibraryPage }): R
         {form === 'collection' && (
           <MaterialCollectionForm
             page={page}
+            selected={selection.items}
             written={collectionName}
             busy={work.busy}
             onWrite={setCollectionName}
