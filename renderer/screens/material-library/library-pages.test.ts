@@ -39,6 +39,17 @@ function openPages() {
   return { living, pages, held, waiting, errors, activeSessionId };
 }
 
+test('what the user asks for next goes on from what is still on its way', async () => {
+  const { pages, held, waiting } = openPages();
+  await pages.load('session-1', { query: '7' });
+  held.now = true;
+  const answers = [pages.changeView({ query: undefined }), pages.changeView({ favoriteOnly: true })];
+  for (const answer of waiting.reverse()) answer();
+  await Promise.all(answers);
+  expect(pages.page).toMatchObject({ favoriteOnly: true });
+  expect(pages.page?.query).toBeUndefined();
+});
+
 test('reads on, and sees changes as far as it has read', async () => {
   const { living, pages } = openPages();
   await pages.load('session-1');

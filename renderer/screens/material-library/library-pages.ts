@@ -58,6 +58,12 @@ export class LibraryPages {
     });
   }
 
+  /** Goes on from what the user last asked to see, not from what has come of it so far. */
+  async changeView(change: MaterialLibraryOptions): Promise<MaterialLibraryPage | undefined> {
+    const { current: sessionId } = this.#input.replica.activeSessionId;
+    return sessionId ? this.load(sessionId, { ...materialLibraryQuery(this.#wanted), ...change }) : undefined;
+  }
+
   async loadMore(): Promise<MaterialLibraryPage | undefined> {
     const { current: sessionId } = this.#input.replica.activeSessionId;
     const page = this.#page;

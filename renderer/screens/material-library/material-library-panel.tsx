@@ -16,7 +16,7 @@ import { MaterialCollectionForm } from './material-collection-form.js';
 import { conditionCount } from './material-filter-options.js';
 import { MaterialGrid } from './material-grid.js';
 import type { MaterialAction } from './material-library-item-card.js';
-import { materialItemKey, materialLibraryQuery } from './material-library-page.js';
+import { materialItemKey } from './material-library-page.js';
 import { MaterialMenu, type OpenMaterialMenu } from './material-menu.js';
 import { MaterialSearchForm } from './material-search-form.js';
 import { MaterialSelectionBar } from './material-selection-bar.js';
@@ -27,7 +27,7 @@ import { useMaterialSelection } from './use-material-selection.js';
 /** The material library, in the place of the canvas. */
 export function MaterialLibraryPanel({ page }: { page: MaterialLibraryPage }): ReactNode {
   const { t } = useLocale();
-  const { replica, library } = useWindowParts();
+  const { library } = useWindowParts();
   const selection = useMaterialSelection(page.items);
   const work = useLibraryWork(library, selection);
   const [form, setForm] = useState<'search' | 'collection'>();
@@ -36,10 +36,7 @@ export function MaterialLibraryPanel({ page }: { page: MaterialLibraryPage }): R
   const toggleForm = (wanted: typeof form) => setForm(form === wanted ? undefined : wanted);
   const conditions = conditionCount(page);
 
-  const query = (change: MaterialLibraryOptions) => {
-    const { current: sessionId } = replica.activeSessionId;
-    if (sessionId) void library.loadMaterialLibrary(sessionId, { ...materialLibraryQuery(page), ...change });
-  };
+  const query = (change: MaterialLibraryOptions) => void library.changeView(change);
   useEscapeKey((event) => {
     // The menu closes by itself, and so does whatever lies above the library.
     if (event.defaultPrevented || menu || isModalLayerOpen()) return;

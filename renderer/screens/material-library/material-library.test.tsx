@@ -73,9 +73,9 @@ test('what is selected is placed, favoured and collected together', async () => 
   await user.write('Collection name', ' Quiet ');
   await user.submit();
   await settle();
-  expect(text()).toContain('No asset in this collection yet');
+  expect(names()).toEqual(['Bo', 'Di']);
   await user.press('All assets');
-  await pressAt('Bo', 'Select');
+  await pressAt('Ed', 'Select');
   const choice = document.querySelector<HTMLSelectElement>('.selection-bar select')!;
   await act(async () => {
     choice.value = 'collection-Quiet';
@@ -84,9 +84,9 @@ test('what is selected is placed, favoured and collected together', async () => 
   await user.press('Add');
   await settle();
   expect(selected()).toEqual([]);
-  await user.press('Quiet, Spring tea, 1 assets');
+  await user.press('Quiet, Spring tea, 3 assets');
   await settle();
-  expect(names()).toEqual(['Bo']);
+  expect(names()).toEqual(['Bo', 'Di', 'Ed']);
 
   await user.press('All assets');
   await pressAt('Ada', 'Select');

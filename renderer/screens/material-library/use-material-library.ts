@@ -84,6 +84,7 @@ export function materialLibrary(
       publish();
     },
     loadMaterialLibrary: (sessionId, options) => pages.load(sessionId, options),
+    changeView: (change) => pages.changeView(change),
     loadMore: () => pages.loadMore(),
 
     async openMaterialLibraryWorkspace() {

@@ -27,6 +27,8 @@ export interface MaterialLibrary extends Store<MaterialLibraryState> {
     sessionId: string,
     options?: MaterialLibraryOptions & { append?: boolean },
   ): Promise<MaterialLibraryPage | undefined>;
+  /** Shows something else of it. What is not named stays as the user has last asked for it. */
+  changeView(change: MaterialLibraryOptions): Promise<MaterialLibraryPage | undefined>;
   openMaterialLibraryWorkspace(): Promise<void>;
   /** Goes back to the conversation that was open before. */
   closeMaterialLibraryWorkspace(): Promise<void>;
