@@ -3,10 +3,10 @@ import { onTestFinished } from 'vitest';
 import type { VevaviDocumentDelta } from '../../shared/contracts/vevavi-document.js';
 import { SQLiteDomainEventOutboxRepository } from '../infrastructure/sqlite/sqlite-domain-event-outbox-repository.js';
 import { createWorkspaceDatabase } from '../testing/workspace-database.js';
-import { createWorkspaceStore, type WorkspaceStoreOptions } from './store.js';
+import { createWorkspaceStore } from './store.js';
 
 /** For tests: the services of a new workspace. They go with the test. */
-export function openWiredServices({ artifactReviewers }: Pick<WorkspaceStoreOptions, 'artifactReviewers'> = {}) {
+export function openWiredServices() {
   const { connection: database, folder, dispose } = createWorkspaceDatabase();
   onTestFinished(dispose);
   const deltas: VevaviDocumentDelta[] = [];
@@ -15,7 +15,6 @@ export function openWiredServices({ artifactReviewers }: Pick<WorkspaceStoreOpti
     bootstrap: 'deferred',
     agentDataRoot: join(folder, 'agent'),
     managedProjectsRoot: join(folder, 'Projects'),
-    artifactReviewers,
     onVevaviDocumentDelta: (delta) => void deltas.push(delta),
   });
   services.setAppLocale('en-US');

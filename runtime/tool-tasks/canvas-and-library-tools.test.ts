@@ -1,14 +1,12 @@
-import { fork } from 'node:child_process';
-import { once } from 'node:events';
 import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { fileURLToPath } from 'node:url';
 import { describe, expect, it, onTestFinished } from 'vitest';
 import { sha256Hex } from '../../platform/sha256-hex.js';
 import type { VevaviDocumentDelta } from '../../shared/contracts/vevavi-document.js';
 import { createWorkspaceDatabase } from '../testing/workspace-database.js';
 import type { ImageTransformOutput } from '../tool-adapters/image-transform-adapter.js';
 import { callDurableTool, openDurableTools } from './durable-tools-fixture.js';
+import { killDurableTool } from './kill-durable-tool.js';
 
 const environment = { AMBREL_DURABLE_TASK_VEVAVI_LAYOUT: '1', AMBREL_TOOL_RUNTIME_ASSET_METADATA: '1' };
 const onePixel = Buffer.from(
@@ -82,13 +80,13 @@ async function open() {
     }),
     /** Begins the call in another process, which is killed, and carries it on as the next start does. */
     async killAndRecover(moment: string, modelToolName: string, input: object) {
-      const call = JSON.stringify({ agentRunId, sessionId, modelToolName, input });
-      const program = fileURLToPath(new URL('./durable-tools-crash-process.ts', import.meta.url));
-      const [, signal] = await once(fork(program, [path, folder, moment, call, JSON.stringify(environment)]), 'exit');
-      expect(signal).toBe('SIGKILL');
+      const call = { agentRunId, sessionId, modelToolName, input };
+      await killDurableTool({ path, folder }, moment, call, environment);
       const next = openDurableTools(database, folder, { environment });
       const { failures } = await next.tools.durableTaskCoordinator.recoverInterruptedAgentRuns();
       expect(failures).toEqual([]);
+      // A start does not wait for long work.
+      await next.tools.durableTaskCoordinator.settleAgentRunTasks(agentRunId);
     },
     statusOf: (toolName: string) =>
       database.prepare('SELECT status FROM agent_tool_calls WHERE tool_name = ?').pluck().all(toolName),

@@ -2,19 +2,21 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
-import { TaskScope } from '../kernel/task-scope.js';
 import { shownPage } from '../modules/artifact-verification/html-render-fixture.js';
 import { fileContentIdentity } from '../project-folder/atomic-files.js';
-import { composeProjectShell } from '../start-up/compose-project-shell.js';
-import { openWiredServices } from '../store/wired-services-fixture.js';
-import { createRuntimeToolComposition } from './runtime-tool-composition.js';
+import { createWorkspaceDatabase } from '../testing/workspace-database.js';
+import { callDurableTool, type DurableToolCall, openDurableTools } from './durable-tools-fixture.js';
+import { killDurableTool } from './kill-durable-tool.js';
 
 /** A project with a picture on its canvas, and an agent that may call every tool. */
 async function openProject() {
+  const { connection: database, path, folder, dispose } = createWorkspaceDatabase();
+  onTestFinished(dispose);
   const renderHtml = vi.fn(async () => shownPage);
-  const { database, services, folder } = openWiredServices({ artifactReviewers: { htmlRenderer: { renderHtml } } });
-  const { sessionId, vevaviId } = services.workspaceCreation.createManagedProject('Project');
+  const runtime = openDurableTools(database, folder, { htmlRenderer: { renderHtml } });
+  const { services, tools } = runtime;
   onTestFinished(() => services.projectPackageSchedule.flush());
+  const { sessionId, vevaviId } = services.workspaceCreation.createManagedProject('Project');
   const localPath = join(folder, 'boat.png');
   await sharp({ create: { width: 40, height: 30, channels: 3, background: 'blue' } }).toFile(localPath);
   const { byteSize: size, contentHash } = fileContentIdentity(localPath);
@@ -24,18 +26,16 @@ async function openProject() {
     provider: 'test',
     items: [{ id: 'boat', name: 'boat.png', kind: 'image', localPath, size, contentHash, width: 40, height: 30 }],
   });
-  const artifactRoot = join(folder, 'artifacts');
-  const tools = createRuntimeToolComposition({
-    database,
-    services,
-    scope: new TaskScope({ owner: 'test' }),
-    artifactRoot,
-    ...composeProjectShell({ repoRoot: folder, scratchRoot: folder, artifactRoot }, services),
-  });
   const agentRunId = services.agentRunCreation.create({ sessionId, title: 'Run', kernel: 'pi' });
   const projectRoot = services.projectWorkspaceQueries.get(sessionId).folder!.path;
   const picture = items[0]!.assetRef!.versionId;
   const html = `<h1>A boat at night</h1><img alt="Boat" src="{{asset:${picture}}}"><p>It floats on quiet water.</p>`;
+  const call = (input: object): DurableToolCall => ({
+    agentRunId,
+    sessionId,
+    modelToolName: 'html_publish',
+    input: { title: 'Boat report', html, ...input },
+  });
   return {
     database,
     services,
@@ -43,24 +43,18 @@ async function openProject() {
     agentRunId,
     sessionId,
     vevaviId,
-    artifactRoot,
+    folder,
     picture,
     localPath,
     renderHtml,
-    publish: (input: object = {}) =>
-      tools.durableTaskCoordinator.executeModelTool({
-        agentRunId,
-        sessionId,
-        toolCallId: 'call',
-        modelToolName: 'html_publish',
-        input: { title: 'Boat report', html, ...input },
-      }),
+    publish: (input: object = {}) => callDurableTool(runtime, call(input)),
+    killAt: (moment: string) => killDurableTool({ path, folder }, moment, call({})),
     /** Pages in the library, and in the folder of the project. */
     pages: () => ({
       listed: services.assetFabric.searchAssets(sessionId, { kind: 'html' }).items,
       files: readdirSync(projectRoot, { recursive: true, encoding: 'utf8' })
-        .filter((path) => path.endsWith('.html'))
-        .map((path) => join(projectRoot, path)),
+        .filter((name) => name.endsWith('.html'))
+        .map((name) => join(projectRoot, name)),
     }),
   };
 }
@@ -106,8 +100,8 @@ describe('a page of the agent', () => {
     [
       'its file is changed',
       'changed after verification',
-      ({ artifactRoot }) => {
-        const objects = join(artifactRoot, 'objects');
+      ({ folder }) => {
+        const objects = join(folder, 'artifacts', 'objects');
         const [file] = readdirSync(objects, { recursive: true, encoding: 'utf8' }).filter((path) =>
           path.endsWith('.artifact'),
         );
@@ -139,6 +133,19 @@ describe('a page of the agent', () => {
     expect(pages()).toEqual({ listed: [], files: [] });
     expect(database.prepare('SELECT count(*) FROM tool_asset_effects').pluck().get()).toBe(0);
   });
+
+  it.each(['before the change', 'in the middle of the change', 'after the change'])(
+    'is published once although the runtime is killed %s',
+    async (moment) => {
+      const { killAt, pages, services, tools, agentRunId } = await openProject();
+      await killAt(moment);
+      tools.durableTaskPort.expireLeases();
+      await tools.durableTaskCoordinator.settleAgentRunTasks(agentRunId);
+      await services.repairProjectFiles(new AbortController().signal);
+      expect(pages()).toMatchObject({ listed: [{}], files: [expect.any(String)] });
+      expect(services.agentRunReads.get(agentRunId)?.steps).toMatchObject([{ status: 'completed' }]);
+    },
+  );
 
   it('is published by the next attempt when the first has lost its lease', async () => {
     const { publish, pages, renderHtml, tools } = await openProject();
