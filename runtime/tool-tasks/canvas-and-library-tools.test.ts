@@ -6,7 +6,7 @@ import type { VevaviDocumentDelta } from '../../shared/contracts/vevavi-document
 import { createWorkspaceDatabase } from '../testing/workspace-database.js';
 import type { ImageTransformOutput } from '../tool-adapters/image-transform-adapter.js';
 import { callDurableTool, openDurableTools } from './durable-tools-fixture.js';
-import { killDurableTool } from './kill-durable-tool.js';
+import { killDurableTool } from './killed-tool-fixture.js';
 
 const environment = { AMBREL_DURABLE_TASK_VEVAVI_LAYOUT: '1', AMBREL_TOOL_RUNTIME_ASSET_METADATA: '1' };
 const onePixel = Buffer.from(

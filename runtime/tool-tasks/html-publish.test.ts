@@ -6,7 +6,7 @@ import { shownPage } from '../modules/artifact-verification/html-render-fixture.
 import { fileContentIdentity } from '../project-folder/atomic-files.js';
 import { createWorkspaceDatabase } from '../testing/workspace-database.js';
 import { callDurableTool, type DurableToolCall, openDurableTools } from './durable-tools-fixture.js';
-import { killDurableTool } from './kill-durable-tool.js';
+import { killDurableTool } from './killed-tool-fixture.js';
 
 /** A project with a picture on its canvas, and an agent that may call every tool. */
 async function openProject() {
