@@ -17,9 +17,9 @@ function sessionWith(answers: Record<string, unknown>): DebuggingSession {
 }
 
 it.each([
-  ['on the screen where it has opened', { left: 1290, top: 10 }, { left: 1820, top: 250, ...size }],
-  ['no larger than that', { left: 10, top: 40 }, { left: 0, top: 30, width: 1280, height: 770 }],
-  ['on the first one when it lies on none', { left: -900, top: 0 }, { left: 0, top: 30, width: 1280, height: 770 }],
+  ['on the screen where it has opened', { left: 1290, top: 10 }, { left: 1820, top: 270, ...size }],
+  ['no larger than that', { left: 10, top: 40 }, { left: 0, top: 70, width: 1280, height: 730 }],
+  ['on the first one when it lies on none', { left: -900, top: 0 }, { left: 0, top: 70, width: 1280, height: 730 }],
 ])('centres a window %s', async (_, opened, place) => {
   const session = sessionWith({ 'Emulation.getScreenInfos': { screenInfos: [laptop, monitor] } });
   expect(await findPlace(session, opened as WindowBounds, { size })).toEqual(place);
@@ -29,7 +29,7 @@ it.each([
   ['where the user has left it', { left: 1500, top: 40, width: 900, height: 700 }, {}],
   ['with all of it on the screen', { left: 700, top: -20, width: 900, height: 700 }, { left: 380, top: 30 }],
   ['no larger than a screen that has shrunk', { left: 0, top: 30, width: 1400, height: 700 }, { width: 1280 }],
-  ['as a new one where its screen is gone', { left: 4000, top: 0, ...size }, { left: 1820, top: 250 }],
+  ['as a new one where its screen is gone', { left: 4000, top: 0, ...size }, { left: 1820, top: 270 }],
 ])('opens a window again %s', async (_, last, moved) => {
   const session = sessionWith({ 'Emulation.getScreenInfos': { screenInfos: [laptop, monitor] } });
   const opened = { left: 1290, top: 10 } as WindowBounds;
@@ -50,5 +50,5 @@ it('remembers the place of a window, and does without a damaged note of it', () 
 it('asks the page where the browser does not know its screens', async () => {
   const session = sessionWith({ 'Runtime.evaluate': { result: { value: monitor } } });
   const place = await findPlace(session, { left: 1290, top: 10 } as WindowBounds, { size });
-  expect(place).toEqual({ left: 1820, top: 250, ...size });
+  expect(place).toEqual({ left: 1820, top: 270, ...size });
 });

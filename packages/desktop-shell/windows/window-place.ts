@@ -3,6 +3,9 @@ import { evaluate } from '../browser/evaluate.js';
 import type { ScreenInfo, WindowBounds } from '../browser/protocol.js';
 import type { Place } from './remembered-place.js';
 
+/** The system draws the frame of a window around these bounds, and nobody says how high its title bar is. */
+const titleBarHeight = 40;
+
 /**
  * Where the user has left the window, moved so that all of it can be seen. When that screen is gone, or there is no such
  * place yet: in the middle of the screen on which the window has opened, and no larger than that.
@@ -19,10 +22,10 @@ export async function findPlace(
   if (!screen) return { ...opened, ...size };
   const { availLeft, availTop, availWidth, availHeight } = screen;
   const width = Math.min(size.width, availWidth);
-  const height = Math.min(size.height, availHeight);
+  const height = Math.min(size.height, availHeight - titleBarHeight);
   return {
     left: Math.round(availLeft + (availWidth - width) / 2),
-    top: Math.round(availTop + (availHeight - height) / 2),
+    top: Math.round(availTop + titleBarHeight + (availHeight - titleBarHeight - height) / 2),
     width,
     height,
   };

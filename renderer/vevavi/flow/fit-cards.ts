@@ -1,5 +1,6 @@
 import type { Point, Size } from '../../../shared/contracts/foundation.js';
 import type { FlowControl, ProjectedNode } from '../context/projected-node.js';
+import { writtenCardSize } from './expected-card.js';
 import { isPainted } from './far/far-view.js';
 import { isNearStageEdge } from './stage-elements.js';
 
@@ -64,8 +65,10 @@ export async function bringIntoView(
   const cards = flow.getNodesBounds(shownFor(flow, nodeIds));
   const { clientWidth, clientHeight } = stage;
   const { side, top, bottom } = clearOf;
+  // A draft grows to this width when somebody writes in it.
+  const width = Math.max(cards.width, writtenCardSize.width);
   const move = {
-    x: nearestMove(x + cards.x * zoom, cards.width * zoom, side, clientWidth - side),
+    x: nearestMove(x + cards.x * zoom, width * zoom, side, clientWidth - side),
     y: nearestMove(y + cards.y * zoom, cards.height * zoom, top, clientHeight - bottom),
   };
   await flow.setViewport({ x: x + move.x, y: y + move.y, zoom }, { duration: view.duration });

@@ -99,10 +99,10 @@ function placeInMiddleOfStage({ flow, stage }: VevaviContext): Point | undefined
   return freeDraftPlace(draftPlaceAround(middle), shownCards(flow));
 }
 
-/** Gives the focus to a card that has just come, and moves the view only if it lies out of sight. */
+/** Gives the focus to a card that has just come, and moves the view only if a part of it lies out of sight. */
 async function goOnWith({ flow, stage }: VevaviContext, nodeId: string): Promise<void> {
   await appearance(() => flow?.getInternalNode(nodeId)?.measured.width);
-  if (flow && stage.current && !isInView(flow, stage.current, nodeId)) {
+  if (flow && stage.current) {
     const zoom = flow.getZoom();
     await bringIntoView(flow, stage.current, [nodeId], { minZoom: zoom, maxZoom: zoom, duration: 240 });
   }

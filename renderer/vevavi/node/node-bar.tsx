@@ -93,7 +93,8 @@ function useBarPlace(
     const atRest = setTimeout(() => makeRoom(), zoomRestMs);
     return () => clearTimeout(atRest);
   }, [zoom]);
-  return { place, maxWidth: sizes && barRoom(sizes.stage) };
+  // It would lie over where the card is to go.
+  return { place: node?.dragging ? undefined : place, maxWidth: sizes && barRoom(sizes.stage) };
 }
 
 function placeIn(wish: BarPlace, barBelow: Size | undefined): ReturnType<typeof placeBar> {
