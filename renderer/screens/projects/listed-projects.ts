@@ -8,6 +8,13 @@ export function hasProjectFolder(project: ProjectSummary): boolean {
   return Boolean(project.folder?.path);
 }
 
+const homeFolder = /^(?:\/(?:home|Users)\/[^/]+|\/root|[a-z]:\\Users\\[^\\]+)(?=[\\/]|$)/i;
+
+/** As people write it: from their own folder on. */
+export function shownFolder(path: string): string {
+  return path.replace(homeFolder, '~');
+}
+
 /** The projects whose name or folder holds the search text. Equal ones keep the order of the catalog. */
 export function listedProjects(
   projects: ProjectSummary[],

@@ -5,6 +5,7 @@ import { textLanguage } from '../../app/locale/text-language.js';
 import { formatRelativeTime } from '../../app/ui/format-relative-time.js';
 import { Icon } from '../../app/ui/icon.js';
 import { InlineRename } from '../../app/ui/inline-rename.js';
+import { shownFolder } from './listed-projects.js';
 import { ProjectMenu, type ProjectMenuActions } from './project-menu.js';
 import sampleCover from './sample-cover.webp';
 
@@ -82,7 +83,8 @@ function ProjectCover({ source }: { source?: string }): ReactNode {
 
 function ProjectFacts({ project, vevaviCount, sample }: ProjectTileProps): ReactNode {
   const { t, locale } = useLocale();
-  const place = sample ? t('projects.sampleHint') : project.folder?.path || t('projects.unboundFolder');
+  const path = project.folder?.path;
+  const place = sample ? t('projects.sampleHint') : path ? shownFolder(path) : t('projects.unboundFolder');
   const count = t(vevaviCount === 1 ? 'projects.vevaviCountOne' : 'projects.vevaviCount', { count: vevaviCount });
   const time = t('projects.updatedAt', { time: formatRelativeTime(project.updatedAt, locale) });
   return (
@@ -93,7 +95,7 @@ function ProjectFacts({ project, vevaviCount, sample }: ProjectTileProps): React
           {project.name}
         </span>
       </strong>
-      <span className={`project__place ${sample ? '' : 'cut'}`} title={place}>
+      <span className={`project__place ${sample ? '' : 'cut'}`} title={sample ? place : path}>
         {place}
       </span>
       <span className="note">

@@ -8,7 +8,7 @@ import { FakeAmbrelDesktop } from '../../testing/fake-ambrel-desktop.js';
 import { pageUser } from '../../testing/page-user.js';
 import { renderPage } from '../../testing/render-page.js';
 import { sampleSnapshot } from '../../testing/sample-snapshot.js';
-import { listedProjects } from './listed-projects.js';
+import { listedProjects, shownFolder } from './listed-projects.js';
 import { localProjectCoverStore } from './local-project-cover-store.js';
 import { candidateVevavies, collectCoverCandidates } from './project-cover-candidates.js';
 import { ProjectsHome, type ProjectsHomeActions } from './projects-home.js';
@@ -35,6 +35,14 @@ test.each([
   [{ search: 'lantern', order: 'updated' }, []],
 ] as const)('%o lists %j', (view, expected) => {
   expect(listedProjects(projects, { ...view, locale: 'en-US' }).map(({ id }) => id)).toEqual(expected);
+});
+
+test.each([
+  ['/home/lin/Work/Spring tea', '~/Work/Spring tea'],
+  ['C:\\Users\\Lin\\Work', '~\\Work'],
+  ['/Volumes/home/lin', '/Volumes/home/lin'],
+])('the folder %s is shown as %s', (path, shown) => {
+  expect(shownFolder(path)).toBe(shown);
 });
 
 const actions = {

@@ -5,7 +5,7 @@ import { wholeCoordinate } from '../domain/vevavi-position.js';
 import { cardsInLines } from '../layout/cards-in-lines.js';
 import { RectangleGrid } from '../layout/rectangle-grid.js';
 import { boundsOf, grownBy } from '../layout/rectangles.js';
-import { nearestFreePosition, placementGap, positionsWithinVevavi } from '../layout/vevavi-fragment-placement.js';
+import { nearestFreePosition, positionsWithinVevavi } from '../layout/vevavi-fragment-placement.js';
 import { groupBounds } from '../layout/vevavi-group-frames.js';
 import { type LayoutAxes, layoutAxes } from '../layout/vevavi-layout-coordinates.js';
 import { resolveVevaviNodeSize } from '../layout/vevavi-node-size.js';
@@ -16,6 +16,8 @@ import type { VevaviGeometryMeasurementService } from './vevavi-geometry-measure
 const firstPosition: Point = { x: 170, y: 140 };
 const gapBelowSiblings = 72;
 const gapBesideOthers = 96;
+/** Also for a card below: its title stands above it. */
+const gapBesideGroups = 48;
 
 export interface VevaviNodePlacementServiceDependencies {
   identity: Pick<VevaviDocumentIdentityService, 'resolveVevaviId'>;
@@ -89,9 +91,9 @@ const newCardSize: Size = { width: 220, height: 160 };
 
 /** Within a frame, it would look like a member. */
 function clearOfGroups(place: Point, nodes: readonly VevaviDocumentNode[]): Point {
-  const frames = new RectangleGrid(groupFrames(nodes).map((frame) => grownBy(placementGap, frame)));
+  const frames = new RectangleGrid(groupFrames(nodes).map((frame) => grownBy(gapBesideGroups, frame)));
   return frames.overlapping({ ...place, ...newCardSize }).length > 0
-    ? nearestFreePosition(place, newCardSize, frames, placementGap)
+    ? nearestFreePosition(place, newCardSize, frames, gapBesideGroups)
     : place;
 }
 
