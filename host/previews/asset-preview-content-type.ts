@@ -61,5 +61,6 @@ export function detectAssetPreviewContentType(
 
 function beginsAsHtml(bytes: Uint8Array): boolean {
   const start = new TextDecoder().decode(bytes.subarray(0, 1024)); // without the byte order mark
-  return /^\s*<(?:!doctype html|html)/i.test(start);
+  // What people and agents write often begins with a remark or its first heading.
+  return /^\s*(?:<!--[\s\S]*?-->\s*)*<(?:!doctype html|[a-z])/i.test(start);
 }

@@ -10,6 +10,13 @@ export interface Preview extends PreviewState {
   onError(): void;
 }
 
+/** The browser decodes no larger picture. */
+const mostPixels = 2 ** 29 - 1;
+
+export function isTooLargeToShow({ width = 0, height = 0 }: { width?: number; height?: number }): boolean {
+  return width * height > mostPixels;
+}
+
 /** How far outside the view a picture starts to load. */
 const margin = '240px';
 const nearListeners = new WeakMap<Element, (near: boolean) => void>();
@@ -42,7 +49,7 @@ function useIsNear(element: RefObject<Element | null> | undefined): boolean {
  * six at a time. An item keeps its first address while that works, though every snapshot brings a new one.
  */
 export function usePreview(
-  item: { id: string; previewUrl?: string } | undefined,
+  item: { id: string; previewUrl?: string; width?: number; height?: number } | undefined,
   /** Not for what is only drawn near the view. */
   element?: RefObject<Element | null>,
 ): Preview {
@@ -51,7 +58,8 @@ export function usePreview(
   if (shown.id !== item?.id) setShown({ id: item?.id, loader: new PreviewLoader() });
   const { loader } = shown;
   const state = useSyncExternalStore(loader.subscribe, loader.getState);
-  const address = item?.previewUrl;
+  const isTooLarge = item !== undefined && isTooLargeToShow(item);
+  const address = isTooLarge ? undefined : item?.previewUrl;
   useEffect(() => loader.update(address, near), [loader, address, near]);
-  return { ...state, onLoad: loader.onLoad, onError: loader.onError };
+  return { ...state, failed: state.failed || isTooLarge, onLoad: loader.onLoad, onError: loader.onError };
 }

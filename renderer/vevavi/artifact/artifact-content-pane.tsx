@@ -1,7 +1,7 @@
 import { type ReactNode, useRef } from 'react';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
-import { type Preview, usePreview } from '../../app/bridge/use-preview.js';
+import { isTooLargeToShow, type Preview, usePreview } from '../../app/bridge/use-preview.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon } from '../../app/ui/icon.js';
 import { AudioViewer } from './audio-viewer.js';
@@ -59,6 +59,7 @@ function ItemInWords({ item, node }: { item?: ArtifactItem; node?: VevaviNode })
     <div className="viewer__nothing">
       <Icon name="file" />
       <p>{node?.file?.vevaviRelativePath ?? item?.name ?? t('artifact.noContent')}</p>
+      {item && isTooLargeToShow(item) && <p className="note">{t('artifact.pictureTooLarge')}</p>}
     </div>
   );
 }

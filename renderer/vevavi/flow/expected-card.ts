@@ -3,6 +3,7 @@ import type { Size } from '../../../shared/contracts/foundation.js';
 import { DRAFT_NODE_CARD_SIZE, vevaviAssetGridGeometry } from '../../../shared/vevavi/vevavi-node-geometry.js';
 import type { ProjectedNode } from '../context/projected-node.js';
 import { vevaviHandleIds } from '../node/node-handles.js';
+import { nodePresentation } from '../node/node-presentation.js';
 
 /** A written card of a few lines, as the style sheet draws it. */
 export const writtenCardSize: Size = { width: 220, height: 112 };
@@ -11,8 +12,8 @@ export const writtenCardSize: Size = { width: 220, height: 112 };
 export function expectedCardSize({ width, height, data }: ProjectedNode): Size {
   if (width !== undefined && height !== undefined) return { width, height };
   if (data.draft) return { width: DRAFT_NODE_CARD_SIZE, height: DRAFT_NODE_CARD_SIZE };
-  const isWritten = data.kind === 'instruction' || data.kind === 'operation';
-  const grid = isWritten ? undefined : vevaviAssetGridGeometry(data.items ?? []);
+  const grid =
+    nodePresentation(data.kind, data.items) === 'assets' ? vevaviAssetGridGeometry(data.items ?? []) : undefined;
   return grid ? { width: grid.cardWidth, height: grid.cardHeight } : writtenCardSize;
 }
 

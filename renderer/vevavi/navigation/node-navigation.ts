@@ -43,6 +43,19 @@ export async function keepInView({ flow, stage }: VevaviContext, change: () => P
   await fitCards(flow, remaining, { minZoom: 0.05, maxZoom: flow.getZoom(), duration: 240 });
 }
 
+/** Goes to the cards that `read` has found on this canvas, unless the user sees some of them already. */
+export async function showArrivals(context: VevaviContext, read: () => Promise<unknown>): Promise<void> {
+  const { flow, stage, activeSessionId } = context;
+  const sessionId = activeSessionId.current;
+  const known = new Set(context.conversation?.nodes.map(({ id }) => id));
+  await read();
+  const arrived = (context.conversation?.nodes ?? []).map(({ id }) => id).filter((id) => !known.has(id));
+  if (!flow || !stage.current || !arrived.length || known.size === 0 || activeSessionId.current !== sessionId) return;
+  await new Promise<void>((resolve) => afterFrames(2, resolve));
+  if (arrived.some((id) => stage.current && isInView(flow, stage.current, id))) return;
+  await bringIntoView(flow, stage.current, arrived, { minZoom: 0.05, maxZoom: flow.getZoom(), duration: 240 });
+}
+
 const draftGenerations: Readonly<Partial<Record<NodeTypeKind, DraftGeneration>>> = {
   image: { kind: 'image', model: 'gpt-image-2' },
   video: { kind: 'video', model: 'kling-3-0' },

@@ -40,7 +40,7 @@ export function ContentCard({
   const presentation = nodePresentation(kind, items);
   const draft = Boolean(data.draft);
   const assets = presentation === 'assets' && !draft;
-  const keepsShape = assets && items.length === 1 && data.resizeMode !== 'free';
+  const keepsShape = assets && kind !== 'instruction' && items.length === 1 && data.resizeMode !== 'free';
   const userSized = !draft && (resizing || (typeof data.width === 'number' && typeof data.height === 'number'));
   // The graph view starts a resize anew when its bounds or handlers are other ones than before.
   const bounds = useMemo(
@@ -63,7 +63,8 @@ export function ContentCard({
 
   const classes = [
     'creative-node',
-    `creative-node--${kind}`,
+    // What is written says so by its presentation. Other files have the same kind.
+    kind !== 'instruction' && `creative-node--${kind}`,
     `creative-node--${presentation}`,
     draft && 'creative-node--draft',
     assets && items.length === 1 && 'creative-node--single-asset',

@@ -1,10 +1,20 @@
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { isNodeText } from '../../../shared/files/node-text-files.js';
 
 /** Pictures and other files lie bare on the canvas; what is written or at work gets a sheet of its own. */
 export type NodePresentation = 'assets' | 'instruction' | 'operation' | 'summary';
 
-export function nodePresentation(kind: VevaviNode['kind'], items: readonly ArtifactItem[] = []): NodePresentation {
+export function nodePresentation(
+  kind: VevaviNode['kind'] = 'artifact',
+  items: readonly ArtifactItem[] = [],
+): NodePresentation {
+  if (kind === 'instruction' && holdsNoText(items)) return 'assets';
   if (kind === 'instruction' || kind === 'operation') return kind;
   return kind !== 'group' && items.length > 0 ? 'assets' : 'summary';
+}
+
+/** Files that others have put into the folder of the canvas are written cards, also those that nobody can read there. */
+function holdsNoText(items: readonly ArtifactItem[]): boolean {
+  return items.length > 0 && items.every(({ kind, name, size = 0 }) => kind === 'file' && !isNodeText(name, size));
 }

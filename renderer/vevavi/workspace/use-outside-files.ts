@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import type { VevaviContext } from '../context/vevavi-context.js';
+import { showArrivals } from '../navigation/node-navigation.js';
 
 /**
  * The files of a canvas lie in a folder in which other programs work too. Whoever comes back from one of them finds what
@@ -7,7 +8,7 @@ import type { VevaviContext } from '../context/vevavi-context.js';
  */
 export function useOutsideFiles(context: VevaviContext): void {
   useEffect(() => {
-    const read = () => void context.refreshSnapshot();
+    const read = () => void showArrivals(context, () => context.refreshSnapshot());
     window.addEventListener('focus', read);
     return () => window.removeEventListener('focus', read);
   }, [context]);

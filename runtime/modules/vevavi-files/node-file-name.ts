@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { extname, parse } from 'node:path';
 import { numberedNames } from '../../../platform/file-names.js';
-import { isTextFileName } from '../../project-folder/node-text-files.js';
+import { isTextFileName } from '../../../shared/files/node-text-files.js';
 import { resolveVevaviPath, uniqueNodeFileName } from '../../project-folder/project-paths.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';

@@ -1,7 +1,7 @@
 import { readFileSync, statSync } from 'node:fs';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { NodeRevision, VevaviNodeData, VevaviNodeKind } from '../../../shared/contracts/vevavi.js';
-import { isNodeText } from '../../project-folder/node-text-files.js';
+import { isNodeText } from '../../../shared/files/node-text-files.js';
 import type { ChangeVevavi } from '../vevavi/application/change-vevavi.js';
 import { vevaviNodeUpserts } from '../vevavi/application/vevavi-node-upserts.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';

@@ -1,5 +1,6 @@
 import type { ArtifactItem } from '../../../../shared/contracts/assets.js';
 import type { Rectangle } from '../../../../shared/contracts/foundation.js';
+import { nodePresentation } from '../../node/node-presentation.js';
 import type { PlacedCard } from './placed-cards.js';
 
 export interface CardColors {
@@ -30,7 +31,7 @@ function paintCard(card: PlacedCard, paint: CardPaint): void {
     surface.strokeStyle = colors.mark;
     surface.lineWidth = 1 / zoom;
     surface.strokeRect(card.x, card.y, card.width, card.height);
-  } else if (kind === 'instruction' || kind === 'operation' || !shown.length) {
+  } else if (nodePresentation(kind, items) !== 'assets') {
     fill(card, colors.paper, paint);
     paintLines(card, paint);
   } else if (shown.length === 1) {

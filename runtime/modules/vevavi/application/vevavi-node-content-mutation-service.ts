@@ -2,7 +2,7 @@ import { statSync } from 'node:fs';
 import type { RequestedKind } from '../../../../shared/contracts/foundation.js';
 import type { DraftGeneration, VevaviNodeData } from '../../../../shared/contracts/vevavi.js';
 import type { VevaviChange } from '../../../../shared/contracts/vevavi-document.js';
-import { isNodeText, isTextFileName } from '../../../project-folder/node-text-files.js';
+import { isNodeText, isTextFileName } from '../../../../shared/files/node-text-files.js';
 import { resolveVevaviPath } from '../../../project-folder/project-paths.js';
 import type { VevaviWorkspace } from '../../workspace/project-workspace.js';
 import type { VevaviDocumentNode, VevaviNodeDataChange, VevaviNodeUpdate } from '../domain/vevavi-document.js';
