@@ -9,7 +9,7 @@ import { skillDiscovery } from './skill-discovery.js';
 import { readSkillText, skillCatalogValue, skillMarkdownCategories } from './skill-markdown.js';
 import { type ListedSkillMedia, skillMedia } from './skill-media.js';
 import { readSkillPackageVersion, type SkillPackageCatalogEntry } from './skill-package-catalog.js';
-import { skillGuidance } from './skill-texts.js';
+import { localizedSkillTexts, skillGuidance } from './skill-texts.js';
 
 const locationLabels = {
   package: 'Ambrel Skill Package',
@@ -80,7 +80,7 @@ function summaryOf(
     categoryTags: listed?.categoryTags ?? categories,
     ...skillGuidance(markdown, listed),
     ...(source === 'package' && {
-      locales: listed?.locales,
+      locales: listed && localizedSkillTexts(listed),
       ...skillMedia(name, listedMedia(markdown, listed), packageVersion),
     }),
   };

@@ -1,25 +1,31 @@
 import { join } from 'node:path';
 import type { Market } from '../../shared/contracts/foundation.js';
 import type { FeaturedSkill } from '../../shared/contracts/skills.js';
+import type { AppLocale } from '../../shared/copy/locale.js';
 import { recordOf } from './record-of.js';
 import { readSkillText } from './skill-markdown.js';
 
+export interface ListedSkillGuidance {
+  howToUse: { summary: string; promptExamples?: { prompt: string }[] };
+  similarSkills?: FeaturedSkill['similarSkills'];
+}
+
 /** How pages show an official skill. */
-export interface SkillPackageCatalogEntry {
+export interface SkillPackageCatalogEntry extends ListedSkillGuidance {
   id: string;
   displayName: string;
   description: string;
-  howToUse: { summary: string; promptExamples?: { prompt: string }[] };
   category?: string;
   categoryTags?: string[];
   featured?: boolean;
-  locales?: FeaturedSkill['locales'];
+  locales?: Partial<
+    Record<AppLocale, Partial<ListedSkillGuidance> & { displayName?: string; description?: string; category?: string }>
+  >;
   media?: Partial<Record<Market, { cover?: string; coverMotion?: string; sourceImages?: string[] }>>;
   coverImage?: string;
   coverMotion?: string;
   sourceImages?: string[];
   availability?: { markets?: string[] };
-  similarSkills?: FeaturedSkill['similarSkills'];
 }
 
 /** By the name of the skill. */

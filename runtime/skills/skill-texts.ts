@@ -1,20 +1,35 @@
-import type { SkillTexts } from '../../shared/contracts/skills.js';
+import type { SkillGuidance, SkillTexts } from '../../shared/contracts/skills.js';
 import { skillCatalogValue, skillSection } from './skill-markdown.js';
-import type { SkillPackageCatalogEntry } from './skill-package-catalog.js';
+import type { ListedSkillGuidance, SkillPackageCatalogEntry } from './skill-package-catalog.js';
 
 const mostSimilarSkills = 3;
 
-/** How to ask for a skill, and which others come near it: as the catalog says it, else as its own file does. */
-export function skillGuidance(
-  markdown: string,
-  listed?: SkillPackageCatalogEntry,
-): Pick<SkillTexts, 'howToUse' | 'howToUseExamples' | 'similarSkills'> {
+/** As the skill's own file says it, and the catalog better. */
+export function skillGuidance(markdown: string, listed?: SkillPackageCatalogEntry): SkillGuidance {
   const section = skillSection(markdown, 'How to use');
-  const examples = listed?.howToUse.promptExamples ?? textBlocks(section).map((prompt) => ({ prompt }));
+  const examples = textBlocks(section).map((prompt) => ({ prompt }));
   return {
-    howToUse: listed ? introduction(listed.howToUse.summary) : firstParagraph(section),
+    howToUse: firstParagraph(section),
     ...(examples.length > 0 && { howToUseExamples: examples }),
-    similarSkills: (listed?.similarSkills ?? similarByName(markdown))?.slice(0, mostSimilarSkills),
+    similarSkills: similarByName(markdown),
+    ...(listed && listedGuidance(listed)),
+  };
+}
+
+/** The texts of the catalog in each language that it speaks. */
+export function localizedSkillTexts({ locales = {} }: SkillPackageCatalogEntry): SkillTexts['locales'] {
+  const localized = Object.entries(locales).map(([locale, { howToUse, similarSkills, ...texts }]) => [
+    locale,
+    { ...texts, ...listedGuidance({ howToUse, similarSkills }) },
+  ]);
+  return Object.fromEntries(localized);
+}
+
+function listedGuidance({ howToUse, similarSkills }: Partial<ListedSkillGuidance>): SkillGuidance {
+  return {
+    ...(typeof howToUse?.summary === 'string' && { howToUse: introduction(howToUse.summary) }),
+    ...(howToUse?.promptExamples?.length && { howToUseExamples: howToUse.promptExamples }),
+    ...(similarSkills && { similarSkills: similarSkills.slice(0, mostSimilarSkills) }),
   };
 }
 
@@ -41,5 +56,5 @@ function similarByName(markdown: string): SkillTexts['similarSkills'] {
       displayName: id,
       difference: `Has an adjacent use case to ${id}; choose according to each description's trigger boundary.`,
     }));
-  return similar.length > 0 ? similar : undefined;
+  return similar.length > 0 ? similar.slice(0, mostSimilarSkills) : undefined;
 }

@@ -30,14 +30,19 @@ export interface SkillMedia {
   sourceImages?: string[];
   sourceCovers?: string[];
 }
-export interface SkillTexts {
+/** How to ask for a skill, and which others come near it. */
+export interface SkillGuidance {
+  howToUse?: string;
+  howToUseExamples?: { prompt: string }[];
+  similarSkills?: { id: string; displayName: string; difference: string }[];
+}
+export interface SkillTexts extends SkillGuidance {
   description: string;
   category?: string;
   categoryTags?: string[];
-  howToUse?: string;
-  howToUseExamples?: { prompt: string }[];
-  locales?: Partial<Record<AppLocale, { displayName?: string; description?: string; category?: string }>>;
-  similarSkills?: { id: string; displayName: string; difference: string }[];
+  locales?: Partial<
+    Record<AppLocale, SkillGuidance & { displayName?: string; description?: string; category?: string }>
+  >;
 }
 export interface FeaturedSkill extends SkillMedia, SkillTexts {
   name: string;

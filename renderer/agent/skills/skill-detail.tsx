@@ -29,8 +29,10 @@ export function SkillDetail({
   const { t, locale } = useLocale();
   const headingId = useId();
   const { title, description } = librarySkillCopy(skill, locale);
-  const { name, howToUse, howToUseExamples: examples = [], similarSkills = [] } = skill;
-  const category = skill.locales?.[locale]?.category ?? skill.categoryTags?.join(' · ') ?? skill.category;
+  const localized = skill.locales?.[locale];
+  const { name } = skill;
+  const { howToUse, howToUseExamples: examples = [], similarSkills = [] } = { ...skill, ...localized };
+  const category = localized?.category ?? skill.categoryTags?.join(' · ') ?? skill.category;
   const [coverFailed, setCoverFailed] = useState(false);
   const isPictured = hasPicture && !coverFailed;
   return (

@@ -3,6 +3,7 @@ import { type ReactNode, useId, useMemo, useState } from 'react';
 import type { PiSkillSummary } from '../../../shared/contracts/skills.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { useWorkspaceCapabilities } from '../../app/replica/use-workspace-capabilities.js';
+import { EmptyPlace } from '../../app/ui/empty-place.js';
 import { Icon } from '../../app/ui/icon.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import { dismissOnBackdrop, useEscapeKey } from '../../app/ui/use-outside-dismiss.js';
@@ -133,14 +134,18 @@ function NoSkills({ browsing: { view, search }, onCreate }: { browsing: SkillBro
   const isEmptyView = !search.trim();
   if (view === 'custom' && isEmptyView) {
     return (
-      <div className="empty">
+      <EmptyPlace>
         <p>{t('skills.library.empty.custom')}</p>
         <button type="button" className="btn btn--line" onClick={onCreate}>
           {t('skills.create.open')}
         </button>
-      </div>
+      </EmptyPlace>
     );
   }
   const isWithoutFavorites = view === 'favorites' && isEmptyView;
-  return <p className="empty">{t(`skills.library.empty.${isWithoutFavorites ? 'favorites' : 'search'}`)}</p>;
+  return (
+    <EmptyPlace>
+      <p role="status">{t(`skills.library.empty.${isWithoutFavorites ? 'favorites' : 'search'}`)}</p>
+    </EmptyPlace>
+  );
 }

@@ -29,7 +29,7 @@ export function FeaturedSkillDialog({
   const { t } = useLocale();
   const headingId = useId();
   const { title, description } = featuredSkillCopy(skill, locale);
-  const { cover, coverMotion, sourceCovers, category, howToUse, name } = skill;
+  const { cover, coverMotion, sourceCovers, category, howToUse, name } = { ...skill, ...skill.locales?.[locale] };
   useEscapeKey(onClose, phase !== 'closing');
   const use = () => {
     onClose();

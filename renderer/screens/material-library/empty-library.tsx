@@ -2,16 +2,16 @@ import type { ReactNode } from 'react';
 import type { MaterialLibraryPage } from '../../../shared/contracts/assets.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
+import { EmptyPlace } from '../../app/ui/empty-place.js';
 import { conditionCount } from './material-filter-options.js';
 
 /** Says why there is nothing, and what would be here. */
 export function EmptyLibrary({ page }: { page: MaterialLibraryPage }): ReactNode {
   const { t } = useLocale();
   return (
-    <div className="library__empty">
-      <span className="picture-box" />
+    <EmptyPlace>
       <p role="status">{t(reason(page))}</p>
-    </div>
+    </EmptyPlace>
   );
 }
 
