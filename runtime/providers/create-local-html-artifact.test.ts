@@ -70,6 +70,7 @@ describe('a page', () => {
   it.each<[string, string, Partial<LocalHtmlArtifactOptions>]>([
     ['HTML source exceeds the 80 KB limit', 'a'.repeat(80_001), {}],
     ['HTML contains disallowed script', '<script>', {}],
+    ['HTML contains disallowed page redirects', '<p><meta title=">" http-equiv="&#114;efresh" content="1">', {}],
     ['unauthorized or unavailable Vevavi images: dog, cow', '{{asset:cat}}{{asset:dog}}{{asset:cow}}', {}],
     ['PNG/JPEG/WebP/GIF/AVIF images: cat.png', '{{asset:cat}}', { sources: [image('cat', Buffer.from('<svg>'))] }],
     ['HTML embedded image exceeds 8 MB: cat.png', '{{asset:cat}}', { sources: [image('cat', heavy(9))] }],

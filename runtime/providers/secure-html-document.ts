@@ -15,7 +15,7 @@ const policy = [
   "base-uri 'none'",
 ].join('; ');
 
-/** A whole document whose head begins with a policy that lets it load nothing from outside. */
+/** A whole document that stays where it is, and whose head begins with a policy that lets it load nothing from outside. */
 export function secureHtmlDocument(source: string, title: string): string {
   const html = source.trim();
   const head = [
@@ -24,8 +24,10 @@ export function secureHtmlDocument(source: string, title: string): string {
     `<meta http-equiv="Content-Security-Policy" content="${policy}">`,
     `<title>${escapeText(title)}</title>`,
   ].join('');
+  const document = parse(html, { sourceCodeLocationInfo: true, scriptingEnabled: false });
+  if (hasRedirect(document)) throw new Error('HTML contains disallowed page redirects');
   // Where a browser would find the tags. A search in the text could put the policy into a comment, where it says nothing.
-  const root = childNamed(parse(html, { sourceCodeLocationInfo: true }), 'html');
+  const root = childNamed(document, 'html');
   const rootTag = root?.sourceCodeLocation?.startTag;
   if (!root || !rootTag) return `<!doctype html><html lang="zh-CN"><head>${head}</head><body>${html}</body></html>`;
   const headTag = childNamed(root, 'head')?.sourceCodeLocation?.startTag;
@@ -33,6 +35,20 @@ export function secureHtmlDocument(source: string, title: string): string {
   const insertion = headTag ? head : `<head>${head}</head>`;
   const { endOffset } = headTag ?? rootTag;
   return doctype + html.slice(0, endOffset) + insertion + html.slice(endOffset);
+}
+
+/** No policy keeps a page from leading elsewhere. In the text the word could be written in many ways. */
+function hasRedirect(document: DefaultTreeAdapterTypes.Document): boolean {
+  const parents: DefaultTreeAdapterTypes.ParentNode[] = [document];
+  for (const { childNodes } of parents) {
+    for (const node of childNodes) {
+      if (!('childNodes' in node)) continue;
+      const redirects = node.attrs.some(({ name, value }) => name === 'http-equiv' && /refresh/i.test(value));
+      if (redirects) return true;
+      parents.push(node);
+    }
+  }
+  return false;
 }
 
 function childNamed({ childNodes }: DefaultTreeAdapterTypes.ParentNode, name: string): Element | undefined {
