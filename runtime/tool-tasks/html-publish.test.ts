@@ -148,14 +148,16 @@ describe('a page of the agent', () => {
   );
 
   it('is published by the next attempt when the first has lost its lease', async () => {
-    const { publish, pages, renderHtml, tools } = await openProject();
+    const { publish, pages, renderHtml, tools, services, agentRunId } = await openProject();
     renderHtml.mockImplementationOnce(async () => {
       tools.durableTaskPort.expireLeases();
       return shownPage;
     });
     expect(await publish()).toMatchObject({ status: 'published' });
-    expect(renderHtml).toHaveBeenCalledTimes(1);
+    expect(services.agentRunReads.get(agentRunId)?.steps).toMatchObject([{ attempt: 2 }]);
     expect(pages()).toMatchObject({ listed: [{}], files: [expect.any(String)] });
+    // A page that was seen need not be shown again.
+    expect(renderHtml).toHaveBeenCalledOnce();
   });
 
   it.each<[string, object]>([
