@@ -18,6 +18,7 @@ export interface BrowserEnd {
 /** A browser process without any window. It ends when its pipe closes, hence also when this process is killed. */
 export interface Browser {
   readonly options: BrowserOptions;
+  readonly processId: number;
   readonly pipe: DebuggingPipe;
   readonly session: DebuggingSession;
   readonly engineVersion: string;
@@ -78,6 +79,7 @@ async function launch(options: BrowserOptions): Promise<Browser | undefined> {
   }
   return {
     options,
+    processId: child.pid!, // it has answered
     pipe,
     session: pipe.browser,
     engineVersion: version.product.replace(/^.*\//, ''),

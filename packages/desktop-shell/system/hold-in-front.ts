@@ -1,4 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
+import { findWindow } from './find-window.js';
 import { isInstalled, runProgram } from './run-program.js';
 
 /** The program `xprop` writes such a property with a type that window managers ignore. */
@@ -29,14 +30,4 @@ export async function holdInFront(processId: number, ownerId: string, signal: Ab
     }
     await pause(lookEveryMs);
   }
-}
-
-async function findWindow(processId: number): Promise<string | undefined> {
-  const { output } = await runProgram('xprop', ['-root', '_NET_CLIENT_LIST']);
-  // The newest come last.
-  for (const windowId of (output.match(/0x[\da-f]+/g) ?? []).toReversed()) {
-    const owner = await runProgram('xprop', ['-id', windowId, '_NET_WM_PID']);
-    if (owner.output.trim().endsWith(`= ${processId}`)) return windowId;
-  }
-  return undefined;
 }

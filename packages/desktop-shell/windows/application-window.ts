@@ -5,6 +5,7 @@ import type { Browser } from '../browser/start-browser.js';
 import { EventHub } from '../event-hub.js';
 import type { KeyStroke } from '../page-side/page-messages.js';
 import type { ShellWindow, WindowOptions } from '../shell-window.js';
+import { showSharpIcon } from '../system/sharp-icon.js';
 import type { ApplicationBrowser, TabOwner } from './application-browser.js';
 import type { ApplicationPage, WindowMessage } from './application-page.js';
 import type { WindowAction } from './menu-accelerators.js';
@@ -46,6 +47,7 @@ export class ApplicationWindow implements ShellWindow, TabOwner {
     this.page.on('loaded', () => {
       this.#showTitle();
       this.#events.emit('ready-to-show');
+      inBackground(this.#sharpenIcon());
     });
   }
 
@@ -246,6 +248,11 @@ export class ApplicationWindow implements ShellWindow, TabOwner {
   /** The desktop writes the document's title on the frame. */
   #showTitle(): void {
     this.#runInPage(`document.title = ${JSON.stringify(this.#title)}`);
+  }
+
+  async #sharpenIcon(): Promise<void> {
+    if (!this.#frame || this.#frame.browser.options.headless) return;
+    await showSharpIcon(this.#frame.browser.processId, (script) => this.page.run(script));
   }
 
   #runInPage(script: string): void {
