@@ -34,13 +34,13 @@ export function CapabilityPanel({
 }
 
 function SkillList({ skills }: Pick<WorkspaceCapabilities, 'skills'>): ReactNode {
-  const { t } = useLocale();
+  const { t, locale } = useLocale();
   if (skills.length === 0) return <p>{t('capability.skills.empty')}</p>;
-  return skills.map(({ id, name, description, source }) => (
+  return skills.map(({ id, name, description, locales, source }) => (
     <div key={id} className="capability">
       <strong>{name}</strong>
       <span>{t(`capability.skills.source.${source}`)}</span>
-      <p>{description}</p>
+      <p>{locales?.[locale]?.description ?? description}</p>
     </div>
   ));
 }

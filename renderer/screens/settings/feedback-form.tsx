@@ -1,12 +1,14 @@
 import { type ReactNode, useState } from 'react';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
+import { KeptEntries } from '../../app/bridge/kept-entries.js';
 import { reportClientError } from '../../app/errors/report-client-error.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { trackTelemetry } from '../../app/replica/track-telemetry.js';
 
 const blank = { description: '', includeClientLogs: true };
-/** Outlives the form, which goes when the user looks at another section. */
-let unsent = blank;
+/** Outlives the form, which goes when the user looks at another section, and the window too. */
+const unsent = new KeptEntries('ambrel.unsent-feedback.v1');
+const unsentKey = 'report';
 
 /** The host takes no shorter description. */
 const shortestDescription = 2;
@@ -14,18 +16,15 @@ const shortestDescription = 2;
 /** A report to the makers of the application. What could not be sent stays for another try. */
 export function FeedbackForm(): ReactNode {
   const { t, locale } = useLocale();
-  const [report, setReport] = useState(unsent);
+  const [report, setReport] = useState({ ...blank, ...unsent.read(unsentKey) });
   const [status, setStatus] = useState<'idle' | 'submitting' | 'success' | 'error'>('idle');
   const sending = status === 'submitting';
   const description = report.description.trim();
   const canSubmit = !sending && [...description].length >= shortestDescription;
 
-  const keep = (changed: typeof blank) => {
-    unsent = changed;
-    setReport(changed);
-  };
   const edit = (change: Partial<typeof blank>) => {
-    keep({ ...report, ...change });
+    unsent.change(unsentKey, change);
+    setReport({ ...report, ...change });
     setStatus('idle');
   };
   const submit = async () => {
@@ -37,7 +36,8 @@ export function FeedbackForm(): ReactNode {
     setStatus('submitting');
     try {
       await desktop.submitBugFeedback({ description, includeClientLogs, locale });
-      keep(blank);
+      unsent.forget(unsentKey);
+      setReport(blank);
       setStatus('success');
       track('success');
     } catch (error) {
