@@ -20,6 +20,7 @@ import { composeCommandHandlers, composeQueryHandler } from './start-up/compose-
 import { composeGeneration, createCliUpdate } from './start-up/compose-generation.js';
 import { composeInstalledParts } from './start-up/compose-installed-parts.js';
 import { composeProjectShell } from './start-up/compose-project-shell.js';
+import { composeProviderRecovery } from './start-up/compose-provider-recovery.js';
 import { composeSkillScripts } from './start-up/compose-skill-scripts.js';
 import { findBundledPrograms } from './start-up/find-bundled-programs.js';
 import { openWorkspace } from './start-up/open-workspace.js';
@@ -75,6 +76,7 @@ const { services } = workspace.store;
 const commands = composeProjectShell(launch, services, findBundledPrograms(launch));
 const generation = composeGeneration(launch, services, { ...commands, authTokenClient, publisher });
 const skillScripts = composeSkillScripts(launch, commands);
+const providerRecovery = composeProviderRecovery(services, { credentials, models, publisher });
 const updateCli = createCliUpdate(launch, commands, generation.ambrelCli);
 const tools = createRuntimeToolComposition({
   database,
@@ -99,6 +101,7 @@ const parts: RuntimeParts = {
   skills,
   componentUpdates,
   tools,
+  providerRecovery,
   ...(skillScripts && { skillScripts }),
   ambrelCli: generation.ambrelCli,
   ...commands,
@@ -116,7 +119,7 @@ const lifecycle = new RuntimeLifecycleCoordinator({
     startProviderRecoveryWorker({
       artifactRoot: launch.artifactRoot,
       objectManifests: services.artifactObjectManifests,
-      reconcileProviderExecutions: async () => void services.providerExecutions.recoverInterruptedExecutions(),
+      reconcileProviderExecutions: providerRecovery.reconcileProviderExecutions,
     }),
   recoverDurableTasks: (startup) =>
     // Asked anew for each run: one may begin while a pass is under way.

@@ -24,6 +24,7 @@ function openQueuedRun() {
     ...steps,
     publishState: () => {},
     approvals: { cancelRun: () => {} },
+    cancelProviderRecovery: () => undefined,
     settlementTimeoutMs: 50,
   });
   const send = (type: 'agent.resume' | 'agent.cancel') => handle({ type, sessionId, runId });

@@ -6,6 +6,7 @@ import type { ResumePiRun } from '../agent/engine/resume-pi-run.js';
 import { settleOrAbort, settlesWithin } from '../agent/engine/settle-or-abort.js';
 import { normalizeAgentToolBatchError } from '../kernel/normalize-agent-tool-batch-error.js';
 import type { AgentRunCoordinator } from '../modules/agent-execution/application/agent-run-coordinator.js';
+import type { ProviderReconciliation } from '../modules/provider-recovery/provider-execution-reconciliation.js';
 import type { Services } from '../store/store-services.js';
 import type { DurableTaskRuntimeCoordinator } from '../tool-tasks/durable-task-runtime-coordinator.js';
 import { createCommandHandler } from './command-handler.js';
@@ -18,6 +19,8 @@ export interface AgentLifecycleCommandDependencies {
   runs: Pick<AgentRunCoordinator, 'run' | 'isActive' | 'cancelAndJoin'>;
   approvals: Pick<PiApprovalService, 'cancelRun'>;
   tasks: Pick<DurableTaskRuntimeCoordinator, 'cancelAgentRunTasks' | 'settleAgentRunTasks'>;
+  /** For pictures of before a restart that are being brought home. */
+  cancelProviderRecovery: ProviderReconciliation['cancelProviderRecovery'];
   publishState(sessionId: string): void;
   /** Tells the agent what has come of its tool calls. No tool runs. */
   reconcileInterrupted(sessionId: string, runId: string): void;
@@ -100,12 +103,14 @@ async function cancel(
   dependencies: AgentLifecycleCommandDependencies,
   { sessionId, runId }: RunIdentity,
 ): Promise<void> {
-  const { services, runs, approvals, tasks, publishState, settlementTimeoutMs = 2_500 } = dependencies;
+  const { services, runs, approvals, tasks, cancelProviderRecovery, publishState } = dependencies;
+  const { settlementTimeoutMs = 2_500 } = dependencies;
   approvals.cancelRun(runId);
   if (services.agentRunCancellationService.cancelAgentRun(runId)) publishState(sessionId);
   const endings = [
     runs.cancelAndJoin(runId),
     tasks.cancelAgentRunTasks(runId, services.conversationCopy('durable.agentStopped')),
+    cancelProviderRecovery(runId),
   ];
   await settlesWithin(Promise.allSettled(endings), settlementTimeoutMs);
 }

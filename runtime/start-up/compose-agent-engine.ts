@@ -26,6 +26,7 @@ import type { RuntimeAuthTokenClient } from '../host-link/runtime-auth-token-cli
 import type { SQLiteConnection } from '../infrastructure/sqlite/connection.js';
 import type { TaskScope } from '../kernel/task-scope.js';
 import { AgentRunCoordinator } from '../modules/agent-execution/application/agent-run-coordinator.js';
+import type { ProviderReconciliation } from '../modules/provider-recovery/provider-execution-reconciliation.js';
 import type { SkillScriptService } from '../modules/skill-runtime/skill-script-service.js';
 import type { RuntimeStatePublisher } from '../publication/runtime-state-publisher.js';
 import type { RuntimeToolComposition } from '../tool-tasks/runtime-tool-composition.js';
@@ -45,6 +46,7 @@ export interface RuntimeParts extends CommandParts {
   authTokenClient: RuntimeAuthTokenClient;
   models: ModelCapabilityRegistry;
   tools: RuntimeToolComposition;
+  providerRecovery: ProviderReconciliation;
   skillScripts?: SkillScriptService;
   ambrelCli: Pick<AmbrelCliService, 'run'>;
   skills: InstalledSkills;
@@ -134,6 +136,7 @@ export function composeAgentEngine(parts: RuntimeParts, handleCommand: HandleCom
         runs,
         approvals,
         tasks,
+        cancelProviderRecovery: parts.providerRecovery.cancelProviderRecovery,
         publishState,
         reconcileInterrupted(sessionId, runId) {
           reconcileInterruptedApprovedPiToolCalls({ sessionId, runId }, transcripts);

@@ -4,6 +4,7 @@ import type { VevaviNodeData } from '../../../shared/contracts/vevavi.js';
 import type { VevaviChange } from '../../../shared/contracts/vevavi-document.js';
 import { assertArtifactFileMatches } from '../../project-folder/asset-file-guards.js';
 import { withCopiesAhead } from '../../project-folder/copies-ahead.js';
+import type { ArtifactVersionMetadata } from '../assets/artifact-version.js';
 import type { ConversationTimelineService } from '../conversation/conversation-timeline-service.js';
 import type { ChangeVevavi, VevaviChangeContext } from '../vevavi/application/change-vevavi.js';
 import { shownEdgeChanges } from '../vevavi/application/shown-edge-changes.js';
@@ -39,6 +40,8 @@ export interface AgentCollectionDeliveryOptions {
   prompt?: string;
   /** What the conversation shows for it. */
   event?: string;
+  /** Where the items come from, for those who follow their versions. */
+  origin?: Pick<ArtifactVersionMetadata, 'agentToolCallId' | 'parentItemIds' | 'relation'>;
 }
 
 /** What is on the canvas. */
@@ -278,6 +281,7 @@ export class PiArtifactCollectionDeliveryService {
       sourceNodeIds,
       verificationId,
       description,
+      ...options.origin,
     };
     return this.#deps.host.recordArtifactVersion({ sessionId, vevaviNodeId, item, metadata });
   }
