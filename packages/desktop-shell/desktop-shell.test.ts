@@ -282,6 +282,24 @@ describe('pages in a real browser', () => {
     for (const key of ['t', 'p', '1']) expect(await reachesBrowser(key)).toBe(false);
   });
 
+  it('keeps the keys and the menu of a browser from frames, too, and hands Escape to the page', async () => {
+    const { schemes } = fixture.shell;
+    const headers = { 'Content-Type': 'text/html', 'Content-Security-Policy': 'sandbox' };
+    schemes.handle('print', async () => new Response('<h1>Foreign</h1>', { headers }));
+    const { page } = await fixture.open('<iframe sandbox src="https://print.invalid/a.html"></iframe>');
+    await page.run(`heard = []; addEventListener('keydown', ({ key }) => heard.push(key))`);
+    const session = await (page as ApplicationPage).session();
+    const mouse = { x: 60, y: 60, modifiers: 0, button: 'left', clickCount: 1 } as const;
+    await vi.waitFor(async () => {
+      for (const type of ['mousePressed', 'mouseReleased'] as const) {
+        await session.send('Input.dispatchMouseEvent', { type, ...mouse });
+      }
+      expect(await page.run('document.activeElement.localName')).toBe('iframe');
+      await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Escape' });
+      expect(await page.run('heard.at(-1)')).toBe('Escape');
+    });
+  });
+
   it('remembers on which colour its pages draw', async () => {
     const ground = () => JSON.parse(readFileSync(join(folder, 'profile', 'window-ground.json'), 'utf8'));
     const style = '<style>:root { background: #101418 } .light body { background: oklch(1 0 0) }</style>';

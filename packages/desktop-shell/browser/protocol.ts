@@ -36,13 +36,13 @@ export interface Commands {
     None,
   ];
   'Log.enable': [None, None];
-  'Page.addScriptToEvaluateOnNewDocument': [{ source: string }, None];
+  'Page.addScriptToEvaluateOnNewDocument': [{ source: string; worldName?: string; runImmediately?: boolean }, None];
   'Page.bringToFront': [None, None];
   'Page.captureScreenshot': [{ format: 'png' }, { data: Uint8Array }];
   'Page.enable': [None, None];
   'Page.navigate': [{ url: string }, { errorText?: string }];
   'Page.reload': [None, None];
-  'Runtime.addBinding': [{ name: string }, None];
+  'Runtime.addBinding': [{ name: string; executionContextName?: string }, None];
   'Runtime.callFunctionOn': [
     { objectId: string; functionDeclaration: string; returnByValue?: boolean },
     { result: RemoteValue },
@@ -63,6 +63,10 @@ export interface Commands {
   ];
   'Target.disposeBrowserContext': [{ browserContextId: string }, None];
   'Target.openDevTools': [{ targetId: string }, None];
+  'Target.setAutoAttach': [
+    { autoAttach: true; waitForDebuggerOnStart: false; flatten: true; filter: { type: string }[] },
+    None,
+  ];
   'Target.setDiscoverTargets': [{ discover: true; filter: { type: string }[] }, None];
   // For tests, in place of what only a hand or a fault can do.
   'DOM.setFileInputFiles': [{ files: string[]; objectId: string }, None];
@@ -89,6 +93,7 @@ export interface Events {
     context: { id: number; auxData: { frameId: string; isDefault: boolean } };
   };
   'Runtime.executionContextsCleared': None;
+  'Target.attachedToTarget': { sessionId: string };
   'Target.targetCrashed': { targetId: string; status: string; errorCode: number };
   'Target.targetCreated': { targetInfo: TargetInfo };
   'Target.targetDestroyed': { targetId: string };

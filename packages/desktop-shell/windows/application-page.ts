@@ -9,6 +9,7 @@ import { type ChannelRegistry, PageFailure } from '../page-channels.js';
 import type { PageMessage, PageNames, ShellMessage } from '../page-side/page-messages.js';
 import { pageScript } from '../page-side/page-script.js';
 import type { ShellPage, ShellPageEvents } from '../shell-page.js';
+import { guardFrames } from './guard-frames.js';
 import type { LargeMessages } from './large-messages.js';
 import { type PageInput, sendPageInput } from './page-input.js';
 import { PageLink, type SendingFrame } from './page-link.js';
@@ -151,6 +152,7 @@ export class ApplicationPage implements ShellPage {
       session.send('Log.enable'),
       session.send('Runtime.addBinding', { name: names.binding }),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: pageScript(names, bridgeScript) }),
+      guardFrames(browser, session, names),
       ...(backgroundColor
         ? [session.send('Emulation.setDefaultBackgroundColorOverride', { color: parseColor(backgroundColor) })]
         : []),

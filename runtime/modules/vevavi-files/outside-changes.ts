@@ -21,6 +21,9 @@ export interface OutsideChanges {
   added: UnknownFile[];
 }
 
+/** What other programs leave in a folder only until they have written, fetched or closed a file. */
+const passingFile = /^~\$|~$|\.(?:tmp|temp|part|partial|crdownload|download|swp)$/i;
+
 /**
  * Compares the cards of a canvas with its folder, by names, times and sizes alone: most reads of a canvas find thousands
  * of files as they were. What cannot be the file of a card is reported and left out.
@@ -59,7 +62,8 @@ export function findOutsideChanges(
 
   for (const entry of entries) {
     const { name } = entry;
-    if (!entry.isFile() || name.startsWith('.') || isTransientVevaviFile(name) || ownNames.has(name)) continue;
+    const isPassing = isTransientVevaviFile(name) || passingFile.test(name);
+    if (!entry.isFile() || name.startsWith('.') || isPassing || ownNames.has(name)) continue;
     const path = join(vevaviRoot, name);
     const status = lstatSync(path, { throwIfNoEntry: false });
     if (!status || ownFilesUnderOtherNames.has(status.ino)) continue;

@@ -124,12 +124,13 @@ describe('a file that is new in the folder', () => {
     expect(services.vevaviFileScan.scan(vevaviId)).toBe(false);
   });
 
-  it('is ignored when it is hidden, transient, linked or in a folder', () => {
+  it('is ignored when it is hidden, there for a moment, linked or in a folder', () => {
     const { read, pathOf, folder } = openCanvasFolder();
     writeFileSync(join(folder, 'secret.txt'), 'secret');
     symlinkSync(join(folder, 'secret.txt'), pathOf('link.txt'));
     mkdirSync(pathOf('folder'));
-    for (const name of ['.notes.md', 'folder/a.md', `a.md.tmp-${crypto.randomUUID()}`]) writeFileSync(pathOf(name), '');
+    const passing = [`a.md.tmp-${crypto.randomUUID()}`, 'a.md.tmp', 'a.md~', '~$a.docx', 'film.mp4.crdownload'];
+    for (const name of ['.notes.md', 'folder/a.md', ...passing]) writeFileSync(pathOf(name), '');
     expect(read().nodes).toEqual([]);
   });
 });
