@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
@@ -44,6 +44,7 @@ async function openProject() {
     sessionId,
     vevaviId,
     folder,
+    projectRoot,
     picture,
     localPath,
     renderHtml,
@@ -146,6 +147,18 @@ describe('a page of the agent', () => {
       expect(services.agentRunReads.get(agentRunId)?.steps).toMatchObject([{ status: 'completed' }]);
     },
   );
+
+  it('comes into the project folder later when that takes nothing now', async () => {
+    const { publish, pages, services, projectRoot } = await openProject();
+    const obstacle = join(projectRoot, 'outputs');
+    rmSync(obstacle, { recursive: true });
+    writeFileSync(obstacle, 'no folder');
+    expect(await publish()).toMatchObject({ status: 'published' });
+    expect(pages()).toMatchObject({ listed: [{}], files: [] });
+    rmSync(obstacle);
+    await services.repairProjectFiles(new AbortController().signal);
+    expect(pages().files).toHaveLength(1);
+  });
 
   it('is published by the next attempt when the first has lost its lease', async () => {
     const { publish, pages, renderHtml, tools, services, agentRunId } = await openProject();
