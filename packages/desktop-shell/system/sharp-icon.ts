@@ -59,5 +59,6 @@ export async function showSharpIcon(
     if (/Icon \((?:16|32) x/.test(output)) break;
   }
   const { code, errorText } = await runProgram('python3', ['-c', setIcon, windowId], { input: JSON.stringify(icon) });
-  if (code !== 0) throw new Error(`A window keeps its small icon: ${errorText}`);
+  const hasClosed = errorText.includes('BadWindow');
+  if (code !== 0 && !hasClosed) throw new Error(`A window keeps its small icon: ${errorText}`);
 }

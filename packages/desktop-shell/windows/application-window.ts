@@ -201,7 +201,8 @@ export class ApplicationWindow implements ShellWindow, TabOwner {
     const { placeName } = this.#options;
     const bounds = await this.#bounds();
     if (placeName === undefined || !this.#frame || bounds?.windowState !== 'normal') return;
-    rememberPlace(this.#frame.browser.options.profile, placeName, bounds);
+    const { headless, profile } = this.#frame.browser.options;
+    if (!headless) rememberPlace(profile, placeName, bounds);
   }
 
   /** For the next start. */
