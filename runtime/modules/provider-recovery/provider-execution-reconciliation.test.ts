@@ -8,9 +8,9 @@ import {
 } from '../../infrastructure/network/ambrel-market-routing.js';
 import type { ProviderExecutionPhase } from '../../providers/provider-execution.js';
 import { transformLocalImages } from '../../providers/transform-local-images.js';
+import { composeProviderRecovery } from '../../start-up/compose-provider-recovery.js';
 import { openWiredServices } from '../../store/wired-services-fixture.js';
 import { responseTo } from '../../testing/approval-fixture.js';
-import { createProviderReconciliation, type ProviderReconciliationParts } from './provider-execution-reconciliation.js';
 
 const heron = await sharp({ create: { width: 8, height: 6, channels: 3, background: 'grey' } })
   .png()
@@ -113,25 +113,11 @@ async function orderPicture({
 
   const verify = vi.spyOn(services.artifactVerification, 'verifyArtifacts');
   const published: string[] = [];
-  const recovery = createProviderReconciliation({
-    journal,
-    toolCalls: services.agentToolCallLifecycle,
-    toolCallReads: services.agentToolCallReads,
-    runUpdates: services.agentRunUpdates,
-    approvals: services.agentApprovalGates,
-    verification: services.artifactVerification,
-    verifications: services.artifactVerifications,
-    objectManifests: services.artifactObjectManifests,
-    versions: services.artifactVersionReads,
-    deliveries: services.piArtifactCollectionDelivery,
-    timeline: services.conversationTimeline,
-    conversationCopy: services.conversationCopy,
-    workspaceCopy: services.workspaceCopy,
-    verifierModel: () => 'eye-1',
-    hasModelCatalog: () => true,
-    publishRuns: (session) => published.push(session),
-    publishCatalog: () => {},
-  } satisfies ProviderReconciliationParts);
+  const recovery = composeProviderRecovery(services, {
+    credentials: { tovinVerifierModel: 'eye-1' },
+    models: { modelOptions: () => [{ id: 'eye-1', label: 'Eye' }] },
+    publisher: { publishAgentState: (session) => void published.push(session), notifyWorkspaceSnapshot: () => {} },
+  });
   return {
     ...recovery,
     services,
