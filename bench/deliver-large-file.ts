@@ -1,33 +1,38 @@
-import { createHash, randomBytes } from 'node:crypto';
+import { createHash, randomBytes, randomUUID } from 'node:crypto';
 import {
   closeSync,
   copyFileSync,
   mkdtempSync,
   openSync,
+  readdirSync,
   readSync,
   realpathSync,
   rmSync,
+  statSync,
   utimesSync,
   writeSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createWorkspaceStore, type WorkspaceStore } from '../runtime/store/store.js';
-import type { ArtifactItem } from '../shared/contracts/assets.js';
 import type { Benchmark } from './benchmark.js';
 
 const chunk = randomBytes(1024 ** 2);
 const chunkCount = 1024;
+const size = chunk.length * chunkCount;
+/** The file of the card, the first version that is kept of it, and the result in the project folder. */
+const copies = 3;
 
 let folder: string;
 let source: string;
+let contentHash: string;
 let store: WorkspaceStore;
 let sessionId: string;
-let item: ArtifactItem;
+let projectRoot: string;
 
 /** A video passes through several hands that each have to be sure of it; all of them together may read it once. */
 export default {
-  name: 'delivering 1 GB into a project folder, beside hashing and copying it once',
+  name: 'delivering 1 GB onto the canvas and into its project, beside hashing it once and as many copies',
   target: 2,
 
   prepare() {
@@ -36,43 +41,38 @@ export default {
     const file = openSync(source, 'w');
     for (let count = 0; count < chunkCount; count += 1) writeSync(file, chunk);
     closeSync(file);
+    contentHash = hash();
     store = createWorkspaceStore(join(folder, 'workspace.sqlite'), { managedProjectsRoot: join(folder, 'Projects') });
     ({ sessionId } = store.services.workspaceCreation.createManagedProject('Project'));
-    item = store.services.artifactVersionRecording.record({
-      sessionId,
-      vevaviNodeId: 'node',
-      item: {
-        id: 'video',
-        name: 'Video.mp4',
-        kind: 'video',
-        localPath: source,
-        size: chunk.length * chunkCount,
-        contentHash: hash(),
-      },
-      metadata: { provider: 'bench' },
-    });
+    projectRoot = store.services.projectWorkspaceQueries.get(sessionId).folder!.path;
   },
 
   async subject() {
     // Its time tells that it may have changed, so what is known of it counts no more.
     utimesSync(source, new Date(), new Date());
     const start = performance.now();
-    const [delivery] = await store.services.projectArtifactDeliveryService.syncGeneratedArtifactsToProject(sessionId, [
-      item,
-    ]);
+    await store.services.piArtifactCollectionDelivery.deliver(sessionId, {
+      title: 'Video',
+      description: '',
+      provider: 'bench',
+      items: [{ id: randomUUID(), name: 'Video.mp4', kind: 'video', localPath: source, size, contentHash }],
+    });
     const duration = performance.now() - start;
-    if (!delivery || delivery.reused) throw new Error('The file was not copied');
-    rmSync(delivery.absolutePath);
+    const made = readdirSync(projectRoot, { recursive: true, encoding: 'utf8' })
+      .map((name) => join(projectRoot, name))
+      .filter((path) => statSync(path).size === size);
+    if (made.length !== copies) throw new Error(`There are ${made.length} copies`);
+    for (const path of made) rmSync(path);
     return duration;
   },
 
   baseline() {
-    const copy = join(folder, 'copy');
+    const names = Array.from({ length: copies }, (_, index) => join(folder, `copy-${index}`));
     const start = performance.now();
     hash();
-    copyFileSync(source, copy);
+    for (const copy of names) copyFileSync(source, copy);
     const duration = performance.now() - start;
-    rmSync(copy);
+    for (const copy of names) rmSync(copy);
     return duration;
   },
 
