@@ -146,11 +146,14 @@ export class VevaviNodeCreationService {
     position,
   }: ImportedAssetsInput): { nodeIds: string[] } {
     if (assets.length === 0) return { nodeIds: [] };
-    const { createId, host } = this.#deps;
+    const { documents, createId, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionId);
     const sourceNodeIds = host.expandGroupNodeIds(vevaviId, givenSourceNodeIds);
     const anchor = position ?? this.#importAnchor(vevaviId, sourceNodeIds);
-    const positions = importedAssetNodePositions(assets, anchor, position ? 'center' : 'start');
+    const positions = clearOfHidden(
+      importedAssetNodePositions(assets, anchor, position ? 'center' : 'start'),
+      documents.listActiveDocumentNodes(vevaviId),
+    );
     const recorded: { nodeId: string; item: ArtifactItem }[] = [];
     const nodeIds = this.#create({
       vevaviId,
@@ -284,6 +287,18 @@ export class VevaviNodeCreationService {
 const idOf = ({ id }: VevaviDocumentNode) => id;
 
 const firstPlace: Point = { x: 170, y: 140 };
+
+/** What comes to the same place again would hide the cards there. So it lies a little below them, like sheets of paper. */
+function clearOfHidden(places: readonly Point[], nodes: readonly Point[]): readonly Point[] {
+  const taken = new Set(nodes.map(({ x, y }) => `${x} ${y}`));
+  const hides = places.some(({ x, y }) => taken.has(`${x} ${y}`));
+  return hides
+    ? clearOfHidden(
+        places.map(({ x, y }) => ({ x: x + 28, y: y + 28 })),
+        nodes,
+      )
+    : places;
+}
 
 /** Level with the highest node, right of the rightmost one. */
 function besideAll(nodes: readonly Point[]): Point {
