@@ -310,6 +310,13 @@ describe('an image that a model may look at', () => {
     expect(await questions()).toHaveLength(1);
   });
 
+  it('is asked about once more where the sign-in was refused, since that has cost nothing', async () => {
+    const { judge, services, questions } = await openJudgement();
+    await services.script({ service: 'chat', status: 401, body: 'Expired' });
+    expect((await judge()).record.status).toBe('passed');
+    expect(await questions()).toHaveLength(2);
+  });
+
   it('is shown to the model that was allowed, although the catalog names another by now', async () => {
     const models = [approval.model, approval.model, 'newer'];
     const { judge, questions } = await openJudgement(() => models.shift() ?? 'newer');
