@@ -51,8 +51,17 @@ export class BrowserClipboard implements SystemClipboard {
       ...(markerBytes && { [AMBREL_VEVAVI_PASTEBOARD_TYPE]: markerBytes }),
       ...(picture && { 'image/png': picture }),
     });
-    if (markerBytes) writeStateFile(this.#lastMarkerFile, markerBytes, { mode: 0o600 });
-    else await rm(this.#lastMarkerFile, { force: true });
+    await rm(this.#lastMarkerFile, { force: true });
+    if (markerBytes) this.#keepMarker(markerBytes);
+  }
+
+  #keepMarker(marker: Uint8Array): void {
+    try {
+      writeStateFile(this.#lastMarkerFile, marker, { mode: 0o600 });
+    } catch (error) {
+      // The cards are in the clipboard, so this copy has not failed.
+      console.warn('What was copied may be forgotten when the application ends', error);
+    }
   }
 
   async #readLastMarker(): Promise<VevaviPasteboardMarker | undefined> {

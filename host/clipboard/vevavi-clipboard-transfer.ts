@@ -90,7 +90,7 @@ export class VevaviClipboardTransfer {
   ): Promise<RuntimeCommandCompleted> {
     const add = async (paths: readonly string[], name?: string) => {
       const assets = (await inspectLocalAssets(paths)).map((asset) => (name ? { ...asset, name } : asset));
-      audience.assertUnchanged('Session or window grant changed during Clipboard asset inspection');
+      audience.assertPresent('Window grant changed during Clipboard asset inspection');
       return runtime.invoke({ type: 'asset.addMany', sessionId: audience.sessionId, assets, position });
     };
     if (transfer.kind === 'files') return collectImportedAssetFiles(transfer.filePaths).then((paths) => add(paths));

@@ -52,7 +52,7 @@ export class AssetImport {
     if (!paths.length) return null;
     audience.assertUnchanged('Session or window grant changed during asset selection');
     const assets = await inspectLocalAssets(paths);
-    audience.assertUnchanged('Session or window grant changed during asset inspection');
+    audience.assertPresent('Window grant changed during asset inspection');
     const isForVevavi = target.destination === 'vevavi';
     return runtime.invoke({
       type: 'asset.addMany',
@@ -75,7 +75,7 @@ export class AssetImport {
     if (!isImportPosition(position)) throw new Error('Drop position is invalid');
     const files = await collectImportedAssetFiles(paths);
     const assets = await inspectLocalAssets(files);
-    audience.assertUnchanged('Session or window grant changed during asset inspection');
+    audience.assertPresent('Window grant changed during asset inspection');
     return runtime.invoke({ type: 'asset.addMany', sessionId: audience.sessionId, assets, position });
   }
 

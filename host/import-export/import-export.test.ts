@@ -142,6 +142,15 @@ test('files that the user chooses go where the page asked, unless another sessio
   expect(sent).toHaveLength(2);
 });
 
+test('dropped files reach their canvas although the user has opened another while they were read', async () => {
+  const { assets, root, sent, grants } = openFiles();
+  writeFileSync(join(root, 'film.mp4'), 'frames');
+  const importing = assets.importDroppedAssets('session', [join(root, 'film.mp4')], here);
+  grants.rotateAssetGrantGeneration('another');
+  await importing;
+  expect(sent).toMatchObject([{ type: 'asset.addMany', sessionId: 'session', position: here }]);
+});
+
 test('a picture that a page has drawn is imported, and nothing else that it may send', async () => {
   const { assets, sent, scratchRoot } = openFiles();
   const png = await sharp({ create: { width: 5, height: 5, channels: 4, background: 'red' } })

@@ -2,7 +2,9 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { sha256Hex } from '../../platform/sha256-hex.js';
+import type { LocalAssetImport } from '../../shared/contracts/assets.js';
 import type { RuntimeCommand } from '../../shared/contracts/runtime-commands.js';
+import { activeVevaviKey } from '../modules/conversation/session-selection.js';
 import { openProject } from './command-fixture.js';
 
 /** Sends the commands in turn, and gives for each what pages have heard before its answer, and what the answer names. */
@@ -133,14 +135,24 @@ it('shows pages everything anew after files came in from outside', async () => {
   ]);
 });
 
-it('shows the conversation that a failed import has brought to the front', async () => {
+it('shows the conversation that a failed command has brought to the front', async () => {
   const { send, published, sessionId, projectId } = await openProject();
   await send({ type: 'vevavi.create', projectId });
   published.length = 0;
-  const asset = { id: 'lake', name: 'lake.txt', kind: 'file', localPath: '/gone/lake.txt', size: 1 } as const;
-  const assets = [{ ...asset, contentHash: sha256Hex('A') }];
-  await expect(send({ type: 'asset.addMany', sessionId, assets })).rejects.toThrow('no such file');
+  await expect(send({ type: 'material.library.project', sessionId, versionId: 'gone' })).rejects.toThrow();
   expect(published).toEqual(['catalog']);
+});
+
+it('leaves users on the canvas to which they went while files arrive on another', async () => {
+  const { services, send, sessionId, vevaviId, projectId, folder } = await openProject();
+  const localPath = join(folder, 'lake.txt');
+  writeFileSync(localPath, 'A lake');
+  await send({ type: 'vevavi.create', projectId });
+  const shown = services.workspaceCatalog.getMetadata(activeVevaviKey);
+  const asset = { id: 'lake', name: 'lake.txt', kind: 'file', localPath, size: 6, contentHash: sha256Hex('A lake') };
+  await send({ type: 'asset.addMany', sessionId, assets: [asset as LocalAssetImport] });
+  expect(services.vevaviStateReads.getVevavi(vevaviId).nodes).toHaveLength(1);
+  expect(services.workspaceCatalog.getMetadata(activeVevaviKey)).toBe(shown);
 });
 
 it('describes a new note by what it is made from', async () => {

@@ -141,8 +141,8 @@ function libraryActions({ services }: WorkspaceCommandDependencies): CommandActi
       activate(sessionId);
       library.restoreItem(sessionId, scopeId, assetId);
     },
+    // Leaves the user where they are. Before large files have been read, that may be another canvas.
     'asset.addMany': async ({ sessionId, assets, destination, sourceNodeIds, position }) => {
-      activate(sessionId);
       if (destination === 'library') {
         await vevaviNodeCreations.addImportedAssetsToLibrary(sessionId, assets);
         return;

@@ -208,8 +208,8 @@ export const errorMessages = {
   ],
   'agentError.detail.importTooManyFiles.guidance': ['画布没有改变', 'The canvas has not changed'],
   'agentError.detail.vevaviFileUnreadable.message': [
-    '这个文件不包含画布，或已损坏，因此没有导入任何内容。',
-    'This file holds no canvas or is damaged, so nothing was imported.',
+    '这个文件不包含画布、已损坏，或来自更新版本的 Ambrel，因此没有导入任何内容。',
+    'This file holds no canvas, is damaged or comes from a newer version of Ambrel, so nothing was imported.',
   ],
   'agentError.detail.vevaviFileUnreadable.guidance': [
     '选择从 Ambrel 导出的画布文件',

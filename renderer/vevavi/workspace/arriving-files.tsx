@@ -1,15 +1,24 @@
 import type { ReactNode } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { WorkingMark } from '../../app/ui/icon.js';
-import type { VevaviViewStore } from '../context/vevavi-view.js';
+import type { VevaviContext } from '../context/vevavi-context.js';
 import { useVevaviView } from '../context/window-parts.js';
 
-/** A film takes a while to copy. Whoever saw nothing of it would bring it in once more. */
-export async function whileFilesArrive<Answer>(view: VevaviViewStore, work: () => Promise<Answer>): Promise<Answer> {
+/**
+ * Brings cards with files onto the canvas and selects them, unless the user has gone to another one meanwhile. A film takes a
+ * while to copy, and whoever saw nothing of it would bring it in once more.
+ */
+export async function bringFiles(
+  context: VevaviContext,
+  bring: () => Promise<{ nodeIds?: string[] } | null | undefined>,
+): Promise<void> {
+  const { view, snapshot } = context;
   const count = (change: number) => view.update(({ arrivingFiles }) => ({ arrivingFiles: arrivingFiles + change }));
   count(1);
   try {
-    return await work();
+    const brought = await bring();
+    const isThere = context.snapshot?.activeVevaviId === snapshot?.activeVevaviId;
+    if (brought?.nodeIds && isThere) view.selectNodes(brought.nodeIds);
   } finally {
     count(-1);
   }

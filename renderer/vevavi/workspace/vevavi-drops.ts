@@ -5,7 +5,7 @@ import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
 import { inChunks } from '../../app/bridge/in-chunks.js';
 import { materialVersionsType, parseMaterialVersions } from '../context/material-drag.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
-import { whileFilesArrive } from './arriving-files.js';
+import { bringFiles } from './arriving-files.js';
 
 const lotWidth = 480;
 
@@ -19,7 +19,7 @@ export function dragOverVevavi(event: DragEvent): void {
 
 export async function dropOnVevavi(context: VevaviContext, event: DragEvent): Promise<void> {
   event.preventDefault();
-  const { conversation, flow, view, setError, errorMessage } = context;
+  const { conversation, flow, setError, errorMessage } = context;
   // Read at once: after the event the browser takes the data back.
   const materials = event.dataTransfer.getData(materialVersionsType);
   const files = [...event.dataTransfer.files];
@@ -36,10 +36,7 @@ export async function dropOnVevavi(context: VevaviContext, event: DragEvent): Pr
   if (!files.length) return;
   setError(null);
   try {
-    const imported = await whileFilesArrive(view, async () =>
-      ambrelDesktop()?.importDroppedAssets(conversation.id, files, position),
-    );
-    if (imported?.nodeIds) view.selectNodes(imported.nodeIds);
+    await bringFiles(context, async () => ambrelDesktop()?.importDroppedAssets(conversation.id, files, position));
   } catch (error) {
     setError(errorMessage(error, 'app.error.assetImport'));
   }

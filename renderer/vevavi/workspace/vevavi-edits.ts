@@ -6,7 +6,7 @@ import { inChunks } from '../../app/bridge/in-chunks.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { keepInView } from '../navigation/node-navigation.js';
 import { collapsedGroupProxyEdges } from '../rules/collapsed-group-proxy-edges.js';
-import { whileFilesArrive } from './arriving-files.js';
+import { bringFiles } from './arriving-files.js';
 
 // What the user does to the canvas. `invoke` tells of every failure, so each step goes on only with an answer.
 
@@ -46,14 +46,13 @@ export async function copyNodes({ conversation, invoke }: VevaviContext, nodeIds
 
 /** At the point, or else into what the user sees. */
 export async function pasteNodes(context: VevaviContext, position?: Point): Promise<void> {
-  const { conversation, view, invoke } = context;
+  const { conversation, invoke } = context;
   const placement: PastePlacement | undefined = position
     ? { type: 'point', point: position }
     : viewportPlacement(context);
   if (!conversation || !placement) return;
   const { id: sessionId } = conversation;
-  const pasted = await whileFilesArrive(view, () => invoke({ type: 'vevavi.clipboard.paste', sessionId, placement }));
-  if (pasted) view.selectNodes(pasted.nodeIds ?? []);
+  await bringFiles(context, () => invoke({ type: 'vevavi.clipboard.paste', sessionId, placement }));
 }
 
 function viewportPlacement({ flow, stage }: VevaviContext): PastePlacement | undefined {
@@ -143,17 +142,14 @@ export async function revealProjectFolder({ snapshot, setError, errorMessage }: 
 
 /** Asks for files and puts them into the middle of the canvas. */
 export async function importNodes(context: VevaviContext): Promise<void> {
-  const { conversation, stage, flow, view, setError, errorMessage } = context;
+  const { conversation, stage, flow, setError, errorMessage } = context;
   if (!conversation) return;
   setError(null);
   const rect = stage.current?.getBoundingClientRect();
   const middle = rect && flow?.screenToFlowPosition({ x: rect.left + rect.width / 2, y: rect.top + rect.height / 2 });
   try {
-    const imported = await whileFilesArrive(view, async () =>
-      ambrelDesktop()?.selectAssets(conversation.id, [], 'vevavi', middle),
-    );
-    // Other cards may lie in the middle, so the new ones can be dragged away at once.
-    if (imported?.nodeIds) view.selectNodes(imported.nodeIds);
+    // Other cards may lie in the middle. As the new ones are selected, they can be dragged away at once.
+    await bringFiles(context, async () => ambrelDesktop()?.selectAssets(conversation.id, [], 'vevavi', middle));
   } catch (error) {
     setError(errorMessage(error, 'app.error.assetImport'));
   }
