@@ -31,8 +31,8 @@ export const directGenerationMessages = {
   'directGeneration.tooManyReferences': ['最多引用 5 个节点', 'At most 5 references'],
   'directGeneration.promptTooLong': ['描述太长', 'The description is too long'],
   'directGeneration.firstPictures': [
-    '需要消耗算力 · 只用前 {{count}} 张图片',
-    'Uses points · only {{count}} of the pictures',
+    '需要消耗算力 · 用 {{count}}/{{total}} 张图片',
+    'Uses points · {{count}} of {{total}} pictures',
   ],
   'directGeneration.waitingForUpstream': ['等待上一步生成完成', 'Waiting for the step before'],
   'directGeneration.failed': ['生成失败，请检查输入后重试。', 'Generation failed. Check your input and try again.'],

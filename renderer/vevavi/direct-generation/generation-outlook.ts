@@ -34,7 +34,7 @@ export function generationOutlook(order: GenerationOrder): {
   if (length > longestArguments) return { key: 'directGeneration.promptTooLong', isRefused: true };
   const pictures = items.filter(({ kind, assetRef }) => kind === 'image' && assetRef).length;
   if (model.acceptsImages && pictures > model.maxImages) {
-    return { key: 'directGeneration.firstPictures', values: { count: model.maxImages } };
+    return { key: 'directGeneration.firstPictures', values: { count: model.maxImages, total: pictures } };
   }
   return { key: 'directGeneration.requiresPower' };
 }

@@ -13,8 +13,8 @@ import { usePrefersReducedMotion } from '../../app/ui/use-prefers-reduced-motion
 import { type BarPlace, barDistance, barRoom, placeBar } from './place-bar.js';
 import { useBarInTabOrder } from './use-bar-in-tab-order.js';
 
-/** So long after its last change the canvas is taken to have found its zoom. */
-const zoomRestMs = 300;
+/** So long after the last change the canvas has found its zoom, and the room for a bar. */
+const restMs = 300;
 
 /** Takes the place of what keeps the bar at the card. */
 const wholeCanvas = { inset: 0, transform: 'none', pointerEvents: 'none' } as const;
@@ -64,12 +64,15 @@ function useBarPlace(
   const { x, y, zoom } = useViewport();
   const calm = usePrefersReducedMotion();
   const [sizes, setSizes] = useState<{ bar: Size; stage: Size }>();
+  const standsAt = useRef<BarPlace['stays']>(undefined);
+  const [stays, setStays] = useState<BarPlace['stays']>();
   useLayoutEffect(() => {
     const element = bar.current;
     const stage = element?.closest<HTMLElement>('.react-flow');
     if (!element || !stage) return;
     const measure = () => {
       setSizes({ bar: sizeOf(element), stage: sizeOf(stage) });
+      setStays(standsAt.current);
       onResize?.(sizeOf(element));
     };
     measure();
@@ -78,7 +81,13 @@ function useBarPlace(
     observer.observe(stage);
     return () => observer.disconnect();
   }, [bar, onResize]);
-  const place = node && sizes && placeIn({ ...wish, ...sizes, card: onScreen(node, { x, y, zoom }) }, barBelow);
+  const card = node && onScreen(node, { x, y, zoom });
+  const place = card && sizes && placeIn({ ...wish, ...sizes, card, stays }, barBelow);
+  useLayoutEffect(() => {
+    if (!card || !place || !sizes) standsAt.current = undefined;
+    else if (place.y >= card.y + card.height) standsAt.current = 'below';
+    else standsAt.current = place.y + sizes.bar.height <= card.y ? 'above' : undefined;
+  });
   // Not when the canvas was only moved: whoever does that means it.
   const makeRoom = useEffectEvent(() => {
     if (place?.lift && !node?.dragging) {
@@ -86,11 +95,14 @@ function useBarPlace(
     }
   });
   useEffect(() => {
-    if (sizes) makeRoom();
+    if (!sizes) return;
+    makeRoom();
+    const roomMade = setTimeout(() => setStays(undefined), restMs);
+    return () => clearTimeout(roomMade);
   }, [sizes]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another zoom makes the card larger or brings it elsewhere.
   useEffect(() => {
-    const atRest = setTimeout(() => makeRoom(), zoomRestMs);
+    const atRest = setTimeout(() => makeRoom(), restMs);
     return () => clearTimeout(atRest);
   }, [zoom]);
   // It would lie over where the card is to go.

@@ -18,6 +18,8 @@ test.each<[string, Partial<BarPlace> & Pick<BarPlace, 'card'>, ReturnType<typeof
     { card: at(100, 70), side: 'top', taken: at(8, 286, 420, 200) },
     { x: 316, y: 70 },
   ],
+  ['still below when it has grown there', { card: at(400, 500), stays: 'below' }, { x: 290, y: 528, lift: 188 }],
+  ['still above when it has grown there', { card: at(400, 250), stays: 'above' }, { x: 290, y: 64, lift: -50 }],
   ['over a card that fills the stage', { card: at(0, 0, 1_000, 800) }, { x: 290, y: 528 }],
 ])('a bar stands %s', (_name, place, expected) => {
   expect(placeBar({ bar, stage, side: 'bottom', ...place })).toEqual(expected);

@@ -16,13 +16,15 @@ export interface BarPlace {
   above?: number;
   /** Where another bar stands. */
   taken?: Rectangle;
+  /** Where the bar stands that has just grown: it must not leave its place under the hand. */
+  stays?: 'above' | 'below';
 }
 
 /**
  * Beside its card, never over it as long as there is room anywhere, and whole as long as the card can be seen. Where the
- * card has to make room for that, `lift` says by how much.
+ * card has to make room for that, `lift` says how far up.
  */
-export function placeBar({ card, bar, stage, side, above = 0, taken }: BarPlace): Point & { lift?: number } {
+export function placeBar({ card, bar, stage, side, above = 0, taken, stays }: BarPlace): Point & { lift?: number } {
   const free = {
     left: margins.side,
     top: margins.top,
@@ -45,11 +47,14 @@ export function placeBar({ card, bar, stage, side, above = 0, taken }: BarPlace)
     [titledCard, taken].every((other) => !other || isApart({ ...place, ...bar }, other));
   const beside = [card.x + card.width + barDistance, card.x - barDistance - bar.width].map((x) => ({ x, y: middle.y }));
   const places = [usual, side === 'top' ? under : over, ...beside].map(into);
-  const clear = places.find(isClear);
-  if (clear) return clear;
+  const sink = free.top - over.y;
+  if (stays === 'above' && sink > 0 && card.y + card.height + sink <= free.bottom) {
+    return { ...into(over), lift: -sink };
+  }
   const lift = card.y + card.height + barDistance + bar.height - free.bottom;
-  const canLift = side === 'bottom' && card.y - lift >= free.top + titleHeight + above;
-  return { ...places[0]!, ...(canLift && { lift }) };
+  const canLift = side === 'bottom' && lift > 0 && card.y - lift >= free.top + titleHeight + above;
+  const clear = stays === 'below' && canLift ? undefined : places.find(isClear);
+  return clear ?? { ...places[0]!, ...(canLift && { lift }) };
 }
 
 function isApart(one: Rectangle, other: Rectangle): boolean {
