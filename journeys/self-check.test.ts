@@ -13,11 +13,9 @@ test('the application uses itself as its switches say, leaves pictures and names
   const user = new User(application);
   await user.press('auth.signIn');
   const folder = await user.createProject('Spring tea');
-  await user.writeCard('The glaze stays');
-  await user.writeCard('One jar, three places');
-  application.willChoose(join(pictures, 'jar.webp'));
+  application.willChoose(join(pictures, 'jar.webp'), join(pictures, 'ferry.webp'));
   await user.press('vevavi.importNode');
-  await user.cards('jar').locator('img').waitFor();
+  await expect.poll(() => user.page.locator('.react-flow__node img').count()).toBe(2);
   await application.close();
   // Another program gives the picture a second version.
   copyFileSync(join(pictures, 'ferry.webp'), join(folder, 'Vevavies', 'Untitled Vevavi', 'jar.webp'));

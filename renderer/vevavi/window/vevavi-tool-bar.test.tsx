@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
+import { act } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
-import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import type { VevaviHistoryEntry, VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { HeldReplica, heldView, InWindow } from '../../testing/in-window.js';
 import { pageUser } from '../../testing/page-user.js';
 import { renderPage } from '../../testing/render-page.js';
@@ -13,11 +14,18 @@ import { VevaviToolBar } from './vevavi-tool-bar.js';
 let close = () => {};
 afterEach(() => close());
 
-function openToolBar(input: { view?: Partial<VevaviViewState>; nodes?: VevaviNode[]; undoAvailable?: boolean } = {}) {
+function openToolBar(
+  input: {
+    view?: Partial<VevaviViewState>;
+    nodes?: VevaviNode[];
+    undoAvailable?: boolean;
+    entries?: VevaviHistoryEntry[];
+  } = {},
+) {
   const snapshot = sampleSnapshot({ nodes: input.nodes });
   Object.assign(snapshot.activeVevavi!, {
     trash: [sampleNode()],
-    vevaviHistory: { undoAvailable: input.undoAvailable ?? false, redoAvailable: false, entries: [] },
+    vevaviHistory: { undoAvailable: input.undoAvailable ?? false, redoAvailable: false, entries: input.entries ?? [] },
   });
   const update = vi.fn();
   const hideMaterialLibrary = vi.fn();
@@ -59,6 +67,26 @@ test('undoing shows the canvas first', async () => {
   expect(update).toHaveBeenCalledWith({ trashOpen: false });
   expect(hideMaterialLibrary).toHaveBeenCalledOnce();
   expect(edits.undo).toHaveBeenCalledWith(context);
+});
+
+test('the menu of undo goes over several changes at once', async () => {
+  const entry = (id: string, direction: 'undo' | 'redo') => ({
+    id,
+    direction,
+    reason: `Moved ${id}`,
+    createdAt: '2026-01-01T00:00:00Z',
+    nodeCount: 1,
+    edgeCount: 0,
+  });
+  const entries = [entry('new', 'undo'), entry('undone', 'redo'), entry('old', 'undo')];
+  const { user, edits, context } = openToolBar({ undoAvailable: true, entries });
+  await act(async () => void user.button('Undo').dispatchEvent(new MouseEvent('contextmenu', { bubbles: true })));
+  const offered = [...document.querySelectorAll('.history-entry')].map((element) =>
+    element.getAttribute('data-revision-id'),
+  );
+  expect(offered).toEqual(['new', 'old']);
+  await user.press('Moved old');
+  expect(edits.goThroughHistory).toHaveBeenCalledWith(context, entries[2]);
 });
 
 test.each([
