@@ -30,6 +30,7 @@ export default {
     }
     scan = () => services.vevaviFileScan.scan(vevaviId);
     if (!scan()) throw new Error('The scan has not found the files');
+    while (scan()); // It takes over some at a time.
   },
 
   subject() {

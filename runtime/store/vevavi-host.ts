@@ -24,7 +24,7 @@ export function createVevaviHost({ options, services }: StoreContext): VevaviHos
     measuredVevaviNodeSizes: (id, nodes) => services.vevaviGeometryMeasurements.sizesFor(id, nodes),
     clearMeasuredNodeGeometry: (id, nodeIds) => services.vevaviGeometryMeasurements.clearMany(id, nodeIds),
     nextVevaviNodePosition: (id, sourceNodeIds) => services.vevaviNodePlacement.next(id, sourceNodeIds),
-    nextVevaviNodePositions: (id, sizes) => services.vevaviNodePlacement.nextForEach(id, sizes),
+    nextVevaviNodePositions: (...input) => services.vevaviNodePlacement.nextForEach(...input),
 
     commitVevaviFileJournal: (journal) => services.vevaviFileJournal.commit(journal),
     rollbackVevaviFileJournal: (journal) => services.vevaviFileJournal.rollback(journal),

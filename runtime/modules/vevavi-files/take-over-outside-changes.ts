@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { VevaviNodeData } from '../../../shared/contracts/vevavi.js';
 import type { ChangeVevavi } from '../vevavi/application/change-vevavi.js';
 import { vevaviNodeUpserts } from '../vevavi/application/vevavi-node-upserts.js';
+import type { ArrivalInParts } from '../vevavi/layout/arrival-rows.js';
 import { resolveVevaviNodeSize } from '../vevavi/layout/vevavi-node-size.js';
 import type { NodeRevisionRepository } from '../vevavi/ports/node-revision-repository.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
@@ -32,16 +33,22 @@ export interface ExaminedChanges {
   missing: readonly VevaviCardFile[];
   edited: readonly EditedFile[];
   added: readonly ExaminedFile[];
+  /** Where `added` are a part of all that has come. */
+  arrival?: ArrivalInParts;
 }
 
-/** As one change. Undo passes over it: what somebody does elsewhere is taken back there. It reads no file: whatever could be wrong with one has been found out before. */
+/**
+ * As one change, and answers the new cards. Undo passes over it: what somebody does elsewhere is taken back there. It reads
+ * no file: whatever could be wrong with one has been found out before.
+ */
 export function takeOverOutsideChanges(
   deps: TakeOverDeps,
   vevaviId: string,
   owner: FoundFileOwner,
-  { missing, edited, added }: ExaminedChanges,
-): void {
+  { missing, edited, added, arrival }: ExaminedChanges,
+): string[] {
   const { documents, nodeRevisions, changeVevavi } = deps;
+  let addedNodeIds: string[] = [];
   changeVevavi({
     vevaviId,
     read: () => ({ nodes: [] }),
@@ -52,11 +59,12 @@ export function takeOverOutsideChanges(
         if (revisionId) nodeRevisions.markWorkspaceRevisionMetadataOnly(revisionId);
       }
       for (const file of edited) updateCard(deps, vevaviId, owner, file);
-      const addedNodeIds = addCards(deps, vevaviId, owner, added);
+      addedNodeIds = addCards(deps, vevaviId, owner, { added, arrival });
       const changedNodeIds = [...missing, ...edited.map(({ card }) => card)].map(({ nodeId }) => nodeId);
       return vevaviNodeUpserts(documents, vevaviId, [...changedNodeIds, ...addedNodeIds]);
     },
   });
+  return addedNodeIds;
 }
 
 function updateCard(deps: TakeOverDeps, vevaviId: string, owner: FoundFileOwner, file: EditedFile): void {
@@ -76,7 +84,7 @@ function addCards(
   deps: TakeOverDeps,
   vevaviId: string,
   owner: FoundFileOwner,
-  files: readonly ExaminedFile[],
+  { added: files, arrival }: Pick<ExaminedChanges, 'added' | 'arrival'>,
 ): string[] {
   if (files.length === 0) return [];
   const { documents, foundFiles, host } = deps;
@@ -96,6 +104,7 @@ function addCards(
   const positions = host.nextVevaviNodePositions(
     vevaviId,
     cards.map((card) => resolveVevaviNodeSize(card)),
+    arrival,
   );
   for (const [index, { id, kind, data, item, file }] of cards.entries()) {
     host.insertNode({ vevaviId, id, kind, ...positions[index]!, data });

@@ -4,6 +4,7 @@ import { numberedNames, replaceForbiddenCharacters } from '../../../platform/fil
 import { isPortableRelativePath } from '../../../shared/files/portable-path.js';
 import type { UnitOfWork } from '../../kernel/unit-of-work.js';
 import { isQuickToIdentify, readFileIdentity } from '../../project-folder/identify-file.js';
+import { type ArrivalInParts, arrivalRowLength } from '../vevavi/layout/arrival-rows.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
 import { findOutsideChanges, type UnknownFile } from './outside-changes.js';
@@ -18,6 +19,9 @@ export interface VevaviFileScanServiceDependencies extends TakeOverDeps {
   host: VevaviFileScanHost;
 }
 
+/** New files of one change. More would hold up everybody else. */
+const mostAtOnce = 128;
+
 /** Takes over what users and other programs did in the folder of a canvas. */
 export class VevaviFileScanService {
   readonly #deps: VevaviFileScanServiceDependencies;
@@ -25,6 +29,8 @@ export class VevaviFileScanService {
   readonly #reported = new Set<string>();
   /** Files that are being read. */
   readonly #underWay = new Set<string>();
+  /** Of canvases that got more files than one change takes. */
+  readonly #arrivals = new Map<string, Required<ArrivalInParts>>();
 
   constructor(deps: VevaviFileScanServiceDependencies) {
     this.#deps = deps;
@@ -45,11 +51,39 @@ export class VevaviFileScanService {
       // A card that has lost its file for good must not change the canvas at every read.
       missing: missing.filter((card) => card.fileMtimeMs !== null || card.availability === 'workspace'),
       edited: this.#withNewContent(vevaviId, this.#examine(workspace, owner, touched)),
-      added: this.#examine(workspace, owner, this.#withPortableNames(workspace, added)),
+      added: this.#examine(workspace, owner, this.#withPortableNames(workspace, this.#nextPart(vevaviId, added))),
     };
+    const arrival = this.#arrivals.get(vevaviId);
+    if (arrival) setImmediate(() => this.#goOn(vevaviId));
     if (Object.values(changes).every((files) => files.length === 0)) return false;
-    takeOverOutsideChanges(this.#deps, vevaviId, owner, changes);
+    const addedNodeIds = takeOverOutsideChanges(this.#deps, vevaviId, owner, { ...changes, arrival });
+    if (arrival && addedNodeIds.length > 0) {
+      this.#arrivals.set(vevaviId, { ...arrival, earlierNodeIds: addedNodeIds });
+    }
     return true;
+  }
+
+  /** Whole rows of very many files, so that their cards stand as if they had come at once. */
+  #nextPart(vevaviId: string, files: readonly UnknownFile[]): readonly UnknownFile[] {
+    const arrival = this.#arrivals.get(vevaviId);
+    const isNew = ({ filePath, path }: UnknownFile) =>
+      !this.#underWay.has(path) && !this.#reported.has(`${vevaviId}/${filePath}`);
+    const newFiles = files.filter(isNew);
+    if (newFiles.length === 0) this.#arrivals.delete(vevaviId);
+    if (newFiles.length === 0 || (newFiles.length <= mostAtOnce && !arrival)) return files;
+    const { count } = arrival ?? { count: newFiles.length };
+    if (!arrival) this.#arrivals.set(vevaviId, { count, earlierNodeIds: [] });
+    const rowLength = arrivalRowLength(count);
+    return newFiles.slice(0, rowLength * Math.max(1, Math.floor(mostAtOnce / rowLength)));
+  }
+
+  #goOn(vevaviId: string): void {
+    try {
+      this.scan(vevaviId);
+    } catch (error) {
+      // The next read of the canvas tries again.
+      this.#report(vevaviId, '', error);
+    }
   }
 
   /** A folder that is away, as with its drive, has nothing to tell: the canvas is read as it is. */

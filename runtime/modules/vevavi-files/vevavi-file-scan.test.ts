@@ -124,6 +124,19 @@ describe('a file that is new in the folder', () => {
     expect(services.vevaviFileScan.scan(vevaviId)).toBe(false);
   });
 
+  it('joins the canvas in parts when there are very many, which stand in rows all the same', async () => {
+    const { read, pathOf } = openCanvasFolder();
+    for (let number = 0; number < 300; number += 1) writeFileSync(pathOf(`${number}.md`), 'Text');
+    writeFileSync(pathOf('big.png'), randomBytes(9 * 1024 ** 2));
+    expect(read().nodes.length).toBeLessThan(200);
+    await vi.waitFor(() => expect(read().nodes).toHaveLength(301));
+    const texts = read().nodes.filter(({ kind }) => kind === 'instruction');
+    const heights = texts.map(({ position }) => position.y);
+    const rowLengths = [...new Set(heights)].map((row) => heights.filter((height) => height === row).length);
+    expect(rowLengths).toEqual([...Array(16).fill(18), 12]);
+    expect(new Set(texts.map(({ position }) => position.x)).size).toBe(18);
+  });
+
   it('is ignored when it is hidden, there for a moment, linked or in a folder', () => {
     const { read, pathOf, folder } = openCanvasFolder();
     writeFileSync(join(folder, 'secret.txt'), 'secret');

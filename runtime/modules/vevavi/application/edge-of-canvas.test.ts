@@ -64,7 +64,8 @@ it('puts 600 new files into rows', () => {
   const canvas = openCanvasFolder();
   const { pathOf, read } = canvas;
   for (let count = 0; count < 600; count += 1) writeFileSync(pathOf(`${count}.png`), `${count}`);
-  read();
+  // They come some at a time.
+  while (read().nodes.length < 600);
   const cards = cardsOn(canvas);
   expect(cards).toHaveLength(600);
   expectOrder(cards);

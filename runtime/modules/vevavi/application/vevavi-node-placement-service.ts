@@ -2,6 +2,7 @@ import type { Point, Rectangle, Size } from '../../../../shared/contracts/founda
 import type { VevaviRelation } from '../../../../shared/contracts/vevavi.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { wholeCoordinate } from '../domain/vevavi-position.js';
+import { type ArrivalInParts, arrivalRowLength } from '../layout/arrival-rows.js';
 import { cardsInLines } from '../layout/cards-in-lines.js';
 import { RectangleGrid } from '../layout/rectangle-grid.js';
 import { boundsOf, grownBy } from '../layout/rectangles.js';
@@ -54,15 +55,22 @@ export class VevaviNodePlacementService {
   }
 
   /** For several new nodes of these sizes that follow from nothing: in rows to the right of everything. */
-  nextForEach(sessionOrVevaviId: string, sizes: readonly Size[]): Point[] {
+  nextForEach(
+    sessionOrVevaviId: string,
+    sizes: readonly Size[],
+    { count = sizes.length, earlierNodeIds = [] }: ArrivalInParts = {},
+  ): Point[] {
     const vevaviId = this.#deps.identity.resolveVevaviId(sessionOrVevaviId);
     const nodes = this.#deps.documents.listActiveDocumentNodes(vevaviId);
     const cards = this.#cards(vevaviId, nodes);
+    const earlier = cards.filter(({ id }) => earlierNodeIds.includes(id));
     const start =
-      cards.length > 0
-        ? behind(boundsOf([...cards, ...groupFrames(nodes)]), layoutAxes.horizontal, gapBesideOthers)
-        : firstPosition;
-    return positionsWithinVevavi(inRows(sizes, start), () => cards).map(({ x, y }) => ({
+      earlier.length > 0
+        ? behind(boundsOf(earlier), layoutAxes.vertical, gapBesideOthers)
+        : cards.length > 0
+          ? behind(boundsOf([...cards, ...groupFrames(nodes)]), layoutAxes.horizontal, gapBesideOthers)
+          : firstPosition;
+    return positionsWithinVevavi(inRows(sizes, start, arrivalRowLength(count)), () => cards).map(({ x, y }) => ({
       x: wholeCoordinate(x),
       y: wholeCoordinate(y),
     }));
@@ -101,9 +109,7 @@ function groupFrames(nodes: readonly VevaviDocumentNode[]): Rectangle[] {
   return nodes.filter(({ kind }) => kind === 'group').map(groupBounds);
 }
 
-/** A few in each row, and more where there are very many: a single row would show the whole canvas too small to read. */
-function inRows(sizes: readonly Size[], start: Point): Rectangle[] {
-  const rowLength = Math.max(4, Math.ceil(Math.sqrt(sizes.length)));
+function inRows(sizes: readonly Size[], start: Point, rowLength: number): Rectangle[] {
   const gaps = { inLine: gapBesideOthers, betweenLines: gapBesideOthers };
   const rows: Rectangle[][] = [];
   for (let first = 0; first < sizes.length; first += rowLength) {

@@ -6,6 +6,7 @@ import type { SessionStatus } from '../../../../shared/contracts/workspace.js';
 import type { WorkspaceCopy } from '../../../../shared/copy/persisted-workspace-copy.js';
 import type { ArtifactVersionRecording, ProjectFileCandidateInput } from '../../assets/artifact-version.js';
 import type { ProjectWorkspace, VevaviWorkspace } from '../../workspace/project-workspace.js';
+import type { ArrivalInParts } from '../layout/arrival-rows.js';
 import type { VevaviNodeContent, VevaviNodeSizes } from '../layout/vevavi-node-size.js';
 import type { VevaviFileJournalEntry } from './vevavi-file-binding.js';
 
@@ -41,7 +42,7 @@ export interface VevaviHost {
   clearMeasuredNodeGeometry(vevaviId: string, nodeIds: readonly string[]): void;
   nextVevaviNodePosition(vevaviId: string, sourceNodeIds?: readonly string[]): Point;
   /** For several nodes of these sizes that follow from nothing. */
-  nextVevaviNodePositions(vevaviId: string, sizes: readonly Size[]): Point[];
+  nextVevaviNodePositions(vevaviId: string, sizes: readonly Size[], arrival?: ArrivalInParts): Point[];
 
   commitVevaviFileJournal(journal: readonly VevaviFileJournalEntry[]): void;
   rollbackVevaviFileJournal(journal: readonly VevaviFileJournalEntry[]): void;
