@@ -1,5 +1,6 @@
 import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import sharp from 'sharp';
 import { expect, it } from 'vitest';
 import { installSampleMusic } from '../../components/music-package-fixture.js';
 import { createMusicPackageForSession } from '../../components/session-music-package.js';
@@ -62,6 +63,26 @@ it('publishes a file of the project once for each call, with its origin', async 
   });
   await expect(call('project_file_publish', { projectRelativePath: '../secret' })).rejects.toThrow();
   expect(cards()).toHaveLength(3);
+});
+
+it('publishes no picture that is damaged or none', async () => {
+  const { call, cards, projectRoot } = openAgentTools(createMaterialTools);
+  const whole = await sharp({ create: { width: 40, height: 30, channels: 3, background: '#248' } })
+    .png()
+    .toBuffer();
+  const write = (name: string, content: string | Buffer) => writeFileSync(join(projectRoot, name), content);
+  write('cut.png', whole.subarray(0, 60));
+  write('page.png', '<html></html>');
+  for (const name of ['cut.png', 'page.png']) {
+    await expect(call('project_file_publish', { projectRelativePath: name })).rejects.toThrow(
+      `${name} is not a sound picture`,
+    );
+  }
+  expect(cards()).toEqual([]);
+  write('whole.png', whole);
+  expect(await call('project_file_publish', { projectRelativePath: 'whole.png' })).toMatchObject({
+    status: 'delivered',
+  });
 });
 
 it('places a material of the library on the canvas', async () => {

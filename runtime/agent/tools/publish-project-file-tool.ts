@@ -5,6 +5,7 @@ import type {
   AgentCollectionDelivery,
   PlacedCollection,
 } from '../../modules/artifact-delivery/pi-artifact-collection-delivery-service.js';
+import { assertSoundPicture } from '../../modules/artifact-verification/assert-sound-picture.js';
 import { closedObject, defineTool, listOf, textOf } from './define-tool.js';
 import { deliverOnce } from './deliver-once.js';
 import { jsonResult } from './json-result.js';
@@ -79,10 +80,11 @@ async function publish(
   if (!folder) throw new Error('Current Project has no bound working directory');
   const { projectRelativePath, title = posix.basename(projectRelativePath) } = input;
   const file = { cwdId: folder.id, projectRelativePath };
-  const item = services.projectArtifactDeliveryService.createProjectFileArtifactCandidate(sessionId, {
+  const item = await services.projectArtifactDeliveryService.readProjectFileArtifactCandidate(sessionId, {
     ...file,
     ...(input.title !== undefined && { name: input.title }),
   });
+  if (item.kind === 'image') await assertSoundPicture(item.localPath!, posix.basename(projectRelativePath));
   const targetNodeId = scopedTarget(context, input.targetNodeId);
   const options = {
     title,

@@ -6,6 +6,7 @@ import type { ArtifactItem, ProjectFileLocation } from '../../../shared/contract
 import type { ConversationCopy } from '../../../shared/copy/persisted-conversation-copy.js';
 import { normalizeAgentToolBatchError } from '../../kernel/normalize-agent-tool-batch-error.js';
 import { type AssetLabel, inspectRuntimeAssetFile } from '../../project-folder/asset-file-guards.js';
+import { readFileIdentity } from '../../project-folder/identify-file.js';
 import { deliverArtifactToProject } from '../../project-folder/project-artifact-delivery.js';
 import { canonicalProjectRoot, projectRelativePath } from '../../project-folder/project-paths.js';
 import { readPictureSize } from '../../project-folder/read-picture-size.js';
@@ -58,23 +59,31 @@ export class ProjectArtifactDeliveryService {
   }
 
   /** A file of the project folder as an item that can be recorded as a version. Records nothing itself. */
-  createProjectFileArtifactCandidate(
-    sessionId: string,
-    { cwdId, projectRelativePath, name, kind }: ProjectFileCandidateInput,
-  ): ArtifactItem {
-    const { folder } = this.#deps.projectWorkspaces.get(sessionId);
-    if (folder?.id !== cwdId) throw new Error('Project file cwdId does not belong to the current Project');
-    const path = normalizeProjectFilePath(projectRelativePath);
-    const { canonicalPath: localPath } = findProjectFile(canonicalProjectRoot(folder.path), path);
+  createProjectFileArtifactCandidate(sessionId: string, file: ProjectFileCandidateInput): ArtifactItem {
+    const { projectRelativePath: path, name, kind } = file;
+    const localPath = this.#findFile(sessionId, file);
     const mediaKind = kind ?? vevaviFileKind(localPath);
     return {
       id: randomUUID(),
-      name: this.#deps.assetLabel(name?.trim() || posix.basename(path)),
+      name: this.#deps.assetLabel(name?.trim() || posix.basename(normalizeProjectFilePath(path))),
       kind: mediaKind,
       localPath,
       ...(mediaKind === 'image' && readPictureSize(localPath)),
       ...inspectRuntimeAssetFile(localPath),
     };
+  }
+
+  /** The same for a file that may be large: others get their turn while it is read. */
+  async readProjectFileArtifactCandidate(sessionId: string, file: ProjectFileCandidateInput): Promise<ArtifactItem> {
+    await readFileIdentity(this.#findFile(sessionId, file), projectFileMessages);
+    return this.createProjectFileArtifactCandidate(sessionId, file);
+  }
+
+  #findFile(sessionId: string, { cwdId, projectRelativePath }: ProjectFileCandidateInput): string {
+    const { folder } = this.#deps.projectWorkspaces.get(sessionId);
+    if (folder?.id !== cwdId) throw new Error('Project file cwdId does not belong to the current Project');
+    return findProjectFile(canonicalProjectRoot(folder.path), normalizeProjectFilePath(projectRelativePath))
+      .canonicalPath;
   }
 
   /**
@@ -221,6 +230,11 @@ export class ProjectArtifactDeliveryService {
     repository.markDeliveryCompleted(key, relativePath);
   }
 }
+
+const projectFileMessages = {
+  notRegular: 'Project file is not a regular file',
+  cutShort: 'Project file changed while it was read',
+};
 
 function messageOf(error: unknown): string {
   return normalizeAgentToolBatchError(error instanceof Error ? error.message : String(error));
