@@ -198,6 +198,21 @@ it.each([
   expect(deltas).toEqual([]);
 });
 
+it('takes a file out of the project again when the task was stopped while it was copied', async () => {
+  const { services, database, tools, versionId } = await open();
+  const { sessionId, vevaviId } = services.workspaceCreation.createManagedProject('Other film');
+  const agentRunId = services.agentRunCreation.create({ sessionId, title: 'Run', kernel: 'pi' });
+  const { path } = services.projectWorkspaceQueries.get(sessionId).folder!;
+  database.exec(`CREATE TEMP TRIGGER sabotage AFTER UPDATE OF status ON main.project_artifact_deliveries
+    WHEN new.status = 'completed' BEGIN DELETE FROM durable_resource_leases; END`);
+  const call = { agentRunId, sessionId, modelToolName: 'vevavi_asset_project', input: { versionId } };
+  await expect(callDurableTool({ services, tools }, call)).rejects.toThrow(
+    'Global resource lease expired after Asset effect content verification',
+  );
+  const pictures = readdirSync(path, { recursive: true }).filter((name) => String(name).endsWith('.png'));
+  expect([pictures, services.vevaviDocuments.countNodes(vevaviId)]).toEqual([[], 0]);
+});
+
 it('refuses a material whose file holds something else', async () => {
   const { services, call, sessionId, versionId, state } = await open();
   const before = state();

@@ -11,6 +11,7 @@ import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
 import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
 import type { ProjectArtifactDeliveryService } from './project-artifact-delivery-service.js';
+import type { CompletedProjectDelivery } from './project-file-delivery.js';
 
 /** ← VevaviProvenanceService */
 interface MaterialProvenance {
@@ -29,7 +30,7 @@ export interface MaterialProjectionDependencies {
   documents: Pick<VevaviDocumentRepository, 'listActiveDocumentNodes'>;
   creations: Pick<VevaviNodeCreationService, 'addMaterials'>;
   provenance: MaterialProvenance;
-  projectFiles: Pick<ProjectArtifactDeliveryService, 'ensureProjectFileForVersion'>;
+  projectFiles: Pick<ProjectArtifactDeliveryService, 'projectFileForVersion' | 'deliverVersion' | 'withdraw'>;
   host: Pick<VevaviHost, 'getVevaviId' | 'getProjectWorkspace'>;
 }
 
@@ -92,17 +93,30 @@ export class MaterialProjectionService {
     return this.withFilesAtHand(sessionId, missing, work);
   }
 
-  /** The same for `addCards`: the files lie in the project folder before, large as they may be. */
+  /**
+   * The same for `addCards`: the files lie in the project folder before, large as they may be. Those that were copied
+   * there for work that fails go with it.
+   */
   async withFilesAtHand<T>(sessionId: string, versionIds: readonly string[], work: () => T): Promise<T> {
     const { projectFiles, host } = this.#deps;
     const { folder } = host.getProjectWorkspace(sessionId);
-    const files: string[] = [];
-    for (const versionId of versionIds) {
-      const file = await projectFiles.ensureProjectFileForVersion(sessionId, versionId);
-      if (file && folder) files.push(resolveProjectPath(folder.path, file.projectRelativePath));
+    if (!folder) return work();
+    const copied: CompletedProjectDelivery[] = [];
+    try {
+      const files: string[] = [];
+      for (const versionId of versionIds) {
+        const present = projectFiles.projectFileForVersion(sessionId, versionId);
+        const copy = present ? undefined : await projectFiles.deliverVersion(sessionId, versionId);
+        if (copy) copied.push(copy);
+        const file = present ?? projectFiles.projectFileForVersion(sessionId, versionId);
+        if (file) files.push(resolveProjectPath(folder.path, file.projectRelativePath));
+      }
+      // One for the card and one that is kept as its first version.
+      return await withCopiesAhead({ files, projectRoot: folder.path, copiesOfEach: 2 }, work);
+    } catch (error) {
+      for (const copy of copied) projectFiles.withdraw(sessionId, copy);
+      throw error;
     }
-    // One for the card and one that is kept as its first version.
-    return folder ? withCopiesAhead({ files, projectRoot: folder.path, copiesOfEach: 2 }, work) : work();
   }
 
   /** A version that a card shows already stays where it is. */

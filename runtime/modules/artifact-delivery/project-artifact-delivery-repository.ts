@@ -46,6 +46,7 @@ export interface ProjectArtifactDeliveryRepository {
   upsertPendingDelivery(key: ProjectDeliveryKey, identity: ProjectDeliveryIdentity): void;
   markDeliveryCompleted(key: ProjectDeliveryKey, relativePath: string): void;
   markDeliveryFailed(key: ProjectDeliveryKey, error: string): void;
+  forgetDelivery(key: ProjectDeliveryKey): void;
   listDeliveries(): StoredProjectDelivery[];
   /** The cards without a file of their own, in projects that have a folder. */
   listCardsWithoutFile(): { sessionId: string; vevaviId: string; kind: string; dataJson: string }[];

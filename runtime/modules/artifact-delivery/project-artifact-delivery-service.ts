@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { realpathSync } from 'node:fs';
+import { realpathSync, rmSync } from 'node:fs';
 import { posix } from 'node:path';
 import { vevaviFileKind } from '../../../platform/vevavi-file-kind.js';
 import type { ArtifactItem, ProjectFileLocation } from '../../../shared/contracts/assets.js';
@@ -117,14 +117,18 @@ export class ProjectArtifactDeliveryService {
     return this.projectFileForVersion(sessionId, versionId);
   }
 
-  /** The same although the version lies there as the file of a card. */
-  async deliverVersion(sessionId: string, versionId: string, role: ProjectDeliveryRole): Promise<void> {
+  /** The same although the version lies there as the file of a card. Gives the copy that it has made. */
+  async deliverVersion(
+    sessionId: string,
+    versionId: string,
+    role: ProjectDeliveryRole = 'source',
+  ): Promise<CompletedProjectDelivery | undefined> {
     const { repository, projectWorkspaces, assetFabric } = this.#deps;
     const detail = assetFabric.getVersion(sessionId, versionId);
-    if (detail.shape !== 'file') return;
+    if (detail.shape !== 'file') return undefined;
     const replica = await findProvenReplica(assetFabric, sessionId, detail);
     const { id: projectId, folder } = projectWorkspaces.get(sessionId);
-    if (!folder) return;
+    if (!folder) return undefined;
     const { assetId, name, mediaKind: kind } = detail;
     const item = { id: versionId, name, kind, assetRef: { assetId, versionId, shape: 'file' as const }, ...replica };
     const key = { versionId, projectId, folderId: folder.id };
@@ -135,8 +139,22 @@ export class ProjectArtifactDeliveryService {
     const isOfCard = repository
       .listCardFiles(sessionId, [versionId])
       .some(({ relativePath }) => relativePath === ownPath);
-    if (ownPath === undefined || isOfCard) await this.#deliver(sessionId, item, knownRole);
-    else this.#complete(sessionId, key, { absolutePath: replica.localPath, relativePath: ownPath });
+    if (ownPath === undefined || isOfCard) {
+      const delivery = await this.#deliver(sessionId, item, knownRole);
+      return delivery.reused ? undefined : delivery;
+    }
+    this.#complete(sessionId, key, { absolutePath: replica.localPath, relativePath: ownPath });
+    return undefined;
+  }
+
+  /** For work that has failed: takes a copy away again that was made for it. */
+  withdraw(sessionId: string, { absolutePath, ...key }: CompletedProjectDelivery): void {
+    const { repository, assetFabric } = this.#deps;
+    repository.forgetDelivery(key);
+    for (const { replicaId, runtimeLocator } of assetFabric.listAvailableReplicas(sessionId, key.versionId)) {
+      if (runtimeLocator === absolutePath) assetFabric.markReplicaOffline(sessionId, key.versionId, replicaId);
+    }
+    rmSync(absolutePath, { force: true });
   }
 
   /**
