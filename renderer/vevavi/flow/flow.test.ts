@@ -159,11 +159,13 @@ test('from far away cards are painted, except those that the user is busy with',
     projected('selected', { selected: true }),
     projected('pointed'),
     projected('tucked away', { hidden: true }),
+    projected('in view before the rush'),
     projected('other'),
   ];
-  const shown = withPaintedCards(nodes, 'pointed');
+  const drawn = new Set(['in view before the rush']);
+  const shown = withPaintedCards(nodes, drawn, 'pointed');
   expect(shown.filter(isPainted).map(({ id }) => id)).toEqual(['other']);
   // The same objects again, or the graph view would take every card for a new one.
-  expect(withPaintedCards(nodes, 'pointed')).toEqual(shown);
-  expect(withPaintedCards(nodes, 'pointed').at(-1)).toBe(shown.at(-1));
+  expect(withPaintedCards(nodes, drawn, 'pointed')).toEqual(shown);
+  expect(withPaintedCards(nodes, drawn, 'pointed').at(-1)).toBe(shown.at(-1));
 });

@@ -11,12 +11,12 @@ import { calmControl } from './calm-control.js';
 import { DotGrid } from './dot-grid.js';
 import { drawnEdges } from './drawn-edges.js';
 import { FarCards } from './far/far-cards.js';
-import { withPaintedCards, withPaintedEdges } from './far/far-view.js';
+import { type DrawnCards, withPaintedCards, withPaintedEdges } from './far/far-view.js';
 import { useAppliedViewport } from './use-applied-viewport.js';
 import { useIsGliding } from './use-is-gliding.js';
 import { useStableHandlers } from './use-stable-handlers.js';
 import { isLargeVevavi, useViewNodes } from './use-view-nodes.js';
-import { ZoomSteps } from './zoom-steps.js';
+import { ZoomedPicture, ZoomSteps } from './zoom-steps.js';
 
 /** With one of them held, a drag over cards draws a rubber band instead of moving them. */
 export const primaryModifierKeys = ['Meta', 'Control'];
@@ -45,7 +45,7 @@ export function VevaviFlowView({
   const { nodes, relocations, applyChanges } = useViewNodes(projectedNodes);
   const isGliding = useIsGliding(relocations);
   const isLarge = isLargeVevavi(projectedNodes);
-  const [isFar, setFar] = useState(false);
+  const [drawnCards, setDrawnCards] = useState<DrawnCards>();
   const [pointedNodeId, setPointedNodeId] = useState<string>();
   const edges = useDrawnEdges({ vevaviNodes, vevaviEdges, selectedNodeIds, selectedEdgeIds });
   const onInit = useAppliedViewport({
@@ -88,11 +88,18 @@ export function VevaviFlowView({
       {...flow}
       {...handlers}
       className={`vevavi-flow ${selectedNodeIds.length ? 'has-selection' : ''} ${isGliding ? 'is-gliding' : ''} ${className}`}
-      nodes={isFar ? withPaintedCards(nodes, pointedNodeId) : nodes}
-      edges={isFar ? withPaintedEdges(edges) : edges}
+      nodes={drawnCards ? withPaintedCards(nodes, drawnCards, pointedNodeId) : nodes}
+      edges={drawnCards ? withPaintedEdges(edges) : edges}
     >
       {ground}
-      {isLarge && <FarCards isFar={isFar} edges={edges} onFarChange={setFar} onPointedNodeChange={setPointedNodeId} />}
+      {isLarge && (
+        <FarCards
+          isPainting={drawnCards !== undefined}
+          edges={edges}
+          onDrawnChange={setDrawnCards}
+          onPointedNodeChange={setPointedNodeId}
+        />
+      )}
       {children}
     </ReactFlow>
   );
@@ -102,6 +109,7 @@ const ground = (
   <>
     <DotGrid />
     <ZoomSteps />
+    <ZoomedPicture />
   </>
 );
 

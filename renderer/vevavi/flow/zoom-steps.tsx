@@ -46,3 +46,27 @@ export function ZoomSteps(): null {
   }, [optionsStore, viewportStore]);
   return null;
 }
+
+/**
+ * While the user zooms, the cards are enlarged as the picture that they are; drawn anew in every frame, some hundred of
+ * them would make the canvas stutter. They are sharp again as soon as the view rests.
+ */
+export function ZoomedPicture(): null {
+  const { optionsStore, viewportStore } = useReactFlowStoreApi();
+  useEffect(() => {
+    const mark = (isZooming: boolean) => optionsStore.getState().domNode?.toggleAttribute('data-zooming', isZooming);
+    let restingZoom = 0;
+    const stopResting = whenViewRests(viewportStore, () => {
+      restingZoom = viewportStore.getState().transform[2];
+      mark(false);
+    });
+    const stopMoving = viewportStore.subscribe(({ transform }) => {
+      if (transform[2] !== restingZoom) mark(true);
+    });
+    return () => {
+      stopMoving();
+      stopResting();
+    };
+  }, [optionsStore, viewportStore]);
+  return null;
+}

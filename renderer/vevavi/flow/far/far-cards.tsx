@@ -3,60 +3,40 @@ import { type ReactNode, type RefObject, useEffect, useRef } from 'react';
 import type { Rectangle } from '../../../../shared/contracts/foundation.js';
 import type { DrawnEdge, ProjectedNode } from '../../context/projected-node.js';
 import { vevaviColors } from '../../rules/vevavi-colors.js';
-import { cardPicture, copyShownPictures, loadCardPictures } from './card-pictures.js';
-import { isFarView, isPainted, withPaintedCards, withPaintedEdges } from './far-view.js';
+import { cardPicture, loadCardPictures } from './card-pictures.js';
+import { type DrawnCards, isPainted } from './far-view.js';
 import { type CardColors, paintCards } from './paint-cards.js';
 import { paintEdges } from './paint-edges.js';
-import { type FlowStores, isCard, overlaps, type PlacedCard, placedIn, vevaviArea } from './placed-cards.js';
+import { type FlowStores, overlaps, type PlacedCard, placedIn, vevaviArea } from './placed-cards.js';
 import { paintColor, repaintOnChange } from './repaint.js';
+import { useDrawnCards } from './use-drawn-cards.js';
 import { useFarSelection } from './use-far-selection.js';
 import { usePointedCard } from './use-pointed-card.js';
 
-/** Paints the cards of a large canvas while too many of them are in view. Stands inside the graph view. */
+/** Paints cards of a large canvas while too many are in view, or come into it too fast. Stands inside the graph view. */
 export function FarCards({
-  isFar,
+  isPainting,
   edges,
-  onFarChange,
+  onDrawnChange,
   onPointedNodeChange,
 }: {
-  isFar: boolean;
+  isPainting: boolean;
   edges: DrawnEdge[];
-  onFarChange(isFar: boolean): void;
+  onDrawnChange(drawn?: DrawnCards): void;
   onPointedNodeChange(nodeId?: string): void;
 }): ReactNode {
   const stores = useReactFlowStoreApi<ProjectedNode, DrawnEdge>();
   const canvas = useRef<HTMLCanvasElement>(null);
-  useFarWatch(stores, isFar, onFarChange);
-  usePainting(stores, isFar, edges, canvas);
-  usePointedCard(stores, isFar, onPointedNodeChange);
-  useFarSelection(stores, isFar);
-  if (!isFar) return null;
+  useDrawnCards(stores, onDrawnChange);
+  usePainting(stores, isPainting, edges, canvas);
+  usePointedCard(stores, isPainting, onPointedNodeChange);
+  useFarSelection(stores, isPainting);
+  if (!isPainting) return null;
   return (
     <ViewportPortal>
       <canvas ref={canvas} className="far-cards" />
     </ViewportPortal>
   );
-}
-
-function useFarWatch(stores: FlowStores, isFar: boolean, onFarChange: (isFar: boolean) => void): void {
-  useEffect(() => {
-    const watch = () => {
-      const count = placedIn(stores, vevaviArea(stores)).filter(isCard).length;
-      if (isFarView(count, isFar) === isFar) return;
-      if (!isFar) leaveToPainting(stores);
-      onFarChange(!isFar);
-    };
-    watch();
-    return stores.viewportStore.subscribe(watch);
-  }, [stores, isFar, onFarChange]);
-}
-
-/** At once, or the graph view would first make elements of all the cards that have just come into view. */
-function leaveToPainting({ optionsStore, nodesStore, edgesStore }: FlowStores): void {
-  const { domNode, setNodes, setEdges } = optionsStore.getState();
-  if (domNode) void copyShownPictures(domNode);
-  setNodes(withPaintedCards(nodesStore.getState().nodes));
-  setEdges(withPaintedEdges(edgesStore.getState().edges));
 }
 
 /** Smaller ones are blocks of colour: thousands of whole files would be loaded for a few pixels each. */
@@ -65,12 +45,12 @@ const restMs = 250;
 
 function usePainting(
   stores: FlowStores,
-  isFar: boolean,
+  isPainting: boolean,
   edges: DrawnEdge[],
   canvas: RefObject<HTMLCanvasElement | null>,
 ): void {
   useEffect(() => {
-    if (!isFar) return;
+    if (!isPainting) return;
     let rest: ReturnType<typeof setTimeout>;
     let stopLoading = () => {};
 
@@ -96,7 +76,7 @@ function usePainting(
       clearTimeout(rest);
       stopLoading();
     };
-  }, [stores, isFar, edges, canvas]);
+  }, [stores, isPainting, edges, canvas]);
 }
 
 /** The cards in a rubber band are shown as the selection that they are about to be. */

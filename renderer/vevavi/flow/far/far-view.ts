@@ -10,6 +10,12 @@ export function isFarView(count: number, wasFar: boolean): boolean {
   return count > (wasFar ? cardsInView.toDraw : cardsInView.toPaint);
 }
 
+/** The cards that are elements while all others are painted. */
+export type DrawnCards = ReadonlySet<string>;
+
+/** Far away there are none but those that the user is busy with. */
+export const noCards: DrawnCards = new Set();
+
 /** The selection is shown as elements up to here; a larger one is painted like everything else. */
 const mostDrawnSelected = 60;
 
@@ -22,11 +28,12 @@ export function isPainted(node: ProjectedNode): boolean {
 }
 
 /** The nodes as the graph view gets them while cards are painted. Groups are few, and name the places of the canvas. */
-export function withPaintedCards(nodes: ProjectedNode[], pointedNodeId?: string): ProjectedNode[] {
+export function withPaintedCards(nodes: ProjectedNode[], drawn: DrawnCards, pointedNodeId?: string): ProjectedNode[] {
   const selectedCount = nodes.reduce((count, { selected }) => count + (selected ? 1 : 0), 0);
   return nodes.map((node) => {
     const { id, data, selected, dragging, hidden } = node;
-    const isBusy = id === pointedNodeId || ((selected || dragging) && selectedCount <= mostDrawnSelected);
+    const isBusy =
+      drawn.has(id) || id === pointedNodeId || ((selected || dragging) && selectedCount <= mostDrawnSelected);
     return data.kind === 'group' || isBusy || hidden ? node : painted(node);
   });
 }
