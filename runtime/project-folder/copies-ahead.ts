@@ -6,7 +6,6 @@ import { readOwnSha256 } from './identify-file.js';
 import { beginCopy, clearCopies, dropCopies, offerCopy, openCopiesFolder } from './ready-copies.js';
 
 export interface CopiesAheadInput {
-  /** Files of the application, which nobody else changes. */
   files: readonly string[];
   /** Into which the work copies them. */
   projectRoot: string;

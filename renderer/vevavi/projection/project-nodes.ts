@@ -154,9 +154,21 @@ function addedData(node: VevaviNode, scene: Scene): Partial<CreativeNodeData> {
     ...common,
     multiSelectionDragTarget: view.selectionHandleTargetId === id,
     onQuickCreate: callbacks.onQuickCreate,
+    ...noBars,
     ...(isSelected && selected.size === 1 && scene.bars),
   };
 }
+
+/** The data of a card may come from anywhere, and would otherwise pass for the input of a bar. */
+const noBars: Record<keyof NodeBars, undefined> = {
+  capabilityTools: undefined,
+  directGeneration: undefined,
+  textGeneration: undefined,
+  audioGeneration: undefined,
+  imageTransformDraft: undefined,
+  removeBackgroundDraft: undefined,
+  expandImageDraft: undefined,
+};
 
 /** Field by field; lists and points count as the same when their entries are. */
 function isSameRecord(one: object, other: object): boolean {

@@ -3,22 +3,59 @@ import { isRecord } from '../../../shared/values/is-record.js';
 
 const reported = new Set<string>();
 
+const isText = (value: unknown) => typeof value === 'string';
+/** What everybody relies on who draws or reads a card. Lists of items hold records with these members, too. */
+const memberTests: Readonly<Record<string, (value: unknown) => boolean>> = {
+  title: isText,
+  description: isText,
+  eyebrow: isText,
+  badge: isText,
+  prompt: isText,
+  contentKind: isText,
+  width: Number.isFinite,
+  height: Number.isFinite,
+  groupMemberCount: Number.isFinite,
+  draft: isRecord,
+  items: (value) =>
+    Array.isArray(value) &&
+    value.every((item) => isRecord(item) && isText(item.id) && isText(item.name) && isText(item.kind)),
+};
+
 /**
- * What a card holds. Damaged data must not hide a canvas of thousands of cards: the card stands there empty, and can be
- * written anew or deleted.
+ * What a card holds. Damaged data must not hide a canvas of thousands of cards: the card stands there without them, and can
+ * be written anew or deleted. They may also come from a project folder or a canvas file that somebody else has written.
  */
 export function readNodeData(nodeId: unknown, json: unknown): VevaviNodeData {
+  const data = parseRecord(json);
+  if (!data) {
+    report(nodeId);
+    return { title: '' };
+  }
+  for (const name in memberTests) {
+    const value = data[name];
+    if (value === undefined || memberTests[name]!(value)) continue;
+    if (value !== null) report(nodeId);
+    delete data[name];
+  }
+  data.title ??= '';
+  return data as VevaviNodeData;
+}
+
+function parseRecord(json: unknown): Record<string, unknown> | undefined {
   try {
     const data: unknown = JSON.parse(String(json));
-    if (isRecord(data)) return data as VevaviNodeData;
+    return isRecord(data) ? data : undefined;
   } catch {
-    // Said below.
+    // The caller says it.
+    return undefined;
   }
+}
+
+function report(nodeId: unknown): void {
   const id = String(nodeId);
-  if (!reported.has(id))
-    console.error(`The content of Vevavi Node ${id} is damaged in the database; it is shown empty`);
+  if (reported.has(id)) return;
   reported.add(id);
-  return { title: '' };
+  console.error(`The content of Vevavi Node ${id} is damaged in the database; it is shown without what cannot be read`);
 }
 
 /** A damaged one is in the corner of the canvas. */

@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { mapNodeRevision } from './map-node-revision.js';
 import {
   mapOperationRun,
@@ -26,6 +26,17 @@ describe('a canvas node', () => {
       vevaviRelativePath: 'cat.png',
       revisions: [],
     });
+  });
+
+  it('stands there without what is damaged, whoever has written it', () => {
+    const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+    const data = (value: object) => mapVevaviNode({ ...row, data_json: JSON.stringify(value) }).data;
+    const item = { id: 'item', name: 'cat.png', kind: 'image' };
+    expect(data({ title: 'Cat', eyebrow: {}, items: 'none', draft: null, own: 1 })).toEqual({ title: 'Cat', own: 1 });
+    expect(data({ title: 7, items: [item] })).toEqual({ title: '', items: [item] });
+    expect(data({ title: 'Cat', items: [item, { name: 'dog.png' }] })).toEqual({ title: 'Cat' });
+    expect(log).toHaveBeenCalledOnce();
+    log.mockRestore();
   });
 });
 

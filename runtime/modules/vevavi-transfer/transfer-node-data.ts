@@ -22,6 +22,7 @@ const localOnly = new Set([
   ...['localPath', 'previewUrl', 'previewText', 'projectFile', 'exportToken'],
   ...['assetRef', 'contentHash', 'version', 'versionFamilyId', 'versionHistory', 'parentItemIds', 'parentItemCount'],
   ...['agentRunId', 'agentToolCallId', 'referenceArtifactItemId', 'imageTransform', 'apiTool'],
+  ...['verificationStatus', 'downloadable'],
 ]);
 
 interface FieldRule {
@@ -62,8 +63,16 @@ const draftFields: Record<string, ValueTest> = {
   generation: validVevaviNodeGenerationSpec,
 };
 
+const anyText = text(Number.MAX_SAFE_INTEGER);
+const invalidData = 'Vevavi JSON Node data is invalid';
+
 const fieldRules: Readonly<Record<string, FieldRule>> = {
-  description: { test: text(Number.MAX_SAFE_INTEGER), refusal: 'Vevavi JSON Node description is invalid' },
+  description: { test: anyText, refusal: 'Vevavi JSON Node description is invalid' },
+  eyebrow: { test: anyText, refusal: invalidData },
+  badge: { test: anyText, refusal: invalidData },
+  prompt: { test: anyText, refusal: invalidData },
+  collapsed: { test: oneOf(true, false), refusal: invalidData },
+  groupMemberCount: { test: wholeNumber(0, Number.MAX_SAFE_INTEGER), refusal: invalidData },
   width: length,
   height: length,
   resizeMode: { test: oneOf('preserve', 'free'), refusal: 'Vevavi JSON Node resize mode is invalid' },
@@ -104,7 +113,7 @@ export function writeTransferData(data: VevaviNodeData): VevaviNodeData {
 
 /** Refuses what no canvas would have written. */
 export function readTransferData(value: unknown): VevaviNodeData {
-  if (!isRecord(value) || !isShallow(value, deepest)) throw new Error('Vevavi JSON Node data is invalid');
+  if (!isRecord(value) || !isShallow(value, deepest)) throw new Error(invalidData);
   const read = inCurrentForm(withoutLocal(value));
   const { title } = read;
   if (typeof title !== 'string' || title.length > titleLength) throw new Error('Vevavi JSON Node title is invalid');

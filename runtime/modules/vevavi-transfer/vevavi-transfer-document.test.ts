@@ -96,6 +96,7 @@ describe('what is read', () => {
     ['title is invalid', { nodes: [{ ...a, data: { title: 'x'.repeat(301) } }] }],
     ['dimensions are invalid', { nodes: [{ ...a, data: { title: '', width: 23 } }] }],
     ['asset is invalid', { nodes: [{ ...a, data: { title: '', items: [{ id: 'i', name: 'a', kind: 'program' }] } }] }],
+    ['Node data is invalid', { nodes: [{ ...a, data: { title: '', eyebrow: { toString: 1 } } }] }],
     ['Draft configuration', { nodes: [{ ...a, data: { title: '', draft: null } }] }],
   ])('is refused for its reason: %s', (reason, change) => {
     expect(() => reread({ ...sound, ...change })).toThrow(reason);
