@@ -1,4 +1,6 @@
-import { describe, expect, it } from 'vitest';
+import { mkdirSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { describe, expect, it, vi } from 'vitest';
 import type { MigrationStepReport } from '../../shared/compatibility/migration.js';
 import type { RuntimeMigrationReport } from '../../shared/contracts/runtime-queries.js';
 import { DesktopUpgradeError } from './desktop-upgrade-error.js';
@@ -65,5 +67,20 @@ describe('the start of the runtime', () => {
     const failure = new DesktopUpgradeError('runtime_start_failed', 'Agent Runtime failed to start');
     expect(upgrade.fail(failure)).toMatchObject({ status: 'failed', failureCode: 'runtime_start_failed' });
     expect(() => startRuntime(upgrade)).toThrow('Failed Desktop upgrade must be prepared again');
+  });
+
+  it('still says what failed, and offers the backup, when the disk takes no note of it', async () => {
+    const upgrade = await prepare(dataRoot({ schema: 10 }));
+    upgrade.beginRuntimeBootstrap();
+    const path = join(upgrade.layout.stateRoot, 'desktop-upgrade-state.json');
+    rmSync(path);
+    mkdirSync(path); // nothing can be written in its place
+    const log = vi.spyOn(console, 'error').mockReturnValue();
+    const failure = new DesktopUpgradeError('migration_failed', 'database or disk is full');
+    expect(upgrade.fail(failure)).toMatchObject({
+      failureCode: 'migration_failed',
+      backupRelativePath: expect.any(String),
+    });
+    expect(log).toHaveBeenCalledOnce();
   });
 });

@@ -60,13 +60,21 @@ export class UpgradeProgress {
     });
   }
 
+  /** Never throws, or a full disk would hide what failed. Without the note, the next start goes on as after a kill. */
   fail(id: DesktopUpgradeStepId, reason: unknown, evidence?: DesktopUpgradeStepEvidence): DesktopUpgradeState {
-    return this.#change({
+    this.#state = {
+      ...this.#state,
       ...this.#withStep(id, 'failed', evidence),
       status: 'failed',
       completedAt: this.now(),
       failureCode: asDesktopUpgradeError(reason).code,
-    });
+    };
+    try {
+      writeState(this.#layout, this.#state);
+    } catch (error) {
+      console.error('[Desktop Upgrade] the failure could not be noted', error);
+    }
+    return this.#state;
   }
 
   #withStep(id: DesktopUpgradeStepId, status: DesktopUpgradeStepStatus, evidence: DesktopUpgradeStepEvidence = {}) {
