@@ -28,7 +28,7 @@ export async function handleStartupFailure(host: DesktopHost, reason: unknown): 
   upgrade.publishDesktopUpgradeSnapshot({
     phase: 'failed',
     failureCode: error.code,
-    ...(error.cause instanceof RuntimeUpgradeFailedError && { failureReason: error.cause.message }),
+    ...(isWorthTelling(error.cause) && { failureReason: error.cause.message }),
     canRetry: error.code !== 'data_too_new',
     canRestoreBackup: upgrade.recovery !== undefined,
     canOpenBackupDirectory: upgrade.recovery !== undefined,
@@ -56,6 +56,12 @@ export async function handleStartupFailure(host: DesktopHost, reason: unknown): 
     console.error('[Desktop Upgrade] the error box did not open', failure);
   }
   shell.application.quit();
+}
+
+/** What only the user can mend, or whoever helps them. */
+function isWorthTelling(cause: unknown): cause is Error {
+  if (cause instanceof RuntimeUpgradeFailedError) return true;
+  return cause instanceof Error && /disk is full|no space left/i.test(cause.message);
 }
 
 /** The runtime ends without a word for us when it meets a damaged page of the database, which may be long after the start. */

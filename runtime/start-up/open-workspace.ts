@@ -37,13 +37,16 @@ export interface OpenWorkspace {
   closeTargets: CloseTarget[];
 }
 
+/** The runtime of a host that was killed may be busy, as with an upgrade. It ends within five seconds of its host. */
+const predecessorMs = 15_000;
+
 /**
  * Makes the workspace this process's own, brings it up to date and repairs it. What fails here ends the process: the next
  * start begins anew.
  */
 export function openWorkspace(input: OpenWorkspaceInput): OpenWorkspace {
   const { launch, notifier } = input;
-  const lock = acquireRuntimeInstanceLock(launch.databasePath);
+  const lock = acquireRuntimeInstanceLock(launch.databasePath, { patienceMs: predecessorMs });
   const migration = {
     runId: launch.migrationRunId,
     sourceVersion: launch.migrationSourceWorkspaceVersion,

@@ -46,6 +46,15 @@ it('keeps others away until it is released, and leaves nothing behind', () => {
   expect(entries()).toEqual([]);
 });
 
+it('waits for its holder as long as it is told to', () => {
+  const { holder, leave, acquire, owner } = openFolder();
+  leave(holder);
+  expect(() => acquire({ ...alive, patienceMs: 150 })).toThrow('(PID 4711)');
+  const isProcessAlive = vi.fn(() => isProcessAlive.mock.calls.length < 3);
+  acquire({ ...alive, isProcessAlive, patienceMs: 60_000, ownerId: 'next' });
+  expect(owner().ownerId).toBe('next');
+});
+
 describe('a lock that another process has left', () => {
   const lockedAt = Date.parse('2030-06-01T12:00:00.000Z');
 

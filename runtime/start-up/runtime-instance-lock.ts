@@ -19,9 +19,12 @@ export interface RuntimeInstanceLockOptions extends ProcessProbes {
   pid?: number;
   ownerId?: string;
   now?: () => Date;
+  /** How long to wait for the process that has the workspace. */
+  patienceMs?: number;
 }
 
 const attempts = 8;
+const pauseMs = 100;
 
 /** Makes this process the only one that changes the workspace. The lock is a folder beside the database. */
 export function acquireRuntimeInstanceLock(
@@ -30,7 +33,7 @@ export function acquireRuntimeInstanceLock(
 ): RuntimeInstanceLock {
   const path = resolve(databasePath);
   const lockPath = `${path}.agent-runtime.lock`;
-  const { pid = process.pid, ownerId = randomUUID(), now = () => new Date() } = options;
+  const { pid = process.pid, ownerId = randomUUID(), now = () => new Date(), patienceMs = 0 } = options;
   const createdAt = now().toISOString();
   const owner: RuntimeInstanceLockOwner = {
     version: 1,
@@ -48,12 +51,26 @@ export function acquireRuntimeInstanceLock(
     const holder = readOwner(lockPath);
     // It was released just now.
     if (!holder) continue;
-    if (isOwnerRunning(holder, options)) {
+    if (!endsWithin(patienceMs, holder, options)) {
       throw new Error(`Another Ambrel instance owns the current Workspace Runtime lock (PID ${holder.pid})`);
     }
     removeStaleLock(lockPath, holder, `${lockPath}.stale-${ownerId}-${attempt}`);
   }
   throw new Error('Agent Runtime could not acquire the Workspace single-instance lock');
+}
+
+/** Blocks: a runtime has nothing else to do before it has its workspace. */
+function endsWithin(
+  patienceMs: number,
+  holder: RuntimeInstanceLockOwner,
+  options: RuntimeInstanceLockOptions,
+): boolean {
+  const until = performance.now() + patienceMs;
+  while (isOwnerRunning(holder, options)) {
+    if (performance.now() >= until) return false;
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, pauseMs);
+  }
+  return true;
 }
 
 /**

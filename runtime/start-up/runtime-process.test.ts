@@ -2,8 +2,9 @@ import { type ChildProcess, fork } from 'node:child_process';
 import { once } from 'node:events';
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import Database from 'better-sqlite3';
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { writeEarlierWorkspace } from '../testing/earlier-workspace.js';
 import { openDataRoot, runtimeProgram, startRuntime } from './runtime-process-fixture.js';
 
@@ -119,14 +120,19 @@ it('shows after a crash all that it has answered', async () => {
 });
 
 describe('the workspace', () => {
-  it('belongs to one runtime at a time', async () => {
+  it('belongs to one runtime at a time: the next one waits for its predecessor, which may be busy', async () => {
     const { start } = openDataRoot();
     const first = start();
     await first.ready;
-    const { code, errors } = await start().exit;
-    expect(code).not.toBe(0);
-    expect(errors).toContain('Another Ambrel instance owns the current Workspace Runtime lock');
-    expect(await first.snapshot()).toMatchObject({ projects: [] });
+    const next = start();
+    const ready = vi.fn();
+    void next.ready.then(ready);
+    await wait(2_000); // more than it needs to find the workspace taken
+    await first.send({ type: 'project.create', name: 'Cats' });
+    expect(ready).not.toHaveBeenCalled();
+    first.child.kill();
+    await next.ready;
+    expect(await next.snapshot()).toMatchObject({ projects: [{ name: 'Cats' }] });
   });
 
   it.each<[string, (child: ChildProcess) => unknown]>([

@@ -7,7 +7,7 @@ const GRACE_MS = 5_000;
 export function endWithParent(parentId = process.pid): string[] {
   const preload = `
     import { isMainThread, Worker } from 'node:worker_threads';
-    if (isMainThread && process.ppid === ${parentId}) {
+    if (isMainThread) { // its parent may be gone already
       process.execArgv.splice(process.execArgv.indexOf('--import'), 2); // processes that this one starts have another parent
       new Worker(${JSON.stringify(`(${watchParent})(${parentId}, ${GRACE_MS})`)}, { eval: true, execArgv: [] }).unref();
     }`;
