@@ -63,7 +63,7 @@ export async function runDesktopDiagnostics(input: DesktopDiagnosticsInput): Pro
   await tryViewer(check);
   if (capturePath) {
     if (switches.previewKind === 'html') await reportHtmlPreview(page);
-    await capture(page, capturePath);
+    await step('take a picture', () => capture(page, capturePath));
   }
   quit();
 }
@@ -71,12 +71,13 @@ export async function runDesktopDiagnostics(input: DesktopDiagnosticsInput): Pro
 /** Until a canvas can be seen, where the other steps need one. */
 async function showWorkspace({ runtime, page, switches, htmlRenderBroker, step }: SelfCheck): Promise<void> {
   const { verifyHtmlRender, capturePath, prompt } = switches;
-  const usesVevavi = needVevavi(switches);
   let snapshot = await runtime.invoke({ type: 'bootstrap' });
+  const { activeSessionId: sessionId } = snapshot;
+  // Without a conversation nothing is asked.
+  const usesVevavi = needVevavi(switches) || Boolean(prompt && sessionId);
   if (verifyHtmlRender) await step('draw an HTML page', () => checkHtmlRender(htmlRenderBroker, capturePath));
   await step('open the window', () => awaitWindow(page));
   if (usesVevavi) await step('sign in', () => signIn(page));
-  const { activeSessionId: sessionId } = snapshot;
   if (prompt && sessionId) {
     await step('ask the agent', async () => {
       await runtime.invoke({ type: 'agent.run', sessionId, prompt });
@@ -133,6 +134,6 @@ async function captureFailure(page: DrivenPage, path: string): Promise<void> {
     await writePicture(path, await page.capture());
     console.log(`[Diagnostics] The window then: ${path}`);
   } catch (error) {
-    console.error('[Diagnostics] There was no window to capture', error); // what went wrong before counts
+    console.error('[Diagnostics] The window could not be captured', error); // what went wrong before counts
   }
 }

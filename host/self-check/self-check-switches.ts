@@ -45,10 +45,7 @@ export function readSelfCheckSwitches(environment: NodeJS.ProcessEnv): SelfCheck
 }
 
 /** Whether something is to be done on a canvas, which the user has to open first. */
-export function needVevavi({
-  capturePath: _capture,
-  verifyHtmlRender: _render,
-  ...others
-}: SelfCheckSwitches): boolean {
+export function needVevavi(switches: SelfCheckSwitches): boolean {
+  const { capturePath: _capture, verifyHtmlRender: _render, prompt: _prompt, ...others } = switches;
   return Object.values(others).some(Boolean);
 }

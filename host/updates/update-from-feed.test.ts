@@ -105,6 +105,22 @@ test('whatever goes wrong on the way, nothing unchecked is kept and the next che
   expect(updater.downloadUrl()).toBe('https://ambrel.invalid/download/Ambrel.exe');
 });
 
+test('a feed that falls silent in the middle of the installer is given up', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { updater, check } = await openWindowsApplication();
+  const checked = check(usual, { service: 'update-feed', body: 'This stands for an installer.', fault: 'hang' });
+  await expect.poll(() => updater.snapshot().state).toBe('downloading');
+  await expect
+    .poll(async () => {
+      await vi.advanceTimersByTimeAsync(10_000);
+      return updater.snapshot();
+    })
+    .toMatchObject({ state: 'error', failureCode: 'download_failed' });
+  await checked;
+  expect(await check()).toMatchObject({ state: 'ready' });
+});
+
 test.each([
   ['#!/bin/sh', true],
   ['#!/there/is/no/such/program', false],
