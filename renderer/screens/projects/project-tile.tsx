@@ -37,6 +37,10 @@ export function ProjectTile(props: ProjectTileProps): ReactNode {
         data-project-id={project.id}
         hidden={props.renaming}
         onClick={props.actions.open}
+        onContextMenu={(event) => {
+          event.preventDefault();
+          props.onMenuOpenChange(true);
+        }}
       >
         <ProjectCover source={cover} />
         <ProjectFacts {...props} />
