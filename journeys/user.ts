@@ -91,7 +91,9 @@ export class User {
 
   async #chooseDraft(kind: 'image' | 'video', prompt: string): Promise<void> {
     await this.page.getByRole('menuitem', { name: this.reads(`node.draftKind.${kind}`) }).click();
-    await this.page.getByRole('textbox', { name: this.reads('directGeneration.label') }).click();
+    // The bar of the card before it may still be there, with what that one was made from.
+    const editor = this.page.getByRole('textbox', { name: this.reads('directGeneration.label') });
+    await editor.filter({ hasNotText: /\S/ }).click();
     await this.page.keyboard.type(prompt);
   }
 

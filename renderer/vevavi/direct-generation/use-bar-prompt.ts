@@ -1,4 +1,4 @@
-import { useEffect, useSyncExternalStore } from 'react';
+import { useLayoutEffect, useSyncExternalStore } from 'react';
 import { composerDrafts } from '../../agent/composer/composer-drafts.js';
 import { useNewest } from '../../app/ui/use-newest.js';
 import {
@@ -36,8 +36,9 @@ export function useBarPrompt(key: string, input: BarPromptInput): BarPrompt {
   const { prompt: written = '', insteadOf } = entry.values;
   const beginning = insteadOf === ownPrompt ? written : placeReferenceTokens(ownPrompt, referenceIds, initialOrder);
   const newest = useNewest({ beginning });
+  // Before the first letter can come.
   // biome-ignore lint/correctness/useExhaustiveDependencies: another prompt of the card is another beginning.
-  useEffect(() => {
+  useLayoutEffect(() => {
     const { beginning: text } = newest.current;
     if (composerDrafts.read(key).text !== text) composerDrafts.writeText(key, text);
   }, [key, ownPrompt, newest]);

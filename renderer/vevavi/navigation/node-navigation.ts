@@ -119,7 +119,8 @@ async function goOnWith({ flow, stage }: VevaviContext, nodeId: string): Promise
     const zoom = flow.getZoom();
     await bringIntoView(flow, stage.current, [nodeId], { minZoom: zoom, maxZoom: zoom, duration: 240 });
   }
-  await giveFocus(nodeId);
+  // Who has begun to write meanwhile, as at the new card, must not lose a letter.
+  if (!document.activeElement?.matches('input, textarea, [contenteditable]')) await giveFocus(nodeId);
 }
 
 /** From now on keys work on the card. */
