@@ -15,7 +15,7 @@ import { startUpdates } from './start-updates.js';
 export async function runReadySequence(host: DesktopHost): Promise<void> {
   const { shell, windows, upgrade, startedAt } = host;
   const { application } = shell;
-  if (process.platform === 'darwin' && !application.packaged) {
+  if (process.platform !== 'win32' && !application.packaged) {
     application.setDockIcon(join(application.applicationRoot, 'assets', 'ambrel-logo-icon.png'));
   }
   host.updater = startUpdates(host);

@@ -29,7 +29,7 @@ export interface ShellApplication {
   readonly executablePath: string;
   setName(name: string): void;
   setProcessTitle(title: string): void;
-  setDockIcon(path: string): void; // only macOS has a dock
+  setDockIcon(path: string): void; // also of the lists of windows on Linux; needs the name
   /** Before `whenReady`. */
   setFolders(folders: ApplicationFolders): void;
   /**

@@ -54,6 +54,15 @@ it('says beside the crash dumps which start they belong to, and keeps the list s
   expect(JSON.parse(starts.at(-1)!)).toEqual({ startedAt: expect.any(String), session: '101' });
 });
 
+it.runIf(process.platform === 'linux')('tells the desktop the icon of its windows', () => {
+  const folder = temporaryFolder();
+  vi.stubEnv('XDG_DATA_HOME', folder);
+  const { application } = shellFixture(temporaryFolder(), { headless: false }).shell;
+  application.setDockIcon('/opt/tea/icon.png');
+  const entry = readFileSync(join(folder, 'applications', 'shell-test.desktop'), 'utf8');
+  expect(entry).toContain('\nIcon=/opt/tea/icon.png\nStartupWMClass=shell-test\n');
+});
+
 it('asks every listener before it quits', async () => {
   const { application } = shellFixture(temporaryFolder()).shell;
   const exit = vi.spyOn(process, 'exit').mockReturnValue(undefined as never);

@@ -5,6 +5,7 @@ import { findBrowser } from '../browser/find-browser.js';
 import { EventHub } from '../event-hub.js';
 import type { ApplicationEvents, ApplicationFolders, ProcessGone, ShellApplication } from '../shell-application.js';
 import { noteStart } from './crash-dump-notes.js';
+import { writeDesktopEntry } from './desktop-entry.js';
 import { acquireSingleInstance } from './single-instance.js';
 import { systemLanguages, type UserFolder, userFolder } from './user-environment.js';
 
@@ -65,8 +66,14 @@ export class HostApplication implements ShellApplication {
     else process.title = title;
   }
 
-  setDockIcon(): void {
-    // The dock shows the browser's own icon; only a packaged application could have another.
+  setDockIcon(path: string): void {
+    // On macOS the dock shows the browser's own icon; only a packaged application could have another.
+    if (process.platform !== 'linux' || this.#options.headless) return;
+    try {
+      writeDesktopEntry({ name: this.#name, iconPath: path });
+    } catch (error) {
+      console.warn(`[desktop-shell] The windows keep a blurred icon: ${error}`);
+    }
   }
 
   setFolders(folders: ApplicationFolders): void {
