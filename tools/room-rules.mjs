@@ -217,7 +217,7 @@ export const rooms = {
     'app/errors': { purpose: 'wording and reporting failures', imports: ['app/ui'] },
     'app/ui': { purpose: 'building blocks of every screen', imports: ['app/locale'] },
     'app/replica': { purpose: 'the snapshot in the page, and sending commands', imports: ['app/errors'] },
-    'screens/auth': { purpose: 'sign-in', imports: ['app/ui', 'app/errors'] },
+    'screens/auth': { purpose: 'sign-in', imports: ['screens/upgrade'] },
     'screens/capabilities': { purpose: 'the lists of skills and tools', imports: ['app/ui', 'app/replica'] },
     'screens/settings': { purpose: 'the settings window', imports: ['screens/capabilities', 'screens/auth'] },
     'screens/upgrade': { purpose: 'the upgrade window', imports: ['app/ui', 'app/errors'] },

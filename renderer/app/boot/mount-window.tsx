@@ -18,7 +18,7 @@ export function mountWindow({ kind, profileId }: RendererWindow, Content: Compon
         {isUpgrade ? (
           <Content />
         ) : (
-          <AuthGate>
+          <AuthGate offersFeedback={kind === 'settings'}>
             <Content />
           </AuthGate>
         )}

@@ -38,6 +38,20 @@ test.each(cards)('%o shows the sign-in card', async (auth, heading, button, erro
   page.unmount();
 });
 
+test('who cannot sign in can report that, and the settings always take a report', async () => {
+  const offered = async (auth: AuthSnapshot, inSettings = false) => {
+    const gate = <AuthGate offersFeedback={inSettings}>the window</AuthGate>;
+    const page = renderPage(gate, { bridge: new FakeAmbrelDesktop({ auth }) });
+    await act(async () => void (await new Promise((resolve) => setTimeout(resolve))));
+    const text = page.container.textContent;
+    page.unmount();
+    return text.includes('Report a problem');
+  };
+  expect(await offered(signedOut)).toBe(false);
+  expect(await offered({ ...signedOut, error: 'ECONNREFUSED' })).toBe(true);
+  expect(await offered(signedOut, true)).toBe(true);
+});
+
 test('the card says before a sign-in that it will not be kept', async () => {
   const desktop = new FakeAmbrelDesktop({ auth: { ...signedOut, lastsUntilClosed: true } });
   desktop.answer('signIn', () => new Promise(() => {}));

@@ -7,11 +7,19 @@ import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { BrandLogo } from '../../app/ui/brand-logo.js';
 import { WorkingMark } from '../../app/ui/icon.js';
+import { UpgradeFeedbackDialog } from '../upgrade/upgrade-feedback-dialog.js';
 import './auth.css';
 import { useAuthSnapshot } from './use-auth-snapshot.js';
 
 /** Shows a window only while somebody is signed in. Signing out discards everything that the window held. */
-export function AuthGate({ children }: { children: ReactNode }): ReactNode {
+export function AuthGate({
+  offersFeedback = false,
+  children,
+}: {
+  /** Without an account too. Who cannot sign in is always asked. */
+  offersFeedback?: boolean;
+  children: ReactNode;
+}): ReactNode {
   const { t } = useLocale();
   const [snapshot, setSnapshot] = useAuthSnapshot();
   const desktop = ambrelDesktop();
@@ -19,6 +27,7 @@ export function AuthGate({ children }: { children: ReactNode }): ReactNode {
   if (!snapshot || snapshot.status === 'refreshing') return <StatusCard label={t('auth.restoring')} />;
   if (snapshot.status === 'signed_in' && snapshot.account) return children;
 
+  const failure = errorKey(snapshot);
   const signIn = async () => {
     const { account, lastsUntilClosed } = snapshot;
     setSnapshot({
@@ -39,6 +48,11 @@ export function AuthGate({ children }: { children: ReactNode }): ReactNode {
   return (
     <main className="auth-gate">
       <SignInCard snapshot={snapshot} onSignIn={signIn} />
+      {(offersFeedback || failure) && (
+        <div className="auth-gate__report">
+          <UpgradeFeedbackDialog label={t('auth.report')} failureText={t(failure ?? 'auth.title')} />
+        </div>
+      )}
     </main>
   );
 }

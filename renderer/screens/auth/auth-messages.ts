@@ -20,6 +20,7 @@ export const authMessages = {
     'This system has no key store, so you will sign in again at each start.',
   ],
   'auth.retry': ['重新登录', 'Sign in again'],
+  'auth.report': ['反馈问题', 'Report a problem'],
   'auth.error.network_unavailable': [
     '暂时无法连接 Ambrel，登录状态已保留。',
     'Ambrel is temporarily unreachable. Your sign-in was kept.',

@@ -7,7 +7,7 @@ import { dismissOnBackdrop, useEscapeKey } from '../../app/ui/use-outside-dismis
 import { type UpgradeFeedback, useUpgradeFeedback } from './use-upgrade-feedback.js';
 
 /** A button and the dialog behind it. What was written stays when the dialog closes. */
-export function UpgradeFeedbackDialog({ failureText }: { failureText: string }): ReactNode {
+export function UpgradeFeedbackDialog({ label, failureText }: { label?: string; failureText: string }): ReactNode {
   const { t } = useLocale();
   const [open, setOpen] = useState(false);
   const feedback = useUpgradeFeedback(failureText);
@@ -18,7 +18,7 @@ export function UpgradeFeedbackDialog({ failureText }: { failureText: string }):
   return (
     <>
       <button type="button" className="btn btn--small" aria-haspopup="dialog" onClick={() => setOpen(true)}>
-        {t('upgrade.feedback.toggle')}
+        {label ?? t('upgrade.feedback.toggle')}
       </button>
       <PresenceLayer value={open || undefined} modal>
         {(_open, phase) => (
