@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { WindowsUpdateMetadata } from './windows-update-metadata.js';
 
@@ -12,6 +12,9 @@ export async function downloadInstaller(
   path: string,
   fetchImpl: typeof fetch,
 ): Promise<void> {
+  // It is there already when the user has ended the application without installing it.
+  const earlier = await readFile(path).catch(() => undefined);
+  if (earlier && sha256Of(earlier) === sha256) return;
   const partPath = `${path}.part`;
   await mkdir(dirname(path), { recursive: true });
   await rm(partPath, { force: true });

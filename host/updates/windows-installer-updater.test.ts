@@ -3,7 +3,7 @@ import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { temporaryFolder } from '../../platform/temporary-folder.js';
-import { sha256Of } from './download-installer.js';
+import { downloadInstaller, sha256Of } from './download-installer.js';
 import { WindowsInstallerUpdater, type WindowsInstallerUpdaterOptions } from './windows-installer-updater.js';
 
 const feed = 'https://updates.invalid/global-prod/win32/x64';
@@ -75,6 +75,16 @@ test('only bytes that were checked are kept', async () => {
     expect(outcome).toBe(expected);
     expect(readdirSync(downloadDirectory)).toEqual([]);
   }
+});
+
+test('an installer that the last start has left is not fetched again, unless it was changed', async () => {
+  const { path } = await check(latest);
+  const fetchAgain = vi.fn(async () => new Response(installer));
+  await downloadInstaller(latest, path, fetchAgain);
+  expect(fetchAgain).not.toHaveBeenCalled();
+  writeFileSync(path, 'something else');
+  await downloadInstaller(latest, path, fetchAgain);
+  expect(readFileSync(path)).toEqual(installer);
 });
 
 test('a checked installer starts in the folder of the application, which then ends', async () => {
