@@ -100,11 +100,11 @@ function useBarPlace(
     const roomMade = setTimeout(() => setStays(undefined), restMs);
     return () => clearTimeout(roomMade);
   }, [sizes]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another zoom makes the card larger or brings it elsewhere.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another zoom or size makes the card larger or brings it elsewhere.
   useEffect(() => {
     const atRest = setTimeout(() => makeRoom(), restMs);
     return () => clearTimeout(atRest);
-  }, [zoom]);
+  }, [zoom, node?.measured.height]);
   // It would lie over where the card is to go.
   return { place: node?.dragging ? undefined : place, maxWidth: sizes && barRoom(sizes.stage) };
 }
