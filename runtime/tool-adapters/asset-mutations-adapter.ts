@@ -5,16 +5,11 @@ import {
 } from '../../shared/copy/persisted-conversation-copy.js';
 import { stableToolId } from '../kernel/tool-json.js';
 import type { DurableTaskSpec } from '../modules/durable-task/durable-task-spec.js';
+import type { VersionEffectCall } from '../modules/tool-effects/apply-version-effect.js';
 import type { AssetCollectEffectService } from '../modules/tool-effects/asset-collect-effect-service.js';
 import type { AssetProjectionEffectService } from '../modules/tool-effects/asset-projection-effect-service.js';
 import type { ToolAdapter } from '../tool-runtime/tool-adapter.js';
-import type {
-  ToolEffect,
-  ToolEffectExecution,
-  ToolEffectHandler,
-  ToolManifest,
-  ToolOutcome,
-} from '../tool-runtime/tool-effects.js';
+import type { ToolEffect, ToolEffectHandler, ToolManifest, ToolOutcome } from '../tool-runtime/tool-effects.js';
 import {
   adapterContractDigest,
   assetVersionHandle,
@@ -103,12 +98,6 @@ function claimsOf(
   };
 }
 
-type MutateAsset = (
-  execution: ToolEffectExecution,
-  request: { versionId: string },
-  resourceKeys: readonly string[],
-) => Promise<ToolOutcome>;
-
 export function createAssetMutationEffectHandlers(
   services: {
     collections: Pick<AssetCollectEffectService, 'collect'>;
@@ -119,20 +108,20 @@ export function createAssetMutationEffectHandlers(
   const handler = (
     type: ToolEffectHandler['type'],
     capability: AssetMutationCapability,
-    mutate: MutateAsset,
+    mutate: (call: VersionEffectCall) => Promise<ToolOutcome>,
   ): ToolEffectHandler => ({
     type,
     supports: (execution) => execution.capability === capability && servesExecution(adapter, execution),
     execute(execution) {
-      const input = normalizeAssetMutationInput(capability, execution.request);
-      const { resourceKeys, effects } = claimsOf(capability, execution, input.versionId);
+      const request = normalizeAssetMutationInput(capability, execution.request);
+      const { resourceKeys, effects } = claimsOf(capability, execution, request.versionId);
       if (!isDeepStrictEqual(execution.effect, effects[1])) throw new Error(`${capability} effect grant is invalid`);
-      return mutate(execution, input, resourceKeys);
+      return mutate({ execution, request, resourceKeys });
     },
   });
   return [
-    handler('asset.catalog.mutate', ASSET_COLLECT_CAPABILITY, (...call) => services.collections.collect(...call)),
-    handler('vevavi.mutate', ASSET_PROJECT_CAPABILITY, (...call) => services.projections.project(...call)),
+    handler('asset.catalog.mutate', ASSET_COLLECT_CAPABILITY, (call) => services.collections.collect(call)),
+    handler('vevavi.mutate', ASSET_PROJECT_CAPABILITY, (call) => services.projections.project(call)),
   ];
 }
 
