@@ -1,3 +1,4 @@
+import { setMaxListeners } from 'node:events';
 import { type Clock, epochMilliseconds, type Instant, systemClock } from './clock.js';
 import { OwnedResources, type ResourceDescriptor } from './owned-resources.js';
 import { requiredLabel } from './required-label.js';
@@ -81,6 +82,8 @@ export class TaskScope {
   #stopListeningToParent = () => {};
 
   constructor(options: TaskScopeOptions) {
+    // As many as there is work. Otherwise a warning would stand in the log.
+    setMaxListeners(0, this.#controller.signal);
     this.#owner = requiredLabel('TaskScope owner', options.owner);
     this.#clock = options.clock ?? systemClock;
     this.#defaultDeadlineMs = wholeNumber(options.defaultDeadlineMs ?? 300_000, 1);

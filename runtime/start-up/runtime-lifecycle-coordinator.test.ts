@@ -77,6 +77,19 @@ it('recovers tasks from time to time, one pass after the other', async () => {
   expect(recoverDurableTasks).toHaveBeenCalledTimes(3);
 });
 
+it('settles interrupted work as soon as it ends', async () => {
+  let end = () => {};
+  const nextEnd = new Promise<void>((resolve) => {
+    end = resolve;
+  });
+  const recoverDurableTasks = vi.fn(async (isStart: boolean) => (isStart ? { ...clean, nextEnd } : clean));
+  const { lifecycle } = coordinate({ recoverDurableTasks });
+  await lifecycle.start();
+  expect(recoverDurableTasks).toHaveBeenCalledOnce();
+  end();
+  await vi.waitFor(() => expect(recoverDurableTasks.mock.calls).toEqual([[true], [false]]));
+});
+
 it('logs each failure of recovery once, however often it comes back', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());

@@ -44,6 +44,7 @@ export class RuntimeLifecycleCoordinator {
   readonly #loggedFailures = new Set<string>();
   #startupRecovery: Promise<void> | undefined;
   #isRecovering = false;
+  #isAwaitingEnd = false;
   #isStopped = false;
   #isClosed = false;
 
@@ -139,12 +140,26 @@ export class RuntimeLifecycleCoordinator {
   }
 
   #startPeriodicRecovery(): void {
-    const recover = () => {
-      const { owner } = durableTaskRecovery;
-      this.#runInBackground(owner, 'durable-task-recovery:periodic', () => this.#recoverDurableTasks(false));
-    };
-    const timer = setInterval(recover, this.#options.durableTaskRecoveryIntervalMs).unref();
+    const timer = setInterval(
+      () => this.#recoverInBackground('periodic'),
+      this.#options.durableTaskRecoveryIntervalMs,
+    ).unref();
     this.#own(durableTaskRecovery.owner, 'timer:durable-task-recovery', () => clearInterval(timer));
+  }
+
+  #recoverInBackground(occasion: string): void {
+    const { owner } = durableTaskRecovery;
+    this.#runInBackground(owner, `durable-task-recovery:${occasion}`, () => this.#recoverDurableTasks(false));
+  }
+
+  /** Interrupted work that has ended is settled at once: until then its card says that it runs, and can do nothing else. */
+  #recoverAfter(nextEnd: Promise<void> | undefined): void {
+    if (!nextEnd || this.#isAwaitingEnd) return;
+    this.#isAwaitingEnd = true;
+    void nextEnd.then(() => {
+      this.#isAwaitingEnd = false;
+      this.#recoverInBackground('ended-task');
+    });
   }
 
   async #recoverAtStart(): Promise<void> {
@@ -166,6 +181,7 @@ export class RuntimeLifecycleCoordinator {
       const report = await this.#options.recoverDurableTasks(startup);
       for (const { runId, error } of report.failures) this.#logFailure(`Durable task ${runId}`, error);
       if (report.changedRunIds.length > 0) this.#options.onDurableTaskRecoveryChanged(report);
+      this.#recoverAfter(report.nextEnd);
       return report;
     } catch (error) {
       this.#logFailure('Durable tasks', error);

@@ -170,11 +170,8 @@ describe('recovery', () => {
       first.database.serialize(),
     );
     bootstrap();
-    expect(await coordinator.recoverInterruptedAgentRuns()).toEqual({
-      reconciledRunIds: [],
-      changedRunIds: [],
-      failures: [],
-    });
+    const report = { reconciledRunIds: [], changedRunIds: [], failures: [], nextEnd: expect.any(Promise) };
+    expect(await coordinator.recoverInterruptedAgentRuns()).toEqual(report);
     const [stopped, awaited] = runs.map(({ agentRunId }) => agentRunId) as [string, string];
     services.agentRunCancellationService.cancelAgentRun(stopped);
     await coordinator.cancelAgentRunTasks(stopped);

@@ -21,6 +21,8 @@ export interface DurableTaskRecoveryReport {
   /** What pages show of these has changed. */
   changedRunIds: string[];
   failures: { runId: string; error: string }[];
+  /** When the next task ends that recovery carries on now. Then another pass has something to do. */
+  nextEnd?: Promise<void>;
 }
 
 export interface DurableTaskRecoveryParts extends BoundTaskProjectionParts {
@@ -74,7 +76,7 @@ export class DurableTaskRecovery {
         report.failures.push({ runId, error: error instanceof Error ? error.message : String(error) });
       }
     }
-    return report;
+    return this.#running.size > 0 ? { ...report, nextEnd: Promise.race(this.#running.values()) } : report;
   }
 
   /** Waits for the tasks of one run, and notes what came of them. Afterwards none of them is open. */

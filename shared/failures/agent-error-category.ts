@@ -78,6 +78,7 @@ const detailCodes = {
     'ambrel_subscription_change_pending',
     'ambrel_operation_conflict',
     'workspace_vevavi_rename_active_task',
+    'deletion_active_task',
     'project_folder_holds_projects',
     'vevavi_clipboard_replaced',
     'session_changed_meanwhile',

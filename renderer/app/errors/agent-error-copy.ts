@@ -19,6 +19,7 @@ const detailStems = {
   storage_full: 'storageFull',
   image_result_too_large: 'imageResultTooLarge',
   workspace_vevavi_rename_active_task: 'workspaceVevaviRenameActiveTask',
+  deletion_active_task: 'deletionActiveTask',
   project_folder_unavailable: 'projectFolderUnavailable',
   project_folder_holds_projects: 'projectFolderHoldsProjects',
   project_folder_in_application_data: 'projectFolderInApplicationData',

@@ -248,6 +248,14 @@ export const errorMessages = {
     '等待任务完成或停止任务，然后重试。',
     'Wait for the task to finish or stop it, then try again.',
   ],
+  'agentError.detail.deletionActiveTask.message': [
+    '有任务正在运行时，无法删除。',
+    'This cannot be deleted while a task is running in it.',
+  ],
+  'agentError.detail.deletionActiveTask.guidance': [
+    '等待任务完成或停止任务，然后重试。',
+    'Wait for the task to finish or stop it, then try again.',
+  ],
   'agentError.detail.conversationModelNotFound.title': ['这不是切换模型的命令', 'This is not a model-switch command'],
   'agentError.detail.conversationModelNotFound.message': [
     '“/model” 只用来切换 Agent 模型；“换一个女模特”是修改图片的请求。支持的模型：\n{{models}}',

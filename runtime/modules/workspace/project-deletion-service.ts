@@ -66,7 +66,7 @@ export class ProjectDeletionService {
     const inspection = repository.inspectProject(projectId);
     if (!inspection) throw new Error('Project does not exist');
     if (sessionRetention.hasActiveWork(inspection.sessionIds)) {
-      throw new Error('Stop the running Project tasks before deletion');
+      throw new DomainError('deletion_active_task', 'Stop the running Project tasks before deletion');
     }
     return inspection;
   }

@@ -1,3 +1,4 @@
+import { DomainError } from '../../kernel/domain-error.js';
 import type { UnitOfWork } from '../../kernel/unit-of-work.js';
 import type { SessionActivationService } from '../conversation/session-activation-service.js';
 import type { WorkspaceSessionRetentionCoordinator } from '../session-retention/workspace-session-retention-coordinator.js';
@@ -29,7 +30,9 @@ export class WorkspaceVevaviDeletionService {
     const inspection = repository.inspectVevavi(vevaviId);
     if (!inspection) throw new Error('Vevavi does not exist');
     const { projectId, projectRoot, sessionIds } = inspection;
-    if (sessionRetention.hasActiveWork(sessionIds)) throw new Error('Stop the running Vevavi tasks before deletion');
+    if (sessionRetention.hasActiveWork(sessionIds)) {
+      throw new DomainError('deletion_active_task', 'Stop the running Vevavi tasks before deletion');
+    }
     // The canvas would return with its folder.
     if (projectRoot !== undefined) requireProjectFolder(projectRoot);
     const workspace = this.#deps.vevaviFolders.get(vevaviId);
