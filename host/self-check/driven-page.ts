@@ -64,7 +64,7 @@ export class DrivenPage {
     return this.run(() => document.querySelector('.error-toast p')?.textContent?.trim());
   }
 
-  /** With the mouse; the keys named are held meanwhile. */
+  /** With the mouse, while the key is held. */
   async clickAt(point: Point, heldKey?: 'Meta'): Promise<void> {
     const { page } = this.#window;
     const mouse = (action: 'move' | 'down' | 'up'): PageInput => ({
