@@ -80,7 +80,11 @@ test.each(supportedLocales)('what a crash has left says in %s what happened and 
     tool({ id: recoveryActivityId('run'), kind: 'system', status, content: persistedConversationCopy(locale, key) });
   const waiting = left('completed', 'recovery.piWaitingAfterRestart');
   expect(systemActivityText(waiting, t)).toBe(t('agent.run.interrupted'));
-  for (const key of ['recovery.toolInterruptedNoCheckpoint', 'recovery.writeNeedsConfirmation'] as const) {
+  for (const key of [
+    'recovery.toolInterruptedNoCheckpoint',
+    'recovery.writeNeedsConfirmation',
+    'approval.interrupted',
+  ] as const) {
     const { message, guidance } = agentErrorCopy(activityFailure(left('failed', key)), t);
     expect(message).toBe(t('agentError.detail.agentRunInterrupted.message'));
     expect(guidance).toBe(t('agentError.detail.agentRunInterrupted.guidance'));
