@@ -8,8 +8,9 @@ import {
   type ProjectPackageDescriptor,
   projectManifestRelativePath,
 } from './project-package.js';
-import { isVevaviDirectory, resolveProjectPath, vevaviesFolder } from './project-paths.js';
+import { createProjectPathResolver, isVevaviDirectory, resolveProjectPath, vevaviesFolder } from './project-paths.js';
 import { readPortableNodes } from './read-portable-nodes.js';
+import { ReadingBudget } from './reading-budget.js';
 
 export const vevaviManifestFileName = '.ambrel-vevavi.json';
 /** Of a manifest that can be read back. Many versions of many cards make tens of megabytes; text ends at 512. */
@@ -71,14 +72,28 @@ export function readPortableProjectManifest(projectRoot: string): PortableProjec
   return manifest;
 }
 
+/** What the manifests of one project share while they are read one after the other. */
+export interface ManifestReading {
+  budget: ReadingBudget;
+  resolveInProject(relativePath: string): string;
+}
+
+export function startManifestReading(projectRoot: string): ManifestReading {
+  return { budget: new ReadingBudget(), resolveInProject: createProjectPathResolver(projectRoot) };
+}
+
 /** In the present form, whichever form the file has. */
-export function readPortableVevaviManifest(projectRoot: string, directory: string): PortableVevaviManifest {
+export function readPortableVevaviManifest(
+  projectRoot: string,
+  directory: string,
+  { budget, resolveInProject }: ManifestReading = startManifestReading(projectRoot),
+): PortableVevaviManifest {
   const vevaviRoot = resolveProjectPath(projectRoot, directory);
-  const manifest = readManifestFile(resolveProjectPath(projectRoot, `${directory}/${vevaviManifestFileName}`));
+  const manifest = readManifestFile(resolveProjectPath(projectRoot, `${directory}/${vevaviManifestFileName}`), budget);
   if (!isVevaviManifest(manifest)) throw new Error('Vevavi manifest format is invalid');
   const nodes = readPortableNodes(manifest.nodes, {
-    projectRoot,
     vevaviRoot,
+    assertInProject: resolveInProject,
     legacyDirectory: manifest.schema === 'ambrel.vevavi.v1' ? directory : undefined,
   });
   const nodeIds = new Set<unknown>(nodes.map((node) => node.id));
@@ -92,6 +107,7 @@ export function discoverPortableVevaviManifests(
   projectRoot: string,
   projectId: string,
   except: readonly string[] = [],
+  reading = startManifestReading(projectRoot),
 ): { directory: string; manifest: PortableVevaviManifest }[] {
   const path = resolveProjectPath(projectRoot, vevaviesFolder);
   if (!lstatSync(path, { throwIfNoEntry: false })?.isDirectory()) return [];
@@ -101,25 +117,30 @@ export function discoverPortableVevaviManifests(
     .filter((directory) => !except.includes(directory))
     .sort((left, right) => left.localeCompare(right))
     .flatMap((directory) => {
-      const manifest = readIfValid(projectRoot, directory);
+      const manifest = readIfValid(projectRoot, directory, reading);
       return manifest?.projectId === projectId ? [{ directory, manifest }] : [];
     });
 }
 
-function readIfValid(projectRoot: string, directory: string): PortableVevaviManifest | undefined {
+function readIfValid(
+  projectRoot: string,
+  directory: string,
+  reading: ManifestReading,
+): PortableVevaviManifest | undefined {
   try {
-    return readPortableVevaviManifest(projectRoot, directory);
+    return readPortableVevaviManifest(projectRoot, directory, reading);
   } catch {
     // Any folder may stand here. What we cannot read is left to the user, and never written over.
     return undefined;
   }
 }
 
-function readManifestFile(path: string): unknown {
+function readManifestFile(path: string, budget = new ReadingBudget()): unknown {
   const status = statSync(path);
   if (!status.isFile() || status.size < 2 || status.size > maximumManifestBytes) {
     throw new Error('Ambrel manifest file is invalid');
   }
+  if (!budget.take(status.size)) throw new Error('The manifests of the Project are too large to be read');
   return JSON.parse(readFileSync(path, 'utf8'));
 }
 

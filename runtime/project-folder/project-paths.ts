@@ -1,5 +1,14 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, lstatSync, mkdirSync, realpathSync, renameSync, type Stats, statSync } from 'node:fs';
+import {
+  type Dirent,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  realpathSync,
+  renameSync,
+  statSync,
+} from 'node:fs';
 import { dirname, extname, join, relative, resolve, sep } from 'node:path';
 import {
   cutText,
@@ -34,10 +43,11 @@ export function resolveProjectPath(projectRoot: string, relativePath: string): s
 
 /** For many paths at one moment: looks at each file and folder once. */
 export function createProjectPathResolver(projectRoot: string): (relativePath: string) => string {
-  const soundPaths = new Set<string>();
+  const root = resolve(projectRoot);
+  const known: KnownEntries = { kindOf: createEntryKinds(), soundPaths: new Set() };
   return (relativePath) => {
-    const { root, target } = locate(projectRoot, relativePath);
-    assertNoProjectSymlink(root, target, soundPaths);
+    const target = locateIn(root, relativePath);
+    assertNoProjectSymlink(root, target, known);
     return target;
   };
 }
@@ -90,43 +100,57 @@ export function withForwardSlashes(path: string): string {
 }
 
 function locate(projectRoot: string, relativePath: string): { root: string; target: string } {
+  const root = resolve(projectRoot);
+  return { root, target: locateIn(root, relativePath) };
+}
+
+function locateIn(root: string, relativePath: string): string {
   const portablePath = withForwardSlashes(relativePath);
   assertPlainSegments(portablePath);
-  const root = resolve(projectRoot);
   const target = resolve(root, portablePath);
   // On Windows, a drive letter leads elsewhere.
   if (!target.startsWith(root + sep)) throw new Error('Project relative path escapes its boundary');
-  return { root, target };
+  return target;
 }
 
+/** No system opens a longer one. */
+const maximumPathLength = 4_096;
+
 function assertPlainSegments(relativePath: string): void {
-  const isPlain = relativePath.split('/').every((segment) => !['', '.', '..'].includes(segment));
+  const isPlain =
+    relativePath.length <= maximumPathLength &&
+    relativePath.split('/').every((segment) => !['', '.', '..'].includes(segment));
   if (!isPlain || relativePath.includes('\0')) throw new Error('Project relative path is invalid');
 }
 
+/** What was found out about the entries of a folder. */
+interface KnownEntries {
+  kindOf: typeof entryKind;
+  soundPaths: Set<string>;
+}
+
 /** Links at or above the root are the user's choice; below it they could lead anywhere, so none is followed. */
-function assertNoProjectSymlink(root: string, target: string, soundPaths?: Set<string>): void {
-  const deepest = followWithoutLinks(root, target, soundPaths);
+function assertNoProjectSymlink(root: string, target: string, known?: KnownEntries): void {
+  const deepest = followWithoutLinks(root, target, known);
   // Windows knows more kinds of redirection than those that count as links.
-  if (deepest !== undefined && process.platform === 'win32') assertWithinRoot(root, deepest);
+  if (deepest !== root && process.platform === 'win32') assertWithinRoot(root, deepest);
 }
 
 /** Gives how far towards the target there is anything. */
-function followWithoutLinks(root: string, target: string, soundPaths = new Set<string>()): string | undefined {
-  if (target === root) return undefined;
-  let deepest: string | undefined;
-  let next = root;
-  for (const segment of relative(root, target).split(sep)) {
-    next = join(next, segment);
-    if (!soundPaths.has(next)) {
-      const status = ownStatus(next);
-      if (!status) break;
-      if (status.isSymbolicLink()) throw new Error('Project path must not traverse a symbolic link');
-      soundPaths.add(next);
-    }
-    deepest = next;
-  }
-  return deepest;
+function followWithoutLinks(
+  root: string,
+  target: string,
+  known: KnownEntries = { kindOf: entryKind, soundPaths: new Set() },
+): string {
+  if (target === root || known.soundPaths.has(target)) return target;
+  const folder = dirname(target);
+  const deepest = followWithoutLinks(root, folder, known);
+  if (deepest !== folder) return deepest;
+  const kind = known.kindOf(target);
+  if (kind === 'link') throw new Error('Project path must not traverse a symbolic link');
+  if (!kind) return folder;
+  known.soundPaths.add(target);
+  return target;
 }
 
 function assertWithinRoot(root: string, path: string): void {
@@ -137,12 +161,43 @@ function assertWithinRoot(root: string, path: string): void {
   }
 }
 
-function ownStatus(path: string): Stats | undefined {
+type EntryKind = 'link' | 'other';
+
+function entryKind(path: string): EntryKind | undefined {
   try {
-    return lstatSync(path);
+    return lstatSync(path).isSymbolicLink() ? 'link' : 'other';
   } catch {
     // Missing or closed to us: in both cases nothing can be reached through it.
     return undefined;
+  }
+}
+
+/** From this question about a folder on, its list is quicker than to ask for each entry. */
+const listingPays = 4;
+
+function createEntryKinds(): typeof entryKind {
+  const listed = new Map<string, EntryKind>();
+  const questions = new Map<string, number>();
+  return (path) => {
+    const folder = dirname(path);
+    const number = (questions.get(folder) ?? 0) + 1;
+    questions.set(folder, number);
+    if (number === listingPays) {
+      for (const entry of listEntries(folder)) {
+        listed.set(join(folder, entry.name), entry.isSymbolicLink() ? 'link' : 'other');
+      }
+    }
+    // Where letter case does not count, an entry is listed under another name.
+    return listed.get(path) ?? entryKind(path);
+  };
+}
+
+function listEntries(folder: string): Dirent[] {
+  try {
+    return readdirSync(folder, { withFileTypes: true });
+  } catch {
+    // Not there, or closed to us: each entry will say so.
+    return [];
   }
 }
 

@@ -4,27 +4,26 @@ import type { PortableVevaviNode } from './portable-manifests.js';
 import { createProjectPathResolver, withForwardSlashes } from './project-paths.js';
 
 interface ManifestPlace {
-  projectRoot: string;
   vevaviRoot: string;
+  /** Fails for a path that leads out of the project. */
+  assertInProject(path: string): void;
   /** Set for manifests of the first version: their paths begin with this folder of the canvas. */
   legacyDirectory?: string;
 }
 
-interface ManifestPaths extends Pick<ManifestPlace, 'legacyDirectory'> {
-  /** Both fail for a path that leads out of the folder. */
-  assertInProject(path: string): void;
+interface ManifestPaths extends Pick<ManifestPlace, 'legacyDirectory' | 'assertInProject'> {
   assertInVevavi(path: string): void;
 }
 
 /** The nodes of a canvas manifest with paths that stay where they belong. */
 export function readPortableNodes(
   nodes: readonly unknown[],
-  { projectRoot, vevaviRoot, legacyDirectory }: ManifestPlace,
+  { vevaviRoot, legacyDirectory, assertInProject }: ManifestPlace,
 ): PortableVevaviNode[] {
   const resolveInVevavi = createProjectPathResolver(vevaviRoot);
   const place: ManifestPaths = {
     legacyDirectory,
-    assertInProject: createProjectPathResolver(projectRoot),
+    assertInProject,
     assertInVevavi: (path) => {
       try {
         resolveInVevavi(path);

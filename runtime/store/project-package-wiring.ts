@@ -6,6 +6,8 @@ import { SQLitePortableProjectRestoreRepository } from '../modules/project-packa
 import { SQLiteProjectPackageProjectionRepository } from '../modules/project-package/sqlite-project-package-projection-repository.js';
 import { SQLiteWorkspaceProjectionReconciliationRepository } from '../modules/project-package/sqlite-workspace-projection-reconciliation-repository.js';
 import { WorkspaceProjectionReconciliationService } from '../modules/project-package/workspace-projection-reconciliation-service.js';
+import { SampleProjectMaker } from '../modules/sample-project/sample-project-maker.js';
+import { SampleVevaviSeeder } from '../modules/sample-project/sample-vevavi-seeder.js';
 import { SampleWorkspaceBootstrapService } from '../modules/sample-project/sample-workspace-bootstrap-service.js';
 import { SQLiteSampleWorkspaceRepository } from '../modules/sample-project/sqlite-sample-workspace-repository.js';
 import type { PortableProjects } from '../modules/workspace/workspace-neighbours.js';
@@ -89,9 +91,24 @@ export function wireProjectPackages(
     sampleWorkspaceBootstrap: new SampleWorkspaceBootstrapService({
       catalog: built.workspaceCatalog,
       repository: new SQLiteSampleWorkspaceRepository(database),
-      portableProjects: portableProjectRestore,
+      maker: new SampleProjectMaker({
+        catalog: built.workspaceCatalog,
+        unitOfWork: built.unitOfWork,
+        creation: built.workspaceCreation,
+        portableProjects: portableProjectRestore,
+        seeder: new SampleVevaviSeeder({
+          assetFabric: built.assetFabric,
+          identity: built.vevaviDocumentIdentity,
+          documents: built.vevaviDocuments,
+          copy: built.workspaceCopy,
+          createId,
+        }),
+        now,
+        createId,
+      }),
       projectDeletion: built.projectDeletion,
       activation: built.sessionActivation,
+      assetFabric: built.assetFabric,
       sampleVevaviRoot: options.sampleVevaviRoot,
       managedProjectsRoot: options.managedProjectsRoot,
     }),

@@ -44,6 +44,7 @@ export function createStartUpSteps(services: StoreServices): readonly StartUpSte
       workspaceVevaviPathOperations.alignReadableDirectories(options),
     ),
     step('workspace-missing-canvas-recovery', (options) => workspaceCreation.recoverMissingVevavies(options)),
+    step('sample-workspace-asset-reconciliation', () => sampleWorkspaceBootstrap.repairSampleAssetReplicas()),
     step('workspace-projection-reconciliation', (options) => workspaceProjectionReconciliation.run(options)),
     step('project-package-reconciliation', (options) => projectPackageProjections.reconcile(options)),
     step('session-restoration', () => sessionNavigation.restoreVevaviSessionAfterRuntimeStart()),

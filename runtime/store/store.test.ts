@@ -36,6 +36,7 @@ it('migrates and repairs a database that it opens itself, and closes it', () => 
     'workspace-path-operation-recovery',
     'workspace-canvas-directory-alignment',
     'workspace-missing-canvas-recovery',
+    'sample-workspace-asset-reconciliation',
     'workspace-projection-reconciliation',
     'project-package-reconciliation',
     'session-restoration',

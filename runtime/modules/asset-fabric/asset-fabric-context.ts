@@ -9,6 +9,8 @@ export interface AssetFabricContext {
   readonly copy: WorkspaceCopy;
   /** A transaction, or a savepoint in that of the caller, which then survives a failure. */
   write<T>(action: () => T): T;
+  /** Finds out once what stays true while the writes of `writeTogether` last, and every time outside of them. */
+  whileWriting<T>(question: string, findOut: () => T): T;
   /** Those that `finalizeProjectDeletion` still accepts. */
   readonly deletionPlans: WeakSet<AssetProjectDeletionPlan>;
 }

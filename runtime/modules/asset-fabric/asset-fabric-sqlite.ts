@@ -22,7 +22,8 @@ import * as versionReuse from './asset-version-reuse.js';
 /** The catalog of assets in the workspace database: its operations, bound to one connection. */
 export class AssetFabricSQLite implements AssetFabricGateway {
   readonly #context: AssetFabricContext;
-  #nesting: 'savepoint' | 'join' = 'savepoint';
+  /** What is known while many writes are made together; nothing else. */
+  #known: Map<string, unknown> | undefined;
 
   /** Needs the migrated schema. */
   constructor(deps: { database: SQLiteConnection; copy?: WorkspaceCopy; now?: () => string }) {
@@ -32,19 +33,27 @@ export class AssetFabricSQLite implements AssetFabricGateway {
       database,
       copy,
       now,
-      write: (action) => withSQLiteTransaction(database, action, { nesting: this.#nesting }),
+      write: (action) => withSQLiteTransaction(database, action, { nesting: this.#known ? 'join' : 'savepoint' }),
+      whileWriting: (question, findOut) => this.#findOutOnce(question, findOut),
       deletionPlans: new WeakSet(),
     };
     this.reconcileLocalLibraryReadGrants();
   }
 
   writeTogether<T>(action: () => T): T {
-    this.#nesting = 'join';
+    this.#known = new Map();
     try {
       return action();
     } finally {
-      this.#nesting = 'savepoint';
+      this.#known = undefined;
     }
+  }
+
+  #findOutOnce<T>(question: string, findOut: () => T): T {
+    if (this.#known?.has(question)) return this.#known.get(question) as T;
+    const answer = findOut();
+    this.#known?.set(question, answer);
+    return answer;
   }
 
   #bind<Inputs extends unknown[], Result>(operation: (context: AssetFabricContext, ...inputs: Inputs) => Result) {

@@ -1,7 +1,7 @@
 import type { MediaKind } from '../../../shared/contracts/foundation.js';
 import { isSupportedLocalAssetSize } from '../../../shared/files/asset-size-policy.js';
 import type { AssetIngestInput, AssetMember, AssetMemberInput, AssetShape } from './asset-fabric.js';
-import { canonicalJson, isSha256 } from './asset-json.js';
+import { isSha256 } from './asset-json.js';
 import { assertPublicMetadata } from './asset-metadata.js';
 import { normalizedTitle, normalizeLogicalPath } from './asset-names.js';
 
@@ -24,7 +24,6 @@ export function normalizedIngestRequest(input: AssetIngestInput): IngestRequest 
   const members = normalizeMembers(input.shape, input.members);
   if (input.metadata) {
     assertPublicMetadata(input.metadata);
-    canonicalJson(input.metadata); // Its own limits, with its own messages.
   }
   // Member by member: what a caller passes beyond the input must not enter the hash.
   return {

@@ -16,6 +16,7 @@ const longestDescription = 2_000;
 interface NewVersion {
   sessionId: string;
   request: IngestRequest;
+  metadataJson: string | null;
   scope: AssetScopeRow;
   assetRef: AssetRef & { shape: AssetShape };
   versionNumber: number;
@@ -24,8 +25,10 @@ interface NewVersion {
 
 /** Creates a version, and its asset when that is new, and lists it in a library; or finds what the key gave before. */
 export function ingestAsset(context: AssetFabricContext, sessionId: string, input: AssetIngestInput): AssetRef {
-  assertSession(context, sessionId);
+  context.whileWriting(`session ${sessionId}`, () => assertSession(context, sessionId));
   const request = normalizedIngestRequest(input);
+  // First: it has limits of its own, with their own messages.
+  const metadataJson = request.metadata ? canonicalJson(request.metadata) : null;
   const inputHash = sha256('ambrel.asset-fabric.ingest-input.v1', canonicalJson(request));
   return context.write(() => {
     // Before any question of access: a repetition succeeds even when the session has lost the library meanwhile.
@@ -33,7 +36,7 @@ export function ingestAsset(context: AssetFabricContext, sessionId: string, inpu
     if (earlier?.inputHash === inputHash) return earlier.assetRef;
     if (earlier) throw new Error('Asset ingest identity is bound to different input');
 
-    const version = newVersion(context, sessionId, request);
+    const version = { ...newVersion(context, sessionId, request), metadataJson };
     ensureAsset(context, version);
     assertMembersFit(context, version);
     insertVersion(context, version);
@@ -45,9 +48,15 @@ export function ingestAsset(context: AssetFabricContext, sessionId: string, inpu
   });
 }
 
-function newVersion(context: AssetFabricContext, sessionId: string, request: IngestRequest): NewVersion {
+function newVersion(
+  context: AssetFabricContext,
+  sessionId: string,
+  request: IngestRequest,
+): Omit<NewVersion, 'metadataJson'> {
   const { ingestKey, shape, versionNumber = 1 } = request;
-  const scope = requireScope(context, sessionId, request.scopeId ?? ensureSessionProject(context, sessionId), true);
+  const scope = context.whileWriting(`library ${request.scopeId} of ${sessionId}`, () =>
+    requireScope(context, sessionId, request.scopeId ?? ensureSessionProject(context, sessionId), true),
+  );
   if (!Number.isSafeInteger(versionNumber) || versionNumber < 1) throw new Error('Asset versionNumber is invalid');
   const assetId = request.assetId ?? stableId('asset', sessionId, ingestKey);
   const versionId = request.versionId ?? stableId('version', sessionId, ingestKey);
@@ -100,7 +109,7 @@ function insertVersion({ database }: AssetFabricContext, version: NewVersion): v
     total_bytes: request.totalBytes,
     item_count: Math.max(1, request.members.length),
     integrity_status: request.integrityStatus,
-    metadata_json: request.metadata ? canonicalJson(request.metadata) : null,
+    metadata_json: version.metadataJson,
     created_at: now,
   });
   for (const member of request.members) {

@@ -1,6 +1,6 @@
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 
-/** The only form in which items are stored: without what is worked out anew for each reader. */
-export function artifactItemSnapshot(item: ArtifactItem): ArtifactItem {
-  return JSON.parse(JSON.stringify({ ...item, versionHistory: undefined, projectFile: undefined })) as ArtifactItem;
+/** The only form in which items are stored, as JSON: without what is worked out anew for each reader. */
+export function artifactItemSnapshot({ versionHistory: _, projectFile: __, ...stored }: ArtifactItem): string {
+  return JSON.stringify(stored);
 }

@@ -61,7 +61,7 @@ export class ArtifactVersionRecordingService {
       version,
       vevaviNodeId,
       contentHash: item.contentHash,
-      itemJson: JSON.stringify(artifactItemSnapshot(versioned)),
+      itemJson: artifactItemSnapshot(versioned),
       createdAt: now(),
     });
 
@@ -77,7 +77,7 @@ export class ArtifactVersionRecordingService {
       assetFabric.recordArtifactVerificationGate(sessionId, assetRef.versionId, source);
     }
     const recorded = { ...versioned, assetRef };
-    if (!versionWrites.updateItemSnapshot(sessionId, item.id, JSON.stringify(artifactItemSnapshot(recorded)))) {
+    if (!versionWrites.updateItemSnapshot(sessionId, item.id, artifactItemSnapshot(recorded))) {
       throw new Error(`Artifact ${item.id} snapshot update failed`);
     }
     return recorded;

@@ -1,4 +1,4 @@
-import { accessSync, constants } from 'node:fs';
+import { accessSync, constants, lstatSync, type Stats } from 'node:fs';
 import type { ConversationCopy } from '../../../shared/copy/persisted-conversation-copy.js';
 import type { WorkspaceCopy } from '../../../shared/copy/persisted-workspace-copy.js';
 import type { FilesystemCheckpoint } from '../../kernel/filesystem-checkpoint.js';
@@ -19,9 +19,10 @@ import {
   connectPortableSessions,
   restorePortableMessages,
   restorePortableRuns,
+  restorePortableSession,
   restorePortableTranscripts,
 } from './restore-portable-conversations.js';
-import { type RestoredVevavi, restorePortableVevavi } from './restore-portable-vevavi.js';
+import { type RestoredVevavi, restorePortableRelations, restorePortableVevavi } from './restore-portable-vevavi.js';
 import { settleInterruptedChanges } from './settle-interrupted-changes.js';
 
 export interface PortableProjectRestoreDependencies extends PortableRestoreServices {
@@ -102,6 +103,7 @@ export class PortableProjectRestoreService implements PortableProjects {
       rewriteIds: createIdentityRewriter(ids),
       projectId,
       folderId,
+      statusOf: createStatusReader(),
       timestamp,
       text: this.#texts(),
     };
@@ -109,15 +111,23 @@ export class PortableProjectRestoreService implements PortableProjects {
     const vevavies = project.vevavies.map((vevavi) => restorePortableVevavi(restore, vevavi, cards));
     // A project without a canvas to open would look like a failure.
     const selected = vevavies.find(({ isArchived }) => !isArchived) ?? this.#addVevavi(projectId, vevavies);
+    this.#restoreNodeSessions(restore, cards);
     connectPortableSessions(restore);
     restorePortableRuns(restore);
     const items = restorePortableArtifacts(restore, selected.sessionId);
     const sessionIds = new Map(project.vevavies.map(({ id }, index) => [id, vevavies[index]!.sessionId]));
     cards.complete(items, sessionIds);
+    for (const vevavi of project.vevavies) restorePortableRelations(restore, vevavi);
     restorePortableTranscripts(restore, transcripts.locators);
     restorePortableMessages(restore);
     if (options.activate !== false) activation.activateSession(selected.sessionId);
     return { selected, vevavies };
+  }
+
+  #restoreNodeSessions(restore: PortableRestore, cards: RestoredCards): void {
+    const rows = restore.project.state.sessions.filter(({ scope }) => scope === 'node');
+    if (rows.length > 0) cards.write();
+    for (const row of rows) restorePortableSession(restore, row);
   }
 
   #addVevavi(projectId: string, vevavies: RestoredVevavi[]): RestoredVevavi {
@@ -136,4 +146,12 @@ export class PortableProjectRestoreService implements PortableProjects {
       untitledVevavi: workspaceCopy('workspace.untitledVevavi'),
     };
   }
+}
+
+function createStatusReader(): PortableRestore['statusOf'] {
+  const statuses = new Map<string, Stats | undefined>();
+  return (path) => {
+    if (!statuses.has(path)) statuses.set(path, lstatSync(path, { throwIfNoEntry: false }));
+    return statuses.get(path);
+  };
 }

@@ -1,3 +1,4 @@
+import type { Stats } from 'node:fs';
 import type { CheckpointRow } from '../../project-folder/project-state-reader.js';
 import type { AssetFabricGateway } from '../asset-fabric/asset-fabric.js';
 import type { ArtifactAssetIngestService } from '../assets/artifact-asset-ingest-service.js';
@@ -74,6 +75,8 @@ export interface PortableRestore {
   rewriteIds: <Value>(value: Value) => Value;
   projectId: string;
   folderId: string;
+  /** What stands at a path: each file is looked at once. */
+  statusOf(path: string): Stats | undefined;
   /** Stands where the package has no time. */
   timestamp: string;
   text: {

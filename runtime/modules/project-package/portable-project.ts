@@ -1,10 +1,12 @@
 import { existsSync } from 'node:fs';
 import {
   discoverPortableVevaviManifests,
+  type ManifestReading,
   type PortableProjectManifest,
   type PortableProjectVevavi,
   type PortableVevaviManifest,
   readPortableVevaviManifest,
+  startManifestReading,
   vevaviManifestFileName,
 } from '../../project-folder/portable-manifests.js';
 import { type ProjectAssetManifestEntry, readProjectAssetManifest } from '../../project-folder/project-assets.js';
@@ -31,7 +33,8 @@ export function readPortableProject(projectRoot: string, manifest: PortableProje
   const { id: projectId } = manifest;
   assertDistinct(manifest.canvases);
   if (manifest.schema === 'ambrel.project.v1') {
-    const vevavies = manifest.canvases.map((vevavi) => readVevavi(projectRoot, vevavi));
+    const reading = startManifestReading(projectRoot);
+    const vevavies = manifest.canvases.map((vevavi) => readVevavi(projectRoot, vevavi, reading));
     return { projectRoot, id: projectId, vevavies, state: emptyState, assets: [] };
   }
   const vevavies = readPresentVevavies(projectRoot, manifest);
@@ -65,8 +68,8 @@ function assertDistinct(vevavies: readonly PortableProjectVevavi[]): void {
   }
 }
 
-function readVevavi(projectRoot: string, vevavi: PortableProjectVevavi): PortableVevavi {
-  return { ...vevavi, manifest: readPortableVevaviManifest(projectRoot, vevavi.directory) };
+function readVevavi(projectRoot: string, vevavi: PortableProjectVevavi, reading: ManifestReading): PortableVevavi {
+  return { ...vevavi, manifest: readPortableVevaviManifest(projectRoot, vevavi.directory, reading) };
 }
 
 /**
@@ -75,9 +78,10 @@ function readVevavi(projectRoot: string, vevavi: PortableProjectVevavi): Portabl
 function readPresentVevavies(projectRoot: string, { id, canvases }: PortableProjectManifest): PortableVevavi[] {
   const isPresent = ({ directory }: PortableProjectVevavi) =>
     existsSync(resolveProjectPath(projectRoot, `${directory}/${vevaviManifestFileName}`));
-  const present = canvases.filter(isPresent).map((vevavi) => readVevavi(projectRoot, vevavi));
+  const reading = startManifestReading(projectRoot);
+  const present = canvases.filter(isPresent).map((vevavi) => readVevavi(projectRoot, vevavi, reading));
   const directories = present.map(({ directory }) => directory);
-  const found = discoverPortableVevaviManifests(projectRoot, id, directories);
+  const found = discoverPortableVevaviManifests(projectRoot, id, directories, reading);
   const claims = new Map(present.map((vevavi) => [vevavi.id, 1]));
   for (const { manifest } of found) claims.set(manifest.id, (claims.get(manifest.id) ?? 0) + 1);
   const listed = new Map(canvases.map((vevavi) => [vevavi.id, vevavi]));

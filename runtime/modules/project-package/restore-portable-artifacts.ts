@@ -1,4 +1,4 @@
-import { existsSync, lstatSync, readdirSync } from 'node:fs';
+import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ArtifactItem, AssetRef } from '../../../shared/contracts/assets.js';
 import { parseArtifactItemSnapshot } from '../../project-folder/asset-file-guards.js';
@@ -106,7 +106,7 @@ export function restorePortableArtifacts(restore: PortableRestore, sessionId: st
           .flatMap((id) => ids.node.get(id) ?? [])
           .sort(),
       ),
-      item_json: JSON.stringify(artifactItemSnapshot(restored)),
+      item_json: artifactItemSnapshot(restored),
       created_at: isDateText(row.created_at) ? row.created_at : timestamp,
     });
     items.set(row.item_id, restored);
@@ -147,7 +147,7 @@ function withFile(
  * Finds the copy that the revision of a card keeps of an artifact, or else the file of the card itself. Whoever uses it
  * compares its content, so here its size will do.
  */
-function createKeptFileFinder({ project }: PortableRestore) {
+function createKeptFileFinder({ project, statusOf }: PortableRestore) {
   const { projectRoot, vevavies } = project;
   const listCopies = createCopyLister(projectRoot);
   const revisions = new Map<unknown, { nodeId: string; revisionId: string; cardFile: string[] }>();
@@ -166,7 +166,7 @@ function createKeptFileFinder({ project }: PortableRestore) {
     if (!revision) return undefined;
     const { nodeId, revisionId, cardFile } = revision;
     return [...listCopies(nodeId, revisionId), ...cardFile].find((path) => {
-      const status = lstatSync(path, { throwIfNoEntry: false });
+      const status = statusOf(path);
       return status?.isFile() && (size === undefined || status.size === size);
     });
   };

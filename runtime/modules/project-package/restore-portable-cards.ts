@@ -1,4 +1,4 @@
-import { lstatSync, readFileSync, type Stats } from 'node:fs';
+import { readFileSync, type Stats } from 'node:fs';
 import { basename, join } from 'node:path';
 import { vevaviFileKind } from '../../../platform/vevavi-file-kind.js';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
@@ -12,13 +12,15 @@ import type { CheckpointRow } from '../../project-folder/project-state-reader.js
 import { ReadingBudget } from '../../project-folder/reading-budget.js';
 import { positionWithinVevavi } from '../vevavi/domain/vevavi-position.js';
 import type { PortableVevavi } from './portable-project.js';
-import { type PortableRestore, rowsByVevavi } from './portable-project-restore.js';
+import { type PortableRestore, type RestoredRow, rowsByVevavi } from './portable-project-restore.js';
 import type { RestoredItems } from './restore-portable-artifacts.js';
 import { insertPortableRevisions } from './restore-portable-revisions.js';
 
 interface RestoredCard {
   node: PortableVevaviNode;
   vevavi: PortableVevavi;
+  /** Its row, but for these two columns. Absent once it is written. */
+  row?: RestoredRow;
   kind: string;
   data: VevaviNodeData;
   /** What the card showed in the other workspace, by the ids of the package. */
@@ -63,13 +65,31 @@ export class RestoredCards {
     for (const node of vevavi.manifest.nodes) this.#insertCard(vevavi, node, groupIds);
   }
 
+  /** For conversations about cards. Without any, the cards are written once, with what they show. */
+  write(): void {
+    for (const card of this.#cards) {
+      if (!card.row) continue;
+      const { kind, data, row } = card;
+      this.#restore.services.repository.insert('vevavi_nodes', { ...row, kind, data_json: JSON.stringify(data) });
+      card.row = undefined;
+    }
+  }
+
   /** With their revisions, and what they show. */
   complete(items: RestoredItems, sessionIds: ReadonlyMap<string, string>): void {
+    const withoutItems = new Set<RestoredCard>();
     for (const card of this.#cards) {
-      insertPortableRevisions(this.#restore, card.node, items, card.file?.path);
       const shown = card.itemIds.flatMap((id) => items.get(id) ?? []);
       if (shown.length > 0) this.#show(card, shown, items);
-      else if (card.isUnknown && card.file) this.#listFile(card, card.file, sessionIds.get(card.vevavi.id)!);
+      else withoutItems.add(card);
+    }
+    this.write();
+    for (const card of this.#cards) {
+      const { node, file, isUnknown } = card;
+      insertPortableRevisions(this.#restore, node, items, file?.path);
+      if (withoutItems.has(card) && isUnknown && file) {
+        this.#listFile(card, file, sessionIds.get(card.vevavi.id)!);
+      }
     }
   }
 
@@ -94,10 +114,10 @@ export class RestoredCards {
   }
 
   #insertCard(vevavi: PortableVevavi, node: PortableVevaviNode, groupIds: ReadonlySet<unknown>): void {
-    const { services, project, ids, rewriteIds } = this.#restore;
+    const { ids, rewriteIds } = this.#restore;
     const stored = this.#stored.get(node.id);
     const storedData = stored && this.#readData(stored);
-    const content = contentOf(project.projectRoot, vevavi, node);
+    const content = contentOf(this.#restore, vevavi, node);
     const isSameRevision = stored?.current_revision_id === (node.currentRevisionId ?? null);
     const { items, ...data } = storedData ?? newCardData(node, content);
     const text = storedData && !isSameRevision && content ? readText(content) : undefined;
@@ -105,11 +125,10 @@ export class RestoredCards {
     const rewritten = rewriteIds({ ...data, title: node.title, ...(text !== undefined && { description: text }) });
     const { x, y } = positionWithinVevavi(node.frame);
     const isAutomaticSize = stored && stored.width === null && stored.height === null;
-    services.repository.insert('vevavi_nodes', {
+    const row = {
       id: ids.node.get(node.id)!,
       vevavi_id: ids.vevavi.get(vevavi.id)!,
       group_id: groupIds.has(stored?.group_id) ? ids.node.get(stored!.group_id)! : null,
-      kind,
       x,
       y,
       width: isAutomaticSize ? null : sizeOrNull(node.frame.width),
@@ -119,11 +138,11 @@ export class RestoredCards {
       current_revision_id: ids.revision.get(node.currentRevisionId) ?? null,
       trashed_at: node.trashedAt ?? null,
       trash_path: node.trashPath ?? null,
-      data_json: JSON.stringify(rewritten),
-    });
+    };
     this.#cards.push({
       node,
       vevavi,
+      row,
       kind,
       data: rewritten,
       itemIds: isSameRevision && Array.isArray(items) ? items.map((item) => item?.id) : currentItemIds(node),
@@ -137,8 +156,9 @@ export class RestoredCards {
     return isRecord(data) ? { ...data, title: isText(data.title) ? data.title : '' } : undefined;
   }
 
-  #show({ node, kind, data, file, isUnknown }: RestoredCard, items: ArtifactItem[], all: RestoredItems): void {
+  #show(card: RestoredCard, items: ArtifactItem[], all: RestoredItems): void {
     const { services, ids, folderId } = this.#restore;
+    const { node, file } = card;
     const [currentId] = currentItemIds(node);
     const current = all.get(currentId);
     // The card shows its own file, where the user finds it.
@@ -150,10 +170,11 @@ export class RestoredCards {
             projectFile: { cwdId: folderId, projectRelativePath: file.projectRelativePath },
           }
         : item;
-    services.repository.updateCard(ids.node.get(node.id)!, {
-      kind: isUnknown ? (items[0]!.kind === 'file' ? 'instruction' : 'artifact') : kind,
-      dataJson: JSON.stringify({ ...data, items: items.map(withFile) }),
-    });
+    if (card.isUnknown) card.kind = items[0]!.kind === 'file' ? 'instruction' : 'artifact';
+    card.data = { ...card.data, items: items.map(withFile) };
+    if (card.row) return;
+    const { kind, data } = card;
+    services.repository.updateCard(ids.node.get(node.id)!, { kind, dataJson: JSON.stringify(data) });
   }
 
   #listFile({ node, vevavi, kind, data }: RestoredCard, file: CardFile, sessionId: string): void {
@@ -211,13 +232,17 @@ function newCardData(node: PortableVevaviNode, content: CardFile | undefined): V
 }
 
 /** The regular file that the card has on the canvas or in the trash. */
-function contentOf(projectRoot: string, { directory }: PortableVevavi, node: PortableVevaviNode): CardFile | undefined {
+function contentOf(
+  { project, statusOf }: PortableRestore,
+  { directory }: PortableVevavi,
+  node: PortableVevaviNode,
+): CardFile | undefined {
   const { path, trashedAt, trashPath } = node;
   const projectRelativePath = trashedAt && trashPath ? trashPath : path && `${directory}/${path}`;
   if (!projectRelativePath) return undefined;
   // The reader of the manifest has resolved both.
-  const absolutePath = join(projectRoot, projectRelativePath);
-  const status = lstatSync(absolutePath, { throwIfNoEntry: false });
+  const absolutePath = join(project.projectRoot, projectRelativePath);
+  const status = statusOf(absolutePath);
   return status?.isFile() ? { path: absolutePath, status, projectRelativePath } : undefined;
 }
 

@@ -12,7 +12,7 @@ export interface RestoredVevavi {
   isArchived: boolean;
 }
 
-/** The canvas with its conversations, cards and relations. What its cards show follows with the artifacts. */
+/** The canvas with its own conversations. Its cards follow with what they show. */
 export function restorePortableVevavi(
   restore: PortableRestore,
   vevavi: PortableVevavi,
@@ -38,14 +38,12 @@ export function restorePortableVevavi(
   const sessionId =
     ownSessionIds[0] ?? services.sessions.createRecords({ projectId, vevaviId, options: { activate: false } });
   cards.insert(vevavi);
-  // After the cards that they are about.
-  for (const row of sessions) if (row.scope === 'node') restorePortableSession(restore, row);
-  insertRelations(restore, vevavi, vevaviId);
   insertView(restore, vevavi, vevaviId);
   return { vevaviId, sessionId, isArchived: isDateText(archivedAt) };
 }
 
-function insertRelations({ services, ids }: PortableRestore, { manifest }: PortableVevavi, vevaviId: string): void {
+/** Between cards that are there. */
+export function restorePortableRelations({ services, ids }: PortableRestore, { id, manifest }: PortableVevavi): void {
   const known = new Set<string>();
   for (const { source, target } of manifest.edges) {
     const relation = JSON.stringify([source, target]);
@@ -53,7 +51,7 @@ function insertRelations({ services, ids }: PortableRestore, { manifest }: Porta
     known.add(relation);
     services.repository.insert('vevavi_edges', {
       id: services.createId(),
-      vevavi_id: vevaviId,
+      vevavi_id: ids.vevavi.get(id)!,
       source: ids.node.get(source)!,
       target: ids.node.get(target)!,
     });

@@ -4,14 +4,16 @@ import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { createWorkspaceStore } from '../../store/store.js';
 import { openInstallation } from '../../testing/portable-project-fixture.js';
 import { createWorkspaceDatabase } from '../../testing/workspace-database.js';
+import { seededVevavies } from './seeded-vevavies.js';
 
 const sampleName = 'Sample Workflows';
 
 /** A sample as the application brings it along. */
 function createTemplate(root: string) {
-  const { services, addText, rootOf } = openInstallation();
-  const { projectId, vevaviId } = services.workspaceCreation.createManagedProject(sampleName);
+  const { services, addText, importFile, rootOf } = openInstallation();
+  const { projectId, vevaviId, sessionId } = services.workspaceCreation.createManagedProject(sampleName);
   addText(vevaviId, 'Brief', 'Rain, then light.');
+  importFile(sessionId, 'Ona.png', 'Ona');
   services.workspaceCreation.createVevavi('Casting', projectId);
   services.vevaviWorkspacePersistence.flush();
   services.projectPackageSchedule.flush(projectId);
@@ -36,16 +38,19 @@ function openWorkspace() {
   };
   const listProjects = () =>
     connection
-      .prepare<[], { id: string; name: string; path: string }>(
+      .prepare<[], { id: string; name: string; path: string | null }>(
         `SELECT projects.id, name, canonical_path AS path
-         FROM projects JOIN project_folder_bindings ON project_id = projects.id ORDER BY projects.rowid`,
+         FROM projects LEFT JOIN project_folder_bindings ON project_id = projects.id ORDER BY projects.rowid`,
       )
       .all();
   return {
     template,
     start,
     listProjects,
-    sample: () => listProjects().find(({ name }) => name === sampleName)!,
+    sample: () =>
+      listProjects().find(({ name, path }) => name === sampleName && path !== null) as { id: string; path: string },
+    listVevavies: () => connection.prepare<[], string>('SELECT title FROM canvases ORDER BY title').pluck().all(),
+    forget: (key: string) => connection.prepare('DELETE FROM metadata WHERE key = ?').run(key),
     path: (...names: string[]) => join(projects, ...names),
     release: (name: string) => writeFileSync(join(template, 'release.txt'), name),
   };
@@ -150,16 +155,20 @@ describe('the start goes on', () => {
     ['is missing', (template) => rmSync(template, { recursive: true })],
     ['is damaged', (template) => writeFileSync(join(template, sampleName, '.ambrel/project.json'), '{')],
     ['lacks a part', (template) => rmSync(join(template, sampleName, '.ambrel/project-state.sqlite'))],
-  ])('when the template %s, and the next one tries again', (_, damage) => {
+  ])('with empty canvases when the template %s, until it is whole again', (_, damage) => {
     const copy = `${workspace.template} copy`;
     cpSync(workspace.template, copy, { recursive: true });
     damage(workspace.template);
-    workspace.start();
-    expect(workspace.listProjects()).toEqual([]);
+    for (const _start of ['first', 'second']) {
+      const services = workspace.start();
+      expect(workspace.listProjects()).toMatchObject([{ name: sampleName, path: null }]);
+      expect(workspace.listVevavies()).toEqual(['Casting', 'Product Ad Video', 'Product Scenes']);
+      expect(selection(services)).toBeTruthy();
+    }
     expect(existsSync(workspace.path(sampleName))).toBe(false);
     cpSync(copy, workspace.template, { recursive: true });
     workspace.start();
-    expect(workspace.listProjects()).toHaveLength(1);
+    expect(workspace.listProjects()).toMatchObject([{ path: workspace.path(sampleName) }]);
   });
 
   it('beside a folder of the same name, which is not touched', () => {
@@ -173,6 +182,109 @@ describe('the start goes on', () => {
   it('where projects have no place', () => {
     writeFileSync(workspace.path(), 'not a folder');
     workspace.start();
-    expect(workspace.listProjects()).toEqual([]);
+    expect(workspace.listProjects()).toMatchObject([{ name: sampleName, path: null }]);
   });
+
+  it('with the old sample when the new one is damaged, and replaces it later', () => {
+    workspace.start();
+    const whole = `${workspace.template} copy`;
+    cpSync(workspace.template, whole, { recursive: true });
+    rmSync(join(workspace.template, sampleName, '.ambrel/project-state.sqlite'));
+    workspace.release('second');
+    workspace.start();
+    expect(workspace.listProjects()).toMatchObject([{ path: workspace.path(sampleName) }]);
+    writeFileSync(join(whole, sampleName, 'Vevavies/Casting/New.md'), 'New in this release');
+    cpSync(whole, workspace.template, { recursive: true });
+    workspace.release('third');
+    workspace.start();
+    expect(workspace.listProjects()).toHaveLength(1);
+    expect(existsSync(workspace.path(sampleName, 'Vevavies/Casting/New.md'))).toBe(true);
+    expect(readdirSync(workspace.path())).toEqual([sampleName]);
+  });
+
+  it('with the one sample when the process ended before it took note of it', () => {
+    workspace.start();
+    const [sample] = workspace.listProjects();
+    workspace.forget('sample_project');
+    workspace.start();
+    expect(workspace.listProjects()).toMatchObject([{ name: sampleName, path: sample!.path }]);
+  });
+});
+
+describe('an application that brings single pictures', () => {
+  it('shows them on the canvases of a project without folder', () => {
+    rmSync(workspace.template, { recursive: true });
+    for (const { folders, pictures } of seededVevavies) {
+      const folder = join(workspace.template, folders.at(-1)!);
+      mkdirSync(folder, { recursive: true });
+      for (const { file } of pictures) writeFileSync(join(folder, file), file);
+    }
+    const services = workspace.start();
+    expect(workspace.listProjects()).toMatchObject([{ name: sampleName, path: null }]);
+    const { sessions } = services.conversationSessionQueries.snapshot();
+    const canvases = sessions.map(({ vevaviId }) => services.vevaviStateReads.getVevavi(vevaviId));
+    expect(canvases.map(({ nodes, edges }) => [nodes.length, edges.length]).sort()).toEqual([
+      [0, 0],
+      [11, 13],
+      [6, 6],
+    ]);
+    const [item] = canvases.find(({ nodes }) => nodes.length === 6)!.nodes[0]!.data.items!;
+    const access = services.runtimeAssetAccess.resolveArtifactAccess(sessions[0]!.id, item!.id, item!.assetRef!);
+    expect(access).toMatchObject({ runtimeLocator: join(workspace.template, 'casting-cn/1.webp') });
+  });
+});
+
+describe('the sample of the first builds', () => {
+  const legacyName = '样品工作流';
+  const openLegacy = (services: Services, path: string) => {
+    cpSync(join(workspace.template, sampleName), path, { recursive: true });
+    return services.workspaceCreation.createProjectWithFolder(legacyName, { path, name: legacyName });
+  };
+  /** As such a build has left the workspace. */
+  const startLater = () => {
+    workspace.forget('legacy_sample_project_removed');
+    workspace.start();
+    return workspace.listProjects().map(({ name }) => name);
+  };
+
+  it('goes with its folder', () => {
+    openLegacy(workspace.start(), workspace.path(legacyName));
+    expect(startLater()).toEqual([sampleName]);
+    expect(existsSync(workspace.path(legacyName))).toBe(false);
+  });
+
+  it.each<[string, string, (services: Services, vevaviId: string) => void]>([
+    ['lies in a folder of the user', '../Mine', () => {}],
+    ['has a file of the user', legacyName, () => writeFileSync(workspace.path(legacyName, 'notes.txt'), 'mine')],
+    [
+      'was edited by another program',
+      legacyName,
+      () => writeFileSync(workspace.path(legacyName, 'Vevavies/Untitled Vevavi/Brief.md'), 'mine'),
+    ],
+    [
+      'was worked in',
+      legacyName,
+      ({ vevaviNodeCreations }, vevaviId) =>
+        vevaviNodeCreations.addNode({ sessionOrVevaviId: vevaviId, kind: 'artifact', data: { title: 'Mine' } }),
+    ],
+  ])('stays when it %s', (_, folder, change) => {
+    const services = workspace.start();
+    change(services, openLegacy(services, workspace.path(folder)).vevaviId);
+    expect(startLater()).toEqual([sampleName, legacyName]);
+    expect(existsSync(workspace.path(folder))).toBe(true);
+  });
+});
+
+it('finds the file of a card again that was away', () => {
+  const { vevaviStateReads, assetFabric, sampleWorkspaceBootstrap, ...services } = workspace.start();
+  const sessionId = services.workspaceCatalog.getMetadata('active_session_id')!;
+  const { vevaviId } = services.workspaceCatalog.getSessionActivation(sessionId)!;
+  const [item] = vevaviStateReads.getVevavi(vevaviId).nodes.flatMap(({ data }) => data.items ?? []);
+  const { versionId } = item!.assetRef!;
+  expect(sampleWorkspaceBootstrap.repairSampleAssetReplicas()).toBe(0);
+  for (const { replicaId } of assetFabric.listAvailableReplicas(sessionId, versionId)) {
+    assetFabric.markReplicaOffline(sessionId, versionId, replicaId);
+  }
+  expect(sampleWorkspaceBootstrap.repairSampleAssetReplicas()).toBe(1);
+  expect(assetFabric.listAvailableReplicas(sessionId, versionId)).toMatchObject([{ connectorId: 'sample.workspace' }]);
 });

@@ -10,7 +10,7 @@ import {
   renameSync,
   rmSync,
 } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { numberedNames } from '../../../platform/file-names.js';
 import { readPortableProjectManifest } from '../../project-folder/portable-manifests.js';
 import { sampleProjectName, sampleReleaseFile } from './sample-project.js';
@@ -31,7 +31,20 @@ export function readSampleTemplate(root: string | undefined): SampleTemplate | u
   return { folder, projectId: manifest.id, release: readFileSync(join(root, sampleReleaseFile), 'utf8').trim() };
 }
 
-const stagingPrefix = '.sample-project-';
+/** Of folders beside the projects that are no projects yet, or no longer. */
+const passingPrefix = '.sample-project-';
+
+/** Where the sample lies while another takes its place. */
+export function asideOf(folder: string): string {
+  return join(dirname(folder), `${passingPrefix}previous`);
+}
+
+/** A process may end, or the disk be full, while the sample is copied or replaced. */
+export function removeSampleLeftovers(managedProjectsRoot: string): void {
+  if (!existsSync(managedProjectsRoot)) return;
+  const leftovers = readdirSync(managedProjectsRoot).filter((name) => name.startsWith(passingPrefix));
+  for (const name of leftovers) rmSync(join(managedProjectsRoot, name), { recursive: true, force: true });
+}
 
 /**
  * Gives the folder in which the sample opens. One of the sample that is there and belongs to nobody is taken as it is: the
@@ -64,11 +77,9 @@ function projectIdIn(folder: string): string | undefined {
   }
 }
 
-/** Under its name it is complete: a process may end, or the disk be full, while it is copied. */
+/** Under its name it is complete. */
 function copyWhole(source: string, target: string, root: string): void {
-  const leftovers = readdirSync(root).filter((name) => name.startsWith(stagingPrefix));
-  for (const name of leftovers) rmSync(join(root, name), { recursive: true, force: true });
-  const staging = join(root, `${stagingPrefix}${randomUUID()}`);
+  const staging = join(root, `${passingPrefix}${randomUUID()}`);
   try {
     // The times tell the cards that their files are unchanged.
     cpSync(source, staging, { recursive: true, preserveTimestamps: true, mode: constants.COPYFILE_FICLONE });

@@ -1,22 +1,26 @@
 import { existsSync, renameSync, rmSync } from 'node:fs';
-import { dirname, join } from 'node:path';
-import { readPortableProjectManifest } from '../../project-folder/portable-manifests.js';
+import type { AssetFabricGateway } from '../asset-fabric/asset-fabric.js';
 import type { SessionActivationService } from '../conversation/session-activation-service.js';
 import { activeSessionKey } from '../conversation/session-selection.js';
 import type { ProjectDeletionService } from '../workspace/project-deletion-service.js';
 import type { WorkspaceCatalogRepository } from '../workspace/workspace-catalog-repository.js';
-import type { PortableProjects } from '../workspace/workspace-neighbours.js';
+import { removeLegacySample } from './legacy-sample.js';
+import { repairSampleAssets } from './repair-sample-assets.js';
 import { sampleProjectName } from './sample-project.js';
-import { placeSampleProject, readSampleTemplate, type SampleTemplate } from './sample-template.js';
+import type { SampleProjectMaker } from './sample-project-maker.js';
+import { asideOf, readSampleTemplate, removeSampleLeftovers, type SampleTemplate } from './sample-template.js';
+import { findSeededPictures } from './sample-vevavi-seeder.js';
+import { seededVevavies } from './seeded-vevavies.js';
 import type { SQLiteSampleWorkspaceRepository } from './sqlite-sample-workspace-repository.js';
 
 export interface SampleWorkspaceDependencies {
   catalog: WorkspaceCatalogRepository;
-  repository: Pick<SQLiteSampleWorkspaceRepository, 'hasSessions' | 'readProjectState'>;
-  portableProjects: PortableProjects;
+  repository: SQLiteSampleWorkspaceRepository;
+  maker: SampleProjectMaker;
   projectDeletion: Pick<ProjectDeletionService, 'delete'>;
   activation: SessionActivationService;
-  /** Absent when the application came without a sample. */
+  assetFabric: Pick<AssetFabricGateway, 'getVersion' | 'listAvailableReplicas' | 'recordAvailableFileReplica'>;
+  /** Where the application has its sample. Absent when the workspace is to have none. */
   sampleVevaviRoot?: string;
   managedProjectsRoot?: string;
 }
@@ -27,10 +31,16 @@ const installedKey = 'sample_project';
 
 interface InstalledSample {
   projectId: string;
+  /** That of the package from which it came. */
   release: string;
   /** As it was when it was new. Absent once the user has worked in it. */
   state?: string;
 }
+
+/** Of samples without a package of this build, which any package replaces. */
+const emptyRelease = 'empty';
+const picturesRelease = 'pictures';
+const unknownRelease = 'unknown';
 
 /** Gives a workspace its sample project. Whatever goes wrong with that, the application starts. */
 export class SampleWorkspaceBootstrapService {
@@ -41,87 +51,140 @@ export class SampleWorkspaceBootstrapService {
   }
 
   run(): void {
+    const { catalog, repository, sampleVevaviRoot } = this.#deps;
     try {
-      this.#ensureSample();
+      const hadLegacySample = removeLegacySample(this.#deps);
+      // Who has deleted every project wants none.
+      const wantsNone = !repository.hasSessions() && catalog.getMetadata(initializedKey) === '1';
+      if (wantsNone && !hadLegacySample) return;
+      if (sampleVevaviRoot !== undefined) this.#ensureSample(sampleVevaviRoot);
+      if (repository.hasSessions()) catalog.setMetadata(initializedKey, '1');
     } catch (error) {
-      console.warn('[Agent Runtime] The sample project could not be prepared; the next start tries again', error);
+      reportFailure(error);
     }
   }
 
-  #ensureSample(): void {
-    const { catalog, repository, sampleVevaviRoot, managedProjectsRoot } = this.#deps;
-    const isInUse = repository.hasSessions();
-    // Who has deleted every project wants none.
-    if (!isInUse && catalog.getMetadata(initializedKey) === '1') return;
-    const template = managedProjectsRoot === undefined ? undefined : readSampleTemplate(sampleVevaviRoot);
-    if (template) {
-      const installed = this.#installed();
-      if (!installed || !catalog.projectExists(installed.projectId)) this.#install(template, { activate: !isInUse });
-      else if (installed.release !== template.release) this.#renew(installed, template);
-    }
-    if (template || isInUse) catalog.setMetadata(initializedKey, '1');
+  /** For cards whose files were away when somebody wanted to read them. Gives the number of those that are back. */
+  repairSampleAssetReplicas(): number {
+    const { catalog, repository, assetFabric } = this.#deps;
+    const projectId = this.#installed()?.projectId;
+    if (projectId === undefined || !catalog.projectHasFolder(projectId)) return 0;
+    return repairSampleAssets(assetFabric, repository.listAssetFiles(projectId));
   }
 
-  #install(template: SampleTemplate, { activate }: { activate: boolean }): void {
-    const { catalog, repository, managedProjectsRoot } = this.#deps;
-    const isTaken = (path: string) => catalog.findProjectIdByFolderPath(path) !== undefined;
-    const { path, isNew } = placeSampleProject(template, managedProjectsRoot!, isTaken);
+  #ensureSample(sampleVevaviRoot: string): void {
+    const { managedProjectsRoot } = this.#deps;
+    const activate = this.#isToBeSelected();
     try {
-      const projectId = this.#open(path, activate);
-      const state = isNew ? repository.readProjectState(projectId) : undefined;
-      this.#remember({ projectId, release: template.release, state });
+      const template = managedProjectsRoot === undefined ? undefined : readSampleTemplate(sampleVevaviRoot);
+      if (template) {
+        removeSampleLeftovers(managedProjectsRoot!);
+        const make = () => this.#install(template, managedProjectsRoot!, activate);
+        this.#ensureRelease(template.release, make, activate);
+        return;
+      }
     } catch (error) {
-      // Our own copy, which nobody has seen.
-      if (isNew && !isTaken(path)) rmSync(path, { recursive: true, force: true });
-      throw error;
+      reportFailure(error);
     }
+    this.#ensurePlainSample(sampleVevaviRoot, activate);
+  }
+
+  /** Until an application with a whole sample starts. */
+  #ensurePlainSample(picturesRoot: string, activate: boolean): void {
+    const installed = this.#installed();
+    const hasPictures = seededVevavies.some((vevavi) => findSeededPictures(picturesRoot, vevavi));
+    const release = hasPictures ? picturesRelease : emptyRelease;
+    if (installed && installed.release !== emptyRelease) return;
+    const make = () => this.#rememberNew(this.#deps.maker.makePlain(picturesRoot, activate), release);
+    this.#ensureRelease(release, make, activate);
+  }
+
+  #ensureRelease(release: string, make: () => void, activate: boolean): void {
+    const installed = this.#installed();
+    if (!installed) make();
+    else if (installed.release !== release) this.#replace(installed, release, make, activate);
+  }
+
+  #install(template: SampleTemplate, managedProjectsRoot: string, activate: boolean): void {
+    const { projectId, isNew } = this.#deps.maker.install(template, managedProjectsRoot, activate);
+    if (isNew) this.#rememberNew(projectId, template.release);
+    else this.#remember(this.#describeUnknown(projectId));
   }
 
   /** A project in which the user has done anything stays as it is. */
-  #renew(installed: InstalledSample, template: SampleTemplate): void {
-    const { catalog, repository, projectDeletion, activation } = this.#deps;
+  #replace(installed: InstalledSample, release: string, make: () => void, activate: boolean): void {
+    const { catalog, repository, maker, projectDeletion, activation } = this.#deps;
     const { projectId, state } = installed;
     if (state === undefined || repository.readProjectState(projectId) !== state) {
-      this.#remember({ projectId, release: template.release });
+      this.#remember({ projectId, release });
       return;
     }
-    const folder = catalog.getProjectRoot(projectId)!;
-    const aside = join(dirname(folder), '.sample-project-previous');
+    const folder = catalog.getProjectRoot(projectId);
     const selected = catalog.getMetadata(activeSessionKey);
-    const wasSelected = selected !== undefined && catalog.getSessionActivation(selected)?.projectId === projectId;
-    rmSync(aside, { recursive: true, force: true });
+    // A process that ends before the new one is there must not look like a user who wants none.
+    catalog.setMetadata(initializedKey, '');
     projectDeletion.delete(projectId);
     try {
-      renameSync(folder, aside);
-      this.#install(template, { activate: wasSelected });
-    } catch (error) {
-      if (existsSync(aside) && !existsSync(folder)) renameSync(aside, folder);
-      this.#remember({ ...installed, projectId: this.#open(folder, wasSelected) });
-      throw error;
+      if (folder === undefined) make();
+      else replaceFolder(folder, make, () => this.#rememberNew(maker.open(folder, activate), installed.release));
     } finally {
-      if (!wasSelected && selected) activation.activateSession(selected);
+      if (!activate && selected) activation.activateSession(selected);
     }
-    rmSync(aside, { recursive: true, force: true });
   }
 
-  #open(path: string, activate: boolean): string {
-    const manifest = readPortableProjectManifest(path);
-    if (!manifest) throw new Error('Sample Project directory has no Project');
-    const folderInput = { path, name: sampleProjectName };
-    return this.#deps.portableProjects.restore({
-      name: sampleProjectName,
-      folderInput,
-      manifest,
-      options: { activate },
-    }).projectId;
+  /** When nothing else is open, or an earlier sample. */
+  #isToBeSelected(): boolean {
+    const { catalog } = this.#deps;
+    const selected = catalog.getMetadata(activeSessionKey);
+    const activation = selected ? catalog.getSessionActivation(selected) : undefined;
+    return !activation || activation.projectId === this.#installed()?.projectId;
   }
 
   #installed(): InstalledSample | undefined {
-    const stored = this.#deps.catalog.getMetadata(installedKey);
-    return stored ? (JSON.parse(stored) as InstalledSample) : undefined;
+    const { catalog, repository } = this.#deps;
+    const stored = catalog.getMetadata(installedKey);
+    if (stored) {
+      const installed = JSON.parse(stored) as InstalledSample;
+      return catalog.projectExists(installed.projectId) ? installed : undefined;
+    }
+    // Earlier builds took no note, nor does a process that ends too soon.
+    const earlier = repository.findProject(sampleProjectName);
+    return earlier && this.#describeUnknown(earlier.projectId);
+  }
+
+  #describeUnknown(projectId: string): InstalledSample {
+    const { catalog, repository } = this.#deps;
+    const isAsMade = repository.isAsMade(projectId, catalog.getProjectRoot(projectId) ?? null);
+    return {
+      projectId,
+      release: unknownRelease,
+      ...(isAsMade && { state: repository.readProjectState(projectId) }),
+    };
+  }
+
+  #rememberNew(projectId: string, release: string): void {
+    this.#remember({ projectId, release, state: this.#deps.repository.readProjectState(projectId) });
   }
 
   #remember(installed: InstalledSample): void {
     this.#deps.catalog.setMetadata(installedKey, JSON.stringify(installed));
   }
+}
+
+/** The old folder comes back when the new one cannot be made. */
+function replaceFolder(folder: string, make: () => void, reopen: () => void): void {
+  const aside = asideOf(folder);
+  try {
+    renameSync(folder, aside);
+    make();
+  } catch (error) {
+    if (existsSync(aside) && !existsSync(folder)) renameSync(aside, folder);
+    reopen();
+    throw error;
+  }
+  rmSync(aside, { recursive: true, force: true });
+}
+
+function reportFailure(error: unknown): void {
+  console.warn('[Agent Runtime] The sample project could not be prepared; the next start tries again', error);
 }

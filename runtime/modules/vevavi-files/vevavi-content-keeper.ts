@@ -67,7 +67,7 @@ export class VevaviContentKeeper {
     const version = versionReads.get(item.id);
     if (version?.item) {
       const snapshot = artifactItemSnapshot({ ...version.item, localPath: copy });
-      versionWrites.updateItemSnapshot(version.sessionId, item.id, JSON.stringify(snapshot));
+      versionWrites.updateItemSnapshot(version.sessionId, item.id, snapshot);
     }
     if (item.assetRef?.shape !== 'file') return;
     const replica = { connectorId: `vevavi.workspace:${vevaviId}`, runtimeLocator: copy };

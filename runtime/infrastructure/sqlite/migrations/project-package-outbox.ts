@@ -71,6 +71,8 @@ function markOutdated(project: string): string {
       pending_revision = CASE status WHEN 'completed' THEN projected_revision + 1 ELSE pending_revision END,
       status = 'pending',
       error = NULL,
-      updated_at = excluded.updated_at;
+      updated_at = excluded.updated_at
+    -- Of thousands of rows that are written in the same moment, one is enough.
+    WHERE status <> 'pending' OR updated_at <> excluded.updated_at;
   `;
 }

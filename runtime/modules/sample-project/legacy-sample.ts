@@ -1,0 +1,45 @@
+import { existsSync, realpathSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import type { ProjectDeletionService } from '../workspace/project-deletion-service.js';
+import type { WorkspaceCatalogRepository } from '../workspace/workspace-catalog-repository.js';
+import type { SQLiteSampleWorkspaceRepository } from './sqlite-sample-workspace-repository.js';
+
+export interface LegacySampleRemoval {
+  catalog: Pick<WorkspaceCatalogRepository, 'getMetadata' | 'setMetadata'>;
+  repository: Pick<SQLiteSampleWorkspaceRepository, 'findProject' | 'isAsMade'>;
+  projectDeletion: Pick<ProjectDeletionService, 'delete'>;
+  managedProjectsRoot?: string;
+}
+
+/** Of the sample project and its folder in the first builds. */
+const legacySampleName = '样品工作流';
+const removedKey = 'legacy_sample_project_removed';
+
+/**
+ * Removes the sample of the first builds, once. One that somebody has worked in, or that lies in a folder of the user's,
+ * stays for good. Answers whether there was one to remove.
+ */
+export function removeLegacySample(deps: LegacySampleRemoval): boolean {
+  const { catalog, repository, projectDeletion, managedProjectsRoot } = deps;
+  if (managedProjectsRoot === undefined || catalog.getMetadata(removedKey) === '1') return false;
+  try {
+    const legacy = repository.findProject(legacySampleName);
+    const isOurs =
+      legacy !== undefined &&
+      (legacy.folder === null || isSameFolder(legacy.folder, join(managedProjectsRoot, legacySampleName))) &&
+      repository.isAsMade(legacy.projectId, legacy.folder);
+    if (isOurs) {
+      projectDeletion.delete(legacy.projectId);
+      if (legacy.folder !== null) rmSync(legacy.folder, { recursive: true, force: true });
+    }
+    catalog.setMetadata(removedKey, '1');
+    return isOurs;
+  } catch (error) {
+    console.warn('[Runtime] Failed to remove the legacy sample Project', error);
+    return false;
+  }
+}
+
+function isSameFolder(left: string, right: string): boolean {
+  return left === right || (existsSync(left) && existsSync(right) && realpathSync(left) === realpathSync(right));
+}

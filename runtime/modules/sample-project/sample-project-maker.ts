@@ -1,0 +1,74 @@
+import { rmSync } from 'node:fs';
+import type { UnitOfWork } from '../../kernel/unit-of-work.js';
+import { readPortableProjectManifest } from '../../project-folder/portable-manifests.js';
+import type { WorkspaceCatalogRepository } from '../workspace/workspace-catalog-repository.js';
+import type { WorkspaceCreationService } from '../workspace/workspace-creation-service.js';
+import type { PortableProjects } from '../workspace/workspace-neighbours.js';
+import { firstSampleVevaviTitle, sampleProjectName } from './sample-project.js';
+import { placeSampleProject, type SampleTemplate } from './sample-template.js';
+import { findSeededPictures, type SampleVevaviSeeder } from './sample-vevavi-seeder.js';
+import { seededVevavies } from './seeded-vevavies.js';
+
+export interface SampleProjectMakerDependencies {
+  catalog: Pick<WorkspaceCatalogRepository, 'insertProject' | 'findProjectIdByFolderPath'>;
+  unitOfWork: UnitOfWork;
+  creation: Pick<WorkspaceCreationService, 'createVevaviRecords'>;
+  portableProjects: PortableProjects;
+  seeder: SampleVevaviSeeder;
+  now: () => string;
+  createId: () => string;
+}
+
+/** Makes the sample project of what the application has brought along. Each operation gives the id of the project. */
+export class SampleProjectMaker {
+  readonly #deps: SampleProjectMakerDependencies;
+
+  constructor(deps: SampleProjectMakerDependencies) {
+    this.#deps = deps;
+  }
+
+  /** In a folder of its own. An abandoned one of the sample is opened as it is. */
+  install(
+    template: SampleTemplate,
+    managedProjectsRoot: string,
+    activate: boolean,
+  ): { projectId: string; isNew: boolean } {
+    const isTaken = (path: string) => this.#deps.catalog.findProjectIdByFolderPath(path) !== undefined;
+    const { path, isNew } = placeSampleProject(template, managedProjectsRoot, isTaken);
+    try {
+      return { projectId: this.open(path, activate), isNew };
+    } catch (error) {
+      // Our own copy, which nobody has seen.
+      if (isNew && !isTaken(path)) rmSync(path, { recursive: true, force: true });
+      throw error;
+    }
+  }
+
+  open(path: string, activate: boolean): string {
+    const manifest = readPortableProjectManifest(path);
+    if (!manifest) throw new Error('Sample Project directory has no Project');
+    const folderInput = { path, name: sampleProjectName };
+    return this.#deps.portableProjects.restore({
+      name: sampleProjectName,
+      folderInput,
+      manifest,
+      options: { activate },
+    }).projectId;
+  }
+
+  /** Without a folder. Its canvases are empty where the application has no pictures for them. */
+  makePlain(picturesRoot: string, activate: boolean): string {
+    const { catalog, unitOfWork, creation, seeder, now, createId } = this.#deps;
+    const projectId = createId();
+    unitOfWork.run(() => {
+      catalog.insertProject({ id: projectId, name: sampleProjectName, createdAt: now() });
+      creation.createVevaviRecords(firstSampleVevaviTitle, projectId, { activate });
+      for (const vevavi of seededVevavies) {
+        const created = creation.createVevaviRecords(vevavi.title, projectId, { activate: false });
+        const pictures = findSeededPictures(picturesRoot, vevavi);
+        if (pictures) seeder.seed(created, vevavi, pictures);
+      }
+    });
+    return projectId;
+  }
+}
