@@ -289,7 +289,8 @@ describe('a hostile folder', () => {
   ])('with %s is refused, and nothing changes', (_, message, tamper) => {
     const project = receiveProject();
     tamper(project);
-    expect(() => project.away.open(project.folder)).toThrow(message);
+    const refusal = { code: 'project_folder_unreadable', message: expect.stringContaining(message) };
+    expect(() => project.away.open(project.folder)).toThrow(expect.objectContaining(refusal));
     expect(project.away.rows('projects')).toEqual([]);
   });
 

@@ -23,6 +23,7 @@ const detailStems = {
   project_folder_unavailable: 'projectFolderUnavailable',
   project_folder_holds_projects: 'projectFolderHoldsProjects',
   project_folder_in_application_data: 'projectFolderInApplicationData',
+  project_folder_unreadable: 'projectFolderUnreadable',
   clipboard_empty: 'clipboardEmpty',
   clipboard_takes_no_files: 'clipboardTakesNoFiles',
   import_without_files: 'importWithoutFiles',

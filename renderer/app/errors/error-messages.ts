@@ -187,6 +187,14 @@ export const errorMessages = {
     'Other Projects lie in this folder: {{projects}}. Remove them first, or keep the folder and only remove this Project from Ambrel.',
   ],
   'agentError.detail.projectFolderHoldsProjects.guidance': ['目录没有被移动', 'The folder was not moved'],
+  'agentError.detail.projectFolderUnreadable.message': [
+    '这个目录中的 Project 已损坏、不完整，或来自更新版本的 Ambrel，因此没有打开。目录没有改变。',
+    'The Project in this folder is damaged, incomplete or from a newer version of Ambrel, so it was not opened. The folder has not changed.',
+  ],
+  'agentError.detail.projectFolderUnreadable.guidance': [
+    '重新复制该目录，或选择其他目录',
+    'Copy the folder anew, or choose another one',
+  ],
   'agentError.detail.clipboardEmpty.message': [
     '剪贴板中没有可以粘贴的卡片、文件或图片。',
     'The clipboard holds no cards, files, or pictures that can be pasted.',

@@ -10,6 +10,7 @@ import type { SessionActivationResult, SessionCreationOptions } from '../convers
 import { activeProjectKey } from '../conversation/session-selection.js';
 import { catalogName, requireProjectName } from './catalog-names.js';
 import type { MaintenanceOptions } from './project-workspace.js';
+import { readingProjectFolder } from './reading-project-folder.js';
 import { recoverMissingVevavies } from './recover-missing-vevavies.js';
 import { requireProjectFolder } from './require-project-folder.js';
 import type { WorkspaceCatalogRepository } from './workspace-catalog-repository.js';
@@ -110,8 +111,11 @@ export class WorkspaceCreationService {
     if (emptyProjectId !== undefined) {
       return { projectId: emptyProjectId, ...this.createVevavi(undefined, emptyProjectId) };
     }
-    const manifest = readPortableProjectManifest(folder.path);
-    if (manifest) return portableProjects.restore({ name: projectName, folderInput: folder, manifest });
+    const restored = readingProjectFolder(folder.path, () => {
+      const manifest = readPortableProjectManifest(folder.path);
+      return manifest && portableProjects.restore({ name: projectName, folderInput: folder, manifest });
+    });
+    if (restored) return restored;
 
     const created = unitOfWork.run(() => {
       const projectId = this.createProject(projectName);
