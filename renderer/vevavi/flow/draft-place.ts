@@ -4,6 +4,8 @@ import { writtenCardSize } from './expected-card.js';
 
 /** As the agent leaves it: a connection between the two can be seen beside their handles. */
 const gap = 96;
+/** A card that was put down on purpose may stand nearer, but not so near that handles and titles touch. */
+const leastGap = 40;
 
 /** Where a new card has to be put for the point to lie in its middle. */
 export function draftPlaceAround({ x, y }: Point): Point {
@@ -13,13 +15,15 @@ export function draftPlaceAround({ x, y }: Point): Point {
 
 /** The wished place or, when cards lie there, the next one to their right: a new card must not hide another. */
 export function freeDraftPlace({ x: wished, y }: Point, cards: readonly (Point & Size)[]): Point {
-  // A draft grows to this width when somebody writes in it.
   const { width: writtenWidth } = writtenCardSize;
-  const row = cards.filter((card) => card.y < y + DRAFT_NODE_CARD_SIZE && y < card.y + card.height);
+  const row = cards.filter(
+    (card) => card.y < y + DRAFT_NODE_CARD_SIZE + leastGap && y < card.y + card.height + leastGap,
+  );
   let x = wished;
   for (const card of row.sort((one, other) => one.x - other.x)) {
+    // A draft grows when somebody writes in it.
     const end = card.x + Math.max(card.width, writtenWidth);
-    if (card.x < x + writtenWidth && x < end) x = Math.ceil(end) + gap;
+    if (card.x < x + writtenWidth + leastGap && x < end + leastGap) x = Math.ceil(end) + gap;
   }
   return { x, y };
 }
