@@ -25,6 +25,9 @@ test('a picture that was paid for arrives once, whatever crashes, and a film is 
   expect(await user.readBalance()).toBe(990);
 
   await user.draftNextCard('GPT Image 2', 'video', 'It drifts to the left');
+  await application.restart();
+  await user.openProject('Film');
+  await user.cards('Video draft').click();
   await user.press('directGeneration.submitWithPower');
   await user.press('agent.approval.allowOnce');
   await user.cards('Kling 3.0').locator('video').waitFor(arrives);

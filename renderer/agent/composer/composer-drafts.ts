@@ -70,12 +70,21 @@ export class ComposerDrafts {
     this.step(key, 'future', 'past');
   }
 
-  /** A text that another screen hands to a conversation: only once, or it would come back over what the user wrote. */
-  takeInitialPrompt(key: string, prompt: string): void {
+  /**
+   * What another screen hands over to go on with: only once, or it would come back over what the user wrote. `text` is
+   * how it looks here.
+   */
+  takeInitialPrompt(key: string, prompt: string, text = prompt): void {
     const history = this.history(key);
     if (history.initialPrompt === prompt) return;
     history.initialPrompt = prompt;
-    this.writeText(key, prompt);
+    this.writeText(key, text);
+  }
+
+  /** Once nobody can come back to it. */
+  forget(key: string): void {
+    this.histories.delete(key);
+    keptTexts.forget(keptKey(key));
   }
 
   private step(key: string, from: 'past' | 'future', to: 'past' | 'future'): void {

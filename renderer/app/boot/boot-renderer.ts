@@ -27,7 +27,7 @@ export async function bootRenderer(): Promise<void> {
   const [{ mountWindow }, Content] = await Promise.all([
     import('./mount-window.js'),
     contents[shown.kind](),
-    shown.kind === 'main' && keptTexts.open(),
+    shown.kind !== 'upgrade' && keptTexts.open(),
   ]);
   mountWindow(shown, Content);
 }

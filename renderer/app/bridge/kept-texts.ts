@@ -1,5 +1,13 @@
-const databaseName = 'ambrel-desktop-kept-texts';
+const databaseName = 'ambrel-desktop-kept-texts.v2';
 const storeName = 'texts';
+/** Cards and conversations go, and what was written there would stay for ever. */
+const mostTexts = 1_000;
+
+interface KeptText {
+  value: unknown;
+  /** Epoch milliseconds. */
+  keptAt: number;
+}
 
 /**
  * What the user has written and neither sent nor saved, by its place. It outlives the window, whatever closes it: it is on
@@ -16,9 +24,13 @@ export class KeptTexts {
   async open(): Promise<void> {
     try {
       const database = await openDatabase();
-      const store = database.transaction(storeName).objectStore(storeName);
-      const [keys, values] = await Promise.all([done(store.getAllKeys()), done(store.getAll())]);
-      for (const [index, key] of keys.entries()) this.#values.set(String(key), values[index]);
+      const store = database.transaction(storeName, 'readwrite').objectStore(storeName);
+      const [keys, texts] = await Promise.all([done(store.getAllKeys()), done<KeptText[]>(store.getAll())]);
+      const newestFirst = keys
+        .map((key, index) => ({ key: String(key), ...texts[index]! }))
+        .sort((one, other) => other.keptAt - one.keptAt);
+      for (const { key, value } of newestFirst.slice(0, mostTexts)) this.#values.set(key, value);
+      for (const { key } of newestFirst.slice(mostTexts)) store.delete(key);
       this.#database = database;
     } catch (error) {
       console.warn('Unsaved texts will not outlive this window', error);
@@ -46,7 +58,8 @@ export class KeptTexts {
     const transaction = this.#database.transaction(storeName, 'readwrite');
     const store = transaction.objectStore(storeName);
     for (const changed of this.#unwritten) {
-      if (this.#values.has(changed)) store.put(this.#values.get(changed), changed);
+      const text: KeptText = { value: this.#values.get(changed), keptAt: Date.now() };
+      if (this.#values.has(changed)) store.put(text, changed);
       else store.delete(changed);
     }
     this.#unwritten.clear();

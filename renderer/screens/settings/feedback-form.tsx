@@ -1,14 +1,13 @@
 import { type ReactNode, useState } from 'react';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
-import { KeptEntries } from '../../app/bridge/kept-entries.js';
+import { keptTexts } from '../../app/bridge/kept-texts.js';
 import { reportClientError } from '../../app/errors/report-client-error.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { trackTelemetry } from '../../app/replica/track-telemetry.js';
 
 const blank = { description: '', includeClientLogs: true };
 /** Outlives the form, which goes when the user looks at another section, and the window too. */
-const unsent = new KeptEntries('ambrel.unsent-feedback.v1');
-const unsentKey = 'report';
+const unsentKey = 'feedback';
 
 /** The host takes no shorter description. */
 const shortestDescription = 2;
@@ -16,15 +15,16 @@ const shortestDescription = 2;
 /** A report to the makers of the application. What could not be sent stays for another try. */
 export function FeedbackForm(): ReactNode {
   const { t, locale } = useLocale();
-  const [report, setReport] = useState({ ...blank, ...unsent.read(unsentKey) });
+  const [report, setReport] = useState(() => keptTexts.read<typeof blank>(unsentKey) ?? blank);
   const [status, setStatus] = useState<'idle' | 'submitting' | 'success' | 'error'>('idle');
   const sending = status === 'submitting';
   const description = report.description.trim();
   const canSubmit = !sending && [...description].length >= shortestDescription;
 
   const edit = (change: Partial<typeof blank>) => {
-    unsent.change(unsentKey, change);
-    setReport({ ...report, ...change });
+    const changed = { ...report, ...change };
+    keptTexts.keep(unsentKey, changed);
+    setReport(changed);
     setStatus('idle');
   };
   const submit = async () => {
@@ -36,7 +36,7 @@ export function FeedbackForm(): ReactNode {
     setStatus('submitting');
     try {
       await desktop.submitBugFeedback({ description, includeClientLogs, locale });
-      unsent.forget(unsentKey);
+      keptTexts.forget(unsentKey);
       setReport(blank);
       setStatus('success');
       track('success');

@@ -1,6 +1,7 @@
 import './direct-generation.css';
 import { type CSSProperties, type KeyboardEvent, type ReactNode, useMemo, useRef, useState } from 'react';
 import type { DirectModel } from '../../../shared/generation/direct-model.js';
+import { composerDrafts } from '../../agent/composer/composer-drafts.js';
 import { ComposerEditor, type ComposerEditorHandle } from '../../agent/composer/composer-editor.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { Translate } from '../../app/locale/translate.js';
@@ -51,7 +52,10 @@ export function DirectGenerationBar(props: DirectGenerationBarProps): ReactNode 
   const model = candidates.find(({ id }) => chosen?.insteadOf === firstModel.id && id === chosen.id) ?? firstModel;
   const generate = async (request: DirectGenerationRequest) => {
     setBusy(true);
-    if (await props.onGenerate(request)) entry.forget();
+    if (await props.onGenerate(request)) {
+      entry.forget();
+      composerDrafts.forget(entryKey);
+    }
     setBusy(false);
   };
 

@@ -7,7 +7,6 @@ import {
   placeReferenceTokens,
   withoutLostReferences,
 } from './prompt-reference-tokens.js';
-import { useCardEntry } from './use-card-entry.js';
 
 export interface BarPrompt {
   /** With a token for each reference that it names. */
@@ -31,41 +30,26 @@ interface BarPromptInput {
 
 /** What the user writes at a card. It gives way when the card comes to ask for something else. */
 export function useBarPrompt(key: string, input: BarPromptInput): BarPrompt {
-  const { ownPrompt, initialOrder, referenceIds, onOrderChange } = input;
-  const entry = useCardEntry<{ prompt?: string; insteadOf?: string }>(key, {});
-  const { prompt: written = '', insteadOf } = entry.values;
-  const beginning = insteadOf === ownPrompt ? written : placeReferenceTokens(ownPrompt, referenceIds, initialOrder);
-  const newest = useNewest({ beginning });
+  const { ownPrompt, referenceIds, onOrderChange } = input;
+  const newest = useNewest(input);
   // Before the first letter can come.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another prompt of the card is another beginning.
   useLayoutEffect(() => {
-    const { beginning: text } = newest.current;
-    if (composerDrafts.read(key).text !== text) composerDrafts.writeText(key, text);
+    const { referenceIds: ids, initialOrder } = newest.current;
+    composerDrafts.takeInitialPrompt(key, ownPrompt, placeReferenceTokens(ownPrompt, ids, initialOrder));
   }, [key, ownPrompt, newest]);
 
   const draft = useSyncExternalStore(composerDrafts.subscribe, () => composerDrafts.read(key));
   const text = withoutLostReferences(draft.text, referenceIds);
-  const keep = () => {
-    const { text: prompt } = composerDrafts.read(key);
-    entry.change({ prompt, insteadOf: ownPrompt });
-    onOrderChange(namedReferences(prompt, referenceIds));
-  };
   const write = (changed: string, caret = changed.length, typed = false) => {
     composerDrafts.write(key, { text: changed, caret, attachments: [] }, typed);
-    keep();
+    onOrderChange(namedReferences(changed, referenceIds));
   };
   return {
     text,
     caret: draft.caret,
     write,
-    undo() {
-      composerDrafts.undo(key);
-      keep();
-    },
-    redo() {
-      composerDrafts.redo(key);
-      keep();
-    },
+    undo: () => composerDrafts.undo(key),
+    redo: () => composerDrafts.redo(key),
     insertReference: (nodeId) => write(insertReferenceToken(text, nodeId)),
     reorderReferences: (nodeIds) => write(placeReferenceTokens(text, referenceIds, nodeIds)),
   };

@@ -1,8 +1,5 @@
-import { useSyncExternalStore } from 'react';
-import { KeptEntries } from '../../app/bridge/kept-entries.js';
-
-/** A card that comes back from the trash still has its own. */
-const cardEntries = new KeptEntries('ambrel.card-entries.v1');
+import { useReducer } from 'react';
+import { keptTexts } from '../../app/bridge/kept-texts.js';
 
 export interface CardEntry<Values> {
   values: Values;
@@ -11,12 +8,20 @@ export interface CardEntry<Values> {
   forget(): void;
 }
 
-/** What the user enters at a card, on top of what its bar begins with. */
-export function useCardEntry<Values extends object>(key: string, initial: Values): CardEntry<Values> {
-  const entered = useSyncExternalStore(cardEntries.subscribe, () => cardEntries.read(key));
+/**
+ * What the user enters at a card, on top of what its bar begins with. It outlives the window, and a card that comes back
+ * from the trash still has it.
+ */
+export function useCardEntry<Values extends object>(cardKey: string, initial: Values): CardEntry<Values> {
+  const [, redraw] = useReducer((changes: number) => changes + 1, 0);
+  const key = `bar:${cardKey}`;
+  const read = () => keptTexts.read<Partial<Values>>(key);
   return {
-    values: { ...initial, ...entered },
-    change: (changes) => cardEntries.change(key, changes),
-    forget: () => cardEntries.forget(key),
+    values: { ...initial, ...read() },
+    change(changes) {
+      keptTexts.keep(key, { ...read(), ...changes });
+      redraw();
+    },
+    forget: () => keptTexts.forget(key),
   };
 }
