@@ -29,7 +29,7 @@ test('the application uses itself as its switches say, leaves pictures and names
     AMBREL_OPEN_HISTORY: '1',
     AMBREL_HISTORY_ACTION: 'restore',
     AMBREL_LIBRARY_QUERY: 'jar',
-    AMBREL_PREVIEW_ARTIFACT_VERSION: '1',
+    AMBREL_PREVIEW_ARTIFACT_VERSION: 'V1',
     AMBREL_RESTORE_ARTIFACT_VERSION: '1',
   });
   expect(told).toEqual([
