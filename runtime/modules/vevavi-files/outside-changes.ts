@@ -50,7 +50,7 @@ export function findOutsideChanges(
       const status = lstatSync(path, { throwIfNoEntry: false });
       if (!status) changes.missing.push(card);
       else if (!status.isFile()) reportUnusable(filePath, 'It is not a regular file');
-      else if (status.mtimeMs !== card.fileMtimeMs || status.size !== card.byteSize) {
+      else if (!isTimeOf(card, status.mtimeMs) || status.size !== card.byteSize) {
         changes.touched.push({ card, filePath, path, mtimeMs: status.mtimeMs });
       }
       // Where letter case does not count, a file can be found by a name that the folder does not list.
@@ -70,6 +70,11 @@ export function findOutsideChanges(
     changes.added.push({ filePath: name, path, mtimeMs: status.mtimeMs });
   }
   return changes;
+}
+
+/** Programs that copy a folder keep its times only nearly; and the system's own clock of files is coarser than this. */
+function isTimeOf({ fileMtimeMs }: VevaviCardFile, mtimeMs: number): boolean {
+  return fileMtimeMs !== null && Math.abs(fileMtimeMs - mtimeMs) < 1;
 }
 
 /** The folder itself has been checked, so a plain name needs no look at every folder above it. */
