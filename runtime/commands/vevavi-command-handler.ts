@@ -69,8 +69,8 @@ function countingActions({ services }: VevaviCommandDependencies): CommandAction
     'vevavi.redo': ({ sessionId }) => void revisions.restoreLatest(sessionId, 'redo'),
     'vevavi.history.restore': ({ sessionId, revisionId, direction }) =>
       void revisions.restoreHistoryRevision(sessionId, revisionId, direction),
-    'vevavi.transfer.import': ({ sessionId, document }) => ({
-      nodeIds: vevaviTransfers.importDocument(sessionId, document).importedNodeIds,
+    'vevavi.transfer.import': async ({ sessionId, document }) => ({
+      nodeIds: (await vevaviTransfers.importDocument(sessionId, document)).importedNodeIds,
     }),
     'vevavi.fragment.paste': ({ sessionId, clipboardId, placement }) =>
       vevaviClipboard.paste(sessionId, clipboardId, placement),

@@ -1,15 +1,19 @@
 import { statSync } from 'node:fs';
+import { writeFile } from 'node:fs/promises';
 import { forEachAtOnce } from '../../platform/for-each-at-once.js';
 import { passOnSha256 } from '../../platform/known-content.js';
+import { sha256Hex } from '../../platform/sha256-hex.js';
 import { copyContentAside } from './copy-content.js';
 import { readOwnSha256 } from './identify-file.js';
 import { beginCopy, clearCopies, dropCopies, offerCopy, openCopiesFolder } from './ready-copies.js';
 
 export interface CopiesAheadInput {
   files: readonly string[];
+  /** What the work writes into files of its own. */
+  texts?: readonly string[];
   /** Into which the work copies them. */
   projectRoot: string;
-  /** How often it copies each file. */
+  /** How often it copies each file and text. */
   copiesOfEach: number;
 }
 
@@ -17,33 +21,46 @@ export interface CopiesAheadInput {
 const copiedAtOnce = 4;
 
 /**
- * For work that copies files within one synchronous step, as every change of a canvas does. They are copied and read before
- * it, while others get their turn. `copyContent` then only gives the copies their names.
+ * For work that writes files within one synchronous step, as every change of a canvas does. They are written, flushed and
+ * read before it, several at once, while others get their turn. `copyContent` and `writeFlushedText` then only give the
+ * copies their names.
  */
 export async function withCopiesAhead<T>(input: CopiesAheadInput, work: () => T): Promise<T> {
-  const { files, projectRoot, copiesOfEach } = input;
-  if (files.length === 0) return work();
+  const { files, texts = [], projectRoot, copiesOfEach } = input;
+  if (files.length + texts.length === 0) return work();
   clearCopies(projectRoot);
   const folder = openCopiesFolder(projectRoot);
   const copies: string[] = [];
-  const copy = async (source: string): Promise<string> => {
-    const target = beginCopy(folder);
-    copies.push(target);
-    await copyContentAside(source, target);
-    return target;
+  const begin = () => {
+    const copy = beginCopy(folder);
+    copies.push(copy);
+    return copy;
   };
-  const copyAhead = async (file: string) => {
+  const copyFile = async (file: string) => {
     const before = statSync(file, { bigint: true });
     // The work says why it takes no folder.
     if (!before.isFile()) return;
-    const first = await copy(file);
+    const first = begin();
+    await copyContentAside(file, first);
     const sha256 = await readOwnSha256(first);
     passOnSha256(statSync(first, { bigint: true }), before);
-    offerCopy(first, sha256);
-    for (let made = 1; made < copiesOfEach; made += 1) offerCopy(await copy(first), sha256);
+    offerCopy(sha256, { path: first, isFlushed: false });
+    for (let made = 1; made < copiesOfEach; made += 1) {
+      const path = begin();
+      await copyContentAside(first, path);
+      offerCopy(sha256, { path, isFlushed: false });
+    }
+  };
+  const writeText = async (text: string) => {
+    for (let made = 0; made < copiesOfEach; made += 1) {
+      const path = begin();
+      await writeFile(path, text, { flag: 'wx', flush: true });
+      offerCopy(sha256Hex(text), { path, isFlushed: true });
+    }
   };
   try {
-    await forEachAtOnce([...new Set(files)], copyAhead, copiedAtOnce);
+    await forEachAtOnce([...new Set(files)], copyFile, copiedAtOnce);
+    await forEachAtOnce(texts, writeText, copiedAtOnce);
     return work();
   } finally {
     dropCopies(copies);

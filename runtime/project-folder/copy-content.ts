@@ -1,19 +1,29 @@
 import { randomUUID } from 'node:crypto';
-import { type BigIntStats, constants, copyFileSync, statSync } from 'node:fs';
+import { type BigIntStats, constants, copyFileSync, statSync, writeFileSync } from 'node:fs';
 import { copyFile, stat } from 'node:fs/promises';
 import { passOnSha256 } from '../../platform/known-content.js';
 import { placeFile } from './place-file.js';
-import { takeReadyCopy } from './ready-copies.js';
+import { takeReadyCopy, takeReadyText } from './ready-copies.js';
 import { removeTemporaryFile } from './remove-temporary-file.js';
 
 /** Where the file system can, both files share their blocks until one is changed: then a copy takes no time. */
 const mode = constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE;
 
-/** Makes a new file. Whatever is known of the content is known of the copy, which nobody has to read for it. */
-export function copyContent(source: string, target: string): void {
+/**
+ * Makes a new file. Whatever is known of the content is known of the copy, which nobody has to read for it. Answers whether
+ * the copy would survive a power cut already.
+ */
+export function copyContent(source: string, target: string): boolean {
   const before = statSync(source, { bigint: true });
-  if (!takeReadyCopy(before, target)) copyFileSync(source, target, mode);
+  const ready = takeReadyCopy(before, target);
+  if (!ready) copyFileSync(source, target, mode);
   passOnIdentity(before, statSync(source, { bigint: true }), statSync(target, { bigint: true }));
+  return ready?.isFlushed === true;
+}
+
+/** Makes a new file that survives a power cut. */
+export function writeFlushedText(target: string, text: string): void {
+  if (!takeReadyText(text, target)) writeFileSync(target, text, { flag: 'wx', flush: true });
 }
 
 /** The same for a file that may be large, on the threads that Node has for files. */

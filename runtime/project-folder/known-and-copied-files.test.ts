@@ -16,6 +16,7 @@ import { sha256Hex } from '../../platform/sha256-hex.js';
 import { temporaryFolder } from '../../platform/temporary-folder.js';
 import { copyFileAtomic, fileContentIdentity } from './atomic-files.js';
 import { withCopiesAhead } from './copies-ahead.js';
+import { writeFlushedText } from './copy-content.js';
 import { readFileIdentity } from './identify-file.js';
 
 const content = randomBytes(9 * 1024 ** 2);
@@ -73,6 +74,22 @@ describe('copies ahead of the work that needs them', () => {
     expect(readFileSync(target).equals(held)).toBe(true);
     expect(isKnown(target)).toBe(true);
     expect(readdirSync(copies)).toEqual([]);
+  });
+
+  it('hold texts, too, which then survive a power cut', async () => {
+    const { projectRoot, target } = openProject(small);
+    const copies = join(projectRoot, '.ambrel', 'copies');
+    const texts = ['One jar.', 'One jar.', 'Steam'];
+    await withCopiesAhead({ files: [], texts, projectRoot, copiesOfEach: 1 }, () => {
+      const prepared = readdirSync(copies).map((name) => statSync(join(copies, name)).ino);
+      expect(prepared).toHaveLength(3);
+      for (const [index, text] of texts.entries()) {
+        writeFlushedText(`${target}${index}`, text);
+        expect(prepared).toContain(statSync(`${target}${index}`).ino);
+      }
+      writeFlushedText(target, 'One jar.');
+    });
+    expect(['', 0, 1, 2].map((end) => readFileSync(`${target}${end}`, 'utf8'))).toEqual(['One jar.', ...texts]);
   });
 
   it('leave nothing behind when the work or a copy fails', async () => {

@@ -165,9 +165,11 @@ type EntryKind = 'link' | 'other';
 
 function entryKind(path: string): EntryKind | undefined {
   try {
-    return lstatSync(path).isSymbolicLink() ? 'link' : 'other';
+    // Most new files are asked for before they exist, and an error takes longer than the question.
+    const status = lstatSync(path, { throwIfNoEntry: false });
+    return status && (status.isSymbolicLink() ? 'link' : 'other');
   } catch {
-    // Missing or closed to us: in both cases nothing can be reached through it.
+    // Closed to us: nothing can be reached through it either.
     return undefined;
   }
 }

@@ -1,12 +1,19 @@
 import { randomUUID } from 'node:crypto';
-import { type BigIntStats, existsSync, mkdirSync, readdirSync, renameSync } from 'node:fs';
+import { type BigIntStats, existsSync, mkdirSync, readdirSync, renameSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { knownSha256 } from '../../platform/known-content.js';
+import { knownSha256, rememberOwnSha256 } from '../../platform/known-content.js';
+import { sha256Hex } from '../../platform/sha256-hex.js';
 import { canonicalProjectRoot, resolveProjectPath } from './project-paths.js';
 import { removeTemporaryFile } from './remove-temporary-file.js';
 
+interface ReadyCopy {
+  path: string;
+  /** Would survive a power cut. */
+  isFlushed: boolean;
+}
+
 /** Those that are finished, by the SHA-256 of what they hold. */
-const ready = new Map<string, string[]>();
+const ready = new Map<string, ReadyCopy[]>();
 /** All that this process has begun and nobody has taken. */
 const ownCopies = new Set<string>();
 
@@ -24,32 +31,45 @@ export function beginCopy(folder: string): string {
   return copy;
 }
 
-export function offerCopy(copy: string, sha256: string): void {
+export function offerCopy(sha256: string, copy: ReadyCopy): void {
   const others = ready.get(sha256);
   if (others) others.push(copy);
   else ready.set(sha256, [copy]);
 }
 
-/** Gives a copy of the file its name, if one was made ahead. */
-export function takeReadyCopy(source: BigIntStats, target: string): boolean {
+/** Gives a copy of the file its name, if one was made ahead, and answers which. */
+export function takeReadyCopy(source: BigIntStats, target: string): ReadyCopy | undefined {
   const sha256 = ready.size > 0 ? knownSha256(source) : undefined;
-  const copy = sha256 && ready.get(sha256)?.pop();
-  if (!copy || existsSync(target)) return false;
+  return sha256 === undefined ? undefined : take(sha256, target);
+}
+
+/** The same for a text. Only a copy counts that is flushed. */
+export function takeReadyText(text: string, target: string): boolean {
+  if (ready.size === 0) return false;
+  const sha256 = sha256Hex(text);
+  if (!ready.get(sha256)?.at(-1)?.isFlushed || !take(sha256, target)) return false;
+  rememberOwnSha256(statSync(target, { bigint: true }), sha256);
+  return true;
+}
+
+function take(sha256: string, target: string): ReadyCopy | undefined {
+  const copy = ready.get(sha256)?.pop();
+  if (!copy || existsSync(target)) return undefined;
   try {
-    renameSync(copy, target);
-    ownCopies.delete(copy);
-    return true;
+    renameSync(copy.path, target);
+    ownCopies.delete(copy.path);
+    return copy;
   } catch {
     // Gone, or made for a project on another drive.
-    return false;
+    return undefined;
   }
 }
 
 /** Removes what nobody has taken. */
 export function dropCopies(copies: readonly string[]): void {
   for (const copy of copies) if (ownCopies.delete(copy)) removeTemporaryFile(copy);
-  for (const [sha256, paths] of ready) {
-    const left = paths.filter((path) => ownCopies.has(path));
+  for (const [sha256, present] of ready) {
+    const left = present.filter(({ path }) => ownCopies.has(path));
     if (left.length > 0) ready.set(sha256, left);
     else ready.delete(sha256);
   }

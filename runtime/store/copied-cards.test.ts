@@ -118,7 +118,7 @@ it('changes nothing when a file is lost, the copy is old or the data are damaged
   expect(film.titles()).toEqual([]);
 });
 
-it('writes a canvas into a document and reads it, with texts in files and media without', () => {
+it('writes a canvas into a document and reads it, with texts in files and media without', async () => {
   const { services, open, deltas } = openCanvases();
   const [tea, film] = [open('Tea'), open('Film')];
   const note = tea.write('Brief', 'One jar.');
@@ -130,7 +130,7 @@ it('writes a canvas into a document and reads it, with texts in files and media 
   expect(JSON.stringify(document)).not.toContain(tea.projectRoot);
 
   deltas.length = 0;
-  const { importedNodeIds } = services.vevaviTransfers.importDocument(film.sessionId, document);
+  const { importedNodeIds } = await services.vevaviTransfers.importDocument(film.sessionId, document);
   expect(deltas).toHaveLength(1);
   expect(film.read().vevaviHistory.entries).toHaveLength(1);
   const places = (canvas: typeof tea, shift = 0) =>
@@ -146,7 +146,7 @@ it('writes a canvas into a document and reads it, with texts in files and media 
   expect(item).not.toHaveProperty('assetRef');
 
   services.vevaviRevisions.restoreLatest(film.vevaviId, 'undo');
-  services.vevaviTransfers.importDocument(film.sessionId, document);
+  await services.vevaviTransfers.importDocument(film.sessionId, document);
   expect(places(film, 80)).toEqual(places(tea));
   const circle = { ...document, edges: [...document.edges, { source: picture, target: note }] };
   for (const [refused, code] of [
@@ -155,7 +155,7 @@ it('writes a canvas into a document and reads it, with texts in files and media 
     [{ ...document, nodes: Array(2_001) }, 'vevavi_file_too_large'],
   ] as const) {
     const importing = () => services.vevaviTransfers.importDocument(film.sessionId, refused);
-    expect(importing).toThrow(expect.objectContaining({ code }));
+    await expect(importing()).rejects.toMatchObject({ code });
   }
   expect(film.read().nodes).toHaveLength(importedNodeIds.length);
 });

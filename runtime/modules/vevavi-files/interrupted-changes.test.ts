@@ -67,6 +67,7 @@ const changes: Record<string, (canvas: Canvas) => () => unknown> = {
       host: {
         recordArtifactVersion: (recording) => services.artifactVersionRecording.record(recording),
         measuredVevaviNodeSizes: () => new Map(),
+        vevaviWorkspace: (id) => services.vevaviWorkspacePersistence.get(id),
       },
     });
     return () =>
@@ -75,7 +76,7 @@ const changes: Record<string, (canvas: Canvas) => () => unknown> = {
         vevaviId,
         reason: 'Paste',
         fragment: takeVevaviFragment({ title: '', nodes, edges: [], measuredSizes: new Map(), createdAt: '' }),
-        origin: { x: 900, y: 0 },
+        chooseOrigin: () => ({ x: 900, y: 0 }),
         sourceVevaviId: vevaviId,
         sourceFiles: new Map([[id, file]]),
       });
@@ -94,7 +95,7 @@ const changes: Record<string, (canvas: Canvas) => () => unknown> = {
 const diskSteps = ['appendFileSync', 'copyFileSync', 'mkdirSync', 'renameSync', 'rmSync', 'writeFileSync'] as const;
 
 /** Runs the operation, and `before` ahead of every step of it that changes something on the disk. */
-function watchDisk(operation: () => void, before: () => void): void {
+async function watchDisk(operation: () => unknown, before: () => void): Promise<void> {
   const originals = Object.fromEntries(diskSteps.map((step) => [step, fs[step]]));
   const setSteps = (functions: object) => {
     Object.assign(fs, functions);
@@ -116,7 +117,7 @@ function watchDisk(operation: () => void, before: () => void): void {
   );
   setSteps(watched);
   try {
-    operation();
+    await operation();
   } finally {
     setSteps(originals);
   }
@@ -148,25 +149,29 @@ function countCopies(projectRoot: string): number {
   return fs.readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile()).length;
 }
 
-/** The outcomes of one change that was stopped at every moment, from the first to the last. */
-function expectDoneOrNot(outcomes: object[]): void {
+/** The outcomes of one change that met with something at every moment, from the first to the last. */
+function expectDoneOrNot(outcomes: object[]): { before: number; after: number } {
   const texts = outcomes.map((outcome) => JSON.stringify(outcome));
-  const [before, after, ...others] = new Set(texts);
-  expect(others).toEqual([]);
-  expect(texts.indexOf(after!)).toBeGreaterThan(texts.lastIndexOf(before!));
+  const [before, after] = [texts[0]!, texts.at(-1)!];
+  expect(after).not.toBe(before);
+  expect(texts.filter((text) => text !== before && text !== after)).toEqual([]);
+  return { before: texts.lastIndexOf(before), after: texts.indexOf(after) };
 }
 
 /**
  * What a process leaves behind that is killed during the change, at each moment from its beginning to its end; and how the
  * next one finds it, after whatever happens `meanwhile`.
  */
-function killedDuring(canvas: Canvas, change: () => void): ((meanwhile?: () => void) => ReturnType<typeof restart>)[] {
+async function killedDuring(
+  canvas: Canvas,
+  change: () => unknown,
+): Promise<((meanwhile?: () => void) => ReturnType<typeof restart>)[]> {
   const { database, folder } = canvas;
   const moments = `${folder}-moments`;
   onTestFinished(() => fs.rmSync(moments, { recursive: true, force: true }));
   let count = 0;
   const remember = () => fs.cpSync(folder, join(moments, String(count++)), { recursive: true });
-  watchDisk(change, remember);
+  await watchDisk(change, remember);
   remember();
   database.close();
 
@@ -186,15 +191,17 @@ function killedDuring(canvas: Canvas, change: () => void): ((meanwhile?: () => v
 }
 
 describe.each(Object.entries(changes))('%s is either there or not', (_name, prepare) => {
-  it('when the process is killed at any moment', () => {
+  it('when the process is killed at any moment', async () => {
     const canvas = openCanvasFolder();
-    expectDoneOrNot(killedDuring(canvas, prepare(canvas)).map((restart) => restart()));
+    const restarts = await killedDuring(canvas, prepare(canvas));
+    const { before, after } = expectDoneOrNot(restarts.map((restart) => restart()));
+    expect(after).toBe(before + 1);
   });
 
   it.each<[string, (step: number, first: number) => boolean]>([
     ['when any step fails', (step, first) => step === first],
     ['when its drive goes away at any moment', (step, first) => step >= first],
-  ])('%s', (_way, fails) => {
+  ])('%s', async (_way, fails) => {
     vi.spyOn(console, 'error').mockImplementation(() => {});
     const outcomes: object[] = [];
     for (let hasFailed = true; hasFailed; ) {
@@ -203,7 +210,7 @@ describe.each(Object.entries(changes))('%s is either there or not', (_name, prep
       let step = 0;
       hasFailed = false;
       try {
-        watchDisk(change, () => {
+        await watchDisk(change, () => {
           if (!fails(step++, outcomes.length)) return;
           hasFailed = true;
           throw new Error('The disk is gone');
@@ -217,12 +224,12 @@ describe.each(Object.entries(changes))('%s is either there or not', (_name, prep
   });
 });
 
-it('keeps what the user writes between a crash and the next start, and what was there before', () => {
+it('keeps what the user writes between a crash and the next start, and what was there before', async () => {
   const canvas = openCanvasFolder();
   const { projectRoot, pathOf } = canvas;
   const nodeId = canvas.addText('Plan', 'One');
   fs.writeFileSync(pathOf('Plan.md'), 'Edited before');
-  for (const restart of killedDuring(canvas, () => canvas.fillText(nodeId, 'Two'))) {
+  for (const restart of await killedDuring(canvas, () => canvas.fillText(nodeId, 'Two'))) {
     let replaced = '';
     const { cards, files } = restart(() => {
       if (fs.existsSync(pathOf('Plan.md'))) replaced = fs.readFileSync(pathOf('Plan.md'), 'utf8');

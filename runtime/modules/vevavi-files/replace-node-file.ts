@@ -59,9 +59,9 @@ function backupOf(path: string): string {
 
 function placeFile(source: string, target: string, isText: boolean): void {
   replaceFile(target, (temporaryPath) => {
-    copyContent(source, temporaryPath);
+    const isFlushed = copyContent(source, temporaryPath);
     // After a power cut the name could stand for an empty file, which would count as an edit. Media are too large for it.
-    if (isText) withOpenFile(openSync(temporaryPath, 'r+'), fsyncSync);
+    if (isText && !isFlushed) withOpenFile(openSync(temporaryPath, 'r+'), fsyncSync);
     // The name was free before, but a large file takes a while.
     if (existsSync(target)) throw new Error(`A file already exists where "${basename(target)}" belongs`);
   });

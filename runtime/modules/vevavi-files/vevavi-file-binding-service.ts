@@ -1,9 +1,8 @@
-import { writeFileSync } from 'node:fs';
 import { isAbsolute } from 'node:path';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { NodeRevision, VevaviNodeData } from '../../../shared/contracts/vevavi.js';
 import type { UnitOfWork } from '../../kernel/unit-of-work.js';
-import { copyContent } from '../../project-folder/copy-content.js';
+import { copyContent, writeFlushedText } from '../../project-folder/copy-content.js';
 import { projectRelativePath, resolveProjectPath, resolveVevaviPath } from '../../project-folder/project-paths.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
 import type { NodeRevisionRepository } from '../vevavi/ports/node-revision-repository.js';
@@ -51,7 +50,7 @@ export class VevaviFileBindingService {
     return this.#change(vevaviId, input, (journal) => {
       const node = this.#requireNode(vevaviId, nodeId);
       const filePath = textFilePath(this.#foldersOf(journal), workspace, node);
-      const writeTo = (path: string) => writeFileSync(path, content, { flag: 'wx', flush: true });
+      const writeTo = (path: string) => writeFlushedText(path, content);
       const stored = storeNodeContent(keeper, { workspace, node, filePath, writeTo, journal });
       documents.updateNodeFileBinding({ vevaviId, nodeId, filePath, fileMtimeMs: stored.fileMtimeMs });
       return nodeRevisions.record(vevaviId, nodeId, {
@@ -76,7 +75,7 @@ export class VevaviFileBindingService {
     return this.#change(vevaviId, input, (journal) => {
       const node = this.#requireNode(vevaviId, nodeId);
       const filePath = itemFilePath(this.#foldersOf(journal), workspace, node, item);
-      const writeTo = (path: string) => copyContent(source, path);
+      const writeTo = (path: string) => void copyContent(source, path);
       const { contentHash: expectedHash, assetRef } = item;
       const stored = storeNodeContent(keeper, {
         workspace,

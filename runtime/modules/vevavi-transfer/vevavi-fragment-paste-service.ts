@@ -2,6 +2,7 @@ import type { ArtifactItem, AssetAccessDescriptor } from '../../../shared/contra
 import type { Point, Size } from '../../../shared/contracts/foundation.js';
 import type { VevaviEdge, VevaviNodeData } from '../../../shared/contracts/vevavi.js';
 import type { VevaviChange } from '../../../shared/contracts/vevavi-document.js';
+import { withCopiesAhead } from '../../project-folder/copies-ahead.js';
 import type { ProjectArtifactDeliveryService } from '../artifact-delivery/project-artifact-delivery-service.js';
 import type { ChangeVevavi, VevaviChangeContext } from '../vevavi/application/change-vevavi.js';
 import { textFileContent } from '../vevavi/application/created-node-data.js';
@@ -19,7 +20,7 @@ export interface VevaviFragmentPasteDependencies {
   files: Pick<VevaviFileBindingService, 'bind' | 'bindText'>;
   projectFiles: Pick<ProjectArtifactDeliveryService, 'prepareProjectArtifactDeliveries'>;
   createId: () => string;
-  host: Pick<VevaviHost, 'recordArtifactVersion' | 'measuredVevaviNodeSizes'>;
+  host: Pick<VevaviHost, 'recordArtifactVersion' | 'measuredVevaviNodeSizes' | 'vevaviWorkspace'>;
 }
 
 export interface VevaviFragmentPaste {
@@ -29,8 +30,8 @@ export interface VevaviFragmentPaste {
   /** What the list of changes shows. */
   reason: string;
   fragment: Pick<VevaviFragment, 'nodes' | 'edges'>;
-  /** Is added to the positions in the fragment. */
-  origin: Point;
+  /** What to add to the positions in the fragment, asked for when nothing else can change the canvas any more. */
+  chooseOrigin: () => Point;
   /** Absent when the cards come from outside the workspace. */
   sourceVevaviId?: string;
   /** By the id of the item that was copied. */
@@ -52,6 +53,8 @@ interface NewCard {
 }
 
 const recipe = { provider: 'local.vevavi.reference' };
+/** The card's own file, and the revision that is kept of it. */
+const copiesOfEach = 2;
 
 /** Puts copies of cards on a canvas, with ids, versions and files of their own. */
 export class VevaviFragmentPasteService {
@@ -61,9 +64,20 @@ export class VevaviFragmentPasteService {
     this.#deps = deps;
   }
 
-  paste(paste: VevaviFragmentPaste): VevaviFragmentPasted {
+  /** All of the fragment, or nothing. Files are copied and written before, while others get their turn. */
+  async paste(paste: VevaviFragmentPaste): Promise<VevaviFragmentPasted> {
+    const workspace = this.#deps.host.vevaviWorkspace(paste.vevaviId);
+    if (!workspace) return this.#pasteNow(paste);
+    const files = [...paste.sourceFiles.values()].map(({ runtimeLocator }) => runtimeLocator);
+    const texts = paste.fragment.nodes.flatMap((node) => textOf(node) ?? []);
+    const { projectRoot } = workspace;
+    return withCopiesAhead({ files, texts, projectRoot, copiesOfEach }, () => this.#pasteNow(paste));
+  }
+
+  #pasteNow(paste: VevaviFragmentPaste): VevaviFragmentPasted {
     const { changeVevavi, projectFiles, createId } = this.#deps;
-    const { sessionId, vevaviId, reason, fragment, origin } = paste;
+    const { sessionId, vevaviId, reason, fragment } = paste;
+    const origin = paste.chooseOrigin();
     const ids = new Map(fragment.nodes.map(({ sourceNodeId }) => [sourceNodeId, createId()]));
     const edges = fragment.edges.map(({ sourceNodeId, targetNodeId }) => ({
       id: createId(),
@@ -152,11 +166,10 @@ export class VevaviFragmentPasteService {
     const { files } = this.#deps;
     const binding = { nodeId, origin: 'import', recipe, fileJournal, persist: false } as const;
     const [item] = items;
-    if (item) {
-      const hasFile = sourceFiles.has(source.data.items![0]!.id);
-      if (items.length === 1 && hasFile) files.bind({ ...binding, sessionId, item });
-    } else if (source.kind === 'instruction' && source.data.draft === undefined) {
-      files.bindText({ ...binding, vevaviId, content: textFileContent(source.data) });
+    const content = textOf(source);
+    if (content !== undefined) files.bindText({ ...binding, vevaviId, content });
+    else if (item && items.length === 1 && sourceFiles.has(source.data.items![0]!.id)) {
+      files.bind({ ...binding, sessionId, item });
     }
   }
 
@@ -170,6 +183,12 @@ export class VevaviFragmentPasteService {
       ...edges.map((edge) => ({ type: 'edge.upsert' as const, edge })),
     ];
   }
+}
+
+/** What the file of a text card will hold. */
+function textOf({ kind, data }: VevaviFragmentNode): string | undefined {
+  const isText = kind === 'instruction' && data.draft === undefined && !data.items?.length;
+  return isText ? textFileContent(data) : undefined;
 }
 
 /** Where the data of a card name something that was copied with it, those of the copy name the copy. */

@@ -2,7 +2,6 @@ import type { AssetAccessDescriptor } from '../../../shared/contracts/assets.js'
 import type { Point, Rectangle } from '../../../shared/contracts/foundation.js';
 import type { Clock } from '../../kernel/clock.js';
 import { DomainError } from '../../kernel/domain-error.js';
-import { withCopiesAhead } from '../../project-folder/copies-ahead.js';
 import type { ProjectArtifactDeliveryService } from '../artifact-delivery/project-artifact-delivery-service.js';
 import type { RuntimeAssetAccessService } from '../assets/runtime-asset-access-service.js';
 import type { SessionRepository } from '../conversation/session-repository.js';
@@ -25,7 +24,7 @@ export interface VevaviFragmentDependencies {
   projectFiles: Pick<ProjectArtifactDeliveryService, 'syncGeneratedArtifactsToProject'>;
   pastes: Pick<VevaviFragmentPasteService, 'paste'>;
   clock: Clock;
-  host: Pick<VevaviHost, 'getVevaviId' | 'validateNodeIds' | 'measuredVevaviNodeSizes' | 'vevaviWorkspace' | 'copy'>;
+  host: Pick<VevaviHost, 'getVevaviId' | 'validateNodeIds' | 'measuredVevaviNodeSizes' | 'copy'>;
 }
 
 export interface VevaviFragmentImport {
@@ -36,9 +35,6 @@ export interface VevaviFragmentImport {
   /** Where the upper left corner goes. Without it, the cards stand beside all others. */
   chooseOrigin?: (fragmentBounds: Rectangle, listOccupied: () => Rectangle[]) => Point;
 }
-
-/** The card's own file, and the revision that is kept of it. */
-const copiesOfEach = 2;
 
 /** Takes copies of cards from a canvas, and puts such copies on one. */
 export class VevaviFragmentService {
@@ -70,23 +66,15 @@ export class VevaviFragmentService {
     const { pastes, projectFiles, host } = this.#deps;
     const { sessionId, fragment, source } = input;
     const vevaviId = host.getVevaviId(sessionId);
-    const sourceFiles = this.#requireFiles(input);
-    const work = () =>
-      pastes.paste({
-        sessionId,
-        vevaviId,
-        reason: host.copy('vevavi.reason.insertFragment', { title: fragment.title }),
-        fragment,
-        origin: this.#origin(vevaviId, input),
-        sourceVevaviId: source.vevaviId,
-        sourceFiles,
-      });
-    const workspace = host.vevaviWorkspace(vevaviId);
-    const files = [...sourceFiles.values()].map(({ runtimeLocator }) => runtimeLocator);
-    const pasted = workspace
-      ? await withCopiesAhead({ files, projectRoot: workspace.projectRoot, copiesOfEach }, work)
-      : work();
-    const { nodeIds, groupIds, withoutOwnFile } = pasted;
+    const { nodeIds, groupIds, withoutOwnFile } = await pastes.paste({
+      sessionId,
+      vevaviId,
+      reason: host.copy('vevavi.reason.insertFragment', { title: fragment.title }),
+      fragment,
+      chooseOrigin: () => this.#origin(vevaviId, input),
+      sourceVevaviId: source.vevaviId,
+      sourceFiles: this.#requireFiles(input),
+    });
     if (withoutOwnFile.length > 0) {
       await projectFiles.syncGeneratedArtifactsToProject(sessionId, withoutOwnFile, { role: 'source', strict: false });
     }

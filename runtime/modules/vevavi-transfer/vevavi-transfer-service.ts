@@ -41,18 +41,20 @@ export class VevaviTransferService {
   }
 
   /** All of the document, or nothing. */
-  importDocument(sessionId: string, document: unknown): { importedNodeIds: string[] } {
+  async importDocument(sessionId: string, document: unknown): Promise<{ importedNodeIds: string[] }> {
     const { documents, pastes, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionId);
     const content = readDocument(document);
     if (content.nodes.length === 0) return { importedNodeIds: [] };
-    const offset = documents.countNodes(vevaviId) > 0 ? shift : 0;
-    const { nodeIds } = pastes.paste({
+    const { nodeIds } = await pastes.paste({
       sessionId,
       vevaviId,
       reason: host.copy('vevavi.reason.importJson', { count: content.nodes.length }),
       fragment: content,
-      origin: { x: offset, y: offset },
+      chooseOrigin() {
+        const offset = documents.countNodes(vevaviId) > 0 ? shift : 0;
+        return { x: offset, y: offset };
+      },
       sourceFiles: new Map(),
     });
     return { importedNodeIds: nodeIds };
