@@ -69,6 +69,7 @@ export function openCommands(neighbours: Neighbours = {}) {
     skills,
     componentUpdates,
     musicPackageForSession: createMusicPackageForSession(services, launch.artifactRoot),
+    providerRecovery: { cancelProviderRecovery: () => {} },
     ...neighbours,
     ...shell,
     launch,
