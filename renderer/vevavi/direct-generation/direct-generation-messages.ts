@@ -29,6 +29,7 @@ export const directGenerationMessages = {
   'directGeneration.submitWithPower': ['开始生成，需要消耗算力', 'Start generating; uses points'],
   'directGeneration.requiresPower': ['需要消耗算力', 'Uses points'],
   'directGeneration.tooManyReferences': ['最多引用 5 个节点', 'At most 5 references'],
+  'directGeneration.nothingToChange': ['请先引用要处理的视频', 'Add the video to work on as a reference'],
   'directGeneration.promptTooLong': ['描述太长', 'The description is too long'],
   'directGeneration.firstPictures': [
     '需要消耗算力 · 用 {{count}}/{{total}} 张图片',

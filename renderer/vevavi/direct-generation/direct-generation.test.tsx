@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest';
+import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { VevaviNode, VevaviNodeData } from '../../../shared/contracts/vevavi.js';
 import { approval, run } from '../../testing/conversation-states.js';
 import { pageUser } from '../../testing/page-user.js';
@@ -27,6 +28,9 @@ const card = (id: string, data: Partial<VevaviNodeData> = {}, recipe?: object) =
     data: { title: id, ...data },
     ...(recipe && { file: { currentRevisionId: 'r1', revisions: [{ id: 'r1', recipe }] } }),
   }) as unknown as VevaviNode;
+
+const pictureItem = (id: string) =>
+  ({ id, name: id, kind: 'image', assetRef: { assetId: id, versionId: id, shape: 'file' } }) as ArtifactItem;
 
 const [x, y] = [promptReferenceToken('x'), promptReferenceToken('y')];
 
@@ -149,6 +153,30 @@ test.each<[string, Partial<DirectGenerationBarInput>, string]>([
     'has too many references',
     { referenceNodes: ['1', '2', '3', '4', '5', '6'].map((id) => card(id)) },
     'At most 5 references',
+  ],
+  [
+    'has more pictures than its model takes',
+    {
+      node: card('film', {
+        draft: { requestedKind: 'video', prompt: 'It drifts', generation: { kind: 'video', model: 'vidu-q3-pro' } },
+      }),
+      referenceNodes: ['1', '2'].map((id) => card(id, { items: [pictureItem(id)] })),
+    },
+    '1 of 2 pictures',
+  ],
+  [
+    'has nothing for its model to change',
+    {
+      node: card('clean', {
+        draft: { requestedKind: 'video', generation: { kind: 'video', model: 'ai-video-enhancer' } },
+      }),
+    },
+    'Add the video to work on',
+  ],
+  [
+    'has a prompt that no command line takes',
+    { node: card('long', { draft: { requestedKind: 'image', prompt: '字'.repeat(1_400) } }) },
+    'The description is too long',
   ],
   ['is under way', { generationRun: run('running', 1) }, 'Running'],
   ['has failed', { generationRun: run('failed', 1, { detail: 'code: HTTP_402' }) }, 'A boat'],

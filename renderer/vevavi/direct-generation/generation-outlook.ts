@@ -29,6 +29,10 @@ export function generationOutlook(order: GenerationOrder): {
   }
   const items = (references.length ? references : [node]).flatMap(({ data }) => data.items ?? []);
   const media = mediaForModel(model, items);
+  // Models that need no words change what they are given.
+  if (model.promptRequired === false && media.length === 0) {
+    return { key: 'directGeneration.nothingToChange', isRefused: true };
+  }
   const options = model.options.map(({ name, defaultValue }) => ({ name, value: parameters[name] ?? defaultValue }));
   const { length } = new TextEncoder().encode(generationArguments(model, { prompt, media, options }).join('\0'));
   if (length > longestArguments) return { key: 'directGeneration.promptTooLong', isRefused: true };
