@@ -47,7 +47,9 @@ export function SkillPackageUpdate({
       }
     } catch (error) {
       const fallback = isDownload ? 'skills.library.update.downloadFailed' : 'skills.library.update.checkFailed';
-      setOutcome({ text: errorMessage(error, fallback), failed: true });
+      // The general words for these are about models.
+      const categoryMessages = { network_unavailable: fallback, timeout: fallback } as const;
+      setOutcome({ text: errorMessage(error, fallback, { categoryMessages }), failed: true });
       await read();
     }
     setAsking(false);
