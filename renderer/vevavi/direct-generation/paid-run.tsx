@@ -1,5 +1,5 @@
 import './direct-generation.css';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import type { AgentRun, ApprovalDecision } from '../../../shared/contracts/agent-execution.js';
 import { presentAgentError } from '../../../shared/failures/present-agent-error.js';
 import { approvalPresentation } from '../../agent/approvals/approval-presentation.js';
@@ -7,10 +7,18 @@ import { MembershipButton } from '../../agent/timeline/agent-error-notice.js';
 import { agentErrorCopy } from '../../app/errors/agent-error-copy.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
+import { claimFocus } from '../../app/ui/claim-focus.js';
 import { Icon, WorkingMark } from '../../app/ui/icon.js';
 import type { PaidBarActions, RunBarActions } from '../context/node-bar-inputs.js';
 
 // What every bar that costs something shows of its run.
+
+/** Each takes the place of the one before, and the keys would be nowhere. They come to no button: some cost money. */
+function useTakenFocus<Part extends HTMLElement>() {
+  const part = useRef<Part>(null);
+  useEffect(() => claimFocus(() => part.current), []);
+  return part;
+}
 
 /** The question before anything is paid for. */
 export function PaidRunApproval({
@@ -19,6 +27,7 @@ export function PaidRunApproval({
 }: Pick<PaidBarActions, 'onApprovalRespond'> & { run: AgentRun }): ReactNode {
   const { t } = useLocale();
   const [answering, setAnswering] = useState(false);
+  const question = useTakenFocus<HTMLElement>();
   const { approval } = run;
   if (!approval) return null;
   const { title, summary, sessionGrantLabel } = approvalPresentation(approval, t);
@@ -29,7 +38,12 @@ export function PaidRunApproval({
     setAnswering(false);
   };
   return (
-    <section className="generation-bar paid-question" aria-label={t('directGeneration.approvalLabel')}>
+    <section
+      ref={question}
+      className="generation-bar paid-question"
+      tabIndex={-1}
+      aria-label={t('directGeneration.approvalLabel')}
+    >
       <p className="decision__context">
         <Icon name="harness" />
         {t('directGeneration.approvalHint')}
@@ -60,8 +74,9 @@ export function PaidRunProgress({
   onDismiss,
 }: RunBarActions & { label: string; run?: AgentRun }): ReactNode {
   const { t } = useLocale();
+  const progress = useTakenFocus<HTMLDivElement>();
   return (
-    <div className="bar bar--status" role="status">
+    <div ref={progress} className="bar bar--status" role="status" tabIndex={-1}>
       <WorkingMark />
       {t('node.status.running')}
       <span className="note">{label}</span>
