@@ -17,7 +17,9 @@ export interface RunBarActions {
   onStop(runId: string): Promise<void>;
 }
 
-export interface PaidBarActions extends RunBarActions {
+export interface PaidBarInput extends RunBarActions {
+  /** What the account still has, if that is known. */
+  balance?: number;
   onOpenMembership?(): void;
   onApprovalRespond(answer: ApprovalAnswer): Promise<void>;
 }
@@ -37,7 +39,7 @@ export interface DirectGenerationRequest {
   referenceNodeIds: string[];
 }
 
-export interface DirectGenerationBarInput extends PaidBarActions, ReferenceInput {
+export interface DirectGenerationBarInput extends PaidBarInput, ReferenceInput {
   /** The order that the user last gave to the references. */
   initialReferenceNodeIds: string[];
   /** A card before this one has still to be generated. */
@@ -74,7 +76,7 @@ export interface ImageTransformBarInput extends RunBarActions {
   onGenerate(request: ImageTransformRequest): Promise<boolean>;
 }
 
-export interface PaidImageInput extends PaidBarActions {
+export interface PaidImageInput extends PaidBarInput {
   node: VevaviNode;
   sourceNode: VevaviNode;
   sourceItem: ArtifactItem;

@@ -60,7 +60,7 @@ export function DirectGenerationBar(props: DirectGenerationBarProps): ReactNode 
   };
 
   if (run?.status === 'waiting_approval' && run.approval) {
-    return <PaidRunApproval run={run} onApprovalRespond={props.onApprovalRespond} />;
+    return <PaidRunApproval run={run} balance={props.balance} onApprovalRespond={props.onApprovalRespond} />;
   }
   if (busy || isUnderWay(run)) {
     return <PaidRunProgress label={model.label} run={run} onStop={props.onStop} onDismiss={props.onDismiss} />;

@@ -189,7 +189,11 @@ test('the price is agreed to at the card', async () => {
     allowedDecisions: ['deny', 'allow_once', 'allow_session'],
     notice: { kind: 'vevaviDirect.generate', mediaType: 'image', modelLabel: 'Z-Image', batch: 2 },
   });
-  const { user, text, onApprovalRespond } = show({ generationRun: run('waiting_approval', 1, { approval: asked }) });
+  const { user, text, onApprovalRespond } = show({
+    generationRun: run('waiting_approval', 1, { approval: asked }),
+    balance: 1_990,
+  });
+  expect(text()).toContain('Will use account points · 1,990 left');
   expect(text()).toContain('Generate images with Z-Image?');
   await user.press('Just this once');
   expect(onApprovalRespond).toHaveBeenCalledWith(

@@ -9,7 +9,7 @@ import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { claimFocus } from '../../app/ui/claim-focus.js';
 import { Icon, WorkingMark } from '../../app/ui/icon.js';
-import type { PaidBarActions, RunBarActions } from '../context/node-bar-inputs.js';
+import type { PaidBarInput, RunBarActions } from '../context/node-bar-inputs.js';
 
 // What every bar that costs something shows of its run.
 
@@ -23,9 +23,10 @@ function useTakenFocus<Part extends HTMLElement>() {
 /** The question before anything is paid for. */
 export function PaidRunApproval({
   run,
+  balance,
   onApprovalRespond,
-}: Pick<PaidBarActions, 'onApprovalRespond'> & { run: AgentRun }): ReactNode {
-  const { t } = useLocale();
+}: Pick<PaidBarInput, 'balance' | 'onApprovalRespond'> & { run: AgentRun }): ReactNode {
+  const { t, formatNumber } = useLocale();
   const [answering, setAnswering] = useState(false);
   const question = useTakenFocus<HTMLElement>();
   const { approval } = run;
@@ -47,6 +48,7 @@ export function PaidRunApproval({
       <p className="decision__context">
         <Icon name="harness" />
         {t('directGeneration.approvalHint')}
+        {balance !== undefined && ` · ${t('directGeneration.balance', { amount: formatNumber(balance) })}`}
       </p>
       <h3>{title}</h3>
       <p className="decision__text">{summary}</p>
@@ -103,7 +105,7 @@ export function PaidRunFailure({
   run,
   fallback = 'directGeneration.failed',
   onOpenMembership,
-}: Pick<PaidBarActions, 'onOpenMembership'> & {
+}: Pick<PaidBarInput, 'onOpenMembership'> & {
   run?: AgentRun;
   /** For a failure that does not say why. */
   fallback?: MessageKey;

@@ -28,7 +28,7 @@ export function PaidTool({
   const { t } = useLocale();
   const [sending, setSending] = useState(false);
   if (run?.status === 'waiting_approval' && run.approval) {
-    return <PaidRunApproval run={run} onApprovalRespond={input.onApprovalRespond} />;
+    return <PaidRunApproval run={run} balance={input.balance} onApprovalRespond={input.onApprovalRespond} />;
   }
   if (sending || isUnderWay(run)) {
     return <PaidRunProgress label={t(nodeToolTitles[tool])} run={run} onStop={input.onStop} onDismiss={onDismiss} />;

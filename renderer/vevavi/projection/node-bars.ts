@@ -36,6 +36,7 @@ export interface NodeBarsScene
     Pick<ActiveSession, 'runs' | 'modelId'>,
     Pick<AppSnapshot, 'providers' | 'activeAgentNodeIds'> {
   sessionId: string;
+  balance?: number;
   view: Pick<
     VevaviViewState,
     | 'selectedNodeIds'
@@ -94,6 +95,7 @@ function generationBars(input: NodeBarsInput): NodeBars {
       directGeneration: {
         ...references,
         ...callbacks.directGeneration,
+        balance: scene.balance,
         initialReferenceNodeIds: (view.referenceOrders.get(node.id) ?? []).filter(isReference),
         generationBlocked: upstreamGenerationDrafts(node.id, nodes, edges).length > 0,
         generationRun: directGenerationRunForNode(node.id, runs, runNodes),
@@ -180,6 +182,7 @@ function apiToolBars(input: NodeBarsInput): NodeBars {
     onOpenMembership,
     onApprovalRespond,
     onStop,
+    balance: scene.balance,
   };
   if (tool.kind === 'expand-image') {
     return { expandImageDraft: { ...paid, onGenerate: (request) => expandImage(context, node.id, request) } };

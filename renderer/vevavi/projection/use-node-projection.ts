@@ -84,6 +84,7 @@ function useSelectedNodeBars(
     modelId: session.modelId,
   }));
   const providers = useProviders();
+  const balance = useWorkspace(({ authSnapshot }) => authSnapshot.account?.powerBalanceAmount ?? undefined);
   const activeAgentNodeIds = useWorkspace(({ snapshot }) => snapshot?.activeAgentNodeIds);
   const view = useVevaviView((state) => ({
     selectedNodeIds: state.selectedNodeIds,
@@ -98,9 +99,22 @@ function useSelectedNodeBars(
   return useMemo(() => {
     const [nodeId] = view.selectedNodeIds.length === 1 ? view.selectedNodeIds : [];
     const node = nodes.find(({ id }) => id === nodeId);
-    const scene = { sessionId, nodes, edges, runs, modelId, providers, activeAgentNodeIds, view };
+    const scene = { sessionId, nodes, edges, runs, modelId, providers, activeAgentNodeIds, balance, view };
     return node && nodeBars({ context, scene, node, callbacks: callbacks(node.id), runNodes });
-  }, [context, callbacks, sessionId, nodes, edges, runs, modelId, providers, activeAgentNodeIds, view, runNodes]);
+  }, [
+    context,
+    callbacks,
+    sessionId,
+    nodes,
+    edges,
+    runs,
+    modelId,
+    providers,
+    activeAgentNodeIds,
+    balance,
+    view,
+    runNodes,
+  ]);
 }
 
 const noRunNodes: DirectGenerationRunNodes = new Map();
