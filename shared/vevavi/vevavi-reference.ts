@@ -5,3 +5,6 @@ export type VevaviReferenceFootnote = `[^${number}]`;
 export function vevaviSelectionFootnoteToken(index: number): VevaviReferenceFootnote {
   return `[^${index + 1}]`;
 }
+
+/** The title of a card that has none, for agents and in stored messages. Pages name such a card by what it is. */
+export const untitledNodeTitle = 'Untitled Node';

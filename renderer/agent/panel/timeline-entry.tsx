@@ -1,5 +1,6 @@
 import { Component, memo, type ReactNode } from 'react';
 import type { TimelineMessage } from '../../../shared/contracts/workspace.js';
+import { untitledNodeTitle } from '../../../shared/vevavi/vevavi-reference.js';
 import { reportClientError } from '../../app/errors/report-client-error.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon } from '../../app/ui/icon.js';
@@ -106,7 +107,7 @@ function MessageEntry({
     const card = references.find(({ token }) => token === nodeId);
     const { previewUrl, previewKind } = card ?? {};
     // A card without a title is called by what it is now.
-    const shownTitle = title || (card?.title ?? '');
+    const shownTitle = title === untitledNodeTitle && card ? card.title : title;
     const reference = { token: marker, nodeId, title: shownTitle, kind: 'artifact' as const, previewUrl, previewKind };
     return { ...composerReference(reference, 'mention', t), composerToken: marker };
   });

@@ -1,5 +1,6 @@
 import type { NodeWork } from '../../../shared/contracts/agent-execution.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { untitledNodeTitle } from '../../../shared/vevavi/vevavi-reference.js';
 import { cloneToolJson } from '../../kernel/tool-json.js';
 import { initialGoal } from '../conversation/session-creation-service.js';
 import type { SessionRepository } from '../conversation/session-repository.js';
@@ -96,7 +97,7 @@ export class VevaviAgentContextService {
       return cloneToolJson<VevaviReferenceContext>({
         token,
         nodeId,
-        title: agentTitle(node.data.title, 'Untitled Node'),
+        title: agentTitle(node.data.title, untitledNodeTitle),
         kind: node.kind,
         contentKind: node.data.contentKind,
         description: node.data.description?.trim() || undefined,
@@ -113,7 +114,7 @@ export class VevaviAgentContextService {
     const revision = currentRevision(node);
     return cloneToolJson<VevaviTargetContext>({
       nodeId: targetNodeId,
-      title: agentTitle(data.title, 'Untitled Node'),
+      title: agentTitle(data.title, untitledNodeTitle),
       kind,
       state: draft ? 'draft' : 'ready',
       contentKind: data.contentKind ?? revision?.contentKind,
