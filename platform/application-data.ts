@@ -16,14 +16,12 @@ export function isApplicationData(path: string): boolean {
   return area !== projects || project === undefined;
 }
 
-/** In the data folder around the path, all that `isApplicationData` means. */
+/** All that lies in the data folder around the path, with the projects that the application keeps there. */
 export function applicationDataAreas(path: string): string[] {
   const folder = applicationDataFolder(path);
   if (folder === undefined) return [];
   const entries = readdirSync(folder, { withFileTypes: true });
-  return entries
-    .filter((entry) => entry.name !== projects && (entry.isDirectory() || entry.isFile()))
-    .map(({ name }) => join(folder, name));
+  return entries.filter((entry) => entry.isDirectory() || entry.isFile()).map(({ name }) => join(folder, name));
 }
 
 function applicationDataFolder(path: string): string | undefined {

@@ -67,13 +67,20 @@ describe.skipIf(!isConfined)('a command', () => {
     const { shell, sessionId, project } = open();
     const state = join(project.path, 'Ambrel', 'state');
     mkdirSync(state, { recursive: true });
+    mkdirSync(join(project.path, 'Ambrel', 'projects', 'Film'), { recursive: true });
     for (const name of ['storage-layout-v5.json', 'workspace.sqlite']) writeFileSync(join(state, name), 'kept');
-    const attempts = ['echo x > Ambrel/state/workspace.sqlite', 'rm -r Ambrel/state', 'mv Ambrel Other'];
+    const attempts = [
+      'echo x > Ambrel/state/workspace.sqlite',
+      'rm -r Ambrel/state',
+      'mv Ambrel Other',
+      'rm -r Ambrel/projects',
+    ];
     for (const command of attempts) {
       expect(await shell.run({ sessionId, command, access: 'write' }), command).toMatchObject({ status: 'failed' });
     }
     expect(readFileSync(join(state, 'workspace.sqlite'), 'utf8')).toBe('kept');
-    const allowed = 'mkdir Ambrel/projects && echo mine > ~/note';
+    expect(readdirSync(join(project.path, 'Ambrel', 'projects'))).toEqual(['Film']);
+    const allowed = 'echo mine > ~/note && cp ~/note .';
     expect(await shell.run({ sessionId, command: allowed, access: 'write' })).toMatchObject({ status: 'completed' });
   });
 
