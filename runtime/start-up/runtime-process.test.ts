@@ -8,11 +8,11 @@ import { describe, expect, it, vi } from 'vitest';
 import { writeEarlierWorkspace } from '../testing/earlier-workspace.js';
 import { openDataRoot, runtimeProgram, startRuntime } from './runtime-process-fixture.js';
 
-it('announces itself on a new data root and shows an empty workspace', async () => {
+it('announces itself on a new data root and shows a new workspace', async () => {
   const { launchArguments, start } = openDataRoot();
   const { ready, snapshot, ask } = start();
   expect(await ready).toMatchObject({ protocolVersion: 2, sessionNonce: launchArguments[11] });
-  expect(await snapshot()).toMatchObject({ projects: [], canvases: [], sessions: [] });
+  expect(await snapshot()).toMatchObject({ projects: [{ name: 'Sample Workflows' }] });
   const report = await ask({ kind: 'query', query: { type: 'runtime.migration.report' } });
   expect(report).toMatchObject({ ok: true, data: { resource: 'workspace-db', targetVersion: 11 } });
 });
@@ -81,7 +81,7 @@ it('goes on after requests that nobody can carry out, and says what is wrong wit
   // The host goes by this code: it ends the deletion of a project that is gone already.
   const missing = await ask(query('project.folder.resolve', { projectId: 'none' }));
   expect(missing).toMatchObject({ failure: { error: { detail: { code: 'project_missing' } } } });
-  expect(await snapshot()).toMatchObject({ projects: [] });
+  expect(await snapshot()).toMatchObject({ projects: [{ name: 'Sample Workflows' }] });
 });
 
 it('tells of every change before it answers', async () => {
@@ -132,7 +132,7 @@ describe('the workspace', () => {
     expect(ready).not.toHaveBeenCalled();
     first.child.kill();
     await next.ready;
-    expect(await next.snapshot()).toMatchObject({ projects: [{ name: 'Cats' }] });
+    expect(await next.snapshot()).toMatchObject({ projects: [{ name: 'Cats' }, {}] });
   });
 
   it.each<[string, (child: ChildProcess) => unknown]>([

@@ -4,7 +4,7 @@ import { readPortableProjectManifest } from '../../project-folder/portable-manif
 import type { WorkspaceCatalogRepository } from '../workspace/workspace-catalog-repository.js';
 import type { WorkspaceCreationService } from '../workspace/workspace-creation-service.js';
 import type { PortableProjects } from '../workspace/workspace-neighbours.js';
-import { firstSampleVevaviTitle, sampleProjectName } from './sample-project.js';
+import { sampleProjectName, sampleVevaviTitles } from './sample-project.js';
 import { placeSampleProject, type SampleTemplate } from './sample-template.js';
 import { findSeededPictures, type SampleVevaviSeeder } from './sample-vevavi-seeder.js';
 import { seededVevavies } from './seeded-vevavies.js';
@@ -62,10 +62,10 @@ export class SampleProjectMaker {
     const projectId = createId();
     unitOfWork.run(() => {
       catalog.insertProject({ id: projectId, name: sampleProjectName, createdAt: now() });
-      creation.createVevaviRecords(firstSampleVevaviTitle, projectId, { activate });
-      for (const vevavi of seededVevavies) {
-        const created = creation.createVevaviRecords(vevavi.title, projectId, { activate: false });
-        const pictures = findSeededPictures(picturesRoot, vevavi);
+      for (const [index, title] of sampleVevaviTitles.entries()) {
+        const created = creation.createVevaviRecords(title, projectId, { activate: activate && index === 0 });
+        const vevavi = seededVevavies.find((seeded) => seeded.title === title);
+        const pictures = vevavi && findSeededPictures(picturesRoot, vevavi);
         if (pictures) seeder.seed(created, vevavi, pictures);
       }
     });

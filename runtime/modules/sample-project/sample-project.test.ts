@@ -4,6 +4,7 @@ import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { createWorkspaceStore } from '../../store/store.js';
 import { openInstallation } from '../../testing/portable-project-fixture.js';
 import { createWorkspaceDatabase } from '../../testing/workspace-database.js';
+import { sampleVevaviTitles } from './sample-project.js';
 import { seededVevavies } from './seeded-vevavies.js';
 
 const sampleName = 'Sample Workflows';
@@ -162,7 +163,7 @@ describe('the start goes on', () => {
     for (const _start of ['first', 'second']) {
       const services = workspace.start();
       expect(workspace.listProjects()).toMatchObject([{ name: sampleName, path: null }]);
-      expect(workspace.listVevavies()).toEqual(['Casting', 'Product Ad Video', 'Product Scenes']);
+      expect(workspace.listVevavies()).toEqual([...sampleVevaviTitles].sort());
       expect(selection(services)).toBeTruthy();
     }
     expect(existsSync(workspace.path(sampleName))).toBe(false);
@@ -223,13 +224,15 @@ describe('an application that brings single pictures', () => {
     expect(workspace.listProjects()).toMatchObject([{ name: sampleName, path: null }]);
     const { sessions } = services.conversationSessionQueries.snapshot();
     const canvases = sessions.map(({ vevaviId }) => services.vevaviStateReads.getVevavi(vevaviId));
-    expect(canvases.map(({ nodes, edges }) => [nodes.length, edges.length]).sort()).toEqual([
-      [0, 0],
-      [11, 13],
-      [6, 6],
-    ]);
-    const [item] = canvases.find(({ nodes }) => nodes.length === 6)!.nodes[0]!.data.items!;
-    const access = services.runtimeAssetAccess.resolveArtifactAccess(sessions[0]!.id, item!.id, item!.assetRef!);
+    const filled = canvases.filter(({ nodes }) => nodes.length > 0);
+    expect(Object.fromEntries(filled.map(({ title, nodes, edges }) => [title, [nodes.length, edges.length]]))).toEqual({
+      'Product Scenes': [11, 13],
+      Casting: [6, 6],
+    });
+    const { id: vevaviId, nodes } = canvases.find(({ title }) => title === 'Casting')!;
+    const [item] = nodes[0]!.data.items!;
+    const session = sessions.find((candidate) => candidate.vevaviId === vevaviId)!;
+    const access = services.runtimeAssetAccess.resolveArtifactAccess(session.id, item!.id, item!.assetRef!);
     expect(access).toMatchObject({ runtimeLocator: join(workspace.template, 'casting-cn/1.webp') });
   });
 });

@@ -4,5 +4,11 @@ export const sampleProjectName = 'Sample Workflows';
 /** Beside the folder of the packaged sample; changes with its content. */
 export const sampleReleaseFile = 'release.txt';
 
-/** The first canvas of a sample that has no package. */
-export const firstSampleVevaviTitle = 'Product Ad Video';
+/** The canvases that the home page and the featured skills open, by their titles. */
+export const sampleVevaviTitles = [
+  'Product Ad Video',
+  'Product Scenes',
+  'Casting',
+  'Storyboard',
+  'Tidy the canvas',
+] as const;

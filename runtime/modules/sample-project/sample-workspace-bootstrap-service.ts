@@ -89,12 +89,15 @@ export class SampleWorkspaceBootstrapService {
     this.#ensurePlainSample(sampleVevaviRoot, activate);
   }
 
-  /** Until an application with a whole sample starts. */
+  /** Until an application with a whole sample starts. Beside other work, empty canvases would be of no use. */
   #ensurePlainSample(picturesRoot: string, activate: boolean): void {
     const installed = this.#installed();
     const hasPictures = seededVevavies.some((vevavi) => findSeededPictures(picturesRoot, vevavi));
     const release = hasPictures ? picturesRelease : emptyRelease;
-    if (installed && installed.release !== emptyRelease) return;
+    const isOfUse = installed
+      ? installed.release === emptyRelease
+      : hasPictures || !this.#deps.repository.hasSessions();
+    if (!isOfUse) return;
     const make = () => this.#rememberNew(this.#deps.maker.makePlain(picturesRoot, activate), release);
     this.#ensureRelease(release, make, activate);
   }

@@ -1,5 +1,6 @@
 import type { Rectangle } from '../../../shared/contracts/foundation.js';
 import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
+import type { sampleVevaviTitles } from './sample-project.js';
 
 interface SeededPicture extends Rectangle {
   title: string;
@@ -10,7 +11,7 @@ interface SeededPicture extends Rectangle {
 
 export interface SeededVevavi {
   key: string;
-  title: string;
+  title: (typeof sampleVevaviTitles)[number];
   /** The first that has the file holds it. */
   folders: readonly string[];
   viewport: VevaviViewport;
