@@ -1,4 +1,4 @@
-import { lstatSync } from 'node:fs';
+import { lstatSync, statSync } from 'node:fs';
 import Database from 'better-sqlite3';
 import type { SQLiteConnection } from '../infrastructure/sqlite/connection.js';
 import {
@@ -133,7 +133,15 @@ function assertCheckpointOf(
   }
 }
 
+/** Of all records that are read. The history of a project may be much larger, and stays in its file. */
+const maximumRecordBytes = 512 * 1024 ** 2;
+
 function readState(database: SQLiteConnection): PortableProjectState {
+  // To count takes about as long as to read, so small files are not asked.
+  const isLarge = statSync(database.name).size > maximumRecordBytes;
+  if (isLarge && countRecordBytes(database) > maximumRecordBytes) {
+    throw new Error('Project checkpoint is too large to be imported');
+  }
   return {
     vevavies: readTable(database, 'canvases'),
     nodes: readTable(database, 'vevavi_nodes'),
@@ -146,16 +154,27 @@ function readState(database: SQLiteConnection): PortableProjectState {
   };
 }
 
-type CheckpointTable =
-  | 'canvases'
-  | 'vevavi_nodes'
-  | 'sessions'
-  | 'messages'
-  | 'session_transcripts'
-  | 'agent_runs'
-  | 'operation_runs'
-  | 'artifact_versions'
-  | 'artifact_lineage';
+const checkpointTables = [
+  'canvases',
+  'vevavi_nodes',
+  'sessions',
+  'messages',
+  'session_transcripts',
+  'agent_runs',
+  'operation_runs',
+  'artifact_versions',
+  'artifact_lineage',
+] as const;
+type CheckpointTable = (typeof checkpointTables)[number];
+
+function countRecordBytes(database: SQLiteConnection): number {
+  return database
+    .prepare<[string], number>(
+      'SELECT total(pgsize) FROM dbstat WHERE aggregate = TRUE AND name IN (SELECT value FROM json_each(?))',
+    )
+    .pluck()
+    .get(JSON.stringify(checkpointTables))!;
+}
 
 function readTable(database: SQLiteConnection, table: CheckpointTable): CheckpointRow[] {
   return hasTable(database, table) ? database.prepare<[], CheckpointRow>(`SELECT * FROM ${table}`).all() : [];

@@ -97,6 +97,7 @@ const canvas = 'Vevavies/Untitled Vevavi';
 interface StoredManifest {
   nodes: { path: string }[];
   canvases: object[];
+  package: object;
 }
 
 function changeJson(path: string, change: (value: StoredManifest) => void): void {
@@ -104,6 +105,48 @@ function changeJson(path: string, change: (value: StoredManifest) => void): void
   change(value);
   writeFileSync(path, JSON.stringify(value));
 }
+
+function changeState({ path }: Received, sql: string): void {
+  const database = new Database(path('.ambrel/project-state.sqlite'));
+  database.pragma('foreign_keys = OFF');
+  database.exec(sql);
+  database.close();
+}
+
+describe('a folder of an older build', () => {
+  const titles = ({ away, vevaviId }: Received) =>
+    away.services.vevaviStateReads.getVevavi(vevaviId).nodes.map(({ data }) => data.title);
+
+  it('opens with its conversations', () => {
+    const project = receiveProject();
+    const { away, path, folder, projectId } = project;
+    changeJson(path('.ambrel/project.json'), (manifest) => Object.assign(manifest.package, { version: 1 }));
+    changeState(
+      project,
+      `UPDATE project_package_metadata SET schema = 'ambrel.project-state.v1', package_version = 1;
+       ALTER TABLE agent_runs RENAME TO operation_runs;
+       ALTER TABLE operation_runs RENAME COLUMN kernel TO runtime_kind`,
+    );
+    expect(away.open(folder).projectId).toBe(projectId);
+    expect(titles(project)).toEqual(expect.arrayContaining(['Plan', 'sky.png']));
+    expect(away.rows('agent_runs')).toMatchObject([{ kernel: 'pi', status: 'completed' }]);
+  });
+
+  it('opens without them when they were not kept there', () => {
+    const project = receiveProject();
+    const { away, path, folder, projectId } = project;
+    for (const name of ['project-state.sqlite', 'assets', 'sessions'])
+      rmSync(path('.ambrel', name), { recursive: true });
+    changeJson(path('.ambrel/project.json'), (manifest) => Object.assign(manifest, { schema: 'ambrel.project.v1' }));
+    changeJson(path(canvas, '.ambrel-vevavi.json'), (manifest) => {
+      for (const node of manifest.nodes) if (node.path) node.path = `${canvas}/${node.path}`;
+      Object.assign(manifest, { schema: 'ambrel.vevavi.v1' });
+    });
+    expect(away.open(folder).projectId).toBe(projectId);
+    expect(titles(project)).toEqual(expect.arrayContaining(['Plan', 'sky.png']));
+    expect(away.rows('canvases')).toMatchObject([{ archived_at: null }, { archived_at: expect.any(String) }]);
+  });
+});
 
 describe('what happened to the folder meanwhile', () => {
   it('counts as an edit of the user where other programs have changed the files of cards', () => {
@@ -196,12 +239,6 @@ describe('a hostile folder', () => {
   const pipeAt = (path: string) => {
     rmSync(path, { recursive: true, force: true });
     execFileSync('mkfifo', [path]);
-  };
-  const changeState = ({ path }: Received, sql: string) => {
-    const database = new Database(path('.ambrel/project-state.sqlite'));
-    database.pragma('foreign_keys = OFF');
-    database.exec(sql);
-    database.close();
   };
 
   it.each<[string, string, (project: Received) => void]>([
