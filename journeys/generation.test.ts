@@ -4,37 +4,64 @@ import { User } from './user.js';
 
 const arrives = { timeout: 40_000 };
 
-test('a picture that was paid for arrives once, whatever crashes, and a film is made from it', async () => {
+test('a picture that was paid for arrives once, whatever crashes, gets better, is cut out, and becomes a film', async () => {
   const application = await openApplication();
   const { services } = application;
   const user = new User(application);
+  const { page } = user;
+  const ordered = async () => (await services.requests('run-create')).length;
+  const generate = async () => {
+    await user.press('directGeneration.submitWithPower');
+    await user.press('agent.approval.allowOnce');
+  };
   await user.press('auth.signIn');
   await user.createProject('Film');
   await user.draftCard('image', 'A paper boat on a lake at night');
   await user.press('directGeneration.submitWithPower');
   await user.press('agent.approval.deny');
   await user.press('directGeneration.submitWithPower');
-  expect(await services.requests('run-create')).toEqual([]);
+  expect(await ordered()).toBe(0);
 
   await services.script({ service: 'run-query', times: 2, delayMs: 1_500 });
   await user.press('agent.approval.allowOnce');
   await expect.poll(async () => (await services.requests('run-query')).length, arrives).toBe(1);
   await application.kill('runtime');
-  await user.cards('GPT Image 2').locator('img').waitFor(arrives);
-  expect(await services.requests('run-create')).toHaveLength(1);
+  const picture = user.cards('GPT Image 2');
+  await picture.locator('img').waitFor(arrives);
+  expect(await ordered()).toBe(1);
   expect(await user.readBalance()).toBe(990);
 
-  await user.draftNextCard('GPT Image 2', 'video', 'It drifts to the left');
+  // This time nobody can know whether the order has arrived, so the user decides.
+  await services.script({ service: 'run-create', delayMs: 5_000 });
+  await picture.click();
+  await page.getByRole('textbox', { name: user.reads('directGeneration.label') }).click();
+  await page.keyboard.press('Control+End');
+  await page.keyboard.type(', with a red sail');
+  await generate();
+  await expect.poll(ordered, arrives).toBe(2);
+  await application.kill('runtime');
+  await page.getByText(user.reads('agentError.submission_unknown.message')).waitFor(arrives);
+  expect(await ordered()).toBe(2);
+  await generate();
+  await expect.poll(() => user.readBalance(), arrives).toBe(980);
+  await picture.click({ button: 'right' });
+  await page.getByRole('menuitem', { name: user.reads('artifact.versionHistory') }).waitFor(arrives);
+  await page.keyboard.press('Escape');
+
+  await user.press('vevavi.nodeTools.removeBackground');
+  await generate();
+  const cutOut = user.reads('vevavi.nodeTools.removeBackground');
+  await user.cards(cutOut).locator('img').waitFor(arrives);
+  await user.draftNextCard(cutOut, 'video', 'It drifts to the left');
   await application.restart();
   await user.openProject('Film');
   await user.cards('Video draft').click();
-  await user.press('directGeneration.submitWithPower');
-  await user.press('agent.approval.allowOnce');
+  await generate();
   await user.cards('Kling 3.0').locator('video').waitFor(arrives);
-  expect(await user.readBalance()).toBe(940);
+  expect(await user.readBalance()).toBe(920);
   await application.restart();
   await user.openProject('Film');
-  await expect.poll(() => user.cards().count()).toBe(2);
+  await expect.poll(() => user.cards().count()).toBe(3);
 });
 
 test('a text card is written by the agent as its bar asks for', async () => {

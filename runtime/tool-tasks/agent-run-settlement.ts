@@ -1,6 +1,7 @@
 import { supportedLocales } from '../../shared/copy/locale.js';
 import type { ConversationCopy, PersistedConversationCopyKey } from '../../shared/copy/persisted-conversation-copy.js';
 import { persistedWorkspaceCopy } from '../../shared/copy/persisted-workspace-copy.js';
+import { presentAgentError } from '../../shared/failures/present-agent-error.js';
 import { scanStoredAgentContext } from '../modules/agent-execution/domain/durable-agent-context.js';
 import { isPageCommandCall } from '../modules/durable-task/durable-task-binding.js';
 import type { BoundTask } from './bound-task-identity.js';
@@ -116,7 +117,12 @@ export function pageCommandDetail(
   status = worstEnd([stepOf(task).status]),
 ): string {
   if (status === 'cancelled') return conversationCopy('durable.direct.cancelled');
-  if (status !== 'completed') return conversationCopy('durable.direct.failed');
+  if (status !== 'completed') {
+    const { error } = stepOf(task);
+    // Nobody may be told to start again what may have been paid for.
+    const mayBePaid = error !== undefined && presentAgentError(error, 'system').category === 'submission_unknown';
+    return mayBePaid ? error : conversationCopy('durable.direct.failed');
+  }
   // The title is in the language that the application had when the run began.
   const isVideo = videoTitles.has(agentRunReads.get(task.binding.agentRunId)!.title);
   return conversationCopy(isVideo ? 'durable.direct.videoRecovered' : 'durable.direct.imageRecovered');

@@ -3,6 +3,7 @@ import { pictureSize } from './illustrator/draw-picture.js';
 import { makeVideo } from './illustrator/make-video.js';
 import type { MediaStore } from './media-store.js';
 import type { OrderedFormat, PictureMaker } from './picture-maker.js';
+import { type PictureTool, readPictureTool } from './picture-tools.js';
 
 export interface GenerationOrder {
   kind: 'image' | 'video';
@@ -13,6 +14,7 @@ export interface GenerationOrder {
   seconds: number;
   /** Every address among the options: the files to work on. */
   sources: string[];
+  tool?: PictureTool;
 }
 
 export type GeneratedMedia =
@@ -40,6 +42,7 @@ export function readOrder(body: unknown): GenerationOrder | undefined {
     sources: Object.values(params)
       .flat()
       .filter((value): value is string => typeof value === 'string' && value.startsWith('https://')),
+    tool: readPictureTool(name, params),
   };
 }
 
@@ -63,11 +66,13 @@ async function generateOne(
   index: number,
   { store, pictures }: MediaStudio,
 ): Promise<GeneratedMedia> {
-  const { kind, prompt, format, sources, seconds, aspectRatio } = order;
+  const { kind, prompt, format, sources, seconds, aspectRatio, tool } = order;
   const words = index === 0 ? prompt : `${prompt} (${index + 1})`;
   const source = sources.map((url) => store.find(url)).find((file) => file !== undefined);
+  if (tool && !source) throw new Error('This tool needs a picture to work on');
+  const change: PictureTool = tool ?? ((picture) => pictures.change(picture, words, format));
   const picture = source
-    ? await pictures.change(source, words, format)
+    ? await change(source, pictures, format)
     : await pictures.draw(words, pictureSize(aspectRatio), format);
   const image = store.add(picture, format === 'png' ? 'png' : 'jpg');
   if (kind === 'image') return { status: 'success', image };

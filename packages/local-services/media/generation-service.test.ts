@@ -62,6 +62,32 @@ describe('generation', () => {
     expect(g + b).toBeGreaterThan(r);
   });
 
+  it('cuts the subject of a picture out, expands a picture, and films what was cut out', async () => {
+    const open = await openServices();
+    const make = async (name: string, params: object) => {
+      const [made] = (await generate(open, name, params)).executions[0].result;
+      return {
+        url: made.image ?? made.poster,
+        picture: sharp((await download(open, made.image ?? made.poster)).bytes),
+      };
+    };
+    const corner = async ({ picture }: { picture: sharp.Sharp }) => {
+      const area = await picture.clone().extract({ left: 5, top: 5, width: 20, height: 20 }).toBuffer();
+      const { channels } = await sharp(area).stats();
+      return channels.map(({ mean }) => Math.round(mean / 51));
+    };
+    const boat = await make('z-image', { textDescription: 'A boat on a lake at night', aspectRatio: '3:4' });
+    const cut = await make('removebg', { image: [boat.url], 'mask-type': 'autoSubjectSegment', 'bg-hex': '#ffffff' });
+    expect([await corner(boat), await corner(cut)]).toEqual([expect.not.arrayContaining([5]), [5, 5, 5]]);
+    expect(await corner(await make('removebg', { image: [boat.url], 'bg-hex': '#ff0000' }))).toEqual([5, 0, 0]);
+    expect(
+      await corner(await make('kling', { image: [cut.url], textDescription: 'It drifts', duration: '1s' })),
+    ).toEqual([5, 5, 5]);
+    const wide = await make('expandimage', { image: [boat.url], width: '1200', height: '1100', 'fill-left': '0' });
+    expect(await wide.picture.metadata()).toMatchObject({ width: 1_200, height: 1_100 });
+    expect(await corner(wide)).toEqual(await corner(boat));
+  });
+
   it('makes a video with sound, which can be read in parts', async () => {
     const open = await openServices();
     const run = await generate(open, 'kling', { textDescription: 'Waves', aspectRatio: '9:16', duration: '1s' });
