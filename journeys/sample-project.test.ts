@@ -30,7 +30,7 @@ test.each([
   },
 );
 
-test('a copied project folder opens with all that was in it', async () => {
+test('a copied project folder opens with all that was in it, beside the first and on another machine', async () => {
   const application = await openApplication();
   const user = new User(application);
   await user.press('auth.signIn');
@@ -42,13 +42,25 @@ test('a copied project folder opens with all that was in it', async () => {
   // While the application runs, and the agent may still be at work.
   cpSync(folder, copy, { recursive: true });
   await user.leaveProject('Spring tea');
-
-  await user.press('sidebar.newProject');
-  application.willChoose(copy);
-  await user.press('project.create.selectFolder');
-  await user.page.getByLabel(user.reads('project.create.nameLabel')).fill('From a friend');
-  await user.press('project.create.submit');
+  await user.openFolder(copy);
   await user.cards('A jar by the window').waitFor();
   expect(await user.readCanvas()).toEqual(canvas);
+
+  await user.say('Add a card: sort the mail');
+  await user.page.getByText('The card is on the canvas').waitFor();
+  await user.cards('sort the mail').waitFor();
+  const grown = await user.readCanvas();
+  await application.close();
   expect(application.readTroubles()).toEqual([]);
+
+  const elsewhere = await openApplication();
+  const friend = new User(elsewhere);
+  const received = join(elsewhere.home, 'Tea');
+  cpSync(copy, received, { recursive: true });
+  await friend.press('auth.signIn');
+  await friend.openFolder(received);
+  await friend.cards('sort the mail').waitFor();
+  expect(await friend.readCanvas()).toEqual(grown);
+  await friend.page.getByText('The card is on the canvas').waitFor();
+  expect(elsewhere.readTroubles()).toEqual([]);
 });

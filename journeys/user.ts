@@ -1,5 +1,5 @@
 import { mkdirSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { expect } from 'vitest';
 import type { MessageKey } from '../renderer/app/locale/message-catalog.js';
@@ -35,13 +35,18 @@ export class User {
   async createProject(name: string): Promise<string> {
     const folder = join(this.#application.home, name);
     mkdirSync(folder);
+    await this.openFolder(folder);
+    return folder;
+  }
+
+  /** As a new project, with what is in the folder. */
+  async openFolder(folder: string): Promise<void> {
     await this.press('sidebar.newProject');
     this.#application.willChoose(folder);
     await this.press('project.create.selectFolder');
-    await this.page.getByLabel(this.reads('project.create.nameLabel')).fill(name);
+    await this.page.getByLabel(this.reads('project.create.nameLabel')).fill(basename(folder));
     await this.press('project.create.submit');
     await this.page.getByRole('toolbar', { name: this.reads('vevavi.tools') }).waitFor();
-    return folder;
   }
 
   async leaveProject(name: string): Promise<void> {
