@@ -4,12 +4,13 @@ import { expect, test } from 'vitest';
 import { openApplication } from './open-application.js';
 import { User } from './user.js';
 
+// Within three minutes, which is what a journey may take.
 test.each([
-  { locale: 'en-US', skill: 'Tidy the canvas' },
-  { locale: 'zh-CN', skill: '整理画布' },
+  { locale: 'en-US', skill: 'Generate images', wish: 'A fox under a lantern in the snow' },
+  { locale: 'zh-CN', skill: '生成图片', wish: '雪地里灯笼下的一只狐狸' },
 ] as const)(
-  'a new installation shows what can be made, and lets the user try it, in $locale',
-  async ({ locale, skill }) => {
+  'a newcomer plays the film of the sample and makes a picture with a featured skill, in $locale',
+  async ({ locale, skill, wish }) => {
     const application = await openApplication({ locale });
     const user = new User(application);
     const { page } = user;
@@ -19,13 +20,25 @@ test.each([
     await user.cards('Autumn campaign').waitFor();
     expect(await openVevavi()).toContain('Product Scenes');
 
+    await page.getByRole('button', { name: 'Product Ad Video', exact: true }).click();
+    await user.cards('Lane Lantern, 20s cut').dblclick();
+    const film = page.getByLabel(user.reads('videoViewer.preview', { name: 'Lane Lantern, 20s cut' }));
+    await film.click();
+    await expect.poll(() => film.evaluate((video: HTMLVideoElement) => video.currentTime)).toBeGreaterThan(1);
+    await user.press('artifact.closePreview');
+
     await user.leaveProject('Sample Workflows');
     await page.getByRole('button', { name: skill }).click();
     await user.press('skills.library.use');
-    await user.cards('Where the colours come from').waitFor();
-    expect(await openVevavi()).toContain('Tidy the canvas');
+    await user.cards('Ona, Lantern Lane').waitFor();
+    expect(await openVevavi()).toContain('Casting');
     const composer = page.getByRole('textbox', { name: user.reads('agent.composer.inputLabel') });
-    await expect.poll(() => composer.innerText()).toContain('organize-vevavi');
+    await expect.poll(() => composer.innerText()).toContain('generate-image');
+    await page.keyboard.type(wish);
+    await page.keyboard.press('Enter');
+    await user.press('agent.interaction.createAutomatic');
+    await user.press('agent.approval.allowOnce');
+    await user.cards(wish).locator('img').waitFor({ timeout: 40_000 });
     expect(application.readTroubles()).toEqual([]);
   },
 );

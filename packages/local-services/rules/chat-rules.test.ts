@@ -156,6 +156,17 @@ describe('other wishes', () => {
     expect(canvas.say(wish)).toContain('Press Generate');
   });
 
+  it.each([
+    ['/skill:generate-image A fox in the snow', 'A fox in the snow', 'Press Generate'],
+    ['/skill:generate-image 雪地里的狐狸', '雪地里的狐狸', '生成'],
+    ['/skill:storyboard A fox who is afraid of snow', 'Look', '8'],
+  ])('does what the skill is for: %s', (wish, title, answer) => {
+    const canvas = new PracticeCanvas();
+    expect(canvas.say(wish)).toContain(answer);
+    expect(canvas.cards[0]?.title).toBe(title);
+    expect(JSON.stringify(canvas.cards)).not.toContain('/skill:');
+  });
+
   it('generates a picture only when the user chose so', () => {
     const canvas = new PracticeCanvas();
     expect(canvas.say('Draw a lighthouse')).toContain('Press Generate');

@@ -29,7 +29,7 @@ export function currentGoal(task: Task): { goal: Goal | undefined; task: Task } 
   let goal: Goal | undefined;
   let start = 0;
   for (const [index, event] of task.events.entries()) {
-    const next = 'said' in event ? goalIn(event.said, task.language) : undefined;
+    const next = 'said' in event ? (event.goal ?? goalIn(event.said, task.language)) : undefined;
     if (!next || next === goal || (goal && addsOnly.has(next))) continue;
     goal = next;
     start = index;

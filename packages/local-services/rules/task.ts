@@ -1,12 +1,18 @@
 import { type ChatRequest, type ChatTurn, type OfferedTool, parseRecord, type ToolCall } from '../chat/chat-request.js';
 import { type CanvasRequest, isHostNote, readUserWords } from './application-blocks.js';
+import type { Goal } from './goal.js';
 import type { Language } from './languages/language.js';
 import { languageOf } from './languages/language-of.js';
+import { readSkillWish } from './skill-wish.js';
 import { isKnownTool } from './tool-results.js';
 
 /** What has happened in the task so far: the user spoke, or a tool was called and answered. */
 export type TaskEvent =
-  | { said: string }
+  | {
+      said: string;
+      /** Of the skill that the user has chosen for it. */
+      goal?: Goal;
+    }
   | {
       call: ToolCall;
       /** What the tool answered; `undefined` when it failed. */
@@ -57,8 +63,9 @@ export function readTask({ turns, tools }: ChatRequest): Task {
         if (spoken.continues) while (hasFailed(events.at(-1))) events.pop();
         continue;
       }
-      events.push({ said: spoken.words });
-      said.splice(taskWords, 0, spoken.words);
+      const wish = readSkillWish(spoken.words);
+      events.push(wish);
+      said.splice(taskWords, 0, wish.said);
       taskWords += 1;
     }
   }

@@ -72,13 +72,14 @@ export class ComposerDrafts {
 
   /**
    * What another screen hands over to go on with: only once, or it would come back over what the user wrote. `text` is
-   * how it looks here.
+   * how it looks here. Answers whether this was that time.
    */
-  takeInitialPrompt(key: string, prompt: string, text = prompt): void {
+  takeInitialPrompt(key: string, prompt: string, text = prompt): boolean {
     const history = this.history(key);
-    if (history.initialPrompt === prompt) return;
+    if (history.initialPrompt === prompt) return false;
     history.initialPrompt = prompt;
     this.writeText(key, text);
+    return true;
   }
 
   /** Once nobody can come back to it. */

@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import { useEffect, useEffectEvent, useMemo, useState, useSyncExternalStore } from 'react';
 import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { type ComposerReference, composerReference, mentionToken } from '../references/composer-reference.js';
@@ -51,8 +51,11 @@ export function useComposer(input: {
   draftKey: string;
   selection?: VevaviSelection;
   initialPrompt?: string;
+  /** The user goes on writing where another screen has begun. */
+  onInitialPrompt?(): void;
 }): Composer {
   const { draftKey, selection, initialPrompt } = input;
+  const onInitialPrompt = useEffectEvent(() => input.onInitialPrompt?.());
   const { t } = useLocale();
   const draft = useSyncExternalStore(composerDrafts.subscribe, () => composerDrafts.read(draftKey));
   const { isUsed, markUsed } = useSelectionUse(draftKey, selection);
@@ -62,7 +65,7 @@ export function useComposer(input: {
     return selected.slice(0, room).map((reference) => composerReference(reference, 'vevavi', t));
   }, [isUsed, selection, room, t]);
   useEffect(() => {
-    if (initialPrompt) composerDrafts.takeInitialPrompt(draftKey, initialPrompt);
+    if (initialPrompt && composerDrafts.takeInitialPrompt(draftKey, initialPrompt)) onInitialPrompt();
   }, [draftKey, initialPrompt]);
 
   return {

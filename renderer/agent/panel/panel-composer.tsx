@@ -54,6 +54,7 @@ export function PanelComposer(props: PanelComposerProps): ReactNode {
     draftKey: choice.draftKey,
     selection: useSelectedCards(isCanvas),
     initialPrompt: choice.drafting ? undefined : props.initialPrompt,
+    onInitialPrompt: () => editor.current?.focus(),
   });
   // Whoever has written once knows how.
   const isNew = useActiveSession(({ messages }) => !messages.some(({ role }) => role === 'user'));
