@@ -1,7 +1,7 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { buffer } from 'node:stream/consumers';
-import sharp from 'sharp';
+import sharp, { type Sharp } from 'sharp';
 import { describe, expect, it, onTestFinished } from 'vitest';
 import { localMediaNetwork } from '../index.js';
 import { openServices, type SignedInServices } from '../testing/open-services.js';
@@ -71,7 +71,7 @@ describe('generation', () => {
         picture: sharp((await download(open, made.image ?? made.poster)).bytes),
       };
     };
-    const corner = async ({ picture }: { picture: sharp.Sharp }) => {
+    const corner = async ({ picture }: { picture: Sharp }) => {
       const area = await picture.clone().extract({ left: 5, top: 5, width: 20, height: 20 }).toBuffer();
       const { channels } = await sharp(area).stats();
       return channels.map(({ mean }) => Math.round(mean / 51));
