@@ -107,14 +107,14 @@ async function paste(): Promise<number> {
 
 let isRecording = false;
 
-/** In the order in which they happen. */
+/** In the order in which they happen. The package of the project, which may be written meanwhile, is another database. */
 async function recordWrites(work: () => Promise<unknown>): Promise<DatabaseWrite[]> {
   const recorded: DatabaseWrite[] = [];
   const statements = Object.getPrototypeOf(database.prepare('SELECT 1')) as Statement;
   const { run, get } = statements;
   const noting = (method: typeof run | typeof get) =>
     function note(this: Statement, ...values: unknown[]) {
-      if (isRecording && !this.readonly) recorded.push({ statement: this, values });
+      if (isRecording && !this.readonly && this.database === database) recorded.push({ statement: this, values });
       return method.apply(this, values);
     };
   Object.assign(statements, { run: noting(run), get: noting(get) });

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { type BigIntStats, constants, copyFileSync, statSync, writeFileSync } from 'node:fs';
-import { copyFile, stat } from 'node:fs/promises';
+import { copyFile } from 'node:fs/promises';
 import { passOnSha256 } from '../../platform/known-content.js';
 import { placeFile } from './place-file.js';
 import { takeReadyCopy, takeReadyText } from './ready-copies.js';
@@ -28,9 +28,9 @@ export function writeFlushedText(target: string, text: string): void {
 
 /** The same for a file that may be large, on the threads that Node has for files. */
 export async function copyContentAside(source: string, target: string): Promise<void> {
-  const before = await stat(source, { bigint: true });
+  const before = statSync(source, { bigint: true });
   await copyFile(source, target, mode);
-  passOnIdentity(before, await stat(source, { bigint: true }), await stat(target, { bigint: true }));
+  passOnIdentity(before, statSync(source, { bigint: true }), statSync(target, { bigint: true }));
 }
 
 /** The same for a file that others may read at any time: they find the old one or the whole new one. */

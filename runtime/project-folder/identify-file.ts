@@ -1,6 +1,17 @@
 import { createHash, webcrypto } from 'node:crypto';
-import { type BigIntStats, closeSync, constants, fstatSync, lstatSync, openSync, readSync, statSync } from 'node:fs';
-import { type FileHandle, open, readFile } from 'node:fs/promises';
+import {
+  type BigIntStats,
+  closeSync,
+  constants,
+  fstatSync,
+  lstatSync,
+  openSync,
+  read,
+  readSync,
+  statSync,
+} from 'node:fs';
+import { type FileHandle, open } from 'node:fs/promises';
+import { promisify } from 'node:util';
 import { knownSha256, largeFileBytes, rememberOwnSha256, rememberSha256 } from '../../platform/known-content.js';
 import { sha256OfFile } from '../../platform/sha256-of-file.js';
 
@@ -63,12 +74,31 @@ export async function readOwnSha256(filePath: string): Promise<string> {
   if (known !== undefined) return known;
   const isSmall = status.size < largeFileBytes;
   const sha256 = isSmall
-    ? Buffer.from(await webcrypto.subtle.digest('SHA-256', await readFile(filePath))).toString('hex')
+    ? Buffer.from(await webcrypto.subtle.digest('SHA-256', await readAside(filePath, Number(status.size)))).toString(
+        'hex',
+      )
     : (await readFileIdentity(filePath, ownFileMessages)).contentHash;
   rememberOwnSha256(status, sha256);
   return sha256;
 }
 
+/** Only the reading itself leaves this thread: each time that one waits for another takes longer than opening a file. */
+async function readAside(filePath: string, byteSize: number): Promise<Buffer> {
+  const content = Buffer.allocUnsafe(byteSize);
+  const descriptor = openSync(filePath, refusingLinks);
+  try {
+    for (let position = 0; position < byteSize; ) {
+      const { bytesRead } = await readPart(descriptor, content, position, byteSize - position, position);
+      if (bytesRead === 0) throw new Error(ownFileMessages.cutShort);
+      position += bytesRead;
+    }
+    return content;
+  } finally {
+    closeSync(descriptor);
+  }
+}
+
+const readPart = promisify(read);
 const ownFileMessages = { notRegular: 'Copy is not a regular file', cutShort: 'Copy changed while it was read' };
 
 /** Whether the identity of the file can be had at once: it is small, or was read before. */
