@@ -31,6 +31,7 @@ export class VevaviFileScanService {
   readonly #underWay = new Set<string>();
   /** Of canvases that got more files than one change takes. */
   readonly #arrivals = new Map<string, Required<ArrivalInParts>>();
+  readonly #goingOn = new Set<string>();
 
   constructor(deps: VevaviFileScanServiceDependencies) {
     this.#deps = deps;
@@ -54,13 +55,11 @@ export class VevaviFileScanService {
       added: this.#examine(workspace, owner, this.#withPortableNames(workspace, this.#nextPart(vevaviId, added))),
     };
     const arrival = this.#arrivals.get(vevaviId);
-    if (arrival) setImmediate(() => this.#goOn(vevaviId));
-    if (Object.values(changes).every((files) => files.length === 0)) return false;
-    const addedNodeIds = takeOverOutsideChanges(this.#deps, vevaviId, owner, { ...changes, arrival });
-    if (arrival && addedNodeIds.length > 0) {
-      this.#arrivals.set(vevaviId, { ...arrival, earlierNodeIds: addedNodeIds });
-    }
-    return true;
+    const hasChanged = Object.values(changes).some((files) => files.length > 0);
+    const addedNodeIds = hasChanged ? takeOverOutsideChanges(this.#deps, vevaviId, owner, { ...changes, arrival }) : [];
+    if (arrival)
+      this.#goOnLater(vevaviId, addedNodeIds.length > 0 ? { ...arrival, earlierNodeIds: addedNodeIds } : arrival);
+    return hasChanged;
   }
 
   /** Whole rows of very many files, so that their cards stand as if they had come at once. */
@@ -77,13 +76,19 @@ export class VevaviFileScanService {
     return newFiles.slice(0, rowLength * Math.max(1, Math.floor(mostAtOnce / rowLength)));
   }
 
-  #goOn(vevaviId: string): void {
-    try {
-      this.scan(vevaviId);
-    } catch (error) {
-      // The next read of the canvas tries again.
-      this.#report(vevaviId, '', error);
-    }
+  /** After those who wait to be heard. What fails is tried again by the next read of the canvas. */
+  #goOnLater(vevaviId: string, arrival: Required<ArrivalInParts>): void {
+    this.#arrivals.set(vevaviId, arrival);
+    if (this.#goingOn.has(vevaviId)) return;
+    this.#goingOn.add(vevaviId);
+    setImmediate(() => {
+      this.#goingOn.delete(vevaviId);
+      try {
+        this.scan(vevaviId);
+      } catch (error) {
+        this.#report(vevaviId, '', error);
+      }
+    });
   }
 
   /** A folder that is away, as with its drive, has nothing to tell: the canvas is read as it is. */
