@@ -24,6 +24,7 @@ it.each<[string, FixtureNode[], string[], string | string[] | undefined, [x: num
   ['beside what has fewer sources', [a, b, card('c', 500, 0)], ['a→c'], ['a', 'b'], [396, 151]],
   ['right of everything when its source is a group', [a, { id: 'group', kind: 'group' }], [], 'group', [396, 100]],
   ['right of a group that is alone', [{ id: 'group', kind: 'group', y: 7 }], [], [], [396, 7]],
+  ['clear of a card beside its source', [a, card('c', 450, 100)], [], 'a', [396, 248]],
   ['clear of a group beside its source', [a, frame], [], 'a', [396, 348]],
 ])('places a new node %s', (_case, nodes, edges, sourceNodeIds, [x, y]) => {
   const { addNodes, documents, vevaviId, sessionId, ...canvas } = openVevaviGeometry();

@@ -30,7 +30,7 @@ interface Card extends Rectangle {
   id: string;
 }
 
-/** Where a node goes that nobody has placed. A proposal: other nodes may stand there already. */
+/** Where a node goes that nobody has placed. */
 export class VevaviNodePlacementService {
   readonly #deps: VevaviNodePlacementServiceDependencies;
 
@@ -50,7 +50,7 @@ export class VevaviNodePlacementService {
       sources.length > 0
         ? besideSources(cards, sources, sourceIds, documents.listEdges(vevaviId))
         : inReadingOrder(cards);
-    const { x, y } = clearOfGroups(place, nodes);
+    const { x, y } = clearOfOthers(place, cards, nodes);
     return { x: wholeCoordinate(x), y: wholeCoordinate(y) };
   }
 
@@ -97,12 +97,13 @@ export class VevaviNodePlacementService {
 /** The size of a card that has no content yet. */
 const newCardSize: Size = { width: 220, height: 160 };
 
-/** Within a frame, it would look like a member. */
-function clearOfGroups(place: Point, nodes: readonly VevaviDocumentNode[]): Point {
-  const frames = new RectangleGrid(groupFrames(nodes).map((frame) => grownBy(gapBesideGroups, frame)));
-  return frames.overlapping({ ...place, ...newCardSize }).length > 0
-    ? nearestFreePosition(place, newCardSize, frames, gapBesideGroups)
-    : place;
+/** Upon a card it would hide it, and within a frame it would look like a member. */
+function clearOfOthers(place: Point, cards: readonly Card[], nodes: readonly VevaviDocumentNode[]): Point {
+  const withGap = (others: readonly Rectangle[]) => others.map((other) => grownBy(gapBesideGroups, other));
+  const frames = withGap(groupFrames(nodes));
+  if (new RectangleGrid([...cards, ...frames]).overlapping({ ...place, ...newCardSize }).length === 0) return place;
+  const taken = new RectangleGrid([...withGap(cards), ...frames]);
+  return nearestFreePosition(place, newCardSize, taken, gapBesideGroups);
 }
 
 function groupFrames(nodes: readonly VevaviDocumentNode[]): Rectangle[] {
