@@ -1,4 +1,5 @@
 import { isRecord } from '../../shared/values/is-record.js';
+import { ActionRefusal } from '../import-export/action-refusal.js';
 
 /** Under this type the marker stands in the clipboard of the system. */
 export const AMBREL_VEVAVI_PASTEBOARD_TYPE = 'com.zezovod.ambrel.vevavi-fragment';
@@ -21,13 +22,16 @@ export function encodeVevaviPasteboardMarker(marker: VevaviPasteboardMarker): Ui
 
 /** Any program may have written the bytes. */
 export function decodeVevaviPasteboardMarker(bytes: Uint8Array): VevaviPasteboardMarker {
-  if (bytes.length > maxMarkerBytes) throw new Error('Vevavi data in the system Clipboard is too large');
+  if (bytes.length > maxMarkerBytes) throw refusal('Vevavi data in the system Clipboard is too large');
   try {
     return checkMarker(JSON.parse(Buffer.from(bytes).toString('utf8')));
   } catch (cause) {
-    throw new Error(invalid, { cause });
+    throw refusal(invalid, { cause });
   }
 }
+
+const refusal = (message: string, options?: ErrorOptions) =>
+  new ActionRefusal('vevavi_clipboard_unreadable', message, options);
 
 function checkMarker(value: unknown): VevaviPasteboardMarker {
   const { schema, vevaviId, clipboardId } = isRecord(value) ? value : {};

@@ -270,6 +270,8 @@ test('a canvas goes into one file and comes back, and the user hears when it is 
 
   writeFileSync(file, '{');
   await expect(transfers.importVevavi('session')).rejects.toThrow('could not be parsed');
+  writeFileSync(file, `${'['.repeat(1_000_000)}${']'.repeat(1_000_000)}`);
+  await expect(transfers.importVevavi('session')).rejects.toThrow('nested too deeply');
   truncateSync(file, 10 * 1024 ** 2 + 1);
   await expect(transfers.importVevavi('session')).rejects.toThrow('no larger than 10 MiB');
   dialogs.open.mockResolvedValue([root]);

@@ -4,6 +4,7 @@ import { cutText, replaceForbiddenCharacters } from '../../platform/file-names.j
 import { writeStateFile } from '../../platform/state-file.js';
 import type { RuntimeCommandCompleted } from '../../shared/contracts/runtime-commands.js';
 import { vevaviTransferLimits } from '../../shared/contracts/vevavi-transfer-limits.js';
+import { isShallow } from '../../shared/values/is-shallow.js';
 import type { NativeActionDependencies } from '../asset-access/native-action.js';
 import { desktopHostCopy } from '../windows/desktop-host-copy.js';
 import { takeSessionAudience } from './action-audience.js';
@@ -79,9 +80,15 @@ async function readTransferFile(path: string): Promise<string> {
 }
 
 function parseTransfer(text: string): unknown {
+  let document: unknown;
   try {
-    return JSON.parse(text);
+    document = JSON.parse(text);
   } catch (cause) {
     throw new ActionRefusal('vevavi_file_unreadable', 'Vevavi JSON could not be parsed', { cause });
   }
+  // The runtime says what else is wrong, but such a message would not reach it.
+  if (!isShallow(document, 2 * vevaviTransferLimits.levels)) {
+    throw new ActionRefusal('vevavi_file_unreadable', 'Vevavi JSON is nested too deeply');
+  }
+  return document;
 }

@@ -112,7 +112,7 @@ it('changes nothing when a file is lost, the copy is old or the data are damaged
     const key = 'vevavi_clipboard_fragment_v1';
     const stored = services.workspaceCatalog.getMetadata(key)!;
     database.prepare('UPDATE metadata SET value = ? WHERE key = ?').run(damage(stored), key);
-    await expect(paste(film, clipboardId)).rejects.toThrow(/^Vevavi (Clipboard|Fragment)/);
+    await expect(paste(film, clipboardId)).rejects.toMatchObject({ code: 'vevavi_clipboard_unreadable' });
     services.workspaceCatalog.setMetadata(key, stored);
   }
   expect(film.titles()).toEqual([]);

@@ -48,6 +48,7 @@ const detailCodes = {
     'clipboard_takes_no_files',
     'import_without_files',
     'import_too_many_files',
+    'vevavi_clipboard_unreadable',
     'vevavi_file_unreadable',
     'vevavi_file_too_large',
   ],

@@ -228,6 +228,11 @@ export const errorMessages = {
     'This file is too large to be imported. It may have at most 10 MB, 2,000 cards and 5,000 connections.',
   ],
   'agentError.detail.vevaviFileTooLarge.guidance': ['画布没有改变', 'The canvas has not changed'],
+  'agentError.detail.vevaviClipboardUnreadable.message': [
+    '剪贴板中的卡片已损坏，因此没有粘贴任何内容。请重新复制它们。',
+    'The cards in the clipboard are damaged, so nothing was pasted. Copy them again.',
+  ],
+  'agentError.detail.vevaviClipboardUnreadable.guidance': ['画布没有改变', 'The canvas has not changed'],
   'agentError.detail.vevaviClipboardReplaced.message': [
     '这些卡片是较早复制的，之后又复制了其他内容。请重新复制它们。',
     'These cards were copied earlier, and others have been copied since. Copy them again.',

@@ -12,7 +12,9 @@ import {
   words,
 } from '../../../shared/contracts/value-tests.js';
 import type { VevaviNodeData } from '../../../shared/contracts/vevavi.js';
+import { vevaviTransferLimits } from '../../../shared/contracts/vevavi-transfer-limits.js';
 import { isRecord } from '../../../shared/values/is-record.js';
+import { isShallow } from '../../../shared/values/is-shallow.js';
 import { chosenLength } from '../vevavi/layout/vevavi-node-size.js';
 import { validVevaviNodeGenerationSpec } from '../vevavi-agent/vevavi-generation-spec.js';
 
@@ -36,7 +38,6 @@ const contentKinds = ['text', 'image', 'audio', 'video', 'html'] as const;
 const titleLength = 300;
 const promptLength = 12_000;
 const itemNameLength = 500;
-const deepest = 40;
 const lengths = { least: 24, most: 10_000 };
 
 const length: FieldRule = {
@@ -113,7 +114,7 @@ export function writeTransferData(data: VevaviNodeData): VevaviNodeData {
 
 /** Refuses what no canvas would have written. */
 export function readTransferData(value: unknown): VevaviNodeData {
-  if (!isRecord(value) || !isShallow(value, deepest)) throw new Error(invalidData);
+  if (!isRecord(value) || !isShallow(value, vevaviTransferLimits.levels)) throw new Error(invalidData);
   const read = inCurrentForm(withoutLocal(value));
   const { title } = read;
   if (typeof title !== 'string' || title.length > titleLength) throw new Error('Vevavi JSON Node title is invalid');
@@ -121,12 +122,6 @@ export function readTransferData(value: unknown): VevaviNodeData {
     if (name in read && !test(read[name])) throw new Error(refusal);
   }
   return { ...read, title: foldWhiteSpace(title) };
-}
-
-/** Every reader of the canvas would have to follow what is nested without end. */
-function isShallow(value: unknown, levels: number): boolean {
-  if (typeof value !== 'object' || value === null) return true;
-  return levels > 0 && Object.values(value).every((part) => isShallow(part, levels - 1));
 }
 
 function withoutLocal(data: object): Fields {

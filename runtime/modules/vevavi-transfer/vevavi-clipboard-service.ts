@@ -100,9 +100,18 @@ export class VevaviClipboardService {
 
   #read(clipboardId: string): VevaviClipboard {
     const text = this.#deps.catalog.getMetadata(clipboardMetadataKey);
-    const clipboard = text ? parseVevaviClipboard(text) : undefined;
+    const clipboard = text ? readClipboard(text) : undefined;
     if (clipboard?.clipboardId === clipboardId) return clipboard;
     throw new DomainError('vevavi_clipboard_replaced', 'Vevavi Clipboard was replaced');
+  }
+}
+
+function readClipboard(text: string): VevaviClipboard {
+  try {
+    return parseVevaviClipboard(text);
+  } catch (cause) {
+    const reason = cause instanceof Error ? cause.message : String(cause);
+    throw new DomainError('vevavi_clipboard_unreadable', reason, undefined, { cause });
   }
 }
 
