@@ -36,6 +36,7 @@ it('puts cards with files, relations and groups of their own on another canvas, 
   );
   expect(edges).toMatchObject([{ source: node('Brief').id, target: node('jar.png').id }]);
   expect(film.files()).toEqual({ 'Brief.md': originalFiles['Brief.md'], 'jar.png': 'pixels of jar.png' });
+  expect(node('jar.png').data).toMatchObject({ eyebrow: 'REFERENCE SET · 1 ASSET', badge: 'Reused reference' });
   const size = (title: string, all = nodes) => all.find(({ data }) => data.title === title)!.data.width;
   expect(size('Act one')).toBe(size('Act one', original.nodes));
 

@@ -68,6 +68,7 @@ const changes: Record<string, (canvas: Canvas) => () => unknown> = {
         recordArtifactVersion: (recording) => services.artifactVersionRecording.record(recording),
         measuredVevaviNodeSizes: () => new Map(),
         vevaviWorkspace: (id) => services.vevaviWorkspacePersistence.get(id),
+        copy: (key) => key,
       },
     });
     return () =>

@@ -20,7 +20,7 @@ export interface VevaviFragmentPasteDependencies {
   files: Pick<VevaviFileBindingService, 'bind' | 'bindText'>;
   projectFiles: Pick<ProjectArtifactDeliveryService, 'prepareProjectArtifactDeliveries'>;
   createId: () => string;
-  host: Pick<VevaviHost, 'recordArtifactVersion' | 'measuredVevaviNodeSizes' | 'vevaviWorkspace'>;
+  host: Pick<VevaviHost, 'recordArtifactVersion' | 'measuredVevaviNodeSizes' | 'vevaviWorkspace' | 'copy'>;
 }
 
 export interface VevaviFragmentPaste {
@@ -105,7 +105,7 @@ export class VevaviFragmentPasteService {
           const id = ids.get(source.sourceNodeId)!;
           return { id, source, items: source.data.items?.map((item) => this.#copyItem(paste, id, item)) };
         });
-        this.#insert(vevaviId, plan.nodes, newData(cards, paste.sourceVevaviId !== vevaviId), edges);
+        this.#insert(vevaviId, plan.nodes, newData(cards, this.#originOf(paste)), edges);
         for (const card of cards) this.#bindFile(paste, card, fileJournal);
         withoutOwnFile.push(...cards.flatMap(({ items = [] }) => (items.length > 1 ? items : [])));
         projectFiles.prepareProjectArtifactDeliveries(sessionId, withoutOwnFile, 'source');
@@ -143,6 +143,12 @@ export class VevaviFragmentPasteService {
         relation: 'informed_by',
       },
     });
+  }
+
+  #originOf({ vevaviId, sourceVevaviId }: VevaviFragmentPaste): CardOrigin {
+    const isElsewhere = sourceVevaviId !== vevaviId;
+    if (sourceVevaviId === undefined) return { isElsewhere };
+    return { isElsewhere, badge: this.#deps.host.copy('asset.badge.reusedReference') };
   }
 
   #insert(
@@ -185,6 +191,15 @@ export class VevaviFragmentPasteService {
   }
 }
 
+/** From where the copied cards come. */
+interface CardOrigin {
+  isElsewhere: boolean;
+  /** What is written on media that stand on a canvas of this workspace already. */
+  badge?: string;
+}
+
+const referenceSet = (count: number) => `REFERENCE SET · ${count} ${count === 1 ? 'ASSET' : 'ASSETS'}`;
+
 /** What the file of a text card will hold. */
 function textOf({ kind, data }: VevaviFragmentNode): string | undefined {
   const isText = kind === 'instruction' && data.draft === undefined && !data.items?.length;
@@ -192,7 +207,7 @@ function textOf({ kind, data }: VevaviFragmentNode): string | undefined {
 }
 
 /** Where the data of a card name something that was copied with it, those of the copy name the copy. */
-function newData(cards: readonly NewCard[], isElsewhere: boolean): Map<string, VevaviNodeData> {
+function newData(cards: readonly NewCard[], { isElsewhere, badge }: CardOrigin): Map<string, VevaviNodeData> {
   const itemIds = new Map<unknown, string>();
   const versionIds = new Map<unknown, string | undefined>();
   for (const { source, items = [] } of cards) {
@@ -211,6 +226,7 @@ function newData(cards: readonly NewCard[], isElsewhere: boolean): Map<string, V
         {
           ...kept,
           ...(items && { items }),
+          ...(items?.length && badge && { eyebrow: referenceSet(items.length), badge }),
           ...(reference !== undefined && { referenceArtifactItemId: reference }),
           ...(draft !== undefined && { draft: draftFor(draft, versionIds, isElsewhere) }),
         },
