@@ -1,4 +1,5 @@
 import { exactRecord, oneOf, type ValueTest } from '../../shared/contracts/value-tests.js';
+import { isRecord } from '../../shared/values/is-record.js';
 import { stableToolId, type ToolJson } from '../kernel/tool-json.js';
 import type { DurableTaskSpec } from '../modules/durable-task/durable-task-spec.js';
 import type { ToolCallIdentity } from '../tool-runtime/bound-tool.js';
@@ -8,7 +9,7 @@ import type { ToolEffectExecution, ToolOutcome } from '../tool-runtime/tool-effe
 
 /** What the families of this folder share. Hashes and their domains are stored with tasks and receipts. */
 
-export const OPAQUE_ID_PATTERN = /^[A-Za-z0-9][A-Za-z0-9._:-]{0,239}$/;
+const OPAQUE_ID_PATTERN = /^[A-Za-z0-9][A-Za-z0-9._:-]{0,239}$/;
 
 export const isOpaqueId = (value: unknown): value is string =>
   typeof value === 'string' && OPAQUE_ID_PATTERN.test(value);
@@ -20,7 +21,7 @@ export const isFileAssetRef: ValueTest = exactRecord({
 });
 
 export function objectInput(value: unknown, label: string): Record<string, unknown> {
-  if (typeof value === 'object' && value !== null && !Array.isArray(value)) return value as Record<string, unknown>;
+  if (isRecord(value)) return value;
   throw new Error(`${label} must be an object`);
 }
 
@@ -29,20 +30,24 @@ export function assetVersionHandle(sessionId: string, versionId: string): string
   return `asset-version:${stableToolId('ambrel.asset-version-handle.v1', [sessionId, versionId])}`;
 }
 
-/** Receipts keep it: a call that was begun under another contract is not taken up again. */
-export function adapterContractDigest(contract: {
+/** What every adapter says of itself. Its tools are there for each conversation, unless it says otherwise. */
+export function adapterContract(contract: {
   id: string;
   version: string;
   capabilities: readonly string[];
   specVersion: number;
+  /** How it works. Receipts keep the digest, and a call that was begun in another way is not taken up again. */
   tags?: readonly ToolJson[];
-}): string {
+}): Pick<ToolAdapter, 'id' | 'version' | 'digest' | 'offers' | 'availability'> {
   const { id, version, capabilities, specVersion, tags = [] } = contract;
-  return stableToolId('ambrel.tool-adapter-contract.v1', [id, version, ...capabilities, specVersion, ...tags]);
-}
-
-export function offersContext(offers: ToolAdapter['offers'], context: ToolAdapterContext): boolean {
-  return offersCapability(offers, context) && context.sessionId.trim() !== '';
+  const offers = capabilities.map((capability) => ({ capability, specVersions: [specVersion] }));
+  return {
+    id,
+    version,
+    digest: stableToolId('ambrel.tool-adapter-contract.v1', [id, version, ...capabilities, specVersion, ...tags]),
+    offers,
+    availability: (context) => ({ available: offersCapability(offers, context) && context.sessionId.trim() !== '' }),
+  };
 }
 
 /** For `supports` of an effect handler: was the effect planned by this very adapter? */

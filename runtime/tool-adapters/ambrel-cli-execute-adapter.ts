@@ -9,10 +9,9 @@ import type { DurableTaskSpec } from '../modules/durable-task/durable-task-spec.
 import type { ToolAdapter } from '../tool-runtime/tool-adapter.js';
 import type { ToolEffect, ToolManifest } from '../tool-runtime/tool-effects.js';
 import {
-  adapterContractDigest,
+  adapterContract,
   assetVersionHandle,
   decodeSingleItemInput,
-  offersContext,
   singleItemDurableTaskSpec,
   toolCallDurableTaskId,
 } from './adapter-shape.js';
@@ -35,24 +34,21 @@ const chargeOrdinal = 5;
 const label = AMBREL_CLI_AGENT_TOOL_NAME;
 
 export function createAmbrelCliExecuteAdapter(copy: ConversationCopy = defaultPersistedConversationCopy): ToolAdapter {
-  const offers = [{ capability: AMBREL_CLI_EXECUTE_CAPABILITY, specVersions: [AMBREL_CLI_EXECUTE_SPEC_VERSION] }];
   const charge: ToolAdapter['invoke'] = async ({ input, signal }, control) => {
     signal.throwIfAborted();
     const outcome = await control.executeEffect(chargeOrdinal, normalizeAmbrelCliExecuteInput(input));
     await control.reportProgress(98, copy('durable.progress.ambrelDelivered'));
     return outcome;
   };
-  return {
+  const contract = adapterContract({
     id: AMBREL_CLI_EXECUTE_ADAPTER_ID,
     version: AMBREL_CLI_EXECUTE_ADAPTER_VERSION,
-    digest: adapterContractDigest({
-      id: AMBREL_CLI_EXECUTE_ADAPTER_ID,
-      version: AMBREL_CLI_EXECUTE_ADAPTER_VERSION,
-      capabilities: [AMBREL_CLI_EXECUTE_CAPABILITY],
-      specVersion: AMBREL_CLI_EXECUTE_SPEC_VERSION,
-      tags: ['pi-exact-input-provider-journal-artifact-delivery-v2'],
-    }),
-    offers,
+    capabilities: [AMBREL_CLI_EXECUTE_CAPABILITY],
+    specVersion: AMBREL_CLI_EXECUTE_SPEC_VERSION,
+    tags: ['pi-exact-input-provider-journal-artifact-delivery-v2'],
+  });
+  return {
+    ...contract,
     effectEnvelope: [
       'asset.read',
       'credential.use',
@@ -64,7 +60,9 @@ export function createAmbrelCliExecuteAdapter(copy: ConversationCopy = defaultPe
       'vevavi.mutate',
       'process.spawn',
     ],
-    availability: (context) => ({ available: offersContext(offers, context) && Boolean(context.vevaviId?.trim()) }),
+    availability: (context) => ({
+      available: contract.availability(context).available && Boolean(context.vevaviId?.trim()),
+    }),
     plan({ sessionId, vevaviId, input }) {
       if (!vevaviId?.trim()) throw new Error('ambrel_cli is missing Vevavi identity');
       return planCharge(sessionId, vevaviId, normalizeAmbrelCliExecuteInput(input));

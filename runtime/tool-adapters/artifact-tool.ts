@@ -7,7 +7,7 @@ import type { ArtifactTool, MadeArtifact } from '../modules/tool-effects/artifac
 import type { Services } from '../store/store-services.js';
 import type { ToolAdapter } from '../tool-runtime/tool-adapter.js';
 import type { ToolEffect, ToolEffectHandler, ToolGate, ToolOutcome } from '../tool-runtime/tool-effects.js';
-import { adapterContractDigest, assetVersionHandle, offersContext, servesExecution } from './adapter-shape.js';
+import { adapterContract, assetVersionHandle, servesExecution } from './adapter-shape.js';
 
 /* Tools that make one new file of pictures of the conversation: another picture, or a page. */
 
@@ -32,14 +32,9 @@ export interface ArtifactAdapterOptions {
 
 export function createArtifactAdapter(options: ArtifactAdapterOptions, copy: ConversationCopy): ToolAdapter {
   const { id, version, capability, specVersion, kind, method, resourceKeys = [], requiredGate, progress } = options;
-  const offers = [{ capability, specVersions: [specVersion] }];
   return {
-    id,
-    version,
-    digest: adapterContractDigest({ id, version, capabilities: [capability], specVersion, tags: [method] }),
-    offers,
+    ...adapterContract({ id, version, capabilities: [capability], specVersion, tags: [method] }),
     effectEnvelope: ['asset.read', 'artifact.write'],
-    availability: (context) => ({ available: offersContext(offers, context) }),
     plan({ sessionId, input }) {
       const versionIds = options.sourceVersionIds(input);
       const handles = versionIds.map((versionId) => assetVersionHandle(sessionId, versionId)).sort();

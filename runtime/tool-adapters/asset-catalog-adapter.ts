@@ -8,9 +8,8 @@ import type { AssetFabricGateway, AssetSummary, AssetVersionDetail } from '../mo
 import type { DurableTaskSpec } from '../modules/durable-task/durable-task-spec.js';
 import type { ToolAdapter } from '../tool-runtime/tool-adapter.js';
 import {
-  adapterContractDigest,
+  adapterContract,
   decodeSingleItemInput,
-  offersContext,
   singleItemDurableTaskSpec,
   toolCallDurableTaskId,
 } from './adapter-shape.js';
@@ -39,22 +38,14 @@ export function createAssetCatalogAdapter(
   reads: AssetCatalogReads,
   copy: ConversationCopy = defaultPersistedConversationCopy,
 ): ToolAdapter {
-  const offers = assetCatalogToolBindings.map(({ capability }) => ({
-    capability,
-    specVersions: [ASSET_CATALOG_SPEC_VERSION],
-  }));
   return {
-    id: adapterId,
-    version: adapterVersion,
-    digest: adapterContractDigest({
+    ...adapterContract({
       id: adapterId,
       version: adapterVersion,
-      capabilities: offers.map(({ capability }) => capability),
+      capabilities: assetCatalogToolBindings.map(({ capability }) => capability),
       specVersion: ASSET_CATALOG_SPEC_VERSION,
     }),
     effectEnvelope: ['asset.read'],
-    offers,
-    availability: (context) => ({ available: offersContext(offers, context) }),
 
     plan({ capability, sessionId, input }) {
       const what = normalizeAssetCatalogInput(capability as AssetCatalogCapability, input);

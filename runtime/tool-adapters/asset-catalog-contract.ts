@@ -1,7 +1,7 @@
 import { optional, wholeNumber } from '../../shared/contracts/value-tests.js';
 import type { ToolJson } from '../kernel/tool-json.js';
 import type { ObjectSchema, ToolDefinition } from '../tool-runtime/tool-adapter.js';
-import { OPAQUE_ID_PATTERN, objectInput } from './adapter-shape.js';
+import { isOpaqueId, objectInput } from './adapter-shape.js';
 import { boundedSafeOutput } from './safe-asset-output.js';
 
 export const ASSET_CATALOG_SPEC_VERSION = 1;
@@ -95,7 +95,7 @@ function normalizeQuery(value: unknown, label: string): string {
 }
 
 function opaqueId(value: unknown, label: string): string {
-  if (typeof value === 'string' && OPAQUE_ID_PATTERN.test(value)) return value;
+  if (isOpaqueId(value)) return value;
   throw new Error(`${label} is invalid`);
 }
 

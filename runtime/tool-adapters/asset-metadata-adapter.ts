@@ -11,10 +11,9 @@ import type { DurableTaskSpec } from '../modules/durable-task/durable-task-spec.
 import type { ToolAdapter, ToolDefinition } from '../tool-runtime/tool-adapter.js';
 import type { ToolEffect, ToolEffectHandler } from '../tool-runtime/tool-effects.js';
 import {
-  adapterContractDigest,
+  adapterContract,
   decodeSingleItemInput,
   objectInput,
-  offersContext,
   servesExecution,
   singleItemDurableTaskSpec,
   toolCallDurableTaskId,
@@ -106,22 +105,19 @@ export function createAssetMetadataAdapter(
   probe: Pick<FileMetadataProbe, 'available' | 'digest'>,
   copy: ConversationCopy = defaultPersistedConversationCopy,
 ): ToolAdapter {
-  const offers = [{ capability: ASSET_METADATA_CAPABILITY, specVersions: [ASSET_METADATA_SPEC_VERSION] }];
-  return {
+  const contract = adapterContract({
     id: adapterId,
     version: adapterVersion,
-    digest: adapterContractDigest({
-      id: adapterId,
-      version: adapterVersion,
-      capabilities: [ASSET_METADATA_CAPABILITY],
-      specVersion: ASSET_METADATA_SPEC_VERSION,
-      tags: [fileMetadataProbeVersion, probe.digest],
-    }),
+    capabilities: [ASSET_METADATA_CAPABILITY],
+    specVersion: ASSET_METADATA_SPEC_VERSION,
+    tags: [fileMetadataProbeVersion, probe.digest],
+  });
+  return {
+    ...contract,
     effectEnvelope: ['asset.read', 'filesystem.read', 'process.spawn'],
-    offers,
     availability: (context) =>
       probe.available
-        ? { available: offersContext(offers, context) }
+        ? { available: contract.availability(context).available }
         : { available: false, reason: copy('durable.assetMetadataUnavailable') },
 
     plan({ sessionId, input }) {

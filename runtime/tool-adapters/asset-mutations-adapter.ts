@@ -11,10 +11,9 @@ import type { AssetProjectionEffectService } from '../modules/tool-effects/asset
 import type { ToolAdapter } from '../tool-runtime/tool-adapter.js';
 import type { ToolEffect, ToolEffectHandler, ToolManifest, ToolOutcome } from '../tool-runtime/tool-effects.js';
 import {
-  adapterContractDigest,
+  adapterContract,
   assetVersionHandle,
   decodeSingleItemInput,
-  offersContext,
   servesExecution,
   singleItemDurableTaskSpec,
   toolCallDurableTaskId,
@@ -38,22 +37,14 @@ const personalCatalogKey = `asset-catalog:${stableToolId('ambrel.personal-catalo
 
 /** Collects a version, or puts it on the canvas. */
 export function createAssetMutationAdapter(copy: ConversationCopy = defaultPersistedConversationCopy): ToolAdapter {
-  const offers = assetMutationToolBindings.map(({ capability }) => ({
-    capability,
-    specVersions: [ASSET_MUTATION_SPEC_VERSION],
-  }));
   return {
-    id: adapterId,
-    version: adapterVersion,
-    digest: adapterContractDigest({
+    ...adapterContract({
       id: adapterId,
       version: adapterVersion,
-      capabilities: offers.map(({ capability }) => capability),
+      capabilities: assetMutationToolBindings.map(({ capability }) => capability),
       specVersion: ASSET_MUTATION_SPEC_VERSION,
     }),
     effectEnvelope: ['asset.read', 'asset.catalog.mutate', 'vevavi.mutate'],
-    offers,
-    availability: (context) => ({ available: offersContext(offers, context) }),
 
     plan({ capability, input, ...place }) {
       const { versionId } = normalizeAssetMutationInput(capability as AssetMutationCapability, input);

@@ -9,7 +9,7 @@ import {
 } from '../modules/tool-effects/asset-projection-effect-service.js';
 import { persistableToolJson } from '../tool-runtime/persistable-tool-json.js';
 import type { ObjectSchema, ToolDefinition } from '../tool-runtime/tool-adapter.js';
-import { OPAQUE_ID_PATTERN, objectInput } from './adapter-shape.js';
+import { isOpaqueId, objectInput } from './adapter-shape.js';
 
 export const ASSET_COLLECT_CAPABILITY = 'asset.catalog.collect';
 export const ASSET_PROJECT_CAPABILITY = 'vevavi.asset.project';
@@ -45,8 +45,6 @@ export function normalizeAssetMutationInput(
   if (!isOpaqueId(versionId)) throw new Error(`${capability} versionId is invalid`);
   return { versionId };
 }
-
-const isOpaqueId = (value: unknown): value is string => typeof value === 'string' && OPAQUE_ID_PATTERN.test(value);
 
 function normalizeCollection(value: unknown): AssetCollection {
   const { schema, scopeId, assetRef } = objectInput(value, `${ASSET_COLLECT_CAPABILITY} output`);

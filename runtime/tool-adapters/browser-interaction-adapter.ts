@@ -8,10 +8,9 @@ import type { ToolReceiptSQLite } from '../tool-runtime/receipt-sqlite.js';
 import type { ToolAdapter } from '../tool-runtime/tool-adapter.js';
 import type { ToolEffectExecution, ToolEffectHandler, ToolManifest } from '../tool-runtime/tool-effects.js';
 import {
-  adapterContractDigest,
+  adapterContract,
   completeReceipt,
   decodeSingleItemInput,
-  offersContext,
   servesExecution,
   singleItemDurableTaskSpec,
   toolCallDurableTaskId,
@@ -40,19 +39,14 @@ const originResourceKey = (origin: string): string =>
 export function createBrowserInteractionAdapter(
   copy: ConversationCopy = defaultPersistedConversationCopy,
 ): ToolAdapter {
-  const offers = [{ capability: BROWSER_INTERACTION_CAPABILITY, specVersions: [BROWSER_INTERACTION_SPEC_VERSION] }];
   return {
-    id: BROWSER_INTERACTION_ADAPTER_ID,
-    version: BROWSER_INTERACTION_ADAPTER_VERSION,
-    digest: adapterContractDigest({
+    ...adapterContract({
       id: BROWSER_INTERACTION_ADAPTER_ID,
       version: BROWSER_INTERACTION_ADAPTER_VERSION,
       capabilities: [BROWSER_INTERACTION_CAPABILITY],
       specVersion: BROWSER_INTERACTION_SPEC_VERSION,
     }),
     effectEnvelope: ['browser.control'],
-    offers,
-    availability: (context) => ({ available: offersContext(offers, context) }),
     plan({ sessionId, input }) {
       const { origin, action } = normalizeBrowserInteractionInput(input);
       return {

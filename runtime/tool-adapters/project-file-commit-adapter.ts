@@ -10,10 +10,9 @@ import type { ToolReceiptSQLite } from '../tool-runtime/receipt-sqlite.js';
 import type { ToolAdapter } from '../tool-runtime/tool-adapter.js';
 import type { ToolEffect, ToolEffectHandler } from '../tool-runtime/tool-effects.js';
 import {
-  adapterContractDigest,
+  adapterContract,
   completeReceipt,
   decodeSingleItemInput,
-  offersContext,
   servesExecution,
   singleItemDurableTaskSpec,
   toolCallDurableTaskId,
@@ -38,24 +37,18 @@ export function createProjectFileCommitAdapter(
   projectWorkspaces: ProjectWorkspaceQueryService,
   copy: ConversationCopy = defaultPersistedConversationCopy,
 ): ToolAdapter {
-  const offers = projectFileCommitToolBindings.map(({ capability }) => ({
-    capability,
-    specVersions: [PROJECT_FILE_COMMIT_SPEC_VERSION],
-  }));
-  return {
+  const contract = adapterContract({
     id: PROJECT_FILE_COMMIT_ADAPTER_ID,
     version: PROJECT_FILE_COMMIT_ADAPTER_VERSION,
-    digest: adapterContractDigest({
-      id: PROJECT_FILE_COMMIT_ADAPTER_ID,
-      version: PROJECT_FILE_COMMIT_ADAPTER_VERSION,
-      capabilities: offers.map(({ capability }) => capability),
-      specVersion: PROJECT_FILE_COMMIT_SPEC_VERSION,
-    }),
+    capabilities: projectFileCommitToolBindings.map(({ capability }) => capability),
+    specVersion: PROJECT_FILE_COMMIT_SPEC_VERSION,
+  });
+  return {
+    ...contract,
     effectEnvelope: ['filesystem.write'],
-    offers,
 
     availability(context) {
-      if (!offersContext(offers, context)) return { available: false };
+      if (!contract.availability(context).available) return { available: false };
       try {
         requireProjectFolder(projectWorkspaces, context.sessionId);
         return { available: true };

@@ -1,7 +1,7 @@
 import { cutText } from '../../platform/file-names.js';
 import type { ProjectFileLocation } from '../../shared/contracts/assets.js';
 import { cloneToolJson, redactRuntimeLocators, type ToolJson } from '../kernel/tool-json.js';
-import { OPAQUE_ID_PATTERN, objectInput } from './adapter-shape.js';
+import { isOpaqueId, objectInput } from './adapter-shape.js';
 
 // What models may read of the asset library: no place on this machine, no address, no digest and no secret.
 
@@ -15,7 +15,7 @@ export function safeAssetText(value: string): string {
 }
 
 export function safeAssetId(value: string, label: string): string {
-  if (OPAQUE_ID_PATTERN.test(value)) return value;
+  if (isOpaqueId(value)) return value;
   throw new Error(`Asset Tool ${label} is not a safe opaque ID`);
 }
 
@@ -23,7 +23,7 @@ export function safeAssetId(value: string, label: string): string {
 export function safeProjectFile(file: ProjectFileLocation): ProjectFileLocation | undefined {
   const steps = file.projectRelativePath.split('/');
   const isInside = !file.projectRelativePath.includes('\\') && !steps.some((step) => ['', '.', '..'].includes(step));
-  if (!OPAQUE_ID_PATTERN.test(file.cwdId) || !isInside) throw new Error('Asset Project file reference is invalid');
+  if (!isOpaqueId(file.cwdId) || !isInside) throw new Error('Asset Project file reference is invalid');
   return holdsLocator(file.projectRelativePath) ? undefined : file;
 }
 

@@ -5,7 +5,7 @@ import type { ProjectShellService } from '../project-tools/project-shell.js';
 import type { ToolReceiptSQLite } from '../tool-runtime/receipt-sqlite.js';
 import type { ToolAdapter } from '../tool-runtime/tool-adapter.js';
 import type { ToolEffect, ToolEffectExecution, ToolEffectHandler } from '../tool-runtime/tool-effects.js';
-import { adapterContractDigest, completeReceipt, offersContext, servesExecution } from './adapter-shape.js';
+import { adapterContract, completeReceipt, servesExecution } from './adapter-shape.js';
 import { normalizeProjectShellOutput, PROJECT_SHELL_SPEC_VERSION } from './project-shell-contract.js';
 
 export interface ShellAdapterParts {
@@ -35,22 +35,19 @@ export interface ShellCommandKind {
 export function createShellCommandAdapter(parts: ShellAdapterParts, kind: ShellCommandKind): ToolAdapter {
   const { projectShell, hostRuntimes, copy } = parts;
   const { capability, adapterId: id, adapterVersion: version, processClass, progress } = kind;
-  const offers = [{ capability, specVersions: [PROJECT_SHELL_SPEC_VERSION] }];
-  return {
+  const contract = adapterContract({
     id,
     version,
-    digest: adapterContractDigest({
-      id,
-      version,
-      capabilities: [capability],
-      specVersion: PROJECT_SHELL_SPEC_VERSION,
-      tags: [processClass],
-    }),
+    capabilities: [capability],
+    specVersion: PROJECT_SHELL_SPEC_VERSION,
+    tags: [processClass],
+  });
+  return {
+    ...contract,
     effectEnvelope: ['process.spawn'],
-    offers,
 
     availability(context) {
-      if (!offersContext(offers, context) || !hostRuntimes.shell().available) return { available: false };
+      if (!contract.availability(context).available || !hostRuntimes.shell().available) return { available: false };
       try {
         projectShell.agentLocation(context.sessionId);
         return { available: true };

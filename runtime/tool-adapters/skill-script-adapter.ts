@@ -9,10 +9,9 @@ import type { ToolReceiptSQLite } from '../tool-runtime/receipt-sqlite.js';
 import type { ToolAdapter } from '../tool-runtime/tool-adapter.js';
 import type { ToolEffectExecution, ToolEffectHandler, ToolManifest } from '../tool-runtime/tool-effects.js';
 import {
-  adapterContractDigest,
+  adapterContract,
   completeReceipt,
   decodeSingleItemInput,
-  offersContext,
   servesExecution,
   singleItemDurableTaskSpec,
   toolCallDurableTaskId,
@@ -37,19 +36,14 @@ const processClass = ({ language, action }: SkillScriptInput) =>
 
 /** Installing again does no harm, and is finished after a crash. A script is never run twice. */
 export function createSkillScriptAdapter(copy: ConversationCopy = defaultPersistedConversationCopy): ToolAdapter {
-  const offers = [{ capability: SKILL_SCRIPT_CAPABILITY, specVersions: [SKILL_SCRIPT_SPEC_VERSION] }];
   return {
-    id: SKILL_SCRIPT_ADAPTER_ID,
-    version: SKILL_SCRIPT_ADAPTER_VERSION,
-    digest: adapterContractDigest({
+    ...adapterContract({
       id: SKILL_SCRIPT_ADAPTER_ID,
       version: SKILL_SCRIPT_ADAPTER_VERSION,
       capabilities: [SKILL_SCRIPT_CAPABILITY],
       specVersion: SKILL_SCRIPT_SPEC_VERSION,
     }),
     effectEnvelope: ['process.spawn'],
-    offers,
-    availability: (context) => ({ available: offersContext(offers, context) }),
     plan({ sessionId, input: given }) {
       const input = normalizeSkillScriptInput(given);
       const isPreparation = input.action === 'prepare';

@@ -6,7 +6,7 @@ import type { ToolJson } from '../kernel/tool-json.js';
 import type { VevaviAgentContextService } from '../modules/vevavi-agent/vevavi-agent-context-service.js';
 import type { DecodedToolTaskInput } from '../tool-runtime/bound-tool.js';
 import type { ToolAdapter, ToolDefinition } from '../tool-runtime/tool-adapter.js';
-import { adapterContractDigest, decodeSingleItemInput, offersContext } from './adapter-shape.js';
+import { adapterContract, decodeSingleItemInput } from './adapter-shape.js';
 import { normalizeVevaviInspectOptions, VEVAVI_INSPECT_CAPABILITY } from './vevavi-inspect-task.js';
 
 export const VEVAVI_INSPECT_AGENT_TOOL_NAME = 'vevavi_inspect';
@@ -49,19 +49,14 @@ export function createVevaviInspectAdapter(
   inspections: Pick<VevaviAgentContextService, 'inspect'>,
   copy: ConversationCopy = defaultPersistedConversationCopy,
 ): ToolAdapter {
-  const offers = [{ capability: VEVAVI_INSPECT_CAPABILITY, specVersions: [VEVAVI_INSPECT_SPEC_VERSION] }];
   return {
-    id: VEVAVI_INSPECT_ADAPTER_ID,
-    version: VEVAVI_INSPECT_ADAPTER_VERSION,
-    digest: adapterContractDigest({
+    ...adapterContract({
       id: VEVAVI_INSPECT_ADAPTER_ID,
       version: VEVAVI_INSPECT_ADAPTER_VERSION,
       capabilities: [VEVAVI_INSPECT_CAPABILITY],
       specVersion: VEVAVI_INSPECT_SPEC_VERSION,
     }),
     effectEnvelope: ['vevavi.read'],
-    offers,
-    availability: (context) => ({ available: offersContext(offers, context) }),
     plan: ({ sessionId, vevaviId = sessionId }) => ({
       schema: 'ambrel.tool-effects.v1',
       capability: VEVAVI_INSPECT_CAPABILITY,

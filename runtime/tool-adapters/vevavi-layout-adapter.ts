@@ -16,10 +16,9 @@ import {
 import type { ToolAdapter, ToolDefinition } from '../tool-runtime/tool-adapter.js';
 import type { ToolEffect, ToolEffectHandler } from '../tool-runtime/tool-effects.js';
 import {
-  adapterContractDigest,
+  adapterContract,
   decodeSingleItemInput,
   objectInput,
-  offersContext,
   servesExecution,
   singleItemDurableTaskSpec,
   toolCallDurableTaskId,
@@ -113,11 +112,8 @@ export const vevaviLayoutToolDefinition: ToolDefinition = {
 };
 
 export function createVevaviLayoutAdapter(copy: ConversationCopy = defaultPersistedConversationCopy): ToolAdapter {
-  const offers = [{ capability: VEVAVI_LAYOUT_CAPABILITY, specVersions: [VEVAVI_LAYOUT_SPEC_VERSION] }];
   return {
-    id: adapterId,
-    version: adapterVersion,
-    digest: adapterContractDigest({
+    ...adapterContract({
       id: adapterId,
       version: adapterVersion,
       capabilities: [VEVAVI_LAYOUT_CAPABILITY],
@@ -125,8 +121,6 @@ export function createVevaviLayoutAdapter(copy: ConversationCopy = defaultPersis
       tags: [vevaviLayoutAlgorithm],
     }),
     effectEnvelope: ['vevavi.read', 'vevavi.mutate'],
-    offers,
-    availability: (context) => ({ available: offersContext(offers, context) }),
 
     plan({ sessionId, vevaviId = sessionId, input }) {
       normalizeVevaviLayoutOptions(input);

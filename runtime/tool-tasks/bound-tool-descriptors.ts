@@ -143,6 +143,14 @@ export interface BoundToolDescriptorParts {
   canReadFileMetadata: boolean;
 }
 
+/** What distinguishes one tool from the others. */
+type DescribedTool = Omit<BoundToolDescriptor, keyof typeof usually> & Partial<BoundToolDescriptor>;
+
+const usually: Pick<BoundToolDescriptor, 'enabled' | 'executionError'> = {
+  enabled: true,
+  executionError: (...failure) => new BoundToolDurableTaskExecutionError(...failure),
+};
+
 /** Every tool that runs as a durable task. */
 export function createBoundToolDescriptors({
   resolveVevaviId,
@@ -156,22 +164,20 @@ export function createBoundToolDescriptors({
       const decoded = decode(persisted);
       return { ...decoded, vevaviId: resolveVevaviId(decoded.sessionId) };
     };
-  return [
+  const tools: DescribedTool[] = [
     {
       capability: AMBREL_CLI_EXECUTE_CAPABILITY,
       itemId: AMBREL_CLI_EXECUTE_ITEM_ID,
       modelToolName: AMBREL_CLI_AGENT_TOOL_NAME,
       specVersion: AMBREL_CLI_EXECUTE_SPEC_VERSION,
       stepKind: 'creative',
-      enabled: true,
       recoveryDetailKey: 'durable.recovery.ambrel',
       normalizeInput: normalizeAmbrelCliExecuteInput,
       createSpec: (sessionId, input) => createAmbrelCliExecuteDurableTaskSpec(sessionId, input, copy),
       durableTaskId: ambrelCliExecuteDurableTaskId,
       decodeTaskInput: onCanvas(decodeAmbrelCliExecuteDurableTaskInput),
-      executionError: (...failure) => new BoundToolDurableTaskExecutionError(...failure),
     },
-    ...assetMutationToolBindings.map((binding): BoundToolDescriptor => {
+    ...assetMutationToolBindings.map((binding): DescribedTool => {
       const { capability, itemId, modelToolName, stepKind } = binding;
       const decode = (persisted: unknown) => decodeAssetMutationDurableTaskInput(capability, persisted);
       return {
@@ -180,16 +186,14 @@ export function createBoundToolDescriptors({
         modelToolName,
         specVersion: ASSET_MUTATION_SPEC_VERSION,
         stepKind,
-        enabled: true,
         recoveryDetailKey: 'durable.recovery.assetMutation',
         normalizeInput: (input) => normalizeAssetMutationInput(capability, input),
         createSpec: (sessionId, input) => createAssetMutationDurableTaskSpec(binding, { sessionId, input, copy }),
         durableTaskId: (agentRunId, toolCallId) => assetMutationDurableTaskId(capability, agentRunId, toolCallId),
         decodeTaskInput: stepKind === 'vevavi_mutation' ? onCanvas(decode) : decode,
-        executionError: (...failure) => new BoundToolDurableTaskExecutionError(...failure),
       };
     }),
-    ...assetCatalogToolBindings.map((binding): BoundToolDescriptor => {
+    ...assetCatalogToolBindings.map((binding): DescribedTool => {
       const { capability, itemId, modelToolName } = binding;
       return {
         capability,
@@ -197,13 +201,11 @@ export function createBoundToolDescriptors({
         modelToolName,
         specVersion: ASSET_CATALOG_SPEC_VERSION,
         stepKind: 'read',
-        enabled: true,
         recoveryDetailKey: 'durable.recovery.assetCatalog',
         normalizeInput: (input) => normalizeAssetCatalogInput(capability, input),
         createSpec: (sessionId, input) => createAssetCatalogDurableTaskSpec(binding, { sessionId, input, copy }),
         durableTaskId: (agentRunId, toolCallId) => assetCatalogDurableTaskId(capability, agentRunId, toolCallId),
         decodeTaskInput: (persisted) => decodeAssetCatalogDurableTaskInput(capability, persisted),
-        executionError: (...failure) => new BoundToolDurableTaskExecutionError(...failure),
       };
     }),
     {
@@ -218,7 +220,6 @@ export function createBoundToolDescriptors({
       createSpec: (sessionId, input) => createAssetMetadataDurableTaskSpec(sessionId, input, copy),
       durableTaskId: assetMetadataDurableTaskId,
       decodeTaskInput: decodeAssetMetadataDurableTaskInput,
-      executionError: (...failure) => new BoundToolDurableTaskExecutionError(...failure),
     },
     {
       capability: VEVAVI_LAYOUT_CAPABILITY,
@@ -232,7 +233,6 @@ export function createBoundToolDescriptors({
       createSpec: (sessionId, input) => createVevaviLayoutDurableTaskSpec(sessionId, input, copy),
       durableTaskId: vevaviLayoutDurableTaskId,
       decodeTaskInput: onCanvas(decodeVevaviLayoutDurableTaskInput),
-      executionError: (...failure) => new BoundToolDurableTaskExecutionError(...failure),
     },
     {
       capability: VEVAVI_INSPECT_CAPABILITY,
@@ -254,13 +254,11 @@ export function createBoundToolDescriptors({
       modelToolName: IMAGE_TRANSFORM_AGENT_TOOL_NAME,
       specVersion: IMAGE_TRANSFORM_SPEC_VERSION,
       stepKind: 'creative',
-      enabled: true,
       recoveryDetailKey: 'durable.recovery.imageTransform',
       normalizeInput: normalizeImageTransformInput,
       createSpec: (sessionId, input) => createImageTransformDurableTaskSpec(sessionId, input, copy),
       durableTaskId: imageTransformDurableTaskId,
       decodeTaskInput: decodeImageTransformDurableTaskInput,
-      executionError: (...failure) => new BoundToolDurableTaskExecutionError(...failure),
     },
     {
       capability: HTML_PUBLISH_CAPABILITY,
@@ -268,29 +266,25 @@ export function createBoundToolDescriptors({
       modelToolName: HTML_PUBLISH_AGENT_TOOL_NAME,
       specVersion: HTML_PUBLISH_SPEC_VERSION,
       stepKind: 'creative',
-      enabled: true,
       recoveryDetailKey: 'durable.recovery.htmlPublish',
       normalizeInput: normalizeHtmlPublishInput,
       createSpec: (sessionId, input) => createHtmlPublishDurableTaskSpec(sessionId, input, copy),
       durableTaskId: htmlPublishDurableTaskId,
       decodeTaskInput: decodeHtmlPublishDurableTaskInput,
-      executionError: (...failure) => new BoundToolDurableTaskExecutionError(...failure),
     },
     ...projectFileCommitToolBindings.map(
-      ({ capability, modelToolName }): BoundToolDescriptor => ({
+      ({ capability, modelToolName }): DescribedTool => ({
         capability,
         itemId: PROJECT_FILE_COMMIT_ITEM_ID,
         modelToolName,
         specVersion: PROJECT_FILE_COMMIT_SPEC_VERSION,
         stepKind: 'creative',
-        enabled: true,
         recoveryDetailKey: 'durable.recovery.projectCommit',
         normalizeInput: (input) => normalizeProjectFileCommitInput(capability, input),
         createSpec: (sessionId, input) =>
           createProjectFileCommitDurableTaskSpec({ capability, sessionId, input, copy }),
         durableTaskId: (agentRunId, toolCallId) => projectFileCommitDurableTaskId(capability, agentRunId, toolCallId),
         decodeTaskInput: (persisted) => decodeProjectFileCommitDurableTaskInput(capability, persisted),
-        executionError: (...failure) => new BoundToolDurableTaskExecutionError(...failure),
       }),
     ),
     {
@@ -299,13 +293,11 @@ export function createBoundToolDescriptors({
       modelToolName: PROJECT_SHELL_AGENT_TOOL_NAME,
       specVersion: PROJECT_SHELL_SPEC_VERSION,
       stepKind: 'creative',
-      enabled: true,
       recoveryDetailKey: 'durable.recovery.projectShell',
       normalizeInput: normalizeProjectShellInput,
       createSpec: (sessionId, input) => createProjectShellDurableTaskSpec(sessionId, input, copy),
       durableTaskId: projectShellDurableTaskId,
       decodeTaskInput: decodeProjectShellDurableTaskInput,
-      executionError: (...failure) => new BoundToolDurableTaskExecutionError(...failure),
     },
     {
       capability: ELEVATED_PROJECT_SHELL_CAPABILITY,
@@ -313,14 +305,12 @@ export function createBoundToolDescriptors({
       modelToolName: ELEVATED_PROJECT_SHELL_AGENT_TOOL_NAME,
       specVersion: ELEVATED_PROJECT_SHELL_SPEC_VERSION,
       stepKind: 'creative',
-      enabled: true,
       recoveryDetailKey: 'durable.recovery.authorizedShell',
       normalizeInput: normalizeElevatedProjectShellRequest,
       createSpec: (sessionId, input, identity) =>
         createElevatedProjectShellDurableTaskSpec({ sessionId, input, identity, copy }),
       durableTaskId: elevatedProjectShellDurableTaskId,
       decodeTaskInput: decodeElevatedProjectShellDurableTaskInput,
-      executionError: (...failure) => new BoundToolDurableTaskExecutionError(...failure),
     },
     {
       capability: SKILL_SCRIPT_CAPABILITY,
@@ -328,13 +318,11 @@ export function createBoundToolDescriptors({
       modelToolName: SKILL_SCRIPT_AGENT_TOOL_NAME,
       specVersion: SKILL_SCRIPT_SPEC_VERSION,
       stepKind: 'creative',
-      enabled: true,
       recoveryDetailKey: 'durable.recovery.skillScript',
       normalizeInput: normalizeSkillScriptInput,
       createSpec: (sessionId, input) => createSkillScriptDurableTaskSpec(sessionId, input, copy),
       durableTaskId: skillScriptDurableTaskId,
       decodeTaskInput: decodeSkillScriptDurableTaskInput,
-      executionError: (...failure) => new BoundToolDurableTaskExecutionError(...failure),
     },
     {
       capability: BROWSER_INTERACTION_CAPABILITY,
@@ -342,13 +330,12 @@ export function createBoundToolDescriptors({
       modelToolName: BROWSER_INTERACTION_AGENT_TOOL_NAME,
       specVersion: BROWSER_INTERACTION_SPEC_VERSION,
       stepKind: 'creative',
-      enabled: true,
       recoveryDetailKey: 'durable.recovery.browser',
       normalizeInput: normalizeBrowserInteractionInput,
       createSpec: (sessionId, input) => createBrowserInteractionDurableTaskSpec(sessionId, input, copy),
       durableTaskId: browserInteractionDurableTaskId,
       decodeTaskInput: decodeBrowserInteractionDurableTaskInput,
-      executionError: (...failure) => new BoundToolDurableTaskExecutionError(...failure),
     },
   ];
+  return tools.map((tool) => ({ ...usually, ...tool }));
 }
