@@ -1,3 +1,4 @@
+import { isRecord } from '../../shared/values/is-record.js';
 import {
   AssetAccessGrantError,
   type AssetGrantAudience,
@@ -61,7 +62,7 @@ function assertIdText(value: unknown, label: string): void {
 }
 
 function assertRecord(value: unknown, label: string): void {
-  assert(typeof value === 'object' && value !== null && !Array.isArray(value), label);
+  assert(isRecord(value), label);
 }
 
 function isUseCount(value: unknown): boolean {

@@ -1,4 +1,6 @@
 import { type HtmlLayout, htmlLayoutMaxCounts } from '../../shared/contracts/html-page-layout.js';
+import { wholeNumber } from '../../shared/contracts/value-tests.js';
+import { isRecord } from '../../shared/values/is-record.js';
 
 /** Runs in the page, where nothing of this module exists. */
 export async function waitUntilPainted(): Promise<void> {
@@ -25,17 +27,12 @@ export function measureLayout(): HtmlLayout {
 
 /** The page is the agent's, so it may answer anything. */
 export function parseMetrics(value: unknown): HtmlLayout {
-  if (typeof value !== 'object' || value === null || Array.isArray(value)) {
-    throw new Error('HTML browser returned no structured layout evidence');
-  }
-  const metrics = value as Record<string, unknown>;
-  const { horizontalOverflow } = metrics;
+  if (!isRecord(value)) throw new Error('HTML browser returned no structured layout evidence');
+  const { horizontalOverflow } = value;
   if (typeof horizontalOverflow !== 'boolean') throw new Error('HTML browser overflow evidence is invalid');
   const counts = Object.entries(htmlLayoutMaxCounts).map(([name, max]) => {
-    const count = metrics[name];
-    if (!Number.isSafeInteger(count) || (count as number) < 0 || (count as number) > max) {
-      throw new Error('HTML browser layout evidence is invalid');
-    }
+    const count = value[name];
+    if (!wholeNumber(0, max)(count)) throw new Error('HTML browser layout evidence is invalid');
     return [name, count];
   });
   return { ...Object.fromEntries(counts), horizontalOverflow };

@@ -2,7 +2,7 @@ import { sha256Hex } from '../../platform/sha256-hex.js';
 import type { HtmlRenderBroker } from '../previews/html-render-broker.js';
 import { writePicture } from './write-picture.js';
 
-const verificationId = sha256Hex(Buffer.from('ambrel.self-check.html-render.v1'));
+const verificationId = sha256Hex('ambrel.self-check.html-render.v1');
 
 const html = Buffer.from(`<!doctype html>
 <html lang="en">

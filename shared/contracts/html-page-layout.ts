@@ -1,5 +1,6 @@
 import { HTML_RENDER_VIEWPORT } from './html-render-contract.js';
 import type { HtmlRenderResult } from './runtime-messages.js';
+import { wholeNumber } from './value-tests.js';
 
 /** The highest counts that a page may report at all. */
 export const htmlLayoutMaxCounts = {
@@ -18,9 +19,9 @@ export type HtmlTrouble = Pick<HtmlRenderResult, 'blockedRequestCount' | 'consol
 export function isCompletePage(layout: HtmlLayout, trouble: HtmlTrouble): boolean {
   const { documentWidth, documentHeight, elementCount, imageCount } = layout;
   return (
-    isWithin(documentWidth, 1, HTML_RENDER_VIEWPORT.width + 1) &&
-    isWithin(documentHeight, 1, 50_000) &&
-    isWithin(elementCount, 3, 5_000) &&
+    wholeNumber(1, HTML_RENDER_VIEWPORT.width + 1)(documentWidth) &&
+    wholeNumber(1, 50_000)(documentHeight) &&
+    wholeNumber(3, 5_000)(elementCount) &&
     imageCount <= 12 &&
     layout.incompleteImageCount === 0 &&
     !layout.horizontalOverflow &&
@@ -28,8 +29,4 @@ export function isCompletePage(layout: HtmlLayout, trouble: HtmlTrouble): boolea
     trouble.blockedRequestCount + trouble.consoleErrorCount === 0 &&
     !trouble.rendererCrashed
   );
-}
-
-function isWithin(value: number, least: number, most: number): boolean {
-  return least <= value && value <= most;
 }

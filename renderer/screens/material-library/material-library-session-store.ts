@@ -1,3 +1,4 @@
+import { isRecord } from '../../../shared/values/is-record.js';
 import { pageStorage } from '../../app/bridge/page-storage.js';
 
 /** By canvas: its conversations with the library's agent, the newest first. */
@@ -40,6 +41,3 @@ const firstSessions = (ids: readonly string[]) => [...new Set(ids)].slice(0, mos
 
 const isId = (value: unknown): value is string =>
   typeof value === 'string' && value.length > 0 && value.length <= longestId;
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);

@@ -1,4 +1,5 @@
 import type { NodeRevision } from '../../../shared/contracts/vevavi.js';
+import { isRecord } from '../../../shared/values/is-record.js';
 
 /** How a revision was made, as far as pages use it to make another one. */
 export interface RevisionRecipe {
@@ -12,8 +13,7 @@ export interface RevisionRecipe {
 
 type Fields = Readonly<Record<string, unknown>>;
 
-const fieldsOf = (value: unknown): Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Fields) : {};
+const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {});
 const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
 const textsOf = (value: unknown) => (Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : []);
 

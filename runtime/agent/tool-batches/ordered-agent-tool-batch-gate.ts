@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { isRecord } from '../../../shared/values/is-record.js';
 import type { ToolJson } from '../../kernel/tool-json.js';
 import type { AgentToolBatchItems } from '../../modules/agent-execution/application/agent-tool-batch-items.js';
 import {
@@ -86,9 +87,7 @@ export class OrderedAgentToolBatchGate {
     if (!captured) return;
     const { call } = captured;
     if (call.toolName !== toolName) throw new Error('Tool batch name does not match the model call');
-    if (typeof input !== 'object' || input === null || Array.isArray(input)) {
-      throw new Error('Tool batch normalized input must be a JSON object');
-    }
+    if (!isRecord(input)) throw new Error('Tool batch normalized input must be a JSON object');
     const normalizedInput = canonicalToolBatchJson(input);
     if (call.normalizedInput !== undefined) {
       if (canonicalToolBatchJson(call.normalizedInput) === normalizedInput) return;

@@ -7,6 +7,7 @@ import {
 } from '../../../shared/contracts/html-render-contract.js';
 import { imageTransformLimits } from '../../../shared/contracts/image-transform.js';
 import type { HtmlRenderResult } from '../../../shared/contracts/runtime-messages.js';
+import { wholeNumber } from '../../../shared/contracts/value-tests.js';
 
 /** The page was shown, and is not one that may be published. Every other failure says nothing of the page. */
 export class HtmlRenderEvidenceError extends Error {
@@ -37,8 +38,7 @@ const counts: readonly (readonly [member: keyof HtmlRenderResult, max: number, l
 export async function htmlRenderEvidence(result: HtmlRenderResult): Promise<Record<string, unknown>> {
   assertIdentity(result);
   for (const [member, max, label] of counts) {
-    const count = result[member];
-    if (!Number.isSafeInteger(count) || (count as number) < 0 || (count as number) > max) {
+    if (!wholeNumber(0, max)(result[member])) {
       throw new HtmlRenderEvidenceError(`HTML browser rendering ${label} is invalid`);
     }
   }
@@ -75,13 +75,9 @@ async function showsSomething({ screenshot, screenshotWidth, screenshotHeight }:
     format === 'png' &&
     width === screenshotWidth &&
     height === screenshotHeight &&
-    isWithin(width, viewport.width, viewport.width * maxDensity) &&
-    isWithin(height, viewport.height, viewport.height * maxDensity) &&
+    wholeNumber(viewport.width, viewport.width * maxDensity)(width) &&
+    wholeNumber(viewport.height, viewport.height * maxDensity)(height) &&
     Math.abs(width / height - viewport.width / viewport.height) <= 0.01 &&
     channels.some(({ stdev }) => stdev > faintestDeviation)
   );
-}
-
-function isWithin(value: number, least: number, most: number): boolean {
-  return least <= value && value <= most;
 }

@@ -1,4 +1,5 @@
 import { sha256Hex } from '../../../platform/sha256-hex.js';
+import { isRecord } from '../../../shared/values/is-record.js';
 import { isPlainObject } from '../../kernel/plain-object.js';
 
 const maxDepth = 20;
@@ -62,9 +63,7 @@ export function storedJsonObject(text: string | null): Record<string, unknown> |
   } catch (error) {
     throw new Error('Asset Fabric persisted JSON is corrupted', { cause: error });
   }
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
-    ? (value as Record<string, unknown>)
-    : undefined;
+  return isRecord(value) ? value : undefined;
 }
 
 /** A digest whose tag keeps equal values of different meaning apart. */

@@ -1,4 +1,5 @@
 import type { AgentRunStatus } from '../../../../shared/contracts/agent-execution.js';
+import { isRecord } from '../../../../shared/values/is-record.js';
 import { canonicalizeProviderInput } from '../../../kernel/canonicalize-provider-input.js';
 import { normalizeAgentToolBatchError } from '../../../kernel/normalize-agent-tool-batch-error.js';
 import type { ToolJson } from '../../../kernel/tool-json.js';
@@ -136,8 +137,7 @@ const missingRun = 'parent Agent Run does not exist';
 
 function checkedCall({ toolCallId, toolName, input }: DurableToolCallCheckpoint): CheckpointToolCall {
   assertDurableTaskCheckpointIdentity(toolCallId, toolName);
-  if (typeof input !== 'object' || input === null || Array.isArray(input))
-    refuseCheckpoint('Tool input must be an object');
+  if (!isRecord(input)) refuseCheckpoint('Tool input must be an object');
   const canonicalInput = canonicalCheckpointJson(input, 'Tool input is invalid');
   return { toolCallId, toolName, input: JSON.parse(canonicalInput), canonicalInput };
 }

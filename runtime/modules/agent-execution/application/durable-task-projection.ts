@@ -1,5 +1,6 @@
 import type { AgentToolCall, AgentToolCallStatus, ToolStepKind } from '../../../../shared/contracts/agent-execution.js';
 import type { ConversationCopy } from '../../../../shared/copy/persisted-conversation-copy.js';
+import { isRecord } from '../../../../shared/values/is-record.js';
 import { canonicalizeProviderInput } from '../../../kernel/canonicalize-provider-input.js';
 import type { ToolJsonObject } from '../../../kernel/tool-json.js';
 import type { DurableTaskStep, DurableTaskStepStatus } from '../../durable-task/durable-task-record.js';
@@ -54,9 +55,7 @@ export function checkProjection(binding: DurableTaskProjectionBinding, step: Dur
   }
   checkCapability(binding.capability);
   if (!Object.hasOwn(stepKinds, binding.kind)) throw new Error('Durable Task kind is invalid');
-  if (typeof input !== 'object' || input === null || Array.isArray(input)) {
-    throw new Error('Durable Task input must be an object');
-  }
+  if (!isRecord(input)) throw new Error('Durable Task input must be an object');
   if (step.itemId !== durableTaskItemId) throw new Error('Durable Task item identity does not match');
   const { attempt, maxAttempts, progress } = step;
   const hasValidAttempt =

@@ -1,3 +1,4 @@
+import { isRecord } from '../../../../shared/values/is-record.js';
 import type { SQLiteConnection } from '../../../infrastructure/sqlite/connection.js';
 import type { ToolJsonObject } from '../../../kernel/tool-json.js';
 import type {
@@ -66,9 +67,7 @@ function readFallback(json: string): ToolJsonObject {
   } catch {
     throw new Error('Ambrel fallback JSON is corrupted');
   }
-  if (typeof fallback !== 'object' || fallback === null || Array.isArray(fallback)) {
-    throw new Error('Ambrel fallback must be a JSON object');
-  }
+  if (!isRecord(fallback)) throw new Error('Ambrel fallback must be a JSON object');
   return fallback as ToolJsonObject;
 }
 
