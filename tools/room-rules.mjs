@@ -120,7 +120,7 @@ export const rooms = {
       imports: ['tool-runtime', 'modules/vevavi-agent'],
     },
     'modules/tool-effects': {
-      purpose: 'the four effects that must happen exactly once',
+      purpose: 'what tools change, exactly once for each call',
       imports: ['modules/agent-execution'],
     },
     'modules/provider-recovery': {
@@ -172,7 +172,7 @@ export const rooms = {
     'agent/transcripts': { purpose: 'reading, mending and forking transcripts', imports: ['project-tools'] },
     'agent/engine': { purpose: 'a run from message to answer', imports: ['agent/tools', 'agent/transcripts'] },
     'agent/tool-batches': {
-      purpose: 'several tool calls of one turn, in order; built last',
+      purpose: 'several tool calls of one turn, in order; no engine calls it yet',
       imports: ['modules/agent-execution'],
     },
     publication: { purpose: 'posting snapshots, deltas and activity', imports: ['agent/approvals'] },
