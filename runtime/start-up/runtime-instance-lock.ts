@@ -65,6 +65,8 @@ function endsWithin(
   holder: RuntimeInstanceLockOwner,
   options: RuntimeInstanceLockOptions,
 ): boolean {
+  if (!isOwnerRunning(holder, options)) return true;
+  if (patienceMs > 0) console.warn(`[Agent Runtime] Waiting for process ${holder.pid} to leave the workspace`);
   const until = performance.now() + patienceMs;
   while (isOwnerRunning(holder, options)) {
     if (performance.now() >= until) return false;

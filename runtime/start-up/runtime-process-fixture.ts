@@ -97,6 +97,7 @@ export function startRuntime(launchArguments: readonly string[], host: Host = no
     child,
     exit,
     ready,
+    errorsSoFar: () => errors,
     ask,
     post: (message: unknown) => child.post(message),
     /** What pages have heard since the last call, by the parts of the state. */

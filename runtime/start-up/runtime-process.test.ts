@@ -2,7 +2,6 @@ import { type ChildProcess, fork } from 'node:child_process';
 import { once } from 'node:events';
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
 import Database from 'better-sqlite3';
 import { describe, expect, it, vi } from 'vitest';
 import { writeEarlierWorkspace } from '../testing/earlier-workspace.js';
@@ -127,7 +126,7 @@ describe('the workspace', () => {
     const next = start();
     const ready = vi.fn();
     void next.ready.then(ready);
-    await wait(2_000); // more than it needs to find the workspace taken
+    await vi.waitFor(() => expect(next.errorsSoFar()).toContain('Waiting for process'), 30_000);
     await first.send({ type: 'project.create', name: 'Cats' });
     expect(ready).not.toHaveBeenCalled();
     first.child.kill();

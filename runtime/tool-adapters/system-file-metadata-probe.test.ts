@@ -33,10 +33,14 @@ it.each([
   ['echo data', 'Asset metadata probe returned an invalid media type'],
   ['printf "text/\\377"', 'Asset metadata probe returned invalid text'],
   ['yes >&2', 'Asset metadata probe output exceeds the safe limit'],
-  ['exec sleep 60', 'Asset metadata probe timed out'],
 ])('ends "%s" with its reason', async (script, message) => {
-  const { inspect } = open(script, { timeoutMs: 500 });
+  const { inspect } = open(script, { timeoutMs: 60_000 });
   await expect(inspect()).rejects.toThrow(message);
+});
+
+it('ends a program that takes too long', async () => {
+  const { inspect } = open('exec sleep 60', { timeoutMs: 100 });
+  await expect(inspect()).rejects.toThrow('Asset metadata probe timed out');
 });
 
 it('ends at once when the call is stopped, and is not available without its program', async () => {
