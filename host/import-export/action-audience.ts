@@ -5,7 +5,7 @@ import { ActionRefusal } from './action-refusal.js';
 /** For whom a file comes in or goes out. What takes time must end for the same session and window as it began. */
 export interface ActionAudience extends AssetGrantAudience {
   assertUnchanged(refusal: string): void;
-  /** For work that knows its place, while which the user may have gone on to another canvas. The window must still be there. */
+  /** For work that knows its place: the user may have gone on to another canvas meanwhile. The window must still be there. */
   assertPresent(refusal: string): void;
 }
 
