@@ -31,6 +31,10 @@ export class KeptTexts {
         .sort((one, other) => other.keptAt - one.keptAt);
       for (const { key, value } of newestFirst.slice(0, mostTexts)) this.#values.set(key, value);
       for (const { key } of newestFirst.slice(mostTexts)) store.delete(key);
+      // Such as when the user clears the data of the browser.
+      database.onclose = () => {
+        this.#database = undefined;
+      };
       this.#database = database;
     } catch (error) {
       console.warn('Unsaved texts will not outlive this window', error);
