@@ -47,14 +47,13 @@ function findMissingVevavies(
 ): PortableProjectVevavi[] {
   // Such a project takes its whole package, conversations included, when its next canvas is made.
   if (!catalog.projectHasVevavi(projectId) && listsVevavies(projectRoot)) return [];
-  const found = discoverPortableVevaviManifests(projectRoot, projectId);
+  // Every start asks, and to read the manifests of all known canvases would take longer than the rest of it.
+  const known = catalog.listVevaviDirectories(projectId);
+  const found = discoverPortableVevaviManifests(projectRoot, projectId, known);
   // Of two folders that claim the same canvas, nobody can tell which is the copy.
   const isUnique = (id: string) => found.filter(({ manifest }) => manifest.id === id).length === 1;
   return found
-    .filter(({ directory, manifest }) => {
-      const isKnown = catalog.vevaviExists(manifest.id) || catalog.vevaviDirectoryExists(projectId, directory);
-      return !isKnown && isUnique(manifest.id);
-    })
+    .filter(({ manifest: { id } }) => !catalog.vevaviExists(id) && isUnique(id))
     .map(({ directory, manifest: { id, title, updatedAt } }) => ({ id, title, directory, updatedAt }));
 }
 

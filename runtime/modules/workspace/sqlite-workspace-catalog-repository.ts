@@ -155,10 +155,6 @@ export class SQLiteWorkspaceCatalogRepository implements WorkspaceCatalogReposit
     );
   }
 
-  vevaviDirectoryExists(projectId: string, directory: string): boolean {
-    return this.#sql.exists('SELECT 1 FROM canvases WHERE project_id = ? AND directory_path = ?', projectId, directory);
-  }
-
   insertVevavi({ id, projectId, title, createdAt }: VevaviInsert): void {
     const times = { created_at: createdAt, updated_at: createdAt };
     insertRow(this.#database, 'canvases', { id, project_id: projectId, title, ...times });

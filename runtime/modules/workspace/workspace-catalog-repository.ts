@@ -53,7 +53,6 @@ export interface WorkspaceCatalogRepository extends SessionSelection {
   listActiveVevaviIds(): string[];
   /** The folders that canvases of the project have, also when one is missing on disk. */
   listVevaviDirectories(projectId: string): string[];
-  vevaviDirectoryExists(projectId: string, directory: string): boolean;
   insertVevavi(vevavi: VevaviInsert): void;
   setVevaviDirectory(vevaviId: string, directory: string): void;
   renameVevavi(vevaviId: string, title: string, timestamp: string): boolean;
