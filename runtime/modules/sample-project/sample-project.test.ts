@@ -212,6 +212,18 @@ describe('the start goes on', () => {
   });
 });
 
+it('leaves a project of the same name in a folder of the user alone', () => {
+  const services = workspace.start();
+  for (const { id } of workspace.listProjects()) services.projectDeletion.delete(id);
+  const path = workspace.path('..', 'Mine');
+  mkdirSync(path);
+  services.workspaceCreation.createProjectWithFolder(sampleName, { path, name: 'Mine' });
+  workspace.forget('sample_project');
+  workspace.start();
+  expect(workspace.listProjects()).toMatchObject([{ name: sampleName, path }]);
+  expect(existsSync(path)).toBe(true);
+});
+
 describe('an application that brings single pictures', () => {
   it('shows them on the canvases of a project without folder', () => {
     rmSync(workspace.template, { recursive: true });

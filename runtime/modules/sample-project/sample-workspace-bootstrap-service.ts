@@ -1,4 +1,5 @@
 import { existsSync, renameSync, rmSync } from 'node:fs';
+import { isNativePathInside } from '../../../platform/native-path.js';
 import type { AssetFabricGateway } from '../asset-fabric/asset-fabric.js';
 import type { SessionActivationService } from '../conversation/session-activation-service.js';
 import { activeSessionKey } from '../conversation/session-selection.js';
@@ -67,9 +68,14 @@ export class SampleWorkspaceBootstrapService {
   /** For cards whose files were away when somebody wanted to read them. Gives the number of those that are back. */
   repairSampleAssetReplicas(): number {
     const { catalog, repository, assetFabric } = this.#deps;
-    const projectId = this.#installed()?.projectId;
-    if (projectId === undefined || !catalog.projectHasFolder(projectId)) return 0;
-    return repairSampleAssets(assetFabric, repository.listAssetFiles(projectId));
+    try {
+      const projectId = this.#installed()?.projectId;
+      if (projectId === undefined || !catalog.projectHasFolder(projectId)) return 0;
+      return repairSampleAssets(assetFabric, repository.listAssetFiles(projectId));
+    } catch (error) {
+      reportFailure(error);
+      return 0;
+    }
   }
 
   #ensureSample(sampleVevaviRoot: string): void {
@@ -155,9 +161,12 @@ export class SampleWorkspaceBootstrapService {
     return earlier && this.#describeUnknown(earlier.projectId);
   }
 
+  /** A folder that the user has chosen is never ours, whatever lies in it. */
   #describeUnknown(projectId: string): InstalledSample {
-    const { catalog, repository } = this.#deps;
-    const isAsMade = repository.isAsMade(projectId, catalog.getProjectRoot(projectId) ?? null);
+    const { catalog, repository, managedProjectsRoot } = this.#deps;
+    const folder = catalog.getProjectRoot(projectId);
+    const isOurs = folder === undefined || (!!managedProjectsRoot && isNativePathInside(managedProjectsRoot, folder));
+    const isAsMade = isOurs && repository.isAsMade(projectId, folder ?? null);
     return {
       projectId,
       release: unknownRelease,
