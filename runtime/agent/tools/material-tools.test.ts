@@ -1,4 +1,4 @@
-import { rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, it } from 'vitest';
@@ -83,6 +83,18 @@ it('publishes no picture that is damaged or none', async () => {
   expect(await call('project_file_publish', { projectRelativePath: 'whole.png' })).toMatchObject({
     status: 'delivered',
   });
+});
+
+it('keeps the extension of a file that it publishes under a title', async () => {
+  const { call, card, projectRoot } = openAgentTools(createMaterialTools);
+  mkdirSync(join(projectRoot, 'films'));
+  writeFileSync(join(projectRoot, 'films', 'cut.MOV'), 'film');
+  const publish = (title: string) =>
+    call('project_file_publish', { projectRelativePath: 'films/cut.MOV', title }, title);
+  const { nodeId, projectFile } = await publish('Spot v1.2');
+  expect(card(nodeId).data).toMatchObject({ title: 'Spot v1.2', items: [{ name: 'Spot v1.2.MOV', kind: 'video' }] });
+  expect(projectFile.relativePath).toBe('outputs/videos/Spot v1.2.mov');
+  expect(card((await publish('Tea.mov')).nodeId).data.items).toMatchObject([{ name: 'Tea.mov' }]);
 });
 
 it('places a material of the library on the canvas', async () => {

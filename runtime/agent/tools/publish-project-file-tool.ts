@@ -82,7 +82,7 @@ async function publish(
   const file = { cwdId: folder.id, projectRelativePath };
   const item = await services.projectArtifactDeliveryService.readProjectFileArtifactCandidate(sessionId, {
     ...file,
-    ...(input.title !== undefined && { name: input.title }),
+    ...(input.title !== undefined && { name: titleAsFileName(input.title, projectRelativePath) }),
   });
   if (item.kind === 'image') await assertSoundPicture(item.localPath!, posix.basename(projectRelativePath));
   const targetNodeId = scopedTarget(context, input.targetNodeId);
@@ -98,4 +98,10 @@ async function publish(
     event: services.conversationCopy('artifact.localPublished', { title }),
   };
   return services.piArtifactCollectionDelivery.deliver(sessionId, options, beforeCommit);
+}
+
+/** Copies of the file are named after its item, and without the extension no program would open them. */
+function titleAsFileName(title: string, path: string): string {
+  const extension = posix.extname(path);
+  return title.toLowerCase().endsWith(extension.toLowerCase()) ? title : `${title}${extension}`;
 }
