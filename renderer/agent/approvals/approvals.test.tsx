@@ -14,6 +14,7 @@ import {
   parseInteractionResponse,
   sortInteractionFields,
 } from './interaction-request.js';
+import { InteractionVevaviSettings } from './interaction-vevavi-settings.js';
 import { listPlacement } from './list-placement.js';
 
 const t: Translate = (key, values) => translate('en-US', key, values);
@@ -153,6 +154,32 @@ test('fields come in the order in which they matter', () => {
       interactionToolLabel,
     ),
   ).toEqual(['Seedream_50_Pro', 'kling', 'Lite']);
+});
+
+test('a plan names neither the tools of the agent nor the values of switches', () => {
+  const sound: InteractionField = {
+    id: 'generate-audio',
+    type: 'select',
+    label: 'Audio',
+    value: 'false',
+    options: ['true', 'false'].map((value) => ({ value, label: value })),
+  };
+  const model: InteractionField = { id: 'model', type: 'select', label: 'Model', value: 'veo-3-1', options: [] };
+  const steps = [
+    { id: 'clip', title: 'Steam', tool: 'ambrel_cli', fields: [model, sound] },
+    { id: 'join', title: 'Join', tool: 'bash' },
+  ];
+  const { container, unmount } = renderPage(
+    <>
+      {steps.map((step) => (
+        <InteractionVevaviSettings key={step.id} step={step} values={{}} disabled={false} onChange={() => {}} />
+      ))}
+    </>,
+  );
+  close = unmount;
+  expect(container.textContent).toContain('No sound');
+  expect(container.textContent).toContain('On this computer');
+  expect(container.textContent).not.toMatch(/false|bash/);
 });
 
 test.each([

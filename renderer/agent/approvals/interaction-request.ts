@@ -2,7 +2,9 @@ import type {
   InteractionField,
   InteractionRequest,
   InteractionResponse,
+  InteractionValue,
 } from '../../../shared/contracts/agent-execution.js';
+import { directVideoModels } from '../../../shared/generation/direct-video-models.js';
 import {
   generationInteractionOptionName,
   generationInteractionValues,
@@ -91,8 +93,14 @@ export function sortInteractionFields(fields: InteractionField[]): InteractionFi
   return [...fields].sort((left, right) => interactionFieldOrder(left) - interactionFieldOrder(right));
 }
 
-export function interactionMediaIcon(tool = ''): 'image' | 'video' {
-  return /video|kling|minimax|seedance/i.test(tool) ? 'video' : 'image';
+export function interactionMediaIcon(tool = '', model?: InteractionValue): 'image' | 'video' {
+  const isVideoModel = directVideoModels.some(({ id }) => id === model);
+  return isVideoModel || /video|kling|minimax|seedance/i.test(tool) ? 'video' : 'image';
+}
+
+/** Work that no service does, and whose tools mean nothing to the user. */
+export function isLocalInteractionTool(tool: string): boolean {
+  return /^(?:bash|shell_exec|skill_script)$/.test(tool.trim());
 }
 
 /** `ambrel_cli · seedream (Seedream_50_Pro, 2K)` is Seedream_50_Pro. */
@@ -109,6 +117,10 @@ const valueTexts: Readonly<Record<string, MessageKey>> = {
   none: 'directModel.value.none',
   web_search: 'directModel.value.web_search',
 };
+const soundTexts: typeof valueTexts = {
+  true: 'directModel.value.withSound',
+  false: 'directModel.value.withoutSound',
+};
 
 export function interactionOptionLabel(input: {
   field: InteractionField;
@@ -117,7 +129,9 @@ export function interactionOptionLabel(input: {
   translate: Translate;
 }): string {
   const { field, value, label, translate } = input;
-  if (generationInteractionOptionName(field) === 'batch') return `×${value}`;
-  const text = Object.hasOwn(valueTexts, value) ? valueTexts[value] : undefined;
+  const option = generationInteractionOptionName(field);
+  if (option === 'batch') return `×${value}`;
+  const texts = option === 'generate-audio' ? soundTexts : valueTexts;
+  const text = Object.hasOwn(texts, value) ? texts[value] : undefined;
   return text ? translate(text) : label;
 }

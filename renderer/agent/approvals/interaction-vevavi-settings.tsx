@@ -11,6 +11,7 @@ import {
   interactionOptionLabel,
   interactionToolLabel,
   interactionValueKey,
+  isLocalInteractionTool,
   sortInteractionFields,
 } from './interaction-request.js';
 
@@ -26,10 +27,14 @@ export function InteractionVevaviSettings({
   disabled: boolean;
   onChange(key: string, value: string): void;
 }): ReactNode {
+  const { t } = useLocale();
   const { id, tool, fields = [] } = step;
   const sorted = sortInteractionFields(fields);
   const modelField = sorted.find((field) => interactionFieldOrder(field) === 0);
-  const icon = interactionMediaIcon(tool);
+  const icon = interactionMediaIcon(
+    tool,
+    modelField && (values[interactionValueKey(id, modelField.id)] ?? modelField.value),
+  );
   const parameter = (field: InteractionField) => {
     const key = interactionValueKey(id, field.id);
     return (
@@ -46,7 +51,10 @@ export function InteractionVevaviSettings({
   return (
     <div className="plan__settings">
       {modelField && parameter(modelField)}
-      {!modelField && tool && (
+      {!modelField && tool && isLocalInteractionTool(tool) && (
+        <span className="plan__setting">{t('agent.interaction.local')}</span>
+      )}
+      {!modelField && tool && !isLocalInteractionTool(tool) && (
         <span className="plan__setting" title={tool}>
           <Icon name={icon} className="icon--small" />
           <span className="cut">{interactionToolLabel(tool)}</span>

@@ -71,6 +71,7 @@ export const agentMessages = {
   'agent.interaction.cancelled': ['流程已取消', 'Workflow cancelled'],
   'agent.interaction.continue': ['继续', 'Continue'],
   'agent.interaction.namedValue': ['{{label}}：{{value}}', '{{label}}: {{value}}'],
+  'agent.interaction.local': ['在本机处理', 'On this computer'],
   'agent.interaction.createManual': ['仅创建节点', 'Create nodes only'],
   'agent.interaction.references': ['按生成顺序的输入', 'Inputs in generation order'],
   'agent.interaction.referenceIndex': ['图 {{index}}', 'Image {{index}}'],
