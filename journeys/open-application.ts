@@ -20,6 +20,8 @@ export interface ApplicationOptions {
   appearance?: 'light' | 'dark';
   /** Puts data there that the user has from before. */
   bringData?(dataRoot: string, home: string): void;
+  /** Before the user gets to see a window, a first start is killed as soon as this is true. */
+  killFirstStartWhen?(dataRoot: string): boolean;
 }
 
 const startLimit = { timeout: 30_000, interval: 50 };
@@ -35,7 +37,10 @@ export async function openApplication(options: ApplicationOptions = {}): Promise
   onTestFinished(async ({ task }) => {
     if (task.result?.state === 'fail') await application.explain(task.name);
   });
-  options.bringData?.(join(home, 'data'), home);
+  const dataRoot = join(home, 'data');
+  options.bringData?.(dataRoot, home);
+  const { killFirstStartWhen } = options;
+  if (killFirstStartWhen) await application.startUntil(() => killFirstStartWhen(dataRoot));
   await application.start();
   return application;
 }
@@ -85,6 +90,13 @@ export class Application {
     }, startLimit);
     this.#page.setDefaultTimeout(15_000);
     await this.#page.emulateMedia({ colorScheme: this.#options.appearance ?? 'light' });
+  }
+
+  /** A start that a crash of everything ends as soon as this is true. */
+  async startUntil(isTrue: () => boolean): Promise<void> {
+    this.#spawnHost(await freePort());
+    await expect.poll(isTrue, { ...startLimit, interval: 5 }).toBe(true);
+    await this.end();
   }
 
   /** As the user does, who expects it to end without a word. */
