@@ -36,8 +36,8 @@ const script = `const { writeFileSync } = require('node:fs');
 writeFileSync('letter.txt', 'Dear ' + process.argv[2]);
 console.log('Written');`;
 
-test('a skill from elsewhere is looked at, installed, and writes a file', async () => {
-  const application = await openApplication();
+test('a skill from a folder is installed and writes a file with the next message, in Chinese and in the dark', async () => {
+  const application = await openApplication({ locale: 'zh-CN', appearance: 'dark' });
   const user = new User(application);
   const { services } = application;
   const call = (name: string, args: object) => services.script(toolCall(name, args));
@@ -59,7 +59,7 @@ test('a skill from elsewhere is looked at, installed, and writes a file', async 
   const intakePath = join(intake, imported, 'letters');
   await call('custom_skill_intake', { action: 'install', intakePath, name: 'letters' });
   await field.press('Enter');
-  await user.page.getByText('The skill is ready.').waitFor();
+  await user.page.getByText('Skill 已经做好').waitFor();
 
   await call('skill_script', {
     action: 'run',
@@ -68,7 +68,7 @@ test('a skill from elsewhere is looked at, installed, and writes a file', async 
     entry: 'write.js',
     arguments: ['Lin'],
   });
-  await user.say('Write to Lin');
+  await user.say('/skill:letters 给林写封信');
   await expect.poll(() => readdirSync(project)).toContain('letter.txt');
   expect(readFileSync(join(project, 'letter.txt'), 'utf8')).toBe('Dear Lin');
   expect(application.readTroubles()).toEqual([]);

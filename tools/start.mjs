@@ -2,6 +2,8 @@
 // Starts the application with the online services of this machine. Further arguments go to the services, such as
 // --forward-chat=http://127.0.0.1:11434/v1 for a model server of your own.
 import { spawn } from 'node:child_process';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { buildIfChanged } from './build-if-changed.mjs';
 import { fail, prepareMachine, programs, projectRoot } from './machine.mjs';
@@ -43,11 +45,21 @@ function startHost({ webBaseUrl, apiBaseUrl, openApiBaseUrl, secureBaseUrl, cert
     AMBREL_AUTH_BASE_URL: apiBaseUrl,
     AMBREL_OPENAPI_BASE_URL: openApiBaseUrl,
     AMBREL_NPM_REGISTRY: `${secureBaseUrl}/registry`,
-    NODE_EXTRA_CA_CERTS: certificateFile,
     ...process.env,
+    NODE_EXTRA_CA_CERTS: joinCertificates(certificateFile),
   };
   host = start('out/host/index.js', [], { stdio: ['inherit', 'inherit', 'inherit', 'ipc'], env });
   host.once('exit', (code) => leave(code ?? 1));
+}
+
+/** Node.js takes one file of further certificates, and the user may have one already. */
+function joinCertificates(certificateFile) {
+  const own = process.env.NODE_EXTRA_CA_CERTS;
+  if (!own || !existsSync(own)) return certificateFile;
+  const joined = join(projectRoot, '.build', 'certificates.pem');
+  mkdirSync(dirname(joined), { recursive: true });
+  writeFileSync(joined, [own, certificateFile].map((file) => readFileSync(file, 'utf8')).join('\n'));
+  return joined;
 }
 
 /** The application saves its work and ends; everything else follows it. */

@@ -7,13 +7,13 @@ import { temporaryFolder } from '../platform/temporary-folder.js';
 
 /** Programs that note their coming and going. The application takes a moment to save its work. */
 const note = `
-  import { appendFileSync } from 'node:fs';
+  import { appendFileSync, readFileSync } from 'node:fs';
   const note = (text) => appendFileSync('notes', text + '\\n');`;
 const services = `${note}
   process.on('SIGTERM', () => { note('services end'); process.exit(); });
   setInterval(() => {}, 1_000);
   note('services ' + process.pid);
-  if (process.argv[2] !== 'silent') console.log('{ "webBaseUrl": "http://127.0.0.1:3000" }');`;
+  if (process.argv[2] !== 'silent') console.log('{ "webBaseUrl": "http://127.0.0.1:3000", "certificateFile": "services.pem" }');`;
 const application = `${note}
   process.on('SIGTERM', () => setTimeout(() => { note('application end'); process.exit(); }, 50));
   setInterval(() => {}, 1_000);
@@ -28,6 +28,8 @@ function createProject() {
   };
   write('package.json', '{ "type": "module" }');
   write('notes', '');
+  write('services.pem', 'of the services');
+  write('own.pem', 'of the user');
   write('out/local-services/index.js', services);
   write('out/host/index.js', application);
   write('tools/build-if-changed.mjs', "export const buildIfChanged = () => console.log('Building');");
@@ -73,6 +75,16 @@ describe.runIf(process.platform === 'linux')('starting the application', () => {
     child.kill('SIGTERM');
     expect(await ended).toEqual([0, null]);
     expect(project.endings()).toEqual(['application end', 'services end']);
+  });
+
+  it('has the application trust its services beside whom the user trusts', async () => {
+    const project = createProject();
+    project.write(
+      'out/host/index.js',
+      `${note} note(readFileSync(process.env.NODE_EXTRA_CA_CERTS, 'utf8').replace('\\n', ', ') + ' end');`,
+    );
+    await project.start(undefined, { NODE_EXTRA_CA_CERTS: 'own.pem' }).ended;
+    expect(project.endings().slice(0, 1)).toEqual(['of the user, of the services end']);
   });
 
   it('starts no application once it was told to end', async () => {
