@@ -25,6 +25,7 @@ export interface WorkspaceCommandDependencies {
     | 'projectWorkspaceQueries'
     | 'vevaviNodeCreations'
     | 'vevaviStateReads'
+    | 'activeWorkspaceQueries'
   >;
 }
 
@@ -96,8 +97,8 @@ function vevaviActions({ services, ensureSessionModel }: WorkspaceCommandDepende
     },
     'vevavi.setActive': ({ vevaviId }) => {
       const activated = services.sessionActivation.activateVevavi(vevaviId);
-      // Takes over what other programs did in its folder. Pages that have shown it before would not ask again.
-      services.vevaviStateReads.getVevavi(vevaviId);
+      // Reading takes over what other programs did in its folder. Pages that show it already are not sent it again.
+      if (!services.activeWorkspaceQueries.willRead(activated.sessionId)) services.vevaviStateReads.getVevavi(vevaviId);
       return activated;
     },
   };

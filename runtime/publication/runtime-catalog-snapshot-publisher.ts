@@ -17,14 +17,13 @@ export function createRuntimeCatalogSnapshotPublisher(
   const { workspaceCatalogQueries, conversationSessionQueries, activeWorkspaceQueries } = services;
 
   const publishCatalogs = () => {
-    const conversation = conversationSessionQueries.refresh();
-    const { sessions } = conversationSessionQueries.snapshot();
     let active: ActiveWorkspaceDelta | undefined;
     try {
-      active = activeWorkspaceQueries.refresh(sessions, liveAgentNodeIds);
+      active = activeWorkspaceQueries.refresh(conversationSessionQueries.sessions(), liveAgentNodeIds);
     } finally {
       // Pages hear of the lists even when the canvas in front cannot be read. That may have changed them.
       const catalog = workspaceCatalogQueries.refresh();
+      const conversation = conversationSessionQueries.refresh();
       if (catalog) publish({ domain: 'workspace.catalog.delta', value: catalog });
       if (conversation) publish({ domain: 'conversation.sessions.delta', value: conversation });
     }

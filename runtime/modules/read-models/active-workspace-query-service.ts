@@ -75,6 +75,11 @@ export class ActiveWorkspaceQueryService {
     });
   }
 
+  /** Whether the next refresh reads the canvas of this conversation once it is selected, and fails if that fails. */
+  willRead(sessionId: string): boolean {
+    return this.#shown !== undefined && sessionId !== this.#shown.sessionId && sessionId !== this.#unreadableSessionId;
+  }
+
   #showAnother(selection: Selection): ActiveWorkspaceDelta | undefined {
     try {
       const value = this.#show(selection);
@@ -118,7 +123,7 @@ export class ActiveWorkspaceQueryService {
   #read({ sessionId, vevaviId, projectId, agentNodeIds }: Selection): Partial<ActiveWorkspaceSnapshot> {
     if (sessionId === undefined || vevaviId === undefined) return {};
     const { vevavies, sessions } = this.#deps;
-    const vevavi = vevavies.getVevavi(vevaviId, { accessSessionId: sessionId, includeStructureNodes: true });
+    const vevavi = vevavies.getVevavi(vevaviId, { includeStructureNodes: true, omitProjectFiles: true });
     return {
       activeSessionId: sessionId,
       activeVevaviId: vevaviId,

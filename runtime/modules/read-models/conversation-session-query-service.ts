@@ -14,6 +14,11 @@ export class ConversationSessionQueryService {
     this.#stream.advance(repository.listActive());
   }
 
+  /** As they are now, whatever pages have heard of them. */
+  sessions(): SessionSummary[] {
+    return this.#repository.listActive();
+  }
+
   /** For a page that takes everything anew: a change since the last reading goes into it, and makes no delta. */
   snapshot(): ConversationSessionSnapshot {
     const sessions = this.#repository.listActive();

@@ -32,10 +32,12 @@ export class VevaviStateReadService {
       accessSessionId?: string;
       /** Also groups and the cards of agent work, with the relations as they are stored. */
       includeStructureNodes?: boolean;
+      /** For pages, which never learn where a file lies. */
+      omitProjectFiles?: boolean;
     } = {},
   ): ActiveVevavi {
     const { stateReads, documents, files } = this.#deps;
-    const { includeStructureNodes = false } = options;
+    const { includeStructureNodes = false, omitProjectFiles = false } = options;
     if (!documents.vevaviExists(vevaviId)) throw new Error('Vevavi does not exist');
     files.scan(vevaviId);
     const state = stateReads.getVevavi(vevaviId, includeStructureNodes)!;
@@ -45,7 +47,7 @@ export class VevaviStateReadService {
     return {
       ...summary,
       documentRevision,
-      nodes: accessSessionId ? this.#withProjectFiles(accessSessionId, nodes) : nodes,
+      nodes: accessSessionId && !omitProjectFiles ? this.#withProjectFiles(accessSessionId, nodes) : nodes,
       trash: this.#withRevisions(state.trash),
       edges: includeStructureNodes ? edges : projectVevaviContentEdges(allNodes, edges),
       vevaviView: documents.readView(vevaviId),
