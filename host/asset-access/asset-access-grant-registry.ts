@@ -1,4 +1,5 @@
-import { createHash, randomBytes, randomUUID } from 'node:crypto';
+import { randomBytes, randomUUID } from 'node:crypto';
+import { sha256Hex } from '../../platform/sha256-hex.js';
 import {
   type AssetAccessClaim,
   type AssetAccessGrant,
@@ -185,7 +186,8 @@ export class AssetAccessGrantRegistry {
   }
 
   #closeExport(grant: StoredGrant): void {
-    if (grant.openExport) this.#exporting.delete(grant.openExport.claimHash);
+    if (!grant.openExport) return;
+    this.#exporting.delete(grant.openExport.claimHash);
     delete grant.openExport;
   }
 
@@ -199,6 +201,7 @@ export class AssetAccessGrantRegistry {
     let removed = 0;
     for (const queue of Object.values(this.#byExpiry)) {
       const living = queue.findIndex(({ expiresAt }) => expiresAt > now);
+      if (living === 0) continue;
       const expired = queue.splice(0, living < 0 ? queue.length : living);
       const settling = expired.filter((grant) => canSettle(grant, now));
       queue.unshift(...settling);
@@ -227,7 +230,7 @@ function drawSecret(label: string, taken: ReadonlyMap<string, unknown>, refusal:
 }
 
 function digest(label: string, secret: string): string {
-  return createHash('sha256').update(label).update(secret).digest('hex');
+  return sha256Hex(label + secret);
 }
 
 function isSameAudience(left: AssetGrantAudience, right: AssetGrantAudience): boolean {

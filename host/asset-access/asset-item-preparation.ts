@@ -31,14 +31,15 @@ export class AssetItemPreparation {
     this.#grants = dependencies.grants;
   }
 
-  async prepareItemForRenderer(item: ArtifactItem, run: AssetPreparationRun): Promise<void> {
+  /** `knownText` may be all that is in the file, as the card of a text has it. Then nobody reads the file. */
+  async prepareItemForRenderer(item: ArtifactItem, run: AssetPreparationRun, knownText?: string): Promise<void> {
     stripAssetCapabilityFields(item);
     if (item.assetRef?.shape !== 'file') return;
     try {
       const descriptor = await this.#resolveOnce(item.id, item.assetRef, run);
       if (!this.#isCurrent(run)) return;
       // A file that cannot be read now may still be one that can be saved later.
-      const previewText = await this.#excerpts.read(descriptor).catch(() => undefined);
+      const previewText = await this.#excerpts.read(descriptor, knownText).catch(() => undefined);
       if (!this.#isCurrent(run)) return;
       if (previewText !== undefined) item.previewText = previewText;
       Object.assign(item, this.grantedFields(descriptor, run));
@@ -49,11 +50,17 @@ export class AssetItemPreparation {
 
   async prepareVevaviNodesForRenderer(nodes: readonly VevaviNode[], run: AssetPreparationRun): Promise<void> {
     for (const node of nodes) stripVevaviNodeCapabilityFields(node);
-    const items = nodes.flatMap(({ data }) => data.items ?? []);
-    const earlier = run.previewOnly ? [] : items.flatMap(({ versionHistory = [] }) => versionHistory);
-    await forEachAtOnce([...items, ...earlier.flatMap(({ item }) => item ?? [])], (item) =>
-      this.prepareItemForRenderer(item, run),
+    const current = nodes.flatMap(({ data: { items = [], description } }) =>
+      items.map((item) => ({ item, text: description })),
     );
+    const earlier = run.previewOnly ? [] : current.flatMap(({ item }) => item.versionHistory ?? []);
+    const all = [...current, ...earlier.flatMap(({ item }) => (item ? [{ item, text: undefined }] : []))];
+    // All of them with one question; only the reading of files goes a few at a time.
+    for (const { item } of all) {
+      // Whoever prepares the item hears of the failure.
+      if (item.assetRef?.shape === 'file') this.#resolveOnce(item.id, item.assetRef, run).catch(() => {});
+    }
+    await forEachAtOnce(all, ({ item, text }) => this.prepareItemForRenderer(item, run, text));
   }
 
   grantedFields(

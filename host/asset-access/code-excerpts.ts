@@ -1,4 +1,5 @@
 import { readVerifiedAssetHeader } from '../../platform/asset-file-broker.js';
+import { sha256Hex } from '../../platform/sha256-hex.js';
 import type { AssetAccessDescriptor } from '../../shared/contracts/assets.js';
 import { isCodePreviewFile, MAX_CODE_PREVIEW_BYTES } from '../../shared/files/code-preview.js';
 import { BoundedCache } from './bounded-cache.js';
@@ -10,13 +11,16 @@ const maxHeldBytes = 32 * 1024 ** 2;
 export class CodeExcerpts {
   readonly #held = new BoundedCache<{ text?: string }>(maxHeldBytes);
 
-  /** Nothing when the file is not code, whatever its name says. */
-  async read(descriptor: AssetAccessDescriptor): Promise<string | undefined> {
+  /** Nothing when the file is not code, whatever its name says. `knownText` spares the reading if it is the file's. */
+  async read(descriptor: AssetAccessDescriptor, knownText?: string): Promise<string | undefined> {
     const { name, kind, totalBytes, contentHash } = descriptor;
     if (!isCodePreviewFile(name) || (kind !== 'html' && totalBytes > MAX_CODE_PREVIEW_BYTES)) return undefined;
     const held = this.#held.get(contentHash);
     if (held) return held.text;
-    const bytes = await readVerifiedAssetHeader(descriptor, excerptBytes);
+    const bytes =
+      knownText !== undefined && sha256Hex(knownText) === contentHash
+        ? Buffer.from(knownText).subarray(0, excerptBytes)
+        : await readVerifiedAssetHeader(descriptor, excerptBytes);
     const excerpt = bytes.includes(0) ? {} : { text: decode(bytes) };
     this.#held.set(contentHash, excerpt, bytes.length);
     return excerpt.text;

@@ -1,7 +1,16 @@
+/** More in one message would hold up whoever answers, and here nobody could go on with the first answers meanwhile. */
+const mostTogether = 500;
+
+interface Asked<Question, Answer> {
+  question: Question;
+  resolve(answer: Answer): void;
+  reject(error: unknown): void;
+}
+
 /** Gathers what is asked in one turn, and has it answered together. */
 export class GatheredQuestions<Question, Answer> {
   readonly #answerAll: (questions: readonly Question[]) => Promise<readonly Answer[]>;
-  #waiting: { question: Question; resolve(answer: Answer): void; reject(error: unknown): void }[] = [];
+  #waiting: Asked<Question, Answer>[] = [];
 
   /** The answers come in the order of the questions. */
   constructor(answerAll: (questions: readonly Question[]) => Promise<readonly Answer[]>) {
@@ -18,6 +27,12 @@ export class GatheredQuestions<Question, Answer> {
   async #answerWaiting(): Promise<void> {
     const asked = this.#waiting;
     this.#waiting = [];
+    for (let first = 0; first < asked.length; first += mostTogether) {
+      await this.#answerTogether(asked.slice(first, first + mostTogether));
+    }
+  }
+
+  async #answerTogether(asked: readonly Asked<Question, Answer>[]): Promise<void> {
     try {
       const answers = await this.#answerAll(asked.map(({ question }) => question));
       for (const [index, { resolve }] of asked.entries()) resolve(answers[index]!);

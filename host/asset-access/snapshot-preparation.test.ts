@@ -126,6 +126,19 @@ test.each([
   expect(item.previewText).toBe(excerpt);
 });
 
+test('the text of a card stands for its file only if it is the same', async () => {
+  const { snapshots, addFile } = openAssetAccess(temporaryFolder());
+  const [same, other] = [addFile('same.md', 'file', 'One\r\ntwo'), addFile('other.md', 'file', 'Three')];
+  // Nothing but the card can tell what was in it.
+  rmSync(same.localPath);
+  const cards = [
+    card('same', [same], { description: 'One\r\ntwo' }),
+    card('other', [other], { description: 'Three, in short' }),
+  ];
+  await snapshots.prepareSnapshot(snapshotOf(cards));
+  expect([same.previewText, other.previewText]).toEqual(['One\ntwo', 'Three']);
+});
+
 test.each([
   ['image', 0, false],
   ['image', 300 * 1024 ** 2, false],
@@ -150,7 +163,7 @@ test('a session that leaves the front while its cards are prepared gets no more 
 
 test('snapshots are prepared in their order, and a failed one holds up nobody', async () => {
   const { snapshots, addFile, hooks, grants } = openAssetAccess(temporaryFolder());
-  const items = Array.from({ length: 100 }, (_, number) => addFile(`${number}.png`, 'image', picture));
+  const items = Array.from({ length: 600 }, (_, number) => addFile(`${number}.png`, 'image', picture));
   let [asking, mostAsking] = [0, 0];
   hooks.beforeAnswer = async () => {
     asking += 1;
@@ -166,5 +179,5 @@ test('snapshots are prepared in their order, and a failed one holds up nobody', 
   await expect(broken).rejects.toThrow();
   await Promise.all([first, second]);
   expect(grants.activeAssetGrantSessionId).toBe('next');
-  expect(mostAsking).toBe(32);
+  expect(mostAsking).toBe(500);
 });
