@@ -58,6 +58,14 @@ it('takes a result for the same when only its picture was not kept', () => {
   expect(checkpoint({ content: [{ type: 'text', text: 'A picture stood here' }] })).toBe(false);
 });
 
+it('takes a result for the same when the model has heard more than was recorded', () => {
+  const heard = { nodeId: 'card', status: 'delivered', projectFile: { relativePath: 'outputs/videos/Spot.mp4' } };
+  const { checkpoint } = openCall(answer([call('a')]), result('a', '', { details: heard }));
+  expect(checkpoint({ nodeId: 'card', status: 'delivered' })).toBe(false);
+  expect(() => checkpoint({ nodeId: 'other', status: 'delivered' })).toThrow('already bound to a different result');
+  expect(() => checkpoint({})).toThrow('already bound to a different result');
+});
+
 it.each<[string, object, object, boolean]>([
   ['one for one', { at: [legacy('1'), legacy('2')] }, { at: [current('a'), current('b')] }, true],
   ['two for one', { at: [legacy('1'), legacy('2')] }, { at: [current('a'), current('a')] }, false],

@@ -40,7 +40,8 @@ export function agreement(
   const value = resultValue(result);
   const isSame =
     [value, result].some((form) => isSameJson(stored.content, [textPart(form)]) || isSameJson(stored.details, form)) ||
-    (isToolAnswer(result) && isSameContent(stored.content, result.content));
+    (isToolAnswer(result) && isSameContent(stored.content, result.content)) ||
+    isBeginningOf(value, stored.details);
   if (isSame) return 'same';
   const isLegacy = [result, { details: value }].some((form) => equivalentLegacyNormalizedPiToolResult(stored, form));
   return isLegacy ? 'legacy' : undefined;
@@ -49,6 +50,13 @@ export function agreement(
 function isToolAnswer(result: unknown): result is AgentToolResult {
   const parts = isRecord(result) && Array.isArray(result.content) ? result.content : [];
   return parts.length > 0 && parts.every((part) => isRecord(part) && (part.type === 'text' || part.type === 'image'));
+}
+
+/** A card is recorded as soon as it is made. The model has also heard what became of its copy in the project. */
+function isBeginningOf(recovered: unknown, stored: unknown): boolean {
+  if (!isRecord(recovered) || !isRecord(stored)) return false;
+  const members = Object.entries(recovered);
+  return members.length > 0 && members.every(([name, value]) => isSameJson(stored[name], value));
 }
 
 /** Images are only in the transcript: elsewhere a note stands in their place. */
