@@ -1,3 +1,4 @@
+import { insertRow } from '../infrastructure/sqlite/insert-row.js';
 import { AgentApprovalGates } from '../modules/agent-execution/application/agent-approval-gates.js';
 import { AgentApprovalService } from '../modules/agent-execution/application/agent-approval-service.js';
 import { AgentRunCancellationService } from '../modules/agent-execution/application/agent-run-cancellation-service.js';
@@ -12,7 +13,6 @@ import { SQLiteAgentToolBatchRepository } from '../modules/agent-execution/sqlit
 import { SQLiteDurableTaskProjectionRepository } from '../modules/agent-execution/sqlite/sqlite-durable-task-projection-repository.js';
 import { SQLitePiAmbrelExecutionObservationRepository } from '../modules/agent-execution/sqlite/sqlite-pi-ambrel-execution-observation-repository.js';
 import { SQLiteRuntimeRecoveryRepository } from '../modules/agent-execution/sqlite/sqlite-runtime-recovery-repository.js';
-import { insertRow } from '../modules/asset-fabric/insert-row.js';
 import { SQLiteSessionRepository } from '../modules/conversation/sqlite-session-repository.js';
 import { testBinding, testTask } from '../modules/durable-task/durable-task-fixture.js';
 import { DurableTaskSQLitePort } from '../modules/durable-task/durable-task-sqlite-port.js';

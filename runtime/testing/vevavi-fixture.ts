@@ -7,11 +7,11 @@ import type { VevaviChange, VevaviDocumentDelta } from '../../shared/contracts/v
 import { type PersistedWorkspaceCopyKey, persistedWorkspaceCopy } from '../../shared/copy/persisted-workspace-copy.js';
 import { applyVevaviDocumentDelta } from '../../shared/replica/vevavi-document-delta.js';
 import type { SQLiteConnection } from '../infrastructure/sqlite/connection.js';
+import { insertRow } from '../infrastructure/sqlite/insert-row.js';
 import { SQLiteDomainEventOutboxRepository } from '../infrastructure/sqlite/sqlite-domain-event-outbox-repository.js';
 import { SQLiteUnitOfWork } from '../infrastructure/sqlite/sqlite-unit-of-work.js';
 import { TransactionalDomainEventService } from '../kernel/transactional-domain-event-service.js';
 import { addSession } from '../modules/asset-fabric/asset-fabric-fixture.js';
-import { insertRow } from '../modules/asset-fabric/insert-row.js';
 import { createChangeVevavi } from '../modules/vevavi/application/change-vevavi.js';
 import { vevaviNodeUpsertChange } from '../modules/vevavi/application/vevavi-document-delta-commit.js';
 import { VevaviDocumentIdentityService } from '../modules/vevavi/application/vevavi-document-identity-service.js';

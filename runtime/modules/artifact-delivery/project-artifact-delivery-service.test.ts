@@ -13,8 +13,8 @@ import { dirname, join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
 import { sha256Hex } from '../../../platform/sha256-hex.js';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
+import { insertRow } from '../../infrastructure/sqlite/insert-row.js';
 import { openWiredServices } from '../../store/wired-services-fixture.js';
-import { insertRow } from '../asset-fabric/insert-row.js';
 
 /** A project with a folder and a conversation. */
 function openProject() {

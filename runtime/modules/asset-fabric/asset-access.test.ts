@@ -1,10 +1,10 @@
 import { describe, expect, test } from 'vitest';
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
+import { insertRow } from '../../infrastructure/sqlite/insert-row.js';
 import { createWorkspaceDatabase } from '../../testing/workspace-database.js';
 import { addSession, assetFabricIn, imageInput } from './asset-fabric-fixture.js';
 import { AssetFabricSQLite } from './asset-fabric-sqlite.js';
 import { legacySessionScopeId } from './asset-scopes.js';
-import { insertRow } from './insert-row.js';
 
 const openAssetFabric = (...sessionIds: string[]) => assetFabricIn(createWorkspaceDatabase(), sessionIds);
 

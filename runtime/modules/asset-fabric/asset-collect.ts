@@ -1,4 +1,5 @@
 import type { AssetRef } from '../../../shared/contracts/assets.js';
+import { insertRow } from '../../infrastructure/sqlite/insert-row.js';
 import { assetCollectInputHash } from './artifact-identities.js';
 import type { AssetCollectInput, AssetCollectResult } from './asset-fabric.js';
 import type { AssetFabricContext } from './asset-fabric-context.js';
@@ -8,7 +9,6 @@ import { canonicalJson, isSha256 } from './asset-json.js';
 import { normalizedTitle } from './asset-names.js';
 import { assertSession, ensurePersonalCatalog } from './asset-scopes.js';
 import { type AssetVersionAccessRow, assetRefOf, requireVersionAccess } from './asset-version-access.js';
-import { insertRow } from './insert-row.js';
 
 const maxSources = 100;
 

@@ -1,8 +1,8 @@
 import { onTestFinished } from 'vitest';
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
+import { insertRow } from '../../infrastructure/sqlite/insert-row.js';
 import type { AssetIngestInput } from './asset-fabric.js';
 import { AssetFabricSQLite } from './asset-fabric-sqlite.js';
-import { insertRow } from './insert-row.js';
 
 /**
  * For tests: the catalog of a new workspace, which goes with the test. Sessions are named `<project>/<number>`; the clock

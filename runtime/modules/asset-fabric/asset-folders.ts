@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
+import { insertRow } from '../../infrastructure/sqlite/insert-row.js';
 import type { AssetFolder, FolderMembers } from './asset-fabric.js';
 import type { AssetFabricContext } from './asset-fabric-context.js';
 import { normalizedTitle } from './asset-names.js';
 import { ownedScopes, requireScope } from './asset-scopes.js';
-import { insertRow } from './insert-row.js';
 
 const maxMembers = 1_000;
 

@@ -1,11 +1,11 @@
 import type { AssetRef } from '../../../shared/contracts/assets.js';
+import { insertRow } from '../../infrastructure/sqlite/insert-row.js';
 import { preparedStatement } from '../../infrastructure/sqlite/prepared-statement.js';
 import type { AssetFabricContext } from './asset-fabric-context.js';
 import { assertIngestKey } from './asset-ingest-request.js';
 import { canonicalJson, sha256 } from './asset-json.js';
 import { assertSession } from './asset-scopes.js';
 import { requireVersionAccess } from './asset-version-access.js';
-import { insertRow } from './insert-row.js';
 
 export function findIngest(
   { database }: AssetFabricContext,

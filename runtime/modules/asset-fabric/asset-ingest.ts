@@ -1,4 +1,5 @@
 import type { AssetRef } from '../../../shared/contracts/assets.js';
+import { insertRow } from '../../infrastructure/sqlite/insert-row.js';
 import { preparedStatement } from '../../infrastructure/sqlite/prepared-statement.js';
 import type { AssetIngestInput, AssetShape } from './asset-fabric.js';
 import type { AssetFabricContext } from './asset-fabric-context.js';
@@ -8,7 +9,6 @@ import { canonicalJson, sha256, stableId } from './asset-json.js';
 import { fittingTitle } from './asset-names.js';
 import { type AssetScopeRow, assertSession, ensureSessionProject, ownedScopes, requireScope } from './asset-scopes.js';
 import { requireVersionAccess } from './asset-version-access.js';
-import { insertRow } from './insert-row.js';
 
 /** A prompt of usual length. */
 const longestDescription = 2_000;

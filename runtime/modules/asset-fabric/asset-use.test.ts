@@ -1,8 +1,8 @@
 import { describe, expect, test } from 'vitest';
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
+import { insertRow } from '../../infrastructure/sqlite/insert-row.js';
 import { createWorkspaceDatabase } from '../../testing/workspace-database.js';
 import { assetFabricIn } from './asset-fabric-fixture.js';
-import { insertRow } from './insert-row.js';
 
 const openAssetFabric = (...sessionIds: string[]) => assetFabricIn(createWorkspaceDatabase(), sessionIds);
 

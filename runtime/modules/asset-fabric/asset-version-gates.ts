@@ -1,9 +1,9 @@
+import { insertRow } from '../../infrastructure/sqlite/insert-row.js';
 import type { AssetVersionDetail } from './asset-fabric.js';
 import type { AssetFabricContext } from './asset-fabric-context.js';
 import { canonicalJson, isSha256, sha256, stableId, storedJsonObject } from './asset-json.js';
 import { assertSession } from './asset-scopes.js';
 import { type AssetVersionAccessRow, requireVersionAccess } from './asset-version-access.js';
-import { insertRow } from './insert-row.js';
 
 /** Policies whose verdict makes a gate, all in version 1. */
 const gatePolicies: ReadonlySet<string> = new Set([

@@ -1,8 +1,8 @@
 import { rmSync } from 'node:fs';
 import { describe, expect, test } from 'vitest';
+import { insertRow } from '../../infrastructure/sqlite/insert-row.js';
 import { createWorkspaceDatabase } from '../../testing/workspace-database.js';
 import { addSession } from '../asset-fabric/asset-fabric-fixture.js';
-import { insertRow } from '../asset-fabric/insert-row.js';
 import { artifactsIn } from './artifact-fixture.js';
 import type { VerificationOutcome } from './artifact-version-recording-service.js';
 import { SQLiteArtifactVersionReadRepository } from './sqlite-artifact-version-read-repository.js';

@@ -1,7 +1,7 @@
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
+import { insertRow } from '../../infrastructure/sqlite/insert-row.js';
 import { preparedStatement } from '../../infrastructure/sqlite/prepared-statement.js';
 import { canonicalizeProviderInput } from '../../kernel/canonicalize-provider-input.js';
-import { insertRow } from '../asset-fabric/insert-row.js';
 import type { ArtifactVersionWriteRepository, NewArtifactVersion } from './artifact-version-repositories.js';
 import { peerSessions } from './peer-sessions.js';
 

@@ -1,11 +1,11 @@
 import { onTestFinished } from 'vitest';
 import { persistedWorkspaceCopy } from '../../../shared/copy/persisted-workspace-copy.js';
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
+import { insertRow } from '../../infrastructure/sqlite/insert-row.js';
 import { SQLiteDomainEventOutboxRepository } from '../../infrastructure/sqlite/sqlite-domain-event-outbox-repository.js';
 import { SQLiteUnitOfWork } from '../../infrastructure/sqlite/sqlite-unit-of-work.js';
 import { TransactionalDomainEventService } from '../../kernel/transactional-domain-event-service.js';
 import { AssetFabricSQLite } from '../asset-fabric/asset-fabric-sqlite.js';
-import { insertRow } from '../asset-fabric/insert-row.js';
 import { ConversationTimelineService } from './conversation-timeline-service.js';
 import { SessionActivationService } from './session-activation-service.js';
 import { SessionCreationService } from './session-creation-service.js';

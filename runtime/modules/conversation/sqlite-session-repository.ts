@@ -1,7 +1,7 @@
 import type { ApprovalMode, SessionStatus, SessionSummary } from '../../../shared/contracts/workspace.js';
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
+import { insertRow } from '../../infrastructure/sqlite/insert-row.js';
 import { mapSessionSummary, type SQLiteRow } from '../../infrastructure/sqlite/record-mappers.js';
-import { insertRow } from '../asset-fabric/insert-row.js';
 import type { SessionTitleState } from './session-records.js';
 import type {
   CopyableMessage,

@@ -1,6 +1,6 @@
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
+import { insertRow } from '../../infrastructure/sqlite/insert-row.js';
 import { preparedStatement } from '../../infrastructure/sqlite/prepared-statement.js';
-import { insertRow } from '../asset-fabric/insert-row.js';
 import type {
   PortableIdentityKind,
   PortableProjectRestoreRepository,

@@ -1,8 +1,8 @@
 import { beforeEach, expect, it } from 'vitest';
 import { persistedWorkspaceCopy } from '../../../shared/copy/persisted-workspace-copy.js';
+import { insertRow } from '../../infrastructure/sqlite/insert-row.js';
 import { createWorkspaceDatabase } from '../../testing/workspace-database.js';
 import { assetFabricIn } from '../asset-fabric/asset-fabric-fixture.js';
-import { insertRow } from '../asset-fabric/insert-row.js';
 import { SQLiteMaterialLibraryRepository } from '../assets/sqlite-material-library-repository.js';
 import { ProjectWorkspaceQueryService } from '../workspace/project-workspace-query-service.js';
 import { SQLiteProjectWorkspaceReadRepository } from '../workspace/sqlite-project-workspace-read-repository.js';

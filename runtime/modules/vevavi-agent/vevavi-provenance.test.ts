@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
+import { insertRow } from '../../infrastructure/sqlite/insert-row.js';
 import { createWorkspaceDatabase } from '../../testing/workspace-database.js';
-import { insertRow } from '../asset-fabric/insert-row.js';
 import { addNode, artifactsIn } from '../assets/artifact-fixture.js';
 import { VevaviProvenanceService } from './vevavi-provenance-service.js';
 

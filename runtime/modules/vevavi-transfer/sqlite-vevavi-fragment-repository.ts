@@ -1,5 +1,5 @@
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
-import { insertRow } from '../asset-fabric/insert-row.js';
+import { insertRow } from '../../infrastructure/sqlite/insert-row.js';
 import type { VevaviFragmentRecord, VevaviFragmentRepository } from './vevavi-fragment-catalog-service.js';
 
 const columns = `id, vevavi_id AS vevaviId, title, fragment_json AS fragmentJson, created_at AS createdAt,

@@ -1,6 +1,6 @@
 import type { ProjectShellRun } from '../../../shared/contracts/workspace.js';
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
-import { insertRow } from '../asset-fabric/insert-row.js';
+import { insertRow } from '../../infrastructure/sqlite/insert-row.js';
 import type { ProjectShellRunOutcome, ProjectShellRunStart } from './project-workspace.js';
 import type { ProjectShellRunRepository } from './project-workspace-repositories.js';
 import { SQLiteStatements } from './sqlite-statements.js';

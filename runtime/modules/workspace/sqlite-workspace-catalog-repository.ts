@@ -1,5 +1,5 @@
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
-import { insertRow } from '../asset-fabric/insert-row.js';
+import { insertRow } from '../../infrastructure/sqlite/insert-row.js';
 import type { SessionActivationResult } from '../conversation/session-records.js';
 import type { SessionActivationRecord } from '../conversation/session-selection.js';
 import { isPlainSession, vevaviHasActiveTask } from './sqlite-conditions.js';

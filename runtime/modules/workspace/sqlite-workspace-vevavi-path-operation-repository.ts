@@ -1,5 +1,5 @@
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
-import { insertRow } from '../asset-fabric/insert-row.js';
+import { insertRow } from '../../infrastructure/sqlite/insert-row.js';
 import { vevaviHasActiveTask } from './sqlite-conditions.js';
 import { SQLiteStatements } from './sqlite-statements.js';
 import { rewriteStoredVevaviPaths } from './sqlite-stored-vevavi-paths.js';

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import type { AgentRunStatus } from '../../../../shared/contracts/agent-execution.js';
+import { insertRow } from '../../../infrastructure/sqlite/insert-row.js';
 import { agentStatuses, openAgentExecution, toolCallMessages } from '../../../testing/agent-execution-fixture.js';
-import { insertRow } from '../../asset-fabric/insert-row.js';
 import { SQLiteAgentToolBatchRepository } from '../sqlite/sqlite-agent-tool-batch-repository.js';
 import type { DurableToolOutcomeCheckpoint } from './agent-tool-batch-service.js';
 

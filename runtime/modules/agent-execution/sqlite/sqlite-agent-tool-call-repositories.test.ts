@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import type { AgentToolCallStatus } from '../../../../shared/contracts/agent-execution.js';
-import { insertRow } from '../../../modules/asset-fabric/insert-row.js';
+import { insertRow } from '../../../infrastructure/sqlite/insert-row.js';
 import { agentStatuses, openAgentExecution } from '../../../testing/agent-execution-fixture.js';
 import type { AgentToolCallWriteRepository } from '../ports/agent-tool-call-repository.js';
 

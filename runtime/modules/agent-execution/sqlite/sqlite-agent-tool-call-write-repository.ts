@@ -1,6 +1,6 @@
 import type { ConversationCopy } from '../../../../shared/copy/persisted-conversation-copy.js';
 import type { SQLiteConnection } from '../../../infrastructure/sqlite/connection.js';
-import { insertRow } from '../../asset-fabric/insert-row.js';
+import { insertRow } from '../../../infrastructure/sqlite/insert-row.js';
 import type {
   AgentToolCallProjection,
   AgentToolCallRow,

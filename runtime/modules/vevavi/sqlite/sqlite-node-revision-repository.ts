@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import type { NodeRevision } from '../../../../shared/contracts/vevavi.js';
 import type { SQLiteConnection } from '../../../infrastructure/sqlite/connection.js';
+import { insertRow } from '../../../infrastructure/sqlite/insert-row.js';
 import { mapNodeRevision } from '../../../infrastructure/sqlite/map-node-revision.js';
 import { optionalText } from '../../../infrastructure/sqlite/optional-text.js';
 import { preparedStatement } from '../../../infrastructure/sqlite/prepared-statement.js';
 import type { SQLiteRow } from '../../../infrastructure/sqlite/record-mappers.js';
-import { insertRow } from '../../asset-fabric/insert-row.js';
 import type {
   CurrentWorkspaceRevisionState,
   NodeRevisionRecordInput,

@@ -10,10 +10,10 @@ import type {
   VevaviRelation,
   VevaviView,
 } from '../../../../shared/contracts/vevavi.js';
+import { insertRow } from '../../../infrastructure/sqlite/insert-row.js';
 import { mapNodeRevision } from '../../../infrastructure/sqlite/map-node-revision.js';
 import { mapVevaviEdge, mapVevaviNode, type SQLiteRow } from '../../../infrastructure/sqlite/record-mappers.js';
 import { type AggregateRevision, aggregateRevision } from '../../../kernel/aggregate-revision.js';
-import { insertRow } from '../../asset-fabric/insert-row.js';
 import { listedRevisions } from '../domain/told-revisions.js';
 import type { VevaviDocumentNode, VevaviNodeContentChange } from '../domain/vevavi-document.js';
 import { vevaviHistory } from '../domain/vevavi-history.js';

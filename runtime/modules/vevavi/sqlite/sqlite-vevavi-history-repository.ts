@@ -1,7 +1,7 @@
 import type { SQLiteConnection } from '../../../infrastructure/sqlite/connection.js';
+import { insertRow } from '../../../infrastructure/sqlite/insert-row.js';
 import { preparedStatement } from '../../../infrastructure/sqlite/prepared-statement.js';
 import { mapVevaviEdge, type SQLiteRow } from '../../../infrastructure/sqlite/record-mappers.js';
-import { insertRow } from '../../asset-fabric/insert-row.js';
 import {
   historyDifference,
   isSameNode,

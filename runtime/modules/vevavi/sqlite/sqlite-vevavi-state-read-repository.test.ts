@@ -1,6 +1,6 @@
 import { describe, expect, it, vi } from 'vitest';
+import { insertRow } from '../../../infrastructure/sqlite/insert-row.js';
 import { openVevavi } from '../../../testing/vevavi-fixture.js';
-import { insertRow } from '../../asset-fabric/insert-row.js';
 
 const time = '2030-01-01T00:00:00.000Z';
 

@@ -1,5 +1,5 @@
 import type { Statement } from 'better-sqlite3';
-import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
+import type { SQLiteConnection } from './connection.js';
 
 /** The statements of each table, which differ by the columns that they name. */
 const inserts = new WeakMap<SQLiteConnection, Map<string, InsertStatement[]>>();
