@@ -1,19 +1,14 @@
 import { randomUUID } from 'node:crypto';
 import { rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, it, onTestFinished } from 'vitest';
+import { expect, it } from 'vitest';
 import { sha256Hex } from '../../platform/sha256-hex.js';
-import { createWorkspaceDatabase } from '../testing/workspace-database.js';
-import { callDurableTool, openDurableTools } from './durable-tools-fixture.js';
+import { callDurableTool } from './durable-tools-fixture.js';
+import { openToolProject } from './tool-project-fixture.js';
 
 async function open(environment = { AMBREL_TOOL_RUNTIME_ASSET_METADATA: '1' }) {
-  const { connection: database, folder, dispose } = createWorkspaceDatabase();
-  onTestFinished(dispose);
-  const runtime = openDurableTools(database, folder, { environment });
+  const { runtime, folder, sessionId, vevaviId, startRun } = openToolProject({ environment });
   const { services } = runtime;
-  onTestFinished(() => services.projectPackageSchedule.flush());
-  const { sessionId, vevaviId } = services.workspaceCreation.createManagedProject('Film');
-  let calls = 0;
   return {
     services,
     sessionId,
@@ -31,9 +26,7 @@ async function open(environment = { AMBREL_TOOL_RUNTIME_ASSET_METADATA: '1' }) {
       return { item: item!, page };
     },
     call(modelToolName: string, input: object) {
-      calls += 1;
-      const agentRunId = services.agentRunCreation.create({ sessionId, title: `Run ${calls}`, kernel: 'pi' });
-      return callDurableTool(runtime, { agentRunId, sessionId, modelToolName, input });
+      return callDurableTool(runtime, { agentRunId: startRun(), sessionId, modelToolName, input });
     },
   };
 }

@@ -1,12 +1,12 @@
 import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { describe, expect, it, onTestFinished } from 'vitest';
+import { describe, expect, it } from 'vitest';
 import { sha256Hex } from '../../platform/sha256-hex.js';
 import type { VevaviDocumentDelta } from '../../shared/contracts/vevavi-document.js';
-import { createWorkspaceDatabase } from '../testing/workspace-database.js';
 import type { ImageTransformOutput } from '../tool-adapters/image-transform-adapter.js';
 import { callDurableTool, openDurableTools } from './durable-tools-fixture.js';
 import { killDurableTool } from './killed-tool-fixture.js';
+import { openToolProject } from './tool-project-fixture.js';
 
 const environment = { AMBREL_DURABLE_TASK_VEVAVI_LAYOUT: '1', AMBREL_TOOL_RUNTIME_ASSET_METADATA: '1' };
 const onePixel = Buffer.from(
@@ -16,25 +16,13 @@ const onePixel = Buffer.from(
 
 /** A canvas with notes that follow from one another, and a picture that was verified. An agent is at work. */
 async function open() {
-  const { connection: database, path, folder, dispose } = createWorkspaceDatabase();
-  onTestFinished(dispose);
   const deltas: VevaviDocumentDelta[] = [];
-  const runtime = openDurableTools(database, folder, {
+  const { runtime, database, path, folder, sessionId, vevaviId, startRun, addNote } = openToolProject({
     environment,
     onVevaviDocumentDelta: (delta) => void deltas.push(delta),
   });
   const { services } = runtime;
-  onTestFinished(() => services.projectPackageSchedule.flush());
-  const { sessionId, vevaviId } = services.workspaceCreation.createManagedProject('Film');
-  const agentRunId = services.agentRunCreation.create({ sessionId, title: 'Run', kernel: 'pi' });
-  const addNote = (title: string, x: number, sourceNodeIds: string[] = []) =>
-    services.vevaviNodeCreations.addNodeWithSources({
-      sessionOrVevaviId: vevaviId,
-      kind: 'instruction',
-      data: { title },
-      position: { x, y: 0 },
-      sourceNodeIds,
-    });
+  const agentRunId = startRun();
   const idea = addNote('Idea', 900);
   const script = addNote('Script', 400, [idea]);
   const localPath = join(folder, 'boat.png');
@@ -43,7 +31,7 @@ async function open() {
     { id: 'boat', name: 'boat.png', kind: 'image', localPath, size: onePixel.length, contentHash: sha256Hex(onePixel) },
   ]);
   const turned = await callDurableTool(runtime, {
-    agentRunId: services.agentRunCreation.create({ sessionId, title: 'Turn', kernel: 'pi' }),
+    agentRunId: startRun(),
     sessionId,
     modelToolName: 'image_transform',
     input: { versionId: imported!.versionId, format: 'png', rotate: 90 },

@@ -1,22 +1,20 @@
 import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
-import { describe, expect, it, onTestFinished, vi } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { shownPage } from '../modules/artifact-verification/html-render-fixture.js';
 import { fileContentIdentity } from '../project-folder/atomic-files.js';
-import { createWorkspaceDatabase } from '../testing/workspace-database.js';
-import { callDurableTool, type DurableToolCall, openDurableTools } from './durable-tools-fixture.js';
+import { callDurableTool, type DurableToolCall } from './durable-tools-fixture.js';
 import { killDurableTool } from './killed-tool-fixture.js';
+import { openToolProject } from './tool-project-fixture.js';
 
 /** A project with a picture on its canvas, and an agent that may call every tool. */
 async function openProject() {
-  const { connection: database, path, folder, dispose } = createWorkspaceDatabase();
-  onTestFinished(dispose);
   const renderHtml = vi.fn(async () => shownPage);
-  const runtime = openDurableTools(database, folder, { htmlRenderer: { renderHtml } });
+  const { runtime, database, path, folder, sessionId, vevaviId, startRun } = openToolProject({
+    htmlRenderer: { renderHtml },
+  });
   const { services, tools } = runtime;
-  onTestFinished(() => services.projectPackageSchedule.flush());
-  const { sessionId, vevaviId } = services.workspaceCreation.createManagedProject('Project');
   const localPath = join(folder, 'boat.png');
   await sharp({ create: { width: 40, height: 30, channels: 3, background: 'blue' } }).toFile(localPath);
   const { byteSize: size, contentHash } = fileContentIdentity(localPath);
@@ -26,7 +24,7 @@ async function openProject() {
     provider: 'test',
     items: [{ id: 'boat', name: 'boat.png', kind: 'image', localPath, size, contentHash, width: 40, height: 30 }],
   });
-  const agentRunId = services.agentRunCreation.create({ sessionId, title: 'Run', kernel: 'pi' });
+  const agentRunId = startRun();
   const projectRoot = services.projectWorkspaceQueries.get(sessionId).folder!.path;
   const picture = items[0]!.assetRef!.versionId;
   const html = `<h1>A boat at night</h1><img alt="Boat" src="{{asset:${picture}}}"><p>It floats on quiet water.</p>`;

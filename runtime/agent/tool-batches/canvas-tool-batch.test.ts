@@ -1,8 +1,8 @@
-import { expect, it, onTestFinished } from 'vitest';
-import { createWorkspaceDatabase } from '../../testing/workspace-database.js';
+import { expect, it } from 'vitest';
 import { normalizeVevaviInspectOptions } from '../../tool-adapters/vevavi-inspect-task.js';
 import { normalizeVevaviLayoutOptions } from '../../tool-adapters/vevavi-layout-adapter.js';
 import { openDurableTools } from '../../tool-tasks/durable-tools-fixture.js';
+import { openToolProject } from '../../tool-tasks/tool-project-fixture.js';
 import {
   createAgentToolBatchMiddleware,
   type GatedTool,
@@ -11,31 +11,20 @@ import {
 import { OrderedAgentToolBatchGate } from './ordered-agent-tool-batch-gate.js';
 
 it('looks at a canvas and arranges it as tasks that outlive a crash, each of them once', async () => {
-  const { connection: database, folder, dispose } = createWorkspaceDatabase();
-  onTestFinished(dispose);
-  const open = () => openDurableTools(database, folder, { environment: { AMBREL_DURABLE_TASK_VEVAVI_LAYOUT: '1' } });
-  const { services } = open();
-  onTestFinished(() => services.projectPackageSchedule.flush());
-  const { sessionId, vevaviId } = services.workspaceCreation.createManagedProject('Film');
-  const runId = services.agentRunCreation.create({ sessionId, title: 'Run', kernel: 'pi' });
-  const addNote = (title: string, x: number, sourceNodeIds: string[] = []) =>
-    services.vevaviNodeCreations.addNodeWithSources({
-      sessionOrVevaviId: vevaviId,
-      kind: 'instruction',
-      data: { title },
-      position: { x, y: 0 },
-      sourceNodeIds,
-    });
+  const options = { environment: { AMBREL_DURABLE_TASK_VEVAVI_LAYOUT: '1' } };
+  const { runtime, database, folder, sessionId, vevaviId, startRun, addNote } = openToolProject(options);
+  const { services } = runtime;
+  const runId = startRun();
   const idea = addNote('Idea', 900);
   addNote('Script', 400, [idea]);
 
   /** What the model answers, in a process of its own. */
   const answer = async () => {
-    const runtime = open();
-    const gate = new OrderedAgentToolBatchGate({ store: runtime.services.agentToolBatchItems, runId });
+    const next = openDurableTools(database, folder, options);
+    const gate = new OrderedAgentToolBatchGate({ store: next.services.agentToolBatchItems, runId });
     const tool = (modelToolName: string) => ({
       execute: (input: unknown, { toolCallId }: { toolCallId: string }) =>
-        runtime.tools.durableTaskCoordinator.executeModelTool({
+        next.tools.durableTaskCoordinator.executeModelTool({
           agentRunId: runId,
           sessionId,
           toolCallId,
