@@ -57,7 +57,7 @@ export function aliasedPath(
   return root && { root, path: `${root.alias}:${relative(root.canonical, canonical).replaceAll(sep, '/')}` };
 }
 
-export function invocableSkills({ entries }: PiSkillRegistrySnapshot) {
+function invocableSkills({ entries }: PiSkillRegistrySnapshot) {
   return entries.map(({ skill }) => skill).filter(({ disableModelInvocation }) => !disableModelInvocation);
 }
 

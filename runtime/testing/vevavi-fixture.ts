@@ -194,8 +194,6 @@ export function openVevavi({ hasFolder = true } = {}) {
   };
 }
 
-export type VevaviFixture = ReturnType<typeof openVevavi>;
-
 function bindFolder(database: SQLiteConnection, vevaviId: string, projectRoot: string): VevaviWorkspace {
   const directory = 'Vevavies/Canvas';
   ensureProjectWorkspace(projectRoot);

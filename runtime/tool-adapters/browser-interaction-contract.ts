@@ -10,7 +10,7 @@ export const BROWSER_INTERACTION_SPEC_VERSION = 1;
 export const BROWSER_INTERACTION_ADAPTER_ID = 'builtin.browser.interaction';
 export const BROWSER_INTERACTION_ADAPTER_VERSION = '1';
 
-export const browserInteractionActions = ['click', 'fill', 'press', 'select'] as const;
+const browserInteractionActions = ['click', 'fill', 'press', 'select'] as const;
 export type BrowserInteractionAction = (typeof browserInteractionActions)[number];
 
 /** What the user allows, and what is then carried out. */

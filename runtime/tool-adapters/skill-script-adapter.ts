@@ -27,8 +27,8 @@ import {
 
 export * from './skill-script-contract.js';
 
-export const SKILL_SCRIPT_ADAPTER_ID = 'builtin.skill-script.structured';
-export const SKILL_SCRIPT_ADAPTER_VERSION = '1';
+const SKILL_SCRIPT_ADAPTER_ID = 'builtin.skill-script.structured';
+const SKILL_SCRIPT_ADAPTER_VERSION = '1';
 const label = 'skill_script';
 
 const processClass = ({ language, action }: SkillScriptInput) =>

@@ -15,7 +15,7 @@ export const SKILL_SCRIPT_ITEM_ID = 'execute';
 export const SKILL_SCRIPT_SPEC_VERSION = 1;
 
 export const skillNamePattern = '^[a-z0-9]+(?:-[a-z0-9]+)*$';
-export const defaultSkillScriptTimeoutMs = 30_000;
+const defaultSkillScriptTimeoutMs = 30_000;
 const sha256 = /^[a-f0-9]{64}$/;
 const maxArgumentBytes = 16 * 1024;
 const maxOutputBytes = 256 * 1024;

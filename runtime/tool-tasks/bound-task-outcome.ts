@@ -36,7 +36,7 @@ function isInDoubt(task: BoundTask): boolean {
   return task.tool.stepKind !== 'read' && stepOf(task).error === lastAttemptLostError;
 }
 
-export function terminalStepErrorText({ status, error, detail }: DurableTaskStep): string {
+function terminalStepErrorText({ status, error, detail }: DurableTaskStep): string {
   if (status === 'failed') return error ?? detail ?? 'Unknown error';
   const cancelled = 'Durable Task was cancelled';
   return error === cancelled ? cancelled : (detail ?? error ?? 'Cancelled by user');

@@ -10,7 +10,7 @@ export function callTool({ tools }: Task, name: string, wanted: Record<string, u
 }
 
 /** What the schema takes of the value, in the sizes that it allows; `undefined` when nothing useful is left. */
-export function fitToSchema(value: unknown, schema: unknown): unknown {
+function fitToSchema(value: unknown, schema: unknown): unknown {
   if (!isRecord(schema)) return value;
   const choices = schema.anyOf ?? schema.oneOf;
   if (Array.isArray(choices)) {

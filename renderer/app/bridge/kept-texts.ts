@@ -14,7 +14,7 @@ interface KeptText {
  * the disk within a moment, while the browser may hold back changes of its local storage for a minute. Without a database
  * texts last as long as the page.
  */
-export class KeptTexts {
+class KeptTexts {
   readonly #values = new Map<string, unknown>();
   readonly #unwritten = new Set<string>();
   #database: IDBDatabase | undefined;

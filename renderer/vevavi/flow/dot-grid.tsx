@@ -43,6 +43,6 @@ export function DotGrid(): ReactNode {
 }
 
 /** Far away every second row is left out, and again every second of these: the grid stays a quiet ground. */
-export function dotDistance(zoom: number): number {
+function dotDistance(zoom: number): number {
   return gap * zoom * 2 ** Math.max(0, Math.ceil(Math.log2(0.5 / zoom)));
 }

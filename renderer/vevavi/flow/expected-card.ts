@@ -9,7 +9,7 @@ import { nodePresentation } from '../node/node-presentation.js';
 export const writtenCardSize: Size = { width: 220, height: 112 };
 
 /** What a card will measure once it is drawn. Exact for everything but written cards. */
-export function expectedCardSize({ width, height, data }: ProjectedNode): Size {
+function expectedCardSize({ width, height, data }: ProjectedNode): Size {
   if (width !== undefined && height !== undefined) return { width, height };
   if (data.draft) return { width: DRAFT_NODE_CARD_SIZE, height: DRAFT_NODE_CARD_SIZE };
   const grid =

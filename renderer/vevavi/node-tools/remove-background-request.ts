@@ -21,7 +21,7 @@ export const initialRemoveBackgroundSettings: RemoveBackgroundSettings = {
 
 export const isColor = (text: string) => /^#[\da-f]{6}$/i.test(text);
 
-export function maskItem(node: VevaviNode): ArtifactItem | undefined {
+function maskItem(node: VevaviNode): ArtifactItem | undefined {
   return node.data.items?.find(({ kind, assetRef }) => kind === 'image' && assetRef?.versionId);
 }
 

@@ -66,7 +66,7 @@ export function GroupNode({ id, data }: { id: string; data: CreativeNodeData }):
 /** How older records say that a group has no members. */
 const emptyGroupBadge = '0 个节点';
 
-export function isEmptyGroup({ groupMemberCount, badge }: CreativeNodeData): boolean {
+function isEmptyGroup({ groupMemberCount, badge }: CreativeNodeData): boolean {
   return typeof groupMemberCount === 'number' ? groupMemberCount === 0 : badge === emptyGroupBadge;
 }
 

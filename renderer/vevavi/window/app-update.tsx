@@ -57,7 +57,7 @@ function useFollowedUpdate(): AppUpdate {
 }
 
 /** Names what a notice tells. A notice that was put away comes back when this changes. */
-export function updateNoticeKey(snapshot?: AppUpdateSnapshot): string | undefined {
+function updateNoticeKey(snapshot?: AppUpdateSnapshot): string | undefined {
   if (snapshot?.state !== 'downloading' && snapshot?.state !== 'ready') return undefined;
   const { state, availableVersion = 'unknown', required } = snapshot;
   return [state, availableVersion, required ? 'required' : 'optional'].join(':');

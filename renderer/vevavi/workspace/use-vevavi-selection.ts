@@ -103,10 +103,7 @@ interface SelectChange {
 }
 
 /** Ids keep their place, new ones go to the end; the same list when nothing is different. */
-export function changedSelection(
-  selectedIds: string[],
-  changes: { getByType(type: 'select'): SelectChange[] },
-): string[] {
+function changedSelection(selectedIds: string[], changes: { getByType(type: 'select'): SelectChange[] }): string[] {
   const selects = changes.getByType('select');
   if (!selects.length) return selectedIds;
   const selected = new Set(selectedIds);

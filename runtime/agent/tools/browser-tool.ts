@@ -13,7 +13,7 @@ const target = closedObject({
   index: Type.Optional(Type.Integer({ minimum: 0, maximum: 1_000 })),
 });
 
-export const browserToolParameters = closedObject({
+const browserToolParameters = closedObject({
   action: oneOf(browserActions),
   url: Type.Optional(textOf(1, 4_096)),
   target: Type.Optional(target),

@@ -2,7 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { currentAmbrelMarket, musicPackageOrigin, packageRegistryEndpoints } from './ambrel-market-routing.js';
 import type { FetchFunction } from './network-functions.js';
 
-export const registryAttempts = 3;
+const registryAttempts = 3;
 const attemptTimeoutMs = 30_000;
 const pauseMs = 250;
 

@@ -21,7 +21,7 @@ const activeFolders = new Set<string>();
 /** Of folders that a reconciliation is clearing away, until they are gone. */
 const removals = new Map<string, Promise<void>>();
 
-export function stagingRoot(artifactRoot: string): string {
+function stagingRoot(artifactRoot: string): string {
   return join(artifactRoot, '.staging');
 }
 

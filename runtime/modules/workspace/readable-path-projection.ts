@@ -73,7 +73,7 @@ function renameFilesInHistory(sql: SQLiteStatements, vevaviId: string, moves: re
   }
 }
 
-export function readablePathRewriter({ projectRoot, canvases }: ReadableProjectMove): StoredPathRewriter {
+function readablePathRewriter({ projectRoot, canvases }: ReadableProjectMove): StoredPathRewriter {
   const targets = new Map<string, string>();
   for (const { from, to, nodes } of canvases) {
     if (from !== to) targets.set(from, to);

@@ -16,7 +16,7 @@ export function mapDocumentNode(row: SQLiteRow): VevaviDocumentNode {
 }
 
 /** Apart from the data, which not everybody has to parse. */
-export function mapNodeColumns(row: SQLiteRow): Omit<VevaviDocumentNode, 'data'> {
+function mapNodeColumns(row: SQLiteRow): Omit<VevaviDocumentNode, 'data'> {
   return {
     id: String(row.id),
     kind: nodeKind(row),
