@@ -17,6 +17,8 @@ export interface ToolBarProps {
   references: ReactNode;
   /** What is in the way; the bar says it instead of the note. */
   problem?: Problem;
+  /** Stands at the foot, before the note. */
+  choice?: ReactNode;
   /** What comes out, or what it takes. */
   note: string;
   submit: ReactNode;
@@ -27,7 +29,7 @@ export interface ToolBarProps {
 
 /** The settings of a tool at its card. */
 export function ToolBar(props: ToolBarProps): ReactNode {
-  const { label, references, problem, note, submit, onSubmit, onDismiss, children } = props;
+  const { label, references, problem, choice, note, submit, onSubmit, onDismiss, children } = props;
   const { t } = useLocale();
   const noteId = useId();
   return (
@@ -54,6 +56,7 @@ export function ToolBar(props: ToolBarProps): ReactNode {
       <div className="generation-bar__references">{references}</div>
       {children}
       <div className="generation-bar__foot">
+        {choice}
         <span id={noteId} className="note" role="status">
           {problem ? t(problem.key, problem.values) : note}
         </span>

@@ -30,6 +30,20 @@ export function VevaviTextGenerationBar(props: TextGenerationBarInput): ReactNod
     <ToolBar
       label={`${t('directGeneration.label')} · ${t('contentKind.text')}`}
       references={<References {...props} />}
+      choice={
+        <select
+          className="btn btn--small"
+          aria-label={t('directGeneration.modelPicker')}
+          value={modelId}
+          onChange={(event) => entry.change({ modelId: event.target.value })}
+        >
+          {models.map(({ id, label }) => (
+            <option key={id} value={id}>
+              {label}
+            </option>
+          ))}
+        </select>
+      }
       note={t('directGeneration.requiresPower')}
       submit={<PaidSubmit disabled={!prompt.trim() || !modelId} />}
       onSubmit={async () => {
@@ -41,25 +55,12 @@ export function VevaviTextGenerationBar(props: TextGenerationBarInput): ReactNod
       onDismiss={onDismiss}
     >
       <textarea
-        className="input tool-bar__text"
-        rows={5}
+        className="tool-bar__text"
         placeholder={t('directGeneration.textPlaceholder')}
         aria-label={t('directGeneration.textPlaceholder')}
         value={prompt}
         onChange={(event) => entry.change({ prompt: event.target.value })}
       />
-      <select
-        className="input"
-        aria-label={t('directGeneration.modelPicker')}
-        value={modelId}
-        onChange={(event) => entry.change({ modelId: event.target.value })}
-      >
-        {models.map(({ id, label }) => (
-          <option key={id} value={id}>
-            {label}
-          </option>
-        ))}
-      </select>
     </ToolBar>
   );
 }
