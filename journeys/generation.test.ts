@@ -49,6 +49,8 @@ test('a picture that was paid for arrives once, whatever crashes, gets better, i
   await page.keyboard.press('Escape');
 
   await user.press('vevavi.nodeTools.removeBackground');
+  // Until then the button to generate is that of the picture.
+  await page.getByRole('form', { name: user.reads('removeBackground.label') }).waitFor();
   await generate();
   const cutOut = user.reads('vevavi.nodeTools.removeBackground');
   await user.cards(cutOut).locator('img').waitFor(arrives);
