@@ -1,5 +1,7 @@
 import type { ApprovalNotice, ApprovalRequest } from '../../../shared/contracts/agent-execution.js';
 import type { AppLocale } from '../../../shared/copy/locale.js';
+import { directImageModels } from '../../../shared/generation/direct-image-models.js';
+import { directVideoModels } from '../../../shared/generation/direct-video-models.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { type Translate, translate } from '../../app/locale/translate.js';
 
@@ -31,12 +33,20 @@ export function approvalPresentation(approval: ApprovalRequest, t: Translate): A
   return sessionGrant && sessionGrantLabel ? { ...texts, sessionGrantLabel } : texts;
 }
 
+/** `kling:Kling_3_0` is Kling 3.0. */
+function modelName(route: string): string {
+  const model = [...directImageModels, ...directVideoModels].find(
+    ({ command, modelValue }) => route === (modelValue ? `${command}:${modelValue}` : command),
+  );
+  return model?.label ?? route;
+}
+
 function noticeTexts(notice: ApprovalNotice, t: Translate): ApprovalPresentation {
   switch (notice.kind) {
     case 'ambrelCli.generate':
       return {
         title: t('approval.ambrelCli.generate.title'),
-        summary: t('approval.ambrelCli.generate.summary', { model: notice.modelRoute }),
+        summary: t('approval.ambrelCli.generate.summary', { model: modelName(notice.modelRoute) }),
         sessionGrantLabel: t('approval.ambrelCli.generate.allowSession'),
       };
     case 'vevaviDirect.generate': {
