@@ -1,4 +1,8 @@
 import { exactRecord, oneOf, type ValueTest } from '../../shared/contracts/value-tests.js';
+import {
+  defaultPersistedConversationCopy,
+  type PersistedConversationCopyKey,
+} from '../../shared/copy/persisted-conversation-copy.js';
 import { isRecord } from '../../shared/values/is-record.js';
 import { stableToolId, type ToolJson } from '../kernel/tool-json.js';
 import type { DurableTaskSpec } from '../modules/durable-task/durable-task-spec.js';
@@ -118,4 +122,28 @@ export function decodeSingleItemInput<T extends ToolJson>(
     throw new Error(`${label} Durable Task input is missing sessionId`);
   }
   return { sessionId, input: normalize(options) };
+}
+
+/** How the calls of a tool become durable tasks, and are found again. */
+export function durableToolTask<Input extends ToolJson>(tool: {
+  /** Goes into the ids of its tasks. */
+  family: string;
+  /** Begins its messages; its capability unless given. */
+  label?: string;
+  capability: string;
+  itemId: string;
+  titleKey: PersistedConversationCopyKey;
+  normalizeInput(input: unknown): Input;
+  retry: { maxAttempts: number; backoffMs: number };
+}) {
+  const { family, capability, label = capability, itemId, titleKey, normalizeInput, retry } = tool;
+  return {
+    createSpec(sessionId: string, input: unknown, copy = defaultPersistedConversationCopy): DurableTaskSpec {
+      const options = normalizeInput(input);
+      return singleItemDurableTaskSpec({ label, sessionId, capability, itemId, title: copy(titleKey), options, retry });
+    },
+    decodeInput: (persisted: unknown) => decodeSingleItemInput(persisted, label, normalizeInput),
+    taskId: (agentRunId: string, toolCallId: string) =>
+      toolCallDurableTaskId(family, label, { agentRunId, toolCallId }),
+  };
 }

@@ -5,16 +5,9 @@ import {
 import { ambrelCliModelRoute } from '../ambrel-cli/ambrel-cli-routing.js';
 import { ambrelOpenApiDestination } from '../infrastructure/network/ambrel-market-routing.js';
 import { canonicalToolJson, stableToolId } from '../kernel/tool-json.js';
-import type { DurableTaskSpec } from '../modules/durable-task/durable-task-spec.js';
 import type { ToolAdapter } from '../tool-runtime/tool-adapter.js';
 import type { ToolEffect, ToolManifest } from '../tool-runtime/tool-effects.js';
-import {
-  adapterContract,
-  assetVersionHandle,
-  decodeSingleItemInput,
-  singleItemDurableTaskSpec,
-  toolCallDurableTaskId,
-} from './adapter-shape.js';
+import { adapterContract, assetVersionHandle, durableToolTask } from './adapter-shape.js';
 import {
   AMBREL_CLI_AGENT_TOOL_NAME,
   AMBREL_CLI_EXECUTE_ADAPTER_ID,
@@ -153,30 +146,17 @@ function isAdmitted({ effects, idempotency, recovery, cancellation, requiredGate
   );
 }
 
-export function ambrelCliExecuteDurableTaskId(agentRunId: string, toolCallId: string): string {
-  return toolCallDurableTaskId('ambrel-cli-execute', label, { agentRunId, toolCallId });
-}
-
 /** A broken-off call is taken up again: the journal knows what was ordered, and lets nothing be ordered twice. */
-export function createAmbrelCliExecuteDurableTaskSpec(
-  sessionId: string,
-  value: unknown,
-  copy: ConversationCopy = defaultPersistedConversationCopy,
-): DurableTaskSpec {
-  return singleItemDurableTaskSpec({
-    label,
-    sessionId,
-    capability: AMBREL_CLI_EXECUTE_CAPABILITY,
-    itemId: AMBREL_CLI_EXECUTE_ITEM_ID,
-    title: copy('durable.task.ambrelGeneration'),
-    options: normalizeAmbrelCliExecuteInput(value),
-    retry: { maxAttempts: 10, backoffMs: 0 },
-  });
-}
-
-export function decodeAmbrelCliExecuteDurableTaskInput(value: unknown): {
-  sessionId: string;
-  input: AmbrelCliExecuteInput;
-} {
-  return decodeSingleItemInput(value, label, normalizeAmbrelCliExecuteInput);
-}
+export const {
+  createSpec: createAmbrelCliExecuteDurableTaskSpec,
+  decodeInput: decodeAmbrelCliExecuteDurableTaskInput,
+  taskId: ambrelCliExecuteDurableTaskId,
+} = durableToolTask({
+  family: 'ambrel-cli-execute',
+  label,
+  capability: AMBREL_CLI_EXECUTE_CAPABILITY,
+  itemId: AMBREL_CLI_EXECUTE_ITEM_ID,
+  titleKey: 'durable.task.ambrelGeneration',
+  normalizeInput: normalizeAmbrelCliExecuteInput,
+  retry: { maxAttempts: 10, backoffMs: 0 },
+});

@@ -7,17 +7,9 @@ import {
 } from '../../shared/copy/persisted-conversation-copy.js';
 import { cloneToolJson, hashToolJson, stableToolId, type ToolJson } from '../kernel/tool-json.js';
 import type { LocalAssetToolGrant, RuntimeAssetAccessService } from '../modules/assets/runtime-asset-access-service.js';
-import type { DurableTaskSpec } from '../modules/durable-task/durable-task-spec.js';
 import type { ToolAdapter, ToolDefinition } from '../tool-runtime/tool-adapter.js';
 import type { ToolEffect, ToolEffectHandler } from '../tool-runtime/tool-effects.js';
-import {
-  adapterContract,
-  decodeSingleItemInput,
-  objectInput,
-  servesExecution,
-  singleItemDurableTaskSpec,
-  toolCallDurableTaskId,
-} from './adapter-shape.js';
+import { adapterContract, durableToolTask, objectInput, servesExecution } from './adapter-shape.js';
 import {
   type FileMetadata,
   type FileMetadataProbe,
@@ -200,24 +192,15 @@ function describe(grant: LocalAssetToolGrant, metadata: FileMetadata, name: stri
 
 const safeName = (name: string) => cutText(foldWhiteSpace(name.replace(/\p{Cc}/gu, ' ')).trim(), longestName);
 
-export function createAssetMetadataDurableTaskSpec(
-  sessionId: string,
-  input: unknown,
-  copy: ConversationCopy = defaultPersistedConversationCopy,
-): DurableTaskSpec {
-  return singleItemDurableTaskSpec({
-    label,
-    sessionId,
-    capability: ASSET_METADATA_CAPABILITY,
-    itemId: ASSET_METADATA_ITEM_ID,
-    title: copy('durable.task.assetMetadata'),
-    options: normalizeAssetMetadataInput(input),
-    retry: { maxAttempts: 2, backoffMs: 100 },
-  });
-}
-
-export const decodeAssetMetadataDurableTaskInput = (persisted: unknown) =>
-  decodeSingleItemInput(persisted, label, normalizeAssetMetadataInput);
-
-export const assetMetadataDurableTaskId = (agentRunId: string, toolCallId: string) =>
-  toolCallDurableTaskId('asset-metadata-inspect', label, { agentRunId, toolCallId });
+export const {
+  createSpec: createAssetMetadataDurableTaskSpec,
+  decodeInput: decodeAssetMetadataDurableTaskInput,
+  taskId: assetMetadataDurableTaskId,
+} = durableToolTask({
+  family: 'asset-metadata-inspect',
+  capability: ASSET_METADATA_CAPABILITY,
+  itemId: ASSET_METADATA_ITEM_ID,
+  titleKey: 'durable.task.assetMetadata',
+  normalizeInput: normalizeAssetMetadataInput,
+  retry: { maxAttempts: 2, backoffMs: 100 },
+});

@@ -3,18 +3,10 @@ import {
   defaultPersistedConversationCopy,
 } from '../../shared/copy/persisted-conversation-copy.js';
 import { hashToolJson, stableToolId } from '../kernel/tool-json.js';
-import type { DurableTaskSpec } from '../modules/durable-task/durable-task-spec.js';
 import type { ToolReceiptSQLite } from '../tool-runtime/receipt-sqlite.js';
 import type { ToolAdapter } from '../tool-runtime/tool-adapter.js';
 import type { ToolEffectExecution, ToolEffectHandler, ToolManifest } from '../tool-runtime/tool-effects.js';
-import {
-  adapterContract,
-  completeReceipt,
-  decodeSingleItemInput,
-  servesExecution,
-  singleItemDurableTaskSpec,
-  toolCallDurableTaskId,
-} from './adapter-shape.js';
+import { adapterContract, completeReceipt, durableToolTask, servesExecution } from './adapter-shape.js';
 import {
   BROWSER_INTERACTION_ADAPTER_ID,
   BROWSER_INTERACTION_ADAPTER_VERSION,
@@ -138,24 +130,15 @@ function isSingleInteraction(manifest: ToolManifest): boolean {
   );
 }
 
-export function createBrowserInteractionDurableTaskSpec(
-  sessionId: string,
-  input: unknown,
-  copy: ConversationCopy = defaultPersistedConversationCopy,
-): DurableTaskSpec {
-  return singleItemDurableTaskSpec({
-    label: BROWSER_INTERACTION_CAPABILITY,
-    sessionId,
-    capability: BROWSER_INTERACTION_CAPABILITY,
-    itemId: BROWSER_INTERACTION_ITEM_ID,
-    title: copy('durable.task.browserInteraction'),
-    options: normalizeBrowserInteractionInput(input),
-    retry: { maxAttempts: 1, backoffMs: 0 },
-  });
-}
-
-export const decodeBrowserInteractionDurableTaskInput = (persisted: unknown) =>
-  decodeSingleItemInput(persisted, BROWSER_INTERACTION_CAPABILITY, normalizeBrowserInteractionInput);
-
-export const browserInteractionDurableTaskId = (agentRunId: string, toolCallId: string): string =>
-  toolCallDurableTaskId('browser-interaction', BROWSER_INTERACTION_CAPABILITY, { agentRunId, toolCallId });
+export const {
+  createSpec: createBrowserInteractionDurableTaskSpec,
+  decodeInput: decodeBrowserInteractionDurableTaskInput,
+  taskId: browserInteractionDurableTaskId,
+} = durableToolTask({
+  family: 'browser-interaction',
+  capability: BROWSER_INTERACTION_CAPABILITY,
+  itemId: BROWSER_INTERACTION_ITEM_ID,
+  titleKey: 'durable.task.browserInteraction',
+  normalizeInput: normalizeBrowserInteractionInput,
+  retry: { maxAttempts: 1, backoffMs: 0 },
+});

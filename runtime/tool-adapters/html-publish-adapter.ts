@@ -3,9 +3,8 @@ import {
   defaultPersistedConversationCopy,
 } from '../../shared/copy/persisted-conversation-copy.js';
 import { extractHtmlAssetIds } from '../../shared/files/html-asset-placeholders.js';
-import type { DurableTaskSpec } from '../modules/durable-task/durable-task-spec.js';
 import type { ToolAdapter } from '../tool-runtime/tool-adapter.js';
-import { decodeSingleItemInput, singleItemDurableTaskSpec, toolCallDurableTaskId } from './adapter-shape.js';
+import { durableToolTask } from './adapter-shape.js';
 import { createArtifactAdapter } from './artifact-tool.js';
 import {
   HTML_PUBLISH_ADAPTER_ID,
@@ -17,8 +16,6 @@ import {
 } from './html-publish-contract.js';
 
 export * from './html-publish-contract.js';
-
-const label = HTML_PUBLISH_CAPABILITY;
 
 export function createHtmlPublishAdapter(copy: ConversationCopy = defaultPersistedConversationCopy): ToolAdapter {
   return createArtifactAdapter(
@@ -37,26 +34,15 @@ export function createHtmlPublishAdapter(copy: ConversationCopy = defaultPersist
   );
 }
 
-export function createHtmlPublishDurableTaskSpec(
-  sessionId: string,
-  input: unknown,
-  copy: ConversationCopy = defaultPersistedConversationCopy,
-): DurableTaskSpec {
-  return singleItemDurableTaskSpec({
-    label,
-    sessionId,
-    capability: HTML_PUBLISH_CAPABILITY,
-    itemId: HTML_PUBLISH_ITEM_ID,
-    title: copy('durable.task.htmlPublish'),
-    options: normalizeHtmlPublishInput(input),
-    retry: { maxAttempts: 2, backoffMs: 100 },
-  });
-}
-
-export function decodeHtmlPublishDurableTaskInput(persisted: unknown) {
-  return decodeSingleItemInput(persisted, label, normalizeHtmlPublishInput);
-}
-
-export function htmlPublishDurableTaskId(agentRunId: string, toolCallId: string): string {
-  return toolCallDurableTaskId('html-publish', label, { agentRunId, toolCallId });
-}
+export const {
+  createSpec: createHtmlPublishDurableTaskSpec,
+  decodeInput: decodeHtmlPublishDurableTaskInput,
+  taskId: htmlPublishDurableTaskId,
+} = durableToolTask({
+  family: 'html-publish',
+  capability: HTML_PUBLISH_CAPABILITY,
+  itemId: HTML_PUBLISH_ITEM_ID,
+  titleKey: 'durable.task.htmlPublish',
+  normalizeInput: normalizeHtmlPublishInput,
+  retry: { maxAttempts: 2, backoffMs: 100 },
+});

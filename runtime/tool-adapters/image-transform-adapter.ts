@@ -2,9 +2,8 @@ import {
   type ConversationCopy,
   defaultPersistedConversationCopy,
 } from '../../shared/copy/persisted-conversation-copy.js';
-import type { DurableTaskSpec } from '../modules/durable-task/durable-task-spec.js';
 import type { ToolAdapter } from '../tool-runtime/tool-adapter.js';
-import { decodeSingleItemInput, singleItemDurableTaskSpec, toolCallDurableTaskId } from './adapter-shape.js';
+import { durableToolTask } from './adapter-shape.js';
 import { createArtifactAdapter } from './artifact-tool.js';
 import {
   IMAGE_TRANSFORM_ADAPTER_ID,
@@ -16,8 +15,6 @@ import {
 } from './image-transform-contract.js';
 
 export * from './image-transform-contract.js';
-
-const label = IMAGE_TRANSFORM_CAPABILITY;
 
 export function createImageTransformAdapter(copy: ConversationCopy = defaultPersistedConversationCopy): ToolAdapter {
   return createArtifactAdapter(
@@ -38,26 +35,15 @@ export function createImageTransformAdapter(copy: ConversationCopy = defaultPers
   );
 }
 
-export function createImageTransformDurableTaskSpec(
-  sessionId: string,
-  input: unknown,
-  copy: ConversationCopy = defaultPersistedConversationCopy,
-): DurableTaskSpec {
-  return singleItemDurableTaskSpec({
-    label,
-    sessionId,
-    capability: IMAGE_TRANSFORM_CAPABILITY,
-    itemId: IMAGE_TRANSFORM_ITEM_ID,
-    title: copy('durable.task.imageTransform'),
-    options: normalizeImageTransformInput(input),
-    retry: { maxAttempts: 2, backoffMs: 100 },
-  });
-}
-
-export function decodeImageTransformDurableTaskInput(persisted: unknown) {
-  return decodeSingleItemInput(persisted, label, normalizeImageTransformInput);
-}
-
-export function imageTransformDurableTaskId(agentRunId: string, toolCallId: string): string {
-  return toolCallDurableTaskId('image-transform', label, { agentRunId, toolCallId });
-}
+export const {
+  createSpec: createImageTransformDurableTaskSpec,
+  decodeInput: decodeImageTransformDurableTaskInput,
+  taskId: imageTransformDurableTaskId,
+} = durableToolTask({
+  family: 'image-transform',
+  capability: IMAGE_TRANSFORM_CAPABILITY,
+  itemId: IMAGE_TRANSFORM_ITEM_ID,
+  titleKey: 'durable.task.imageTransform',
+  normalizeInput: normalizeImageTransformInput,
+  retry: { maxAttempts: 2, backoffMs: 100 },
+});

@@ -1,14 +1,9 @@
-import {
-  type ConversationCopy,
-  defaultPersistedConversationCopy,
-} from '../../shared/copy/persisted-conversation-copy.js';
-import type { DurableTaskSpec } from '../modules/durable-task/durable-task-spec.js';
+import type { ConversationCopy } from '../../shared/copy/persisted-conversation-copy.js';
 import { ProjectShellExecutionError, type ProjectShellOutcome } from '../project-tools/project-shell.js';
-import type { DecodedToolTaskInput } from '../tool-runtime/bound-tool.js';
 import type { ToolReceiptSQLite } from '../tool-runtime/receipt-sqlite.js';
 import type { ToolAdapter, ToolDefinition } from '../tool-runtime/tool-adapter.js';
 import type { ToolEffectHandler } from '../tool-runtime/tool-effects.js';
-import { decodeSingleItemInput, singleItemDurableTaskSpec, toolCallDurableTaskId } from './adapter-shape.js';
+import { durableToolTask } from './adapter-shape.js';
 import {
   boundedShellOutput,
   normalizeProjectShellInput,
@@ -80,24 +75,16 @@ export function outputOfSuccess(run: ProjectShellOutcome, label: string, copy: C
   throw failure ? new ProjectShellExecutionError(failure, message) : new Error(message);
 }
 
-export function createProjectShellDurableTaskSpec(
-  sessionId: string,
-  input: unknown,
-  copy: ConversationCopy = defaultPersistedConversationCopy,
-): DurableTaskSpec {
-  return singleItemDurableTaskSpec({
-    label,
-    sessionId,
-    capability: PROJECT_SHELL_CAPABILITY,
-    itemId: PROJECT_SHELL_ITEM_ID,
-    title: copy('durable.task.projectShell'),
-    options: normalizeProjectShellInput(input),
-    retry: { maxAttempts: 1, backoffMs: 0 },
-  });
-}
-
-export const decodeProjectShellDurableTaskInput = (persisted: unknown): DecodedToolTaskInput =>
-  decodeSingleItemInput(persisted, label, normalizeProjectShellInput);
-
-export const projectShellDurableTaskId = (agentRunId: string, toolCallId: string): string =>
-  toolCallDurableTaskId('project-shell', label, { agentRunId, toolCallId });
+export const {
+  createSpec: createProjectShellDurableTaskSpec,
+  decodeInput: decodeProjectShellDurableTaskInput,
+  taskId: projectShellDurableTaskId,
+} = durableToolTask({
+  family: 'project-shell',
+  label,
+  capability: PROJECT_SHELL_CAPABILITY,
+  itemId: PROJECT_SHELL_ITEM_ID,
+  titleKey: 'durable.task.projectShell',
+  normalizeInput: normalizeProjectShellInput,
+  retry: { maxAttempts: 1, backoffMs: 0 },
+});

@@ -5,7 +5,6 @@ import {
   defaultPersistedConversationCopy,
 } from '../../shared/copy/persisted-conversation-copy.js';
 import { assertToolJson } from '../kernel/tool-json.js';
-import type { DurableTaskSpec } from '../modules/durable-task/durable-task-spec.js';
 import {
   type VevaviLayoutEffectService,
   type VevaviLayoutOutcome,
@@ -15,14 +14,7 @@ import {
 } from '../modules/tool-effects/vevavi-layout-effect-service.js';
 import type { ToolAdapter, ToolDefinition } from '../tool-runtime/tool-adapter.js';
 import type { ToolEffect, ToolEffectHandler } from '../tool-runtime/tool-effects.js';
-import {
-  adapterContract,
-  decodeSingleItemInput,
-  objectInput,
-  servesExecution,
-  singleItemDurableTaskSpec,
-  toolCallDurableTaskId,
-} from './adapter-shape.js';
+import { adapterContract, durableToolTask, objectInput, servesExecution } from './adapter-shape.js';
 
 export const VEVAVI_LAYOUT_CAPABILITY = 'vevavi.layout.apply';
 export const VEVAVI_LAYOUT_ITEM_ID = 'layout';
@@ -164,24 +156,15 @@ export function createVevaviLayoutEffectHandler(
   };
 }
 
-export function createVevaviLayoutDurableTaskSpec(
-  sessionId: string,
-  options: unknown,
-  copy: ConversationCopy = defaultPersistedConversationCopy,
-): DurableTaskSpec {
-  return singleItemDurableTaskSpec({
-    label,
-    sessionId,
-    capability: VEVAVI_LAYOUT_CAPABILITY,
-    itemId: VEVAVI_LAYOUT_ITEM_ID,
-    title: copy('durable.task.vevaviLayout'),
-    options: normalizeVevaviLayoutOptions(options),
-    retry: { maxAttempts: 2, backoffMs: 50 },
-  });
-}
-
-export const decodeVevaviLayoutDurableTaskInput = (persisted: unknown) =>
-  decodeSingleItemInput(persisted, label, normalizeVevaviLayoutOptions);
-
-export const vevaviLayoutDurableTaskId = (agentRunId: string, toolCallId: string) =>
-  toolCallDurableTaskId('vevavi-layout', label, { agentRunId, toolCallId });
+export const {
+  createSpec: createVevaviLayoutDurableTaskSpec,
+  decodeInput: decodeVevaviLayoutDurableTaskInput,
+  taskId: vevaviLayoutDurableTaskId,
+} = durableToolTask({
+  family: 'vevavi-layout',
+  capability: VEVAVI_LAYOUT_CAPABILITY,
+  itemId: VEVAVI_LAYOUT_ITEM_ID,
+  titleKey: 'durable.task.vevaviLayout',
+  normalizeInput: normalizeVevaviLayoutOptions,
+  retry: { maxAttempts: 2, backoffMs: 50 },
+});
