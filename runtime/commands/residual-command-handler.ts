@@ -1,3 +1,4 @@
+import type { RuntimeComponentUpdates } from '../components/runtime-component-updates.js';
 import type { SessionMusicPackage } from '../components/session-music-package.js';
 import type { RuntimeStatePublisher } from '../publication/runtime-state-publisher.js';
 import type { Services } from '../store/store-services.js';
@@ -10,8 +11,7 @@ export interface ResidualCommandDependencies {
   services: Services<'sessionActivation'>;
   artifactRoot: string;
   publisher: Pick<RuntimeStatePublisher, 'snapshot' | 'notifySnapshot' | 'notifyComponentSnapshot'>;
-  /** ← RuntimeComponentUpdates */
-  componentUpdates: { check(): Promise<void>; installMusicPackage(): Promise<unknown> };
+  componentUpdates: Pick<RuntimeComponentUpdates, 'check' | 'installMusicPackage'>;
   skills: Pick<InstalledSkills, 'checkPackage' | 'updatePackage'>;
   musicPackageForSession(sessionId: string): Pick<SessionMusicPackage, 'use'>;
   triggerModelCatalogRefresh(): Promise<unknown>;

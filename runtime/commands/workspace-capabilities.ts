@@ -1,12 +1,12 @@
 import type { WorkspaceCapabilities } from '../../shared/contracts/workspace.js';
 import type { ModelCapabilityRegistry } from '../gateway/model-capabilities.js';
+import type { ProjectShellService } from '../project-tools/project-shell.js';
 import type { Services } from '../store/store-services.js';
 import type { InstalledSkills } from './installed-skills.js';
 
 export interface WorkspaceCapabilityDependencies {
   services: Services<'projectWorkspaceQueries'>;
-  /** ← ProjectShellService */
-  projectShell: { snapshot(sessionId: string): WorkspaceCapabilities['shell'] };
+  projectShell: Pick<ProjectShellService, 'snapshot'>;
   skills: Pick<InstalledSkills, 'list' | 'featured' | 'packageStatus'>;
   models: Pick<ModelCapabilityRegistry, 'snapshot'>;
   /** Asked each time: users install what is missing. */

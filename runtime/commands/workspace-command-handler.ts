@@ -1,6 +1,6 @@
-import type { RuntimeCommandOf } from '../../shared/contracts/runtime-commands.js';
 import type { EnsureSessionModel } from '../agent/engine/ensure-session-model.js';
 import { withCopiesAhead } from '../project-folder/copies-ahead.js';
+import type { ProjectShellService } from '../project-tools/project-shell.js';
 import type { RuntimeStatePublisher } from '../publication/runtime-state-publisher.js';
 import type { Services } from '../store/store-services.js';
 import { type CommandActions, createCommandHandler, publishAfter, publishAnyway } from './command-handler.js';
@@ -8,11 +8,7 @@ import type { RuntimeCommandHandler } from './runtime-command-dispatch.js';
 
 export interface WorkspaceCommandDependencies {
   ensureSessionModel: EnsureSessionModel;
-  /** ← ProjectShellService */
-  projectShell: {
-    run(input: Omit<RuntimeCommandOf<'shell.run'>, 'type'>): Promise<unknown>;
-    cancel(sessionId: string, runId: string): void;
-  };
+  projectShell: Pick<ProjectShellService, 'run' | 'cancel'>;
   publisher: Pick<RuntimeStatePublisher, 'notifySnapshot' | 'notifyWorkspaceSnapshot'>;
   services: Services<
     | 'workspaceCreation'

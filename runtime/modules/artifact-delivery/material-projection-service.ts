@@ -13,7 +13,7 @@ import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
 import type { ProjectArtifactDeliveryService } from './project-artifact-delivery-service.js';
 import type { CompletedProjectDelivery } from './project-file-delivery.js';
 
-/** ← VevaviProvenanceService */
+/** Of `VevaviProvenanceService`, whose module is built upon this one. */
 interface MaterialProvenance {
   sourceVersionIdsForProjectedAsset(sessionId: string, versionId: string, metadata?: Record<string, unknown>): string[];
   findVevaviNodesForAssetVersions(vevaviId: string, versionIds: readonly string[]): string[];
