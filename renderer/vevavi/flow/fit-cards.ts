@@ -104,7 +104,10 @@ export function isSomethingInView(
   return cards.length === 0 || stage.clientWidth === 0 || cards.some(isShown);
 }
 
-/** Whether the whole card is to be seen, and not just at the edge of the stage. */
+/** What the tool bars cover of the stage, in pixels. */
+const covered = { top: 40, bottom: 44 } as const;
+
+/** Whether the whole card is to be seen, and not just at the edge of the stage or behind a tool bar. */
 export function isInView(flow: FlowControl, stage: HTMLElement, nodeId: string): boolean {
   const card = flow.getInternalNode(nodeId);
   if (!card) return false;
@@ -113,7 +116,8 @@ export function isInView(flow: FlowControl, stage: HTMLElement, nodeId: string):
   const start = flow.flowToScreenPosition({ x, y });
   const end = flow.flowToScreenPosition({ x: x + width, y: y + height });
   const place = { left: start.x, top: start.y, right: end.x, bottom: end.y };
-  return !isNearStageEdge(place, stage.getBoundingClientRect());
+  const { left, right, top, bottom } = stage.getBoundingClientRect();
+  return !isNearStageEdge(place, { left, right, top: top + covered.top, bottom: bottom - covered.bottom });
 }
 
 /** In a collapsed group. Painted cards are hidden from the graph view as well, but the user sees them. */
