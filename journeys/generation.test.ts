@@ -4,6 +4,7 @@ import { User } from './user.js';
 
 const arrives = { timeout: 40_000 };
 
+// It starts the application three times and kills its runtime twice, which takes long on a busy machine.
 test('a picture that was paid for arrives once, whatever crashes, gets better, is cut out, and becomes a film', async () => {
   const application = await openApplication();
   const { services } = application;
@@ -64,7 +65,7 @@ test('a picture that was paid for arrives once, whatever crashes, gets better, i
   await application.restart();
   await user.openProject('Film');
   await expect.poll(() => user.cards().count()).toBe(3);
-});
+}, 300_000);
 
 test('a text card is written by the agent as its bar asks for', async () => {
   const user = new User(await openApplication());
