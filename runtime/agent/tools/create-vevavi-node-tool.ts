@@ -90,18 +90,16 @@ function createDraft(
   if (args.prompt || requestedKind || generation) assertCurrentRunGenerationChoice(context);
   const [title, prompt] = [args.title?.trim(), args.prompt?.trim()];
   const input = { title, requestedKind, interactionStepId, prompt, generation, sourceNodeIds };
-  return vevaviMutation(context, { toolCallId, toolName, input }, () => ({
-    nodeId: services.vevaviNodeCreations.addDraft({
+  return vevaviMutation(context, { toolCallId, toolName, input }, () => {
+    const nodeId = services.vevaviNodeCreations.addDraft({
       sessionOrVevaviId: sessionId,
       sourceNodeIds,
       ...(requestedKind && { requestedKind }),
       ...(generation && { generation }),
       initial: { ...(title && { title }), ...(prompt && { prompt }) },
-    }),
-    status: 'created',
-    nodeType: 'draft',
-    lifecycle: 'draft',
-  }));
+    });
+    return { nodeId, status: 'created', nodeType: 'draft', lifecycle: 'draft', ...cardFrame(context, nodeId) };
+  });
 }
 
 function createNote(

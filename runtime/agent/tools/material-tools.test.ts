@@ -82,6 +82,7 @@ it('publishes no picture that is damaged or none', async () => {
   write('whole.png', whole);
   expect(await call('project_file_publish', { projectRelativePath: 'whole.png' })).toMatchObject({
     status: 'delivered',
+    frame: { x: 170, y: 140, width: 155, height: 117 },
   });
 });
 

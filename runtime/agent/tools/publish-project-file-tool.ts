@@ -6,6 +6,7 @@ import type {
   PlacedCollection,
 } from '../../modules/artifact-delivery/pi-artifact-collection-delivery-service.js';
 import { assertSoundPicture } from '../../modules/artifact-verification/assert-sound-picture.js';
+import { cardFrame } from './card-frame.js';
 import { closedObject, defineTool, listOf, textOf } from './define-tool.js';
 import { deliverOnce } from './deliver-once.js';
 import { jsonResult } from './json-result.js';
@@ -54,7 +55,7 @@ async function publishOnce(context: PiRunContext, toolCallId: string, input: Pub
   return deliverOnce(context, { toolCallId, toolName, input }, async (settle) => {
     let placed!: object;
     const { projectFiles } = await publish(context, input, (collection) => {
-      placed = answerFor(collection);
+      placed = { ...answerFor(collection), ...cardFrame(context, collection.nodeIds[0]!) };
       settle(placed);
     });
     return { ...placed, projectFile: projectFiles[0] };
