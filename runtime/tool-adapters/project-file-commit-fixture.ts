@@ -57,7 +57,7 @@ export function openProjectFileCommits(
       decodeTaskInput: (persisted) => decodeProjectFileCommitDurableTaskInput(capability, persisted),
       executionError: (...failure) => new BoundToolDurableTaskExecutionError(...failure),
     })),
-    policy: new LocalToolPolicy({ policyVersion: 'ambrel.local-tool-policy.v2', adapters: [adapter] }),
+    policy: new LocalToolPolicy([adapter]),
   });
   const runtime = new ToolRuntime({
     catalog: registry.createCatalog(),

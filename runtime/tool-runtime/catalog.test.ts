@@ -67,7 +67,7 @@ describe('a package', () => {
     ({ capability: spec.capability, specVersion: 1, modelToolName: spec.model.name }) as BoundToolDescriptor;
   function testPackage(id: string, members: Partial<HostCapabilityPackage> = {}): HostCapabilityPackage {
     const adapters = [adapter(`adapter.${id}`)];
-    const policy = new LocalToolPolicy({ policyVersion: 'ambrel.local-tool-policy.v2', adapters });
+    const policy = new LocalToolPolicy(adapters);
     const definitions = [testDefinition(look)];
     return {
       id,

@@ -151,7 +151,7 @@ export function openToolRuntime(database: SQLiteConnection, options: ToolRuntime
     adapters,
     effectHandlers: [noteHandler(database, at), commandHandler(receipts, options.file ?? '', at)],
     bindings: definitions.map(testBoundTool),
-    policy: new LocalToolPolicy({ policyVersion: 'ambrel.local-tool-policy.v2', adapters }),
+    policy: new LocalToolPolicy(adapters),
   });
   const runtime = new ToolRuntime({
     catalog: registry.createCatalog(),

@@ -47,6 +47,6 @@ export function createAssetMutationsPackage(services: AssetMutationServices): Un
     definitions: [assetCatalogCollectToolDefinition, vevaviAssetProjectToolDefinition],
     adapters: [adapter],
     effectHandlers: createAssetMutationEffectHandlers({ collections, projections }, adapter),
-    policy: new LocalToolPolicy({ policyVersion: 'ambrel.local-tool-policy.v2', adapters: [adapter] }),
+    policy: new LocalToolPolicy([adapter]),
   };
 }

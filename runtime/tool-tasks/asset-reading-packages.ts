@@ -23,7 +23,7 @@ export function createAssetCatalogPackage(services: AssetReadingServices): Unbou
     definitions: assetCatalogToolDefinitions,
     adapters: [adapter],
     effectHandlers: [],
-    policy: new LocalToolPolicy({ policyVersion: 'ambrel.local-tool-policy.v2', adapters: [adapter] }),
+    policy: new LocalToolPolicy([adapter]),
   };
 }
 
@@ -40,6 +40,6 @@ export function createAssetMetadataPackage(
     definitions: [assetMetadataToolDefinition],
     adapters: [adapter],
     effectHandlers: [createAssetMetadataProcessHandler({ assetAccess, probe, adapter, copy })],
-    policy: new LocalToolPolicy({ policyVersion: 'ambrel.local-tool-policy.v2', adapters: [adapter] }),
+    policy: new LocalToolPolicy([adapter]),
   };
 }

@@ -123,10 +123,13 @@ export function createRuntimeToolComposition({
   const htmlPublish = createHtmlPublishAdapter(copy);
   const browserInteraction = createBrowserInteractionAdapter(copy);
   const browserInteractions = new LiveBrowserInteractionRegistry();
-  const policy = new LocalToolPolicy({
-    policyVersion: 'ambrel.local-tool-policy.v2',
-    adapters: [projectFileCommit, projectShellAdapter, elevatedShellAdapter, imageTransform, htmlPublish],
-  });
+  const policy = new LocalToolPolicy([
+    projectFileCommit,
+    projectShellAdapter,
+    elevatedShellAdapter,
+    imageTransform,
+    htmlPublish,
+  ]);
   const metadataProbe = createSystemFileMetadataProbe();
   const descriptors = createBoundToolDescriptors({
     resolveVevaviId: (id) => vevaviDocumentIdentity.resolveVevaviId(id),

@@ -41,6 +41,6 @@ export function createVevaviToolsPackage(services: VevaviToolServices): UnboundC
     definitions: [vevaviInspectToolDefinition, vevaviLayoutToolDefinition],
     adapters: [inspection, layout],
     effectHandlers: [createVevaviLayoutEffectHandler(layouts, layout)],
-    policy: new LocalToolPolicy({ policyVersion: 'ambrel.local-tool-policy.v2', adapters: [inspection, layout] }),
+    policy: new LocalToolPolicy([inspection, layout]),
   };
 }
