@@ -47,7 +47,7 @@ export interface MaterialProjection {
 export interface MaterialPlacement {
   versionId: string;
   position?: Point;
-  /** New ones unless given. */
+  /** The ids of the card and of its item are new ones unless given. */
   nodeId?: string;
   itemId?: string;
 }

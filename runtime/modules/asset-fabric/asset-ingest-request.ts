@@ -22,9 +22,7 @@ export function normalizedIngestRequest(input: AssetIngestInput): IngestRequest 
   if (!isSupportedLocalAssetSize(input.totalBytes)) throw new Error('Asset totalBytes is invalid or exceeds the limit');
   if (input.contentDigest !== undefined) assertContentDigest(input.contentDigest);
   const members = normalizeMembers(input.shape, input.members);
-  if (input.metadata) {
-    assertPublicMetadata(input.metadata);
-  }
+  if (input.metadata) assertPublicMetadata(input.metadata);
   // Member by member: what a caller passes beyond the input must not enter the hash.
   return {
     ingestKey: input.ingestKey,

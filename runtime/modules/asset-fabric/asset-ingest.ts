@@ -165,7 +165,8 @@ function pinInCatalog(
        scope_id, asset_id, pinned_version_id, title, description, created_at, updated_at)
      VALUES (@scopeId, @assetId, @versionId, @title, @description, @now, @now)
      ON CONFLICT (scope_id, asset_id) DO UPDATE SET pinned_version_id = excluded.pinned_version_id,
-       title = excluded.title, description = coalesce(excluded.description, description), removed_at = NULL, revision = revision + 1, updated_at = excluded.updated_at`,
+       title = excluded.title, description = coalesce(excluded.description, description), removed_at = NULL,
+       revision = revision + 1, updated_at = excluded.updated_at`,
   ).run({
     scopeId: scope.id,
     ...assetRef,

@@ -58,7 +58,7 @@ export function rewriteStoredVevaviPaths(sql: SQLiteStatements, move: VevaviFold
 
 export interface StoredPathsRewrite {
   projectId: string;
-  /** Holds all that has moved. */
+  /** The folder that holds all that has moved. */
   movedRoot: string;
   /** A text that every JSON with a path to be changed contains; empty when there is none. */
   mention: string;

@@ -67,7 +67,7 @@ function rushOf(stores: FlowStores): () => boolean {
   };
 }
 
-/** Of the first one. */
+/** How much of the first area lies in the other one, from 0 to 1. */
 function sharedPart(one: Rectangle, other: Rectangle): number {
   const width = Math.min(one.x + one.width, other.x + other.width) - Math.max(one.x, other.x);
   const height = Math.min(one.y + one.height, other.y + other.height) - Math.max(one.y, other.y);

@@ -230,7 +230,7 @@ export class AgentToolBatchItems {
     });
   }
 
-  /** A durable task has told the run of its outcome already. */
+  /** Leaves out what the run knows already: durable tasks tell it of their outcomes themselves. */
   #noteResults(
     runId: string,
     settled: readonly { toolCallId: string; toolName: string; outcome: DurableTaskToolOutcome }[],

@@ -36,7 +36,7 @@ export class UnprovenTaskQuestions {
     const { unprovenTasks, unitOfWork } = this.#dependencies;
     for (const task of unprovenTasks.listUnasked()) {
       try {
-        // First: told once more after a crash, it is the same.
+        // Before the question is noted: after a crash in between, to tell the agent once more changes nothing.
         tellAgent(task, abandonedOutcome(task).value);
         unitOfWork.run(() => this.#ask(task));
       } catch (error) {
@@ -63,7 +63,7 @@ export class UnprovenTaskQuestions {
     unprovenTasks.noteQuestion(attentionId, { messageId: id, timestamp });
   }
 
-  /** Or its run could never go on. */
+  /** A run whose call has no answer could never go on. */
   #answerAgent(task: UnprovenTask): void {
     const { agentRunId, toolCallId, modelToolName: toolName } = task;
     const run = this.#dependencies.runs.getExecutionState(agentRunId);

@@ -1,8 +1,8 @@
 /** Very many nodes come in several changes, and stand as if they had come at once. */
 export interface ArrivalInParts {
-  /** Of all that come. */
+  /** How many come in all. */
   count?: number;
-  /** Those of the last change: the rows go on below them. */
+  /** The nodes of the last change: the rows go on below them. */
   earlierNodeIds?: readonly string[];
 }
 
