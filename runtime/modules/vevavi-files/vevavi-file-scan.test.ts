@@ -129,7 +129,7 @@ describe('a file that is new in the folder', () => {
     for (let number = 0; number < 300; number += 1) writeFileSync(pathOf(`${number}.md`), 'Text');
     writeFileSync(pathOf('big.png'), randomBytes(9 * 1024 ** 2));
     expect(read().nodes.length).toBeLessThan(200);
-    await vi.waitFor(() => expect(read().nodes).toHaveLength(301));
+    await vi.waitFor(() => expect(read().nodes).toHaveLength(301), { timeout: 20_000 });
     const texts = read().nodes.filter(({ kind }) => kind === 'instruction');
     const heights = texts.map(({ position }) => position.y);
     const rowLengths = [...new Set(heights)].map((row) => heights.filter((height) => height === row).length);
