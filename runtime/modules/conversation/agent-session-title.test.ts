@@ -45,6 +45,11 @@ describe('the title until then', () => {
       'Draw a very small cat. Then a very large dog.',
       'Draw a very small cat. Then a very large',
     ],
+    [
+      'whole words',
+      'Make me a 20-second spot for this tea. The brief is here.',
+      'Make me a 20-second spot for this tea',
+    ],
     ['the fallback for a command alone', '/skill:poster', 'Untitled'],
     ['the fallback for marks alone', '…', 'Untitled'],
     ['names of cards with their blanks', '@A·boat·of·paper\u2063 is the hero', 'A boat of paper is the hero'],

@@ -36,6 +36,8 @@ const wideScripts = '\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\p{
 const wideCharacter = new RegExp(`[${wideScripts}]`, 'u');
 const spaceBetweenWideCharacters = new RegExp(`(?<=[${wideScripts}])\\s+(?=[${wideScripts}])`, 'gu');
 
+const lastWord = new RegExp(`\\s+[^\\s${wideScripts}]+$`, 'u');
+
 const maximumCharacters = 40;
 /** One for a Latin letter, two for a character that is twice as wide. */
 const maximumWidth = 48;
@@ -45,10 +47,16 @@ function cutToDisplay(text: string): string {
   for (const character of text) {
     characters += 1;
     width += wideCharacter.test(character) ? 2 : 1;
-    if (characters > maximumCharacters || width > maximumWidth) break;
+    if (characters > maximumCharacters || width > maximumWidth) return withoutCutWord(title, character);
     title += character;
   }
   return title.trim();
+}
+
+/** "Make a spot for this tea. T" would read as a mistake. */
+function withoutCutWord(title: string, next: string): string {
+  const isCut = /\S/.test(next) && !wideCharacter.test(next);
+  return (isCut ? title.replace(lastWord, '') : title).replace(trailingPunctuation, '').trim();
 }
 
 /** The title until the agent proposes one: the beginning of the user's first prompt. */
