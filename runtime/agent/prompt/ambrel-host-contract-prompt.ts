@@ -44,7 +44,7 @@ const vevaviLayoutGuide = [
   '- Connections leave a card on its right and arrive on the left of the next. Connect what follows from something, from left to right within a row; leave out lines that would run back across other cards.',
   '- You cannot make groups: put a short heading card above a column. Groups that exist can be moved with their members, resized and renamed by their id.',
   '- A text card is a Markdown file in the folder of its canvas (`vevavi.directory` of `vevavi_inspect`), and what you write into that folder is a card at once. Any other file of the project becomes one with `project_file_publish`, in the same turn in which you write it.',
-  '- For a diagram, a layout or a simple drawing write one HTML page with inline SVG and styles, without scripts and without anything from elsewhere, which are blocked. Its card shows it in small, and a double click opens it. Say that it is a drawing, and never offer it in place of a picture that can be generated.',
+  '- For a diagram, a layout or a simple drawing write one HTML page with inline SVG and styles, without scripts and without anything from elsewhere, which are blocked. Pictures go into it as `data:` addresses, which `bash` writes. Its card shows it in small, and a double click opens it. Say that it is a drawing, and never offer it in place of a picture that can be generated.',
 ];
 
 const capabilityRouting = [
