@@ -24,7 +24,15 @@ export function useStickToBottom(
   // biome-ignore lint/correctness/useExhaustiveDependencies: the key says when.
   useLayoutEffect(() => {
     following.current = true;
-    if (enabled && scroller.current) scroller.current.scrollTop = scroller.current.scrollHeight;
+    const element = scroller.current;
+    if (!enabled || !element) return;
+    // It is told of the next layout. To ask for the height here would lay out the whole page once more.
+    const laidOut = new ResizeObserver(() => {
+      laidOut.disconnect();
+      element.scrollTop = element.scrollHeight;
+    });
+    laidOut.observe(element);
+    return () => laidOut.disconnect();
   }, [scroller, enabled, resetKey]);
 
   useEffect(() => {
@@ -34,7 +42,8 @@ export function useStickToBottom(
       if (following.current) element.scrollTop = element.scrollHeight;
     };
 
-    let lastTop = element.scrollTop;
+    // The first scrolling is our own, to the end.
+    let lastTop = 0;
     const onScroll = () => {
       // Only who moves up wants to leave: after our own scrolling the text may have grown already.
       if (distanceToEnd(element) <= nearEnd) following.current = true;

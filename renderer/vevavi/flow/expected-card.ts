@@ -8,9 +8,10 @@ import { nodePresentation } from '../node/node-presentation.js';
 /** A written card of a few lines, as the style sheet draws it. */
 export const writtenCardSize: Size = { width: 220, height: 112 };
 
-/** What a card will measure once it is drawn. Exact for everything but written cards. */
-function expectedCardSize({ width, height, data }: ProjectedNode): Size {
+/** What a card will measure once it is drawn. Exact for everything but written cards that nobody has measured yet. */
+function expectedCardSize({ width, height, data }: ProjectedNode, lastSize?: Size): Size {
   if (width !== undefined && height !== undefined) return { width, height };
+  if (lastSize) return lastSize;
   if (data.draft) return { width: DRAFT_NODE_CARD_SIZE, height: DRAFT_NODE_CARD_SIZE };
   const grid =
     nodePresentation(data.kind, data.items) === 'assets' ? vevaviAssetGridGeometry(data.items ?? []) : undefined;
@@ -21,8 +22,8 @@ function expectedCardSize({ width, height, data }: ProjectedNode): Size {
  * With the size and the handles that the card will have. The graph view has to draw every card once to measure it, which
  * takes seconds for thousands; those that bring their measures are drawn when they come into view.
  */
-export function withExpectedMeasures(node: ProjectedNode): ProjectedNode {
-  const { width, height } = expectedCardSize(node);
+export function withExpectedMeasures(node: ProjectedNode, lastSize?: Size): ProjectedNode {
+  const { width, height } = expectedCardSize(node, lastSize);
   const handle = { y: 0, width: 1, height };
   return {
     ...node,

@@ -59,13 +59,17 @@ export function useAppliedViewport(props: ViewportProps): (control: FlowControl)
         finish = resolve;
       });
       newest.current.onFlowControl(patientControl(control, firstView));
+      const firstViewport = control.getViewport();
       // Until then the cards have their sizes.
       cancel.current = afterFrames(2, async () => {
         const { persistedViewport: stored, initialFocusNodeIds, onViewportPersistenceSuppressed } = newest.current;
         const stage = stageElement();
         // A stored view of nothing would hide that the canvas has cards.
-        if (stored && (!stage || isSomethingInView(control, stage, stored))) apply(control, stored);
-        else {
+        if (stored && (!stage || isSomethingInView(control, stage, stored))) {
+          // It begins there, and the user may have gone on already.
+          if (isNearly(firstViewport, stored)) newest.current.onViewportApplied(percent(control.getZoom()));
+          else apply(control, stored);
+        } else {
           onViewportPersistenceSuppressed();
           await fitVevavi(control, firstZoom);
           // Only where the whole canvas would be too small to read.

@@ -1,10 +1,11 @@
 import type { NodeChangeset } from '@xyflow/react';
 import { useCallback, useState } from 'react';
+import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import type { ProjectedNode } from '../context/projected-node.js';
 import { withExpectedMeasures } from './expected-card.js';
 import { reconcileNodes } from './reconcile-nodes.js';
 
-/** Up to here every card is drawn and measured at once, and stays drawn. */
+/** Up to here every card is drawn at once, and stays drawn. */
 const mostMeasuredCards = 500;
 
 export function isLargeVevavi(nodes: readonly unknown[]): boolean {
@@ -21,12 +22,15 @@ interface ViewNodes {
 }
 
 /** The nodes that the graph view draws, and how its changes get into them. */
-export function useViewNodes(projectedNodes: ProjectedNode[]): {
+export function useViewNodes(
+  projectedNodes: ProjectedNode[],
+  vevaviNodes: readonly VevaviNode[],
+): {
   nodes: ProjectedNode[];
   relocations: number;
   applyChanges(changes: NodeChangeset<ProjectedNode>): void;
 } {
-  const [view, setView] = useState<ViewNodes>(() => shownAnew(projectedNodes));
+  const [view, setView] = useState<ViewNodes>(() => shownAnew(projectedNodes, vevaviNodes));
   const applyChanges = useCallback(
     (changes: NodeChangeset<ProjectedNode>) =>
       setView((current) => ({
@@ -37,23 +41,28 @@ export function useViewNodes(projectedNodes: ProjectedNode[]): {
     [],
   );
   if (view.projectedNodes === projectedNodes && !view.gestureEnded) return { ...view, applyChanges };
-  const next = shownAnew(projectedNodes, view);
+  const next = shownAnew(projectedNodes, vevaviNodes, view);
   setView(next);
   return { ...next, applyChanges };
 }
 
-function shownAnew(projectedNodes: ProjectedNode[], view?: ViewNodes): ViewNodes {
+function shownAnew(projectedNodes: ProjectedNode[], vevaviNodes: readonly VevaviNode[], view?: ViewNodes): ViewNodes {
   const { nodes: shown = [], relocations = 0 } = view ?? {};
   const reconciled = reconcileNodes(projectedNodes, shown);
-  const nodes = isLargeVevavi(projectedNodes)
-    ? reconciled.map((node) => (node.measured ? node : withExpectedMeasures(node)))
-    : reconciled;
+  const nodes = withMeasures(reconciled, vevaviNodes);
   return {
     projectedNodes,
     nodes,
     relocations: relocations + (haveOtherPlaces(nodes, shown) ? 1 : 0),
     gestureEnded: false,
   };
+}
+
+/** A card is seen at once, and not only after the graph view has measured all of them and drawn them once more. */
+function withMeasures(nodes: ProjectedNode[], vevaviNodes: readonly VevaviNode[]): ProjectedNode[] {
+  if (nodes.every(({ measured }) => measured)) return nodes;
+  const lastSizes = new Map(vevaviNodes.map(({ id, size }) => [id, size]));
+  return nodes.map((node) => (node.measured ? node : withExpectedMeasures(node, lastSizes.get(node.id))));
 }
 
 function haveOtherPlaces(nodes: ProjectedNode[], shown: ProjectedNode[]): boolean {

@@ -12,6 +12,7 @@ import { DotGrid } from './dot-grid.js';
 import { drawnEdges } from './drawn-edges.js';
 import { FarCards } from './far/far-cards.js';
 import { type DrawnCards, withPaintedCards, withPaintedEdges } from './far/far-view.js';
+import { ListenWhenSeen } from './listen-when-seen.js';
 import { useAppliedViewport } from './use-applied-viewport.js';
 import { useIsGliding } from './use-is-gliding.js';
 import { useStableHandlers } from './use-stable-handlers.js';
@@ -42,7 +43,7 @@ export function VevaviFlowView({
   children,
   ...flow
 }: VevaviFlowViewProps): ReactNode {
-  const { nodes, relocations, applyChanges } = useViewNodes(projectedNodes);
+  const { nodes, relocations, applyChanges } = useViewNodes(projectedNodes, vevaviNodes);
   const isGliding = useIsGliding(relocations);
   const isLarge = isLargeVevavi(projectedNodes);
   const [drawnCards, setDrawnCards] = useState<DrawnCards>();
@@ -110,6 +111,7 @@ const ground = (
     <DotGrid />
     <ZoomSteps />
     <ZoomedPicture />
+    <ListenWhenSeen />
   </>
 );
 
