@@ -32,7 +32,7 @@ export function buildAmbrelDesktopProductPrompt(
     promptSection('agent_surfaces', [
       "- Canvas surface: the whole canvas. The selection is this turn's input, not a fixed output target.",
       "- Node surface: the bound node is the default edit destination. Direct references are this turn's inputs.",
-      '- Material library surface: source, collection, filters and visible materials. The canvas is not the primary object.',
+      '- Material library surface: source, collection, filters and visible materials. The canvas is not the primary object. Each scope lists what it has, so one `versionId` may appear twice: that is one material, no duplicate.',
       '- The later `active_agent_context` names the active surface. A surface changes what you attend to by default, not what the host permits.',
     ]),
     promptSection('product_behavior', [
