@@ -1,5 +1,7 @@
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { legacyManagedAssetStatusDescriptions } from '../../../shared/copy/legacy-workspace-copy.js';
+import { supportedLocales } from '../../../shared/copy/locale.js';
+import { persistedWorkspaceCopy } from '../../../shared/copy/persisted-workspace-copy.js';
 import { directImageModels } from '../../../shared/generation/direct-image-models.js';
 import type { DirectModel, DirectModelOption } from '../../../shared/generation/direct-model.js';
 import { directVideoModels } from '../../../shared/generation/direct-video-models.js';
@@ -51,10 +53,22 @@ export function initialPrompt(node: VevaviNode): string {
   const written = draft?.prompt ?? node.data.prompt ?? recipeArgument(recipeOf(node), '--prompt');
   if (written !== undefined || draft) return written ?? '';
   const description = node.data.description?.trim() ?? '';
-  return placeholderNodeTitles.has(description) || legacyManagedAssetStatusDescriptions.has(description)
-    ? ''
-    : description;
+  return placeholderNodeTitles.has(description) || originDescriptions.has(description) ? '' : description;
 }
+
+const originKeys = [
+  'asset.projectFileDescription',
+  'asset.localFileDescription',
+  'asset.workspaceFileDescription',
+  'asset.restoredVersionDescription',
+  'asset.imageTransformDescription',
+] as const;
+
+/** They say where a file comes from, not what it shows. Cards keep them in the language that the user had then. */
+const originDescriptions: ReadonlySet<string> = new Set([
+  ...legacyManagedAssetStatusDescriptions,
+  ...supportedLocales.flatMap((locale) => originKeys.map((key) => persistedWorkspaceCopy(locale, key))),
+]);
 
 export const recipeOf = (node: VevaviNode): RevisionRecipe => revisionRecipe(currentRevision(node));
 
