@@ -94,7 +94,7 @@ export default {
 } satisfies Benchmark;
 
 async function paste(): Promise<number> {
-  const { vevaviClipboard, vevaviRevisions } = store.services;
+  const { vevaviClipboard, vevaviRevisions, vevaviWorkspacePersistence, projectPackageSchedule } = store.services;
   const start = performance.now();
   const { nodeIds } = await vevaviClipboard.paste(sessionId, clipboardId, { type: 'point', point: { x: 0, y: 0 } });
   const duration = performance.now() - start;
@@ -102,6 +102,9 @@ async function paste(): Promise<number> {
   isRecording = false;
   // So that the canvas is as large as before when this is measured again.
   vevaviRevisions.restoreLatest(vevaviId, 'undo');
+  // Both wait for a quiet moment, which would be in the middle of the next paste.
+  vevaviWorkspacePersistence.flush();
+  projectPackageSchedule.flush();
   return duration;
 }
 
