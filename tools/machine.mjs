@@ -103,8 +103,11 @@ function installDebianPackages(packages) {
   run('apt-get', ['install', '-y', '--no-install-recommends', ...packages], quiet);
 }
 
-/** On Debian as root missing programs are installed by name; elsewhere the user learns what to install. */
-function installPrograms(wanted) {
+/**
+ * On Debian as root missing programs are installed by name; elsewhere the user learns what to install. Without those that
+ * are not needed the command goes on.
+ */
+function installPrograms(wanted, needed) {
   const findMissing = () => wanted.filter((name) => !findProgram(programs[name].names));
   const missing = findMissing();
   if (!missing.length) return;
@@ -115,12 +118,14 @@ function installPrograms(wanted) {
     if (!findMissing().length) return;
   }
   const needs = missing.map((name) => `${programs[name].names[0]} (${programs[name].purpose})`).join(', ');
-  fail(`Please install ${needs}. On Debian or Ubuntu: sudo apt-get install ${packages.join(' ')}`);
+  const advice = `Please install ${needs}. On Debian or Ubuntu: sudo apt-get install ${packages.join(' ')}`;
+  if (missing.some((name) => needed.includes(name))) fail(advice);
+  console.warn(`${advice}\nUntil then the application goes without them.`);
 }
 
-export function prepareMachine(wantedPrograms) {
+export function prepareMachine(wantedPrograms, neededPrograms = wantedPrograms) {
   requireNode();
   requireWritableFolder();
-  installPrograms(wantedPrograms);
+  installPrograms(wantedPrograms, neededPrograms);
   installLibraries();
 }

@@ -5,22 +5,32 @@ import { pathToFileURL } from 'node:url';
 import { expect, it } from 'vitest';
 import { temporaryFolder } from '../platform/temporary-folder.js';
 
-it('asks for a program that is still not to be found after it was installed', () => {
+/** With a package manager that installs nothing. */
+function prepareMachine(wanted: string) {
   const folder = temporaryFolder();
   const installer = join(folder, 'apt-get');
   writeFileSync(installer, '#!/bin/sh\nexit 0\n');
   chmodSync(installer, 0o755);
   const machine = pathToFileURL(join('tools', 'machine.mjs'));
-  const script = `import { prepareMachine } from '${machine}'; prepareMachine(['browser']); console.log('Prepared');`;
-
-  const { status, stdout, stderr } = spawnSync(process.execPath, ['--input-type=module', '-e', script], {
+  const script = `import { prepareMachine } from '${machine}'; prepareMachine(${wanted}); console.log('Prepared');`;
+  return spawnSync(process.execPath, ['--input-type=module', '-e', script], {
     env: { ...process.env, PATH: folder },
     encoding: 'utf8',
   });
+}
 
+it('asks for a program that is still not to be found after it was installed', () => {
+  const { status, stdout, stderr } = prepareMachine("['browser']");
   expect(stderr).toBe(
     'Please install chromium (draws the windows). On Debian or Ubuntu: sudo apt-get install chromium chromium-sandbox fonts-noto-cjk\n',
   );
   expect(stdout).not.toContain('Prepared');
   expect(status).toBe(1);
+});
+
+it('goes on without a program that is wanted but not needed', () => {
+  const { status, stdout, stderr } = prepareMachine("['dialogs'], []");
+  expect(stderr).toContain('Please install zenity (asks for files and folders).');
+  expect(stdout).toContain('Prepared');
+  expect(status).toBe(0);
 });

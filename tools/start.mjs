@@ -12,7 +12,7 @@ import { stageRuntimes } from './stage-runtimes.mjs';
 const SERVICES_END_LIMIT_MS = 3_000;
 const parentId = process.ppid;
 
-prepareMachine(Object.keys(programs));
+prepareMachine(Object.keys(programs), ['browser']);
 buildIfChanged();
 stageRuntimes();
 
