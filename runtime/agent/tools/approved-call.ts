@@ -1,3 +1,4 @@
+import { isRuntimeStopped } from '../../modules/durable-task/runtime-stopped.js';
 import type { Services } from '../../store/store-services.js';
 import { writeOutcome } from '../approvals/call-outcomes.js';
 import type { AllowedApproval, ApprovalRuntime } from '../approvals/pi-approval-service.js';
@@ -27,6 +28,8 @@ export async function runApproved<T>(
   try {
     result = await run();
   } catch (error) {
+    // What came of the call is found out by the next start: a paid generation may have begun.
+    if (isRuntimeStopped(error)) throw error;
     const message = (error instanceof Error && error.message) || failure;
     writeOutcome(runId, () => {
       if (agentToolCallId) agentToolCallLifecycle.failAgentToolCall(agentToolCallId, message);
