@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import { isText } from '../../project-folder/outside-values.js';
@@ -45,7 +44,7 @@ const contentKinds: readonly unknown[] = ['text', 'image', 'audio', 'video', 'ht
 
 /** Where the content of the revision can still be had. The reader of the manifest has resolved its place. */
 function placeOf(
-  { project }: PortableRestore,
+  { project, statusOf }: PortableRestore,
   node: PortableVevaviNode,
   { id, availability, locator }: PortableRevision,
   item: ArtifactItem | undefined,
@@ -54,7 +53,7 @@ function placeOf(
   // Without a copy besides the card's file, the next change of the card has to make one first.
   const hasCopy = item?.localPath !== ownFile;
   if (availability === 'asset' && item?.assetRef && hasCopy) return { availability, locator: item.assetRef.versionId };
-  if (availability === 'managed' && isText(locator) && existsSync(join(project.projectRoot, locator))) {
+  if (availability === 'managed' && isText(locator) && statusOf(join(project.projectRoot, locator))?.isFile()) {
     return { availability, locator };
   }
   const isInFile = id === node.currentRevisionId && node.path !== undefined;
