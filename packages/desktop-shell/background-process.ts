@@ -24,6 +24,8 @@ export type ForkBackgroundProcess = (options: {
   modulePath: string;
   arguments: readonly string[];
   serviceName: string;
+  /** Switches of Node.js itself. */
+  nodeSwitches?: readonly string[];
   environment?: Record<string, string>;
 }) => BackgroundProcess;
 
@@ -35,7 +37,12 @@ export const forkBackgroundProcess: ForkBackgroundProcess = (options) => {
   const child = fork(options.modulePath, options.arguments, {
     serialization: 'advanced',
     silent: true,
-    execArgv: [...process.execArgv, `--title=${options.serviceName}`, ...endWithParent()],
+    execArgv: [
+      ...process.execArgv,
+      ...(options.nodeSwitches ?? []),
+      `--title=${options.serviceName}`,
+      ...endWithParent(),
+    ],
     env: { ...process.env, ...options.environment },
   });
   const events = new EventHub<BackgroundProcessEvents>();
