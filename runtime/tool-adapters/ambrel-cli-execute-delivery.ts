@@ -1,3 +1,5 @@
+import { extname } from 'node:path';
+import { cutText } from '../../platform/file-names.js';
 import type { ArtifactItem } from '../../shared/contracts/assets.js';
 import type { ConversationCopy } from '../../shared/copy/persisted-conversation-copy.js';
 import type { WorkspaceCopy } from '../../shared/copy/persisted-workspace-copy.js';
@@ -82,7 +84,7 @@ export async function stageAndDeliverMedia(
       title: input.title ?? items[0]!.name,
       description:
         input.description ?? workspaceCopy('artifact.agentCliDeliveredDescription', { command: input.args[0]! }),
-      items,
+      items: input.title === undefined ? items : namedAfter(input.title, items),
       provider: record.provider,
       sourceNodeIds: input.sourceNodeIds,
       leavesOutLostSources: true,
@@ -106,6 +108,16 @@ export async function stageAndDeliverMedia(
         `Media from remote execution ${executionId} was saved, but Vevavi delivery failed; recover this execution instead of generating again`,
     });
   }
+}
+
+/** The user looks for these files by what they show. Room is left for the number, the extension and what copies add. */
+function namedAfter(title: string, items: readonly ArtifactItem[]): ArtifactItem[] {
+  const stem = cutText(title, 120).trim();
+  if (!stem) return [...items];
+  return items.map((item, index) => ({
+    ...item,
+    name: `${stem}${items.length > 1 ? ` ${index + 1}` : ''}${extname(item.name)}`,
+  }));
 }
 
 async function downloadMedia(

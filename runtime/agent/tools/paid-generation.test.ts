@@ -84,7 +84,7 @@ it('asks before it pays, and puts the picture on the canvas and into the project
     executionId: 'remote-1',
     powerPointsConsumption: 10,
     artifactCount: 1,
-    projectFiles: [{ projectRelativePath: expect.stringMatching(/^outputs\//) }],
+    projectFiles: [{ projectRelativePath: 'outputs/images/Boat.png' }],
   });
   expect(cards()).toMatchObject([
     { id: output.nodeId, data: { title: 'Boat', items: [{ kind: 'image', width: 8, height: 6 }] } },
