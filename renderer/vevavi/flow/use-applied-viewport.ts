@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useRef } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import { afterFrames } from '../../app/ui/use-focus-scheduler.js';
 import { useNewest } from '../../app/ui/use-newest.js';
@@ -38,6 +38,7 @@ export function useAppliedViewport(props: ViewportProps): (control: FlowControl)
   );
 
   const { persistedViewport } = props;
+  const [first] = useState(persistedViewport);
   useEffect(() => {
     const control = shown.current;
     if (!control || !persistedViewport || isNearly(control.getViewport(), persistedViewport)) return;
@@ -59,15 +60,14 @@ export function useAppliedViewport(props: ViewportProps): (control: FlowControl)
         finish = resolve;
       });
       newest.current.onFlowControl(patientControl(control, firstView));
-      const firstViewport = control.getViewport();
       // Until then the cards have their sizes.
       cancel.current = afterFrames(2, async () => {
         const { persistedViewport: stored, initialFocusNodeIds, onViewportPersistenceSuppressed } = newest.current;
         const stage = stageElement();
         // A stored view of nothing would hide that the canvas has cards.
         if (stored && (!stage || isSomethingInView(control, stage, stored))) {
-          // It begins there, and the user may have gone on already.
-          if (isNearly(firstViewport, stored)) newest.current.onViewportApplied(percent(control.getZoom()));
+          // The graph view began there, and the user may have gone on already.
+          if (first && isNearly(first, stored)) newest.current.onViewportApplied(percent(control.getZoom()));
           else apply(control, stored);
         } else {
           onViewportPersistenceSuppressed();
@@ -88,7 +88,7 @@ export function useAppliedViewport(props: ViewportProps): (control: FlowControl)
         finish();
       });
     },
-    [apply, newest],
+    [apply, newest, first],
   );
 }
 

@@ -207,3 +207,27 @@ test('names keep the quotation marks of their own language, whatever the interfa
   expect(english[0]).toBeLessThan(0.6);
   expect(english[1]).toBe(1);
 });
+
+test('a canvas goes with the fingers from the first moment that it is seen', async () => {
+  const page = await browser.openCanvas('vevavi');
+  await shown(page);
+  const place = await page.evaluate(async () => {
+    const { preview } = window as unknown as { preview: { snapshot: AppSnapshot; push(event: RuntimeEvent): void } };
+    const { activeVevavi, ...snapshot } = preview.snapshot;
+    const vevaviView = { background: 'dots', viewport: { x: 111, y: 50, zoom: 0.5 } } as const;
+    const opened = { ...activeVevavi!, id: 'opened', vevaviView };
+    preview.push({
+      type: 'snapshot.changed',
+      snapshot: { ...snapshot, activeVevaviId: 'opened', activeVevavi: opened },
+    });
+    const nextFrame = () => new Promise(requestAnimationFrame);
+    const left = () => new DOMMatrix(document.querySelector<HTMLElement>('.react-flow__viewport')?.style.transform).e;
+    const isSeen = () => document.querySelector('.react-flow__node')?.checkVisibility({ visibilityProperty: true });
+    while (left() !== 111 || !isSeen()) await nextFrame();
+    document.querySelector('.react-flow__pane')!.dispatchEvent(new WheelEvent('wheel', { bubbles: true, deltaX: 10 }));
+    for (let frame = 0; frame < 10; frame += 1) await nextFrame();
+    return left();
+  });
+  expect(place).toBe(101);
+  await page.close();
+});
