@@ -23,6 +23,7 @@ import { sidebarMessages } from '../../vevavi/sidebar/sidebar-messages.js';
 import { appMessages } from '../../vevavi/window/app-messages.js';
 import { vevaviMessages } from '../../vevavi/workspace/vevavi-messages.js';
 import { errorMessages } from '../errors/error-messages.js';
+import { feedbackMessages } from '../feedback/feedback-messages.js';
 import { uiMessages } from '../ui/ui-messages.js';
 import { commonMessages } from './common-messages.js';
 
@@ -34,6 +35,7 @@ const messages = {
   ...skillMessages,
   ...timelineMessages,
   ...errorMessages,
+  ...feedbackMessages,
   ...commonMessages,
   ...uiMessages,
   ...authMessages,

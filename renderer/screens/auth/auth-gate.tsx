@@ -3,11 +3,11 @@ import type { AuthSnapshot } from '../../../shared/contracts/authentication.js';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
 import { FatalScreen } from '../../app/errors/fatal-screen.js';
 import { writeErrorLog } from '../../app/errors/report-client-error.js';
+import { UpgradeFeedbackDialog } from '../../app/feedback/upgrade-feedback-dialog.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { BrandLogo } from '../../app/ui/brand-logo.js';
 import { WorkingMark } from '../../app/ui/icon.js';
-import { UpgradeFeedbackDialog } from '../upgrade/upgrade-feedback-dialog.js';
 import './auth.css';
 import { useAuthSnapshot } from './use-auth-snapshot.js';
 

@@ -68,23 +68,6 @@ export const settingsMessages = {
   'settings.general.components.state.failed': ['检查失败', 'check failed'],
   'settings.general.components.state.updated': ['已更新至 {{version}}', 'updated to {{version}}'],
   'settings.general.components.state.current': ['{{version}} 已是最新版', '{{version}} is up to date'],
-  'settings.feedback.description.label': ['问题描述', 'What happened'],
-  'settings.feedback.description.placeholder': [
-    '请描述发生了什么、你原本希望发生什么，以及如何复现…',
-    'Describe what happened, what you expected, and how to make it happen again…',
-  ],
-  'settings.feedback.logs.label': ['客户端日志', 'Client log'],
-  'settings.feedback.logs.note': [
-    '日志会在脱敏后上传，用于定位问题；你可以取消勾选。',
-    'The log is cleaned before it is sent and helps to find the cause. You can leave it out.',
-  ],
-  'settings.feedback.submit': ['提交反馈', 'Send feedback'],
-  'settings.feedback.submitting': ['正在提交…', 'Sending…'],
-  'settings.feedback.success': ['反馈已提交，感谢你的帮助。', 'Sent. Thank you for your help.'],
-  'settings.feedback.error': [
-    '暂时无法提交反馈，请检查网络后稍后重试。',
-    'Your feedback cannot be sent right now. Check your connection and try again later.',
-  ],
   'settings.workspace.empty': [
     '创建 Project 后即可查看它的 Skills 与 Tools。',
     'Create a Project to review its Skills and Tools.',

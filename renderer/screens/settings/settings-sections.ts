@@ -1,10 +1,10 @@
 import type { ComponentType } from 'react';
+import { FeedbackForm } from '../../app/feedback/feedback-form.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { AppUpdateSetting } from './app-update-setting.js';
 import { AccountFact, VersionFact } from './application-facts.js';
 import { SkillsList, ToolsList } from './capability-sections.js';
 import { ComponentUpdatesSetting } from './component-updates-setting.js';
-import { FeedbackForm } from './feedback-form.js';
 import { AppearanceSetting, LanguageSetting } from './interface-settings.js';
 import { MusicPackageSetting } from './music-package-setting.js';
 

@@ -73,30 +73,4 @@ export const upgradeMessages = {
     'Ambrel 无法完成本地数据升级。你的原始数据和升级前备份都已保留，请重启后重试。',
     'Ambrel could not finish upgrading the local data. Your original data and the backup are both kept. Restart and try again.',
   ],
-  'upgrade.feedback.toggle': ['反馈这个问题', 'Report this problem'],
-  'upgrade.feedback.title': ['反馈启动问题', 'Report a startup problem'],
-  'upgrade.feedback.description.label': ['问题描述（可选）', 'What happened (optional)'],
-  'upgrade.feedback.description.placeholder': [
-    '请描述出现这个界面之前你做了什么…',
-    'Describe what you did before this screen appeared…',
-  ],
-  'upgrade.feedback.logs.label': ['附带启动日志', 'Include the startup log'],
-  'upgrade.feedback.logs.note': [
-    '日志会在脱敏后上传，是定位启动问题的关键信息。',
-    'The log is cleaned before it is sent. It is what helps most to find a startup problem.',
-  ],
-  'upgrade.feedback.submit': ['发送反馈', 'Send report'],
-  'upgrade.feedback.submitting': ['正在发送…', 'Sending…'],
-  'upgrade.feedback.success': [
-    '反馈已发送，感谢你帮助我们修复升级问题。',
-    'Sent. Thank you for helping us to mend the upgrade.',
-  ],
-  'upgrade.feedback.error': [
-    '暂时无法发送反馈，请检查网络后重试。',
-    'Your report cannot be sent right now. Check your connection and try again.',
-  ],
-  'upgrade.feedback.selectionRequired': [
-    '请填写问题描述或附带启动日志。',
-    'Describe the problem or include the startup log.',
-  ],
 } as const satisfies MessageFamily;

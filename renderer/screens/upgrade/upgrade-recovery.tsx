@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
 import type { AmbrelDesktop, AppUpdateSnapshot, DesktopUpgradeSnapshot } from '../../../shared/contracts/desktop.js';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
+import { UpgradeFeedbackDialog } from '../../app/feedback/upgrade-feedback-dialog.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import { UpgradeFeedbackDialog } from './upgrade-feedback-dialog.js';
 import { type UpgradeUpdateAction, upgradeUpdateAction } from './upgrade-update-action.js';
 
 /** The ways out of a failed start: each that the host offers, and those that always exist. */

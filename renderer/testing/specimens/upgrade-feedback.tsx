@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import '../../screens/upgrade/upgrade.css';
-import { UpgradeFeedbackDialog } from '../../screens/upgrade/upgrade-feedback-dialog.js';
+import { UpgradeFeedbackDialog } from '../../app/feedback/upgrade-feedback-dialog.js';
 
 /** The upgrade window does not offer it while the host refuses reports. */
 export default function UpgradeFeedback(): ReactNode {

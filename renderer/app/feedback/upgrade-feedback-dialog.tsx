@@ -1,9 +1,10 @@
 import { type ReactNode, useId, useLayoutEffect, useRef, useState } from 'react';
-import { useLocale } from '../../app/locale/locale-provider.js';
-import type { MessageKey } from '../../app/locale/message-catalog.js';
-import { Icon } from '../../app/ui/icon.js';
-import { PresenceLayer } from '../../app/ui/presence-layer.js';
-import { dismissOnBackdrop, useEscapeKey } from '../../app/ui/use-outside-dismiss.js';
+import { useLocale } from '../locale/locale-provider.js';
+import type { MessageKey } from '../locale/message-catalog.js';
+import { Icon } from '../ui/icon.js';
+import { PresenceLayer } from '../ui/presence-layer.js';
+import { dismissOnBackdrop, useEscapeKey } from '../ui/use-outside-dismiss.js';
+import { FeedbackFields } from './feedback-fields.js';
 import { type UpgradeFeedback, useUpgradeFeedback } from './use-upgrade-feedback.js';
 
 /** A button and the dialog behind it. What was written stays when the dialog closes. */
@@ -55,29 +56,14 @@ function FeedbackForm({ feedback, onClose }: { feedback: UpgradeFeedback; onClos
           <Icon name="close" />
         </button>
       </header>
-      <label className="field">
-        <span className="field__label">{t('upgrade.feedback.description.label')}</span>
-        <textarea
-          ref={description}
-          className="input"
-          rows={5}
-          maxLength={4_000}
-          placeholder={t('upgrade.feedback.description.placeholder')}
-          value={feedback.description}
-          disabled={sending}
-          onChange={(event) => feedback.edit({ description: event.currentTarget.value })}
-        />
-      </label>
-      <label className="check">
-        <input
-          type="checkbox"
-          checked={feedback.includeClientLogs}
-          disabled={sending}
-          onChange={(event) => feedback.edit({ includeClientLogs: event.currentTarget.checked })}
-        />
-        <span>{t('upgrade.feedback.logs.label')}</span>
-        <span className="note">{t('upgrade.feedback.logs.note')}</span>
-      </label>
+      <FeedbackFields
+        texts="upgrade.feedback"
+        rows={5}
+        report={feedback.report}
+        disabled={sending}
+        descriptionRef={description}
+        onEdit={feedback.edit}
+      />
       <footer className="dialog__foot">
         <span className="note" role="status">
           {status && t(status)}

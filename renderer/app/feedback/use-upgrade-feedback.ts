@@ -1,13 +1,8 @@
 import { useState } from 'react';
-import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
-import { reportClientError } from '../../app/errors/report-client-error.js';
-import { useLocale } from '../../app/locale/locale-provider.js';
-
-export type FeedbackStatus = 'idle' | 'submitting' | 'success' | 'error';
-
-/** The host takes no shorter description. */
-const shortestDescription = 2;
-const isDescription = (text: string) => [...text.trim()].length >= shortestDescription;
+import { ambrelDesktop } from '../bridge/ambrel-desktop.js';
+import { reportClientError } from '../errors/report-client-error.js';
+import { useLocale } from '../locale/locale-provider.js';
+import { blankReport, type FeedbackReport, type FeedbackStatus, isDescription } from './feedback-report.js';
 
 /** There must be something to read: a description, or the log. */
 export function canSubmitUpgradeFeedback(
@@ -19,23 +14,22 @@ export function canSubmitUpgradeFeedback(
 }
 
 export interface UpgradeFeedback {
-  description: string;
-  includeClientLogs: boolean;
+  report: FeedbackReport;
   status: FeedbackStatus;
   canSubmit: boolean;
-  edit(change: { description?: string; includeClientLogs?: boolean }): void;
+  edit(change: Partial<FeedbackReport>): void;
   submit(): Promise<void>;
 }
 
 /** A bug report that is being written. A log without a description is described by what the window says. */
 export function useUpgradeFeedback(failureText: string): UpgradeFeedback {
   const { locale } = useLocale();
-  const [report, setReport] = useState({ description: '', includeClientLogs: true });
+  const [report, setReport] = useState(blankReport);
   const [status, setStatus] = useState<FeedbackStatus>('idle');
   const { description, includeClientLogs } = report;
   const canSubmit = canSubmitUpgradeFeedback(status, description, includeClientLogs);
   return {
-    ...report,
+    report,
     status,
     canSubmit,
     edit(change) {
