@@ -1,8 +1,6 @@
-import { type ReactNode, useEffect, useState } from 'react';
-import type { DesktopAppInfo } from '../../../shared/contracts/desktop.js';
-import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
-import { reportClientError } from '../../app/errors/report-client-error.js';
+import type { ReactNode } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { useAppInfo } from '../../app/replica/use-app-info.js';
 import { useAuthSnapshot } from '../auth/use-auth-snapshot.js';
 import { Setting } from './setting.js';
 
@@ -17,12 +15,7 @@ export function AccountFact(): ReactNode {
 
 export function VersionFact(): ReactNode {
   const { t } = useLocale();
-  const [info, setInfo] = useState<DesktopAppInfo>();
-  useEffect(() => {
-    ambrelDesktop()
-      ?.getAppInfo()
-      .then(setInfo, (error) => reportClientError('renderer.app-info.read-failed', error));
-  }, []);
+  const info = useAppInfo();
   return (
     <Setting
       title="Ambrel Vevavi"

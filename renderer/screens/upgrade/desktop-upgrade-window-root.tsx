@@ -1,16 +1,12 @@
 import type { ReactNode } from 'react';
-import type { AppUpdateSnapshot, DesktopAppInfo, DesktopUpgradeSnapshot } from '../../../shared/contracts/desktop.js';
+import type { DesktopUpgradeSnapshot } from '../../../shared/contracts/desktop.js';
+import { useAppInfo } from '../../app/replica/use-app-info.js';
+import { useAppUpdateSnapshot } from '../../app/replica/use-app-update-snapshot.js';
+import { type HostSnapshotSource, useHostSnapshot } from '../../app/replica/use-host-snapshot.js';
 import { DesktopUpgradeWindow } from './desktop-upgrade-window.js';
-import { type HostSnapshotSource, useHostSnapshot } from './use-host-snapshot.js';
 
-const appInfo: HostSnapshotSource<DesktopAppInfo> = {
-  read: (desktop) => desktop.getAppInfo(),
-};
-const appUpdate: HostSnapshotSource<AppUpdateSnapshot> = {
-  read: (desktop) => desktop.getAppUpdateSnapshot(),
-  subscribe: (desktop, listener) => desktop.subscribeAppUpdate(listener),
-};
 const desktopUpgrade: HostSnapshotSource<DesktopUpgradeSnapshot> = {
+  failureEvent: 'renderer.upgrade.read-failed',
   read: (desktop) => desktop.getDesktopUpgradeSnapshot(),
   subscribe: (desktop, listener) => desktop.subscribeDesktopUpgrade(listener),
 };
@@ -18,11 +14,6 @@ const desktopUpgrade: HostSnapshotSource<DesktopUpgradeSnapshot> = {
 const beforeTheFirstAnswer: DesktopUpgradeSnapshot = { phase: 'preparing', canRetry: false };
 
 export function DesktopUpgradeWindowRoot(): ReactNode {
-  return (
-    <DesktopUpgradeWindow
-      appInfo={useHostSnapshot(appInfo)}
-      update={useHostSnapshot(appUpdate)}
-      upgrade={useHostSnapshot(desktopUpgrade) ?? beforeTheFirstAnswer}
-    />
-  );
+  const [upgrade = beforeTheFirstAnswer] = useHostSnapshot(desktopUpgrade);
+  return <DesktopUpgradeWindow appInfo={useAppInfo()} update={useAppUpdateSnapshot()} upgrade={upgrade} />;
 }

@@ -1,21 +1,26 @@
 import { useEffect, useState } from 'react';
 import type { AmbrelDesktop } from '../../../shared/contracts/desktop.js';
-import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
-import { reportClientError } from '../../app/errors/report-client-error.js';
+import { ambrelDesktop } from '../bridge/ambrel-desktop.js';
+import { reportClientError } from '../errors/report-client-error.js';
 
 const firstRetryMs = 500;
 const longestRetryMs = 15_000;
 
 export interface HostSnapshotSource<Snapshot> {
+  /** The name under which a failed read stands in the log. */
+  failureEvent: string;
   read(desktop: AmbrelDesktop): Promise<Snapshot>;
   subscribe?(desktop: AmbrelDesktop, listener: (snapshot: Snapshot) => void): () => void;
 }
 
 /**
- * What the host last said, in an answer or unasked. Each snapshot is taken by itself and a failed read is repeated: the
- * ways out of a failed start must not wait for anything else. The source has to stay the same object.
+ * What the host last said, in an answer or unasked, and a way to replace it by what the page knows better. Each snapshot
+ * is taken by itself and a failed read is repeated: the ways out of a failed start must not wait for anything else. The
+ * source has to stay the same object.
  */
-export function useHostSnapshot<Snapshot>(source: HostSnapshotSource<Snapshot>): Snapshot | undefined {
+export function useHostSnapshot<Snapshot>(
+  source: HostSnapshotSource<Snapshot>,
+): [Snapshot | undefined, (snapshot: Snapshot) => void] {
   const [snapshot, setSnapshot] = useState<Snapshot>();
   useEffect(() => {
     const desktop = ambrelDesktop();
@@ -32,7 +37,7 @@ export function useHostSnapshot<Snapshot>(source: HostSnapshotSource<Snapshot>):
         const next = await source.read(desktop);
         if (waiting) take(next);
       } catch (error) {
-        reportClientError('renderer.upgrade.read-failed', error);
+        reportClientError(source.failureEvent, error);
         if (waiting) retry = setTimeout(read, retryMs, Math.min(retryMs * 2, longestRetryMs));
       }
     };
@@ -44,5 +49,5 @@ export function useHostSnapshot<Snapshot>(source: HostSnapshotSource<Snapshot>):
       unsubscribe?.();
     };
   }, [source]);
-  return snapshot;
+  return [snapshot, setSnapshot];
 }
