@@ -1,8 +1,9 @@
-import { type ReactNode, useId, useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import type { PiSkillSummary } from '../../../shared/contracts/skills.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { Dialog, DialogHead } from '../../app/ui/dialog.js';
 import { Icon } from '../../app/ui/icon.js';
-import { dismissOnBackdrop } from '../../app/ui/use-outside-dismiss.js';
+import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
 import { SkillCover } from '../../screens/featured/skill-cover.js';
 import { SkillHowToUse } from '../../screens/featured/skill-how-to-use.js';
 import { librarySkillCopy } from './skill-copy.js';
@@ -15,6 +16,7 @@ export function SkillDetail({
   skill,
   hasPicture,
   isFavorite,
+  phase,
   onToggleFavorite,
   onUse,
   onClose,
@@ -22,12 +24,12 @@ export function SkillDetail({
   skill: PiSkillSummary;
   hasPicture: boolean;
   isFavorite: boolean;
+  phase: PresencePhase;
   onToggleFavorite(): void;
   onUse(): void;
   onClose(): void;
 }): ReactNode {
   const { t, locale } = useLocale();
-  const headingId = useId();
   const { title, description } = librarySkillCopy(skill, locale);
   const localized = skill.locales?.[locale];
   const { name } = skill;
@@ -36,68 +38,59 @@ export function SkillDetail({
   const [coverFailed, setCoverFailed] = useState(false);
   const isPictured = hasPicture && !coverFailed;
   return (
-    <div className="veil" onPointerDown={(event) => dismissOnBackdrop(event, onClose)}>
-      <article
-        className={isPictured ? 'dialog skill-detail' : 'dialog skill-detail skill-detail--written'}
-        role="dialog"
-        aria-modal="true"
-        aria-labelledby={headingId}
-      >
-        {isPictured && (
-          <SkillCover
-            cover={skill.cover}
-            coverMotion={skill.coverMotion}
-            sourceCovers={skill.sourceCovers}
-            comparison
-            lazy={false}
-            onCoverError={() => setCoverFailed(true)}
-          />
+    <Dialog
+      className={isPictured ? 'skill-detail' : 'skill-detail skill-detail--written'}
+      phase={phase}
+      onClose={onClose}
+    >
+      {isPictured && (
+        <SkillCover
+          cover={skill.cover}
+          coverMotion={skill.coverMotion}
+          sourceCovers={skill.sourceCovers}
+          comparison
+          lazy={false}
+          onCoverError={() => setCoverFailed(true)}
+        />
+      )}
+      <div className="skill-detail__text">
+        <DialogHead eyebrow={category} heading={title} closeLabel={t('skills.detail.close')} />
+        <p>{description || t('skills.detail.fallbackDescription')}</p>
+        {(howToUse || examples.length > 0) && (
+          <section>
+            <h3>{t('skills.detail.howToUse')}</h3>
+            {howToUse && <SkillHowToUse text={howToUse} />}
+            {examples.length > 0 && <h3>{t('skills.detail.example')}</h3>}
+            {examples.map(({ prompt }) => (
+              <SkillExample key={prompt} prompt={prompt} />
+            ))}
+          </section>
         )}
-        <div className="skill-detail__text">
-          <header className="dialog__head">
-            {category && <p className="eyebrow">{category}</p>}
-            <h2 id={headingId}>{title}</h2>
-            <button type="button" className="icon-btn" aria-label={t('skills.detail.close')} onClick={onClose}>
-              <Icon name="close" />
-            </button>
-          </header>
-          <p>{description || t('skills.detail.fallbackDescription')}</p>
-          {(howToUse || examples.length > 0) && (
-            <section>
-              <h3>{t('skills.detail.howToUse')}</h3>
-              {howToUse && <SkillHowToUse text={howToUse} />}
-              {examples.length > 0 && <h3>{t('skills.detail.example')}</h3>}
-              {examples.map(({ prompt }) => (
-                <SkillExample key={prompt} prompt={prompt} />
-              ))}
-            </section>
-          )}
-          {similarSkills.length > 0 && (
-            <section>
-              <h3>{t('skills.detail.similar')}</h3>
-              {similarSkills.slice(0, mostSimilar).map(({ id, displayName, difference }) => (
-                <details key={id}>
-                  <summary>
-                    <Icon name="chevron" className="icon--small" />
-                    {displayName}
-                  </summary>
-                  <p>{difference}</p>
-                </details>
-              ))}
-            </section>
-          )}
-          <footer className="dialog__foot">
-            <code>/skill:{name}</code>
-            <button type="button" className="btn" aria-pressed={isFavorite} onClick={onToggleFavorite}>
-              <Icon name="favorite" />
-              {t(isFavorite ? 'common.favorited' : 'skills.library.favoriteShort')}
-            </button>
-            <button type="button" className="btn btn--solid" onClick={onUse}>
-              {t('skills.library.use')}
-            </button>
-          </footer>
-        </div>
-      </article>
-    </div>
+        {similarSkills.length > 0 && (
+          <section>
+            <h3>{t('skills.detail.similar')}</h3>
+            {similarSkills.slice(0, mostSimilar).map(({ id, displayName, difference }) => (
+              <details key={id}>
+                <summary>
+                  <Icon name="chevron" className="icon--small" />
+                  {displayName}
+                </summary>
+                <p>{difference}</p>
+              </details>
+            ))}
+          </section>
+        )}
+        <footer className="dialog__foot">
+          <code>/skill:{name}</code>
+          <button type="button" className="btn" aria-pressed={isFavorite} onClick={onToggleFavorite}>
+            <Icon name="favorite" />
+            {t(isFavorite ? 'common.favorited' : 'skills.library.favoriteShort')}
+          </button>
+          <button type="button" className="btn btn--solid" onClick={onUse}>
+            {t('skills.library.use')}
+          </button>
+        </footer>
+      </div>
+    </Dialog>
   );
 }

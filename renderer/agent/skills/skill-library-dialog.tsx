@@ -38,7 +38,7 @@ export function SkillLibraryDialog({
   const [detail, setDetail] = useState<PiSkillSummary>();
   const [favorites, toggleFavorite] = useSkillFavorites();
   const [failedCovers, setFailedCovers] = useState<ReadonlySet<string>>(new Set());
-  useEscapeKey(() => (detail ? setDetail(undefined) : onClose()), phase !== 'closing');
+  useEscapeKey(onClose, !detail && phase !== 'closing');
 
   const skills = useMemo(() => (capabilities?.skills ?? []).filter(chosenByHand), [capabilities]);
   const featured = useMemo(() => new Set((capabilities?.featuredSkills ?? []).map(({ name }) => name)), [capabilities]);
@@ -109,12 +109,13 @@ export function SkillLibraryDialog({
         )}
       </section>
       <PresenceLayer value={detail} modal>
-        {(skill) => (
+        {(skill, detailPhase) => (
           <SkillDetail
             key={skill.id}
             skill={skill}
             hasPicture={hasPicture(skill)}
             isFavorite={favorites.has(skill.name)}
+            phase={detailPhase}
             onToggleFavorite={() => toggleFavorite(skill.name)}
             onUse={() => use(skill)}
             onClose={() => setDetail(undefined)}

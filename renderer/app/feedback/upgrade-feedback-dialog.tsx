@@ -1,9 +1,9 @@
-import { type ReactNode, useId, useLayoutEffect, useRef, useState } from 'react';
+import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { useLocale } from '../locale/locale-provider.js';
 import type { MessageKey } from '../locale/message-catalog.js';
-import { Icon } from '../ui/icon.js';
+import { Dialog, DialogHead } from '../ui/dialog.js';
 import { PresenceLayer } from '../ui/presence-layer.js';
-import { dismissOnBackdrop, useEscapeKey } from '../ui/use-outside-dismiss.js';
+import type { PresencePhase } from '../ui/use-presence-transition.js';
 import { FeedbackFields } from './feedback-fields.js';
 import { type UpgradeFeedback, useUpgradeFeedback } from './use-upgrade-feedback.js';
 
@@ -12,50 +12,35 @@ export function UpgradeFeedbackDialog({ label, failureText }: { label?: string; 
   const { t } = useLocale();
   const [open, setOpen] = useState(false);
   const feedback = useUpgradeFeedback(failureText);
-  const close = () => {
-    if (feedback.status !== 'submitting') setOpen(false);
-  };
-  useEscapeKey(close, open);
   return (
     <>
       <button type="button" className="btn btn--small" aria-haspopup="dialog" onClick={() => setOpen(true)}>
         {label ?? t('upgrade.feedback.toggle')}
       </button>
       <PresenceLayer value={open || undefined} modal>
-        {(_open, phase) => (
-          <div className="veil" onPointerDown={(event) => dismissOnBackdrop(event, close, phase !== 'closing')}>
-            <FeedbackForm feedback={feedback} onClose={close} />
-          </div>
-        )}
+        {(_open, phase) => <ReportDialog feedback={feedback} phase={phase} onClose={() => setOpen(false)} />}
       </PresenceLayer>
     </>
   );
 }
 
-function FeedbackForm({ feedback, onClose }: { feedback: UpgradeFeedback; onClose(): void }): ReactNode {
+function ReportDialog({
+  feedback,
+  phase,
+  onClose,
+}: {
+  feedback: UpgradeFeedback;
+  phase: PresencePhase;
+  onClose(): void;
+}): ReactNode {
   const { t } = useLocale();
-  const titleId = useId();
   const description = useRef<HTMLTextAreaElement>(null);
   useLayoutEffect(() => description.current?.focus({ preventScroll: true }), []);
   const sending = feedback.status === 'submitting';
   const status = statusKey(feedback);
   return (
-    <form
-      className="dialog"
-      role="dialog"
-      aria-modal="true"
-      aria-labelledby={titleId}
-      onSubmit={(event) => {
-        event.preventDefault();
-        void feedback.submit();
-      }}
-    >
-      <header className="dialog__head">
-        <h2 id={titleId}>{t('upgrade.feedback.title')}</h2>
-        <button type="button" className="icon-btn" aria-label={t('common.close')} disabled={sending} onClick={onClose}>
-          <Icon name="close" />
-        </button>
-      </header>
+    <Dialog phase={phase} held={sending} onClose={onClose} onSubmit={() => void feedback.submit()}>
+      <DialogHead heading={t('upgrade.feedback.title')} closeLabel={t('common.close')} />
       <FeedbackFields
         texts="upgrade.feedback"
         rows={5}
@@ -75,7 +60,7 @@ function FeedbackForm({ feedback, onClose }: { feedback: UpgradeFeedback; onClos
           {t(sending ? 'upgrade.feedback.submitting' : 'upgrade.feedback.submit')}
         </button>
       </footer>
-    </form>
+    </Dialog>
   );
 }
 

@@ -1,7 +1,7 @@
-import { type ReactNode, useId, useLayoutEffect, useRef, useState } from 'react';
+import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { useLocale } from '../locale/locale-provider.js';
+import { Dialog, DialogHead } from './dialog.js';
 import { Icon } from './icon.js';
-import { dismissOnBackdrop, useEscapeKey } from './use-outside-dismiss.js';
 import type { PresencePhase } from './use-presence-transition.js';
 
 export interface RemovalTexts {
@@ -32,55 +32,39 @@ export function RemovalDialog({
   onConfirm(withFolder: boolean): void;
 }): ReactNode {
   const { t } = useLocale();
-  const headingId = useId();
   const cancel = useRef<HTMLButtonElement>(null);
   const [checked, setChecked] = useState(false);
   const withFolder = hasFolder && checked;
   useLayoutEffect(() => cancel.current?.focus({ preventScroll: true }), []);
-  useEscapeKey(onCancel, phase !== 'closing');
 
   return (
-    <div className="veil" onPointerDown={(event) => dismissOnBackdrop(event, onCancel)}>
-      <form
-        className="dialog"
-        role="dialog"
-        aria-modal="true"
-        aria-labelledby={headingId}
-        onSubmit={(event) => {
-          event.preventDefault();
-          onConfirm(withFolder);
-        }}
-      >
-        <header className="dialog__head">
-          <p className="eyebrow">{texts.eyebrow}</p>
-          <h2 id={headingId}>{texts.heading}</h2>
-        </header>
-        <p>{texts.description}</p>
-        <label className={`check ${hasFolder ? '' : 'is-disabled'}`}>
-          <input
-            type="checkbox"
-            checked={withFolder}
-            disabled={!hasFolder}
-            onChange={(event) => setChecked(event.currentTarget.checked)}
-          />
-          <span>{texts.alsoFolder}</span>
-          <span className="note">{texts.folder}</span>
-        </label>
-        {withFolder && (
-          <p className="failure" role="alert">
-            <Icon name="warning" />
-            <span>{texts.warning}</span>
-          </p>
-        )}
-        <footer className="dialog__foot">
-          <button ref={cancel} type="button" className="btn btn--line" onClick={onCancel}>
-            {t('common.cancel')}
-          </button>
-          <button type="submit" className="btn btn--danger">
-            {withFolder ? texts.confirmWithFolder : texts.confirm}
-          </button>
-        </footer>
-      </form>
-    </div>
+    <Dialog phase={phase} onClose={onCancel} onSubmit={() => onConfirm(withFolder)}>
+      <DialogHead eyebrow={texts.eyebrow} heading={texts.heading} />
+      <p>{texts.description}</p>
+      <label className={`check ${hasFolder ? '' : 'is-disabled'}`}>
+        <input
+          type="checkbox"
+          checked={withFolder}
+          disabled={!hasFolder}
+          onChange={(event) => setChecked(event.currentTarget.checked)}
+        />
+        <span>{texts.alsoFolder}</span>
+        <span className="note">{texts.folder}</span>
+      </label>
+      {withFolder && (
+        <p className="failure" role="alert">
+          <Icon name="warning" />
+          <span>{texts.warning}</span>
+        </p>
+      )}
+      <footer className="dialog__foot">
+        <button ref={cancel} type="button" className="btn btn--line" onClick={onCancel}>
+          {t('common.cancel')}
+        </button>
+        <button type="submit" className="btn btn--danger">
+          {withFolder ? texts.confirmWithFolder : texts.confirm}
+        </button>
+      </footer>
+    </Dialog>
   );
 }

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useId, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import type { MaterialLibraryItem } from '../../../shared/contracts/assets.js';
 import type { ProjectCover } from '../../../shared/contracts/desktop.js';
 import type { VevaviSummary } from '../../../shared/contracts/vevavi.js';
@@ -8,8 +8,8 @@ import { usePreview } from '../../app/bridge/use-preview.js';
 import { reportClientError } from '../../app/errors/report-client-error.js';
 import { useErrorMessage } from '../../app/errors/use-error-message.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { Dialog, DialogHead } from '../../app/ui/dialog.js';
 import { Icon, WorkingMark } from '../../app/ui/icon.js';
-import { dismissOnBackdrop, useEscapeKey } from '../../app/ui/use-outside-dismiss.js';
 import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
 import { candidateVevavies, collectCoverCandidates } from './project-cover-candidates.js';
 
@@ -24,12 +24,10 @@ export interface ProjectCoverPickerProps {
 }
 
 export function ProjectCoverPicker(props: ProjectCoverPickerProps): ReactNode {
-  const { project, currentVersionId, onClose } = props;
+  const { project, currentVersionId, phase, onClose } = props;
   const { t } = useLocale();
-  const headingId = useId();
   const { candidates, error, setError } = useCoverCandidates(props);
   const [settingVersionId, setSettingVersionId] = useState<string>();
-  useEscapeKey(onClose, props.phase !== 'closing');
 
   const setCover = async ({ versionId, previewUrl }: MaterialLibraryItem) => {
     const desktop = ambrelDesktop();
@@ -49,40 +47,34 @@ export function ProjectCoverPicker(props: ProjectCoverPickerProps): ReactNode {
   };
 
   return (
-    <div className="veil" onPointerDown={(event) => dismissOnBackdrop(event, onClose)}>
-      <section className="dialog cover-picker" role="dialog" aria-modal="true" aria-labelledby={headingId}>
-        <header className="dialog__head">
-          <p className="eyebrow">{t('projects.cover.eyebrow')}</p>
-          <h2 id={headingId}>{t('projects.cover.dialogTitle', { project: project.name })}</h2>
-          <button type="button" className="icon-btn" aria-label={t('projects.cover.close')} onClick={onClose}>
-            <Icon name="close" />
-          </button>
-        </header>
-        {error && (
-          <p className="failure" role="alert">
-            <Icon name="warning" />
-            <span>{error}</span>
-          </p>
-        )}
-        {!candidates && !error && (
-          <p className="cover-picker__status" role="status">
-            <WorkingMark />
-            {t('projects.cover.loading')}
-          </p>
-        )}
-        {candidates?.length === 0 && !error && (
-          <p className="cover-picker__status">{t('projects.cover.emptyImages')}</p>
-        )}
-        {candidates && candidates.length > 0 && (
-          <CandidateGrid
-            candidates={candidates}
-            currentVersionId={currentVersionId}
-            settingVersionId={settingVersionId}
-            onChoose={setCover}
-          />
-        )}
-      </section>
-    </div>
+    <Dialog className="cover-picker" phase={phase} onClose={onClose}>
+      <DialogHead
+        eyebrow={t('projects.cover.eyebrow')}
+        heading={t('projects.cover.dialogTitle', { project: project.name })}
+        closeLabel={t('projects.cover.close')}
+      />
+      {error && (
+        <p className="failure" role="alert">
+          <Icon name="warning" />
+          <span>{error}</span>
+        </p>
+      )}
+      {!candidates && !error && (
+        <p className="cover-picker__status" role="status">
+          <WorkingMark />
+          {t('projects.cover.loading')}
+        </p>
+      )}
+      {candidates?.length === 0 && !error && <p className="cover-picker__status">{t('projects.cover.emptyImages')}</p>}
+      {candidates && candidates.length > 0 && (
+        <CandidateGrid
+          candidates={candidates}
+          currentVersionId={currentVersionId}
+          settingVersionId={settingVersionId}
+          onChoose={setCover}
+        />
+      )}
+    </Dialog>
   );
 }
 

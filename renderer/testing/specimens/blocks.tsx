@@ -1,10 +1,10 @@
 import { type ReactNode, useState } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { DetailRow } from '../../app/ui/detail-row.js';
+import { Dialog, DialogHead } from '../../app/ui/dialog.js';
 import { Icon, type IconName, WorkingMark } from '../../app/ui/icon.js';
 import { iconPaths } from '../../app/ui/icon-paths.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
-import { dismissOnBackdrop, useEscapeKey } from '../../app/ui/use-outside-dismiss.js';
 import { VevaviNodeContextMenu } from '../../app/ui/vevavi-node-context-menu.js';
 import { nodeKindLabel } from '../../vevavi/rules/node-kind-label.js';
 import { VevaviNodeThumbnail } from '../../vevavi/rules/vevavi-node-thumbnail.js';
@@ -17,7 +17,6 @@ const cards = previewSnapshot().activeVevavi?.nodes ?? [];
 export default function Blocks(): ReactNode {
   const { t } = useLocale();
   const [dialogOpen, setDialogOpen] = useState(false);
-  useEscapeKey(() => setDialogOpen(false), dialogOpen);
   return (
     <main style={{ display: 'grid', gap: 24, padding: 24, maxWidth: 960 }}>
       <p style={{ display: 'flex', gap: 8 }}>
@@ -103,23 +102,19 @@ export default function Blocks(): ReactNode {
         ]}
       />
       <PresenceLayer value={dialogOpen || undefined} modal>
-        {() => (
-          <div className="veil" onPointerDown={(event) => dismissOnBackdrop(event, () => setDialogOpen(false))}>
-            <section className="dialog" role="dialog" aria-modal="true" aria-labelledby="dialog-title">
-              <header className="dialog__head">
-                <h2 id="dialog-title">{t('vevaviDelete.heading', { title: 'Shop window' })}</h2>
-              </header>
-              <p>{t('vevaviDelete.description')}</p>
-              <footer className="dialog__foot">
-                <button type="button" className="btn" onClick={() => setDialogOpen(false)}>
-                  {t('common.cancel')}
-                </button>
-                <button type="button" className="btn btn--danger">
-                  {t('vevaviDelete.confirm')}
-                </button>
-              </footer>
-            </section>
-          </div>
+        {(_open, phase) => (
+          <Dialog phase={phase} onClose={() => setDialogOpen(false)}>
+            <DialogHead heading={t('vevaviDelete.heading', { title: 'Shop window' })} />
+            <p>{t('vevaviDelete.description')}</p>
+            <footer className="dialog__foot">
+              <button type="button" className="btn" onClick={() => setDialogOpen(false)}>
+                {t('common.cancel')}
+              </button>
+              <button type="button" className="btn btn--danger">
+                {t('vevaviDelete.confirm')}
+              </button>
+            </footer>
+          </Dialog>
         )}
       </PresenceLayer>
     </main>

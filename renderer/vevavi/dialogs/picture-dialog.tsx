@@ -1,9 +1,8 @@
 import './dialogs.css';
-import { type CSSProperties, type KeyboardEvent, type ReactNode, useId } from 'react';
+import type { CSSProperties, KeyboardEvent, ReactNode } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
-import { Icon } from '../../app/ui/icon.js';
-import { dismissOnBackdrop, useEscapeKey } from '../../app/ui/use-outside-dismiss.js';
+import { Dialog, DialogHead } from '../../app/ui/dialog.js';
 import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
 
 export interface PictureDialogProps {
@@ -21,39 +20,28 @@ export interface PictureDialogProps {
 
 /** What is done to a picture, with the picture as the largest thing in it. */
 export function PictureDialog(props: PictureDialogProps): ReactNode {
-  const { texts, phase, working = false, picture, children, onClose, onSubmit, onKeyDown } = props;
+  const { texts, phase, working, picture, children, onClose, onSubmit, onKeyDown } = props;
   const { t } = useLocale();
-  const headingId = useId();
-  useEscapeKey(onClose, !working && phase !== 'closing');
   return (
-    <div className="veil" onPointerDown={(event) => dismissOnBackdrop(event, onClose, !working)}>
-      <form
-        className="dialog picture-dialog"
-        role="dialog"
-        aria-modal="true"
-        aria-labelledby={headingId}
-        // What is missing is said in the dialog itself.
-        noValidate
-        onKeyDown={onKeyDown}
-        onSubmit={(event) => {
-          event.preventDefault();
-          onSubmit();
-        }}
-      >
-        <div className="picture-dialog__view">{picture}</div>
-        <div className="picture-dialog__side">
-          <header className="dialog__head">
-            <p className="eyebrow">{t(texts.eyebrow)}</p>
-            <h2 id={headingId}>{t(texts.heading)}</h2>
-            <p className="note">{t(texts.description)}</p>
-            <button type="button" className="icon-btn" aria-label={t(texts.close)} disabled={working} onClick={onClose}>
-              <Icon name="close" />
-            </button>
-          </header>
-          {children}
-        </div>
-      </form>
-    </div>
+    <Dialog
+      className="picture-dialog"
+      phase={phase}
+      held={working}
+      onClose={onClose}
+      onSubmit={onSubmit}
+      onKeyDown={onKeyDown}
+    >
+      <div className="picture-dialog__view">{picture}</div>
+      <div className="picture-dialog__side">
+        <DialogHead
+          eyebrow={t(texts.eyebrow)}
+          heading={t(texts.heading)}
+          note={t(texts.description)}
+          closeLabel={t(texts.close)}
+        />
+        {children}
+      </div>
+    </Dialog>
   );
 }
 

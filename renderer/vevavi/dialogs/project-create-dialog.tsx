@@ -1,11 +1,11 @@
 import './dialogs.css';
-import { type FormEvent, type ReactNode, useId, useLayoutEffect, useRef, useState } from 'react';
+import { type ReactNode, useId, useLayoutEffect, useRef, useState } from 'react';
 import type { ProjectFolderSelection } from '../../../shared/contracts/desktop.js';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
 import { useErrorMessage } from '../../app/errors/use-error-message.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { Dialog, DialogHead } from '../../app/ui/dialog.js';
 import { Icon } from '../../app/ui/icon.js';
-import { dismissOnBackdrop, useEscapeKey } from '../../app/ui/use-outside-dismiss.js';
 import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
 
 const longestName = 80;
@@ -24,14 +24,12 @@ export function ProjectCreateDialog({
 }): ReactNode {
   const { t } = useLocale();
   const errorMessage = useErrorMessage();
-  const headingId = useId();
   const nameField = useRef<HTMLInputElement>(null);
   const [name, setName] = useState('');
   const [selection, setSelection] = useState<ProjectFolderSelection>();
   const [creating, setCreating] = useState(false);
   const [choosing, setChoosing] = useState(false);
   useLayoutEffect(() => nameField.current?.focus({ preventScroll: true }), []);
-  useEscapeKey(onClose, !creating && !choosing && phase !== 'closing');
 
   const chooseFolder = async () => {
     onError(null);
@@ -48,8 +46,7 @@ export function ProjectCreateDialog({
       setChoosing(false);
     }
   };
-  const create = async (event: FormEvent) => {
-    event.preventDefault();
+  const create = async () => {
     const tidyName = name.replace(/\s+/g, ' ').trim();
     const desktop = ambrelDesktop();
     if (!tidyName || creating || !desktop) return;
@@ -67,44 +64,34 @@ export function ProjectCreateDialog({
   };
 
   return (
-    <div className="veil" onPointerDown={(event) => dismissOnBackdrop(event, onClose, !creating && !choosing)}>
-      <form className="dialog" role="dialog" aria-modal="true" aria-labelledby={headingId} onSubmit={create}>
-        <header className="dialog__head">
-          <h2 id={headingId}>{t('sidebar.newProject')}</h2>
-          <p className="note">{t('project.create.subtitle')}</p>
-          <button
-            type="button"
-            className="icon-btn"
-            aria-label={t('common.close')}
-            disabled={creating}
-            onClick={onClose}
-          >
-            <Icon name="close" />
-          </button>
-        </header>
-        <label className="field">
-          <span className="field__label">{t('project.create.nameLabel')}</span>
-          <input
-            ref={nameField}
-            className="input"
-            value={name}
-            maxLength={longestName}
-            placeholder={t('project.create.namePlaceholder')}
-            disabled={creating}
-            onChange={(event) => setName(event.currentTarget.value)}
-          />
-        </label>
-        <FolderField selection={selection} disabled={creating || choosing} onChoose={chooseFolder} />
-        <footer className="dialog__foot">
-          <button type="button" className="btn" disabled={creating} onClick={onClose}>
-            {t('common.cancel')}
-          </button>
-          <button type="submit" className="btn btn--solid" disabled={creating || !name.trim()}>
-            {t(creating ? 'project.create.submitting' : 'project.create.submit')}
-          </button>
-        </footer>
-      </form>
-    </div>
+    <Dialog phase={phase} held={creating || choosing} onClose={onClose} onSubmit={create}>
+      <DialogHead
+        heading={t('sidebar.newProject')}
+        note={t('project.create.subtitle')}
+        closeLabel={t('common.close')}
+      />
+      <label className="field">
+        <span className="field__label">{t('project.create.nameLabel')}</span>
+        <input
+          ref={nameField}
+          className="input"
+          value={name}
+          maxLength={longestName}
+          placeholder={t('project.create.namePlaceholder')}
+          disabled={creating}
+          onChange={(event) => setName(event.currentTarget.value)}
+        />
+      </label>
+      <FolderField selection={selection} disabled={creating || choosing} onChoose={chooseFolder} />
+      <footer className="dialog__foot">
+        <button type="button" className="btn" disabled={creating} onClick={onClose}>
+          {t('common.cancel')}
+        </button>
+        <button type="submit" className="btn btn--solid" disabled={creating || !name.trim()}>
+          {t(creating ? 'project.create.submitting' : 'project.create.submit')}
+        </button>
+      </footer>
+    </Dialog>
   );
 }
 

@@ -1,11 +1,10 @@
 import './dialogs.css';
-import { type ReactNode, useId, useLayoutEffect, useRef, useState } from 'react';
+import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import type { Translate } from '../../app/locale/translate.js';
-import { Icon } from '../../app/ui/icon.js';
-import { dismissOnBackdrop, useEscapeKey } from '../../app/ui/use-outside-dismiss.js';
+import { Dialog, DialogHead } from '../../app/ui/dialog.js';
 import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
 import type { ReferenceGenerationRequest } from '../context/dialog-requests.js';
 import { nodeTitle } from '../rules/node-title.js';
@@ -30,7 +29,6 @@ export function ReferenceGenerationDialog({
   onSubmit(request: ReferenceGenerationRequest): void;
 }): ReactNode {
   const { t } = useLocale();
-  const headingId = useId();
   const promptField = useRef<HTMLTextAreaElement>(null);
   const [request, setRequest] = useState<ReferenceGenerationRequest>(() => ({
     prompt: initialPrompt,
@@ -43,75 +41,68 @@ export function ReferenceGenerationDialog({
   const prompt = request.prompt.trim();
   const change = (changed: Partial<ReferenceGenerationRequest>) => setRequest({ ...request, ...changed });
   useLayoutEffect(() => promptField.current?.focus({ preventScroll: true }), []);
-  useEscapeKey(onClose, phase !== 'closing');
   return (
-    <div className="veil" onPointerDown={(event) => dismissOnBackdrop(event, onClose)}>
-      <form
-        className="dialog dialog--wide reference-generation"
-        role="dialog"
-        aria-modal="true"
-        aria-labelledby={headingId}
-        onSubmit={(event) => {
-          event.preventDefault();
-          if (prompt.length >= shortestPrompt) onSubmit({ ...request, prompt });
-        }}
-      >
-        <header className="dialog__head">
-          <p className="eyebrow">{t('dialog.references.eyebrow')}</p>
-          <h2 id={headingId}>{t('referenceGeneration.heading')}</h2>
-          <p className="note">{t('referenceGeneration.description', { count: sources.length })}</p>
-          <button type="button" className="icon-btn" aria-label={t('referenceGeneration.close')} onClick={onClose}>
-            <Icon name="close" />
-          </button>
-        </header>
-        <ul className="reference-generation__sources" aria-label={t('referenceGeneration.sources')}>
-          {sources.map((source) => (
-            <li key={source.id} className="chip">
-              <VevaviNodeThumbnail node={source} className="chip__kind" />
-              <span className="cut">{nodeTitle(source, t)}</span>
-            </li>
-          ))}
-        </ul>
-        <label className="field">
-          <span className="field__label">{t('referenceGeneration.requirement')}</span>
-          <textarea
-            ref={promptField}
-            className="input"
-            maxLength={longestPrompt}
-            placeholder={t('referenceGeneration.placeholder')}
-            value={request.prompt}
-            onChange={(event) => change({ prompt: event.currentTarget.value })}
-          />
-        </label>
-        <div className="reference-generation__settings">
-          {settings.map(({ name, label, values, text }) => (
-            <label key={name} className="field">
-              <span className="field__label">{t(label)}</span>
-              <select
-                className="input"
-                value={request[name]}
-                onChange={({ target }) => change({ [name]: values[target.selectedIndex] })}
-              >
-                {values.map((value) => (
-                  <option key={value} value={value}>
-                    {text(value, t)}
-                  </option>
-                ))}
-              </select>
-            </label>
-          ))}
-        </div>
-        <footer className="dialog__foot">
-          <span className="note">{t('referenceGeneration.costNote')}</span>
-          <button type="button" className="btn" onClick={onClose}>
-            {t('common.cancel')}
-          </button>
-          <button type="submit" className="btn btn--solid" disabled={prompt.length < shortestPrompt}>
-            {t('referenceGeneration.submit')}
-          </button>
-        </footer>
-      </form>
-    </div>
+    <Dialog
+      className="dialog--wide reference-generation"
+      phase={phase}
+      onClose={onClose}
+      onSubmit={() => {
+        if (prompt.length >= shortestPrompt) onSubmit({ ...request, prompt });
+      }}
+    >
+      <DialogHead
+        eyebrow={t('dialog.references.eyebrow')}
+        heading={t('referenceGeneration.heading')}
+        note={t('referenceGeneration.description', { count: sources.length })}
+        closeLabel={t('referenceGeneration.close')}
+      />
+      <ul className="reference-generation__sources" aria-label={t('referenceGeneration.sources')}>
+        {sources.map((source) => (
+          <li key={source.id} className="chip">
+            <VevaviNodeThumbnail node={source} className="chip__kind" />
+            <span className="cut">{nodeTitle(source, t)}</span>
+          </li>
+        ))}
+      </ul>
+      <label className="field">
+        <span className="field__label">{t('referenceGeneration.requirement')}</span>
+        <textarea
+          ref={promptField}
+          className="input"
+          maxLength={longestPrompt}
+          placeholder={t('referenceGeneration.placeholder')}
+          value={request.prompt}
+          onChange={(event) => change({ prompt: event.currentTarget.value })}
+        />
+      </label>
+      <div className="reference-generation__settings">
+        {settings.map(({ name, label, values, text }) => (
+          <label key={name} className="field">
+            <span className="field__label">{t(label)}</span>
+            <select
+              className="input"
+              value={request[name]}
+              onChange={({ target }) => change({ [name]: values[target.selectedIndex] })}
+            >
+              {values.map((value) => (
+                <option key={value} value={value}>
+                  {text(value, t)}
+                </option>
+              ))}
+            </select>
+          </label>
+        ))}
+      </div>
+      <footer className="dialog__foot">
+        <span className="note">{t('referenceGeneration.costNote')}</span>
+        <button type="button" className="btn" onClick={onClose}>
+          {t('common.cancel')}
+        </button>
+        <button type="submit" className="btn btn--solid" disabled={prompt.length < shortestPrompt}>
+          {t('referenceGeneration.submit')}
+        </button>
+      </footer>
+    </Dialog>
   );
 }
 

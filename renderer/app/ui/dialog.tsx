@@ -1,0 +1,85 @@
+import { createContext, type KeyboardEvent, type ReactNode, useContext, useId } from 'react';
+import { Icon } from './icon.js';
+import { dismissOnBackdrop, useEscapeKey } from './use-outside-dismiss.js';
+import type { PresencePhase } from './use-presence-transition.js';
+
+const DialogContext = createContext({ headingId: '', held: false, onClose() {} });
+
+/** Lies over the page and is named by its `DialogHead`. Escape and a press beside it close it. */
+export function Dialog({
+  className = '',
+  phase,
+  held = false,
+  children,
+  onClose,
+  onSubmit,
+  onKeyDown,
+}: {
+  className?: string;
+  phase: PresencePhase;
+  /** It cannot be closed now. */
+  held?: boolean;
+  children: ReactNode;
+  onClose(): void;
+  /** Makes it a form. */
+  onSubmit?(): void;
+  onKeyDown?(event: KeyboardEvent): void;
+}): ReactNode {
+  const headingId = useId();
+  useEscapeKey(onClose, !held && phase !== 'closing');
+  const frame = {
+    className: `dialog ${className}`,
+    role: 'dialog',
+    'aria-modal': true,
+    'aria-labelledby': headingId,
+    onKeyDown,
+  };
+  return (
+    <DialogContext value={{ headingId, held, onClose }}>
+      <div className="veil" onPointerDown={(event) => dismissOnBackdrop(event, onClose, !held)}>
+        {onSubmit ? (
+          <form
+            {...frame}
+            // What is missing is said in the dialog itself.
+            noValidate
+            onSubmit={(event) => {
+              event.preventDefault();
+              onSubmit();
+            }}
+          >
+            {children}
+          </form>
+        ) : (
+          <section {...frame}>{children}</section>
+        )}
+      </div>
+    </DialogContext>
+  );
+}
+
+export function DialogHead({
+  eyebrow,
+  heading,
+  note,
+  closeLabel,
+}: {
+  eyebrow?: string;
+  heading: string;
+  note?: string;
+  /** Without it there is no button that closes: the answers at the foot do. */
+  closeLabel?: string;
+}): ReactNode {
+  const { headingId, held, onClose } = useContext(DialogContext);
+  return (
+    <header className="dialog__head">
+      {eyebrow && <p className="eyebrow">{eyebrow}</p>}
+      <h2 id={headingId}>{heading}</h2>
+      {note && <p className="note">{note}</p>}
+      {closeLabel && (
+        <button type="button" className="icon-btn" aria-label={closeLabel} disabled={held} onClick={onClose}>
+          <Icon name="close" />
+        </button>
+      )}
+    </header>
+  );
+}
