@@ -1,8 +1,9 @@
-import { type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { claimFocus } from '../../app/ui/claim-focus.js';
 import { Icon } from '../../app/ui/icon.js';
+import { moveFocusAmongButtons } from '../../app/ui/move-focus.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
 
 interface BarPopoverProps {
@@ -21,8 +22,6 @@ export function BarPopover({ open, ...props }: BarPopoverProps & { open: boolean
   );
 }
 
-const steps: Partial<Record<string, number>> = { ArrowUp: -1, ArrowLeft: -1, ArrowDown: 1, ArrowRight: 1 };
-
 function Picker({ label, closing, onClose, children }: BarPopoverProps & { closing: boolean }): ReactNode {
   const { t } = useLocale();
   const [opener] = useState(() => document.activeElement);
@@ -33,14 +32,6 @@ function Picker({ label, closing, onClose, children }: BarPopoverProps & { closi
     (chosen ?? current?.querySelector('button'))?.focus();
   }, []);
   useEffect(() => (closing ? claimFocus(() => opener as HTMLElement | null) : undefined), [closing, opener]);
-
-  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
-    const step = steps[event.key];
-    if (!step) return;
-    event.preventDefault();
-    const all = [...event.currentTarget.querySelectorAll('button')];
-    all[all.indexOf(document.activeElement as HTMLButtonElement) + step]?.focus();
-  };
   return (
     <div className="popover picker" role="dialog" aria-label={t(label)}>
       <header>
@@ -56,7 +47,7 @@ function Picker({ label, closing, onClose, children }: BarPopoverProps & { closi
         </button>
       </header>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys belong to the buttons inside. */}
-      <div ref={choices} className="picker__choices" onKeyDown={onKeyDown}>
+      <div ref={choices} className="picker__choices" onKeyDown={moveFocusAmongButtons}>
         {children()}
       </div>
     </div>
