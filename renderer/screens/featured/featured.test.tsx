@@ -115,10 +115,17 @@ test('the carousel moves on by itself, but not under the hand, hidden or while a
   await pass(5_000);
   expect(active()).toBe('one');
 
-  await user.press('one, image 1 of 3');
+  const hidden = vi.spyOn(document, 'visibilityState', 'get').mockReturnValue('hidden');
   await pass(20_000);
-  await user.press('close one');
   expect(active()).toBe('one');
+  hidden.mockRestore();
+  await pass(5_000);
+  expect(active()).toBe('two');
+
+  await user.press('two, image 2 of 3');
+  await pass(20_000);
+  await user.press('close two');
+  expect(active()).toBe('two');
 
   rerender(<Home shown={[]} />);
   expect(container.textContent).toBe('');

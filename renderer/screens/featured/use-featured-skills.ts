@@ -21,10 +21,11 @@ export function useFeaturedSkills(
   const plays = !reducedMotion && !expanded && !openSkill && !paused && count > 1;
   useEffect(() => {
     if (!plays) return;
-    const timer = setTimeout(() => {
+    // Again and again: nothing moves while the window is hidden, and nothing would start it anew.
+    const timer = setInterval(() => {
       if (document.visibilityState === 'visible') setActiveIndex((activeIndex + 1) % count);
     }, featuredSkillAutoplayMs);
-    return () => clearTimeout(timer);
+    return () => clearInterval(timer);
   }, [plays, activeIndex, count]);
 
   return {
