@@ -1,5 +1,6 @@
 import { type ReactNode, useState } from 'react';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
+import type { Point } from '../../../shared/contracts/foundation.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { DetailRow } from '../../app/ui/detail-row.js';
 import { Icon } from '../../app/ui/icon.js';
@@ -8,7 +9,7 @@ import { ArtifactContentPane } from './artifact-content-pane.js';
 import type { ArtifactDialogProps } from './artifact-dialog.js';
 import { ArtifactVersionList } from './artifact-version-list.js';
 import { NodeRevisionsPanel } from './node-revisions-panel.js';
-import { ResourceMenu, type ResourceMenuPlace, resourceMenuPlace } from './resource-menu.js';
+import { ResourceMenu } from './resource-menu.js';
 import { type ItemWork, useItemWork } from './use-item-work.js';
 import { ViewerFrame } from './viewer-frame.js';
 
@@ -19,7 +20,7 @@ export function ItemDialog(props: ArtifactDialogProps): ReactNode {
   const node = context?.node;
   const [item, showInstead] = useShownItem(props.item);
   const work = useItemWork(item, actions, node?.data.title);
-  const [menu, setMenu] = useState<ResourceMenuPlace>();
+  const [menu, setMenu] = useState<Point>();
   const name = item?.name ?? '';
   return (
     <ViewerFrame
@@ -32,7 +33,7 @@ export function ItemDialog(props: ArtifactDialogProps): ReactNode {
         if (!canExport(item)) return;
         event.preventDefault();
         work.forgetOutcome();
-        setMenu(resourceMenuPlace(event));
+        setMenu({ x: event.clientX, y: event.clientY });
       }}
     >
       <ArtifactContentPane item={item} node={node} />

@@ -1,18 +1,9 @@
-import type { MouseEvent, ReactNode } from 'react';
+import type { ReactNode } from 'react';
 import type { Point } from '../../../shared/contracts/foundation.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { OpenedMenu } from '../../app/ui/opened-menu.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
-import { useOutsideDismiss } from '../../app/ui/use-outside-dismiss.js';
-import { contextMenuPosition, VevaviNodeContextMenu } from '../../app/ui/vevavi-node-context-menu.js';
-
-export interface ResourceMenuPlace extends Point {
-  /** Has the focus again when the menu closes; else the keys would go to the page behind the viewer. */
-  opener: Element | null;
-}
-
-export function resourceMenuPlace({ clientX, clientY }: MouseEvent): ResourceMenuPlace {
-  return { x: clientX, y: clientY, opener: document.activeElement };
-}
+import { contextMenuPosition } from '../../app/ui/vevavi-node-context-menu.js';
 
 /** What can be done with the file that the viewer shows. */
 export function ResourceMenu({
@@ -23,28 +14,16 @@ export function ResourceMenu({
   onClose,
 }: {
   name: string;
-  place?: ResourceMenuPlace;
+  place?: Point;
   onSave(): void;
   onCopy(): void;
   onClose(): void;
 }): ReactNode {
   const { t } = useLocale();
-  const close = () => {
-    if (place?.opener instanceof HTMLElement) place.opener.focus({ preventScroll: true });
-    onClose();
-  };
-  useOutsideDismiss(place !== undefined, {
-    contains: (target) => target instanceof Element && target.closest('[role="menu"]') !== null,
-    onOutsideDismiss: close,
-  });
-  const thenClose = (act: () => void) => () => {
-    close();
-    act();
-  };
   return (
     <PresenceLayer value={place}>
       {({ x, y }, phase) => (
-        <VevaviNodeContextMenu
+        <OpenedMenu
           title={name}
           label={t('artifact.resourceMenu', { name })}
           {...contextMenuPosition({
@@ -54,12 +33,11 @@ export function ResourceMenu({
             windowHeight: window.innerHeight,
             itemCount: 2,
           })}
-          autoFocus
           phase={phase}
-          onDismiss={close}
+          onClose={onClose}
           actions={[
-            { id: 'save-as', label: t('common.saveAs'), icon: 'download', onSelect: thenClose(onSave) },
-            { id: 'copy-file', label: t('artifact.copyToClipboard'), icon: 'file', onSelect: thenClose(onCopy) },
+            { id: 'save-as', label: t('common.saveAs'), icon: 'download', onSelect: onSave },
+            { id: 'copy-file', label: t('artifact.copyToClipboard'), icon: 'file', onSelect: onCopy },
           ]}
         />
       )}
