@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
+import { isFocusUnclaimed } from './claim-focus.js';
 import { afterFrames, focusableSelector, reachableIn } from './use-focus-scheduler.js';
 import { type PresencePhase, presenceClassName, usePresenceTransition } from './use-presence-transition.js';
 
@@ -91,10 +92,7 @@ function useModalBehaviour(layer: RefObject<HTMLElement | null>, held: boolean, 
     if (!held) return;
     return () => {
       // Whoever closed the layer may have put the focus somewhere on purpose.
-      const unclaimed = !document.activeElement || document.activeElement === document.body;
-      if (unclaimed && opener.current instanceof HTMLElement && opener.current.isConnected) {
-        opener.current.focus({ preventScroll: true });
-      }
+      if (isFocusUnclaimed() && opener.current instanceof HTMLElement) opener.current.focus({ preventScroll: true });
     };
   }, [held]);
 }

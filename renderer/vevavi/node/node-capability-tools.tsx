@@ -1,7 +1,8 @@
-import { type MouseEvent, type ReactNode, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { Icon, type IconName } from '../../app/ui/icon.js';
+import { moveFocus } from '../../app/ui/move-focus.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import { useContainerOutsideDismiss } from '../../app/ui/use-outside-dismiss.js';
 import type { NodeTool, NodeToolActions } from '../context/node-bar-inputs.js';
@@ -32,27 +33,38 @@ export function NodeCapabilityTools({
   const { t } = useLocale();
   const [menuOpen, setMenuOpen] = useState(initiallyOpen);
   const bar = useRef<HTMLDivElement>(null);
+  const menuButton = useRef<HTMLButtonElement>(null);
+  const leaveMenu = () => {
+    setMenuOpen(false);
+    menuButton.current?.focus({ preventScroll: true });
+  };
   useContainerOutsideDismiss({
     enabled: menuOpen,
     containerRef: bar,
     onOutsideDismiss: () => setMenuOpen(false),
+    onEscapeDismiss: leaveMenu,
     pointerCapture: true,
   });
-  const run = (tool: NodeTool) => (event: MouseEvent) => {
-    event.stopPropagation();
-    setMenuOpen(false);
-    actions[tool]();
-  };
   return (
     <div ref={bar} className="node-tools bar" role="toolbar" aria-label={t('vevavi.nodeTools.label')}>
       {barTools.map(([tool, label, icon]) => (
-        <button key={tool} type="button" className="btn btn--small" onClick={run(tool)}>
+        <button
+          key={tool}
+          type="button"
+          className="btn btn--small"
+          onClick={(event) => {
+            event.stopPropagation();
+            setMenuOpen(false);
+            actions[tool]();
+          }}
+        >
           <Icon name={icon} />
           {t(label)}
         </button>
       ))}
       <span className="bar__rule" />
       <button
+        ref={menuButton}
         type="button"
         className="icon-btn"
         aria-label={t('vevavi.nodeTools.more')}
@@ -68,16 +80,46 @@ export function NodeCapabilityTools({
       </button>
       <PresenceLayer value={menuOpen || undefined}>
         {() => (
-          <div className="menu menu--tight" role="menu" aria-label={t('vevavi.nodeTools.more')}>
-            {menuTools.map(([tool, label, icon]) => (
-              <button key={tool} type="button" role="menuitem" className="menu__item" onClick={run(tool)}>
-                <Icon name={icon} />
-                {t(label)}
-              </button>
-            ))}
-          </div>
+          <ToolMenu
+            onChoose={(tool) => {
+              leaveMenu();
+              actions[tool]();
+            }}
+          />
         )}
       </PresenceLayer>
+    </div>
+  );
+}
+
+function ToolMenu({ onChoose }: { onChoose(tool: NodeTool): void }): ReactNode {
+  const { t } = useLocale();
+  const menu = useRef<HTMLDivElement>(null);
+  useEffect(() => menu.current?.querySelector('button')?.focus({ preventScroll: true }), []);
+  return (
+    <div
+      ref={menu}
+      role="menu"
+      tabIndex={-1}
+      aria-label={t('vevavi.nodeTools.more')}
+      className="menu menu--tight"
+      onKeyDown={moveFocus}
+    >
+      {menuTools.map(([tool, label, icon]) => (
+        <button
+          key={tool}
+          type="button"
+          role="menuitem"
+          className="menu__item"
+          onClick={(event) => {
+            event.stopPropagation();
+            onChoose(tool);
+          }}
+        >
+          <Icon name={icon} />
+          {t(label)}
+        </button>
+      ))}
     </div>
   );
 }
