@@ -1,7 +1,7 @@
 /** The components drawn since `drawn` was last emptied. */
 export interface DrawnComponent {
   name: string;
-  /** It is part of an entry of the conversation, and so shows its text. */
+  /** The part belongs to an entry of the conversation, and so shows its text. */
   showsText: boolean;
 }
 

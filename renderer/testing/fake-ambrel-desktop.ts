@@ -70,7 +70,7 @@ export class FakeAmbrelDesktop {
     ) as unknown as AmbrelDesktop;
   }
 
-  /** As the bridge of this page. Answers how to take it away again. */
+  /** Makes it the bridge of this page. Answers how to take it away again. */
   install(): () => void {
     window.ambrelDesktop = this.bridge;
     return () => {

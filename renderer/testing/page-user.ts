@@ -24,7 +24,7 @@ export function pageUser(page: ParentNode = document) {
         Object.getOwnPropertyDescriptor(Object.getPrototypeOf(field), 'value')?.set?.call(field, text);
         field.dispatchEvent(new Event('input', { bubbles: true }));
       }),
-    /** From a list. */
+    /** Chooses an entry of a list. */
     choose: (name: string, option: string) =>
       act(async () => {
         const list = named('select', name) as HTMLSelectElement;

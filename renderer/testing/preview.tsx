@@ -8,7 +8,7 @@ import { previewScenes } from './preview-scenes.js';
 
 declare global {
   interface Window {
-    /** For the console: `preview.push({ type: 'snapshot.changed', … })`. */
+    /** The bridge, to be used from the console: `preview.push({ type: 'snapshot.changed', … })`. */
     preview?: FakeAmbrelDesktop;
   }
 }

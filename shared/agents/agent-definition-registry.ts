@@ -68,7 +68,7 @@ export class AgentDefinitionRegistry {
     return this;
   }
 
-  /** Without a version the one that was registered last, which need not be the highest number. */
+  /** The definition of that version, or else the one registered last, which need not have the highest number. */
   get(id: string, version?: string): AgentDefinition {
     const definition = this.#find(id, version);
     if (!definition) {

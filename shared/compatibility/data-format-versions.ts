@@ -1,4 +1,4 @@
-/** Of the messages between host and runtime; each side requires exactly this one. */
+/** The version of the messages between host and runtime; each side requires exactly this one. */
 export const currentRuntimeProtocolVersion = 2;
 
 /** The oldest project package that is still imported, and the one that is exported. */

@@ -1,4 +1,4 @@
-/** Above these a command is refused as a whole, so pages send larger ones in pieces or not at all. */
+/** A command with more of something is refused as a whole, so pages send it in pieces or not at all. */
 export const commandLimits = {
   /** Cards to delete, move or copy. More than a canvas has: whatever one does at once is one step of undo. */
   nodes: 10_000,

@@ -33,7 +33,7 @@ export interface DesktopUpgradeSnapshot {
   failureReason?: string;
   canRestoreBackup?: boolean;
   canOpenBackupDirectory?: boolean;
-  /** Where the data lie that cannot be read. */
+  /** The folder with the data that cannot be read. */
   dataFolder?: string;
 }
 export interface ProjectCover {

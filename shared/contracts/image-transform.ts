@@ -2,11 +2,11 @@ import { exactRecord, type ValueTest, wholeNumber } from './value-tests.js';
 
 /** What can be done with a picture on this machine. Pages say so before anything is sent, and the runtime holds to it. */
 export const imageTransformLimits = {
-  /** Of the result, in pixels. */
+  /** The longest side of a result, in pixels. */
   maxEdge: 8_192,
-  /** Of the source, and of the result. */
+  /** The most that a source or a result may have. */
   maxPixels: 40_000_000,
-  /** That one picture is split into. */
+  /** The most pictures that one is split into. */
   maxPieces: 16,
 } as const;
 
@@ -28,7 +28,7 @@ export interface ImageTransform {
   quality: number;
   withoutEnlargement: boolean;
   crop?: ImageCrop;
-  /** Instead of `crop`: each becomes a picture of its own, in this order. */
+  /** Stands instead of `crop`: each piece becomes a picture of its own, in this order. */
   pieces?: ImageCrop[];
   rotate?: 0 | 90 | 180 | 270;
   flipHorizontal?: boolean;
@@ -44,7 +44,7 @@ const cropEdges = exactRecord({
   height: wholeNumber(1),
 });
 
-/** Whether it lies within its picture is for whoever knows the picture. */
+/** Whether the value can be a crop. If it lies within its picture, only those can say who know the picture. */
 export const isImageCrop: ValueTest = (value) => {
   if (!cropEdges(value)) return false;
   const { left, top, width, height } = value as ImageCrop;

@@ -104,7 +104,7 @@ export type RuntimeCommand =
       nodeId: string;
       width: number;
       height: number;
-      /** When it was drawn larger to the left or upwards. */
+      /** Where the node lies now, when it was drawn larger to the left or upwards. */
       position?: Point;
     }
   | { type: 'vevavi.group.resize'; sessionId: string; nodeId: string; width: number; height: number }

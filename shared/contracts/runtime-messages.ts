@@ -29,7 +29,7 @@ export interface RuntimeProtocolReady {
   sessionNonce: string;
   capabilities: ['bootstrap-snapshot.v1', 'command-result.v1', 'feature-delta.v1', 'graceful-shutdown.v1'];
 }
-/** Instead of the announcement: the runtime leaves the data as they are and waits for its end. */
+/** Sent instead of the announcement: the runtime leaves the data as they are and waits for its end. */
 export interface RuntimeUpgradeFailed {
   type: 'runtime.upgrade.failed';
   reason: string;

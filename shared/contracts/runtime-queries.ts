@@ -48,7 +48,7 @@ export interface RuntimeQueryAnswers {
   'artifact.library.list': ArtifactFamilyPage;
   'artifact.family.get': ArtifactFamilyDetail;
   'artifact.access.resolve': AssetAccessDescriptor;
-  /** In the order of the questions; nothing where the file cannot be had. Asked for alone, it says why. */
+  /** One answer for each question, in order; nothing where the file cannot be had. Asked for alone, it says why. */
   'artifact.access.resolveMany': (AssetAccessDescriptor | undefined)[];
   'material.library.list': MaterialLibraryPage;
   'material.library.access.resolve': AssetAccessDescriptor;

@@ -55,7 +55,7 @@ export const distinctIds = (most: number): ValueTest => {
   return (value) => between(value) && new Set(value as string[]).size === (value as string[]).length;
 };
 
-/** May have further fields. */
+/** A record whose named fields pass their tests. It may have further ones. */
 export const record =
   (fields: FieldTests): ValueTest =>
   (value) =>

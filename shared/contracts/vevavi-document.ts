@@ -9,7 +9,7 @@ export type VevaviChange =
   | {
       type: 'node.upsert';
       node: VevaviNode;
-      /** Of a node that comes back: the one that stands after it. Without it, a new one comes last. */
+      /** The node before which this one stands, if it comes back. A new one has none and comes last. */
       beforeNodeId?: string;
     }
   | { type: 'edge.upsert'; edge: VevaviEdge }

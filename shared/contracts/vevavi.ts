@@ -87,7 +87,7 @@ export interface VevaviNode {
     currentRevisionId?: string;
     /** The newest first. */
     revisions: NodeRevision[];
-    /** In a delta: those that the receiver knows already stay. */
+    /** Says in a delta that the revisions which the receiver knows already stay. */
     omitsEarlierRevisions?: true;
   };
   data: VevaviNodeData;

@@ -1,4 +1,4 @@
-/** In this order of preference. */
+/** The languages of the application, in this order of preference. */
 export const supportedLocales = Object.freeze(['zh-CN', 'en-US'] as const);
 export type AppLocale = (typeof supportedLocales)[number];
 export const DEFAULT_LOCALE: AppLocale = 'zh-CN';

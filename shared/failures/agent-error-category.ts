@@ -152,7 +152,7 @@ const failureCodes = {
   cancelled: ['ABORT_ERR'],
 } satisfies Partial<Record<AgentErrorCategory, readonly string[]>>;
 
-/** From "category: codes", which reads well, to "code: category", which answers. */
+/** Turns "category: codes", which reads well, into "code: category", which answers. */
 function byCode(codes: Partial<Record<AgentErrorCategory, readonly string[]>>): [string, AgentErrorCategory][] {
   return Object.entries(codes).flatMap(([category, members]) =>
     members.map((code): [string, AgentErrorCategory] => [code, category as AgentErrorCategory]),

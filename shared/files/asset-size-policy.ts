@@ -6,7 +6,7 @@ export const MAX_LOCAL_ASSET_BYTES = Number.MAX_SAFE_INTEGER;
 export const MAX_BUFFERED_PREVIEW_BYTES = 256 * MiB;
 export const MAX_GENERATED_IMAGE_BYTES = 50 * MiB;
 export const MAX_GENERATED_VIDEO_BYTES = 128 * GiB;
-/** Of everything that one generation writes. */
+/** The most that one generation may write with all its files. */
 export const MAX_GENERATED_MEDIA_EXECUTION_BYTES = 512 * GiB;
 
 export function isSupportedLocalAssetSize(totalBytes: number): boolean {

@@ -22,7 +22,7 @@ export function parsePortableRelativePath(value: unknown): PortableRelativePath 
   return value.normalize('NFC');
 }
 
-/** For records that older Windows builds wrote with backslashes. */
+/** Reads the paths of older records too, which Windows builds wrote with backslashes. */
 export function normalizeLegacyPortableRelativePath(value: unknown): PortableRelativePath {
   return parsePortableRelativePath(typeof value === 'string' ? value.replaceAll('\\', '/') : value);
 }

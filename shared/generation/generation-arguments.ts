@@ -11,7 +11,7 @@ export interface GenerationMedia {
   versionId: string;
 }
 
-/** As many files of each kind as the model takes. */
+/** The first files of each kind, as many as the model takes. */
 export function mediaForModel(
   { acceptsImages, maxImages, acceptsVideos, maxVideos, acceptsAudios, maxAudios }: DirectModel,
   items: readonly Pick<ArtifactItem, 'kind' | 'assetRef'>[],

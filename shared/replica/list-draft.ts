@@ -15,7 +15,7 @@ export class ListDraft<T extends Identified> {
   #places: Map<string, number> | undefined;
   #isCopy = false;
   #hasHoles = false;
-  /** Of new entries that do not come last: before which one each belongs. */
+  /** The entry before which each new one belongs that does not come last. */
   readonly #successors = new Map<string, string>();
 
   constructor(entries: T[]) {

@@ -51,7 +51,7 @@ export const MULTI_ASSET_VISUAL_AREA = 21_000;
 const shownAssets = 6;
 const gridGap = 6;
 const gridPadding = 7;
-/** Both sides together. */
+/** The border of both sides together. */
 const cardBorder = 2;
 const gridFrame = cardBorder + 2 * gridPadding;
 const narrowestAspectRatio = 5 / 9;
@@ -161,7 +161,7 @@ export const VEVAVI_ASSET_RESIZE_BOUNDS: Readonly<VevaviResizeBounds> = Object.f
   minWidth: Math.floor(Math.sqrt(SINGLE_ASSET_VISUAL_AREA * narrowestAspectRatio)),
 });
 
-/** Within these a node is resized, whatever the shape of its asset: only pages know that of each. */
+/** The bounds within which a node is resized, whatever the shape of its asset: only pages know that of each. */
 export function vevaviNodeResizeBounds({
   kind,
   data,

@@ -11,7 +11,7 @@ export interface WrittenLine {
   marker?: string;
   /** How far an item is moved in. */
   depth?: number;
-  /** After an empty line. */
+  /** The line stands after an empty one. */
   apart: boolean;
 }
 

@@ -23,7 +23,7 @@ export interface AgentInteractionCardProps {
   references?: ComposerReference[];
   request: InteractionRequest;
   disabled: boolean;
-  /** Of a request that has been answered. */
+  /** What the user has answered, once the request is settled. */
   response?: InteractionResponse;
   resolvedStatus?: 'cancelled' | 'submitted';
   /** Told of the first values, too: an answer in words takes them along. */
@@ -103,7 +103,7 @@ function StepInputs({ step, references }: { step: InteractionStep; references: C
   );
 }
 
-/** They start from the request or its answer, and again whenever those say something else. */
+/** The values of the fields start from the request or its answer, and again whenever those say something else. */
 function useInteractionValues({
   request,
   response,

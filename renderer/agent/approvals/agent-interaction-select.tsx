@@ -12,7 +12,7 @@ export interface AgentInteractionSelectProps {
   value: InteractionValue;
   label: string;
   displayText?: string;
-  /** For the choice of a model. */
+  /** Stands before the name where models are chosen. */
   modelIcon?: 'image' | 'video';
   disabled: boolean;
   onSelect(value: string): void;

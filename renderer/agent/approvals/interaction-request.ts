@@ -24,7 +24,7 @@ export function interactionValueKey(stepId: string, fieldId: string): string {
   return `${stepId}.${fieldId}`;
 }
 
-/** Nothing for what no card could show: the agent may call its tool with anything. */
+/** The input as a request, or nothing when no card could show it: the agent may call its tool with anything. */
 export function interactionRequest(input: unknown): InteractionRequest | undefined {
   const { title, steps } = isObject(input) ? input : {};
   const isRequest = typeof title === 'string' && Array.isArray(steps) && steps.every(isStep);

@@ -5,7 +5,7 @@ import type { SessionSummary } from '../../../shared/contracts/workspace.js';
 
 export interface FooterSelection {
   model: string;
-  /** None for models that do not think. */
+  /** A model that does not think has none. */
   thinkingLevel?: ThinkingLevel;
 }
 

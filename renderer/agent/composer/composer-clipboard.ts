@@ -17,7 +17,7 @@ function chipToken(element: Element): string | undefined {
   return token && element.matches(chipClasses) && tokenForm.test(token) ? token : undefined;
 }
 
-/** For the copy event of a message of the user. */
+/** Answers the copy event of a message of the user. */
 export function copyMessage(event: ClipboardEvent): void {
   copySelection(event, (text) => text.replace(/\n{3,}/g, '\n\n').trimEnd());
 }

@@ -44,7 +44,7 @@ export class ComposerDrafts {
     return this.history(key).present;
   }
 
-  /** With `typed` the change may join the one before it. */
+  /** Replaces the draft. A `typed` change may join the one before it in the history. */
   write(key: string, draft: Draft, typed = false): void {
     const history = this.history(key);
     const now = Date.now();
@@ -82,7 +82,7 @@ export class ComposerDrafts {
     return true;
   }
 
-  /** Once nobody can come back to it. */
+  /** Drops a draft that nobody can come back to. */
   forget(key: string): void {
     this.histories.delete(key);
     keptTexts.forget(keptKey(key));

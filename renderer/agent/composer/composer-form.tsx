@@ -22,7 +22,7 @@ export interface ComposerFormProps {
   /** Shown while the text is empty. */
   placeholder: string;
   hint?: string;
-  /** Above the text: the balance, the run. */
+  /** What stands above the text: the balance, the run. */
   notices?: ReactNode;
   footer: ReactNode;
   editorRef: RefObject<ComposerEditorHandle | null>;
@@ -123,7 +123,7 @@ export function ComposerForm(props: ComposerFormProps): ReactNode {
   );
 }
 
-/** While the text is nothing but a skill, it says what to write next. */
+/** Says what to write next while the text is nothing but a skill. */
 function useSkillPlaceholder(text: string, skills: PiSkillSummary[]): string | undefined {
   const { t, locale } = useLocale();
   const token = activeSkillToken(text);

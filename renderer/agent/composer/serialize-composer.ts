@@ -7,7 +7,7 @@ import { type ComposerReference, chipLabel, mentionText, textWithTokens } from '
 /** Gives the caret a place to stand after a chip or in an empty last line. It is no part of the text. */
 const caretRoom = '\u200b';
 
-/** Without what only the browser needs. */
+/** The text as it was written, without what only the browser needs. */
 export const textOf = (raw: string) => raw.replaceAll('\u00a0', ' ').replaceAll(caretRoom, '');
 
 export function tokenOf(node: Node): string | null {
@@ -77,8 +77,8 @@ function giveCaretRoom(root: Node): void {
 }
 
 /**
- * After an edit of the browser's own: it leaves an element where a line has become empty. Before Backspace: that key must
- * not be spent on something invisible. The caret keeps its place in the text.
+ * Takes away what is no text, with the caret in its place. Needed after an edit of the browser's own, which leaves an
+ * element where a line has become empty, and before Backspace, which must not be spent on something invisible.
  */
 export function tidyComposer(editor: HTMLElement): void {
   while (editor.lastChild?.nodeName === 'BR') editor.lastChild.remove();
@@ -130,8 +130,8 @@ export function chipBesideCaret(editor: HTMLElement, key: string): { start: numb
 }
 
 /**
- * After a press: in a chip the browser would show no caret and take no letter. The caret goes to the nearer side of the
- * pressed chip, and a selection takes the whole chip.
+ * Brings the caret out of a pressed chip, to its nearer side: inside, the browser would show none and take no letter. A
+ * selection takes the whole chip.
  */
 export function leaveChips(editor: HTMLElement, pressed: Node, x: number): void {
   const selection = document.getSelection();

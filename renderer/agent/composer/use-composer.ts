@@ -7,7 +7,7 @@ import { composerDrafts, type Draft, withText } from './composer-drafts.js';
 
 const newSessionPrefix = 'new-session:';
 
-/** For a conversation that its first message will create, started while another one is shown. */
+/** The draft of a conversation that its first message will create, started while another one is shown. */
 export const newSessionDraftKey = (shownSessionId: string) => newSessionPrefix + shownSessionId;
 
 export interface ComposerMessage {
@@ -15,8 +15,8 @@ export interface ComposerMessage {
   /** The selected cards, then the named ones: the footnotes of the text count on this order. */
   nodeIds: string[];
   /**
-   * For a message that did not get through, by default into the draft that it came from. What has been written there
-   * since stays; undo then brings the message back.
+   * Brings back a message that did not get through, by default into the draft that it came from. What has been written
+   * there since stays; undo then brings the message.
    */
   putBack(draftKey?: string): void;
 }

@@ -24,7 +24,7 @@ export interface PanelSurface {
 
 /** The conversation itself the panel's parts read from the replica: an answer that grows draws its own entry alone. */
 export interface AgentWorkspaceProps extends PanelSurface {
-  /** Those that can be switched to. */
+  /** The conversations that can be switched to. */
   sessions: SessionSummary[];
   initialPrompt?: string;
   /** Answers whether it was sent; if not, the composer gets its text back. */

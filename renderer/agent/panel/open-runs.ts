@@ -4,7 +4,7 @@ export type WaitingRun = AgentRun & { approval: ApprovalRequest };
 
 /** What the conversation is in the middle of. */
 export interface OpenRuns {
-  /** At work, or paused: new messages go to it. */
+  /** Is at work, or paused: new messages go to it. */
   activeRun?: AgentRun;
   /** Asks whether it may do something. */
   approvalRun?: WaitingRun;

@@ -139,7 +139,7 @@ export function PanelComposer(props: PanelComposerProps): ReactNode {
   );
 }
 
-/** Those selected on the canvas go along with a message to its agent. */
+/** The cards selected on the canvas, which go along with a message to its agent. */
 function useSelectedCards(isCanvas: boolean): VevaviSelection | undefined {
   const { t } = useLocale();
   const selectedNodeIds = useVevaviView((state) => state.selectedNodeIds);

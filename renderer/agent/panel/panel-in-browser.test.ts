@@ -9,7 +9,7 @@ const browser = new PreviewBrowser();
 beforeAll(() => browser.start(), 60_000);
 afterAll(() => browser.close());
 
-/** With each chip as its token in braces. */
+/** What the composer holds, with each chip as its token in braces. */
 const written = (page: Page) =>
   page.evaluate(() => {
     const parts = [...(document.querySelector('.composer__editor')?.childNodes ?? [])].map((part) =>

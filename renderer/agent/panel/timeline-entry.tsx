@@ -23,14 +23,14 @@ import { type ActivityItem, interactionToolName, isSameItem, type TimelineItem }
 
 interface TimelineEntryProps {
   item: TimelineItem;
-  /** Its question stands at the end of the conversation. */
+  /** The tool waits for an answer: its question stands at the end of the conversation. */
   awaitingApproval: boolean;
   /** The cards that it may show; empty for entries that show none. */
   references: ComposerReference[];
   onOpenMembership?(): void;
 }
 
-/** Only what has changed is drawn again: a conversation has thousands of entries, and one of them grows. */
+/** An entry is drawn again only when it has changed: a conversation has thousands of them, and one of them grows. */
 export const TimelineEntry = memo(
   function TimelineEntry(props: TimelineEntryProps): ReactNode {
     return (
@@ -76,7 +76,7 @@ function EntryContent({ item, awaitingApproval, references, onOpenMembership }: 
   );
 }
 
-/** Longer than a question: material that the user brings along. */
+/** A message of more characters is no question, but material that the user brings along. */
 const longMessage = 280;
 
 function MessageEntry({

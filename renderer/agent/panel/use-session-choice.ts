@@ -59,7 +59,7 @@ export function useSessionChoice(
   };
 }
 
-/** Then it is as good as a new one. */
+/** Whether the conversation is as good as a new one. */
 function isUnused({ title, messages, runs }: ActiveSession, draftKey: string): boolean {
   const wasUsed = runs.length > 0 || messages.some(({ role }) => role === 'user');
   return !wasUsed && !title.trim() && !composerDrafts.read(draftKey).text.trim();

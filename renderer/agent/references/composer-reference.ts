@@ -31,7 +31,7 @@ export function composerReference(
 
 const longestTitle = 28;
 
-/** Not what ends in an address, nor a slash between words. */
+/** The folder before a file name. An address has none, nor does a slash between words make one. */
 const folderOfFile = /^(?!.*:\/\/).*\/(?=[^/]+\.[a-z\d]{2,5}$)/is;
 
 /** File names can come with their folder; long titles lose their middle, because the end tells them apart. */

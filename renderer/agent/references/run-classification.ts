@@ -2,12 +2,12 @@ import type { AgentActivity, AgentRun } from '../../../shared/contracts/agent-ex
 import { isWaitingNotice, recoveryActivityId } from '../../../shared/replica/agent-activity.js';
 import { isDirectGenerationRun } from '../../vevavi/rules/direct-generation-runs.js';
 
-/** Such runs show at their card, never in the conversation. */
+/** Whether the run shows at its card, never in the conversation. */
 export function isNodeBoundOrDirectRun(run: AgentRun): boolean {
   return run.vevaviNodeId !== undefined || isDirectGenerationRun(run);
 }
 
-/** Those of the conversation itself, or those of the agent at one card. */
+/** The runs of the conversation itself, or those of the agent at one card. */
 export function conversationRuns(runs: AgentRun[], targetNodeId?: string): AgentRun[] {
   if (targetNodeId === undefined) return runs.filter((run) => !isNodeBoundOrDirectRun(run));
   return runs.filter((run) => run.vevaviNodeId === targetNodeId && !isDirectGenerationRun(run));
@@ -26,7 +26,7 @@ export function activityRun(activity: AgentActivity, runs: AgentRun[]): AgentRun
   );
 }
 
-/** Without what was done for a single card, and without notices that a run waits which has gone on since. */
+/** What the conversation shows: not what was done for one card, nor that a run waits which has gone on since. */
 export function conversationActivities(recorded: AgentActivity[], runs: AgentRun[]): AgentActivity[] {
   const waiting = new Set(runs.filter(({ status }) => status === 'queued').map(({ id }) => recoveryActivityId(id)));
   const activities = recorded.filter((activity) => !isWaitingNotice(activity) || waiting.has(activity.id));

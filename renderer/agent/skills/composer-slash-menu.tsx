@@ -14,9 +14,9 @@ export interface SlashMenuItem {
   name: string;
   title: string;
   description: string;
-  /** As the row shows it. */
+  /** The command as the row shows it. */
   invocation: string;
-  /** As it goes into the composer: with a blank where something is to follow. */
+  /** The command as it goes into the composer: with a blank where something is to follow. */
   input: string;
   favorite?: boolean;
 }

@@ -1,6 +1,6 @@
 import type { PiSkillSummary } from '../../../shared/contracts/skills.js';
 
-/** In the order of the library. They read the same in every language. */
+/** The categories in the order of the library. They read the same in every language. */
 export const skillCategories = [
   'Film & Short Drama',
   'Animation & Characters',

@@ -15,7 +15,7 @@ export function skillCopy(skill: PiSkillSummary, locale: AppLocale): SkillCopy {
     : { title: name, description };
 }
 
-/** In the library, where nobody types its name, each has the name that was given it for people. */
+/** The words of a skill in the library. Nobody types its name there, so it has the one that was given it for people. */
 export function librarySkillCopy(skill: PiSkillSummary, locale: AppLocale): SkillCopy {
   const { title, description } = skillCopy(skill, locale);
   return { title: (skill.source !== 'package' && skill.displayName) || title, description };

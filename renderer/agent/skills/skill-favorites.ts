@@ -20,7 +20,7 @@ export const skillFavorites = {
   },
 };
 
-/** They are read once, and written with every change. */
+/** The favourite skills are read once, and written with every change. */
 export function useSkillFavorites(): [favorites: ReadonlySet<string>, toggle: (name: string) => void] {
   const [favorites, setFavorites] = useState(() => skillFavorites.read());
   const toggle = (name: string) => {

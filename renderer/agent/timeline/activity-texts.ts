@@ -59,7 +59,7 @@ function runningText(activity: AgentActivity, t: Translate): string | undefined 
   return content?.trim() || undefined;
 }
 
-/** Between two steps. */
+/** What the agent does between two steps. */
 function pauseText(last: AgentActivity | undefined, t: Translate): string {
   if (!last) return t('agent.run.understanding');
   const isTool = last.kind === 'tool';
@@ -74,7 +74,7 @@ export function toolStatusText(input: {
   activity: AgentActivity;
   awaitingApproval: boolean;
   locale: AppLocale;
-  /** Later work went past the failure. */
+  /** The step failed, but later work went past that. */
   recovered: boolean;
 }): string {
   const { activity, awaitingApproval, locale, recovered } = input;

@@ -3,7 +3,7 @@
 
 const fence = /^ {0,3}(`{3,}|~{3,})/;
 const listItem = /^ {0,3}(?:[-*+]|\d{1,9}[.)])(?: |$)/;
-/** They say what marks elsewhere in the text mean, so such a text is read as a whole. */
+/** A definition says what marks elsewhere in the text mean, so such a text is read as a whole. */
 const definition = /^ {0,3}\[[^\]]+\]:/m;
 
 /** Cuts markdown into pieces that can be read one by one. */

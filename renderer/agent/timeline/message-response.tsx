@@ -17,7 +17,7 @@ export const MessageResponse = memo(function MessageResponse({
   animating = false,
 }: {
   text: string;
-  /** Still being written. */
+  /** The answer is still being written. */
   animating?: boolean;
 }): ReactNode {
   const blocks = markdownBlocks(useRevealedText(text, animating));

@@ -104,7 +104,7 @@ function replyTexts(messages: TimelineMessage[]): ReadonlySet<string> {
   return texts;
 }
 
-/** With every word of an answer the thousands before it are listed again. */
+/** Kept because with every word of an answer the thousands of entries before it are listed again. */
 const knownActivityItems = new WeakMap<AgentActivity, ActivityItem>();
 
 function activityItem(activity: AgentActivity, suppressAssistantContent: boolean): ActivityItem {
@@ -131,7 +131,7 @@ function isRecorded({ updatedAt }: AgentActivity, activities: AgentActivity[]): 
   );
 }
 
-/** At the same time, thinking comes before what was thought of; all else keeps its order. */
+/** The older first. Of the same time, thinking comes before what was thought of; all else keeps its order. */
 function inTime(left: TimelineItem, right: TimelineItem): number {
   return left.time - right.time || Number(isThinkingAlone(right)) - Number(isThinkingAlone(left));
 }

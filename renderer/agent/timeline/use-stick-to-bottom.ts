@@ -12,7 +12,7 @@ export function useStickToBottom(
   scroller: RefObject<HTMLElement | null>,
   options: {
     enabled: boolean;
-    /** With another one the end is followed again. */
+    /** When the key changes the end is followed again. */
     resetKey?: string;
     userCanLeave: boolean;
   },

@@ -2,7 +2,7 @@ export type RendererWindowKind = 'main' | 'settings' | 'upgrade';
 
 export interface RendererWindow {
   kind: RendererWindowKind;
-  /** For the log: what the address says, also where it names no known window. */
+  /** What the address says, also where it names no known window. It stands in the log. */
   name: string;
   profileId: string;
   platform?: string;

@@ -1,4 +1,4 @@
-/** In order and without repeated values. */
+/** Cuts the values into lists of at most that many, in order and without repeated ones. */
 export function inChunks<Value>(values: readonly Value[], size: number): Value[][] {
   const distinct = [...new Set(values)];
   return Array.from({ length: Math.ceil(distinct.length / size) }, (_, index) =>

@@ -50,7 +50,7 @@ function useIsNear(element: RefObject<Element | null> | undefined): boolean {
  */
 export function usePreview(
   item: { id: string; previewUrl?: string; width?: number; height?: number } | undefined,
-  /** Not for what is only drawn near the view. */
+  /** The picture loads when this comes near the view. What is only drawn there needs no such element. */
   element?: RefObject<Element | null>,
 ): Preview {
   const near = useIsNear(element);

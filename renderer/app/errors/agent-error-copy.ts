@@ -60,7 +60,7 @@ const detailStems = {
 } as const;
 
 interface DetailMessages {
-  /** Without one the title of the category stays. */
+  /** Where there is none, the title of the category stays. */
   title?: MessageKey;
   message: MessageKey;
   guidance: MessageKey;

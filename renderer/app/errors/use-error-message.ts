@@ -12,7 +12,7 @@ export interface ErrorMessageOptions {
   /** False: do not write to the desktop log. */
   report?: boolean;
   diagnosticDetails?: Record<string, unknown>;
-  /** These win over every other text. */
+  /** Texts for some categories. They win over every other. */
   categoryMessages?: Partial<Record<AgentErrorCategory, MessageKey>>;
 }
 

@@ -5,7 +5,7 @@ import type { Translate } from '../locale/translate.js';
 import { useNewest } from '../ui/use-newest.js';
 import { type ErrorMessage, useErrorMessage } from './use-error-message.js';
 
-/** For functions that outlive a drawing: the same object for good, in whatever language the user reads by then. */
+/** What functions need that outlive a drawing: the same object for good, in the language that the user has by then. */
 export interface Wording {
   readonly locale: AppLocale;
   readonly t: Translate;

@@ -2,7 +2,7 @@ import { type AppLocale, DEFAULT_LOCALE } from '../../../shared/copy/locale.js';
 import { type MessageKey, messageCatalog } from './message-catalog.js';
 
 export type MessageValues = Readonly<Record<string, string | number | undefined>>;
-/** For keys known when the code is written; `translate` takes those that come as data. */
+/** Words a message whose key is known when the code is written; `translate` takes keys that come as data. */
 export type Translate = (key: MessageKey, values?: MessageValues) => string;
 
 const placeholder = /\{\{\s*([\w.-]+)\s*\}\}/g;

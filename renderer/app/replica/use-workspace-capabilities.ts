@@ -5,7 +5,7 @@ import { useWording } from '../errors/use-wording.js';
 import type { MessageKey } from '../locale/message-catalog.js';
 
 export interface ReadCapabilities {
-  /** As last read. Another conversation may have been opened since. */
+  /** What was read last. Another conversation may have been opened since. */
   capabilities?: WorkspaceCapabilities;
   /** Why the newest reading has failed, in the user's language. */
   failure?: string;

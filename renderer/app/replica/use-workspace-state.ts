@@ -4,7 +4,7 @@ import { useWording } from '../errors/use-wording.js';
 import { SnapshotReplica } from './snapshot-replica.js';
 import type { WorkspaceReplica } from './workspace-state.js';
 
-/** Once, in the main window, which gives it to all its parts. */
+/** Called once, in the main window, which gives the state to all its parts. */
 export function useWorkspaceState(): WorkspaceReplica {
   const { errorMessage } = useWording();
   const [replica] = useState(() => new SnapshotReplica({ bridge: ambrelDesktop(), errorMessage, now: Date.now }));

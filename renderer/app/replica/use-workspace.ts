@@ -7,7 +7,7 @@ import type { WorkspaceReplica, WorkspaceState } from './workspace-state.js';
 /** The main window gives it to all its parts. */
 export const WorkspaceReplicaContext = createContext<WorkspaceReplica | undefined>(undefined);
 
-/** For functions that read the state when they are called. What is drawn asks `useWorkspace`. */
+/** The replica itself, for functions that read the state when they are called. What is drawn asks `useWorkspace`. */
 export function useWorkspaceReplica(): WorkspaceReplica {
   const replica = useContext(WorkspaceReplicaContext);
   if (!replica) throw new Error('Only parts of the main window have its replica');

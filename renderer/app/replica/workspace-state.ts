@@ -12,9 +12,9 @@ export interface WorkspaceState {
   /** Epoch milliseconds of the last whole snapshot; its export tokens are as old. */
   snapshotReceivedAt: number;
   authSnapshot: AuthSnapshot;
-  /** Already in the user's language. */
+  /** What the window says has gone wrong, in the user's language. */
   error: string | null;
-  /** By conversation: the command that failed last, shown in its timeline while it stays open. */
+  /** The command that failed last in each conversation, shown in its timeline while it stays open. */
   transientAgentFailures: ReadonlyMap<string, AgentActivity>;
   busySessionIds: ReadonlySet<string>;
   /** Conversations that finished while another one was open. */
@@ -23,7 +23,7 @@ export interface WorkspaceState {
 
 /** The state, and what changes it. */
 export interface WorkspaceReplica extends Store<WorkspaceState> {
-  /** For callbacks that outlive a render. Whoever opens a conversation sets it at once. */
+  /** The open conversation, for callbacks that outlive a render. Whoever opens another one sets it at once. */
   readonly activeSessionId: { current: string | undefined };
   setAuthSnapshot: Update<AuthSnapshot>;
   setError: Update<string | null>;
@@ -35,7 +35,7 @@ export interface WorkspaceReplica extends Store<WorkspaceState> {
 /** Where a failed command is shown, instead of as the window's error. */
 export type FailureTarget =
   | { kind: 'agent-transcript'; sessionId: string }
-  /** By the run that the command has begun there. What fails before that is still the window's error. */
+  /** The card shows the run that the command has begun there. What fails before that is still the window's error. */
   | { kind: 'card'; nodeId: string };
 
 /** Never throws. Nothing as the answer means: it failed, and the user has been told. */

@@ -5,7 +5,7 @@ import { type PresencePhase, presenceClassName, usePresenceTransition } from './
 
 let openModalLayers = 0;
 
-/** While one is open, keys belong to it and not to the canvas behind. */
+/** Whether a dialog is open: then keys belong to it and not to the canvas behind. */
 export function isModalLayerOpen(): boolean {
   return openModalLayers > 0;
 }
@@ -30,7 +30,7 @@ export function lockBodyScroll(): () => void {
   };
 }
 
-/** For a flag pass `open || undefined`. */
+/** Draws its content while there is a value, and still while that leaves. For a flag pass `open || undefined`. */
 export function PresenceLayer<Value>({
   value,
   exitDurationMs,

@@ -16,7 +16,7 @@ export function AuthGate({
   offersFeedback = false,
   children,
 }: {
-  /** Without an account too. Who cannot sign in is always asked. */
+  /** Problems can be reported without an account too. Who cannot sign in is always asked. */
   offersFeedback?: boolean;
   children: ReactNode;
 }): ReactNode {

@@ -34,7 +34,7 @@ const descriptions = new Map<string, MessageKey>([
   ['ambrel.browser', 'capability.tools.description.browser'],
 ]);
 
-/** In the user's language, where the tool is known here. */
+/** What the tool does, in the user's language where it is known here. */
 export function toolDescription({ capability, name, description }: Tool, t: Translate): string {
   if (capability.startsWith('agent.')) return t('capability.tools.description.builtin', { name });
   const key = descriptions.get(capability);

@@ -19,7 +19,7 @@ export interface FeaturedSkillsProps {
   onOpenDetail(skill: FeaturedSkill): void;
 }
 
-/** Without a skill package there are none, and nothing of it is drawn. */
+/** The featured skills of the home. Without a skill package there are none, and nothing is drawn. */
 export function FeaturedSkills(props: FeaturedSkillsProps): ReactNode {
   const { skills, expanded } = props;
   const { t } = useLocale();

@@ -13,7 +13,7 @@ export interface SkillCoverProps {
   previewImages?: boolean;
   /** A slider between the first source and the cover. */
   comparison?: boolean;
-  /** Else the motion plays under the hand only. */
+  /** The motion plays by itself, and not under the hand only. */
   autoMotion?: boolean;
   lazy?: boolean;
   onCoverError?(): void;

@@ -12,7 +12,7 @@ export class LibraryConversations {
   readonly #replica: WorkspaceReplica;
   readonly #wording: Pick<Wording, 't'>;
   #remembered = materialLibrarySessionStore.read();
-  /** By canvas. */
+  /** The conversation to go back to when the library closes, by canvas. */
   readonly #returnIds = new Map<string, string>();
 
   constructor(replica: WorkspaceReplica, wording: Pick<Wording, 't'>) {
@@ -24,7 +24,7 @@ export class LibraryConversations {
     this.#remembered = materialLibrarySessionStore.remember(this.#remembered, vevaviId, sessionId);
   }
 
-  /** Those of the open canvas. */
+  /** The library's conversations on the open canvas. */
   ids({ activeVevaviId, sessions }: Pick<AppSnapshot, 'activeVevaviId' | 'sessions'>): ReadonlySet<string> {
     if (!activeVevaviId) return new Set();
     const listed = sessions.filter(

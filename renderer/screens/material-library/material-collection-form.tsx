@@ -15,9 +15,9 @@ export function MaterialCollectionForm({
   onCancel,
 }: {
   page: MaterialLibraryPage;
-  /** They will belong to the collection, if it is one of their library. */
+  /** The materials that will belong to the collection, if it is one of their library. */
   selected: readonly MaterialLibraryItem[];
-  /** Is kept when the user closes the form and comes back. */
+  /** The name as far as it is written. It is kept when the user closes the form and comes back. */
   written: string;
   busy: boolean;
   onWrite(name: string): void;

@@ -4,7 +4,7 @@ import type { MessageKey } from '../../app/locale/message-catalog.js';
 type Filter = 'kind' | 'orientation' | 'usage' | 'sort';
 
 export interface FilterOption<Name extends Filter> {
-  /** None stands for all. */
+  /** Where there is none, everything is shown. */
   value: MaterialLibraryOptions[Name];
   label: MessageKey;
 }

@@ -10,7 +10,7 @@ import { useLoadingOnScroll } from './use-loading-on-scroll.js';
 /** Drawn above and below what can be seen, so that quick scrolling finds cards there. */
 const margin = 960;
 const step = 480;
-/** Taken until the page has a layout. */
+/** The size that is taken until the page has a layout. */
 const firstSize = { width: 960, height: 960 };
 const narrowest = 0.5;
 const widest = 2.6;
@@ -26,10 +26,10 @@ export function MaterialGrid({
   onLoadMore,
 }: {
   page: MaterialLibraryPage;
-  /** Of the material that is being put on the canvas. */
+  /** The key of the material that is being put on the canvas. */
   adding?: string;
   busy: boolean;
-  /** Of the material whose menu is open. */
+  /** The key of the material whose menu is open. */
   menuKey?: string;
   isSelected(item: MaterialLibraryItem): boolean;
   onAct(index: number, action: MaterialAction): void;

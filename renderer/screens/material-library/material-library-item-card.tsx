@@ -25,7 +25,7 @@ export interface MaterialLibraryItemCardProps {
   index: number;
   box: SheetBox;
   selected: boolean;
-  /** Shows what can be done. With all cards doing that, scrolling would be slow. */
+  /** The card shows what can be done with it. With all cards doing that, scrolling would be slow. */
   reached: boolean;
   adding: boolean;
   busy: boolean;
@@ -103,7 +103,7 @@ const canBePlaced = ({ integrityStatus, shape }: MaterialLibraryItem) =>
   integrityStatus !== 'offline' && shape === 'file';
 
 const menuWidth = 188;
-/** Below such a picture there is no room for words. */
+/** A picture of less width leaves no room for words below it. */
 const narrowWidth = 168;
 
 function Actions({ item, index, box, adding, busy, menuOpen, onAct }: MaterialLibraryItemCardProps): ReactNode {

@@ -49,7 +49,7 @@ export function mergeMaterialLibraryPage(
   return { ...next, cursor: previous.cursor, items: [...items.values()] };
 }
 
-/** As the runtime compares names: it keeps one collection for each library and name. */
+/** The collection that the runtime would take for the same: it keeps one for each library and name. */
 export function findMaterialCollectionByName(
   collections: MaterialLibraryCollection[],
   scopeId: string,
@@ -105,7 +105,7 @@ export function materialLibraryWorkspaceContext(page: MaterialLibraryPage): Mate
   };
 }
 
-/** For the viewer, which shows files of cards. */
+/** The material as a file of a card, which is what the viewer shows. */
 export function materialItemToVevaviItem(item: MaterialLibraryItem): ArtifactItem {
   const { versionId, assetId, shape, name, kind, totalBytes, integrityStatus } = item;
   const { width, height, previewUrl, exportToken, downloadable } = item;

@@ -8,7 +8,7 @@ const storageKey = 'ambrel-material-library-agent-sessions';
 const longestId = 240;
 const mostSessions = 40;
 
-/** So that a conversation counts as the library's before the list of conversations says so. */
+/** Remembers the library's conversations, so that one counts as such before the list of conversations says so. */
 export const materialLibrarySessionStore = {
   read(): MaterialLibrarySessions {
     let stored: unknown;

@@ -8,7 +8,7 @@ const nearEnd = 240;
 export function useLoadingOnScroll(input: {
   page: MaterialLibraryPage;
   scroller: RefObject<HTMLElement | null>;
-  /** Of all that was read. */
+  /** The height of all that was read. */
   height: number;
   onLoadMore(): Promise<unknown>;
 }): { isLoading: boolean; check(): void } {

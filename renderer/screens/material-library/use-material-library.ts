@@ -21,7 +21,7 @@ export interface MaterialLibraryInput {
   view: VevaviViewStore;
 }
 
-/** Once, in the main window. The same object for good. */
+/** Called once, in the main window. Answers the same object for good. */
 export function useMaterialLibrary(input: MaterialLibraryInput): MaterialLibrary {
   const wording = useWording();
   const [{ library, start }] = useState(() => materialLibrary(input, wording));

@@ -3,7 +3,7 @@ import type { MaterialLibraryItem } from '../../../shared/contracts/assets.js';
 import { materialItemKey } from './material-library-page.js';
 
 export interface MaterialSelection {
-  /** In the order of the page. */
+  /** The selected materials, in the order of the page. */
   items: MaterialLibraryItem[];
   has(item: MaterialLibraryItem): boolean;
   /** The one at this place of the page. With `extend`, all between it and the one before are added. */

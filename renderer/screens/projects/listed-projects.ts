@@ -10,7 +10,7 @@ export function hasProjectFolder(project: ProjectSummary): boolean {
 
 const homeFolder = /^(?:\/(?:home|Users)\/[^/]+|\/root|[a-z]:\\Users\\[^\\]+)(?=[\\/]|$)/i;
 
-/** As people write it: from their own folder on. */
+/** The path as people write it: from their own folder on. */
 export function shownFolder(path: string): string {
   return path.replace(homeFolder, '~');
 }

@@ -4,7 +4,7 @@ import { pageStorage } from '../../app/bridge/page-storage.js';
 const storageKey = 'ambrel.project-covers.v1';
 const pictureAddress = /^data:image\/(webp|png|jpeg);base64,/;
 
-/** By project id. */
+/** The cover of each project, by its id. */
 export type ProjectCovers = Readonly<Record<string, ProjectCover>>;
 
 /** Covers that the host does not keep, yet or at all. Pictures soon fill the page's storage, so nothing else stays here. */

@@ -56,7 +56,7 @@ function actionsFor({ state, downloadUrl }: AppUpdateSnapshot): Action[] {
   return [state === 'downloading' ? 'preparing' : 'check'];
 }
 
-/** During the others there is only waiting. The host tells by itself what has become of the update. */
+/** What the user can do about an update; otherwise there is only waiting. The host tells by itself how it went. */
 const operations: Partial<Record<Action, { run(desktop: AmbrelDesktop): Promise<void>; failure: MessageKey }>> = {
   check: { run: check, failure: 'settings.error.appUpdateCheck' },
   restart: { run: install, failure: 'settings.error.appUpdateInstall' },

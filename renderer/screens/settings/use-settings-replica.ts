@@ -12,7 +12,7 @@ export interface SettingsReplica {
   components?: ComponentUpdateSnapshot;
   /** None as long as there is no project. */
   activeSessionId?: string;
-  /** In the user's language. */
+  /** What has gone wrong, in the user's language. */
   failure?: string;
   setFailure(failure?: string): void;
 }
@@ -23,7 +23,7 @@ export function useSettings(): SettingsReplica {
   return useContext(SettingsReplicaContext);
 }
 
-/** Once, in the settings window. It is drawn again only when something changes that it shows. */
+/** Called once, in the settings window, which is drawn again only when something changes that it shows. */
 export function useSettingsReplica(): SettingsReplica {
   const { errorMessage } = useWording();
   const [components, setComponents] = useState<ComponentUpdateSnapshot>();

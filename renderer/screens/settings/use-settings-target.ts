@@ -11,7 +11,7 @@ export function useSettingsTarget(bringForward: (target: SettingsTarget) => void
   }, []);
 }
 
-/** For the button itself. */
+/** The `id` of the button that the target names. */
 export function settingsTargetId(target: SettingsTarget): string {
   return `settings-${target}`;
 }

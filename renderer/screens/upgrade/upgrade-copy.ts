@@ -6,7 +6,7 @@ import { upgradeUpdateAction } from './upgrade-update-action.js';
 export interface UpgradeCopy {
   heading: string;
   status: string;
-  /** Only for data that only a newer application reads. */
+  /** How far the update is, where only a newer application can read the data. */
   update?: string;
 }
 
@@ -26,7 +26,7 @@ export function upgradeCopy(
   };
 }
 
-/** Without an upgrade that could be to blame. */
+/** Failures of a start without an upgrade that could be to blame. */
 const cannotStart: ReadonlySet<DesktopUpgradeSnapshot['failureCode']> = new Set([
   'runtime_start_failed',
   'data_unavailable',

@@ -32,7 +32,7 @@ export async function openNode(context: VevaviContext, node: VevaviNode, history
   }
 }
 
-/** While the versions of a file are read, the user may open something else. */
+/** Tells whether the user has opened something else while the versions of a file were read. */
 let newestOpening: symbol | undefined;
 
 async function openFamily(
@@ -59,7 +59,7 @@ async function openFamily(
   }
 }
 
-/** They read the context when they are called. */
+/** What the viewer can do with files. The actions read the context when they are called. */
 export function artifactActions(context: VevaviContext): ArtifactActions {
   return {
     save: (item, suggestedTitle) => saveItem(context, item, suggestedTitle),

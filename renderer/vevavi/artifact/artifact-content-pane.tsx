@@ -27,7 +27,7 @@ export function ArtifactContentPane({ item, node }: { item?: ArtifactItem; node?
   );
 }
 
-/** None for kinds that only have a file. */
+/** The viewer for the kind of the item. Some kinds only have a file. */
 function itemViewer(item: ArtifactItem, { src, onLoad, onError }: Preview): ReactNode | undefined {
   const { id, name, width = 0, height = 0 } = item;
   const media = { source: src, name, onLoad, onError };

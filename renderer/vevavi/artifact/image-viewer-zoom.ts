@@ -25,7 +25,7 @@ const stageMargin = 48;
 
 const withinLimits = (scale: number) => Math.min(8, Math.max(0.05, scale));
 
-/** Never above its own size: a small picture is not blown up. */
+/** The scale at which the whole picture can be seen. It is at most its own size: a small picture is not blown up. */
 function fitScale({ width, height, stageWidth, stageHeight }: ImageViewSizes, rotation: number): number {
   if (Math.min(width, height, stageWidth, stageHeight) <= 0) return 1;
   const [across, down] = rotation % 180 === 0 ? [width, height] : [height, width];
@@ -64,7 +64,7 @@ function move(view: ImageView, sizes: ImageViewSizes, travel: Point): ImageView 
   };
 }
 
-/** In the middle, as large as the window allows or in its own size. */
+/** The picture in the middle, as large as the window allows or in its own size. */
 function centre(view: ImageView, mode: 'fit' | 'actual'): ImageView {
   return { ...view, mode, offsetX: 0, offsetY: 0 };
 }

@@ -5,7 +5,7 @@ import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { withFreshExportTokens } from '../../app/replica/with-fresh-export-tokens.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 
-/** Under a name that the user chooses. False: the user changed their mind, or it failed and they have been told. */
+/** Saves the file under a name that the user chooses. False: they changed their mind, or it failed and they know. */
 export async function saveItem(context: VevaviContext, item: ArtifactItem, title?: string): Promise<boolean> {
   const saved = await withFiles(context, [item], {
     act: (desktop, [token = '']) => desktop.saveArtifact(token, title),

@@ -8,7 +8,7 @@ export interface Playback {
   duration: number;
   toggle(): void;
   seek(time: number): void;
-  /** For the player itself. */
+  /** What the player itself has to call. */
   handlers: Record<'onPlay' | 'onPause' | 'onTimeUpdate' | 'onLoadedMetadata' | 'onDurationChange', () => void>;
 }
 

@@ -7,7 +7,7 @@ export function isTakenKey({ target, key }: KeyboardEvent): boolean {
   return target instanceof Element && target.closest(takers) !== null;
 }
 
-/** For the viewer: no shortcut of the window such as Ctrl+R or Ctrl+0, and nothing that somebody writes. */
+/** Whether the key is for the viewer: no shortcut of the window such as Ctrl+R, and nothing that somebody writes. */
 export function isBareKey(event: KeyboardEvent): boolean {
   return !event.ctrlKey && !event.metaKey && !event.altKey && !isTakenKey(event);
 }

@@ -75,7 +75,7 @@ export function MaskSurface({
 
 const percent = (fraction: number) => `${fraction * 100}%`;
 
-/** Also those between two frames, so that a quick stroke stays round. */
+/** Where the pointer was, also between two frames, so that a quick stroke stays round. */
 function pointsOf({ currentTarget, nativeEvent }: PointerEvent): Point[] {
   const { left, top, width, height } = currentTarget.getBoundingClientRect();
   const between = nativeEvent.getCoalescedEvents?.() ?? [];

@@ -8,10 +8,10 @@ import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
 export interface PictureDialogProps {
   texts: Record<'eyebrow' | 'heading' | 'description' | 'close', MessageKey>;
   phase: PresencePhase;
-  /** It cannot be closed meanwhile. */
+  /** The dialog cannot be closed while it works. */
   working?: boolean;
   picture: ReactNode;
-  /** Beside the picture. */
+  /** What stands beside the picture. */
   children: ReactNode;
   onClose(): void;
   onSubmit(): void;

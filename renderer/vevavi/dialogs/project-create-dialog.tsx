@@ -19,7 +19,7 @@ export function ProjectCreateDialog({
   phase: PresencePhase;
   onClose(): void;
   onCreated(): void;
-  /** Nothing: the last error no longer holds. */
+  /** Is told nothing when the last error no longer holds. */
   onError(message: string | null): void;
 }): ReactNode {
   const { t } = useLocale();

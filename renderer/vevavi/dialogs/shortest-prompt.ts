@@ -1,2 +1,2 @@
-/** In characters. Less says nothing about a picture. */
+/** So many characters are needed to say anything about a picture. */
 export const shortestPrompt = 4;

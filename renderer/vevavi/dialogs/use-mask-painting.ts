@@ -4,7 +4,7 @@ import type { MaskStroke } from './mask-stroke.js';
 
 interface MaskPainting {
   strokes: readonly MaskStroke[];
-  /** Those that were taken back. */
+  /** The strokes that were taken back. */
   undone: readonly MaskStroke[];
   /** What is to happen there. */
   requirement: string;
@@ -12,7 +12,7 @@ interface MaskPainting {
 
 const blank: MaskPainting = { strokes: [], undone: [], requirement: '' };
 
-/** By picture. They stay while the page lives: a press beside the dialog must not cost an hour of painting. */
+/** The unfinished mask of each picture stays while the page lives: a press beside the dialog must not cost it. */
 const unfinished = new Map<string, MaskPainting>();
 
 export function useMaskPainting({ sourceNodeId, width, height }: VevaviMaskRequest) {
@@ -34,7 +34,7 @@ export function useMaskPainting({ sourceNodeId, width, height }: VevaviMaskReque
     undo: () => change({ strokes: strokes.slice(0, -1), undone: [...undone, ...strokes.slice(-1)] }),
     redo: () => change({ strokes: [...strokes, ...undone.slice(-1)], undone: undone.slice(0, -1) }),
     clear: () => change({ strokes: [], undone: [] }),
-    /** Once it has become a card. */
+    /** Drops the mask once it has become a card. */
     forget: () => unfinished.delete(key),
   };
 }

@@ -40,7 +40,7 @@ function modelOfRecipe(recipe: RevisionRecipe, candidates: readonly DirectModel[
   return ofValue ?? candidates.find(({ command, modelValue }) => command === recipe.args[0] && !modelValue);
 }
 
-/** These make pictures from others, which nobody describes. */
+/** Tools that make pictures from others, which nobody describes. */
 const toolProviders: ReadonlySet<string | undefined> = new Set([
   'builtin.image.transform.sharp',
   'ambrel.cli.removebg',
@@ -64,7 +64,7 @@ const originKeys = [
   'asset.imageTransformDescription',
 ] as const;
 
-/** They say where a file comes from, not what it shows. Cards keep them in the language that the user had then. */
+/** Descriptions that say where a file comes from, not what it shows. Cards keep them in the language of their time. */
 const originDescriptions: ReadonlySet<string> = new Set([
   ...legacyManagedAssetStatusDescriptions,
   ...supportedLocales.flatMap((locale) => originKeys.map((key) => persistedWorkspaceCopy(locale, key))),
@@ -74,7 +74,7 @@ export const recipeOf = (node: VevaviNode): RevisionRecipe => revisionRecipe(cur
 
 const sizeOptions = ['image-size', 'video-size', 'resolution'] as const;
 
-/** As the user has entered them, or else as the card was made last or asks for. */
+/** The options as the user has entered them, or else as the card was made last or asks for. */
 export function modelParameters(
   node: VevaviNode,
   { options }: DirectModel,

@@ -100,14 +100,14 @@ export function PaidRunProgress({
   );
 }
 
-/** Nothing for a run that somebody ended on purpose. */
+/** Why the run has failed. One that somebody ended on purpose has not. */
 export function PaidRunFailure({
   run,
   fallback = 'directGeneration.failed',
   onOpenMembership,
 }: Pick<PaidBarInput, 'onOpenMembership'> & {
   run?: AgentRun;
-  /** For a failure that does not say why. */
+  /** Stands for a failure that does not say why. */
   fallback?: MessageKey;
 }): ReactNode {
   const { t } = useLocale();

@@ -20,7 +20,7 @@ export function placeReferenceTokens(text: string, referenceNodeIds: string[], o
   return [withSingleSpaces(placed), ...left.map(promptReferenceToken)].filter(Boolean).join(' ');
 }
 
-/** At the end of the text, and nowhere else. */
+/** Names the reference at the end of the text, and nowhere else. */
 export function insertReferenceToken(text: string, nodeId: string): string {
   const token = promptReferenceToken(nodeId);
   const others = text.replaceAll(token, '').replace(/ {2,}/g, ' ').trimEnd();
@@ -37,7 +37,7 @@ export function namedReferences(text: string, referenceNodeIds: string[]): strin
   return [...new Set(named)].filter((id) => referenceNodeIds.includes(id));
 }
 
-/** Without the tokens of cards that are no references any more. */
+/** The text without the tokens of cards that are no references any more. */
 export function withoutLostReferences(text: string, referenceNodeIds: string[]): string {
   return text.replace(anyToken, (token, id) => (referenceNodeIds.includes(id) ? token : ''));
 }

@@ -9,7 +9,7 @@ import {
 } from './prompt-reference-tokens.js';
 
 export interface BarPrompt {
-  /** With a token for each reference that it names. */
+  /** The prompt, with a token for each reference that it names. */
   text: string;
   caret: number;
   write(text: string, caret: number, typed?: boolean): void;
@@ -22,7 +22,7 @@ export interface BarPrompt {
 interface BarPromptInput {
   /** What the card itself asks for. */
   ownPrompt: string;
-  /** In the order that they have without the text. */
+  /** The references in the order that they have without the text. */
   initialOrder: string[];
   referenceIds: string[];
   onOrderChange(nodeIds: string[]): void;

@@ -4,7 +4,7 @@ import { keptTexts } from '../../app/bridge/kept-texts.js';
 export interface CardEntry<Values> {
   values: Values;
   change(changes: Partial<Values>): void;
-  /** Once it has been carried out. */
+  /** Drops what was entered, once it has been carried out. */
   forget(): void;
 }
 

@@ -17,10 +17,10 @@ export interface PickerFrame {
 }
 
 export interface DetachablePicker {
-  /** Within the canvas; none while the bar stands in its place under the card. */
+  /** Where the bar lies on the canvas; none while it stands in its place under the card. */
   frame?: PickerFrame;
   expanded: boolean;
-  /** So high are lists in the bar at most, that they stay below the head of the window. */
+  /** The greatest height at which a list in the bar stays below the head of the window. */
   listHeight?: number;
   toggleExpanded(): void;
   resizeHandle: Pick<

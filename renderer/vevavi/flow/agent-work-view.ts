@@ -55,7 +55,7 @@ export class AgentWorkView {
     if (nodeIds.length > 0) await fitCards(flow, nodeIds, this.#view, 'clear of tool bars');
   }
 
-  /** From far away, closer to them. */
+  /** Goes to the cards, and closer to them from far away. */
   async #goTo(flow: FlowControl, stage: HTMLElement, nodeIds: string[]): Promise<void> {
     if (flow.getZoom() < readableZoom) await this.#fit(flow, nodeIds);
     else await bringIntoView(flow, stage, nodeIds, this.#view);

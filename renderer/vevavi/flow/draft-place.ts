@@ -2,7 +2,7 @@ import type { Point, Size } from '../../../shared/contracts/foundation.js';
 import { DRAFT_NODE_CARD_SIZE } from '../../../shared/vevavi/vevavi-node-geometry.js';
 import { writtenCardSize } from './expected-card.js';
 
-/** As the agent leaves it: a connection between the two can be seen beside their handles. */
+/** The gap that the agent leaves, too: a connection between the two cards can be seen beside their handles. */
 const gap = 96;
 /** A card that was put down on purpose may stand nearer, but not so near that handles and titles touch. */
 const leastGap = 40;

@@ -88,12 +88,12 @@ export function zoomToSee(flow: FlowControl, stage: HTMLElement, nodeIds: string
   return Math.min((clientWidth - 2 * side) / width, (clientHeight - top - bottom) / height);
 }
 
-/** Whether any card is to be seen. Also where there is none, or nothing can be seen yet. */
+/** Whether any card is to be seen. True as well where there is none, or nothing can be seen yet. */
 export function isSomethingInView(
   flow: FlowControl,
   stage: HTMLElement,
   { x, y, zoom } = flow.getViewport(),
-  /** So many pixels at each side of the stage do not count. */
+  /** What is seen only within so many pixels of the stage's sides does not count. */
   edge = 0,
 ): boolean {
   const [left, top] = [(edge - x) / zoom, (edge - y) / zoom];
@@ -120,7 +120,7 @@ export function isInView(flow: FlowControl, stage: HTMLElement, nodeId: string):
   return !isNearStageEdge(place, { left, right, top: top + covered.top, bottom: bottom - covered.bottom });
 }
 
-/** In a collapsed group. Painted cards are hidden from the graph view as well, but the user sees them. */
+/** Whether the card lies in a collapsed group. Painted cards are hidden as well, but the user sees them. */
 function isTuckedAway(node: ProjectedNode): boolean {
   return node.hidden === true && !isPainted(node);
 }

@@ -16,7 +16,7 @@ export function reconcileNodes(projectedNodes: ProjectedNode[], viewNodes: Proje
   return keepList(next, viewNodes);
 }
 
-/** Only what the projection names: the view has added its own. */
+/** Whether the card is shown as projected. Only what the projection names counts: the view has added its own. */
 function isUpToDate(shown: ProjectedNode, projected: ProjectedNode): boolean {
   for (const key in projected) {
     const name = key as keyof ProjectedNode;

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 
-/** Longer than `--glide` in the style sheet. */
+/** A glide is over by then: this is longer than `--glide` in the style sheet. */
 const glideMs = 260;
 
 /** Whether cards are on their way to places that they were given elsewhere. */

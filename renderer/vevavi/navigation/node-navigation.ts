@@ -104,7 +104,7 @@ export async function createNode(context: VevaviContext, kind: NodeTypeKind): Pr
   return nodeId;
 }
 
-/** In the middle of what the user sees of the canvas, or else to the right of the cards that lie there. */
+/** A place in the middle of what the user sees of the canvas, or else to the right of the cards that lie there. */
 function placeInMiddleOfStage({ flow, stage }: VevaviContext): Point | undefined {
   const rect = stage.current?.getBoundingClientRect();
   if (!flow || !rect) return undefined;
@@ -123,7 +123,7 @@ async function goOnWith({ flow, stage }: VevaviContext, nodeId: string): Promise
   if (!document.activeElement?.matches('input, textarea, [contenteditable]')) await giveFocus(nodeId);
 }
 
-/** From now on keys work on the card. */
+/** Gives the card the focus, so that keys work on it. */
 async function giveFocus(nodeId: string): Promise<void> {
   const card = await appearance(() => nodeElement(nodeId));
   // Whatever has the focus keeps it from an element that does not scroll into view.

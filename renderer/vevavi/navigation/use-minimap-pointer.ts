@@ -32,7 +32,7 @@ export function useMinimapPointer(shown: RefObject<ShownArea>, onFocusNode: (nod
   const focusNode = useNewest(onFocusNode);
   return useMemo(() => {
     let pressed: Point | undefined;
-    /** From the pointer to the middle of the view. */
+    /** The way from the pointer to the middle of the view. */
     let grip: Point = { x: 0, y: 0 };
     const pointOf = ({ nativeEvent: { offsetX, offsetY } }: PointerEvent): Point =>
       pointOnVevavi(shown.current.area, { x: offsetX, y: offsetY });

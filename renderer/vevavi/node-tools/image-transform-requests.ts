@@ -67,7 +67,7 @@ export function initialImageToolSettings({ width, height }: Partial<Size>): Imag
   };
 }
 
-/** Nothing for what is no whole number of pixels. */
+/** The text as a whole number of pixels, if it is one. */
 export function pixels(text: string, least = 1): number | undefined {
   const value = text.trim() === '' ? Number.NaN : Number(text);
   return Number.isSafeInteger(value) && value >= least ? value : undefined;

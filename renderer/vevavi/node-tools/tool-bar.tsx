@@ -152,7 +152,7 @@ export function Choice<Value extends string | number>({
   value: Value;
   options: readonly (readonly [value: Value, text: string, disabled?: boolean])[];
   onChange(value: Value): void;
-  /** Of four columns it has one, two or three. */
+  /** A field has one of the bar's four columns, a wide one two and a wider one three. */
   width?: 'wide' | 'wider';
 }): ReactNode {
   const { t } = useLocale();

@@ -30,7 +30,7 @@ export function AssetGrid({
   onAspectRatio,
 }: {
   items: ArtifactItem[];
-  /** None: the card has its size already, and the tiles share it. */
+  /** Where there is none, the card has its size already, and the tiles share it. */
   geometry?: VevaviAssetGridGeometry;
   columnCount: number;
   onAspectRatio(itemId: string, ratio: number): void;

@@ -11,11 +11,11 @@ import { AudioWaveform } from './audio-waveform.js';
 
 export interface AssetTileProps {
   item: ArtifactItem;
-  /** None: the tile fills its place. */
+  /** A tile without one fills its place. */
   displaySize?: Size;
   /** How many further assets the card holds; the last tile counts them. */
   overflowCount?: number;
-  /** For items that do not know their own size. */
+  /** Is told the shape of items that do not know their own size. */
   onAspectRatio?(itemId: string, ratio: number): void;
 }
 

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 
-/** In percent. Files are not read for it: it is the sign for sound, not a picture of this one. */
+/** The heights of the bars in percent. No file is read for them: they are the sign for sound in general. */
 export const audioWaveformHeights = [
   22, 44, 68, 36, 78, 52, 88, 62, 34, 72, 96, 56, 82, 42, 66, 90, 48, 76, 30, 58, 86, 64, 40, 74, 92, 54, 80, 46, 70,
   38, 60, 84,

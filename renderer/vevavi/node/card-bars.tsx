@@ -10,7 +10,7 @@ import { VevaviTextGenerationBar } from '../node-tools/vevavi-text-generation-ba
 import { NodeBar } from './node-bar.js';
 import { NodeCapabilityTools } from './node-capability-tools.js';
 
-/** With its distance from the card. */
+/** The height of the tools with their distance from the card. */
 const toolsHeight = 56;
 
 /** Each bar shows while the card's data holds its input. */

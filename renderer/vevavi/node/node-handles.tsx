@@ -21,12 +21,12 @@ export function NodeHandles({
   onOutputClick,
 }: {
   selected: boolean;
-  /** Without it there is nothing to take hold of, but relations still end at the card: the agent makes them too. */
+  /** A card without one gives nothing to take hold of, but relations still end there: the agent makes them too. */
   showInput: boolean;
   showOutput: boolean;
   /** A dragged selection is about to be connected to this card. */
   inputActive?: boolean;
-  /** Among several selected cards; they share one handle of their own. */
+  /** The card is one of several selected ones, which share a handle of their own. */
   suppressed?: boolean;
   outputLabel?: string;
   outputConnectable?: boolean;

@@ -1,13 +1,13 @@
 import type { Point, Rectangle, Size } from '../../../shared/contracts/foundation.js';
 
 export const barDistance = 16;
-/** Of the title over a card. */
+/** The height of the title over a card. */
 const titleHeight = 20;
 /** Around the bars of the canvas itself. */
 const margins = { top: 64, bottom: 72, side: 8 };
 
 export interface BarPlace {
-  /** On the screen, like all of these. */
+  /** Where the card lies on the screen. All of these are places and sizes there. */
   card: Rectangle;
   bar: Size;
   stage: Size;
@@ -21,8 +21,8 @@ export interface BarPlace {
 }
 
 /**
- * Beside its card, never over it as long as there is room anywhere, and whole as long as the card can be seen. Where the
- * card has to make room for that, `lift` says how far up.
+ * Puts a bar beside its card, never over it as long as there is room anywhere, and whole as long as the card can be
+ * seen. Where the card has to make room for that, `lift` says how far up.
  */
 export function placeBar({ card, bar, stage, side, above = 0, taken, stays }: BarPlace): Point & { lift?: number } {
   const free = {

@@ -2,9 +2,9 @@ import { type CSSProperties, memo, type ReactNode } from 'react';
 import { type WrittenLine, type WrittenWords, writtenLines } from '../../../shared/vevavi/written-lines.js';
 import { textLanguage } from '../../app/locale/text-language.js';
 
-/** More than the style sheet shows of a card that finds its own size, so that it says that something is left out. */
+/** More lines than a card shows that finds its own size, so that the style sheet says that some are left out. */
 const mostLines = 10;
-/** More than fit on the largest card. */
+/** More lines than fit on the largest card. */
 const mostLinesOfLargeCard = 60;
 
 /** What is written on a card. It only shows: links and pictures are their words. */

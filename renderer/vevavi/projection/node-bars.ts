@@ -51,7 +51,7 @@ export interface NodeBarsScene
 }
 
 export interface NodeBarsInput {
-  /** For what the bars do later. */
+  /** What the bars read when the user does something with them. */
   context: VevaviContext;
   scene: NodeBarsScene;
   node: VevaviNode;

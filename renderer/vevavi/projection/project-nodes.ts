@@ -30,7 +30,7 @@ export interface NodeProjectionInput {
   >;
   sharedCallbacks: SharedNodeCallbacks;
   callbacks(nodeId: string): NodeCallbacks;
-  /** Of the one selected card. */
+  /** The bars of the one selected card. */
   bars?: NodeBars;
 }
 

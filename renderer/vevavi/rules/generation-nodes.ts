@@ -21,7 +21,7 @@ export function isTextGenerationNode(node: VevaviNode): boolean {
   return node.kind === 'instruction' && nodeContentKind(node) === 'text';
 }
 
-/** Also a card that holds a track of the music package, so that the track can be changed. */
+/** Whether the card is for sound. One with a track of the music package is, too, so that the track can be changed. */
 export function isAudioGenerationNode(node: VevaviNode): boolean {
   if (isContainer(node)) return false;
   const draft = nodeDraft(node);

@@ -3,7 +3,7 @@ import type { Point, Rectangle } from '../../../shared/contracts/foundation.js';
 import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
 import type { VevaviNode, VevaviNodeMove } from '../../../shared/contracts/vevavi.js';
 
-/** As the graph view reports it: members are placed relative to their group. */
+/** A card as the graph view reports it: members are placed relative to their group. */
 export interface DraggedNode {
   id: string;
   position: Point;
@@ -20,7 +20,7 @@ export interface GroupAssignmentIndex {
 
 export interface GroupDropAssignment {
   nodeId: string;
-  /** None: the card leaves its group. */
+  /** A card without one leaves its group. */
   groupId?: string;
 }
 
@@ -47,7 +47,7 @@ export function groupAssignmentIndex(nodes: VevaviNode[]): GroupAssignmentIndex 
   };
 }
 
-/** Nothing when the drop would not change the card's group. */
+/** The group that the card would go into, or nothing when the drop would not change its group. */
 export function groupDropTarget(
   index: GroupAssignmentIndex,
   node: DraggedNode,

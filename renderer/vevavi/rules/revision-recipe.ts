@@ -6,7 +6,7 @@ export interface RevisionRecipe {
   provider?: string;
   prompt?: string;
   generation?: { kind?: string; model?: string };
-  /** Of the generation command: its name, then flags and values. */
+  /** The generation command: its name, then flags and values. */
   args: string[];
   sourceNodeIds: string[];
 }

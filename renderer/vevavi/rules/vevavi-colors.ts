@@ -1,4 +1,4 @@
-/** For the places that take a colour as a value. The colours themselves stand in the tokens, for both appearances. */
+/** Colours for places that take them as a value. The tokens say what they are in both appearances. */
 export const vevaviColors = {
   backgroundDot: 'var(--vevavi-background-dot)',
   edgeDefault: 'var(--vevavi-edge-default)',

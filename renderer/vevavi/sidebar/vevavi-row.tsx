@@ -23,7 +23,7 @@ export function VevaviRow({
 }: {
   listed: ListedVevavi;
   active: boolean;
-  /** While the canvas is being renamed. */
+  /** The row is hidden while the canvas is being renamed. */
   hidden: boolean;
   menuOpen: boolean;
   onSelect(): void;

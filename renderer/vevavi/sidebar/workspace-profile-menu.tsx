@@ -130,7 +130,7 @@ export function formatUsageAmount(amount?: number): string {
   return amount.toLocaleString('zh-CN', { maximumFractionDigits: 2 });
 }
 
-/** Long local parts of e-mail addresses are cut; phone numbers never are. */
+/** The name that fits in the row: long local parts of e-mail addresses are cut, phone numbers never are. */
 export function shortAccountIdentity(identity: string): string {
   const at = identity.lastIndexOf('@');
   if (at <= 8 || at === identity.length - 1) return identity;

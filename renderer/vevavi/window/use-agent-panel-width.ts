@@ -8,7 +8,7 @@ const otherColumns = 200 + 520;
 
 export interface AgentPanelWidth {
   agentPanelWidth: number;
-  /** At the present width of the window. */
+  /** The widest that the panel can be in the present window. */
   agentPanelMaximumWidth: number;
   agentPanelResizing: boolean;
   setAgentPanelResizing(resizing: boolean): void;

@@ -21,7 +21,7 @@ export function VevaviToolBar({
   edits: Readonly<Record<'importNodes' | 'quickAlign' | 'undo' | 'redo' | 'toggleTrash', Edit>> & {
     goThroughHistory(context: VevaviContext, entry: VevaviHistoryEntry): Promise<void>;
   };
-  /** These two stand below their buttons while they are open. */
+  /** Stands below its button while it is open, and so does the panel. */
   newNodeMenu: ReactNode;
   trashPanel: ReactNode;
 }): ReactNode {

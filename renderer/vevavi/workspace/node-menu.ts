@@ -30,7 +30,7 @@ export interface NodeMenuTarget {
   selectedNodes: VevaviNode[];
   batch: boolean;
   downloadableItems: { item: ArtifactItem; title: string }[];
-  /** Those with a file of their own in the project folder. */
+  /** The selected cards with a file of their own in the project folder. */
   fileNodes: VevaviNode[];
   transformImage?: ArtifactItem;
 }

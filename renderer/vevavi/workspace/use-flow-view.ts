@@ -89,7 +89,7 @@ export function useFlowView(context: VevaviContext): VevaviFlowViewProps {
 
 const middleButton = [1];
 
-/** None when all of them are to be shown. */
+/** The cards that the canvas opens on. Where there are few, all of them are shown, and nothing is answered. */
 function lastCards(nodes: ProjectedNode[]): string[] | undefined {
   if (nodes.length <= firstShownCards) return undefined;
   const visible = nodes.filter(({ hidden }) => !hidden);

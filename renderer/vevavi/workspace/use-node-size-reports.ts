@@ -17,7 +17,7 @@ export function useNodeSizeReports(context: VevaviContext): (changes: NodeChange
   const sessionId = useActiveSession(({ id }) => id);
   const { vevaviId, nodes } = useActiveVevavi((vevavi) => ({ vevaviId: vevavi.id, nodes: vevavi.nodes }));
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
-  /** By node id, what the runtime has taken for the open canvas. */
+  /** What the runtime has taken for the open canvas, by node id. */
   const reported = useRef(new Map<string, string>());
 
   const schedule = useCallback(() => {
@@ -50,7 +50,7 @@ export function useNodeSizeReports(context: VevaviContext): (changes: NodeChange
   );
 }
 
-/** Of the cards that have been drawn: the graph view holds expected sizes for the others, and gives them handles. */
+/** The sizes of the cards that were drawn. The graph view has sizes for the others too, but only expected ones. */
 function measuredNodes({ conversation, flow }: VevaviContext): VevaviNodeGeometryMeasurement[] {
   const measured = (conversation?.nodes ?? []).flatMap((node) => {
     const shown = flow?.getInternalNode(node.id);

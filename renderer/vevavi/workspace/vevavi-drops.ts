@@ -42,7 +42,7 @@ export async function dropOnVevavi(context: VevaviContext, event: DragEvent): Pr
   }
 }
 
-/** As many as were selected. The first that cannot be placed ends it. */
+/** Puts all selected materials on the canvas. The first that cannot be placed ends it. */
 async function putMaterials({ conversation, invoke }: VevaviContext, versionIds: string[], place: Point) {
   if (!conversation) return;
   const { id: sessionId } = conversation;

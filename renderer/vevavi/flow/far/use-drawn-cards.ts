@@ -39,7 +39,7 @@ export function useDrawnCards(stores: FlowStores, onChange: (drawn?: DrawnCards)
   }, [stores, onChange]);
 }
 
-/** At once, or the graph view would first make elements of all the cards that have just come into view. */
+/** Paints the cards at once, or the graph view would first make elements of all that have just come into view. */
 function leaveToPainting({ optionsStore, nodesStore, edgesStore }: FlowStores, drawn: DrawnCards): void {
   const { domNode, setNodes, setEdges } = optionsStore.getState();
   if (domNode) void copyShownPictures(domNode);
@@ -47,7 +47,7 @@ function leaveToPainting({ optionsStore, nodesStore, edgesStore }: FlowStores, d
   setEdges(withPaintedEdges(edgesStore.getState().edges));
 }
 
-/** In views per second: nobody reads what crosses the stage so fast. */
+/** From so many views per second on, nobody reads what crosses the stage. */
 const leastRush = 0.8;
 /** A longer time since the last move was a rest. */
 const longestFrameMs = 50;
