@@ -1,5 +1,5 @@
 import './approvals.css';
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useEffectEvent, useState } from 'react';
 import type {
   InteractionRequest,
   InteractionResponse,
@@ -113,11 +113,9 @@ function useInteractionValues({
   const start = JSON.stringify(startValues);
   const [chosen, setChosen] = useState({ start, values: startValues });
   const values = chosen.start === start ? chosen.values : startValues;
-  const report = useRef(onValuesChange);
-  useEffect(() => {
-    report.current = onValuesChange;
-  });
-  useEffect(() => report.current?.(JSON.parse(start)), [start]);
+  const reportStart = useEffectEvent(() => onValuesChange?.(startValues));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the same values may come as other objects.
+  useEffect(() => reportStart(), [start]);
   const change = (key: string, value: string) => {
     const next = generationInteractionValues(request, { ...values, [key]: value });
     setChosen({ start, values: next });

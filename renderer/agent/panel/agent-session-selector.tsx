@@ -1,10 +1,10 @@
 import { type ReactNode, useRef } from 'react';
 import type { SessionSummary } from '../../../shared/contracts/workspace.js';
-import type { AppLocale } from '../../../shared/copy/locale.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { textLanguage } from '../../app/locale/text-language.js';
-import { type Translate, translate } from '../../app/locale/translate.js';
+import type { Translate } from '../../app/locale/translate.js';
 import { useActiveSession, useWorkspace } from '../../app/replica/use-workspace.js';
+import { formatCompactRelativeTime } from '../../app/ui/format-relative-time.js';
 import { Icon, WorkingMark } from '../../app/ui/icon.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import { useFocusScheduler } from '../../app/ui/use-focus-scheduler.js';
@@ -24,17 +24,6 @@ export interface AgentSessionSelectorProps {
 
 export function sessionDisplayTitle(title: string, t: Translate): string {
   return title.trim() || t('agent.session.newConversation');
-}
-
-/** `time` is ISO-8601 text, `now` epoch milliseconds. */
-export function formatCompactRelativeTime(time: string, now: number, locale: AppLocale): string {
-  const then = Date.parse(time);
-  if (Number.isNaN(then)) return '';
-  const minutes = Math.floor(Math.max(0, now - then) / 60_000);
-  if (minutes < 1) return translate(locale, 'time.justNow');
-  if (minutes < 60) return translate(locale, 'time.minutesAgoCompact', { count: minutes });
-  if (minutes < 1_440) return translate(locale, 'time.hoursAgoCompact', { count: Math.floor(minutes / 60) });
-  return new Date(then).toLocaleDateString(locale, { month: 'short', day: 'numeric' });
 }
 
 /** The head of the panel: which conversation this is, the way to the others and to a new one. */

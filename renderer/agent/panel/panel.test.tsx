@@ -13,7 +13,6 @@ import { pageUser } from '../../testing/page-user.js';
 import { renderPage } from '../../testing/render-page.js';
 import { sampleNode, sampleSnapshot } from '../../testing/sample-snapshot.js';
 import { vevaviNodeReferences } from '../references/vevavi-references.js';
-import { formatCompactRelativeTime } from './agent-session-selector.js';
 import { AgentWorkspace } from './agent-workspace.js';
 import type { AgentWorkspaceProps, PanelMessage } from './agent-workspace-props.js';
 
@@ -264,14 +263,4 @@ test('work for a single card shows neither task nor question, and a broken recor
   });
   expect(panel.container.querySelector('.run-strip, .decision')).toBeNull();
   expect(panel.text()).toContain('Still here');
-});
-
-test.each([
-  ['nonsense', ''],
-  ['2030-03-01T12:00:30Z', 'Just now'],
-  ['2030-03-01T11:01:00Z', '59m ago'],
-  ['2030-02-28T12:01:00Z', '23h ago'],
-  ['2030-02-20T12:00:00Z', 'Feb 20'],
-])('%s was %s', (time, text) => {
-  expect(formatCompactRelativeTime(time, Date.parse('2030-03-01T12:00:00Z'), 'en-US')).toBe(text);
 });

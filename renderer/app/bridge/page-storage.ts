@@ -11,6 +11,19 @@ export const pageStorage = {
     }
   },
 
+  /** What `writeJson` has stored. Other versions and people write there too, so it can be anything. */
+  readJson(key: string): unknown {
+    try {
+      return JSON.parse(this.read(key) ?? 'null');
+    } catch {
+      return undefined;
+    }
+  },
+
+  writeJson(key: string, value: unknown): void {
+    this.write(key, JSON.stringify(value));
+  },
+
   /** Answers whether the value was stored. */
   write(key: string, value: string): boolean {
     try {

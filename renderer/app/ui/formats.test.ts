@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest';
 import { formatByteSize } from './format-byte-size.js';
-import { formatRelativeTime } from './format-relative-time.js';
+import { formatCompactRelativeTime, formatRelativeTime } from './format-relative-time.js';
 import { isPreviewCloseKey } from './use-outside-dismiss.js';
 
 test.each([
@@ -30,6 +30,16 @@ test.each([
   expect(formatRelativeTime(time, 'en-US', now)).toBe(english);
   expect(formatRelativeTime(time, 'zh-CN', now)).toBe(chinese);
   expect(formatRelativeTime('yesterday', 'en-US', now)).toBe('');
+});
+
+test.each([
+  ['nonsense', ''],
+  ['2030-03-01T12:00:30Z', 'Just now'],
+  ['2030-03-01T11:01:00Z', '59m ago'],
+  ['2030-02-28T12:01:00Z', '23h ago'],
+  ['2030-02-20T12:00:00Z', 'Feb 20'],
+])('%s was %s in few letters', (time, text) => {
+  expect(formatCompactRelativeTime(time, Date.parse('2030-03-01T12:00:00Z'), 'en-US')).toBe(text);
 });
 
 test.each([

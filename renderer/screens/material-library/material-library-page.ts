@@ -40,10 +40,9 @@ export function mergeMaterialLibraryPage(
   previous: MaterialLibraryPage | undefined,
   next: MaterialLibraryPage,
 ): MaterialLibraryPage {
-  const isSameView = (['sessionId', 'sort', ...viewFields] as const).every(
-    (field) => previous?.[field] === next[field],
-  );
-  if (!previous || !isSameView || previous.nextCursor !== next.cursor) return next;
+  const followsOn =
+    previous?.sessionId === next.sessionId && previous.nextCursor === next.cursor && isSameView(previous, next);
+  if (!followsOn) return next;
   const items = new Map(previous.items.map((item) => [materialItemKey(item), item]));
   for (const item of next.items) items.set(materialItemKey(item), item);
   return { ...next, cursor: previous.cursor, items: [...items.values()] };

@@ -11,12 +11,7 @@ const mostSessions = 40;
 /** Remembers the library's conversations, so that one counts as such before the list of conversations says so. */
 export const materialLibrarySessionStore = {
   read(): MaterialLibrarySessions {
-    let stored: unknown;
-    try {
-      stored = JSON.parse(pageStorage.read(storageKey) ?? '{}');
-    } catch {
-      return {};
-    }
+    const stored = pageStorage.readJson(storageKey);
     if (!isRecord(stored)) return {};
     const sessions = stored.version === 1 && isRecord(stored.canvases) ? stored.canvases : stored;
     return Object.fromEntries(
@@ -32,7 +27,7 @@ export const materialLibrarySessionStore = {
     const remembered = isValid
       ? { ...sessions, [vevaviId]: firstSessions([sessionId, ...(sessions[vevaviId] ?? [])]) }
       : sessions;
-    pageStorage.write(storageKey, JSON.stringify({ version: 1, canvases: remembered }));
+    pageStorage.writeJson(storageKey, { version: 1, canvases: remembered });
     return remembered;
   },
 };

@@ -1,4 +1,5 @@
 import type { ProjectCover } from '../../../shared/contracts/desktop.js';
+import { isRecord } from '../../../shared/values/is-record.js';
 import { pageStorage } from '../../app/bridge/page-storage.js';
 
 const storageKey = 'ambrel.project-covers.v1';
@@ -10,35 +11,28 @@ export type ProjectCovers = Readonly<Record<string, ProjectCover>>;
 /** Covers that the host does not keep, yet or at all. Pictures soon fill the page's storage, so nothing else stays here. */
 export const localProjectCoverStore = {
   read(): ProjectCovers {
-    let stored: unknown;
-    try {
-      stored = JSON.parse(pageStorage.read(storageKey) ?? '{}');
-    } catch {
-      return {};
-    }
-    if (typeof stored !== 'object' || !stored) return {};
+    const stored = pageStorage.readJson(storageKey);
+    if (!isRecord(stored)) return {};
     return Object.fromEntries(
-      Object.entries(stored).filter(([projectId, cover]) => isProjectCover(cover) && cover.projectId === projectId),
+      Object.entries(stored).filter(
+        (entry): entry is [string, ProjectCover] => isProjectCover(entry[1]) && entry[1].projectId === entry[0],
+      ),
     );
   },
 
   save(cover: ProjectCover): void {
-    write({ ...this.read(), [cover.projectId]: cover });
+    pageStorage.writeJson(storageKey, { ...this.read(), [cover.projectId]: cover });
   },
 
   remove(projectId: string): void {
     const { [projectId]: removed, ...others } = this.read();
-    if (removed) write(others);
+    if (removed) pageStorage.writeJson(storageKey, others);
   },
 };
 
-function write(covers: ProjectCovers): void {
-  pageStorage.write(storageKey, JSON.stringify(covers));
-}
-
 function isProjectCover(value: unknown): value is ProjectCover {
-  if (typeof value !== 'object' || !value) return false;
-  const { projectId, versionId, dataUrl } = value as Partial<ProjectCover>;
+  if (!isRecord(value)) return false;
+  const { projectId, versionId, dataUrl } = value;
   return (
     typeof projectId === 'string' &&
     typeof versionId === 'string' &&

@@ -1,12 +1,13 @@
 import type { CSSProperties, ReactNode } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { formatPlayTime } from '../../app/ui/format-play-time.js';
 import { Icon } from '../../app/ui/icon.js';
 import type { Playback } from './use-playback.js';
 
 /** One row: play, where the player stands, and how long it takes. */
 export function PlayerControls({ playing, time, duration, toggle, seek }: Playback): ReactNode {
   const { t } = useLocale();
-  const position = `${clock(time)} / ${clock(duration)}`;
+  const position = `${formatPlayTime(time)} / ${formatPlayTime(duration)}`;
   return (
     <div className="player">
       <button
@@ -42,9 +43,4 @@ export function PlayerControls({ playing, time, duration, toggle, seek }: Playba
       <span className="note">{position}</span>
     </div>
   );
-}
-
-function clock(seconds: number): string {
-  const whole = Math.floor(seconds);
-  return `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, '0')}`;
 }

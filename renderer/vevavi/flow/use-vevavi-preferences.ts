@@ -35,26 +35,18 @@ function preferencesOf({ background, minimapOpen, navigatorOpen }: Fields): Veva
   };
 }
 
-function readPreferences(): Record<string, VevaviPreferences> {
-  try {
-    return vevaviPreferencesSanitizer(JSON.parse(pageStorage.read(storageKey) ?? '{}'));
-  } catch {
-    return {}; // Not JSON: the user chooses anew.
-  }
-}
-
 /** Which aids of a canvas are open. At most one is: both lie in the same corner. */
 export function useVevaviPreferences(vevaviId = ''): {
   preferences: VevaviPreferences;
   setPreferences(change: Partial<VevaviPreferences>): void;
 } {
-  const [all, setAll] = useState(readPreferences);
+  const [all, setAll] = useState(() => vevaviPreferencesSanitizer(pageStorage.readJson(storageKey)));
   const stored = all[vevaviId] ?? defaultPreferences;
   const setPreferences = useCallback(
     (change: Partial<VevaviPreferences>) =>
       setAll((current) => {
         const next = { ...current, [vevaviId]: { ...defaultPreferences, ...current[vevaviId], ...change } };
-        pageStorage.write(storageKey, JSON.stringify(next));
+        pageStorage.writeJson(storageKey, next);
         return next;
       }),
     [vevaviId],

@@ -2,6 +2,7 @@ import { type CSSProperties, type ReactNode, useRef, useState } from 'react';
 import type { InstalledMusicTrack } from '../../../shared/contracts/desktop.js';
 import { resourceAddress } from '../../app/bridge/resource-address.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { formatPlayTime } from '../../app/ui/format-play-time.js';
 import { Icon } from '../../app/ui/icon.js';
 
 export interface TrackLineProps {
@@ -17,7 +18,7 @@ export function TrackLine({ track, isPlaying, onPlay, children }: TrackLineProps
   const { t } = useLocale();
   const { title, durationSeconds, license, aiGenerated } = track;
   const label = t(isPlaying ? 'musicPackage.pause' : 'musicPackage.play', { title });
-  const facts = [durationText(durationSeconds), license, aiGenerated && t('musicPackage.aiGenerated')];
+  const facts = [formatPlayTime(Math.round(durationSeconds)), license, aiGenerated && t('musicPackage.aiGenerated')];
   return (
     <li>
       <button type="button" className="icon-btn" title={label} aria-label={label} onClick={() => onPlay(!isPlaying)}>
@@ -57,7 +58,7 @@ function TrackPlayer({ track, onEnd }: { track: InstalledMusicTrack; onEnd(): vo
         type="range"
         className="range"
         aria-label={t('musicPackage.position', { title })}
-        aria-valuetext={durationText(seconds)}
+        aria-valuetext={formatPlayTime(seconds)}
         min={0}
         max={durationSeconds}
         step="any"
@@ -69,10 +70,4 @@ function TrackPlayer({ track, onEnd }: { track: InstalledMusicTrack; onEnd(): vo
       />
     </>
   );
-}
-
-/** `1:15` */
-function durationText(seconds: number): string {
-  const whole = Math.max(0, Math.round(seconds));
-  return `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, '0')}`;
 }
