@@ -1,4 +1,5 @@
 import type { AspectRatio, RequestedKind } from './foundation.js';
+
 export interface NodeWork {
   targetNodeId: string;
   action: 'fill' | 'revise' | 'replace';
@@ -13,12 +14,14 @@ export interface NodeWork {
   };
   displayPrompt?: string;
 }
+
 export interface InteractionResponse {
   source: 'form' | 'message';
   values: Record<string, string | number | boolean>;
   message?: string;
   executionMode?: 'manual' | 'automatic';
 }
+
 export interface MaterialLibraryWorkspaceContext {
   type: 'material_library';
   activeScope?: { id: string; kind: string; name: string };
@@ -38,11 +41,13 @@ export interface MaterialLibraryWorkspaceContext {
   }[];
   hasMore: boolean;
 }
+
 export interface AgentFailureRef {
   category: AgentErrorCategory;
   source: 'assistant' | 'tool' | 'system';
   detail?: { code: string; values?: { count?: number; models?: string; projects?: string } };
 }
+
 export interface AgentRun {
   id: string;
   sessionId: string;
@@ -58,6 +63,7 @@ export interface AgentRun {
   updatedAt: string;
   steps: AgentToolCall[];
 }
+
 export interface AgentToolCall {
   id: string;
   runId: string;
@@ -83,6 +89,7 @@ export interface AgentToolCall {
   createdAt: string;
   updatedAt: string;
 }
+
 export interface ApprovalRequest {
   id: string;
   runId: string;
@@ -107,6 +114,7 @@ export interface ApprovalRequest {
   input: unknown;
   revision: number;
 }
+
 export type ApprovalNotice =
   | {
       kind: 'browser.interaction';
@@ -136,6 +144,7 @@ export type ApprovalNotice =
   | { kind: 'ambrelCli.generate'; modelRoute: string }
   | { kind: 'assetCatalog.collect' }
   | { kind: 'vevaviDirect.generate'; mediaType: 'image' | 'video'; modelLabel: string; batch: number };
+
 export interface AgentActivity {
   id: string;
   runId?: string;
@@ -165,6 +174,7 @@ export interface AgentActivity {
   createdAt: string;
   updatedAt: string;
 }
+
 export type AgentErrorCategory =
   | 'auth_required'
   | 'quota_exhausted'
@@ -184,12 +194,14 @@ export type AgentErrorCategory =
   | 'submission_unknown'
   | 'cancelled'
   | 'unknown';
+
 export type AgentRunStatus = AgentRun['status'];
 export type AgentToolCallStatus = AgentToolCall['status'];
 export type ToolExecutionOwner = AgentToolCall['executionOwner'];
 export type ToolStepKind = AgentToolCall['kind'];
 export type ApprovalDecision = ApprovalRequest['allowedDecisions'][number];
 export type InteractionValue = string | number | boolean;
+
 export interface InteractionField {
   id: string;
   type: 'select' | 'segmented' | 'toggle' | 'number' | 'text';
@@ -201,6 +213,7 @@ export interface InteractionField {
   max?: number;
   step?: number;
 }
+
 export interface InteractionStep {
   id: string;
   title: string;
@@ -212,6 +225,7 @@ export interface InteractionStep {
   dependsOnStepIds?: string[];
   fields?: InteractionField[];
 }
+
 export interface InteractionRequest {
   title: string;
   description?: string;

@@ -4,6 +4,7 @@ import type { ComponentUpdateSnapshot, FeaturedSkill } from './skills.js';
 import type { ActiveVevavi, VevaviSummary } from './vevavi.js';
 import type { VevaviDocumentDelta } from './vevavi-document.js';
 import type { ProjectSummary, SessionStatus, SessionSummary, TimelineMessage } from './workspace.js';
+
 export interface AppSnapshot {
   workspaceCatalogStreamId: string;
   workspaceCatalogRevision: number;
@@ -28,6 +29,7 @@ export interface AppSnapshot {
   componentUpdates: ComponentUpdateSnapshot;
   featuredSkills: FeaturedSkill[];
 }
+
 export interface ActiveSession extends SessionSummary {
   timelineRevision: number;
   messages: TimelineMessage[];
@@ -37,6 +39,7 @@ export interface ActiveSession extends SessionSummary {
   agentRunRevision: number;
   runs: AgentRun[];
 }
+
 export interface ModelOption {
   id: string;
   label: string;
@@ -51,21 +54,26 @@ export interface ModelOption {
     budgets: Partial<Record<ThinkingLevel, number>>;
   };
 }
+
 export interface RevisionedDelta<C> {
   streamId: string;
   fromRevision: number;
   toRevision: number;
   changes: [C];
 }
+
 export type ProviderStatus = AppSnapshot['providers'];
+
 export type WorkspaceCatalogSnapshot = Pick<
   AppSnapshot,
   'workspaceCatalogStreamId' | 'workspaceCatalogRevision' | 'projects' | 'canvases' | 'archivedVevavies'
 >;
+
 export type ConversationSessionSnapshot = Pick<
   AppSnapshot,
   'conversationSessionStreamId' | 'conversationSessionRevision' | 'sessions'
 >;
+
 export type ActiveWorkspaceSnapshot = Pick<
   AppSnapshot,
   | 'activeWorkspaceStreamId'
@@ -77,14 +85,18 @@ export type ActiveWorkspaceSnapshot = Pick<
   | 'activeVevavi'
   | 'activeSession'
 >;
+
 export type WorkspaceCatalogDelta = RevisionedDelta<{ type: 'replace'; value: WorkspaceCatalogSnapshot }>;
 export type ConversationSessionDelta = RevisionedDelta<{ type: 'replace'; value: ConversationSessionSnapshot }>;
+
 export type ActiveWorkspaceDelta = RevisionedDelta<
   | { type: 'replace'; value: ActiveWorkspaceSnapshot }
   | { type: 'agent-nodes.replace'; activeSessionId: string; activeVevaviId: string; activeAgentNodeIds: string[] }
 >;
+
 export type ConversationTimelineDelta = RevisionedDelta<{ type: 'append'; message: TimelineMessage }>;
 export type AgentRunDelta = RevisionedDelta<{ type: 'replace'; runs: AgentRun[] }> & { sessionId: string };
+
 export type AppSnapshotDelta =
   | { domain: 'workspace.catalog'; value: WorkspaceCatalogSnapshot }
   | { domain: 'workspace.catalog.delta'; value: WorkspaceCatalogDelta }

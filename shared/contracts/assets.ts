@@ -1,4 +1,5 @@
 import type { MediaKind } from './foundation.js';
+
 export interface LocalAssetImport {
   id: string;
   name: string;
@@ -9,6 +10,7 @@ export interface LocalAssetImport {
   height?: number;
   contentHash: string;
 }
+
 export interface AssetAccessDescriptor {
   sessionId: string;
   itemId: string;
@@ -21,6 +23,7 @@ export interface AssetAccessDescriptor {
   totalBytes: number;
   contentHash: string;
 }
+
 export interface ArtifactFamilyPage {
   cursor: number;
   limit: number;
@@ -31,6 +34,7 @@ export interface ArtifactFamilyPage {
   location?: string;
   families: ArtifactFamilySummary[];
 }
+
 export interface ArtifactFamilySummary {
   familyId: string;
   latestItemId: string;
@@ -44,6 +48,7 @@ export interface ArtifactFamilySummary {
   updatedAt: string;
   previewItem?: ArtifactItem;
 }
+
 export interface ArtifactFamilyDetail {
   family: ArtifactFamilySummary;
   versions: {
@@ -58,6 +63,7 @@ export interface ArtifactFamilyDetail {
     item?: ArtifactItem;
   }[];
 }
+
 export interface MaterialLibraryOptions {
   scopeId?: string;
   query?: string;
@@ -70,6 +76,7 @@ export interface MaterialLibraryOptions {
   collectionId?: string;
   sort?: 'recent' | 'last_used' | 'name' | 'size';
 }
+
 export interface MaterialLibraryPage {
   sessionId: string;
   scopes: { id: string; kind: 'personal' | 'project'; name: string; manageable: boolean }[];
@@ -87,6 +94,7 @@ export interface MaterialLibraryPage {
   collections: { id: string; scopeId: string; name: string; memberCount: number; manageable: boolean }[];
   items: MaterialLibraryItem[];
 }
+
 export interface MaterialLibraryItem {
   assetId: string;
   versionId: string;
@@ -112,11 +120,13 @@ export interface MaterialLibraryItem {
   exportToken?: string;
   downloadable?: true;
 }
+
 export interface AssetRef {
   assetId: string;
   versionId: string;
   shape: string;
 }
+
 export interface ArtifactItem {
   id: string;
   name: string;
@@ -139,7 +149,9 @@ export interface ArtifactItem {
   downloadable?: true;
   versionHistory?: ArtifactFamilyDetail['versions'];
 }
+
 export type ArtifactVersionEntry = ArtifactFamilyDetail['versions'][number];
+
 export interface ProjectFileLocation {
   cwdId: string;
   projectRelativePath: string;

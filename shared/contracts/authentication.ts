@@ -14,4 +14,5 @@ export interface AuthSnapshot {
   /** This system has no key store: a sign-in lasts until the application closes. */
   lastsUntilClosed?: true;
 }
+
 export type DesktopAccount = NonNullable<AuthSnapshot['account']>;

@@ -8,7 +8,9 @@ import type { RuntimeEvent, RuntimeFailure } from './runtime-messages.js';
 import type { RuntimeQuery } from './runtime-queries.js';
 import type { VevaviViewport } from './vevavi.js';
 import type { WorkspaceCapabilities } from './workspace.js';
+
 export type DesktopInvokeResult = { ok: true; data: unknown } | { ok: false; failure: RuntimeFailure };
+
 export interface AppUpdateSnapshot {
   state: 'disabled' | 'idle' | 'checking' | 'downloading' | 'ready' | 'error';
   currentVersion: string;
@@ -19,6 +21,7 @@ export interface AppUpdateSnapshot {
   userMessage?: string;
   failureCode?: 'check_failed' | 'download_failed';
 }
+
 export interface DesktopUpgradeSnapshot {
   phase: 'preparing' | 'backing_up' | 'migrating' | 'starting' | 'completed' | 'failed';
   canRetry: boolean;
@@ -36,15 +39,18 @@ export interface DesktopUpgradeSnapshot {
   /** The folder with the data that cannot be read. */
   dataFolder?: string;
 }
+
 export interface ProjectCover {
   projectId: string;
   versionId: string;
   updatedAt: string;
   dataUrl: string;
 }
+
 export type DesktopLogLevel = 'debug' | 'info' | 'warn' | 'error';
 export type SettingsTarget = 'music-package';
 export type DesktopUpgradeFailureCode = NonNullable<DesktopUpgradeSnapshot['failureCode']>;
+
 export interface DesktopAppInfo {
   productName: string;
   version: string;
@@ -52,24 +58,29 @@ export interface DesktopAppInfo {
   market: Market;
   locale: AppLocale;
 }
+
 export interface BugFeedbackInput {
   description: string;
   includeClientLogs: boolean;
   locale: AppLocale;
 }
+
 export interface ProjectFolderSelection {
   selectionId: string;
   folder: { name: string; displayPath: string };
 }
+
 export interface SkillIntakeImport {
   name: string;
   intakePath: string;
 }
+
 export interface InstalledMusicCategory {
   slug: string;
   label: string;
   trackCount: number;
 }
+
 export interface InstalledMusicTrack {
   id: string;
   title: string;
@@ -79,18 +90,23 @@ export interface InstalledMusicTrack {
   aiGenerated: boolean;
   previewUrl: string;
 }
+
 export type InstalledMusicPackageCatalog =
   | { installed: true; version: string; categories: InstalledMusicCategory[]; tracks: InstalledMusicTrack[] }
   | { installed: false; categories: []; tracks: [] };
+
 export interface DroppedFile {
   readonly name: string;
   readonly size: number;
 }
+
 export type ArtifactLibraryQuery = Extract<RuntimeQuery, { type: 'artifact.library.list' }>;
 export type MaterialLibraryQuery = Extract<RuntimeQuery, { type: 'material.library.list' }>;
+
 export type RuntimeCommandAnswer<Command extends RuntimeCommand> = Command extends { type: 'bootstrap' }
   ? AppSnapshot
   : RuntimeCommandCompleted;
+
 /** The `code` of the error when a file is asked for with a token that is used up or too old. A new snapshot has others. */
 export const assetTokenOutdated = 'asset_token_outdated';
 

@@ -6,6 +6,7 @@ export const HTML_RENDER_VIEWPORT: Readonly<{ width: 1440; height: 1200 }> = Obj
   width: 1440,
   height: 1200,
 });
+
 export const HTML_RENDER_MIN_BYTES = 80;
 export const HTML_RENDER_MAX_BYTES = 48 * 1024 * 1024;
 export const HTML_RENDER_MAX_SCREENSHOT_BYTES = 8 * 1024 * 1024;

@@ -2,7 +2,14 @@ import type { InteractionResponse, MaterialLibraryWorkspaceContext, NodeWork } f
 import type { LocalAssetImport } from './assets.js';
 import type { Point, ThinkingLevel } from './foundation.js';
 import type { ImageTransform } from './image-transform.js';
-import type { NodeCreate, PastePlacement, VevaviNodeMove } from './vevavi.js';
+import type {
+  NodeCreate,
+  PastePlacement,
+  VevaviNodeGeometryMeasurement,
+  VevaviNodeMove,
+  VevaviViewport,
+} from './vevavi.js';
+
 export type RuntimeCommand =
   | { type: 'bootstrap' }
   | { type: 'app.locale.set'; locale: 'zh-CN' | 'en-US' }
@@ -119,9 +126,9 @@ export type RuntimeCommand =
   | {
       type: 'vevavi.nodeGeometry.report';
       sessionId: string;
-      measurements: { nodeId: string; geometryKey: string; width: number; height: number }[];
+      measurements: VevaviNodeGeometryMeasurement[];
     }
-  | { type: 'vevavi.viewport.persist'; sessionId: string; viewport: { x: number; y: number; zoom: number } }
+  | { type: 'vevavi.viewport.persist'; sessionId: string; viewport: VevaviViewport }
   | { type: 'vevavi.edge.connect'; sessionId: string; relations: { source: string; target: string }[] }
   | { type: 'vevavi.edge.disconnect'; sessionId: string; relations: { source: string; target: string }[] }
   | { type: 'vevavi.autoLayout'; sessionId: string }

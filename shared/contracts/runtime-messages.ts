@@ -1,13 +1,17 @@
+import { isRecord } from '../values/is-record.js';
 import type { AgentActivity, AgentFailureRef } from './agent-execution.js';
 import type { AppSnapshot, AppSnapshotDelta } from './application.js';
 import { HTML_RENDER_MAX_BYTES, HTML_RENDER_MIN_BYTES } from './html-render-contract.js';
 import type { RuntimeCommand, RuntimeCommandCompleted } from './runtime-commands.js';
 import type { RuntimeQuery } from './runtime-queries.js';
+
 export type RuntimeRequest = { requestId: string } & (
   | { kind: 'command'; command: RuntimeCommand }
   | { kind: 'query'; query: RuntimeQuery }
 );
+
 export type RuntimeControl = { kind: 'runtime.control.shutdown' };
+
 export type RuntimeHostResponse = { requestId: string } & (
   | {
       kind: 'runtime.host.auth-token.result';
@@ -20,6 +24,7 @@ export type RuntimeHostResponse = { requestId: string } & (
   | { kind: 'runtime.host.html-render.result'; ok: true; result: HtmlRenderResult }
   | { kind: 'runtime.host.auth-token.result' | 'runtime.host.html-render.result'; ok: false; error: string }
 );
+
 export interface RuntimeProtocolReady {
   type: 'runtime.protocol.ready';
   protocolVersion: 2;
@@ -29,20 +34,24 @@ export interface RuntimeProtocolReady {
   sessionNonce: string;
   capabilities: ['bootstrap-snapshot.v1', 'command-result.v1', 'feature-delta.v1', 'graceful-shutdown.v1'];
 }
+
 /** Sent instead of the announcement: the runtime leaves the data as they are and waits for its end. */
 export interface RuntimeUpgradeFailed {
   type: 'runtime.upgrade.failed';
   reason: string;
 }
+
 export type RuntimeResponse = { requestId: string } & (
   | { ok: true; data: unknown }
   | { ok: false; failure: RuntimeFailure; error: string }
 );
+
 export type RuntimeHostRequest = { requestId: string } & (
   | { kind: 'runtime.host.auth-token'; purpose: 'ambrel-cli' | 'llm-gateway' | 'ambrel-api'; forceRefresh?: true }
   | { kind: 'runtime.host.html-render'; verificationId: string; contentHash: string; html: Uint8Array }
   | { kind: 'runtime.host.cancel' }
 );
+
 export type RuntimeEvent =
   | { type: 'snapshot.changed'; snapshot: AppSnapshot }
   | { type: 'snapshot.delta'; delta: AppSnapshotDelta }
@@ -55,6 +64,7 @@ export type RuntimeEvent =
       previousSequence?: number;
     }
   | { type: 'account.power-balance.observed'; source: 'ambrel_cli' | 'llm_gateway'; powerBalanceAmount: number };
+
 export interface HtmlRenderResult {
   renderer: 'desktop.webengine';
   engineVersion: string;
@@ -74,20 +84,18 @@ export interface HtmlRenderResult {
   consoleErrorCount: number;
   rendererCrashed: boolean;
 }
+
 export interface RuntimeFailure {
   diagnostic: string;
   error: AgentFailureRef;
 }
+
 export type AgentActivityRuntimeEvent = Extract<RuntimeEvent, { type: 'agent.activity' }>;
 
 const uuid = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i;
 const sha256 = /^[0-9a-f]{64}$/;
 const tokenPurposes: readonly unknown[] = ['ambrel-cli', 'llm-gateway', 'ambrel-api'];
 const hostResponseKinds: readonly unknown[] = ['runtime.host.auth-token.result', 'runtime.host.html-render.result'];
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null;
-}
 
 /** The answer of every command except `bootstrap`, which answers an `AppSnapshot`. */
 export function runtimeCommandCompleted(

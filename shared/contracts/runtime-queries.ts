@@ -40,7 +40,9 @@ export type RuntimeQuery =
   | { type: 'vevavi.node.file.resolve'; sessionId: string; nodeId: string }
   | { type: 'vevavi.transfer.export'; sessionId: string }
   | { type: 'workspace.capabilities.get'; sessionId: string };
+
 export type RuntimeMigrationReport = { resource: 'workspace-db' } & MigrationReport;
+
 export interface RuntimeQueryAnswers {
   'runtime.migration.report': RuntimeMigrationReport;
   'project.deletion.inspect': { projectId: string; projectName: string; directory?: string; sessionIds: string[] };

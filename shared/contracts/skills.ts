@@ -1,4 +1,5 @@
 import type { AppLocale } from '../copy/locale.js';
+
 export interface ComponentUpdateSnapshot {
   checking: boolean;
   checkedAt?: string;
@@ -14,6 +15,7 @@ export interface ComponentUpdateSnapshot {
     progress?: { phase: 'preparing' | 'downloading' | 'installing'; downloadedBytes?: number; totalBytes?: number };
   };
 }
+
 export interface SkillPackageStatus {
   version?: string;
   latestVersion?: string;
@@ -23,6 +25,7 @@ export interface SkillPackageStatus {
   updated?: boolean;
   error?: string;
 }
+
 export interface SkillMedia {
   cover?: string;
   coverImage?: string;
@@ -30,12 +33,14 @@ export interface SkillMedia {
   sourceImages?: string[];
   sourceCovers?: string[];
 }
+
 /** How to ask for a skill, and which others come near it. */
 export interface SkillGuidance {
   howToUse?: string;
   howToUseExamples?: { prompt: string }[];
   similarSkills?: { id: string; displayName: string; difference: string }[];
 }
+
 export interface SkillTexts extends SkillGuidance {
   description: string;
   category?: string;
@@ -44,10 +49,12 @@ export interface SkillTexts extends SkillGuidance {
     Record<AppLocale, SkillGuidance & { displayName?: string; description?: string; category?: string }>
   >;
 }
+
 export interface FeaturedSkill extends SkillMedia, SkillTexts {
   name: string;
   title: string;
 }
+
 export interface PiSkillSummary extends SkillMedia, SkillTexts {
   id: string;
   name: string;

@@ -1,10 +1,13 @@
-import type { ActiveVevavi, VevaviEdge, VevaviHistory, VevaviNode } from './vevavi.js';
+import type { Size } from './foundation.js';
+import type { VevaviEdge, VevaviHistory, VevaviNode, VevaviView } from './vevavi.js';
+
 export interface VevaviDocumentDelta {
   vevaviId: string;
   fromRevision: number;
   toRevision: number;
   changes: VevaviChange[];
 }
+
 export type VevaviChange =
   | {
       type: 'node.upsert';
@@ -22,7 +25,7 @@ export type VevaviChange =
       trash: VevaviNode[];
       edges: VevaviEdge[];
       nodeCount: number;
-      vevaviView: ActiveVevavi['vevaviView'];
+      vevaviView: VevaviView;
       vevaviHistory: VevaviHistory;
     }
   | { type: 'history.replaced'; vevaviHistory: VevaviHistory }
@@ -32,7 +35,8 @@ export type VevaviChange =
       y: number;
       width?: number;
       height?: number;
-      dataSize?: { width: number; height: number };
+      dataSize?: Size;
       dataPatch?: { set: Record<string, unknown> };
     };
+
 export type VevaviNodeGeometryChange = Exclude<VevaviChange, { type: string }>;

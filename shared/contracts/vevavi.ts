@@ -1,5 +1,6 @@
 import type { ArtifactItem, AssetAccessDescriptor } from './assets.js';
-import type { AspectRatio, Point, RequestedKind } from './foundation.js';
+import type { AspectRatio, Point, Rectangle, RequestedKind, Size } from './foundation.js';
+
 export interface NodeCreate {
   kind: 'instruction';
   title: string;
@@ -10,9 +11,10 @@ export interface NodeCreate {
   generation?: ImageGenerationBrief;
   requestedKind?: RequestedKind;
   draftGeneration?: DraftGeneration;
-  draftImageTransform?: { mode: 'resize' | 'crop' | 'split' | 'upscale' | 'orient'; sourceVersionId: string };
-  draftApiTool?: { kind: 'remove-background' | 'expand-image'; sourceVersionId: string };
+  draftImageTransform?: DraftImageTransform;
+  draftApiTool?: DraftApiTool;
 }
+
 export interface ImageGenerationBrief {
   kind: 'image';
   aspectRatio: AspectRatio;
@@ -21,8 +23,9 @@ export interface ImageGenerationBrief {
   imageSize?: '1K' | '2K' | '4K';
   background?: 'auto' | 'opaque' | 'transparent';
 }
-export type PastePlacement =
-  { type: 'point'; point: Point } | { type: 'viewport'; visibleBounds: Point & { width: number; height: number } };
+
+export type PastePlacement = { type: 'point'; point: Point } | { type: 'viewport'; visibleBounds: Rectangle };
+
 export interface VevaviTransferDocument {
   format: 'ambrel-canvas';
   version: 1;
@@ -37,6 +40,7 @@ export interface VevaviTransferDocument {
   }[];
   edges: VevaviEdge[];
 }
+
 export interface VevaviSummary {
   id: string;
   projectId: string;
@@ -49,38 +53,44 @@ export interface VevaviSummary {
   nodeCount: number;
   directory?: string;
 }
+
 export interface ActiveVevavi extends VevaviSummary {
   documentRevision: number;
   nodes: VevaviNode[];
   trash: VevaviNode[];
   edges: VevaviEdge[];
-  vevaviView: { background: 'dots' | 'lines' | 'plain'; viewport?: { x: number; y: number; zoom: number } };
+  vevaviView: VevaviView;
   vevaviHistory: VevaviHistory;
 }
+
 export interface VevaviHistory {
   undoAvailable: boolean;
   redoAvailable: boolean;
   lastChange?: string;
-  entries: {
-    id: string;
-    direction: 'undo' | 'redo';
-    reason: string;
-    createdAt: string;
-    nodeCount: number;
-    edgeCount: number;
-  }[];
+  entries: VevaviHistoryEntry[];
 }
+
+export interface VevaviHistoryEntry {
+  id: string;
+  direction: 'undo' | 'redo';
+  reason: string;
+  createdAt: string;
+  nodeCount: number;
+  edgeCount: number;
+}
+
 export interface VevaviEdge {
   id: string;
   source: string;
   target: string;
 }
+
 export interface VevaviNode {
   id: string;
   kind: 'source' | 'instruction' | 'collection' | 'artifact' | 'group' | 'operation';
   groupId?: string;
   position: Point;
-  size?: { width: number; height: number };
+  size?: Size;
   trashedAt?: string;
   file?: {
     vevaviRelativePath: string;
@@ -92,6 +102,7 @@ export interface VevaviNode {
   };
   data: VevaviNodeData;
 }
+
 export interface NodeRevision {
   id: string;
   nodeId: string;
@@ -108,6 +119,7 @@ export interface NodeRevision {
   agentRunId?: string;
   createdAt: string;
 }
+
 export interface VevaviNodeData {
   [member: string]: unknown;
   title: string;
@@ -123,6 +135,7 @@ export interface VevaviNodeData {
   previewUrl?: string;
   localPath?: string;
 }
+
 export interface DraftGeneration {
   kind: 'text' | 'image' | 'video';
   model?: string;
@@ -131,17 +144,31 @@ export interface DraftGeneration {
   durationSeconds?: number;
   parameters?: Record<string, string>;
 }
+
 export type VevaviNodeKind = VevaviNode['kind'];
 export type VevaviRelation = Pick<VevaviEdge, 'source' | 'target'>;
-export type VevaviHistoryEntry = VevaviHistory['entries'][number];
+
 export interface VevaviViewport {
   x: number;
   y: number;
   zoom: number;
 }
-export type VevaviView = ActiveVevavi['vevaviView'];
-export type DraftImageTransform = NonNullable<NodeCreate['draftImageTransform']>;
-export type DraftApiTool = NonNullable<NodeCreate['draftApiTool']>;
+
+export interface VevaviView {
+  background: 'dots' | 'lines' | 'plain';
+  viewport?: VevaviViewport;
+}
+
+export interface DraftImageTransform {
+  mode: 'resize' | 'crop' | 'split' | 'upscale' | 'orient';
+  sourceVersionId: string;
+}
+
+export interface DraftApiTool {
+  kind: 'remove-background' | 'expand-image';
+  sourceVersionId: string;
+}
+
 export interface VevaviNodeDraft {
   prompt?: string;
   requestedKind?: RequestedKind;
@@ -149,22 +176,26 @@ export interface VevaviNodeDraft {
   imageTransform?: DraftImageTransform;
   apiTool?: DraftApiTool;
 }
+
 export interface VevaviNodeMove {
   nodeId: string;
   x: number;
   y: number;
 }
+
 export interface VevaviNodeGeometryMeasurement {
   nodeId: string;
   geometryKey: string;
   width: number;
   height: number;
 }
+
 export interface VevaviClipboardFileSet {
   vevaviId: string;
   clipboardId: string;
   files: AssetAccessDescriptor[];
 }
+
 export interface VevaviNodeFileLocation {
   sessionId: string;
   vevaviId: string;

@@ -1,5 +1,6 @@
 import type { ThinkingLevel } from './foundation.js';
 import type { FeaturedSkill, PiSkillSummary, SkillPackageStatus } from './skills.js';
+
 export interface WorkspaceCapabilities {
   sessionId: string;
   projectId: string;
@@ -34,6 +35,7 @@ export interface WorkspaceCapabilities {
     unavailableReason?: string;
   }[];
 }
+
 export interface ProjectShellRun {
   id: string;
   sessionId: string;
@@ -48,6 +50,7 @@ export interface ProjectShellRun {
   startedAt: string;
   finishedAt?: string;
 }
+
 export interface ProjectSummary {
   id: string;
   name: string;
@@ -57,13 +60,16 @@ export interface ProjectSummary {
   sessionCount: number;
   folder?: ProjectFolder;
 }
+
 export interface ProjectFolder {
   id: string;
   name: string;
   path: string;
   addedAt: string;
 }
+
 export type SessionStatus = 'ready' | 'running' | 'waiting_approval' | 'completed';
+
 export interface SessionSummary {
   id: string;
   vevaviId: string;
@@ -82,6 +88,7 @@ export interface SessionSummary {
   updatedAt: string;
   nodeCount: number;
 }
+
 export interface TimelineMessage {
   id: string;
   role: 'user' | 'assistant' | 'system';
@@ -90,9 +97,11 @@ export interface TimelineMessage {
   references?: { nodeId: string; marker: string; title: string }[];
   createdAt: string;
 }
+
 export type SessionScope = SessionSummary['scope'];
 export type ApprovalMode = SessionSummary['approvalMode'];
 export type MessageReference = NonNullable<TimelineMessage['references']>[number];
+
 export interface ProjectFolderInput {
   path: string;
   name: string;

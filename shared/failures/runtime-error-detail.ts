@@ -1,4 +1,5 @@
 import type { AgentFailureRef } from '../contracts/agent-execution.js';
+import { isRecord } from '../values/is-record.js';
 import { isRuntimeErrorCode, type RuntimeErrorCode } from './agent-error-category.js';
 import { failureText, isObject, memberOf, parseJsonText } from './failure-value.js';
 
@@ -39,8 +40,6 @@ function detailWithin(value: unknown, depth: number): RuntimeErrorDetail | undef
   }
   return undefined;
 }
-
-const isRecord = (value: unknown): value is object => isObject(value) && !Array.isArray(value);
 
 /** Keeps of the values only what the wording of the code uses. */
 function describe(code: RuntimeErrorCode, values: object): RuntimeErrorDetail {

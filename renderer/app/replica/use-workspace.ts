@@ -36,6 +36,6 @@ export function useProviders(): ProviderStatus {
 
 /** React asks once more after the last one was closed, takes the error as a change, and removes the part. */
 function present<Value>(value: Value | undefined): Value {
-  if (value === undefined) throw new Error('No canvas is open');
+  if (value === undefined) throw new Error('What this part shows is not open');
   return value;
 }

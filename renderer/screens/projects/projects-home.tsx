@@ -12,13 +12,10 @@ import { FeaturedSkills } from '../featured/featured-skills.js';
 import { ProjectsDiscovery } from '../featured/projects-discovery.js';
 import { isSampleProjectName } from '../featured/sample-workflows.js';
 import { useFeaturedSkills } from '../featured/use-featured-skills.js';
-import { hasProjectFolder } from './listed-projects.js';
 import { ProjectCoverPicker } from './project-cover-picker.js';
 import { ProjectDeleteDialog } from './project-delete-dialog.js';
 import { RecentProjects } from './recent-projects.js';
 import { useProjectCovers } from './use-project-covers.js';
-
-export { hasProjectFolder };
 
 /** What the home asks of the window. */
 export interface ProjectsHomeActions {
