@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
 import type { ApprovalMode } from '../../../shared/contracts/workspace.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { ChoiceList } from '../../app/ui/choice-list.js';
 import { Icon } from '../../app/ui/icon.js';
-import { ChoiceList } from './choice-list.js';
 import { FooterMenu, type FooterMenuProps } from './footer-menu.js';
 
 export interface ModeMenuProps extends FooterMenuProps {

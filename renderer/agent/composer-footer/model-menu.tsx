@@ -2,8 +2,8 @@ import { type ReactNode, useState } from 'react';
 import type { ModelOption } from '../../../shared/contracts/application.js';
 import type { ThinkingLevel } from '../../../shared/contracts/foundation.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { ChoiceList } from '../../app/ui/choice-list.js';
 import { Icon } from '../../app/ui/icon.js';
-import { ChoiceList } from './choice-list.js';
 import { FooterMenu, type FooterMenuProps } from './footer-menu.js';
 
 export interface ModelMenuProps extends FooterMenuProps {

@@ -4,12 +4,12 @@ import { useLocale } from '../../app/locale/locale-provider.js';
 import { textLanguage } from '../../app/locale/text-language.js';
 import type { Translate } from '../../app/locale/translate.js';
 import { useActiveSession, useWorkspace } from '../../app/replica/use-workspace.js';
+import { ChoiceList } from '../../app/ui/choice-list.js';
 import { formatCompactRelativeTime } from '../../app/ui/format-relative-time.js';
 import { Icon, WorkingMark } from '../../app/ui/icon.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import { useFocusScheduler } from '../../app/ui/use-focus-scheduler.js';
 import { useContainerOutsideDismiss } from '../../app/ui/use-outside-dismiss.js';
-import { ChoiceList } from '../composer-footer/choice-list.js';
 
 export interface AgentSessionSelectorProps {
   sessions: SessionSummary[];

@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useRef } from 'react';
-import { moveFocus } from '../../app/ui/move-focus.js';
-import { afterFrames } from '../../app/ui/use-focus-scheduler.js';
+import { moveFocus } from './move-focus.js';
+import { afterFrames } from './use-focus-scheduler.js';
 
 /**
  * A list that opens at a button. The arrows go round it, and the focus begins at the chosen entry, unless something in the
