@@ -2,6 +2,7 @@ import './composer-footer.css';
 import type { ReactNode } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon } from '../../app/ui/icon.js';
+import { IconButton } from '../../app/ui/icon-button.js';
 import { ModeMenu, type ModeMenuProps } from './mode-menu.js';
 import { ModelMenu, type ModelMenuProps } from './model-menu.js';
 
@@ -32,15 +33,14 @@ export function ComposerFooter(props: ComposerFooterProps): ReactNode {
       </button>
       <ModeMenu {...props.mode} />
       <ModelMenu {...props.model} />
-      <button
-        type="submit"
-        className="icon-btn icon-btn--solid"
-        aria-label={t(appendToRun ? 'agent.send.append' : 'agent.send')}
+      <IconButton
+        icon="send"
+        label={t(appendToRun ? 'agent.send.append' : 'agent.send')}
         title={t(appendToRun ? 'agent.send.appendTitle' : 'agent.send')}
+        className="icon-btn--solid"
+        type="submit"
         disabled={props.sendDisabled}
-      >
-        <Icon name="send" />
-      </button>
+      />
     </div>
   );
 }

@@ -4,6 +4,7 @@ import type { ThinkingLevel } from '../../../shared/contracts/foundation.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { ChoiceList } from '../../app/ui/choice-list.js';
 import { Icon } from '../../app/ui/icon.js';
+import { IconButton } from '../../app/ui/icon-button.js';
 import { FooterMenu, type FooterMenuProps } from './footer-menu.js';
 
 export interface ModelMenuProps extends FooterMenuProps {
@@ -88,16 +89,15 @@ function ThinkingChoice({
   const { t } = useLocale();
   const head = (
     <div className="menu__back">
-      <button
-        type="button"
-        className="icon-btn icon-btn--small"
-        aria-label={t('agent.thinking.back')}
-        // biome-ignore lint/a11y/noAutofocus: the row that was pressed has gone; this leads back to it.
+      <IconButton
+        icon="chevron"
+        label={t('agent.thinking.back')}
+        className="icon-btn--small"
+        iconClassName="icon--small icon--back"
+        // The row that was pressed has gone; this leads back to it.
         autoFocus
         onClick={onBack}
-      >
-        <Icon name="chevron" className="icon--small icon--back" />
-      </button>
+      />
       <span className="cut">
         {option.label} <span className="count">{t('agent.thinking.menu')}</span>
       </span>

@@ -7,6 +7,7 @@ import { useActiveSession, useWorkspace } from '../../app/replica/use-workspace.
 import { ChoiceList } from '../../app/ui/choice-list.js';
 import { formatCompactRelativeTime } from '../../app/ui/format-relative-time.js';
 import { Icon, WorkingMark } from '../../app/ui/icon.js';
+import { IconButton } from '../../app/ui/icon-button.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import { useFocusScheduler } from '../../app/ui/use-focus-scheduler.js';
 import { useContainerOutsideDismiss } from '../../app/ui/use-outside-dismiss.js';
@@ -67,15 +68,7 @@ export function AgentSessionSelector(props: AgentSessionSelectorProps): ReactNod
         </button>
         <PresenceLayer value={open || undefined}>{() => <SessionList {...props} />}</PresenceLayer>
       </div>
-      <button
-        type="button"
-        className="icon-btn"
-        aria-label={t('agent.session.new')}
-        title={t('agent.session.new')}
-        onClick={props.onCreate}
-      >
-        <Icon name="plus" />
-      </button>
+      <IconButton icon="plus" label={t('agent.session.new')} onClick={props.onCreate} />
     </header>
   );
 }

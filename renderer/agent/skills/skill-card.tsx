@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import type { PiSkillSummary } from '../../../shared/contracts/skills.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import { Icon } from '../../app/ui/icon.js';
+import { IconButton } from '../../app/ui/icon-button.js';
 import mark from '../../app/ui/mark.svg';
 import { hasCustomSkillCover } from '../../screens/featured/featured-skill-copy.js';
 import { SkillCover } from '../../screens/featured/skill-cover.js';
@@ -54,16 +54,14 @@ export function SkillCard({ skill, hasPicture, isFavorite, ...on }: SkillCardPro
           {source === 'package' && <img src={mark} alt="" />}
           {t(`capability.skills.source.${source}`)}
         </span>
-        <button
-          type="button"
-          className="icon-btn icon-btn--small"
-          aria-pressed={isFavorite}
-          aria-label={t(isFavorite ? 'skills.library.unfavoriteNamed' : 'skills.library.favoriteNamed', { title })}
+        <IconButton
+          icon="favorite"
+          label={t(isFavorite ? 'skills.library.unfavoriteNamed' : 'skills.library.favoriteNamed', { title })}
           title={t(isFavorite ? 'skills.library.unfavorite' : 'skills.library.favorite')}
+          className="icon-btn--small"
+          aria-pressed={isFavorite}
           onClick={on.onToggleFavorite}
-        >
-          <Icon name="favorite" />
-        </button>
+        />
         <button
           type="button"
           className="btn btn--small btn--line"

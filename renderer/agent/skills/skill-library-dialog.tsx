@@ -4,7 +4,7 @@ import type { PiSkillSummary } from '../../../shared/contracts/skills.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { useWorkspaceCapabilities } from '../../app/replica/use-workspace-capabilities.js';
 import { EmptyPlace } from '../../app/ui/empty-place.js';
-import { Icon } from '../../app/ui/icon.js';
+import { IconButton } from '../../app/ui/icon-button.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import { dismissOnBackdrop, useEscapeKey } from '../../app/ui/use-outside-dismiss.js';
 import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
@@ -65,9 +65,7 @@ export function SkillLibraryDialog({
           >
             {t('skills.create.open')}
           </button>
-          <button type="button" className="icon-btn" aria-label={t('skills.library.close')} onClick={onClose}>
-            <Icon name="close" />
-          </button>
+          <IconButton icon="close" label={t('skills.library.close')} onClick={onClose} />
         </header>
         {isCreating ? (
           <SkillIntake sessionId={sessionId} onChoose={onChoose} onBack={() => setCreating(false)} />

@@ -1,5 +1,5 @@
 import { createContext, type KeyboardEvent, type ReactNode, useContext, useId } from 'react';
-import { Icon } from './icon.js';
+import { IconButton } from './icon-button.js';
 import { dismissOnBackdrop, useEscapeKey } from './use-outside-dismiss.js';
 import type { PresencePhase } from './use-presence-transition.js';
 
@@ -75,11 +75,7 @@ export function DialogHead({
       {eyebrow && <p className="eyebrow">{eyebrow}</p>}
       <h2 id={headingId}>{heading}</h2>
       {note && <p className="note">{note}</p>}
-      {closeLabel && (
-        <button type="button" className="icon-btn" aria-label={closeLabel} disabled={held} onClick={onClose}>
-          <Icon name="close" />
-        </button>
-      )}
+      {closeLabel && <IconButton icon="close" label={closeLabel} disabled={held} onClick={onClose} />}
     </header>
   );
 }

@@ -2,6 +2,7 @@ import type { CSSProperties, KeyboardEvent, ReactNode } from 'react';
 import type { FeaturedSkill } from '../../../shared/contracts/skills.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon } from '../../app/ui/icon.js';
+import { IconButton } from '../../app/ui/icon-button.js';
 import { featuredSkillCopy } from './featured-skill-copy.js';
 import { type FeaturedSkillsProps, SkillPreview } from './featured-skills.js';
 
@@ -51,22 +52,19 @@ export function FeaturedCarousel(props: FeaturedSkillsProps): ReactNode {
             onClick={() => (index === activeIndex ? props.onOpenDetail(skill) : props.onActiveIndexChange(index))}
           />
         ))}
-        <button
-          type="button"
-          className="icon-btn carousel__step"
-          aria-label={t('projects.featured.previous')}
+        <IconButton
+          icon="chevron"
+          label={t('projects.featured.previous')}
+          className="carousel__step"
+          iconClassName="icon--back"
           onClick={() => onMove(-1)}
-        >
-          <Icon name="chevron" className="icon--back" />
-        </button>
-        <button
-          type="button"
-          className="icon-btn carousel__step carousel__step--next"
-          aria-label={t('projects.featured.next')}
+        />
+        <IconButton
+          icon="chevron"
+          label={t('projects.featured.next')}
+          className="carousel__step carousel__step--next"
           onClick={() => onMove(1)}
-        >
-          <Icon name="chevron" />
-        </button>
+        />
       </div>
       <div className="carousel__ruler">
         <span className="note">

@@ -5,6 +5,7 @@ import { useLocale } from '../../app/locale/locale-provider.js';
 import { textLanguage } from '../../app/locale/text-language.js';
 import { formatByteSize } from '../../app/ui/format-byte-size.js';
 import { Icon } from '../../app/ui/icon.js';
+import { IconButton } from '../../app/ui/icon-button.js';
 import type { SheetBox } from './contact-sheet.js';
 import { MaterialLibraryPreview } from './material-library-preview.js';
 
@@ -127,27 +128,23 @@ function Actions({ item, index, box, adding, busy, menuOpen, onAct }: MaterialLi
       >
         {box.width < narrowWidth ? <Icon name="plus" /> : put}
       </button>
-      <button
-        type="button"
-        className="icon-btn icon-btn--small"
-        aria-pressed={favorite}
-        aria-label={t('material.favoriteAction', { action: favoriteAction, name })}
+      <IconButton
+        icon="favorite"
+        label={t('material.favoriteAction', { action: favoriteAction, name })}
         title={favoriteAction}
+        className="icon-btn--small"
+        aria-pressed={favorite}
         disabled={!deletable || busy}
         onClick={() => onAct(index, { type: 'favorite' })}
-      >
-        <Icon name="favorite" />
-      </button>
-      <button
-        type="button"
-        className="icon-btn icon-btn--small"
+      />
+      <IconButton
+        icon="more"
+        label={t('material.moreActions', { name })}
+        className="icon-btn--small"
         aria-haspopup="menu"
         aria-expanded={menuOpen}
-        aria-label={t('material.moreActions', { name })}
         onClick={openMenu}
-      >
-        <Icon name="more" />
-      </button>
+      />
     </span>
   );
 }

@@ -7,6 +7,7 @@ import type {
 } from '../../../shared/contracts/assets.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon } from '../../app/ui/icon.js';
+import { IconButton } from '../../app/ui/icon-button.js';
 import { isModalLayerOpen, PresenceLayer } from '../../app/ui/presence-layer.js';
 import { useEscapeKey } from '../../app/ui/use-outside-dismiss.js';
 import { materialVersionsData, materialVersionsType } from '../../vevavi/context/material-drag.js';
@@ -91,17 +92,15 @@ export function MaterialLibraryPanel({ page }: { page: MaterialLibraryPage }): R
             <Icon name="import" />
             {t('material.import')}
           </button>
-          <button
-            type="button"
-            className={`icon-btn ${conditions > 0 ? 'has-value' : ''}`}
+          <IconButton
+            icon="search"
+            label={conditions > 0 ? t('material.searchWithConditions', { count: conditions }) : t('common.search')}
+            title={t('common.search')}
+            className={conditions > 0 ? 'has-value' : ''}
             data-diagnostic-action="search-materials"
             aria-expanded={form === 'search'}
-            aria-label={conditions > 0 ? t('material.searchWithConditions', { count: conditions }) : t('common.search')}
-            title={t('common.search')}
             onClick={() => toggleForm('search')}
-          >
-            <Icon name="search" />
-          </button>
+          />
         </div>
         <MaterialSources
           page={page}

@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from 'react';
 import type { MaterialLibraryItem } from '../../../shared/contracts/assets.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import { Icon } from '../../app/ui/icon.js';
+import { IconButton } from '../../app/ui/icon-button.js';
 import type { MaterialLibraryCollection } from '../../vevavi/context/material-library.js';
 
 /** What can be done with all selected materials at once. */
@@ -63,15 +63,7 @@ export function MaterialSelectionBar({
         {t('material.add')}
       </button>
       <span className="bar__rule" />
-      <button
-        type="button"
-        className="icon-btn"
-        aria-label={t('material.clearSelection')}
-        title={t('material.clearSelection')}
-        onClick={onClear}
-      >
-        <Icon name="close" />
-      </button>
+      <IconButton icon="close" label={t('material.clearSelection')} onClick={onClear} />
     </div>
   );
 }

@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import type { MaterialLibraryOptions, MaterialLibraryPage } from '../../../shared/contracts/assets.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon, type IconName } from '../../app/ui/icon.js';
+import { IconButton } from '../../app/ui/icon-button.js';
 import type { MaterialLibraryCollection } from '../../vevavi/context/material-library.js';
 import { useScopeName } from './use-scope-name.js';
 
@@ -49,16 +50,13 @@ export function MaterialSources({
       ))}
       <h3>
         <span>{t('material.collections')}</span>
-        <button
-          type="button"
-          className="icon-btn icon-btn--small"
-          aria-label={t('material.newCollection')}
-          title={t('material.newCollection')}
+        <IconButton
+          icon="plus"
+          label={t('material.newCollection')}
+          className="icon-btn--small"
           aria-expanded={isNaming}
           onClick={onNewCollection}
-        >
-          <Icon name="plus" />
-        </button>
+        />
       </h3>
       {page.collections.length === 0 && <p className="note">{t('material.collectionEmpty')}</p>}
       {page.collections.map((collection) => (

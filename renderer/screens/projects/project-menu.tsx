@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useRef } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import { Icon } from '../../app/ui/icon.js';
+import { IconButton } from '../../app/ui/icon-button.js';
 import { OpenedMenu } from '../../app/ui/opened-menu.js';
 import { usePresenceTransition } from '../../app/ui/use-presence-transition.js';
 import type { MenuAction } from '../../app/ui/vevavi-node-context-menu.js';
@@ -64,17 +64,15 @@ export function ProjectMenu({
   const label = t('sidebar.projectMenuFor', { project: projectName });
   return (
     <>
-      <button
+      <IconButton
+        icon="more"
+        label={label}
+        className="icon-btn--small project__more"
         ref={button}
-        type="button"
-        className="icon-btn icon-btn--small project__more"
-        aria-label={label}
         aria-haspopup="menu"
         aria-expanded={open}
         onClick={() => onOpenChange(!open)}
-      >
-        <Icon name="more" />
-      </button>
+      />
       {shown && (
         <OpenedMenu
           title={projectName}

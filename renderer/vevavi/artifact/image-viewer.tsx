@@ -1,7 +1,7 @@
 import { type ReactNode, type SyntheticEvent, useRef, useState } from 'react';
 import type { Size } from '../../../shared/contracts/foundation.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import { Icon } from '../../app/ui/icon.js';
+import { IconButton } from '../../app/ui/icon-button.js';
 import { type ImageViewControl, useImageView, viewSteps } from './use-image-view.js';
 import { useRestingPointer } from './use-resting-pointer.js';
 
@@ -74,25 +74,19 @@ function Tools({ view, scale, step }: ImageViewControl): ReactNode {
   });
   return (
     <div className="viewer__tools viewer__aid bar" role="toolbar" aria-label={t('imageViewer.controls')}>
-      <button
-        type="button"
-        className="icon-btn"
-        aria-label={t('imageViewer.zoomOut')}
+      <IconButton
+        icon="minus"
+        label={t('imageViewer.zoomOut')}
         title={t('imageViewer.zoomOutTitle')}
         onClick={() => step(viewSteps.zoomOut)}
-      >
-        <Icon name="minus" />
-      </button>
+      />
       <output aria-label={t('imageViewer.scale')}>{percent(scale)}</output>
-      <button
-        type="button"
-        className="icon-btn"
-        aria-label={t('imageViewer.zoomIn')}
+      <IconButton
+        icon="plus"
+        label={t('imageViewer.zoomIn')}
         title={t('imageViewer.zoomInTitle')}
         onClick={() => step(viewSteps.zoomIn)}
-      >
-        <Icon name="plus" />
-      </button>
+      />
       <span className="bar__rule" />
       <button {...modeButton('fit')} title={t('imageViewer.fitTitle')}>
         {t('imageViewer.fit')}

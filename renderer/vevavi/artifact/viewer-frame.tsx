@@ -10,7 +10,7 @@ import {
   useState,
 } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import { Icon } from '../../app/ui/icon.js';
+import { IconButton } from '../../app/ui/icon-button.js';
 import { focusableSelector } from '../../app/ui/use-focus-scheduler.js';
 import { dismissOnBackdrop, isPreviewCloseKey } from '../../app/ui/use-outside-dismiss.js';
 import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
@@ -57,17 +57,12 @@ export function ViewerFrame(props: ViewerFrameProps): ReactNode {
           <span className="note" role="status">
             {outcome}
           </span>
-          <button
-            type="button"
-            className="icon-btn"
-            aria-label={t(maximized ? 'artifact.restoreViewer' : 'artifact.maximizeViewer')}
+          <IconButton
+            icon={maximized ? 'collapse' : 'expand'}
+            label={t(maximized ? 'artifact.restoreViewer' : 'artifact.maximizeViewer')}
             onClick={() => setMaximized(!maximized)}
-          >
-            <Icon name={maximized ? 'collapse' : 'expand'} />
-          </button>
-          <button type="button" className="icon-btn" aria-label={t('artifact.closePreview')} onClick={onClose}>
-            <Icon name="close" />
-          </button>
+          />
+          <IconButton icon="close" label={t('artifact.closePreview')} onClick={onClose} />
         </header>
         {children}
       </div>

@@ -2,7 +2,7 @@ import { type CSSProperties, type KeyboardEvent, type ReactNode, useId, useState
 import { useErrorMessage } from '../../app/errors/use-error-message.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
-import { Icon } from '../../app/ui/icon.js';
+import { IconButton } from '../../app/ui/icon-button.js';
 import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
 import type { MaskEdit, VevaviMaskRequest } from '../context/dialog-requests.js';
 import { type MaskStroke, maskBrushSizes, rasterizeMask } from './mask-stroke.js';
@@ -166,16 +166,5 @@ function StrokeButton({
   onPress(): void;
 }): ReactNode {
   const { t } = useLocale();
-  return (
-    <button
-      type="button"
-      className="icon-btn"
-      title={t(label)}
-      aria-label={t(label)}
-      disabled={disabled}
-      onClick={onPress}
-    >
-      <Icon name={icon} />
-    </button>
-  );
+  return <IconButton icon={icon} label={t(label)} disabled={disabled} onClick={onPress} />;
 }

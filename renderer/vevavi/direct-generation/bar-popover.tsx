@@ -2,7 +2,7 @@ import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 're
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { claimFocus } from '../../app/ui/claim-focus.js';
-import { Icon } from '../../app/ui/icon.js';
+import { IconButton } from '../../app/ui/icon-button.js';
 import { moveFocusAmongButtons } from '../../app/ui/move-focus.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
 
@@ -36,15 +36,13 @@ function Picker({ label, closing, onClose, children }: BarPopoverProps & { closi
     <div className="popover picker" role="dialog" aria-label={t(label)}>
       <header>
         {t(label)}
-        <button
-          type="button"
-          className="icon-btn icon-btn--small"
-          title={t('common.close')}
-          aria-label={t('common.close')}
+        <IconButton
+          icon="close"
+          label={t('common.close')}
+          className="icon-btn--small"
+          iconClassName="icon--small"
           onClick={onClose}
-        >
-          <Icon name="close" className="icon--small" />
-        </button>
+        />
       </header>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys belong to the buttons inside. */}
       <div ref={choices} className="picker__choices" onKeyDown={moveFocusAmongButtons}>

@@ -6,6 +6,7 @@ import { ComposerEditor, type ComposerEditorHandle } from '../../agent/composer/
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { Translate } from '../../app/locale/translate.js';
 import { Icon } from '../../app/ui/icon.js';
+import { IconButton } from '../../app/ui/icon-button.js';
 import { useContainerOutsideDismiss } from '../../app/ui/use-outside-dismiss.js';
 import type { DirectGenerationBarInput, DirectGenerationRequest } from '../context/node-bar-inputs.js';
 import { referenceDisplayTitle } from '../rules/reference-nodes.js';
@@ -145,28 +146,24 @@ function GenerationForm(props: GenerationFormProps): ReactNode {
       }}
     >
       <div className="generation-bar__windows">
-        <button
-          type="button"
-          className="icon-btn icon-btn--small"
-          title={windowLabel}
-          aria-label={windowLabel}
+        <IconButton
+          icon={picker.expanded ? 'collapse' : 'expand'}
+          label={windowLabel}
+          className="icon-btn--small"
+          iconClassName="icon--small"
           onMouseDown={(event) => event.preventDefault()}
           onClick={() => {
             picker.toggleExpanded();
             editor.current?.focus();
           }}
-        >
-          <Icon name={picker.expanded ? 'collapse' : 'expand'} className="icon--small" />
-        </button>
-        <button
-          type="button"
-          className="icon-btn icon-btn--small"
-          title={t('directGeneration.close')}
-          aria-label={t('directGeneration.close')}
+        />
+        <IconButton
+          icon="close"
+          label={t('directGeneration.close')}
+          className="icon-btn--small"
+          iconClassName="icon--small"
           onClick={props.onDismiss}
-        >
-          <Icon name="close" className="icon--small" />
-        </button>
+        />
       </div>
       <div className="generation-bar__references">
         {referenceNodes.length === 0 && <Subject {...props} />}
@@ -182,16 +179,14 @@ function GenerationForm(props: GenerationFormProps): ReactNode {
           onRemove={props.onRemoveReference}
         />
         {referenceCandidates.length > 0 && (
-          <button
-            type="button"
-            className="icon-btn icon-btn--small"
-            title={t('directGeneration.addReference')}
-            aria-label={t('directGeneration.addReference')}
+          <IconButton
+            icon="plus"
+            label={t('directGeneration.addReference')}
+            className="icon-btn--small"
+            iconClassName="icon--small"
             aria-expanded={open === 'references'}
             onClick={toggle('references')}
-          >
-            <Icon name="plus" className="icon--small" />
-          </button>
+          />
         )}
       </div>
       <ComposerEditor
@@ -237,15 +232,7 @@ function GenerationForm(props: GenerationFormProps): ReactNode {
         <span className="note" role="status">
           {generationBlocked ? t('directGeneration.waitingForUpstream') : t(outlook.key, outlook.values)}
         </span>
-        <button
-          type="submit"
-          className="icon-btn icon-btn--solid"
-          title={submitLabel}
-          aria-label={submitLabel}
-          disabled={!canGenerate}
-        >
-          <Icon name="send" />
-        </button>
+        <IconButton icon="send" label={submitLabel} className="icon-btn--solid" type="submit" disabled={!canGenerate} />
       </div>
       <BarPopover open={open === 'model'} label="directGeneration.modelPicker" onClose={close}>
         {() => (

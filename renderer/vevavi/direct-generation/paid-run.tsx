@@ -9,6 +9,7 @@ import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { claimFocus } from '../../app/ui/claim-focus.js';
 import { Icon, WorkingMark } from '../../app/ui/icon.js';
+import { IconButton } from '../../app/ui/icon-button.js';
 import type { PaidBarInput, RunBarActions } from '../context/node-bar-inputs.js';
 
 // What every bar that costs something shows of its run.
@@ -87,15 +88,7 @@ export function PaidRunProgress({
           {t('agent.run.stop')}
         </button>
       )}
-      <button
-        type="button"
-        className="icon-btn"
-        title={t('directGeneration.close')}
-        aria-label={t('directGeneration.close')}
-        onClick={onDismiss}
-      >
-        <Icon name="close" />
-      </button>
+      <IconButton icon="close" label={t('directGeneration.close')} onClick={onDismiss} />
     </div>
   );
 }

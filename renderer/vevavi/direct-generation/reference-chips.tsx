@@ -2,7 +2,7 @@ import { type DragEvent, type KeyboardEvent, type ReactNode, useRef, useState } 
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { ReferencePicture } from '../../agent/references/reference-picture.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import { Icon } from '../../app/ui/icon.js';
+import { IconButton } from '../../app/ui/icon-button.js';
 import { referenceDisplayTitle } from '../rules/reference-nodes.js';
 
 const dragType = 'application/x-ambrel-reference';
@@ -84,16 +84,14 @@ export function ReferenceChips({
               <ReferencePicture reference={pictureOf(node)} />
               <span className="cut">{title}</span>
             </button>
-            <button
-              type="button"
-              className="icon-btn icon-btn--small"
-              title={t('directGeneration.removeReference', { title })}
-              aria-label={t('directGeneration.removeReference', { title })}
+            <IconButton
+              icon="close"
+              label={t('directGeneration.removeReference', { title })}
+              className="icon-btn--small"
+              iconClassName="icon--small"
               disabled={disabled}
               onClick={() => onRemove(node.id)}
-            >
-              <Icon name="close" className="icon--small" />
-            </button>
+            />
           </li>
         );
       })}

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import { Icon } from '../../app/ui/icon.js';
+import { IconButton } from '../../app/ui/icon-button.js';
 import type { AudioGenerationBarInput } from '../context/node-bar-inputs.js';
 import { MusicPackageBrowser } from './music-package-browser.js';
 
@@ -11,15 +11,13 @@ export function VevaviAudioGenerationBar({ sessionId, nodeId, onDismiss }: Audio
   return (
     <section className="generation-bar music-bar" aria-label={label}>
       <div className="generation-bar__windows">
-        <button
-          type="button"
-          className="icon-btn icon-btn--small"
-          title={t('directGeneration.close')}
-          aria-label={t('directGeneration.close')}
+        <IconButton
+          icon="close"
+          label={t('directGeneration.close')}
+          className="icon-btn--small"
+          iconClassName="icon--small"
           onClick={onDismiss}
-        >
-          <Icon name="close" className="icon--small" />
-        </button>
+        />
       </div>
       <MusicPackageBrowser sessionId={sessionId} nodeId={nodeId} />
     </section>

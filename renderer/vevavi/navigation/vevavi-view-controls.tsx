@@ -1,7 +1,8 @@
 import './navigation.css';
 import type { ReactNode } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import { Icon, type IconName } from '../../app/ui/icon.js';
+import type { IconName } from '../../app/ui/icon.js';
+import { IconButton } from '../../app/ui/icon-button.js';
 
 /** Zoom and the two aids, in the lower left corner of the canvas. */
 export function VevaviViewControls({
@@ -58,9 +59,5 @@ function Control(props: {
   onPress(): void;
 }): ReactNode {
   const { icon, label, tip = label, pressed, onPress } = props;
-  return (
-    <button type="button" className="icon-btn" aria-label={label} title={tip} aria-pressed={pressed} onClick={onPress}>
-      <Icon name={icon} />
-    </button>
-  );
+  return <IconButton icon={icon} label={label} title={tip} aria-pressed={pressed} onClick={onPress} />;
 }

@@ -8,6 +8,7 @@ import { usePreview } from '../../app/bridge/use-preview.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { Icon } from '../../app/ui/icon.js';
+import { IconButton } from '../../app/ui/icon-button.js';
 import { referenceDisplayTitle } from '../rules/reference-nodes.js';
 import type { Problem } from './image-transform-requests.js';
 
@@ -43,15 +44,13 @@ export function ToolBar(props: ToolBarProps): ReactNode {
       }}
     >
       <div className="generation-bar__windows">
-        <button
-          type="button"
-          className="icon-btn icon-btn--small"
-          title={t('common.close')}
-          aria-label={t('common.close')}
+        <IconButton
+          icon="close"
+          label={t('common.close')}
+          className="icon-btn--small"
+          iconClassName="icon--small"
           onClick={onDismiss}
-        >
-          <Icon name="close" className="icon--small" />
-        </button>
+        />
       </div>
       <div className="generation-bar__references">{references}</div>
       {children}
@@ -70,11 +69,7 @@ export function ToolBar(props: ToolBarProps): ReactNode {
 export function PaidSubmit({ disabled }: { disabled: boolean }): ReactNode {
   const { t } = useLocale();
   const label = t('directGeneration.submitWithPower');
-  return (
-    <button type="submit" className="icon-btn icon-btn--solid" title={label} aria-label={label} disabled={disabled}>
-      <Icon name="send" />
-    </button>
-  );
+  return <IconButton icon="send" label={label} className="icon-btn--solid" type="submit" disabled={disabled} />;
 }
 
 /** The picture that a tool works on. */

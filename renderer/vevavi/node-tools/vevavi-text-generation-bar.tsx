@@ -1,6 +1,6 @@
 import { type ReactNode, useRef, useState } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import { Icon } from '../../app/ui/icon.js';
+import { IconButton } from '../../app/ui/icon-button.js';
 import { useContainerOutsideDismiss } from '../../app/ui/use-outside-dismiss.js';
 import type { TextGenerationBarInput } from '../context/node-bar-inputs.js';
 import { BarPopover } from '../direct-generation/bar-popover.js';
@@ -81,16 +81,14 @@ function References({
       {(referenceNodes.length > 0 || referenceCandidates.length > 0) && t('directGeneration.referenceLabel')}
       <ReferenceChips referenceNodes={referenceNodes} disabled={false} onRemove={onRemoveReference} />
       {referenceCandidates.length > 0 && (
-        <button
-          type="button"
-          className="icon-btn icon-btn--small"
-          title={t('directGeneration.addReference')}
-          aria-label={t('directGeneration.addReference')}
+        <IconButton
+          icon="plus"
+          label={t('directGeneration.addReference')}
+          className="icon-btn--small"
+          iconClassName="icon--small"
           aria-expanded={open}
           onClick={() => setOpen(!open)}
-        >
-          <Icon name="plus" className="icon--small" />
-        </button>
+        />
       )}
       <BarPopover open={open} label="directGeneration.referencePickerTitle" onClose={close}>
         {() => (

@@ -2,6 +2,7 @@ import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { textLanguage } from '../../app/locale/text-language.js';
 import { Icon } from '../../app/ui/icon.js';
+import { IconButton } from '../../app/ui/icon-button.js';
 import { useNewest } from '../../app/ui/use-newest.js';
 import type { CreativeNodeData } from '../context/creative-node-data.js';
 import { VevaviNodeThumbnail } from '../rules/vevavi-node-thumbnail.js';
@@ -35,16 +36,14 @@ export function GroupNode({ id, data }: { id: string; data: CreativeNodeData }):
           </span>
         )}
         <MemberCount data={data} />
-        <button
-          type="button"
-          className="group-toggle icon-btn icon-btn--small nodrag"
-          aria-label={toggleLabel}
+        <IconButton
+          icon="chevron"
+          label={toggleLabel}
+          className="group-toggle icon-btn--small nodrag"
+          iconClassName={`icon--small ${collapsed ? '' : 'icon--down'}`}
           aria-expanded={!collapsed}
-          title={toggleLabel}
           onClick={() => data.onToggleGroup?.(id, !collapsed)}
-        >
-          <Icon name="chevron" className={`icon--small ${collapsed ? '' : 'icon--down'}`} />
-        </button>
+        />
       </header>
       {!collapsed && isEmptyGroup(data) && (
         <section className="group-empty" aria-label={t('node.emptyGroupDropzone')}>

@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { Icon, type IconName } from '../../app/ui/icon.js';
+import { IconButton } from '../../app/ui/icon-button.js';
 import { moveFocus } from '../../app/ui/move-focus.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import { useContainerOutsideDismiss } from '../../app/ui/use-outside-dismiss.js';
@@ -63,21 +64,17 @@ export function NodeCapabilityTools({
         </button>
       ))}
       <span className="bar__rule" />
-      <button
+      <IconButton
+        icon="more"
+        label={t('vevavi.nodeTools.more')}
         ref={menuButton}
-        type="button"
-        className="icon-btn"
-        aria-label={t('vevavi.nodeTools.more')}
-        title={t('vevavi.nodeTools.more')}
         aria-haspopup="menu"
         aria-expanded={menuOpen}
         onClick={(event) => {
           event.stopPropagation();
           setMenuOpen(!menuOpen);
         }}
-      >
-        <Icon name="more" />
-      </button>
+      />
       <PresenceLayer value={menuOpen || undefined}>
         {() => (
           <ToolMenu

@@ -3,6 +3,7 @@ import type { AppUpdateSnapshot } from '../../../shared/contracts/desktop.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { Icon } from '../../app/ui/icon.js';
+import { IconButton } from '../../app/ui/icon-button.js';
 import { type PresencePhase, presenceClassName } from '../../app/ui/use-presence-transition.js';
 
 /** Tells of an update on its way or ready to install. A required one cannot be put away. */
@@ -56,14 +57,12 @@ export function AppUpdateNotice({
         </button>
       )}
       {!ready && !required && (
-        <button
-          type="button"
-          className="icon-btn icon-btn--small"
-          aria-label={t('app.update.action.dismiss')}
+        <IconButton
+          icon="close"
+          label={t('app.update.action.dismiss')}
+          className="icon-btn--small"
           onClick={onDismiss}
-        >
-          <Icon name="close" />
-        </button>
+        />
       )}
     </div>
   );

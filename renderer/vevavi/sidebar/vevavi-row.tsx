@@ -3,6 +3,7 @@ import type { Point } from '../../../shared/contracts/foundation.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { textLanguage } from '../../app/locale/text-language.js';
 import { Icon, WorkingMark } from '../../app/ui/icon.js';
+import { IconButton } from '../../app/ui/icon-button.js';
 import { vevaviMenuWidth } from './vevavi-menu.js';
 import type { ListedVevavi, VevaviTaskState } from './vevavi-task-state.js';
 
@@ -64,17 +65,14 @@ export function VevaviRow({
           {title}
         </span>
       </button>
-      <button
-        type="button"
-        className="icon-btn icon-btn--small"
-        aria-label={t('workspace.manageVevavi', { title })}
-        title={t('workspace.manageVevavi', { title })}
+      <IconButton
+        icon="more"
+        label={t('workspace.manageVevavi', { title })}
+        className="icon-btn--small"
         aria-haspopup="menu"
         aria-expanded={menuOpen}
         onClick={toggleMenu}
-      >
-        <Icon name="more" />
-      </button>
+      />
     </div>
   );
 }

@@ -7,6 +7,7 @@ import type { SessionSummary } from '../../../shared/contracts/workspace.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { BrandHeader } from '../../app/ui/brand-logo.js';
 import { Icon } from '../../app/ui/icon.js';
+import { IconButton } from '../../app/ui/icon-button.js';
 import { InlineRename } from '../../app/ui/inline-rename.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import { usePresenceTransition } from '../../app/ui/use-presence-transition.js';
@@ -72,15 +73,12 @@ export function WorkspaceSidebar(props: WorkspaceSidebarProps): ReactNode {
       <header className="sidebar__head">
         <h2>{t('workspace.canvases')}</h2>
         <span className="count">{canvases.length}</span>
-        <button
-          type="button"
-          className="icon-btn icon-btn--small"
-          aria-label={t('sidebar.newVevavi')}
-          title={t('sidebar.newVevavi')}
+        <IconButton
+          icon="plus"
+          label={t('sidebar.newVevavi')}
+          className="icon-btn--small"
           onClick={props.onCreateVevavi}
-        >
-          <Icon name="plus" />
-        </button>
+        />
       </header>
       <nav ref={list} className="sidebar__list" aria-label={t('workspace.canvasesOf', { project: projectName })}>
         {listedVevavies(props).map((listed) => {

@@ -2,7 +2,8 @@ import { type ReactNode, useState } from 'react';
 import type { VevaviHistoryEntry } from '../../../shared/contracts/vevavi.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { useActiveVevavi } from '../../app/replica/use-workspace.js';
-import { Icon, type IconName } from '../../app/ui/icon.js';
+import type { IconName } from '../../app/ui/icon.js';
+import { IconButton } from '../../app/ui/icon-button.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useVevaviView } from '../context/window-parts.js';
 import { useReturnedFocus } from '../navigation/use-returned-focus.js';
@@ -153,10 +154,9 @@ function Tool({
   const [byKeys, setByKeys] = useState(false);
   useReturnedFocus(busy && byKeys);
   return (
-    <button
-      type="button"
-      className="icon-btn"
-      aria-label={label}
+    <IconButton
+      icon={icon}
+      label={label}
       title={tip}
       aria-haspopup={menu ? 'menu' : undefined}
       aria-expanded={expanded}
@@ -169,8 +169,6 @@ function Tool({
         setByKeys(event.detail === 0);
         void onPress();
       }}
-    >
-      <Icon name={icon} />
-    </button>
+    />
   );
 }

@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { useWorkspace, useWorkspaceReplica } from '../../app/replica/use-workspace.js';
 import { Icon } from '../../app/ui/icon.js';
+import { IconButton } from '../../app/ui/icon-button.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import { AppUpdateNotice } from '../sidebar/app-update-notice.js';
 import { useAppUpdate } from './app-update.js';
@@ -30,14 +31,12 @@ export function WindowNotices(): ReactNode {
           <div className="notice notice--alert error-toast" role="alert">
             <Icon name="warning" />
             <p>{message}</p>
-            <button
-              type="button"
-              className="icon-btn icon-btn--small"
-              aria-label={t('app.error.dismiss')}
+            <IconButton
+              icon="close"
+              label={t('app.error.dismiss')}
+              className="icon-btn--small"
               onClick={() => setError(null)}
-            >
-              <Icon name="close" />
-            </button>
+            />
           </div>
         )}
       </PresenceLayer>
