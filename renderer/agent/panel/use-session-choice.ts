@@ -1,8 +1,8 @@
 import { type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { ActiveSession } from '../../../shared/contracts/application.js';
 import { useActiveSession, useWorkspaceReplica } from '../../app/replica/use-workspace.js';
+import { afterFrames } from '../../app/ui/after-frames.js';
 import { isModalLayerOpen } from '../../app/ui/presence-layer.js';
-import { afterFrames } from '../../app/ui/use-focus-scheduler.js';
 import { composerDrafts } from '../composer/composer-drafts.js';
 import type { ComposerEditorHandle } from '../composer/composer-editor.js';
 import { newSessionDraftKey } from '../composer/use-composer.js';

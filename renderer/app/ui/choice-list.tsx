@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useRef } from 'react';
+import { afterFrames } from './after-frames.js';
 import { moveFocus } from './move-focus.js';
-import { afterFrames } from './use-focus-scheduler.js';
 
 /**
  * A list that opens at a button. The arrows go round it, and the focus begins at the chosen entry, unless something in the

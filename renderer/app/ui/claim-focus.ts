@@ -1,4 +1,4 @@
-import { afterFrames } from './use-focus-scheduler.js';
+import { afterFrames } from './after-frames.js';
 
 /** Nobody has it, or only something that is just closing. */
 export function isFocusUnclaimed(): boolean {

@@ -1,6 +1,6 @@
 import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
+import { afterFrames } from './after-frames.js';
 import { Icon, type IconName } from './icon.js';
-import { afterFrames } from './use-focus-scheduler.js';
 
 const longestName = 80;
 

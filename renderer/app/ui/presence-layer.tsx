@@ -1,6 +1,7 @@
 import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
+import { afterFrames } from './after-frames.js';
 import { isFocusUnclaimed } from './claim-focus.js';
-import { afterFrames, focusableSelector, reachableIn } from './use-focus-scheduler.js';
+import { focusableSelector, reachableIn } from './reachable-elements.js';
 import { type PresencePhase, presenceClassName, usePresenceTransition } from './use-presence-transition.js';
 
 let openModalLayers = 0;

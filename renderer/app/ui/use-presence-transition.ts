@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import { afterFrames } from './use-focus-scheduler.js';
+import { afterFrames } from './after-frames.js';
 import { usePrefersReducedMotion } from './use-prefers-reduced-motion.js';
 
 export type PresencePhase = 'closed' | 'opening' | 'open' | 'closing';

@@ -11,7 +11,7 @@ import {
 } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { IconButton } from '../../app/ui/icon-button.js';
-import { focusableSelector } from '../../app/ui/use-focus-scheduler.js';
+import { focusableSelector } from '../../app/ui/reachable-elements.js';
 import { dismissOnBackdrop, isPreviewCloseKey } from '../../app/ui/use-outside-dismiss.js';
 import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
 import { isTakenKey } from './viewer-keys.js';

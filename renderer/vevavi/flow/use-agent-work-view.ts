@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { useActiveSession, useActiveVevavi, useWorkspace } from '../../app/replica/use-workspace.js';
-import { afterFrames } from '../../app/ui/use-focus-scheduler.js';
+import { afterFrames } from '../../app/ui/after-frames.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { type AgentWork, agentWorkSince, nothingSeen } from './agent-work.js';
 import { AgentWorkView } from './agent-work-view.js';

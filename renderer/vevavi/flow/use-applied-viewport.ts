@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
-import { afterFrames } from '../../app/ui/use-focus-scheduler.js';
+import { afterFrames } from '../../app/ui/after-frames.js';
 import { useNewest } from '../../app/ui/use-newest.js';
 import type { FlowControl, VevaviFlowViewProps } from '../context/projected-node.js';
 import { fitCards, fitVevavi, isSomethingInView } from './fit-cards.js';

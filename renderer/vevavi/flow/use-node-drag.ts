@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useRef } from 'react';
 import type { Point } from '../../../shared/contracts/foundation.js';
-import { afterFrames } from '../../app/ui/use-focus-scheduler.js';
+import { afterFrames } from '../../app/ui/after-frames.js';
 import { useNewest } from '../../app/ui/use-newest.js';
 import type { VevaviFlowViewProps } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';

@@ -1,7 +1,7 @@
 import type { Point } from '../../../shared/contracts/foundation.js';
 import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
 import type { DraftGeneration } from '../../../shared/contracts/vevavi.js';
-import { afterFrames } from '../../app/ui/use-focus-scheduler.js';
+import { afterFrames } from '../../app/ui/after-frames.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { draftPlaceAround, freeDraftPlace } from '../flow/draft-place.js';
 import { bringIntoView, fitCards, fitVevavi, isInView, shownCards } from '../flow/fit-cards.js';

@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react';
+import { afterFrames } from '../../app/ui/after-frames.js';
 import { isFocusUnclaimed } from '../../app/ui/claim-focus.js';
-import { afterFrames } from '../../app/ui/use-focus-scheduler.js';
 
 /** Gives the focus back to what had it before something opened, unless the user has gone elsewhere since. */
 export function useReturnedFocus(isOpen: boolean): void {

@@ -1,5 +1,5 @@
 import { type RefObject, useEffect } from 'react';
-import { reachableIn } from '../../app/ui/use-focus-scheduler.js';
+import { reachableIn } from '../../app/ui/reachable-elements.js';
 
 /**
  * Lets the Tab key go from a card to its bar and back. The bars lie behind all cards in the page, and a canvas may have

@@ -1,6 +1,6 @@
 import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
 import { agentNodeTarget, generationSettingsPrompt, nodeWorkContext } from '../../agent/references/node-work.js';
-import { afterFrames } from '../../app/ui/use-focus-scheduler.js';
+import { afterFrames } from '../../app/ui/after-frames.js';
 import type {
   ExpandImageRequest,
   ImageTransformBarInput,
