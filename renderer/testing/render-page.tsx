@@ -1,5 +1,6 @@
 import { act, type ReactNode } from 'react';
 import { createRoot } from 'react-dom/client';
+import { onTestFinished } from 'vitest';
 import type { AppLocale } from '../../shared/copy/locale.js';
 import { LocaleProvider } from '../app/locale/locale-provider.js';
 import { FakeAmbrelDesktop } from './fake-ambrel-desktop.js';
@@ -17,7 +18,10 @@ class EverythingIsInView {
   disconnect(): void {}
 }
 
-/** Draws content as a window would, with a fake bridge and in English unless told otherwise. */
+/**
+ * Draws content as a window would, with a fake bridge and in English unless told otherwise. The window closes with the
+ * test, or before when the test says so.
+ */
 export function renderPage(
   content: ReactNode,
   options: { locale?: AppLocale; bridge?: FakeAmbrelDesktop } = {},
@@ -31,14 +35,14 @@ export function renderPage(
   const rerender = (shown: ReactNode) =>
     act(() => root.render(<LocaleProvider syncRuntimeLocale={false}>{shown}</LocaleProvider>));
   rerender(content);
-  return {
-    container,
-    bridge,
-    rerender,
-    unmount() {
-      act(() => root.unmount());
-      container.remove();
-      removeBridge();
-    },
+  let isOpen = true;
+  const unmount = () => {
+    if (!isOpen) return;
+    isOpen = false;
+    act(() => root.unmount());
+    container.remove();
+    removeBridge();
   };
+  onTestFinished(unmount);
+  return { container, bridge, rerender, unmount };
 }

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { afterEach, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { ApprovalNotice, ApprovalRequest, InteractionField } from '../../../shared/contracts/agent-execution.js';
 import { type Translate, translate } from '../../app/locale/translate.js';
 import { approval, plan } from '../../testing/conversation-states.js';
@@ -18,8 +18,6 @@ import { InteractionVevaviSettings } from './interaction-vevavi-settings.js';
 import { listPlacement } from './list-placement.js';
 
 const t: Translate = (key, values) => translate('en-US', key, values);
-let close = () => {};
-afterEach(() => close());
 
 const shell: ApprovalNotice = {
   kind: 'shell.elevated',
@@ -68,7 +66,6 @@ test('a question shows its command in full, offers what is allowed, and hides no
     />
   );
   const page = renderPage(question());
-  close = page.unmount;
   const buttons = () => [...page.container.querySelectorAll('button')].map(({ textContent }) => textContent);
   expect(buttons()).toEqual(['Not now', 'Just this once']);
   expect(page.container.querySelector('.decision > .code')?.textContent).toBe('rm \\u202etxt.secret');
@@ -84,8 +81,7 @@ test('a question shows its command in full, offers what is allowed, and hides no
 test('another model brings its own options, and the plan is confirmed with what is shown', async () => {
   const onValuesChange = vi.fn();
   const onConfirm = vi.fn();
-  const page = renderPage(<AgentInteractionCard request={plan} disabled={false} {...{ onValuesChange, onConfirm }} />);
-  close = page.unmount;
+  renderPage(<AgentInteractionCard request={plan} disabled={false} {...{ onValuesChange, onConfirm }} />);
   const user = pageUser();
   const first = { 'pour.model': 'Seedream_50_Pro', 'pour.image-size': '1K', 'pour.output-format': 'jpeg' };
   expect(onValuesChange.mock.calls).toEqual([[expect.objectContaining(first)]]);
@@ -109,7 +105,6 @@ test('a question about anything else names what it asks, and only goes on', asyn
   ];
   const request = { title: 'Book', steps: [{ id: 'book', title: 'Book', fields }] };
   const page = renderPage(<AgentInteractionCard request={request} disabled={false} onConfirm={onConfirm} />);
-  close = page.unmount;
   expect(page.container.textContent).toContain('How should it feel?: Warm');
   expect(page.container.textContent).toContain('Pages: 12');
   expect(page.container.querySelectorAll('.decision__answers button')).toHaveLength(1);
@@ -120,7 +115,6 @@ test('a question about anything else names what it asks, and only goes on', asyn
 test('an answered plan shows the answer and nothing to press', () => {
   const response = { source: 'form', values: { 'pour.batch': '4' }, executionMode: 'automatic' } as const;
   const page = renderPage(<AgentInteractionCard request={plan} disabled response={response} />);
-  close = page.unmount;
   const { container } = page;
   expect(container.textContent).toContain('Workflow submitted');
   expect(container.textContent).toContain('×4');
@@ -172,14 +166,13 @@ test('a plan names neither the tools of the agent nor the values of switches', (
     { id: 'clip', title: 'Steam', tool: 'ambrel_cli', fields: [model, sound] },
     { id: 'join', title: 'Join', tool: 'bash' },
   ];
-  const { container, unmount } = renderPage(
+  const { container } = renderPage(
     <>
       {steps.map((step) => (
         <InteractionVevaviSettings key={step.id} step={step} values={{}} disabled={false} onChange={() => {}} />
       ))}
     </>,
   );
-  close = unmount;
   expect(container.textContent).toContain('No sound');
   expect(container.textContent).toContain('On this computer');
   expect(container.textContent).not.toMatch(/false|bash/);

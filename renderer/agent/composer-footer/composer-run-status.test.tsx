@@ -29,5 +29,4 @@ test('a screen reader hears what the agent does when that changes, and not every
 
   page.rerender(strip('Writing'));
   expect(status()?.getAttribute('aria-label')).toMatch(/15.*Writing/);
-  page.unmount();
 });

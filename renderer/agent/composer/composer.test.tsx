@@ -148,5 +148,4 @@ test('a message is shown with its cards and copied with their tokens', () => {
   expect(data.getData('text/html')).toContain(
     '<span class="composer-inline-token composer-inline-token--reference" data-composer-token="@jar.png">jar.png</span>',
   );
-  page.unmount();
 });

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import type { ReactNode } from 'react';
-import { afterEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { AppSnapshot } from '../../../shared/contracts/application.js';
 import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
@@ -84,12 +84,8 @@ function startWindow(change: { snapshot?: AppSnapshot; balance?: number; fails?:
       }}
     />,
   );
-  close = page.unmount;
   return { ...made, sent, seen, view, replica, bridge: page.bridge };
 }
-
-let close = () => {};
-afterEach(() => close());
 
 const run = (change: Partial<AgentRun>): AgentRun => ({
   id: 'run-1',

@@ -16,11 +16,7 @@ import { vevaviNodeReferences } from '../references/vevavi-references.js';
 import { AgentWorkspace } from './agent-workspace.js';
 import type { AgentWorkspaceProps, PanelMessage } from './agent-workspace-props.js';
 
-let close = () => {};
-afterEach(() => {
-  close();
-  vi.useRealTimers();
-});
+afterEach(() => void vi.useRealTimers());
 
 const t: Translate = (key, values) => translate('en-US', key, values);
 const nodes = [sampleNode({ id: 'a', data: { title: 'Jar' } }), sampleNode({ id: 'b', data: { title: 'Cup' } })];
@@ -70,7 +66,6 @@ function openPanel(
     </InWindow>,
     { bridge },
   );
-  close = page.unmount;
   const editor = () => page.container.querySelector<HTMLElement>('.composer__editor')!;
   return {
     ...calls,

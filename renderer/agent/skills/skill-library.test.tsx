@@ -10,7 +10,6 @@ import { skillCategory } from './skill-categories.js';
 import { skillFavorites } from './skill-favorites.js';
 import { SkillLibraryDialog } from './skill-library-dialog.js';
 
-let close = () => {};
 async function openLibrary(bridge = new FakeAmbrelDesktop(), skillPackage: SkillPackageStatus = { updating: false }) {
   const status = { current: skillPackage };
   bridge.answer('getWorkspaceCapabilities', async (sessionId) => ({
@@ -24,14 +23,12 @@ async function openLibrary(bridge = new FakeAmbrelDesktop(), skillPackage: Skill
     { bridge },
   );
   await act(async () => {});
-  close = page.unmount;
   const { container } = page;
   const shown = () => [...container.querySelectorAll('.skill-card strong')].map(({ textContent }) => textContent);
   const text = () => container.textContent;
   return { ...pageUser(container), bridge, container, onChoose, onClose, shown, status, text };
 }
 afterEach(() => {
-  close();
   localStorage.clear();
   vi.useRealTimers();
 });

@@ -9,16 +9,11 @@ import { AgentThinking } from './agent-thinking.js';
 import { AgentToolActivityItem } from './agent-tool-activity-item.js';
 import { MessageResponse } from './message-response.js';
 
-let close = () => {};
 beforeEach(() => void vi.useFakeTimers({ now: Date.UTC(2030, 0, 1) }));
-afterEach(() => {
-  close();
-  vi.useRealTimers();
-});
+afterEach(() => void vi.useRealTimers());
 
 function show(text: string, bridge = new FakeAmbrelDesktop()) {
   const page = renderPage(<MessageResponse text={text} />, { bridge });
-  close = page.unmount;
   return page.container;
 }
 
@@ -93,7 +88,6 @@ test('thinking is open while it lasts', async () => {
     />
   );
   const page = renderPage(thinking({}));
-  close = page.unmount;
   const fold = () => page.container.querySelector('details')!;
   expect([fold().open, fold().textContent]).toEqual([true, 'Thinking…Hm']);
   page.rerender(thinking({ thinkingStatus: 'completed' }));
@@ -111,7 +105,6 @@ test('a tool tells how long it has been at work, then what came of it', () => {
     />
   );
   const page = renderPage(tool({ status: 'running' }));
-  close = page.unmount;
   const { container } = page;
   const state = () => container.querySelector('.step__state [aria-hidden]')?.textContent;
   expect(state()).toBe('Running · 2s');

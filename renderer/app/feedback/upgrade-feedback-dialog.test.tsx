@@ -1,13 +1,10 @@
 // @vitest-environment happy-dom
 import { act } from 'react';
-import { afterEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { pageUser } from '../../testing/page-user.js';
 import { renderPage } from '../../testing/render-page.js';
 import { UpgradeFeedbackDialog } from './upgrade-feedback-dialog.js';
 import { canSubmitUpgradeFeedback } from './use-upgrade-feedback.js';
-
-let close = () => {};
-afterEach(() => close());
 
 test.each([
   ['idle', '', true, true],
@@ -20,8 +17,7 @@ test.each([
 });
 
 test('a report is sent once, survives a failure, and holds the dialog while it is on its way', async () => {
-  const { container, bridge, unmount } = renderPage(<UpgradeFeedbackDialog failureText="No backup could be made." />);
-  close = unmount;
+  const { container, bridge } = renderPage(<UpgradeFeedbackDialog failureText="No backup could be made." />);
   const user = pageUser(container);
   const text = () => container.querySelector('textarea')?.value;
   const status = () => container.querySelector('[role=status]')?.textContent;

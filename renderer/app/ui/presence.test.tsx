@@ -37,7 +37,6 @@ test('a value enters, is replaced without entering again, and stays drawn while 
   pass(1);
   expect(page.container.textContent).toBe('');
   expect(seenPhases()).toEqual(['closed', 'opening menu', 'open menu', 'open other', 'closing other', 'closed']);
-  page.unmount();
 });
 
 test('a value that comes back while leaving enters again; one that was there from the start is open', () => {
@@ -47,7 +46,6 @@ test('a value that comes back while leaving enters again; one that was there fro
   page.rerender(<Probe value="menu" />);
   pass(500);
   expect(seenPhases()).toEqual(['open menu', 'closing menu', 'opening menu', 'open menu']);
-  page.unmount();
 });
 
 test('with reduced motion nothing enters or leaves', () => {
@@ -56,7 +54,6 @@ test('with reduced motion nothing enters or leaves', () => {
   page.rerender(<Probe value="menu" />);
   page.rerender(<Probe />);
   expect(seenPhases()).toEqual(['closed', 'open menu', 'closed']);
-  page.unmount();
 });
 
 test('the body scrolls again when every lock is released, each only once', () => {
@@ -114,5 +111,4 @@ test('a modal layer takes the focus, keeps Tab inside and gives the focus back',
   pass(200);
   expect(focused()).toBe('Open');
   expect(isModalLayerOpen()).toBe(false);
-  page.unmount();
 });

@@ -50,5 +50,4 @@ test('the keys move between enabled items, and Escape goes no further than the m
   page.container.querySelector<HTMLElement>('[data-action-id=copy]')?.click();
   expect(actions[2]?.onSelect).toHaveBeenCalledOnce();
   window.removeEventListener('keydown', behind);
-  page.unmount();
 });

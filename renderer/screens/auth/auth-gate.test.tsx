@@ -35,7 +35,6 @@ test.each(cards)('%o shows the sign-in card', async (auth, heading, button, erro
   expect(page.button()?.textContent).toBe(button);
   expect(page.container.querySelector('[role=alert]')?.textContent ?? '').toContain(error ?? '');
   expect(page.text()).not.toContain('ECONNREFUSED');
-  page.unmount();
 });
 
 test('who cannot sign in can report that, and the settings always take a report', async () => {
@@ -63,7 +62,6 @@ test('the card says before a sign-in that it will not be kept', async () => {
   expect(page.text()).toContain(note);
   act(() => desktop.pushAuth(signedOut));
   expect(page.text()).not.toContain(note);
-  page.unmount();
 });
 
 test('the window shows while an account is known, also without a connection, and goes when it signs out', async () => {
@@ -76,7 +74,6 @@ test('the window shows while an account is known, also without a connection, and
   expect(page.text()).toBe('the window');
   act(() => desktop.pushAuth({ ...signedOut, signOutReason: 'user_initiated' }));
   expect(page.text()).not.toContain('the window');
-  page.unmount();
 });
 
 test('a failed first read is repeated, and an old one does not undo a push', async () => {
@@ -100,7 +97,6 @@ test('a failed first read is repeated, and an old one does not undo a push', asy
   const second = renderGate(failing);
   await act(() => vi.advanceTimersByTimeAsync(500));
   expect(second.text()).toBe('the window');
-  second.unmount();
 });
 
 test('pressing the button signs in once; a failure is logged and can be tried again', async () => {
@@ -121,5 +117,4 @@ test('pressing the button signs in once; a failure is logged and can be tried ag
   act(() => page.button()?.click());
   await act(async () => finish?.resolve(sampleAuth));
   expect(page.text()).toBe('the window');
-  page.unmount();
 });

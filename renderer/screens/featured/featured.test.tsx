@@ -84,7 +84,7 @@ function Home({ shown = skills }: { shown?: FeaturedSkill[] }): ReactNode {
 
 test('the carousel moves on by itself, but not under the hand, hidden or while a skill is open', async () => {
   vi.useFakeTimers();
-  const { container, rerender, unmount } = renderPage(<Home />);
+  const { container, rerender } = renderPage(<Home />);
   const user = pageUser();
   const active = () => container.querySelector('.slide.is-active strong')?.textContent;
   const pass = (ms: number) => act(async () => void vi.advanceTimersByTime(ms));
@@ -129,25 +129,23 @@ test('the carousel moves on by itself, but not under the hand, hidden or while a
 
   rerender(<Home shown={[]} />);
   expect(container.textContent).toBe('');
-  unmount();
 });
 
 test('with reduced motion the carousel only moves by hand', async () => {
   reducedMotion = true;
   vi.useFakeTimers();
-  const { container, unmount } = renderPage(<Home />);
+  const { container } = renderPage(<Home />);
   const user = pageUser();
   await user.press('Collapse');
   await act(async () => void vi.advanceTimersByTime(60_000));
   expect(container.querySelector('.carousel__ruler')?.textContent).toBe('01 / 03');
   await user.press('two, image 2 of 3');
   expect(container.querySelector('.carousel__ruler')?.textContent).toBe('02 / 03');
-  unmount();
 });
 
 test.each([undefined, 'sample'])('a skill is tried in the sample project (%s)', async (sampleProjectId) => {
   const handlers = { onClose: vi.fn(), onStartSampleSkill: vi.fn() };
-  const { container, unmount } = renderPage(
+  const { container } = renderPage(
     <FeaturedSkillDialog
       skill={skills[0]!}
       locale="en-US"
@@ -159,7 +157,6 @@ test.each([undefined, 'sample'])('a skill is tried in the sample project (%s)', 
   expect(container.textContent).toContain('Use this Skill to start creating.');
   await pageUser().press('Use Skill');
   expect(handlers.onStartSampleSkill.mock.calls).toEqual(sampleProjectId ? [['sample', 'one', 'one']] : []);
-  unmount();
 });
 
 const hosted = 'https://cdn.example.com';
@@ -178,7 +175,7 @@ test('a cover comes through the host, tries its small version first, and drops p
   const [cover, source] = ['coverImage/a.png', 'sourceImage/b.png'].map(
     (path) => `https://ambrel-asset.invalid/skill-media/${path}`,
   );
-  const { container, unmount } = renderPage(
+  const { container } = renderPage(
     <SkillCover
       cover={`${hosted}/coverImage/a.png`}
       sourceCovers={[`${hosted}/sourceImage/b.png`]}
@@ -199,7 +196,6 @@ test('a cover comes through the host, tries its small version first, and drops p
   await fail(0);
   expect(shown()).toEqual([]);
   expect(onCoverError).toHaveBeenCalledOnce();
-  unmount();
 });
 
 test('the motion of a cover plays in view, unless nobody wants it to', () => {

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { act } from 'react';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import type { MaterialLibraryItem } from '../../../shared/contracts/assets.js';
 import type { AmbrelDesktop } from '../../../shared/contracts/desktop.js';
 import type { RuntimeCommandOf, RuntimeCommandType } from '../../../shared/contracts/runtime-commands.js';
@@ -12,8 +12,6 @@ import { renderPage } from '../../testing/render-page.js';
 import { sampleSnapshot } from '../../testing/sample-snapshot.js';
 import { WorkspaceWindow } from '../../vevavi/window/workspace-window.js';
 
-let close = () => {};
-afterEach(() => close());
 beforeEach(() => localStorage.clear());
 
 const settle = (ms = 20) => act(() => new Promise((resolve) => setTimeout(resolve, ms)));
@@ -26,7 +24,6 @@ async function openLibrary(items: MaterialLibraryItem[], list?: AmbrelDesktop['l
   if (list) desktop.answer('listMaterialLibrary', list);
   desktop.answerCommand('vevavi.setActive', ({ type }) => runtimeCommandCompleted(type, { sessionId: 'session-1' }));
   const page = renderPage(<WorkspaceWindow />, { bridge: desktop });
-  close = page.unmount;
   const user = pageUser();
   await settle();
   await user.press('Spring tea');
@@ -168,9 +165,9 @@ test('of a large library only what is near the view is drawn', async () => {
 });
 
 test('an empty library, and one that cannot be read, say so', async () => {
-  const { text } = await openLibrary([]);
-  expect(text()).toContain('No asset yet');
-  close();
+  const empty = await openLibrary([]);
+  expect(empty.text()).toContain('No asset yet');
+  empty.unmount();
   const broken = await openLibrary([material('Ada')], async () => Promise.reject(new Error('gone')));
   expect(broken.text()).toContain('Reading the material library failed');
   broken.living.answerLists();

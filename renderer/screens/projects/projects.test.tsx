@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { act } from 'react';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { MaterialLibraryItem } from '../../../shared/contracts/assets.js';
 import type { ProjectCover } from '../../../shared/contracts/desktop.js';
 import type { ProjectSummary } from '../../../shared/contracts/workspace.js';
@@ -57,7 +57,6 @@ const actions = {
   coverPickerClosed: vi.fn(),
 } satisfies ProjectsHomeActions;
 
-let close = () => {};
 async function openHome(
   input: { projects?: ProjectSummary[]; bridge?: FakeAmbrelDesktop; withSession?: boolean } = {},
 ) {
@@ -72,7 +71,6 @@ async function openHome(
     />,
     input.bridge && { bridge: input.bridge },
   );
-  close = page.unmount;
   await act(async () => {});
   return { ...page, user: pageUser(), text: () => page.container.textContent };
 }
@@ -81,7 +79,6 @@ beforeEach(() => {
   localStorage.clear();
   vi.clearAllMocks();
 });
-afterEach(() => close());
 
 test('a project is renamed in place, and only to something new', async () => {
   const { user } = await openHome();
@@ -126,12 +123,12 @@ test('a menu closes on a press elsewhere, and another takes its place', async ()
 });
 
 test('the home says what there is when there is nothing', async () => {
-  const { text } = await openHome({ projects: [] });
+  const { text, unmount } = await openHome({ projects: [] });
   expect(text()).toContain('Create your first Project');
   expect(text()).not.toContain('No matching Project');
   // Workflows are tried in the sample project.
   expect(text()).not.toContain('Sample workflows');
-  close();
+  unmount();
   const searched = await openHome();
   await searched.user.write('Search Projects', 'zzz');
   expect(searched.text()).toContain('No matching Project');

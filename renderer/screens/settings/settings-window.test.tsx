@@ -10,17 +10,14 @@ import { sampleCapabilities } from '../../testing/sample-capabilities.js';
 import { sampleSnapshot } from '../../testing/sample-snapshot.js';
 import { SettingsWindow } from './settings-window.js';
 
-let close = () => {};
 async function openSettings(bridge = new FakeAmbrelDesktop()) {
   const page = renderPage(<SettingsWindow />, { bridge });
   await act(async () => {});
-  close = page.unmount;
   const pressed = () =>
     [...page.container.querySelectorAll('[aria-pressed="true"]')].map(({ textContent }) => textContent);
   return { ...pageUser(page.container), pressed, text: () => page.container.textContent, bridge: page.bridge };
 }
 afterEach(() => {
-  close();
   localStorage.clear();
   vi.useRealTimers();
 });

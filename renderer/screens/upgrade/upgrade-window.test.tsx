@@ -18,18 +18,13 @@ const runtimeFailed: DesktopUpgradeSnapshot = {
   canOpenBackupDirectory: true,
 };
 
-let close = () => {};
-afterEach(() => {
-  close();
-  vi.useRealTimers();
-});
+afterEach(() => void vi.useRealTimers());
 
 async function openWindow(bridge = new FakeAmbrelDesktop()) {
   const { container, unmount } = renderPage(<DesktopUpgradeWindowRoot />, { bridge });
-  close = unmount;
   await act(async () => {});
   const buttons = () => [...container.querySelectorAll('button')];
-  return { ...pageUser(container), bridge, buttons, text: () => container.textContent };
+  return { ...pageUser(container), bridge, buttons, text: () => container.textContent, unmount };
 }
 
 test.each<[DesktopUpgradeSnapshot, AppUpdateSnapshot, Record<string, string>]>([
@@ -99,7 +94,7 @@ test('no late, failed or missing answer takes the ways out away', async () => {
   act(() => bridge.pushUpgrade(runtimeFailed));
   await act(async () => answerFirstRead({ phase: 'preparing', canRetry: false }));
   expect(first.text()).toContain('Ambrel cannot start right now');
-  close();
+  first.unmount();
 
   let reads = 0;
   bridge.answer('getDesktopUpgradeSnapshot', async () => {

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { act } from 'react';
 import { createPortal } from 'react-dom';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import { assetTokenOutdated } from '../../../shared/contracts/desktop.js';
 import type { RuntimeFailure } from '../../../shared/contracts/runtime-messages.js';
@@ -33,13 +33,10 @@ const refusal: RuntimeFailure = {
   error: { category: 'runtime_conflict', source: 'system' },
 };
 
-let close = () => {};
-afterEach(() => close());
 beforeEach(() => nodes.forEach(({ id }) => void unsavedTexts.forget(id)));
 
 async function open() {
   const page = await openVevavi({ nodes, edges: [{ id: 'edge', source: 'picture', target: 'brief' }] });
-  close = page.unmount;
   const viewer = () => page.container.querySelector<HTMLElement>('.renderer-presence-layer:not([inert]) .viewer');
   const field = () => viewer()?.querySelector('textarea') ?? undefined;
   return {
@@ -157,7 +154,6 @@ test('a text that another program has put into the folder can be read', () => {
     data: { title: 'todo.txt', items: [item], description: 'Buy tea' },
   });
   const page = renderPage(<ArtifactContentPane item={item} node={node} />);
-  close = page.unmount;
   expect(page.container.textContent).toBe('Buy tea');
 });
 
@@ -165,7 +161,7 @@ test('a page of the agent gets no rights at all', () => {
   // Outside the document, because the test page complains of every frame that it shall load.
   const place = document.createElement('div');
   const pane = <ArtifactContentPane item={asset('launch.html', 'html')} />;
-  close = renderPage(createPortal(pane, place)).unmount;
+  renderPage(createPortal(pane, place));
   const frame = place.querySelector('iframe');
   expect(frame?.getAttribute('sandbox')).toBe('');
   expect(frame?.src).toBe('https://ambrel-asset.invalid/preview/launch.html');

@@ -8,7 +8,7 @@ import { ProjectCreateDialog } from './project-create-dialog.js';
 
 test('a project is created with its name and folder, and nothing closes the dialog meanwhile', async () => {
   const handlers = { onClose: vi.fn(), onCreated: vi.fn(), onError: vi.fn() };
-  const { bridge, container, unmount } = renderPage(<ProjectCreateDialog phase="open" {...handlers} />);
+  const { bridge, container } = renderPage(<ProjectCreateDialog phase="open" {...handlers} />);
   const user = pageUser();
   const name = () => container.querySelector<HTMLInputElement>('input')!;
   expect(document.activeElement).toBe(name());
@@ -42,5 +42,4 @@ test('a project is created with its name and folder, and nothing closes the dial
   await act(async () => created());
   expect(handlers.onClose).toHaveBeenCalledOnce();
   expect(handlers.onCreated).toHaveBeenCalledOnce();
-  unmount();
 });

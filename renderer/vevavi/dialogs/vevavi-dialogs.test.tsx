@@ -1,19 +1,15 @@
 // @vitest-environment happy-dom
-import { afterEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { runtimeCommandCompleted } from '../../../shared/contracts/runtime-messages.js';
 import { openVevavi } from '../../testing/open-vevavi.js';
 import { pageUser } from '../../testing/page-user.js';
 import { sampleNode } from '../../testing/sample-snapshot.js';
-
-let close = () => {};
-afterEach(() => close());
 
 test('a new camera angle leads to a request that can be read and changed before it is sent', async () => {
   const assetRef = { assetId: 'asset', versionId: 'version', shape: 'file' as const };
   const picture = { id: 'item', name: 'jar.png', kind: 'image' as const, size: 1, width: 900, height: 1_200 };
   const item = { ...picture, assetRef, previewUrl: 'ambrel-asset://preview/jar' };
   const page = await openVevavi({ nodes: [sampleNode({ id: 'jar', data: { title: 'Jar', items: [item] } })] });
-  close = page.unmount;
   const { user, mouse, card, settle, sent, container, desktop } = page;
   const dialog = () => [...container.querySelectorAll('[role=dialog]')].find((each) => !each.closest('[inert]'));
   const submit = () => pageUser(container.querySelector('.veil')!).submit();

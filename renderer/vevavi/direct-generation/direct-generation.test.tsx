@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { afterEach, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { VevaviNode, VevaviNodeData } from '../../../shared/contracts/vevavi.js';
 import { approval, run } from '../../testing/conversation-states.js';
@@ -16,9 +16,6 @@ import {
   referenceOrder,
 } from './prompt-reference-tokens.js';
 import { directGenerationPickerBounds } from './use-detachable-picker.js';
-
-let close = () => {};
-afterEach(() => close());
 
 const card = (id: string, data: Partial<VevaviNodeData> = {}, recipe?: object) =>
   ({
@@ -93,8 +90,8 @@ function show(input: Partial<DirectGenerationBarInput> = {}) {
       {...input}
     />,
   );
-  close = page.unmount;
-  return { user: pageUser(page.container), text: () => page.container.textContent, onGenerate, onApprovalRespond };
+  const text = () => page.container.textContent;
+  return { user: pageUser(page.container), text, onGenerate, onApprovalRespond, unmount: page.unmount };
 }
 
 test('what was chosen is generated', async () => {
@@ -118,9 +115,8 @@ test('what was entered at a card is there again after a failure and when its bar
   const node = card('kept', { draft: { requestedKind: 'image', prompt: 'A boat' } });
   const onGenerate = vi.fn(async () => false);
   const order = { current: [] as string[] };
-  const open = () => {
-    close();
-    return show({
+  const open = () =>
+    show({
       node,
       onGenerate,
       referenceNodes: [card('x', { title: 'Jar' }), card('y', { title: 'Ferry' })],
@@ -129,8 +125,7 @@ test('what was entered at a card is there again after a failure and when its bar
         order.current = nodeIds;
       },
     });
-  };
-  const { user } = open();
+  const { user, unmount } = open();
   await user.press('GPT Image 2');
   await user.press('Nano Banana Pro');
   await user.press('auto');
@@ -142,10 +137,12 @@ test('what was entered at a card is there again after a failure and when its bar
   await user.press('Start generating');
   expect(onGenerate.mock.lastCall).toEqual(sent);
 
+  unmount();
   const again = open();
   onGenerate.mockResolvedValue(true);
   await again.user.press('Start generating');
   expect(onGenerate.mock.lastCall).toEqual(sent);
+  again.unmount();
   expect(open().text()).toContain('GPT Image 2');
 });
 

@@ -1,15 +1,12 @@
 // @vitest-environment happy-dom
 import { act } from 'react';
-import { afterEach, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { FakeAmbrelDesktop } from '../../testing/fake-ambrel-desktop.js';
 import { HeldReplica, InWindow } from '../../testing/in-window.js';
 import { pageUser } from '../../testing/page-user.js';
 import { renderPage } from '../../testing/render-page.js';
 import { sampleSnapshot } from '../../testing/sample-snapshot.js';
 import { VevaviAudioGenerationBar } from './vevavi-audio-generation-bar.js';
-
-let close = () => {};
-afterEach(() => close());
 
 const track = (title: string, category: string) => ({
   id: title.toLowerCase(),
@@ -33,7 +30,6 @@ const catalog = {
 async function openBar(bridge: FakeAmbrelDesktop) {
   const bar = <VevaviAudioGenerationBar sessionId="session" nodeId="card" onDismiss={() => {}} />;
   const page = renderPage(<InWindow replica={new HeldReplica(sampleSnapshot())}>{bar}</InWindow>, { bridge });
-  close = page.unmount;
   await act(async () => {});
   return { ...pageUser(page.container), container: page.container, text: () => page.container.textContent };
 }

@@ -1,13 +1,11 @@
 // @vitest-environment happy-dom
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { openVevavi } from '../../testing/open-vevavi.js';
 import { sampleNode } from '../../testing/sample-snapshot.js';
 import { minimapArea, pointOnVevavi } from './minimap-area.js';
 import { cyclicNeighbour, navigatorEntries } from './navigator-entries.js';
 import { draftNodeCreateCommand } from './node-navigation.js';
 
-let close = () => {};
-afterEach(() => close());
 beforeEach(() => localStorage.clear());
 
 const nodes = [
@@ -64,7 +62,6 @@ test('the minimap holds the cards and the view, in one scale', () => {
 
 test('the node list leads to a card by keyboard alone', async () => {
   const page = await openVevavi({ nodes });
-  close = page.unmount;
   await page.user.press('Open the node list');
   await page.user.write('Search', 'a');
   await page.key('ArrowDown');
@@ -78,7 +75,6 @@ test('the node list leads to a card by keyboard alone', async () => {
 test('a restored card comes back selected', async () => {
   const gone = sampleNode({ id: 'gone', data: { title: 'Old harbour' }, trashedAt: '2030-01-01T00:00:00.000Z' });
   const page = await openVevavi({ nodes, trash: [gone] });
-  close = page.unmount;
   await page.user.press('Trash');
   await page.settle();
   await page.user.press('Old harbour');
@@ -101,7 +97,6 @@ test.each([
   ['an empty canvas', [], ['Video']],
 ])('a new card from %s lies in the middle, selected and ready for the next key', async (_from, shown, presses) => {
   const page = await openVevavi({ nodes: shown });
-  close = page.unmount;
   for (const name of presses) await page.user.press(name);
   await page.settle();
   const [created] = page.sent('vevavi.node.create');

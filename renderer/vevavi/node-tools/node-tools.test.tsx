@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import fc from 'fast-check';
-import { afterEach, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { run } from '../../testing/conversation-states.js';
@@ -81,8 +81,6 @@ test('keeps the picture within its new frame', () => {
 });
 
 const onStop = vi.fn(async () => {});
-let close = () => {};
-afterEach(() => close());
 
 const card = (title: string, data: object = {}) =>
   ({
@@ -103,7 +101,6 @@ const source = { sourceNode: card('Boat'), sourceItem: item('boat') };
 
 function show(bar: React.ReactNode) {
   const page = renderPage(bar);
-  close = page.unmount;
   return { user: pageUser(page.container), text: () => page.container.textContent, rerender: page.rerender };
 }
 

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { ReactFlowProvider } from '@xyflow/react';
-import { afterEach, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import { pageUser } from '../../testing/page-user.js';
 import { renderPage } from '../../testing/render-page.js';
@@ -9,16 +9,12 @@ import type { CreativeNodeData } from '../context/creative-node-data.js';
 import { collapsedGroupProxyMembers } from './collapsed-group-members.js';
 import { CreativeNode } from './creative-node.js';
 
-let close = () => {};
-afterEach(() => close());
-
 function show(data: Partial<CreativeNodeData>, selected = false) {
   const page = renderPage(
     <ReactFlowProvider>
       <CreativeNode id="card" data={{ title: 'Title', ...data }} selected={selected} />
     </ReactFlowProvider>,
   );
-  close = page.unmount;
   const find = (selector: string) => page.container.querySelector(selector);
   return { find, text: () => page.container.textContent, user: pageUser() };
 }

@@ -33,5 +33,4 @@ test('Tab goes from a card to its bar, whatever lies between, and back', () => {
   expect(tab(true)).toHaveProperty('dataset.id', 'card');
   other!.focus();
   expect(tab()).toBe(other);
-  page.unmount();
 });

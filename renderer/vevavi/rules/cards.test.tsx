@@ -141,5 +141,4 @@ test('a thumbnail shows the picture, and the icon of its kind when that is lost'
   );
   expect(page.container.querySelector('img')).toBeNull();
   expect(page.container.querySelector('.icon')).not.toBeNull();
-  page.unmount();
 });

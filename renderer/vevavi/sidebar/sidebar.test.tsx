@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { act, type ComponentProps } from 'react';
-import { afterEach, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { AppUpdateSnapshot } from '../../../shared/contracts/desktop.js';
 import { pageUser } from '../../testing/page-user.js';
 import { renderPage } from '../../testing/render-page.js';
@@ -18,9 +18,6 @@ const canvases = ['A', 'B', 'C', 'D'].map((title) => ({
   currentTaskSessionId: `session-${title}`,
 }));
 const sessions = ['A', 'B', 'C'].map((title) => ({ ...sample.sessions[0]!, id: `session-${title}` }));
-
-let close = () => {};
-afterEach(() => close());
 
 function openSidebar(change: Partial<ComponentProps<typeof WorkspaceSidebar>> = {}) {
   const handlers = {
@@ -46,7 +43,6 @@ function openSidebar(change: Partial<ComponentProps<typeof WorkspaceSidebar>> = 
       {...change}
     />,
   );
-  close = page.unmount;
   return { ...handlers, actions, container: page.container, user: pageUser() };
 }
 
@@ -151,7 +147,7 @@ test.each<{ update: Partial<AppUpdateSnapshot>; role?: string; buttons?: string[
   { update: { state: 'ready', required: true }, role: 'alert', buttons: ['Restart'], title: 'needs an update' },
   { update: { state: 'ready', availableVersion: undefined }, role: 'alert', buttons: ['Later', 'Restart'] },
 ])('an update that is $update', ({ update, role, buttons = [], title = '' }) => {
-  const { container, unmount } = renderPage(
+  const { container } = renderPage(
     <AppUpdateNotice
       snapshot={{ state: 'idle', currentVersion: '1.3.0', availableVersion: '1.4.0', ...update }}
       phase="open"
@@ -166,5 +162,4 @@ test.each<{ update: Partial<AppUpdateSnapshot>; role?: string; buttons?: string[
     (each) => each.getAttribute('aria-label') ?? each.textContent,
   );
   expect(names).toEqual(buttons);
-  unmount();
 });

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { act } from 'react';
-import { afterEach, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { AgentActivity } from '../../../shared/contracts/agent-execution.js';
 import { openVevavi } from '../../testing/open-vevavi.js';
 import { sampleNode } from '../../testing/sample-snapshot.js';
@@ -8,15 +8,11 @@ import { sampleNode } from '../../testing/sample-snapshot.js';
 // React looks for the hook when it is loaded.
 await vi.hoisted(async () => (await import('../../testing/count-draws.js')).countDraws());
 
-let close = () => {};
-afterEach(() => close());
-
 async function openFortyCards() {
   const nodes = Array.from({ length: 40 }, (_, index) =>
     sampleNode({ id: `card-${index}`, position: { x: (index % 8) * 220, y: Math.floor(index / 8) * 130 } }),
   );
   const page = await openVevavi({ nodes });
-  close = page.unmount;
   const createdAt = new Date().toISOString();
   return {
     ...page,

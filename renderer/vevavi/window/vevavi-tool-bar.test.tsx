@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { act } from 'react';
-import { afterEach, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { VevaviHistoryEntry, VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { HeldReplica, heldView, InWindow } from '../../testing/in-window.js';
 import { pageUser } from '../../testing/page-user.js';
@@ -10,9 +10,6 @@ import type { VevaviContext } from '../context/vevavi-context.js';
 import type { VevaviViewState } from '../context/vevavi-view.js';
 import { canBeGrouped } from './group-button.js';
 import { VevaviToolBar } from './vevavi-tool-bar.js';
-
-let close = () => {};
-afterEach(() => close());
 
 function openToolBar(
   input: {
@@ -43,20 +40,20 @@ function openToolBar(
       <VevaviToolBar context={context} edits={edits} newNodeMenu={null} trashPanel={null} />
     </InWindow>,
   );
-  close = page.unmount;
   const enabled = () =>
     [...page.container.querySelectorAll('button')]
       .filter(({ disabled }) => !disabled)
       .map((button) => button.getAttribute('aria-label'));
-  return { update, hideMaterialLibrary, edits, context, enabled, user: pageUser() };
+  return { update, hideMaterialLibrary, edits, context, enabled, user: pageUser(), unmount: page.unmount };
 }
 
 const always = ['New node', 'Import node', 'Select nodes', 'Trash, 1 items', 'View the canvas shortcuts'];
 
 test('offers what the canvas allows', () => {
   const group = sampleNode({ id: 'group', kind: 'group' });
-  expect(openToolBar({ nodes: [sampleNode(), group] }).enabled()).toEqual(always);
-  close();
+  const withGroup = openToolBar({ nodes: [sampleNode(), group] });
+  expect(withGroup.enabled()).toEqual(always);
+  withGroup.unmount();
   const { enabled } = openToolBar({ nodes: [sampleNode(), sampleNode({ id: 'other' })], undoAvailable: true });
   expect(enabled().filter((name) => !always.includes(name ?? ''))).toEqual(['Quick align', 'Undo (Ctrl+Z)']);
 });

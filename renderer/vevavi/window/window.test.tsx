@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { act } from 'react';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import type { AppUpdateSnapshot } from '../../../shared/contracts/desktop.js';
 import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
 import { runtimeCommandCompleted } from '../../../shared/contracts/runtime-messages.js';
@@ -12,8 +12,6 @@ import { accountProfile } from './account-profile.js';
 import { clampAgentPanelWidth, readAgentPanelWidth } from './use-agent-panel-width.js';
 import { WorkspaceWindow } from './workspace-window.js';
 
-let close = () => {};
-afterEach(() => close());
 beforeEach(() => {
   localStorage.clear();
   window.innerWidth = 1400;
@@ -24,7 +22,6 @@ async function openWindow(desktop = new FakeAmbrelDesktop()) {
     runtimeCommandCompleted('vevavi.setActive', { sessionId: 'session-1' }),
   );
   const page = renderPage(<WorkspaceWindow />, { bridge: desktop });
-  close = page.unmount;
   await act(async () => {});
   const sent = (type: RuntimeCommand['type']) => desktop.commands.filter((command) => command.type === type);
   return { ...page, desktop, user: pageUser(), sent, text: () => page.container.textContent };

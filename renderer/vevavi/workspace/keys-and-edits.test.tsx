@@ -1,11 +1,9 @@
 // @vitest-environment happy-dom
 import { act } from 'react';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { openVevavi } from '../../testing/open-vevavi.js';
 import { sampleNode } from '../../testing/sample-snapshot.js';
 
-let close = () => {};
-afterEach(() => close());
 beforeEach(() => localStorage.clear());
 
 const nodes = [
@@ -17,7 +15,6 @@ const nodes = [
 
 async function open(shown = nodes) {
   const page = await openVevavi({ nodes: shown, edges: [{ id: 'edge', source: 'a', target: 'b' }] });
-  close = page.unmount;
   const before = page.desktop.commands.length;
   /** What the user has set off; the window reports the sizes of cards by itself. */
   const news = () => page.desktop.commands.slice(before).filter(({ type }) => type !== 'vevavi.nodeGeometry.report');

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { act } from 'react';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { RuntimeCommandOf } from '../../../shared/contracts/runtime-commands.js';
 import type { RuntimeFailure } from '../../../shared/contracts/runtime-messages.js';
 import { openVevavi } from '../../testing/open-vevavi.js';
@@ -18,8 +18,6 @@ vi.mock('../node/content-card.js', async (original) => {
   return { ContentCard: Counted };
 });
 
-let close = () => {};
-afterEach(() => close());
 beforeEach(() => localStorage.clear());
 
 const group = sampleNode({
@@ -37,7 +35,6 @@ const cards = [
 
 async function open() {
   const page = await openVevavi({ nodes: cards, edges: [{ id: 'edge', source: 'a', target: 'b' }] });
-  close = page.unmount;
   return page;
 }
 

@@ -1,13 +1,9 @@
 // @vitest-environment happy-dom
-import { afterEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { openVevavi } from '../../testing/open-vevavi.js';
-
-let close = () => {};
-afterEach(() => close());
 
 async function openEmpty() {
   const page = await openVevavi({ nodes: [] });
-  close = page.unmount;
   const texts = (selector: string) => [...page.container.querySelectorAll(selector)].map((each) => each.textContent);
   return { ...page, texts };
 }
