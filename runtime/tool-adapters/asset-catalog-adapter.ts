@@ -5,17 +5,10 @@ import {
 import { stableToolId, type ToolJson } from '../kernel/tool-json.js';
 import type { ProjectArtifactDeliveryService } from '../modules/artifact-delivery/project-artifact-delivery-service.js';
 import type { AssetFabricGateway, AssetSummary, AssetVersionDetail } from '../modules/asset-fabric/asset-fabric.js';
-import type { DurableTaskSpec } from '../modules/durable-task/durable-task-spec.js';
 import type { ToolAdapter } from '../tool-runtime/tool-adapter.js';
-import {
-  adapterContract,
-  decodeSingleItemInput,
-  singleItemDurableTaskSpec,
-  toolCallDurableTaskId,
-} from './adapter-shape.js';
+import { adapterContract, durableToolTasks } from './adapter-shape.js';
 import {
   ASSET_CATALOG_SPEC_VERSION,
-  type AssetCatalogBinding,
   type AssetCatalogCapability,
   type AssetCatalogInputs,
   assetCatalogToolBindings,
@@ -153,29 +146,13 @@ function listMembers(
   };
 }
 
-export function createAssetCatalogDurableTaskSpec(
-  { capability, itemId, titleKey }: AssetCatalogBinding,
-  task: { sessionId: string; input: unknown; copy?: ConversationCopy },
-): DurableTaskSpec {
-  const { sessionId, input, copy = defaultPersistedConversationCopy } = task;
-  return singleItemDurableTaskSpec({
-    label: capability,
-    sessionId,
-    capability,
-    itemId,
-    title: copy(titleKey),
-    options: normalizeAssetCatalogInput(capability, input),
-    retry: { maxAttempts: 2, backoffMs: 100 },
-  });
-}
-
-export const decodeAssetCatalogDurableTaskInput = (capability: AssetCatalogCapability, persisted: unknown) =>
-  decodeSingleItemInput(persisted, capability, (options) => normalizeAssetCatalogInput(capability, options));
-
-export function assetCatalogDurableTaskId(
-  capability: AssetCatalogCapability,
-  agentRunId: string,
-  toolCallId: string,
-): string {
-  return toolCallDurableTaskId('asset-catalog', capability, { capability, agentRunId, toolCallId });
-}
+export const {
+  createSpec: createAssetCatalogDurableTaskSpec,
+  decodeInput: decodeAssetCatalogDurableTaskInput,
+  taskId: assetCatalogDurableTaskId,
+} = durableToolTasks({
+  family: 'asset-catalog',
+  bindings: assetCatalogToolBindings,
+  normalizeInput: normalizeAssetCatalogInput,
+  retry: { maxAttempts: 2, backoffMs: 100 },
+});

@@ -26,8 +26,7 @@ export const assetCatalogToolBindings = [
     titleKey: 'durable.task.assetMembersList',
   },
 ] as const;
-export type AssetCatalogBinding = (typeof assetCatalogToolBindings)[number];
-export type AssetCatalogCapability = AssetCatalogBinding['capability'];
+export type AssetCatalogCapability = (typeof assetCatalogToolBindings)[number]['capability'];
 
 export type AssetPage = { cursor: number; limit: number };
 export type AssetCatalogInputs = {

@@ -4,25 +4,16 @@ import {
   defaultPersistedConversationCopy,
 } from '../../shared/copy/persisted-conversation-copy.js';
 import { stableToolId } from '../kernel/tool-json.js';
-import type { DurableTaskSpec } from '../modules/durable-task/durable-task-spec.js';
 import type { VersionEffectCall } from '../modules/tool-effects/apply-version-effect.js';
 import type { AssetCollectEffectService } from '../modules/tool-effects/asset-collect-effect-service.js';
 import type { AssetProjectionEffectService } from '../modules/tool-effects/asset-projection-effect-service.js';
 import type { ToolAdapter } from '../tool-runtime/tool-adapter.js';
 import type { ToolEffect, ToolEffectHandler, ToolManifest, ToolOutcome } from '../tool-runtime/tool-effects.js';
-import {
-  adapterContract,
-  assetVersionHandle,
-  decodeSingleItemInput,
-  servesExecution,
-  singleItemDurableTaskSpec,
-  toolCallDurableTaskId,
-} from './adapter-shape.js';
+import { adapterContract, assetVersionHandle, durableToolTasks, servesExecution } from './adapter-shape.js';
 import {
   ASSET_COLLECT_CAPABILITY,
   ASSET_MUTATION_SPEC_VERSION,
   ASSET_PROJECT_CAPABILITY,
-  type AssetMutationBinding,
   type AssetMutationCapability,
   assetMutationToolBindings,
   normalizeAssetMutationInput,
@@ -116,29 +107,13 @@ export function createAssetMutationEffectHandlers(
   ];
 }
 
-export function createAssetMutationDurableTaskSpec(
-  { capability, itemId, titleKey }: AssetMutationBinding,
-  task: { sessionId: string; input: unknown; copy?: ConversationCopy },
-): DurableTaskSpec {
-  const { sessionId, input, copy = defaultPersistedConversationCopy } = task;
-  return singleItemDurableTaskSpec({
-    label: capability,
-    sessionId,
-    capability,
-    itemId,
-    title: copy(titleKey),
-    options: normalizeAssetMutationInput(capability, input),
-    retry: { maxAttempts: 2, backoffMs: 100 },
-  });
-}
-
-export const decodeAssetMutationDurableTaskInput = (capability: AssetMutationCapability, persisted: unknown) =>
-  decodeSingleItemInput(persisted, capability, (options) => normalizeAssetMutationInput(capability, options));
-
-export function assetMutationDurableTaskId(
-  capability: AssetMutationCapability,
-  agentRunId: string,
-  toolCallId: string,
-): string {
-  return toolCallDurableTaskId('asset-mutation', capability, { capability, agentRunId, toolCallId });
-}
+export const {
+  createSpec: createAssetMutationDurableTaskSpec,
+  decodeInput: decodeAssetMutationDurableTaskInput,
+  taskId: assetMutationDurableTaskId,
+} = durableToolTasks({
+  family: 'asset-mutation',
+  bindings: assetMutationToolBindings,
+  normalizeInput: normalizeAssetMutationInput,
+  retry: { maxAttempts: 2, backoffMs: 100 },
+});

@@ -31,8 +31,7 @@ export const assetMutationToolBindings = [
     titleKey: 'durable.task.assetProject',
   },
 ] as const;
-export type AssetMutationBinding = (typeof assetMutationToolBindings)[number];
-export type AssetMutationCapability = AssetMutationBinding['capability'];
+export type AssetMutationCapability = (typeof assetMutationToolBindings)[number]['capability'];
 
 const longestOutput = 32 * 1024;
 

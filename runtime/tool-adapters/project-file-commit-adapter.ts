@@ -3,35 +3,23 @@ import {
   defaultPersistedConversationCopy,
 } from '../../shared/copy/persisted-conversation-copy.js';
 import { stableToolId } from '../kernel/tool-json.js';
-import type { DurableTaskSpec } from '../modules/durable-task/durable-task-spec.js';
 import type { ProjectWorkspaceQueryService } from '../modules/workspace/project-workspace-query-service.js';
 import { ProjectWriteBoundary } from '../project-tools/project-write-tools.js';
 import type { ToolReceiptSQLite } from '../tool-runtime/receipt-sqlite.js';
 import type { ToolAdapter } from '../tool-runtime/tool-adapter.js';
 import type { ToolEffect, ToolEffectHandler } from '../tool-runtime/tool-effects.js';
-import {
-  adapterContract,
-  completeReceipt,
-  decodeSingleItemInput,
-  servesExecution,
-  singleItemDurableTaskSpec,
-  toolCallDurableTaskId,
-} from './adapter-shape.js';
+import { adapterContract, completeReceipt, durableToolTasks, servesExecution } from './adapter-shape.js';
 import {
   normalizeProjectFileCommitInput,
   normalizeProjectFileCommitOutput,
   PROJECT_FILE_COMMIT_ADAPTER_ID,
   PROJECT_FILE_COMMIT_ADAPTER_VERSION,
-  PROJECT_FILE_COMMIT_ITEM_ID,
   PROJECT_FILE_COMMIT_SPEC_VERSION,
-  PROJECT_FILE_EDIT_CAPABILITY,
   type ProjectFileCommitCapability,
   projectFileCommitToolBindings,
 } from './project-file-commit-contract.js';
 
 export * from './project-file-commit-contract.js';
-
-const label = 'Project file commit';
 
 export function createProjectFileCommitAdapter(
   projectWorkspaces: ProjectWorkspaceQueryService,
@@ -139,33 +127,14 @@ function requireProjectFolder(projectWorkspaces: ProjectWorkspaceQueryService, s
   return path;
 }
 
-export function createProjectFileCommitDurableTaskSpec(task: {
-  capability: ProjectFileCommitCapability;
-  sessionId: string;
-  input: unknown;
-  copy?: ConversationCopy;
-}): DurableTaskSpec {
-  const { capability, sessionId, input, copy = defaultPersistedConversationCopy } = task;
-  const isEdit = capability === PROJECT_FILE_EDIT_CAPABILITY;
-  return singleItemDurableTaskSpec({
-    label,
-    sessionId,
-    capability,
-    itemId: PROJECT_FILE_COMMIT_ITEM_ID,
-    title: copy(isEdit ? 'durable.task.projectFileEdit' : 'durable.task.projectFileWrite'),
-    options: normalizeProjectFileCommitInput(capability, input),
-    retry: { maxAttempts: 2, backoffMs: 50 },
-  });
-}
-
-export function decodeProjectFileCommitDurableTaskInput(capability: ProjectFileCommitCapability, persisted: unknown) {
-  return decodeSingleItemInput(persisted, label, (options) => normalizeProjectFileCommitInput(capability, options));
-}
-
-export function projectFileCommitDurableTaskId(
-  capability: ProjectFileCommitCapability,
-  agentRunId: string,
-  toolCallId: string,
-): string {
-  return toolCallDurableTaskId('project-file-commit', label, { capability, agentRunId, toolCallId });
-}
+export const {
+  createSpec: createProjectFileCommitDurableTaskSpec,
+  decodeInput: decodeProjectFileCommitDurableTaskInput,
+  taskId: projectFileCommitDurableTaskId,
+} = durableToolTasks({
+  family: 'project-file-commit',
+  label: 'Project file commit',
+  bindings: projectFileCommitToolBindings,
+  normalizeInput: normalizeProjectFileCommitInput,
+  retry: { maxAttempts: 2, backoffMs: 50 },
+});

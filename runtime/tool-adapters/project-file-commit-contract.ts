@@ -19,8 +19,18 @@ const maxPathLength = 4096;
 const maxContentBytes = 16 * 1024 * 1024;
 
 export const projectFileCommitToolBindings = [
-  { capability: PROJECT_FILE_EDIT_CAPABILITY, modelToolName: PROJECT_FILE_EDIT_AGENT_TOOL_NAME },
-  { capability: PROJECT_FILE_WRITE_CAPABILITY, modelToolName: PROJECT_FILE_WRITE_AGENT_TOOL_NAME },
+  {
+    capability: PROJECT_FILE_EDIT_CAPABILITY,
+    itemId: PROJECT_FILE_COMMIT_ITEM_ID,
+    modelToolName: PROJECT_FILE_EDIT_AGENT_TOOL_NAME,
+    titleKey: 'durable.task.projectFileEdit',
+  },
+  {
+    capability: PROJECT_FILE_WRITE_CAPABILITY,
+    itemId: PROJECT_FILE_COMMIT_ITEM_ID,
+    modelToolName: PROJECT_FILE_WRITE_AGENT_TOOL_NAME,
+    titleKey: 'durable.task.projectFileWrite',
+  },
 ] as const;
 export type ProjectFileCommitCapability = (typeof projectFileCommitToolBindings)[number]['capability'];
 
@@ -28,7 +38,7 @@ export type ProjectFileCommitInput = {
   path: string;
   /** The whole file. */
   content: string;
-  /** Of an edit, and only there: the file as it was read. */
+  /** Only of an edit: the file as it was read. */
   expectedIdentity?: JsonRecord<PersistedProjectFileIdentity>;
 };
 

@@ -80,7 +80,6 @@ import {
   createProjectFileCommitDurableTaskSpec,
   decodeProjectFileCommitDurableTaskInput,
   normalizeProjectFileCommitInput,
-  PROJECT_FILE_COMMIT_ITEM_ID,
   PROJECT_FILE_COMMIT_SPEC_VERSION,
   projectFileCommitDurableTaskId,
   projectFileCommitToolBindings,
@@ -177,8 +176,7 @@ export function createBoundToolDescriptors({
       durableTaskId: ambrelCliExecuteDurableTaskId,
       decodeTaskInput: onCanvas(decodeAmbrelCliExecuteDurableTaskInput),
     },
-    ...assetMutationToolBindings.map((binding): DescribedTool => {
-      const { capability, itemId, modelToolName, stepKind } = binding;
+    ...assetMutationToolBindings.map(({ capability, itemId, modelToolName, stepKind }): DescribedTool => {
       const decode = (persisted: unknown) => decodeAssetMutationDurableTaskInput(capability, persisted);
       return {
         capability,
@@ -188,14 +186,13 @@ export function createBoundToolDescriptors({
         stepKind,
         recoveryDetailKey: 'durable.recovery.assetMutation',
         normalizeInput: (input) => normalizeAssetMutationInput(capability, input),
-        createSpec: (sessionId, input) => createAssetMutationDurableTaskSpec(binding, { sessionId, input, copy }),
+        createSpec: (sessionId, input) => createAssetMutationDurableTaskSpec({ capability, sessionId, input, copy }),
         durableTaskId: (agentRunId, toolCallId) => assetMutationDurableTaskId(capability, agentRunId, toolCallId),
         decodeTaskInput: stepKind === 'vevavi_mutation' ? onCanvas(decode) : decode,
       };
     }),
-    ...assetCatalogToolBindings.map((binding): DescribedTool => {
-      const { capability, itemId, modelToolName } = binding;
-      return {
+    ...assetCatalogToolBindings.map(
+      ({ capability, itemId, modelToolName }): DescribedTool => ({
         capability,
         itemId,
         modelToolName,
@@ -203,11 +200,11 @@ export function createBoundToolDescriptors({
         stepKind: 'read',
         recoveryDetailKey: 'durable.recovery.assetCatalog',
         normalizeInput: (input) => normalizeAssetCatalogInput(capability, input),
-        createSpec: (sessionId, input) => createAssetCatalogDurableTaskSpec(binding, { sessionId, input, copy }),
+        createSpec: (sessionId, input) => createAssetCatalogDurableTaskSpec({ capability, sessionId, input, copy }),
         durableTaskId: (agentRunId, toolCallId) => assetCatalogDurableTaskId(capability, agentRunId, toolCallId),
         decodeTaskInput: (persisted) => decodeAssetCatalogDurableTaskInput(capability, persisted),
-      };
-    }),
+      }),
+    ),
     {
       capability: ASSET_METADATA_CAPABILITY,
       itemId: ASSET_METADATA_ITEM_ID,
@@ -273,9 +270,9 @@ export function createBoundToolDescriptors({
       decodeTaskInput: decodeHtmlPublishDurableTaskInput,
     },
     ...projectFileCommitToolBindings.map(
-      ({ capability, modelToolName }): DescribedTool => ({
+      ({ capability, itemId, modelToolName }): DescribedTool => ({
         capability,
-        itemId: PROJECT_FILE_COMMIT_ITEM_ID,
+        itemId,
         modelToolName,
         specVersion: PROJECT_FILE_COMMIT_SPEC_VERSION,
         stepKind: 'creative',
