@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { OffscreenView, OffscreenViews } from '../../packages/desktop-shell/index.js';
 import { sha256Hex } from '../../platform/sha256-hex.js';
+import { withinTimeLimit } from '../../platform/within-time-limit.js';
 import { type HtmlTrouble, isCompletePage } from '../../shared/contracts/html-page-layout.js';
 import {
   HTML_RENDER_MAX_SCREENSHOT_BYTES,
@@ -43,24 +44,13 @@ export class HtmlRenderBroker {
 
   /** The time limit includes waiting for earlier pages. */
   async render(input: HtmlRenderInput): Promise<HtmlRenderResult> {
-    // `AbortSignal.any` would be shorter, but Node.js 20 forgets such a signal when it collects garbage.
-    const limit = new AbortController();
-    const cancel = () => limit.abort(input.signal?.reason);
-    const timer = setTimeout(() => {
-      limit.abort(new DOMException(`HTML browser rendering took over ${HTML_RENDER_TIMEOUT_MS} ms`, 'TimeoutError'));
-    }, HTML_RENDER_TIMEOUT_MS).unref();
-    input.signal?.addEventListener('abort', cancel);
-    if (input.signal?.aborted) cancel();
-
-    const rendered = this.#last.then(() => this.#renderAlone(input, limit.signal));
-    // Whoever gives up is told at once, but the next page waits until nothing is left of this one.
-    this.#last = rendered.catch(() => {});
-    try {
-      return await abortable(rendered, limit.signal);
-    } finally {
-      clearTimeout(timer);
-      input.signal?.removeEventListener('abort', cancel);
-    }
+    const limit = { ms: HTML_RENDER_TIMEOUT_MS, what: 'HTML browser rendering', signal: input.signal };
+    return withinTimeLimit(limit, (signal) => {
+      const rendered = this.#last.then(() => this.#renderAlone(input, signal));
+      // Whoever gives up is told at once, but the next page waits until nothing is left of this one.
+      this.#last = rendered.catch(() => {});
+      return abortable(rendered, signal);
+    });
   }
 
   async #renderAlone(input: HtmlRenderInput, signal: AbortSignal): Promise<HtmlRenderResult> {

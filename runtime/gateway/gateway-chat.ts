@@ -1,5 +1,5 @@
+import { withinTimeLimit } from '../../platform/within-time-limit.js';
 import { gatewayNetworkFetch } from '../infrastructure/network/gateway-network-fetch.js';
-import { withinTimeLimit } from '../infrastructure/network/within-time-limit.js';
 import { AMBREL_BILLING_VERSION_HEADER, type AmbrelLLMBilling, parseAmbrelLLMBilling } from './ambrel-llm-billing.js';
 
 const timeoutMs = 60_000;

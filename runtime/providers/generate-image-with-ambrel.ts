@@ -1,7 +1,7 @@
+import { withinTimeLimit } from '../../platform/within-time-limit.js';
 import { isRecord } from '../../shared/values/is-record.js';
 import { ambrelOpenApiRoot } from '../infrastructure/network/ambrel-market-routing.js';
 import type { FetchFunction } from '../infrastructure/network/network-functions.js';
-import { withinTimeLimit } from '../infrastructure/network/within-time-limit.js';
 import { sleepUntilAborted } from '../kernel/sleep-until-aborted.js';
 import type { AmbrelGenerationBusinessInput } from './parse-ambrel-provider-execution-input.js';
 
