@@ -4,15 +4,15 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { dirname, join, normalize } from 'node:path';
 import { exceptions, foldersAbove, innerFolders, rooms } from './room-rules.mjs';
 
-/** Fixtures may import every room, like the tests that they serve; nothing else may import them. */
-const isFixture = (path) =>
-  /-fixture\.[jt]s$|-crash-process\.[jt]s$|^runtime\/testing\/|^packages\/.*\/testing\/|\/testing\/fake-/.test(path);
+/** What only tests use may import every room, as they may; nothing else may import it. */
+const isForTests = (path) =>
+  /-(?:fixture|crash-process)\.[jt]s$|\/testing\/|^platform\/(?:temporary-folder|free-port)\.[jt]s$/.test(path);
 
 function* sourceFiles(folder) {
   for (const entry of readdirSync(folder, { withFileTypes: true })) {
     const path = `${folder}/${entry.name}`;
     if (entry.isDirectory()) yield* sourceFiles(path);
-    else if (/\.tsx?$/.test(entry.name) && !/\.test\.tsx?$/.test(entry.name) && !isFixture(path)) yield path;
+    else if (/\.tsx?$/.test(entry.name) && !/\.test\.tsx?$/.test(entry.name) && !isForTests(path)) yield path;
   }
 }
 
@@ -40,7 +40,7 @@ function innerOrder(top, room, path) {
 }
 
 function refusal(from, to) {
-  if (isFixture(to) && !from.startsWith('renderer/testing/')) return `${to} is for tests`;
+  if (isForTests(to)) return `${to} is for tests`;
   const [fromTop] = from.split('/');
   const [toTop] = to.split('/');
   if (fromTop !== toTop) {

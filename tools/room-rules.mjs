@@ -277,7 +277,6 @@ export const rooms = {
       purpose: 'starting one of the three windows',
       imports: ['vevavi/window', 'screens/settings', 'screens/upgrade', 'screens/auth'],
     },
-    testing: { purpose: 'a fake bridge and sample data', imports: ['app/boot'] },
   },
 };
 

@@ -8,7 +8,7 @@ import {
   withSQLiteTransaction,
 } from './connection.js';
 import { RuntimeSQLiteDatabase } from './runtime-sqlite-database.js';
-import { addWord, temporaryDatabase, words } from './temporary-database.js';
+import { addWord, temporaryDatabase, words } from './word-database-fixture.js';
 
 describe('opening a database', () => {
   it('keeps every commit through a power cut and holds foreign keys', () => {

@@ -5,7 +5,7 @@ import { SQLiteDomainEventOutboxRepository } from './sqlite-domain-event-outbox-
 import { SQLiteEventConsumerCheckpointRepository } from './sqlite-event-consumer-checkpoint-repository.js';
 import { SQLiteFilesystemCheckpoint } from './sqlite-filesystem-checkpoint.js';
 import { SQLiteUnitOfWork } from './sqlite-unit-of-work.js';
-import { addWord, temporaryDatabase, words } from './temporary-database.js';
+import { addWord, temporaryDatabase, words } from './word-database-fixture.js';
 
 const noon = '2026-01-01T12:00:00.000Z';
 

@@ -2,7 +2,7 @@ import { describe, expect, it } from 'vitest';
 import { withSQLiteTransaction } from './connection.js';
 import { SQLiteFilesystemCheckpoint } from './sqlite-filesystem-checkpoint.js';
 import { SQLiteUnitOfWork } from './sqlite-unit-of-work.js';
-import { addWord, temporaryDatabase, words } from './temporary-database.js';
+import { addWord, temporaryDatabase, words } from './word-database-fixture.js';
 
 const externalTransaction = 'SQLite UnitOfWork cannot register an afterCommit effect for an external transaction';
 

@@ -8,7 +8,7 @@ import { openSQLiteConnection, type SQLiteConnection } from '../connection.js';
 import { tableRowCount } from '../migration-engine/table-facts.js';
 import { readWorkspaceSchemaInventory } from '../migration-engine/workspace-schema-inventory.js';
 import { digestWorkspaceTable } from '../migration-engine/workspace-table-digest.js';
-import { recordDiskStates, writeDiskState } from './disk-states.js';
+import { recordDiskStates, writeDiskState } from './disk-states-fixture.js';
 import { WorkspaceMigrationService } from './workspace-migration-service.js';
 
 function open(path: string): SQLiteConnection {

@@ -10,7 +10,7 @@ import {
 } from '../../../testing/workspace-database.js';
 import { openSQLiteConnection, type SQLiteConnection } from '../connection.js';
 import { MigrationPlanningService } from '../migration-engine/migration-planning-service.js';
-import { recordDiskStates, writeDiskState } from './disk-states.js';
+import { recordDiskStates, writeDiskState } from './disk-states-fixture.js';
 import type { MigrationExecutionContext } from './workspace-migration-registry.js';
 import { WorkspaceMigrationService } from './workspace-migration-service.js';
 

@@ -2,7 +2,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { sha256Hex } from '../../../../platform/sha256-hex.js';
 import type { SQLiteConnection } from '../connection.js';
 
-/** For tests: a database file and its write-ahead log. */
+/** A database file and its write-ahead log. */
 export type DiskState = readonly (readonly [ending: string, content: Buffer])[];
 
 /**

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
 import { openSQLiteConnection, type SQLiteConnection, type SQLiteOpenOptions } from './connection.js';
 
-/** For tests: a database file that is gone when the test ends, with the tables of the outbox and one of words. */
+/** A database file that is gone when the test ends, with the tables of the outbox and one of words. */
 export function temporaryDatabase(): { path: string; open(options?: SQLiteOpenOptions): SQLiteConnection } {
   const folder = mkdtempSync(join(tmpdir(), 'ambrel-sqlite-'));
   const path = join(folder, 'workspace.sqlite');
