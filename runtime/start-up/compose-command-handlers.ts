@@ -19,32 +19,32 @@ export function composeCommandHandlers(
   engine: AgentEngine,
   lifecycle: Pick<RuntimeLifecycleCoordinator, 'triggerModelCatalogRefresh'>,
 ): RuntimeCommandHandler[] {
-  const { launch, credentials, workspace, publisher } = parts;
-  const { services } = workspace.store;
+  const { publisher, projectShell, tools } = parts;
+  const { notifySnapshot, notifyWorkspaceSnapshot } = publisher;
+  const { services } = parts.workspace.store;
+  const { runs, executePiRun, ensureSessionModel, resolveModel, approvals, handlers } = engine;
+  const cardRuns = { services, runs, notifySnapshot, capabilityRuntime: tools.durableTaskCoordinator };
   return [
-    createWorkspaceCommandHandler({ ...parts, ...engine, services }),
-    createConversationCommandHandler({ ...publisher, ...engine, services }),
-    createVevaviCommandHandler({ ...publisher, ...engine, services, defaultModelId: credentials.tovinModel }),
-    createImageTransformCommandHandler({
-      ...publisher,
-      ...engine,
+    createWorkspaceCommandHandler({ services, publisher, projectShell, ensureSessionModel }),
+    createConversationCommandHandler({ services, resolveModel, ensureSessionModel, notifyWorkspaceSnapshot }),
+    createVevaviCommandHandler({
       services,
-      capabilityRuntime: parts.tools.durableTaskCoordinator,
+      executePiRun,
+      defaultModelId: parts.credentials.tovinModel,
+      notifyWorkspaceSnapshot,
     }),
-    createDirectGenerationCommandHandler({
-      ...publisher,
-      ...engine,
-      services,
-      approvalRuntime: engine.approvals,
-      capabilityRuntime: parts.tools.durableTaskCoordinator,
-    }),
-    engine.handlers.agent,
-    engine.handlers.approval,
-    engine.handlers.lifecycle,
+    createImageTransformCommandHandler(cardRuns),
+    createDirectGenerationCommandHandler({ ...cardRuns, approvalRuntime: approvals }),
+    handlers.agent,
+    handlers.approval,
+    handlers.lifecycle,
     createResidualCommandHandler({
-      ...parts,
       services,
-      artifactRoot: launch.artifactRoot,
+      artifactRoot: parts.launch.artifactRoot,
+      publisher,
+      componentUpdates: parts.componentUpdates,
+      skills: parts.skills,
+      musicPackageForSession: parts.musicPackageForSession,
       triggerModelCatalogRefresh: () => lifecycle.triggerModelCatalogRefresh(),
     }),
   ];
@@ -57,14 +57,16 @@ export function composeQueryHandler(parts: RuntimeParts): HandleQuery {
     migrationReport,
     services,
     workspaceCapabilities: createWorkspaceCapabilities({
-      ...parts,
       services,
+      projectShell: parts.projectShell,
+      skills: parts.skills,
+      models: parts.models,
       listTools: () => listAgentTools(missingPrograms(parts.hostRuntimes)),
     }),
   });
 }
 
-/** By the name of each tool that cannot run on this machine, why. */
+/** Why some tools cannot run on this machine, by their names. */
 function missingPrograms(hostRuntimes: HostRuntimes): Record<string, string | undefined> {
   const shell = hostRuntimes.shell();
   const withoutShell = toolNamesWithoutPrograms(shell).map((name) => [name, shell.unavailableReason]);

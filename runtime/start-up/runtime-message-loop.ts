@@ -3,6 +3,7 @@ import type { RuntimeCommand } from '../../shared/contracts/runtime-commands.js'
 import type { RuntimeFailure, RuntimeProtocolReady, RuntimeResponse } from '../../shared/contracts/runtime-messages.js';
 import type { RuntimeQuery } from '../../shared/contracts/runtime-queries.js';
 import { presentAgentError } from '../../shared/failures/present-agent-error.js';
+import { isRecord } from '../../shared/values/is-record.js';
 import type { HandleCommand } from '../commands/runtime-command-dispatch.js';
 import type { HandleQuery } from '../commands/runtime-query-handler.js';
 import type { HostAnswerClient, ParentPort } from '../host-link/parent-port.js';
@@ -111,5 +112,3 @@ function presentFailure(error: unknown): RuntimeFailure {
   const detail = presented.detail ?? (error instanceof DomainError ? { code: error.code } : undefined);
   return { diagnostic: normalizeAgentToolBatchError(message), error: detail ? { ...presented, detail } : presented };
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null;
