@@ -3,14 +3,17 @@ import type { ArtifactAccessQuestion } from '../../shared/contracts/runtime-quer
 import type { AssetAccessClaim } from './asset-access-grant-registry.js';
 import type { AssetGrantSession } from './asset-grant-session.js';
 import { GatheredQuestions } from './gathered-questions.js';
-import type { RuntimeLink } from './runtime-link.js';
+import { type RuntimeLink, startedRuntime } from './runtime-link.js';
 
 /** Asks the runtime which file holds a version. It has the last word about who may use the file, at every use. */
 export class AssetDescriptorResolver {
   readonly #dependencies: { getRuntime(): RuntimeLink | undefined; grants: AssetGrantSession };
   /** A canvas has thousands of files: to ask for each alone takes longer than to find it. */
   readonly #questions = new GatheredQuestions((questions: readonly ArtifactAccessQuestion[]) =>
-    this.#runtime().queryForSnapshotPreparation({ type: 'artifact.access.resolveMany', questions }),
+    startedRuntime(this.#dependencies.getRuntime()).queryForSnapshotPreparation({
+      type: 'artifact.access.resolveMany',
+      questions,
+    }),
   );
 
   constructor(dependencies: { getRuntime(): RuntimeLink | undefined; grants: AssetGrantSession }) {
@@ -18,7 +21,7 @@ export class AssetDescriptorResolver {
   }
 
   async resolveAssetDescriptor(sessionId: string, itemId: string, assetRef: AssetRef): Promise<AssetAccessDescriptor> {
-    const runtime = this.#runtime();
+    const runtime = startedRuntime(this.#dependencies.getRuntime());
     const { versionId } = assetRef;
     const check = (descriptor: AssetAccessDescriptor) =>
       assertExactAssetDescriptor(descriptor, { sessionId, itemId, assetRef });
@@ -41,12 +44,6 @@ export class AssetDescriptorResolver {
     const { itemId, assetId, versionId } = target;
     const { sessionId } = this.#dependencies.grants.activeGrantAudience();
     return this.resolveAssetDescriptor(sessionId, itemId, { assetId, versionId, shape: 'file' });
-  }
-
-  #runtime(): RuntimeLink {
-    const runtime = this.#dependencies.getRuntime();
-    if (!runtime) throw new Error('Agent Runtime has not started');
-    return runtime;
   }
 }
 

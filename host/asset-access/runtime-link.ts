@@ -14,3 +14,9 @@ export interface RuntimeLink {
   queryForSnapshotPreparation<Query extends RuntimeQuery>(query: Query): Promise<RuntimeQueryAnswers[Query['type']]>;
   persistVevaviViewport(sessionId: string, viewport: VevaviViewport): Promise<void>;
 }
+
+/** For those who cannot do without it. */
+export function startedRuntime(runtime: RuntimeLink | undefined): RuntimeLink {
+  if (runtime) return runtime;
+  throw new Error('Agent Runtime has not started');
+}

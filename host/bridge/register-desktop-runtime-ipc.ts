@@ -4,7 +4,7 @@ import { id } from '../../shared/contracts/value-tests.js';
 import { isRecord } from '../../shared/values/is-record.js';
 import type { AssetGrantSession } from '../asset-access/asset-grant-session.js';
 import type { LibraryPreparation } from '../asset-access/library-preparation.js';
-import type { RuntimeLink } from '../asset-access/runtime-link.js';
+import { type RuntimeLink, startedRuntime } from '../asset-access/runtime-link.js';
 import { parseRendererVevaviViewportPersistence } from '../command-policy/renderer-command-policy.js';
 import { assertActiveSession } from './active-session.js';
 import { desktopChannels } from './desktop-channels.js';
@@ -23,11 +23,7 @@ export interface DesktopRuntimeDependencies
 export function registerDesktopRuntimeIpc(dependencies: DesktopRuntimeDependencies): void {
   const { channels, assertTrustedRenderer, getRuntime, grants, library } = dependencies;
   const pages = new TrustedChannels(dependencies);
-  const runtime = () => {
-    const started = getRuntime();
-    if (!started) throw new Error('Agent Runtime has not started');
-    return started;
-  };
+  const runtime = () => startedRuntime(getRuntime());
 
   channels.handle(desktopChannels.invoke, (sender, command) =>
     asInvokeResult(async () => {

@@ -7,7 +7,7 @@ import type { PastePlacement, VevaviClipboardFileSet } from '../../shared/contra
 import { MAX_GENERATED_IMAGE_BYTES } from '../../shared/files/asset-size-policy.js';
 import { isRecord } from '../../shared/values/is-record.js';
 import type { NativeActionDependencies } from '../asset-access/native-action.js';
-import type { RuntimeLink } from '../asset-access/runtime-link.js';
+import { type RuntimeLink, startedRuntime } from '../asset-access/runtime-link.js';
 import { type ActionAudience, takeSessionAudience } from '../import-export/action-audience.js';
 import { type ExportAccess, withClaimedExports } from '../import-export/claimed-export.js';
 import { collectImportedAssetFiles, inspectLocalAssets } from '../import-export/local-asset-inspection.js';
@@ -38,7 +38,7 @@ export class VevaviClipboardTransfer {
   /** Cards that were copied here, or files and pictures from other programs. */
   async pasteVevaviSelection(command: CommandOf<'vevavi.clipboard.paste'>): Promise<RuntimeCommandCompleted> {
     const { grants, clipboard } = this.#dependencies;
-    const runtime = this.#runtime();
+    const runtime = startedRuntime(this.#dependencies.getRuntime());
     const { type, sessionId, placement } = command;
     const audience = takeSessionAudience(grants, sessionId);
     // A copy that is still on its way is what the user wants to paste.
@@ -71,7 +71,7 @@ export class VevaviClipboardTransfer {
 
   async #copy({ type, sessionId, nodeIds }: CommandOf<'vevavi.clipboard.copy'>): Promise<RuntimeCommandCompleted> {
     const { grants, clipboard } = this.#dependencies;
-    const runtime = this.#runtime();
+    const runtime = startedRuntime(this.#dependencies.getRuntime());
     const clipboardId = randomUUID();
     const copied = await runtime.invoke({ type: 'vevavi.fragment.copy', sessionId, nodeIds, clipboardId });
     const resolved = await runtime.query({ type: 'vevavi.clipboard.files.resolve', sessionId, clipboardId });
@@ -107,12 +107,6 @@ export class VevaviClipboardTransfer {
     const copying = this.#copies.then(copy);
     this.#copies = copying.catch(() => {});
     return copying;
-  }
-
-  #runtime(): RuntimeLink {
-    const runtime = this.#dependencies.getRuntime();
-    if (!runtime) throw new Error('Agent Runtime has not started');
-    return runtime;
   }
 }
 

@@ -7,7 +7,7 @@ import type { ProjectFolderSelection } from '../../shared/contracts/desktop.js';
 import type { RuntimeCommandCompleted } from '../../shared/contracts/runtime-commands.js';
 import type { RuntimeErrorCode } from '../../shared/failures/agent-error-category.js';
 import type { NativeActionDependencies } from '../asset-access/native-action.js';
-import type { RuntimeLink } from '../asset-access/runtime-link.js';
+import { type RuntimeLink, startedRuntime } from '../asset-access/runtime-link.js';
 import { desktopHostCopy } from '../windows/desktop-host-copy.js';
 import { forgetProjectDeletion, isProjectFolderInTrash, noteProjectDeletion } from './interrupted-project-deletions.js';
 import type { ProjectFolderSelectionRegistry } from './project-folder-selection-registry.js';
@@ -63,7 +63,7 @@ export class ProjectActions {
   }
 
   async createProject(name: unknown, selectionId: unknown, pageId: number): Promise<RuntimeCommandCompleted> {
-    const runtime = this.#runtime();
+    const runtime = startedRuntime(this.#dependencies.getRuntime());
     const projectName = typeof name === 'string' ? name.replace(/\s+/g, ' ').trim() : '';
     if (projectName.length < 1 || projectName.length > maxNameLength) {
       throw new Error(`Project name must contain 1 to ${maxNameLength} characters`);
@@ -79,7 +79,7 @@ export class ProjectActions {
   }
 
   async revealProjectFolder(projectId: unknown): Promise<true> {
-    const runtime = this.#runtime();
+    const runtime = startedRuntime(this.#dependencies.getRuntime());
     assertProjectId(projectId);
     const { id, folder } = await runtime.query({ type: 'project.folder.resolve', projectId });
     if (id !== projectId || typeof folder?.path !== 'string') throw new Error('Project has no bound working folder');
@@ -91,7 +91,7 @@ export class ProjectActions {
   }
 
   async deleteProject(projectId: unknown, deleteWorkspaceDirectory: unknown): Promise<RuntimeCommandCompleted> {
-    const runtime = this.#runtime();
+    const runtime = startedRuntime(this.#dependencies.getRuntime());
     assertProjectId(projectId);
     if (deleteWorkspaceDirectory !== undefined && typeof deleteWorkspaceDirectory !== 'boolean') {
       throw new Error('Project deletion option is invalid');
@@ -117,12 +117,6 @@ export class ProjectActions {
       forgetProjectDeletion(applicationDataRoot, projectId);
       throw error;
     }
-  }
-
-  #runtime(): RuntimeLink {
-    const runtime = this.#dependencies.getRuntime();
-    if (!runtime) throw new Error('Agent Runtime has not started');
-    return runtime;
   }
 }
 

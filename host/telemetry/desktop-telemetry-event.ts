@@ -38,7 +38,6 @@ export function isTelemetry(name: string, properties: unknown): properties is Re
   return (
     allowed !== undefined &&
     isRecord(properties) &&
-    !Array.isArray(properties) &&
     Object.entries(properties).every(([key, value]) => allowed.includes(key) && isTelemetryValue(value))
   );
 }
