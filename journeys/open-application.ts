@@ -99,7 +99,7 @@ export class Application {
     await this.end();
   }
 
-  /** As the user does, who expects it to end without a word. */
+  /** Closes it as the user does, who expects it to end without a word. */
   async close(): Promise<void> {
     await this.page.close();
     await this.#ended();

@@ -31,7 +31,7 @@ export class User {
     return this.button(key, values).click();
   }
 
-  /** In a folder of this name in the user's home, which the answer is. */
+  /** The project gets a folder of its name in the user's home, which the answer is. */
   async createProject(name: string): Promise<string> {
     const folder = join(this.#application.home, name);
     mkdirSync(folder);
@@ -39,7 +39,7 @@ export class User {
     return folder;
   }
 
-  /** As a new project, with what is in the folder. */
+  /** Opens it as a new project, with what is in the folder. */
   async openFolder(folder: string): Promise<void> {
     await this.press('sidebar.newProject');
     this.#application.willChoose(folder);
@@ -156,7 +156,7 @@ export class User {
       );
   }
 
-  /** To the agent, also in the middle of its work. */
+  /** Writes to the agent, also in the middle of its work. */
   async say(text: string): Promise<void> {
     const field = this.page.getByRole('textbox', { name: this.reads('agent.composer.inputLabel') });
     await field.fill(text);

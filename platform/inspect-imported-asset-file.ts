@@ -38,7 +38,7 @@ export async function inspectImportedAssetFile(
   }
 }
 
-/** As the image is shown, its orientation tag applied. */
+/** The size of the image as it is shown, its orientation tag applied. */
 async function imageDimensions(image: Buffer): Promise<{ width: number; height: number } | undefined> {
   try {
     // Loaded here, because most users of this folder never need an image library.

@@ -4,7 +4,7 @@ import type { FileHandle } from 'node:fs/promises';
 /** Hashed in some four milliseconds. Smaller ones cost more time in between than they give to others. */
 const pieceBytes = 4 * 1024 ** 2;
 
-/** Of the whole file, with a turn for others between its pieces. */
+/** The digest of the whole file. Others get a turn between its pieces. */
 export async function sha256OfFile(file: FileHandle, signal?: AbortSignal): Promise<string> {
   const hash = createHash('sha256');
   let position = 0;

@@ -110,7 +110,7 @@ export class AuthBroker {
     return this.#currentSession().getCredential(options);
   }
 
-  /** Once more with a new token when the operation fails with an `AmbrelAuthenticationError`. */
+  /** Runs the operation again with a new token when it fails with an `AmbrelAuthenticationError`. */
   async runWithAccessCredential<Result>(operation: (accessToken: string) => Promise<Result>): Promise<Result> {
     return this.#currentSession().run(operation);
   }
@@ -192,7 +192,7 @@ export class AuthBroker {
     }
   }
 
-  /** Before the user signs in: at the next start they would wonder. */
+  /** Tells the user before they sign in: at the next start they would wonder. */
   #announceForgetting(): void {
     this.#cannotRemember = true;
     this.#publish(this.#snapshot);

@@ -71,7 +71,7 @@ export class AuthCredentialStore {
     this.#written = text;
   }
 
-  /** At once, so that nothing that is still being saved comes back. */
+  /** Deletes the file at once, so that nothing that is still being saved comes back. */
   clear(): void {
     this.#writtenChange = ++this.#lastChange;
     this.#written = undefined;

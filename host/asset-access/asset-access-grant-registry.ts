@@ -94,7 +94,7 @@ export class AssetAccessGrantRegistry {
     return claimOf(grant);
   }
 
-  /** Right before the file is written. */
+  /** Call it right before the file is written. */
   validateExportClaim(input: ExportClaimUse): { grantId: string; valid: true; remainingUses: number | null } {
     const now = this.#now();
     const grant = this.#requireExportClaim(input, now);
@@ -102,7 +102,7 @@ export class AssetAccessGrantRegistry {
     return { grantId: grant.grantId, valid: true, remainingUses: remainingUses(grant) };
   }
 
-  /** Right after the file was written. */
+  /** Call it right after the file was written. */
   completeExportClaim(input: ExportClaimUse): { grantId: string; consumed: true; remainingUses: number | null } {
     const grant = this.#requireExportClaim(input, this.#now(), { settles: true });
     if (grant.openExport.validatedAt === undefined) {
@@ -113,7 +113,7 @@ export class AssetAccessGrantRegistry {
     return { grantId: grant.grantId, consumed: true, remainingUses: remainingUses(grant) };
   }
 
-  /** When no file was written; the grant can be claimed again. */
+  /** Call it when no file was written; the grant can be claimed again. */
   releaseExportClaim(input: ExportClaimUse): { grantId: string; released: true; remainingUses: number | null } {
     const grant = this.#requireExportClaim(input, this.#now());
     this.#closeExport(grant);

@@ -74,7 +74,7 @@ export class BrowserClipboard implements SystemClipboard {
   }
 }
 
-/** In the one format that every program takes; nothing when the file is no picture or too large. */
+/** The picture in the one format that every program takes; nothing when the file is none or too large. */
 async function readPicture(file: AssetAccessDescriptor): Promise<Uint8Array | undefined> {
   if (file.kind !== 'image' || file.totalBytes > MAX_GENERATED_IMAGE_BYTES) return undefined;
   const path = await verifiedFile(file);

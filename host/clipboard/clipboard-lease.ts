@@ -40,7 +40,7 @@ function freeName(wanted: string, taken: Set<string>): string {
   throw new Error('Could not allocate a unique system Clipboard filename');
 }
 
-/** Of earlier starts. The clipboard may still name newer ones. */
+/** Removes the copies of earlier starts. The clipboard may still name newer ones. */
 export async function removeStaleLeases(root: string, now = Date.now()): Promise<void> {
   for (const name of await readdir(root).catch(() => [])) {
     const folder = join(root, name);

@@ -67,13 +67,13 @@ export class ClaimedExport {
     return now;
   }
 
-  /** Right before the file is handed out. */
+  /** Call it right before the file is handed out. */
   validate(): void {
     this.#audience.assertUnchanged('Asset export capability was revoked');
     this.#access.registry.validateExportClaim(this.#use());
   }
 
-  /** Right after. */
+  /** Call it right after the file was handed out. */
   complete(): void {
     this.#access.registry.completeExportClaim(this.#use());
     this.#isComplete = true;

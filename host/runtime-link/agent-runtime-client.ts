@@ -125,7 +125,7 @@ export class AgentRuntimeClient implements RuntimeLink {
     throw new Error('Agent Runtime did not shut down safely before the deadline');
   }
 
-  /** At once, whatever the runtime does. */
+  /** Ends the runtime at once, whatever it does. */
   stop(): void {
     const runtime = this.#runtime;
     this.#refuseRequests();

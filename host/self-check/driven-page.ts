@@ -64,7 +64,7 @@ export class DrivenPage {
     return this.run(() => document.querySelector('.error-toast p')?.textContent?.trim());
   }
 
-  /** With the mouse, while the key is held. */
+  /** Clicks with the mouse, while the key is held. */
   async clickAt(point: Point, heldKey?: 'Meta'): Promise<void> {
     const { page } = this.#window;
     const mouse = (action: 'move' | 'down' | 'up'): PageInput => ({
@@ -84,7 +84,7 @@ export class DrivenPage {
     this.#window.focus();
   }
 
-  /** With its pictures and films, which arrive after the page. One that never does is left out, for all to see. */
+  /** Waits for the page's pictures and films. One that never arrives is left out, for all to see. */
   async capture(): Promise<Uint8Array> {
     await patiently(async () => {
       const isLoading = await this.run(

@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { type DrivenPage, patiently } from './driven-page.js';
 
-/** Until the window shows more than that it is starting. */
+/** Waits until the window shows more than that it is starting. */
 export async function awaitWindow(page: DrivenPage): Promise<void> {
   await patiently(async () => {
     const isStarting = await page.has('.auth-gate-card--status, .start-screen');

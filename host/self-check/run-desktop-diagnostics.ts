@@ -68,7 +68,7 @@ export async function runDesktopDiagnostics(input: DesktopDiagnosticsInput): Pro
   quit();
 }
 
-/** Until a canvas can be seen, where the other steps need one. */
+/** Opens a canvas where the other steps need one. */
 async function showWorkspace({ runtime, page, switches, htmlRenderBroker, step }: SelfCheck): Promise<void> {
   const { verifyHtmlRender, capturePath, prompt } = switches;
   let snapshot = await runtime.invoke({ type: 'bootstrap' });
@@ -128,7 +128,7 @@ async function capture(page: DrivenPage, path: string): Promise<void> {
   console.log(`[Diagnostics] Captured ${path}`);
 }
 
-/** Under a name of its own: a picture at the usual place says that all went well. */
+/** The path is one of its own: a picture at the usual place says that all went well. */
 async function captureFailure(page: DrivenPage, path: string): Promise<void> {
   try {
     await writePicture(path, await page.capture());

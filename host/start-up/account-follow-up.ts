@@ -23,7 +23,7 @@ export class AccountFollowUp {
       .catch((error: Error) => console.error(`[Account] post-${source} refresh failed: ${error.message}`));
   }
 
-  /** Once for each sign-in; without an account the next one counts as new. */
+  /** Asks once for each sign-in; without an account the next one counts as new. */
   refreshModelCatalogForAccount(accountId: string | undefined): void {
     if (accountId === undefined) {
       this.#catalogAccount = undefined;

@@ -22,7 +22,7 @@ export class DesktopHostShutdown {
     this.#dependencies = dependencies;
   }
 
-  /** From the first request to quit on. What fails then is no failure of the start. */
+  /** True from the first request to quit on. What fails then is no failure of the start. */
   get quitting(): boolean {
     return this.#quitting;
   }

@@ -10,7 +10,7 @@ import { VevaviNodeFileReveal } from '../projects/vevavi-node-file-reveal.js';
 import type { DesktopHost } from './desktop-host.js';
 import { fileTransfers } from './file-transfers.js';
 
-/** Once the runtime has answered: no command of a page can meet one that is not there. */
+/** Called once the runtime has answered: no command of a page can meet one that is not there. */
 export function registerReadyChannels(host: DesktopHost): void {
   const { pageAccess, assets, accounts, windows } = host;
   const getAuthBroker = () => host.authBroker;

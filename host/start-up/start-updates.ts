@@ -6,7 +6,7 @@ import type { DesktopAppUpdater } from '../updates/desktop-app-updater.js';
 import { pushToWindows } from '../windows/push-to-windows.js';
 import type { DesktopHost } from './desktop-host.js';
 
-/** Before anybody looks at the user's data: an application that is too old for them can still be updated. */
+/** Called before anybody looks at the user's data: an application too old for them can still be updated. */
 export function startUpdates(host: DesktopHost): DesktopAppUpdater | undefined {
   const { shell, distribution, paths, windows, shutdown } = host;
   const { application, network } = shell;

@@ -121,7 +121,7 @@ export class DesktopTelemetryService {
     if (!response.ok || success !== true) throw new Error(`analytics response ${response.status}/${code}`);
   }
 
-  /** As the service wants it. */
+  /** The event as the service wants it. */
   #record({ id, name, occurredAt, properties }: DesktopTelemetryEvent) {
     const { installationId, appVersion, environment } = this.#options;
     return {

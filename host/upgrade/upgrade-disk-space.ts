@@ -7,7 +7,7 @@ export function workspaceUpgradeRequiredBytes(layout: DesktopStorageLayout): num
   return existsSync(layout.databasePath) ? 2 * Math.max(4_096, workspaceDatabaseBytes(layout)) : 0;
 }
 
-/** With what still stands in its log. */
+/** The size of the database, with what still stands in its log. */
 export function workspaceDatabaseBytes({ databasePath }: DesktopStorageLayout): number {
   const size = (path: string) => statSync(path, { throwIfNoEntry: false })?.size ?? 0;
   return size(databasePath) + size(`${databasePath}-wal`);

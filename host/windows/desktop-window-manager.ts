@@ -150,7 +150,7 @@ export class DesktopWindowManager {
 
   #title(kind: DesktopWindowKind): string {
     const { productName } = this.#dependencies;
-    // In the same words as the page, which names itself too.
+    // The title is in the same words as that of the page, which names itself too.
     return kind === 'settings' ? `${desktopHostCopy(this.locale, 'window.settings')} · ${productName}` : productName;
   }
 
@@ -184,7 +184,7 @@ export class DesktopWindowManager {
   }
 
   async #load(window: ShellWindow, kind: Record<string, string> = {}): Promise<void> {
-    // In the address, so that the first thing painted is in the right language.
+    // The locale stands in the address, so that the first thing painted is in the right language.
     const query = { ...kind, locale: this.locale, platform: process.platform };
     const { file, developmentServerUrl } = this.#page;
     if (!developmentServerUrl) return window.loadFile(file, query);

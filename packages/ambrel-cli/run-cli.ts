@@ -58,7 +58,7 @@ async function carryOut(request: ServiceRequest, client: AmbrelClient, say: (lin
       ...(aspectRatio !== undefined && { aspectRatio }),
     },
   });
-  // At once: whoever knows the id can still fetch what was paid for when this process dies.
+  // Said at once: whoever knows the id can still fetch what was paid for when this process dies.
   say([`executionId: ${executionId}`]);
   const [, ...lines] = formatRun(await client.getRun(executionId));
   say(lines);

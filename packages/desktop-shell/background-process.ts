@@ -12,7 +12,7 @@ export interface BackgroundProcessEvents {
 export interface BackgroundProcess {
   /** Arrives whole, in order, and with bytes as bytes. Throws when the channel is closed. */
   post(message: unknown): void;
-  /** At once. Whoever wants an orderly end asks for it with a message first. */
+  /** Ends the process at once. Whoever wants an orderly end asks for it with a message first. */
   kill(): void;
   on<Name extends keyof BackgroundProcessEvents>(
     event: Name,

@@ -30,7 +30,7 @@ export interface ShellApplication {
   setName(name: string): void;
   setProcessTitle(title: string): void;
   setDockIcon(path: string): void; // also of the lists of windows on Linux; needs the name
-  /** Before `whenReady`. */
+  /** Call it before `whenReady`. */
   setFolders(folders: ApplicationFolders): void;
   /**
    * False: another instance runs and was told. When its listener answers false, it is about to end, and this one waits to
@@ -53,7 +53,7 @@ export interface ShellApplication {
   /** The browser ended by itself; its windows close. */
   onChildGone(listener: (details: ProcessGone) => void): () => void;
   quit(): void;
-  /** Without `onBeforeQuit`. */
+  /** Ends the application without asking `onBeforeQuit`. */
   exit(code: number): void;
   /** A new process starts once this one has ended. */
   relaunch(): void;

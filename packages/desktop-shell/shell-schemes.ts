@@ -14,7 +14,7 @@ export interface ResourceScheme {
 export type ResourceHandler = (request: Request) => Promise<Response>;
 
 export interface ShellSchemes {
-  /** Before the application is ready. */
+  /** Call it before the application is ready. */
   register(schemes: readonly ResourceScheme[]): void;
   /** The handler gets `scheme://host/path`. Open ranges arrive cut to 2 MiB. */
   handle(scheme: string, handler: ResourceHandler): void;

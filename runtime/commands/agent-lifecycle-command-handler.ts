@@ -44,7 +44,7 @@ export function createAgentLifecycleCommandHandler(
   return createCommandHandler({
     'agent.resume': async (command) => {
       const { status } = requireAgentRun(command, 'Only an Agent Run can be resumed');
-      // Of a run on which somebody works, or that waits for an answer, the record is true and stays as it is.
+      // While somebody works on the run, or it waits for an answer, its record is true and stays as it is.
       if (dependencies.runs.isActive(command.runId)) throw new Error('Agent Run is already active');
       if (status !== 'queued') throw new Error('Current task cannot continue; send the request again');
       await resume(dependencies, command);

@@ -18,7 +18,7 @@ const fileTools = ['read', 'bash', 'edit', 'write', 'grep', 'find', 'ls'].map(
   }),
 );
 
-/** Of the canvas and its assets, unless it says otherwise. */
+/** A tool for the canvas and its assets, unless it says otherwise. */
 const hostTool = (name: string, description: string, other: Partial<ToolDescription> = {}): ToolDescription => ({
   capability: `ambrel.${name}`,
   name,

@@ -15,9 +15,9 @@ import {
 
 /** One paid call that a card asks for by itself, and how the user is asked for it. */
 export interface DirectGenerationCall {
-  /** Of the texts that tell of its run. */
+  /** By it the texts are chosen that tell of its run. */
   kind: 'directGenerateImage' | 'directGenerateVideo' | 'directRemoveBackground' | 'directExpandImage';
-  /** Of the card that gets the results. */
+  /** The card that gets the results. */
   targetNodeId: string;
   input: AmbrelCliExecuteInput;
   question: { title: string; summary: string; modelLabel: string; batch: number };

@@ -18,7 +18,7 @@ export interface SessionMusicPackage {
 
 export interface MusicTrackUse {
   trackId: string;
-  /** Without it, the track gets a card of its own. */
+  /** The card that gets the track. Without it, the track gets one of its own. */
   targetNodeId?: string;
   sourceNodeIds?: string[];
 }

@@ -1,5 +1,5 @@
 export const MODEL_CATALOG_REFRESH_INTERVAL_MS = 300_000;
-/** After each failure in a row; the last one stays. */
+/** The waits after each failure in a row; the last one repeats. */
 export const MODEL_CATALOG_RETRY_DELAYS_MS: readonly number[] = [1_000, 2_000, 5_000, 10_000, 30_000];
 
 export interface ModelCatalogRefreshOptions {

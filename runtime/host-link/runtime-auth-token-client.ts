@@ -23,7 +23,7 @@ export interface CredentialRequestOptions {
   signal?: AbortSignal;
 }
 
-/** Under which the agent loop knows the model gateway. */
+/** The name by which the agent loop knows the model gateway. */
 export const AMBREL_LLM_GATEWAY_PROVIDER_ID = 'ambrel';
 
 const defaultTimeoutMs = 30_000;

@@ -82,7 +82,7 @@ export function startManifestReading(projectRoot: string): ManifestReading {
   return { budget: new ReadingBudget(), resolveInProject: createProjectPathResolver(projectRoot) };
 }
 
-/** In the present form, whichever form the file has. */
+/** Gives the manifest in the present form, whichever form the file has. */
 export function readPortableVevaviManifest(
   projectRoot: string,
   directory: string,

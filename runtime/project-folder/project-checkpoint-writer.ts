@@ -132,7 +132,7 @@ function countRows(target: SQLiteConnection, { source, projectId }: ProjectCheck
   return copied;
 }
 
-/** As after the history was cut. */
+/** Fails when the file still has the room of the history that was cut. */
 function assertCompact(target: SQLiteConnection): void {
   const [gaps, pages] = ['freelist_count', 'page_count'].map((name) => Number(target.pragma(name, { simple: true })));
   if (gaps! > pages! / 4) throw new Error('Project checkpoint is full of gaps');

@@ -1,6 +1,6 @@
 import { rmSync } from 'node:fs';
 
-/** On the way out of a failure, which is the one that the caller must hear of. */
+/** Call it on the way out of a failure, which is the one that the caller must hear of. */
 export function removeTemporaryFile(temporaryPath: string): void {
   try {
     rmSync(temporaryPath, { force: true });

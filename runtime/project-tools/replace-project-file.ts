@@ -13,7 +13,7 @@ export interface FilePlace {
   name: string;
 }
 
-/** Of this process. Whatever else looks like one of them was left by a process that was killed. */
+/** The temporary files of this process. What else looks like one of them was left by a killed process. */
 const temporaryNames = new Set<string>();
 
 /** Nothing when there is none. */

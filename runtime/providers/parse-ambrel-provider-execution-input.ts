@@ -33,7 +33,7 @@ export interface AmbrelProviderExecutionInput extends AmbrelGenerationBusinessIn
   verifierRoute: ExternalMultimodalApproval;
 }
 
-/** Only a person can help. Recovery knows it by its name. */
+/** Only a person can help with the order. Recovery knows this error by its name. */
 export class AmbrelProviderRecoveryAttentionError extends Error {
   override name = 'AmbrelProviderRecoveryAttentionError';
 }

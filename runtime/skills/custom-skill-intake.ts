@@ -37,7 +37,7 @@ const checkLimitMs = 30_000;
 const wrongDescriptionBlocker = 'Frontmatter requires a non-empty description.';
 /** What belongs to the import, not to the skill. */
 const notInstalled = ['.git', 'intake.md'];
-/** Of installations that are under way in this process. Others of their kind were left by one that ended. */
+/** Folders of installations under way in this process. Others of their kind were left by one that ended. */
 const stagingFolders = new Set<string>();
 
 export function skillIntakeDir(artifactRoot: string): string {

@@ -29,7 +29,7 @@ export function skillSection(markdown: string, heading: string): string {
     .trim();
 }
 
-/** Of a line "- Label: value" in the catalog section, which says how a skill is shown and listed. */
+/** The value of a line "- Label: value" in the catalog section, which says how a skill is shown and listed. */
 export function skillCatalogValue(markdown: string, label: string): string | undefined {
   const begin = `- ${label.toLowerCase()}:`;
   const values = skillSection(markdown, 'Catalog')

@@ -15,7 +15,7 @@ export function activePackageSkillsDir(artifactRoot: string, programFolder = own
   return skillsDir;
 }
 
-/** With what the skills share: guides, workflows and the catalog. */
+/** The folder with the skills and what they share: guides, workflows and the catalog. */
 export function activePackageRootDir(artifactRoot: string): string {
   return dirname(activePackageSkillsDir(artifactRoot));
 }

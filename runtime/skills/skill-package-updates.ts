@@ -70,7 +70,7 @@ export class SkillPackageUpdates {
     });
   }
 
-  /** At once, and then every six hours. Gives what ends it. */
+  /** Looks for an update at once, and then every six hours. Gives what ends it. */
   startAutoUpdate(onError: (error: unknown) => void): () => void {
     const update = () => void this.update().catch(onError);
     update();

@@ -75,7 +75,7 @@ export function packageGuides(snapshot: PiSkillRegistrySnapshot): { tag: string;
 /** Tells the agent to write into the folder of the user's own skills, which may still be empty. */
 const skillForWritingSkills = 'create-custom-skill';
 
-/** Of these roots, those that the prompt names. */
+/** Those of the roots that the prompt names. */
 export function usedAliasRoots(
   aliasRoots: readonly SkillPathAliasRoot[],
   snapshot: PiSkillRegistrySnapshot,

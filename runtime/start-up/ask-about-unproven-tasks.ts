@@ -3,7 +3,7 @@ import { findPiTranscript } from '../agent/transcripts/open-pi-transcript.js';
 import { reconcileSessionTranscriptFile } from '../modules/conversation/session-storage.js';
 import type { StoreServices } from '../store/store-services.js';
 
-/** Once after an upgrade. Whoever answers the question speaks to an agent that knows what it is about. */
+/** Asks once after an upgrade. Whoever answers speaks to an agent that knows what the question is about. */
 export function askAboutUnprovenTasks(services: StoreServices, agentDataRoot: string): void {
   const transcripts = { services, agentDataRoot };
   services.unprovenTaskQuestions.askUsers((task, result) => {

@@ -67,7 +67,7 @@ export function createCliUpdate(
   };
 }
 
-/** In the resources of a release, or where a development build puts it. */
+/** The CLI lies in the resources of a release, or where a development build puts it. */
 function carriedCli(repoRoot: string): string {
   const places = ['resources', 'out'].map((folder) => join(repoRoot, folder, 'ambrel-cli', 'dist', 'index.js'));
   return places.find((path) => existsSync(path)) ?? places.at(-1)!;

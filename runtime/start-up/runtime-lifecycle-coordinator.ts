@@ -191,7 +191,7 @@ export class RuntimeLifecycleCoordinator {
     }
   }
 
-  /** Once for each failure. What the end of the runtime breaks off has not failed. */
+  /** Logs each failure once. What the end of the runtime breaks off has not failed. */
   #logFailure(subject: string, error: unknown): void {
     const failure = `${subject}: ${error}`;
     if (this.#isStopped || this.#loggedFailures.has(failure)) return;

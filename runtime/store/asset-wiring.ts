@@ -27,7 +27,7 @@ export interface AssetServices {
   artifactAssetIngest: ArtifactAssetIngestService;
   artifactVersionRecording: ArtifactVersionRecordingService;
   projectArtifactDeliveryService: ProjectArtifactDeliveryService;
-  /** After the start, on which it would weigh. */
+  /** Runs after the start, on which it would weigh. */
   repairProjectFiles(signal: AbortSignal): Promise<void>;
   materialLibrary: MaterialLibraryService;
   materialProjections: MaterialProjectionService;

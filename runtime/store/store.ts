@@ -133,7 +133,7 @@ function absoluteFolders({ managedProjectsRoot, managedImportsRoot }: WorkspaceS
   };
 }
 
-/** Before anybody can read a canvas: a card whose file is elsewhere would count as having lost it. */
+/** Called before anybody can read a canvas: a card whose file is elsewhere would count as having lost it. */
 function returnMovedFiles({ workspaceCatalog, vevaviDocuments }: StoreServices): void {
   recoverInterruptedFileMoves({
     projectRoots: workspaceCatalog.listProjectFolders().map(({ path }) => path),

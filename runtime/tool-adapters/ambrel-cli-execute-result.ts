@@ -11,7 +11,7 @@ import { normalizeAgentToolBatchError } from '../kernel/normalize-agent-tool-bat
  */
 export interface AmbrelCliFailure {
   kind: 'failed' | 'attention' | 'unknown';
-  /** Of the journal. */
+  /** The code that the journal keeps. */
   code: string;
   message: string;
   errorFingerprint?: string;

@@ -22,7 +22,7 @@ export interface ArtifactAdapterOptions {
   kind: ArtifactTool['kind'];
   /** How the file is made. Calls that were begun in another way are not taken up again. */
   method: string;
-  /** Of the pictures that are read. */
+  /** The versions of the pictures that are read. */
   sourceVersionIds(input: ToolJson): string[];
   /** Held beside those of the pictures. */
   resourceKeys?: readonly string[];

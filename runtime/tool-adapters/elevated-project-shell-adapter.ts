@@ -46,7 +46,7 @@ export type ElevatedProjectShellRequest = ProjectShellInput & {
   access: 'write';
   elevation: JsonRecord<ShellElevationRequest>;
 };
-/** With the call whose approval lets it run. */
+/** The request, with the call whose approval lets it run. */
 type ElevatedExecutionInput = ElevatedProjectShellRequest & { approval: JsonRecord<ToolCallIdentity> };
 
 const label = 'Elevated Project Shell';

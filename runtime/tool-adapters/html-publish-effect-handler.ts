@@ -54,7 +54,7 @@ async function readSources(
   return sources;
 }
 
-/** Before any of them is read. */
+/** Refuses too large pictures before any of them is read. */
 function assertSizes(descriptors: readonly AssetAccessDescriptor[]): void {
   const { imageBytes, totalImageBytes } = htmlEmbeddingLimits;
   if (descriptors.some(({ totalBytes }) => totalBytes > imageBytes)) {

@@ -111,7 +111,7 @@ export function normalizeSkillScriptOutput(value: unknown): SkillScriptResult {
   }
   const result = value as SkillScriptResult;
   if (result.action === 'prepare') return { ...result };
-  // So the Python of Windows begins when it is started from a sandbox.
+  // The Python of Windows says this first when it is started from a sandbox.
   const output = sanitizePersistedText(result.output).replace(
     /^Failed to find real location of \[redacted-path\]\r?\n/,
     '',

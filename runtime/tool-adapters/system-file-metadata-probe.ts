@@ -16,7 +16,7 @@ export interface FileMetadata {
 
 export interface FileMetadataProbe {
   available: boolean;
-  /** Of the program that it asks: another one may answer otherwise. */
+  /** The digest of the program that it asks: another one may answer otherwise. */
   digest: string;
   inspect(grant: LocalAssetToolGrant, signal: AbortSignal): Promise<FileMetadata>;
 }

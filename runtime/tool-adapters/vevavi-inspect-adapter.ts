@@ -14,7 +14,7 @@ export const VEVAVI_INSPECT_SPEC_VERSION = 1;
 export const VEVAVI_INSPECT_ADAPTER_ID = 'builtin.vevavi.inspect';
 export const VEVAVI_INSPECT_ADAPTER_VERSION = '2';
 
-/** Of its JSON text. The model gets a page, not a database. */
+/** The limit for the JSON text of an answer. The model gets a page, not a database. */
 const maxOutputBytes = 2 * 1024 * 1024;
 
 export const vevaviInspectToolDefinition: ToolDefinition = {
@@ -83,7 +83,7 @@ export function decodeVevaviInspectDurableTaskInput(persisted: unknown): Decoded
   return decodeSingleItemInput(persisted, VEVAVI_INSPECT_CAPABILITY, normalizeVevaviInspectOptions);
 }
 
-/** As the model will read it: members without a value are gone. */
+/** The output as the model will read it: members without a value are gone. */
 function jsonOutput(output: unknown): ToolJson {
   try {
     const text = JSON.stringify(output);

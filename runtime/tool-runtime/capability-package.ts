@@ -34,7 +34,7 @@ export interface HostCapabilityPackage {
   policy: ToolPolicy;
 }
 
-/** Before it is known how its tools run as durable tasks. */
+/** A package of which it is not yet known how its tools run as durable tasks. */
 export type UnboundCapabilityPackage = Omit<HostCapabilityPackage, 'bindings'>;
 
 const identityPattern = /^[a-z0-9][a-z0-9._-]{0,127}$/;

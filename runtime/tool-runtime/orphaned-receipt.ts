@@ -46,7 +46,7 @@ export function endOfOrphanedReceipt(
     : end('cancelled', 'scheduler_cancelled', shortText(item.detail) ?? 'Durable Task Item was cancelled');
 }
 
-/** Of a call that has begun, and whose receipt tells no end. */
+/** For a call that has begun, and whose receipt tells no end. */
 export function mayHaveHadEffect({ idempotency, capability }: ToolManifest, hasEffectRecord: boolean): boolean {
   const leavesRecord = idempotency === 'effect_key' && recordedEffectTables.has(capability);
   return idempotency !== 'read_only' && (!leavesRecord || hasEffectRecord);

@@ -50,7 +50,7 @@ export interface ToolInvocationControl {
 export interface ToolAdapter {
   id: string;
   version: string;
-  /** Of everything that its results depend on. Receipts keep it. */
+  /** The digest of everything that its results depend on. Receipts keep it. */
   digest: string;
   /** What it may plan at most. */
   effectEnvelope: readonly ToolEffectType[];

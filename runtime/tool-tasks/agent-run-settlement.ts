@@ -25,7 +25,7 @@ const leastProgress = 92;
 export class AgentRunSettlement {
   readonly #services: TaskCoordinatorServices;
   readonly #projection: BoundTaskProjection;
-  /** By run. */
+  /** The calls to which the agent has had no answer, by run. */
   readonly #unansweredCalls = new Map<string, Set<string>>();
 
   constructor(services: TaskCoordinatorServices, projection: BoundTaskProjection) {

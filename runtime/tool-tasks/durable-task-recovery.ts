@@ -125,7 +125,7 @@ export class DurableTaskRecovery {
     this.#settled.add(durableTaskId);
   }
 
-  /** Once nothing is carried on any more. */
+  /** Settles once nothing is carried on any more. */
   async idle(): Promise<void> {
     await Promise.all(this.#running.values());
   }

@@ -218,7 +218,7 @@ export class ApplicationWindow implements ShellWindow, TabOwner {
     this.#setBounds({ width: Math.max(bounds.width, minWidth), height: Math.max(bounds.height, minHeight) });
   }
 
-  /** Only what a development server shows. In a page of the application, the user would lose what is not saved yet. */
+  /** Only for what a development server shows: elsewhere the user would lose what is not saved yet. */
   #reload(): void {
     if (this.#isFromServer) this.#runInPage('location.reload()');
   }

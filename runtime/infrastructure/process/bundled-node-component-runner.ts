@@ -76,7 +76,7 @@ export function createBundledNodeComponentRunner({
   };
 }
 
-/** Of companies that look into the traffic of their network, for instance. */
+/** What the user trusts besides: some companies look into the traffic of their network, for instance. */
 function additionalCertificates(): string[] {
   const { NODE_EXTRA_CA_CERTS: file } = process.env;
   return file && existsSync(file) ? [file] : [];

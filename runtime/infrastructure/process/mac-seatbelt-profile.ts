@@ -25,7 +25,7 @@ export const defaultMacSeatbeltSystemReadRoots: readonly string[] = [
   '/dev',
 ];
 
-/** With the folders of programs that the user has installed. */
+/** The folders of the system, and those of programs that the user has installed. */
 export function macSeatbeltSystemReadRoots(pathEnvironment = ''): string[] {
   return [...defaultMacSeatbeltSystemReadRoots, ...pathEnvironment.split(':').filter((entry) => entry.startsWith('/'))];
 }

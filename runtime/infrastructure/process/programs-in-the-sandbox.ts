@@ -3,10 +3,10 @@
  * may use nothing that stands outside of them.
  */
 
-/** As the code of one call. */
+/** `openProxyPort` as the code of one call. */
 export const openProxyPortScript = (port: number) => `(${openProxyPort})(${port})`;
 
-/** As an option of Node.js that holds no blank, and so fits into `NODE_OPTIONS`. */
+/** `fetchThroughProxy` as an option of Node.js that holds no blank, and so fits into `NODE_OPTIONS`. */
 export const fetchThroughProxyOption = `--import=data:text/javascript;base64,${Buffer.from(`(${fetchThroughProxy})()`).toString('base64')}`;
 
 /** Opens the only port of a network without any other, and hands it to the process outside, which answers there from then on. */

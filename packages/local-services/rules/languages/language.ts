@@ -70,7 +70,7 @@ export interface Language {
     nothingSelected: string;
 
     declined: string;
-    /** Of something that the rules know nothing about. */
+    /** Said of work that the rules know nothing about. */
     done: string;
     stopped: string;
     failed(reason: string): string;
