@@ -91,7 +91,9 @@ itConfines(
   async () => {
     const { services, execute, inspect, requireApproval, accessToken } = await openCli();
     const asset = pictureAsset(temporaryFolder());
-    const args = ['qwen-image-edit', '--prompt', 'Red', '--image', '{{asset:0}}'];
+    // Longer than any name of a file.
+    const prompt = 'A red boat on a calm sea. '.repeat(100);
+    const args = ['qwen-image-edit', '--prompt', prompt, '--image', '{{asset:0}}'];
     const ordered = await execute(args, { managedAssets: [asset] });
     expect(ordered).toMatchObject({ status: 'completed', cwdLabel: 'Film', providerStatus: 'running', media: [] });
     expect(requireApproval).toHaveBeenCalledOnce();

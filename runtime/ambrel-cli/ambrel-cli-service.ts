@@ -269,9 +269,17 @@ function namedFiles(args: readonly string[], folder: string): string[] {
   return args.flatMap((arg) => {
     const path = resolve(folder, arg.replace(/^--[\w-]+=/, ''));
     if (!isNativePathInside(folder, path, { allowRoot: false })) return [];
-    const isFile = statSync(path, { throwIfNoEntry: false })?.isFile() === true;
-    return isFile && isNativePathInside(folder, realpathSync(path)) ? [path] : [];
+    return isFile(path) && isNativePathInside(folder, realpathSync(path)) ? [path] : [];
   });
+}
+
+function isFile(path: string): boolean {
+  try {
+    return statSync(path).isFile();
+  } catch {
+    // Most arguments are no names of files, and a long prompt could not even be one.
+    return false;
+  }
 }
 
 /** Services on this machine, which the sandbox would keep from the program. */
