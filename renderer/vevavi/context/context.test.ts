@@ -1,10 +1,12 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest';
 import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
+import type { VevaviHistoryEntry } from '../../../shared/contracts/vevavi.js';
 import type { InvokeCommand } from '../../app/replica/workspace-state.js';
 import { sampleNode, sampleSnapshot } from '../../testing/sample-snapshot.js';
 import { artifactLightboxTarget, nodeRelations } from './artifact-preview.js';
-import { GeometryQueue } from './geometry-queue.js';
+import { GeometryEditing } from './geometry-editing.js';
+import { OwnMoves } from './own-moves.js';
 import { shownConversation, vevaviSessionsByMembership } from './shown-conversation.js';
 
 test('the shown conversation carries what lies on its canvas', () => {
@@ -66,17 +68,25 @@ test('geometry commands keep the order of the gestures, whatever becomes of them
     sent.push(command.type);
     return new Promise((resolve) => answers.push(() => resolve(undefined)));
   }) as InvokeCommand;
-  const queue = new GeometryQueue({ invoke });
+  const geometry = new GeometryEditing({ invoke });
   const turn = () => new Promise((resolve) => setTimeout(resolve));
-  queue.enqueue([
-    { type: 'vevavi.group.dropNode', sessionId: 's', nodeId: 'a', position: { x: 0, y: 0 }, groupId: null },
-    { type: 'vevavi.nodes.move', sessionId: 's', positions: [] },
-  ]);
-  queue.enqueue([{ type: 'vevavi.node.resize', sessionId: 's', nodeId: 'a', width: 1, height: 1 }]);
+  void geometry.send(
+    [
+      { type: 'vevavi.group.dropNode', sessionId: 's', nodeId: 'a', position: { x: 0, y: 0 }, groupId: null },
+      { type: 'vevavi.nodes.move', sessionId: 's', positions: [] },
+    ],
+    new Map([['a', { position: { x: 0, y: 0 } }]]),
+  );
+  const size = { width: 1, height: 1 };
+  void geometry.send(
+    [{ type: 'vevavi.node.resize', sessionId: 's', nodeId: 'a', ...size }],
+    new Map([['a', { size }]]),
+  );
   let settled = false;
-  void queue.settled().then(() => {
+  void geometry.settled().then(() => {
     settled = true;
   });
+  expect(geometry.getState()).toEqual(new Map([['a', { position: { x: 0, y: 0 }, size }]]));
   for (const expected of [1, 2, 3]) {
     await turn();
     expect(sent).toHaveLength(expected);
@@ -86,4 +96,32 @@ test('geometry commands keep the order of the gestures, whatever becomes of them
   await turn();
   expect(sent).toEqual(['vevavi.group.dropNode', 'vevavi.nodes.move', 'vevavi.node.resize']);
   expect(settled).toBe(true);
+  expect(geometry.getState()).toEqual(new Map());
+});
+
+test('undo and redo of a move of this window are known until somebody else has changed the canvas', async () => {
+  let history: VevaviHistoryEntry[] = [];
+  const entry = (id: string, direction: 'undo' | 'redo') => ({ id, direction }) as VevaviHistoryEntry;
+  const answer =
+    (...entries: VevaviHistoryEntry[]) =>
+    async () => {
+      history = entries;
+    };
+  const [left, right] = [0, 100].map((x) => new Map([['card', { position: { x, y: 0 } }]]));
+  const [there, back] = [
+    { from: left!, to: right! },
+    { from: right!, to: left! },
+  ];
+  const moves = new OwnMoves(() => history);
+
+  await moves.make(there, 'undo', answer(entry('move', 'undo')));
+  expect(moves.next('undo')).toEqual(back);
+  await moves.make(back, 'redo', answer(entry('undone move', 'redo')));
+  expect(moves.next('undo')).toBeUndefined();
+  expect(moves.next('redo')).toEqual(there);
+  await moves.make(there, 'undo', answer(entry('move again', 'undo')));
+  await moves.make(there, 'undo', async () => {}); // refused
+  expect(moves.next('undo')).toEqual(back);
+  history = [entry("the agent's", 'undo'), ...history];
+  expect(moves.next('undo')).toBeUndefined();
 });

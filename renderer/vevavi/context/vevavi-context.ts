@@ -5,8 +5,9 @@ import type { ErrorMessage } from '../../app/errors/use-error-message.js';
 import type { Translate } from '../../app/locale/translate.js';
 import type { InvokeCommand, WorkspaceReplica } from '../../app/replica/workspace-state.js';
 import type { AgentCommands, ApprovalAnswer } from './agent-commands.js';
-import type { GeometryQueue } from './geometry-queue.js';
+import type { GeometryEditing } from './geometry-editing.js';
 import type { MaterialLibrary } from './material-library.js';
+import type { OwnMoves } from './own-moves.js';
 import type { FlowControl } from './projected-node.js';
 import type { ShownConversation } from './shown-conversation.js';
 import type { VevaviViewStore } from './vevavi-view.js';
@@ -25,7 +26,8 @@ export interface VevaviContext {
   /** Once the graph view is ready. */
   flow?: FlowControl;
   readonly stage: RefObject<HTMLElement | null>;
-  readonly geometryQueue: GeometryQueue;
+  readonly geometry: GeometryEditing;
+  readonly ownMoves: OwnMoves;
   readonly invoke: InvokeCommand;
   readonly agent: AgentCommands;
   readonly library: MaterialLibrary;

@@ -112,12 +112,13 @@ export function isInView(flow: FlowControl, stage: HTMLElement, nodeId: string):
   const card = flow.getInternalNode(nodeId);
   if (!card) return false;
   const { width = 0, height = 0 } = card.measured;
-  const { x, y } = card.internals.positionAbsolute;
-  const start = flow.flowToScreenPosition({ x, y });
-  const end = flow.flowToScreenPosition({ x: x + width, y: y + height });
-  const place = { left: start.x, top: start.y, right: end.x, bottom: end.y };
-  const { left, right, top, bottom } = stage.getBoundingClientRect();
-  return !isNearStageEdge(place, { left, right, top: top + covered.top, bottom: bottom - covered.bottom });
+  const { x, y, zoom } = flow.getViewport();
+  const { positionAbsolute } = card.internals;
+  const [left, top] = [x + positionAbsolute.x * zoom, y + positionAbsolute.y * zoom];
+  return !isNearStageEdge(
+    { left, top, right: left + width * zoom, bottom: top + height * zoom },
+    { left: 0, top: covered.top, right: stage.clientWidth, bottom: stage.clientHeight - covered.bottom },
+  );
 }
 
 /** Whether the card lies in a collapsed group. Painted cards are hidden as well, but the user sees them. */

@@ -1,7 +1,7 @@
 import type { VevaviNode, VevaviNodeMove } from '../../../shared/contracts/vevavi.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
+import { type GeometryChanges, withGeometryChanges } from '../rules/geometry-changes.js';
 import { type GroupDropAssignment, nodeMoveCommand } from '../rules/group-assignment.js';
-import { type GeometryChanges, type GeometryEditing, withGeometryChanges } from './geometry-changes.js';
 
 /** The canvas as it was when a move began: what arrives meanwhile must not shift the ground under the card. */
 export interface MoveStart {
@@ -10,10 +10,10 @@ export interface MoveStart {
   nodes: VevaviNode[];
 }
 
-export function moveStart({ conversation }: VevaviContext, { changes }: GeometryEditing): MoveStart | undefined {
+export function moveStart({ conversation, geometry }: VevaviContext): MoveStart | undefined {
   if (!conversation) return undefined;
   const { id: sessionId, vevaviId, nodes } = conversation;
-  return { vevaviId, sessionId, nodes: withGeometryChanges(nodes, changes) };
+  return { vevaviId, sessionId, nodes: withGeometryChanges(nodes, geometry.getState()) };
 }
 
 /** A move that ends on another canvas than it began moves nothing. */
@@ -26,7 +26,7 @@ export function movedPlaces(positions: VevaviNodeMove[]): GeometryChanges {
 }
 
 export async function sendMove(
-  geometry: GeometryEditing,
+  { geometry, ownMoves }: VevaviContext,
   start: MoveStart,
   move: { primaryNodeId: string; positions: VevaviNodeMove[]; assignment?: GroupDropAssignment },
 ): Promise<void> {
@@ -34,5 +34,7 @@ export async function sendMove(
   const isUnmoved = ({ nodeId, x, y }: VevaviNodeMove) => before.get(nodeId)?.x === x && before.get(nodeId)?.y === y;
   if (!move.assignment && move.positions.every(isUnmoved)) return;
   const command = nodeMoveCommand({ sessionId: start.sessionId, ...move });
-  await geometry.send([command], movedPlaces(move.positions));
+  const from = new Map(move.positions.map(({ nodeId }) => [nodeId, { position: before.get(nodeId) }]));
+  const to = movedPlaces(move.positions);
+  await ownMoves.make({ from, to }, 'undo', () => geometry.send([command], to));
 }

@@ -1,11 +1,9 @@
 import type { NodeChangeset } from '@xyflow/react';
 import { useCallback, useEffect, useRef } from 'react';
 import type { Point } from '../../../shared/contracts/foundation.js';
-import { useNewest } from '../../app/ui/use-newest.js';
 import type { ProjectedNode } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { absoluteNodePositions } from '../rules/group-assignment.js';
-import type { GeometryEditing } from './geometry-changes.js';
 import { isStillOpen, type MoveStart, movedPlaces, moveStart, sendMove } from './node-moves.js';
 
 /** From the press of an arrow key until it is let go. */
@@ -21,11 +19,7 @@ const ends = ['keyup', 'blur', 'pointerdown'] as const;
  * The graph view moves selected cards by the arrow keys, thirty times a second while one is held. The runtime hears of it
  * once, when the key is let go, so that one undo takes it back.
  */
-export function useKeyMoves(
-  context: VevaviContext,
-  geometry: GeometryEditing,
-): (changes: NodeChangeset<ProjectedNode>) => void {
-  const newest = useNewest(geometry);
+export function useKeyMoves(context: VevaviContext): (changes: NodeChangeset<ProjectedNode>) => void {
   const move = useRef<KeyMove>(undefined);
   const isArrowHeld = useRef(false);
 
@@ -40,7 +34,7 @@ export function useKeyMoves(
       current?.release();
       if (!current || !isStillOpen(context, current.start)) return;
       const positions = placesOf(current);
-      void sendMove(newest.current, current.start, { primaryNodeId: positions[0]?.nodeId ?? '', positions });
+      void sendMove(context, current.start, { primaryNodeId: positions[0]?.nodeId ?? '', positions });
     };
     window.addEventListener('keydown', press, { capture: true });
     for (const name of ends) window.addEventListener(name, finish, { capture: true });
@@ -49,23 +43,23 @@ export function useKeyMoves(
       for (const name of ends) window.removeEventListener(name, finish, { capture: true });
       finish();
     };
-  }, [context, newest]);
+  }, [context]);
 
   return useCallback(
     (changes) => {
       // A drag that ends reports its places in the same way.
       if (!isArrowHeld.current) return;
       const moved = changes.getByType('position').filter(({ dragging }) => dragging === false);
-      const start = move.current?.start ?? moveStart(context, newest.current);
+      const start = move.current?.start ?? moveStart(context);
       if (!moved.length || !start) return;
       const positions = new Map(move.current?.positions);
       for (const { id, position } of moved) if (position) positions.set(id, position);
       move.current?.release();
       const next: KeyMove = { start, positions, release: () => {} };
-      next.release = newest.current.hold(movedPlaces(placesOf(next)));
+      next.release = context.geometry.hold(movedPlaces(placesOf(next)));
       move.current = next;
     },
-    [context, newest],
+    [context],
   );
 }
 

@@ -1,7 +1,6 @@
 import { useEffect, useMemo, useRef } from 'react';
 import type { Point } from '../../../shared/contracts/foundation.js';
 import { afterFrames } from '../../app/ui/after-frames.js';
-import { useNewest } from '../../app/ui/use-newest.js';
 import type { VevaviFlowViewProps } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import {
@@ -13,7 +12,6 @@ import {
   groupDropTarget,
 } from '../rules/group-assignment.js';
 import { clientPointOf } from './client-point.js';
-import type { GeometryEditing } from './geometry-changes.js';
 import { isStillOpen, type MoveStart, moveStart, sendMove } from './node-moves.js';
 
 type DragHandlers = Required<Pick<VevaviFlowViewProps, 'onNodeDragStart' | 'onNodeDrag' | 'onNodeDragStop'>>;
@@ -27,8 +25,7 @@ interface Drag {
 }
 
 /** Drags cards over the canvas, into groups and out of them. */
-export function useNodeDrag(context: VevaviContext, geometry: GeometryEditing): DragHandlers {
-  const newest = useNewest(geometry);
+export function useNodeDrag(context: VevaviContext): DragHandlers {
   const drag = useRef<Drag>(undefined);
 
   const handlers = useMemo((): DragHandlers => {
@@ -47,7 +44,7 @@ export function useNodeDrag(context: VevaviContext, geometry: GeometryEditing): 
 
     return {
       onNodeDragStart() {
-        const start = moveStart(context, newest.current);
+        const start = moveStart(context);
         drag.current = start && { start, index: groupAssignmentIndex(start.nodes) };
       },
 
@@ -63,14 +60,14 @@ export function useNodeDrag(context: VevaviContext, geometry: GeometryEditing): 
         endDrag(context, drag);
         if (!current || !isStillOpen(context, current.start)) return;
         const dragged = nodes.length ? nodes : [node];
-        void sendMove(newest.current, current.start, {
+        void sendMove(context, current.start, {
           primaryNodeId: node.id,
           positions: absoluteNodePositions(current.start.nodes, dragged),
           assignment: assignmentOf(current, node, clientPointOf(event)),
         });
       },
     };
-  }, [context, newest]);
+  }, [context]);
 
   useEffect(() => () => endDrag(context, drag), [context]);
   return handlers;

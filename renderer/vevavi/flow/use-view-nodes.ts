@@ -15,7 +15,10 @@ export function isLargeVevavi(nodes: readonly unknown[]): boolean {
 interface ViewNodes {
   projectedNodes: ProjectedNode[];
   nodes: ProjectedNode[];
-  /** How often cards have got other places without the user's hand: by undo, alignment, the agent or a refusal. */
+  /**
+   * How often a few cards have got other places without the user's hand: by undo, alignment, the agent or a refusal. The eye
+   * can follow those.
+   */
   relocations: number;
   /** A drag or resize has just ended: what it left behind holds only as far as the projection knows of it. */
   gestureEnded: boolean;
@@ -53,7 +56,7 @@ function shownAnew(projectedNodes: ProjectedNode[], vevaviNodes: readonly Vevavi
   return {
     projectedNodes,
     nodes,
-    relocations: relocations + (haveOtherPlaces(nodes, shown) ? 1 : 0),
+    relocations: relocations + (haveFewOtherPlaces(nodes, shown) ? 1 : 0),
     gestureEnded: false,
   };
 }
@@ -65,13 +68,17 @@ function withMeasures(nodes: ProjectedNode[], vevaviNodes: readonly VevaviNode[]
   return nodes.map((node) => (node.measured ? node : withExpectedMeasures(node, lastSizes.get(node.id))));
 }
 
-function haveOtherPlaces(nodes: ProjectedNode[], shown: ProjectedNode[]): boolean {
+/** When more cards glide to their places at once, the browser cannot keep up. */
+const mostGlidingCards = 60;
+
+function haveFewOtherPlaces(nodes: ProjectedNode[], shown: ProjectedNode[]): boolean {
   if (nodes === shown) return false;
   const places = new Map(shown.map(({ id, position }) => [id, position]));
-  return nodes.some(({ id, position: { x, y } }) => {
+  const relocated = nodes.filter(({ id, position: { x, y } }) => {
     const before = places.get(id);
     return before !== undefined && (before.x !== x || before.y !== y);
   });
+  return relocated.length > 0 && relocated.length <= mostGlidingCards;
 }
 
 /** A card that turned out larger or smaller than expected has its handles elsewhere: those in the page count. */

@@ -4,7 +4,6 @@ import { inChunks } from '../../app/bridge/in-chunks.js';
 import type { CreativeNodeData } from '../context/creative-node-data.js';
 import type { DirectGenerationBarInput, NodeTool, NodeToolActions } from '../context/node-bar-inputs.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
-import type { GeometryEditing } from '../flow/geometry-changes.js';
 import { moveStart } from '../flow/node-moves.js';
 import { connectNodes } from '../flow/use-node-connections.js';
 import type { CardResize } from '../node/content-card.js';
@@ -37,10 +36,7 @@ export interface NodeCallbacks
 
 // All of them read the context when they are called: the graph view may keep those of an earlier projection.
 
-export function createSharedNodeCallbacks(
-  context: VevaviContext,
-  geometry: () => GeometryEditing,
-): SharedNodeCallbacks {
+export function createSharedNodeCallbacks(context: VevaviContext): SharedNodeCallbacks {
   const send = (make: (sessionId: string) => RuntimeCommand) => {
     const { conversation, invoke } = context;
     if (conversation) void invoke(make(conversation.id));
@@ -52,14 +48,14 @@ export function createSharedNodeCallbacks(
     onFinishGroupRename: (groupId) =>
       context.view.update(({ renamingGroupId }) => (renamingGroupId === groupId ? { renamingGroupId: undefined } : {})),
     onRenameGroup: (nodeId, title) => send((sessionId) => ({ type: 'vevavi.node.update', sessionId, nodeId, title })),
-    onResize: (resize) => resizeNode(context, geometry(), resize),
+    onResize: (resize) => resizeNode(context, resize),
   };
 }
 
 /** A card that grew to the left has also moved. */
-function resizeNode(context: VevaviContext, geometry: GeometryEditing, resize: CardResize): void {
+function resizeNode(context: VevaviContext, resize: CardResize): void {
   const { nodeId, width, height, geometrySessionId, position } = resize;
-  const start = moveStart(context, geometry);
+  const start = moveStart(context);
   const node = start?.nodes.find(({ id }) => id === nodeId);
   if (!start || !node || context.activeSessionId.current !== geometrySessionId) return;
   const { sessionId } = start;
@@ -73,7 +69,7 @@ function resizeNode(context: VevaviContext, geometry: GeometryEditing, resize: C
     node.kind === 'group'
       ? { type: 'vevavi.group.resize', sessionId, ...size }
       : { type: 'vevavi.node.resize', sessionId, ...size, ...place };
-  void geometry.send([command], new Map([[nodeId, { ...place, size: { width, height } }]]));
+  void context.geometry.send([command], new Map([[nodeId, { ...place, size: { width, height } }]]));
 }
 
 /** One record for a card's life on the canvas. */

@@ -14,7 +14,7 @@ import { createNodeCallbacks, createSharedNodeCallbacks } from './node-callbacks
 import { type KnownProjections, type NodeProjectionInput, projectNodes } from './project-nodes.js';
 
 const nothing = {} as VevaviContext;
-const sharedCallbacks = createSharedNodeCallbacks(nothing, () => ({}) as never);
+const sharedCallbacks = createSharedNodeCallbacks(nothing);
 
 function project(nodes: VevaviNode[], input: Partial<NodeProjectionInput> = {}, known?: KnownProjections) {
   return projectNodes(

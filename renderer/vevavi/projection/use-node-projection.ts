@@ -1,19 +1,18 @@
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { useActiveSession, useActiveVevavi, useProviders, useWorkspace } from '../../app/replica/use-workspace.js';
-import { useNewest } from '../../app/ui/use-newest.js';
 import type { ProjectedNode } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useVevaviView } from '../context/window-parts.js';
-import { type GeometryEditing, withGeometryChanges } from '../flow/geometry-changes.js';
 import { type DirectGenerationRunNodes, directGenerationRunNodes } from '../rules/direct-generation-runs.js';
+import { withGeometryChanges } from '../rules/geometry-changes.js';
 import { type NodeBars, nodeBars } from './node-bars.js';
 import { createNodeCallbacks, createSharedNodeCallbacks, type NodeCallbacks } from './node-callbacks.js';
 import { type KnownProjections, projectNodes } from './project-nodes.js';
 
 /** The cards of the open canvas as the graph view gets them, with what the user is doing to them. */
-export function useNodeProjection(context: VevaviContext, geometry: GeometryEditing): ProjectedNode[] {
+export function useNodeProjection(context: VevaviContext): ProjectedNode[] {
   const { locale } = useLocale();
   const stored = useActiveVevavi((vevavi) => vevavi.nodes);
   const sessionId = useActiveSession((session) => session.id);
@@ -25,10 +24,9 @@ export function useNodeProjection(context: VevaviContext, geometry: GeometryEdit
     selectionHandleTargetId: state.selectionHandleTargetId,
     recentlyRestoredNodeId: state.recentlyRestoredNodeId,
   }));
-  const { changes } = geometry;
+  const changes = useSyncExternalStore(context.geometry.subscribe, context.geometry.getState);
   const nodes = useMemo(() => withGeometryChanges(stored, changes), [stored, changes]);
-  const newestGeometry = useNewest(geometry);
-  const [sharedCallbacks] = useState(() => createSharedNodeCallbacks(context, () => newestGeometry.current));
+  const [sharedCallbacks] = useState(() => createSharedNodeCallbacks(context));
   const callbacks = useNodeCallbacks(context, stored);
   const bars = useSelectedNodeBars(context, callbacks);
   // It only keeps equal objects the same, so it does no harm when a drawing is given up.

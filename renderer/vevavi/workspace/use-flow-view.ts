@@ -6,7 +6,6 @@ import { openNode } from '../artifact/artifact-actions.js';
 import type { ProjectedNode, VevaviFlowViewProps } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useVevaviView } from '../context/window-parts.js';
-import { useGeometryEditing } from '../flow/geometry-changes.js';
 import { useAgentWorkView } from '../flow/use-agent-work-view.js';
 import { useKeyMoves } from '../flow/use-key-moves.js';
 import { useNodeConnections } from '../flow/use-node-connections.js';
@@ -43,12 +42,11 @@ export function useFlowView(context: VevaviContext): VevaviFlowViewProps {
   useAgentWorkView(context);
 
   const open = useCallback((node: VevaviNode) => void openNode(context, node), [context]);
-  const geometry = useGeometryEditing(context.geometryQueue);
-  const projectedNodes = useNodeProjection(context, geometry);
+  const projectedNodes = useNodeProjection(context);
   const { onMoveStart, ...viewport } = useVevaviViewport(context);
   const { onNodesChange, ...selection } = useVevaviSelection(context, open);
-  const drag = useNodeDrag(context, geometry);
-  const moveByKeys = useKeyMoves(context, geometry);
+  const drag = useNodeDrag(context);
+  const moveByKeys = useKeyMoves(context);
   const connections = useNodeConnections(context);
   const reportSizes = useNodeSizeReports(context);
   const consumeSpace = useVevaviKeys(context, open);

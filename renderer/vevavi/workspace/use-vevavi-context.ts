@@ -1,6 +1,7 @@
 import { createRef, useState } from 'react';
 import { useWording, type Wording } from '../../app/errors/use-wording.js';
-import { GeometryQueue } from '../context/geometry-queue.js';
+import { GeometryEditing } from '../context/geometry-editing.js';
+import { OwnMoves } from '../context/own-moves.js';
 import { shownConversation } from '../context/shown-conversation.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useWindowParts, type WindowParts } from '../context/window-parts.js';
@@ -27,7 +28,8 @@ function vevaviContext({ replica, view, library, agent, actions }: WindowParts, 
     activeSessionId,
     view,
     stage: createRef(),
-    geometryQueue: new GeometryQueue({ invoke }),
+    geometry: new GeometryEditing({ invoke }),
+    ownMoves: new OwnMoves(() => replica.getState().snapshot?.activeVevavi?.vevaviHistory.entries ?? []),
     invoke,
     agent,
     library,

@@ -11,11 +11,22 @@ import { bringFiles } from './arriving-files.js';
 // What the user does to the canvas. `invoke` tells of every failure, so each step goes on only with an answer.
 
 export function undo(context: VevaviContext): Promise<void> {
-  return rearrange(context, { type: 'vevavi.undo' });
+  return step(context, 'undo');
 }
 
 export function redo(context: VevaviContext): Promise<void> {
-  return rearrange(context, { type: 'vevavi.redo' });
+  return step(context, 'redo');
+}
+
+/** Cards that were moved in this window are back at once, all others when the runtime has answered. */
+async function step(context: VevaviContext, direction: 'undo' | 'redo'): Promise<void> {
+  const { conversation, geometry, ownMoves } = context;
+  await geometry.settled();
+  const move = ownMoves.next(direction);
+  if (!conversation || !move) return rearrange(context, { type: `vevavi.${direction}` });
+  const command = { type: `vevavi.${direction}`, sessionId: conversation.id } as const;
+  const takenBackBy = direction === 'undo' ? 'redo' : 'undo';
+  await keepInView(context, () => ownMoves.make(move, takenBackBy, () => geometry.send([command], move.to)));
 }
 
 /** Undoes or redoes this change with all that come before it on the way. */
@@ -34,9 +45,9 @@ async function rearrange(
     | { type: 'vevavi.undo' | 'vevavi.redo' | 'vevavi.autoLayout' }
     | { type: 'vevavi.history.restore'; revisionId: string; direction: 'undo' | 'redo' },
 ): Promise<void> {
-  const { conversation, geometryQueue, invoke } = context;
+  const { conversation, geometry, invoke } = context;
   if (!conversation) return;
-  await geometryQueue.settled();
+  await geometry.settled();
   await keepInView(context, async () => void (await invoke({ ...command, sessionId: conversation.id })));
 }
 
@@ -68,13 +79,13 @@ function viewportPlacement({ flow, stage }: VevaviContext): PastePlacement | und
 
 /** To the trash. Answers whether all of them went. */
 async function trashNodes(context: VevaviContext, nodeIds: string[]): Promise<boolean> {
-  const { conversation, geometryQueue, invoke } = context;
+  const { conversation, geometry, invoke } = context;
   if (!conversation) return false;
   const removed = new Set(nodeIds);
   const groupOf = new Map(conversation.nodes.map(({ id, groupId }) => [id, groupId]));
   // A group takes its members along.
   const named = nodeIds.filter((id) => !removed.has(groupOf.get(id) ?? ''));
-  await geometryQueue.settled();
+  await geometry.settled();
   return Boolean(await invoke({ type: 'vevavi.node.remove', sessionId: conversation.id, nodeIds: named }));
 }
 

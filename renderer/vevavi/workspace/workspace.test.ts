@@ -89,7 +89,7 @@ function menuOf(request: Partial<NodeMenuRequest>) {
   const context = {
     conversation: shownConversation(snapshot),
     view: { update, selectNodes: vi.fn() },
-    geometryQueue: { settled: async () => {} },
+    geometry: { settled: async () => {} },
     invoke,
   } as unknown as VevaviContext;
   const actions = contextMenuActions(context, {

@@ -1,0 +1,45 @@
+import type { VevaviHistoryEntry } from '../../../shared/contracts/vevavi.js';
+import type { GeometryChanges } from '../rules/geometry-changes.js';
+
+type Direction = VevaviHistoryEntry['direction'];
+
+export interface CardMove {
+  from: GeometryChanges;
+  to: GeometryChanges;
+}
+
+/**
+ * The moves that were made in this window. It knows where undo and redo will put their cards, and need not wait for the
+ * runtime to show it.
+ */
+export class OwnMoves {
+  private readonly history: () => readonly VevaviHistoryEntry[];
+  /** By the entry of the history that makes the move. */
+  private moves: ReadonlyMap<string, CardMove> = new Map();
+
+  /** `history` answers the newest changes first. */
+  constructor(history: () => readonly VevaviHistoryEntry[]) {
+    this.history = history;
+  }
+
+  /** What the next step will do, where that is known. */
+  next(direction: Direction): CardMove | undefined {
+    return this.moves.get(this.latest(direction) ?? '');
+  }
+
+  /** Makes the move, which the next step in this direction takes back. */
+  async make({ from, to }: CardMove, takenBackBy: Direction, send: () => Promise<void>): Promise<void> {
+    const before = this.latest(takenBackBy);
+    await send();
+    const entry = this.latest(takenBackBy);
+    // The runtime may have refused it, and an earlier one may have been answered meanwhile.
+    if (!entry || entry === before || this.moves.has(entry)) return;
+    const present = new Set(this.history().map(({ id }) => id));
+    const kept = [...this.moves].filter(([id]) => present.has(id));
+    this.moves = new Map([...kept, [entry, { from: to, to: from }]]);
+  }
+
+  private latest(direction: Direction): string | undefined {
+    return this.history().find((entry) => entry.direction === direction)?.id;
+  }
+}
