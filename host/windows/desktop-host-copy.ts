@@ -1,6 +1,7 @@
 import type { DesktopUpgradeFailureCode } from '../../shared/contracts/desktop.js';
 import { type CopyValues, fillCopy } from '../../shared/copy/fill-copy.js';
 import type { AppLocale } from '../../shared/copy/locale.js';
+import { upgradeFailureTexts } from '../../shared/copy/upgrade-failure-texts.js';
 
 /** What the host says itself: titles of windows and dialogs, the menu, file names, and why it could not start. */
 const copy = {
@@ -27,13 +28,6 @@ const copy = {
     'error.startup.title': 'Ambrel 无法启动',
     'error.browserGone.title': 'Ambrel 意外关闭',
     'error.browserGone.message': '显示窗口的浏览器进程已停止。已保存的内容都在，请重新启动 Ambrel。',
-    'upgrade.failure.data_too_old': '这份本地数据早于当前版本支持的升级窗口，请先安装兼容的 Ambrel 中间版本完成升级。',
-    'upgrade.failure.data_too_new': '这份本地数据由更新版本的 Ambrel 创建，请先更新应用后再继续。',
-    'upgrade.failure.data_unavailable': 'Ambrel 无法读取本地工作区数据。你的原始文件仍然保留，请重启后重试。',
-    'upgrade.failure.backup_failed': 'Ambrel 无法创建安全备份，因此没有继续升级。请确认磁盘空间充足后重试。',
-    'upgrade.failure.runtime_start_failed':
-      '本地数据已准备完成，但 Ambrel 工作区未能启动。请重试；如果问题持续，请附带启动日志反馈。',
-    'upgrade.failure.migration_failed': 'Ambrel 无法完成本地数据升级。你的原始数据和升级前备份都已保留，请重启后重试。',
   },
   'en-US': {
     'window.settings': 'Settings',
@@ -59,17 +53,6 @@ const copy = {
     'error.browserGone.title': 'Ambrel closed unexpectedly',
     'error.browserGone.message':
       'The browser process that draws its windows has stopped. What was saved is kept. Start Ambrel again.',
-    'upgrade.failure.data_too_old':
-      'This data predates the supported upgrade window. Install a compatible intermediate Ambrel version first.',
-    'upgrade.failure.data_too_new': 'This data was created by a newer version of Ambrel. Update the app to continue.',
-    'upgrade.failure.data_unavailable':
-      'Ambrel couldn’t read your local workspace. Your original files are still safe. Restart and try again.',
-    'upgrade.failure.backup_failed':
-      'Ambrel couldn’t create a safe backup, so the upgrade did not continue. Check your available disk space and try again.',
-    'upgrade.failure.runtime_start_failed':
-      'Your local data is ready, but the Ambrel workspace could not start. Try again; if the problem continues, send a report with startup logs.',
-    'upgrade.failure.migration_failed':
-      'Ambrel couldn’t finish upgrading your data. Your original data and backup are still safe. Restart and try again.',
   },
 } as const satisfies Record<AppLocale, Record<string, string>>;
 
@@ -80,5 +63,6 @@ export function desktopHostCopy(locale: AppLocale, key: DesktopHostCopyKey, valu
 }
 
 export function desktopUpgradeFailureCopy(locale: AppLocale, code: DesktopUpgradeFailureCode): string {
-  return desktopHostCopy(locale, `upgrade.failure.${code}`);
+  const [zhCN, enUS] = upgradeFailureTexts[code];
+  return locale === 'zh-CN' ? zhCN : enUS;
 }

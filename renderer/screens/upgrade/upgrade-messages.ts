@@ -1,3 +1,4 @@
+import { upgradeFailureTexts } from '../../../shared/copy/upgrade-failure-texts.js';
 import type { MessageFamily } from '../../app/locale/message-family.js';
 
 export const upgradeMessages = {
@@ -49,28 +50,10 @@ export const upgradeMessages = {
   'upgrade.update.action.preparing': ['准备中…', 'Preparing…'],
   'upgrade.update.action.restart': ['重启更新', 'Restart to update'],
   'upgrade.update.action.download': ['手动下载', 'Download manually'],
-  'upgrade.failure.data_too_old': [
-    '这份本地数据早于当前版本支持的升级窗口，请先安装兼容的 Ambrel 中间版本完成升级。',
-    'This local data is older than this version can upgrade. Install a compatible version of Ambrel in between first.',
-  ],
-  'upgrade.failure.data_too_new': [
-    '这份本地数据由更新版本的 Ambrel 创建，请先更新应用后再继续。',
-    'This local data was made by a newer Ambrel. Update the app first.',
-  ],
-  'upgrade.failure.data_unavailable': [
-    'Ambrel 无法读取本地工作区数据。你的原始文件仍然保留，请重启后重试。',
-    'Ambrel cannot read the local workspace data. Your original files are kept. Restart and try again.',
-  ],
-  'upgrade.failure.backup_failed': [
-    'Ambrel 无法创建安全备份，因此没有继续升级。请确认磁盘空间充足后重试。',
-    'Ambrel could not make a safe backup, so it did not go on with the upgrade. Make sure that there is enough disk space and try again.',
-  ],
-  'upgrade.failure.runtime_start_failed': [
-    '本地数据已准备完成，但 Ambrel 工作区未能启动。请重试；如果问题持续，请附带启动日志反馈。',
-    'The local data is ready, but the Ambrel workspace did not start. Try again; if it keeps happening, send us the startup log.',
-  ],
-  'upgrade.failure.migration_failed': [
-    'Ambrel 无法完成本地数据升级。你的原始数据和升级前备份都已保留，请重启后重试。',
-    'Ambrel could not finish upgrading the local data. Your original data and the backup are both kept. Restart and try again.',
-  ],
+  'upgrade.failure.data_too_old': upgradeFailureTexts.data_too_old,
+  'upgrade.failure.data_too_new': upgradeFailureTexts.data_too_new,
+  'upgrade.failure.data_unavailable': upgradeFailureTexts.data_unavailable,
+  'upgrade.failure.backup_failed': upgradeFailureTexts.backup_failed,
+  'upgrade.failure.runtime_start_failed': upgradeFailureTexts.runtime_start_failed,
+  'upgrade.failure.migration_failed': upgradeFailureTexts.migration_failed,
 } as const satisfies MessageFamily;
