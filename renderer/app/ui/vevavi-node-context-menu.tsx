@@ -10,6 +10,8 @@ export interface MenuAction {
   id: string;
   icon: IconName;
   label: string;
+  /** What it does more exactly, or why it cannot be done. */
+  hint?: string;
   shortcut?: string;
   intent?: 'danger';
   dividerBefore?: boolean;
@@ -88,6 +90,7 @@ export function VevaviNodeContextMenu(props: ContextMenuProps): ReactNode {
           role="menuitem"
           data-action-id={action.id}
           className={itemClassName(action)}
+          title={action.hint}
           disabled={action.disabled}
           onClick={() => action.onSelect()}
         >

@@ -1,3 +1,4 @@
+import type { MaterialLibraryItem } from '../../../shared/contracts/assets.js';
 import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
 import { inChunks } from '../../app/bridge/in-chunks.js';
@@ -9,8 +10,8 @@ import { findMaterialCollectionByName } from './material-library-page.js';
 type Changes = Pick<
   MaterialLibrary,
   | 'projectMany'
-  | 'deleteItem'
-  | 'restoreItem'
+  | 'deleteItems'
+  | 'restoreItems'
   | 'setFavorite'
   | 'createCollection'
   | 'addToCollection'
@@ -36,6 +37,20 @@ export function libraryChanges({
     const { current: sessionId } = activeSessionId;
     return sessionId && pages.page ? act(sessionId) : Promise.resolve(otherwise);
   };
+  const changeEach = (
+    type: 'material.library.delete' | 'material.library.restore',
+    items: readonly MaterialLibraryItem[],
+  ): Promise<MaterialLibraryItem[]> =>
+    inLibrary<MaterialLibraryItem[]>(async (sessionId) => {
+      const changed: MaterialLibraryItem[] = [];
+      for (const item of items) {
+        const { scopeId, assetId } = item;
+        if (!(await invoke({ type, sessionId, scopeId, assetId }))) break;
+        changed.push(item);
+      }
+      if (changed.length > 0) await reload();
+      return changed;
+    }, []);
   return {
     projectMany: (items, position) =>
       inLibrary(
@@ -53,10 +68,8 @@ export function libraryChanges({
           ),
         false,
       ),
-    deleteItem: ({ scopeId, assetId }) =>
-      inLibrary((sessionId) => change({ type: 'material.library.delete', sessionId, scopeId, assetId }), false),
-    restoreItem: ({ scopeId, assetId }) =>
-      inLibrary((sessionId) => change({ type: 'material.library.restore', sessionId, scopeId, assetId }), false),
+    deleteItems: (items) => changeEach('material.library.delete', items),
+    restoreItems: (items) => changeEach('material.library.restore', items),
     setFavorite: (items, favorite) =>
       inLibrary(
         (sessionId) =>

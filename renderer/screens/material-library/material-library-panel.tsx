@@ -150,13 +150,18 @@ export function MaterialLibraryPanel({ page }: { page: MaterialLibraryPage }): R
             const members = selection.items.filter((item) => item.scopeId === scopeId);
             void work.run(async () => (await library.addToCollection(id, members)) && selection.clear());
           }}
+          onRemove={(removable) => void work.remove(removable)}
           onClear={selection.clear}
         />
       )}
       <PresenceLayer value={work.removed}>
-        {({ name }) => (
+        {(items) => (
           <div className="notice library__removed" role="status">
-            <p>{t('material.removed', { name })}</p>
+            <p>
+              {items.length === 1
+                ? t('material.removed', { name: items[0]!.name })
+                : t('material.removedMany', { count: items.length })}
+            </p>
             <button
               type="button"
               className="btn btn--small btn--line"
@@ -180,7 +185,7 @@ export function MaterialLibraryPanel({ page }: { page: MaterialLibraryPage }): R
                 : undefined
             }
             onSave={() => library.saveItem(shown.item)}
-            onRemove={() => void work.remove(shown.item)}
+            onRemove={() => void work.remove([shown.item])}
             onClose={() => setMenu(undefined)}
           />
         )}

@@ -105,6 +105,21 @@ test('a removed material can be brought back for a while', async () => {
   expect(names()).toContain('Cy');
 });
 
+test('several materials are removed and brought back together, but for those that are read only', async () => {
+  const { user, pressAt, names, selected, text } = await openLibrary(
+    cats.map((name) => material(name, { deletable: name !== 'Bo' })),
+  );
+  for (const name of ['Ada', 'Bo', 'Di']) await pressAt(name, 'Select');
+  await user.press('Remove from this library');
+  await settle();
+  expect(names()).toEqual(['Bo', 'Cy', 'Ed']);
+  expect(selected()).toEqual(['Bo']);
+  expect(text()).toContain('2 assets removed');
+  await user.press('Undo');
+  await settle();
+  expect(names()?.toSorted()).toEqual(cats);
+});
+
 test('search and filters narrow the view, and can be taken back at once', async () => {
   const { user, names, text } = await openLibrary([
     ...cats.map((name) => material(name)),

@@ -37,6 +37,7 @@ export function MaterialMenu({
       id: 'remove',
       icon: 'trash',
       label: t('common.delete'),
+      hint: t(deletable ? 'material.removeFromLibrary' : 'material.readOnlyLibrary'),
       intent: 'danger',
       dividerBefore: onSave !== undefined || onTakeFromCollection !== undefined,
       disabled: !deletable || busy,

@@ -89,4 +89,5 @@ export const materialMessages = {
   'material.readAgain': ['重新读取', 'Try again'],
   'material.loadingMore': ['正在读取更多素材…', 'Loading more assets…'],
   'material.removed': ['“{{name}}”已移除', '"{{name}}" removed'],
+  'material.removedMany': ['已移除 {{count}} 个素材', '{{count}} assets removed'],
 } as const satisfies MessageFamily;

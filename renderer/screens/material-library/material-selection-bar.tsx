@@ -13,6 +13,7 @@ export function MaterialSelectionBar({
   onPut,
   onFavorite,
   onAddTo,
+  onRemove,
   onClear,
 }: {
   items: MaterialLibraryItem[];
@@ -22,6 +23,8 @@ export function MaterialSelectionBar({
   onPut(): void;
   onFavorite(): void;
   onAddTo(collection: MaterialLibraryCollection): void;
+  /** Without those of a library that is read only. */
+  onRemove(items: MaterialLibraryItem[]): void;
   onClear(): void;
 }): ReactNode {
   const { t } = useLocale();
@@ -31,6 +34,7 @@ export function MaterialSelectionBar({
     (collection) => collection.manageable && items.some(({ scopeId }) => scopeId === collection.scopeId),
   );
   const chosen = fitting.find(({ id }) => id === chosenId);
+  const removable = items.filter(({ deletable }) => deletable);
   return (
     <div className="selection-bar bar" role="toolbar" aria-label={t('material.batchActions')}>
       <span>{t('material.selectedCount', { count: items.length })}</span>
@@ -63,6 +67,12 @@ export function MaterialSelectionBar({
         {t('material.add')}
       </button>
       <span className="bar__rule" />
+      <IconButton
+        icon="trash"
+        label={t(removable.length > 0 ? 'material.removeFromLibrary' : 'material.readOnlyLibrary')}
+        disabled={busy || removable.length === 0}
+        onClick={() => onRemove(removable)}
+      />
       <IconButton icon="close" label={t('material.clearSelection')} onClick={onClear} />
     </div>
   );

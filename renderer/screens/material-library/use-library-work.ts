@@ -12,10 +12,10 @@ export interface LibraryWork {
   /** What is being put on the canvas: the key of a material, or all that are selected. */
   adding?: string;
   /** What was removed last, as long as the user may take that back. */
-  removed?: MaterialLibraryItem;
+  removed?: readonly MaterialLibraryItem[];
   run<Answer>(work: () => Promise<Answer>): Promise<Answer>;
   putOnVevavi(items: MaterialLibraryItem[]): Promise<void>;
-  remove(item: MaterialLibraryItem): Promise<void>;
+  remove(items: MaterialLibraryItem[]): Promise<void>;
   undoRemoval(): Promise<void>;
 }
 
@@ -24,7 +24,7 @@ export const addingSelection = 'batch';
 export function useLibraryWork(library: MaterialLibrary, selection: MaterialSelection): LibraryWork {
   const [busy, setBusy] = useState(false);
   const [adding, setAdding] = useState<string>();
-  const [removed, setRemoved] = useState<MaterialLibraryItem>();
+  const [removed, setRemoved] = useState<MaterialLibraryItem[]>();
   const newestAdding = useRef(0);
   useEffect(() => {
     if (!removed) return;
@@ -54,13 +54,15 @@ export function useLibraryWork(library: MaterialLibrary, selection: MaterialSele
       if (await library.projectMany(items)) selection.clear();
       if (turn === newestAdding.current) setAdding(undefined);
     },
-    async remove(item) {
-      if (!(await run(() => library.deleteItem(item)))) return;
-      selection.remove(item);
-      setRemoved(item);
+    async remove(items) {
+      const gone = await run(() => library.deleteItems(items));
+      if (gone.length > 0) setRemoved(gone);
     },
     async undoRemoval() {
-      if (removed && (await run(() => library.restoreItem(removed)))) setRemoved(undefined);
+      if (!removed) return;
+      const back = new Set(await run(() => library.restoreItems(removed)));
+      const missing = removed.filter((item) => !back.has(item));
+      setRemoved(missing.length > 0 ? missing : undefined);
     },
   };
 }

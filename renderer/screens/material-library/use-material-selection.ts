@@ -8,7 +8,6 @@ export interface MaterialSelection {
   has(item: MaterialLibraryItem): boolean;
   /** The one at this place of the page. With `extend`, all between it and the one before are added. */
   select(index: number, extend: boolean): void;
-  remove(item: MaterialLibraryItem): void;
   clear(): void;
 }
 
@@ -37,9 +36,6 @@ export function useMaterialSelection(shown: readonly MaterialLibraryItem[]): Mat
         setKeys(new Set([...keys, ...between.map(materialItemKey)]));
       } else toggle(materialItemKey(item));
       setAnchor(index);
-    },
-    remove(item) {
-      if (keys.has(materialItemKey(item))) toggle(materialItemKey(item));
     },
     clear: () => setKeys(nothing),
   };

@@ -38,8 +38,9 @@ export interface MaterialLibrary extends Store<MaterialLibraryState> {
   openItem(item: MaterialLibraryItem): void;
   projectMany(items: MaterialLibraryItem[], position?: Point): Promise<boolean>;
   saveItem(item: MaterialLibraryItem): void;
-  deleteItem(item: MaterialLibraryItem): Promise<boolean>;
-  restoreItem(item: MaterialLibraryItem): Promise<boolean>;
+  /** Both give those with which it has worked; the first failure keeps the rest as they are. */
+  deleteItems(items: MaterialLibraryItem[]): Promise<MaterialLibraryItem[]>;
+  restoreItems(items: MaterialLibraryItem[]): Promise<MaterialLibraryItem[]>;
   setFavorite(items: MaterialLibraryItem[], favorite: boolean): Promise<boolean>;
   createCollection(scopeId: string, name: string): Promise<MaterialLibraryCollection | undefined>;
   addToCollection(collectionId: string, items: MaterialLibraryItem[]): Promise<boolean>;
