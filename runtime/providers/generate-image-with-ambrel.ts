@@ -1,5 +1,6 @@
 import { withinTimeLimit } from '../../platform/within-time-limit.js';
 import { isRecord } from '../../shared/values/is-record.js';
+import { recordsOf } from '../../shared/values/records-of.js';
 import { ambrelOpenApiRoot } from '../infrastructure/network/ambrel-market-routing.js';
 import type { FetchFunction } from '../infrastructure/network/network-functions.js';
 import { sleepUntilAborted } from '../kernel/sleep-until-aborted.js';
@@ -160,9 +161,4 @@ function parseRecord(text: string): Fields | undefined {
 function textOf(value: unknown, member: string): string | undefined {
   const text = isRecord(value) ? value[member] : undefined;
   return typeof text === 'string' && text ? text : undefined;
-}
-
-function recordsOf(value: unknown, member: string): Fields[] {
-  const list = isRecord(value) ? value[member] : undefined;
-  return Array.isArray(list) ? list.filter(isRecord) : [];
 }

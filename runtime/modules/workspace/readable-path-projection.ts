@@ -2,6 +2,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
 import { isNativePathInside } from '../../../platform/native-path.js';
 import { isRecord } from '../../../shared/values/is-record.js';
+import { recordsOf } from '../../../shared/values/records-of.js';
 import {
   openSQLiteConnection,
   type SQLiteConnection,
@@ -63,7 +64,7 @@ function renameFilesInHistory(sql: SQLiteStatements, vevaviId: string, moves: re
   for (const id of sql.values('SELECT id FROM vevavi_revisions WHERE vevavi_id = ?', vevaviId)) {
     const step: unknown = JSON.parse(sql.value('SELECT snapshot_json FROM vevavi_revisions WHERE id = ?', id)!);
     let hasChanged = false;
-    for (const node of listOf(step, 'nodes')) {
+    for (const node of recordsOf(step, 'nodes')) {
       const move = movesByNode.get(String(node.id));
       if (!move || node.filePath !== move.from) continue;
       node.filePath = move.to;
@@ -126,7 +127,7 @@ function transformVevaviManifest(projectRoot: string, vevavi: ReadableVevaviMove
     const move = movesByNode.get(String(node.id));
     if (!move) continue;
     if (node.path === move.from) node.path = move.to;
-    for (const revision of listOf(node, 'revisions')) {
+    for (const revision of recordsOf(node, 'revisions')) {
       if (revision.availability === 'workspace' && revision.locator === move.from) revision.locator = move.to;
     }
   }
@@ -148,7 +149,7 @@ function transformAssetManifest(project: ReadableProjectMove): void {
   assertPlainPath(path, 'file');
   const content: unknown = JSON.parse(readFileSync(path, 'utf8'));
   const { relative } = readablePathRewriter(project);
-  for (const { replica } of listOf(content, 'versions')) {
+  for (const { replica } of recordsOf(content, 'versions')) {
     if (isRecord(replica) && typeof replica.relativeLocator === 'string') {
       replica.relativeLocator = relative(replica.relativeLocator);
     }
@@ -238,14 +239,9 @@ function readManifest(
   if (!isRecord(content) || content.id !== id || !Array.isArray(content[list])) {
     throw new Error(`${kind} manifest identity is invalid: ${id}`);
   }
-  return { path, content, entries: listOf(content, list) };
+  return { path, content, entries: recordsOf(content, list) };
 }
 
 function entriesById(manifest: Manifest | undefined): Map<string, Entry> | undefined {
   return manifest && new Map(manifest.entries.map((entry) => [String(entry.id), entry]));
-}
-
-function listOf(value: unknown, member: string): Entry[] {
-  const list = isRecord(value) ? value[member] : undefined;
-  return Array.isArray(list) ? list.filter(isRecord) : [];
 }
