@@ -139,7 +139,7 @@ async function orderPicture({
 
 it('delivers a picture that was stored before a crash, once', async () => {
   const { reconcileProviderExecutions, state, cards, lastWords, verify, published, ...order } = await orderPicture();
-  await Promise.all([reconcileProviderExecutions(), reconcileProviderExecutions()]);
+  await reconcileProviderExecutions();
   await reconcileProviderExecutions();
   expect(state()).toMatchObject({ phase: 'committed', leaseOwner: undefined, status: 'completed' });
   expect(cards()).toMatchObject([{ data: { description: prompt, items: [{ kind: 'image', width: 8, height: 6 }] } }]);

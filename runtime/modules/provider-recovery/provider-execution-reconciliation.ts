@@ -20,7 +20,7 @@ export interface ProviderReconciliationParts extends RecoveredDeliveryParts {
 }
 
 export interface ProviderReconciliation {
-  /** One pass over all orders; nothing while another one is under way. Never fails for a single order. */
+  /** One pass over all orders, for a caller that lets one end before the next. Never fails for a single order. */
   reconcileProviderExecutions(): Promise<void>;
   /** For a run that the user has stopped. Gives when nobody works on it any more, if somebody did. */
   cancelProviderRecovery(runId: string): Promise<void> | undefined;
@@ -46,7 +46,6 @@ export function createProviderReconciliation(parts: ProviderReconciliationParts)
   const owner = `provider-recovery-${process.pid}-${randomUUID()}`;
   const attempts = new Map<string, Attempt>();
   const recoverOrder = createOrderRecovery(parts, owner);
-  let isRunning = false;
 
   async function attempt(record: ProviderExecution): Promise<boolean> {
     const { id, runId } = record;
@@ -66,7 +65,7 @@ export function createProviderReconciliation(parts: ProviderReconciliationParts)
     }
   }
 
-  async function pass(): Promise<void> {
+  async function reconcileProviderExecutions(): Promise<void> {
     const { submissionUnknownIds, releasedLeaseCount } = journal.recoverInterruptedExecutions();
     const changedSessions = new Set<string>();
     for (const record of journal.listUnsettled()) {
@@ -82,13 +81,7 @@ export function createProviderReconciliation(parts: ProviderReconciliationParts)
   }
 
   return {
-    async reconcileProviderExecutions() {
-      if (isRunning) return;
-      isRunning = true;
-      await pass().finally(() => {
-        isRunning = false;
-      });
-    },
+    reconcileProviderExecutions,
     cancelProviderRecovery(runId) {
       const attempt = attempts.get(runId);
       attempt?.controller.abort(new Error(parts.conversationCopy('durable.agentStopped')));

@@ -4,7 +4,8 @@ import type { ProviderExecutionPhase } from '../../providers/provider-execution.
 import { ProviderExecutionJournal } from '../../providers/provider-execution-journal.js';
 import { openAgentRunEndings } from '../../testing/agent-run-endings-fixture.js';
 import { projectProviderExecutionRecoveryStates } from './project-provider-executions.js';
-import { providerRecoveryNeedsAttention, stagedProviderArtifacts } from './provider-recovery-attention.js';
+import { providerRecoveryNeedsAttention } from './provider-recovery-attention.js';
+import { stagedProviderArtifacts } from './staged-provider-artifacts.js';
 
 /** A run whose tool call has ordered something, and what a start makes of it. */
 function interrupted(phase: ProviderExecutionPhase, settle?: 'completed' | 'failed') {

@@ -16,7 +16,7 @@ import type { ArtifactVerificationService } from '../artifact-verification/artif
 import type { ArtifactVersionReadRepository } from '../assets/artifact-version-repositories.js';
 import type { ConversationTimelineService } from '../conversation/conversation-timeline-service.js';
 import type { ProviderRecoveryServices } from './project-provider-executions.js';
-import { stagedProviderArtifacts } from './provider-recovery-attention.js';
+import { stagedProviderArtifacts } from './staged-provider-artifacts.js';
 
 export const providerRecoveryLeaseMs = 90_000;
 
