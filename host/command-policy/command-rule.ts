@@ -1,4 +1,5 @@
 import type { RuntimeCommandType } from '../../shared/contracts/runtime-commands.js';
+import { thinkingLevels } from '../../shared/contracts/thinking-levels.js';
 import { type Fields, type FieldTests, oneOf } from '../../shared/contracts/value-tests.js';
 
 /** One step of the check of a command. */
@@ -16,4 +17,4 @@ export interface CommandRule {
 export type CommandRules = { readonly [Type in RuntimeCommandType]?: readonly CommandRule[] };
 
 export const aspectRatio = oneOf('1:1', '2:3', '3:2', '4:3', '3:4', '16:9', '9:16', '21:9');
-export const thinkingLevel = oneOf('off', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max');
+export const thinkingLevel = oneOf(...thinkingLevels);

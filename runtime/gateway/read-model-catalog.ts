@@ -1,7 +1,7 @@
 import type { WireProtocol } from '../../packages/agent-loop/index.js';
 import type { ModelOption } from '../../shared/contracts/application.js';
+import { isThinkingLevel } from '../../shared/contracts/thinking-levels.js';
 import { tovinModelFallbackProtocol } from './packaged-models.js';
-import { isThinkingLevel } from './thinking-levels.js';
 
 export interface CatalogCapability {
   label: string;

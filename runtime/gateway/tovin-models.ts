@@ -2,8 +2,8 @@ import type { ModelDefinition, ThinkingBudgets, WireProtocol } from '../../packa
 import { TOVIN_AGENT_MODEL_OPTIONS } from '../../shared/agents/tovin-models.js';
 import type { ModelOption } from '../../shared/contracts/application.js';
 import type { ThinkingLevel } from '../../shared/contracts/foundation.js';
+import { thinkingLevels } from '../../shared/contracts/thinking-levels.js';
 import { packagedModel, tovinModelFallbackProtocol } from './packaged-models.js';
-import { thinkingLevels } from './thinking-levels.js';
 
 export { tovinModelFallbackProtocol };
 

@@ -1,5 +1,6 @@
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
-import type { ThinkingLevel } from '../../../shared/contracts/foundation.js';
+import { isThinkingLevel } from '../../../shared/contracts/thinking-levels.js';
+import { isMessageReference, maximumMessageReferences } from '../../../shared/contracts/timeline-message-values.js';
 import type { VevaviEdge, VevaviNode, VevaviSummary } from '../../../shared/contracts/vevavi.js';
 import type { MessageReference, SessionSummary, TimelineMessage } from '../../../shared/contracts/workspace.js';
 import { optionalText } from './optional-text.js';
@@ -54,16 +55,6 @@ export function mapVevaviSummary(row: SQLiteRow): VevaviSummary {
   };
 }
 
-const thinkingLevels: ReadonlySet<unknown> = new Set<ThinkingLevel>([
-  'off',
-  'minimal',
-  'low',
-  'medium',
-  'high',
-  'xhigh',
-  'max',
-]);
-
 /** The query adds `node_count` and decides which nodes count. */
 export function mapSessionSummary(row: SQLiteRow): SessionSummary {
   return {
@@ -78,7 +69,7 @@ export function mapSessionSummary(row: SQLiteRow): SessionSummary {
     ...optionalText('openedFromSessionId', row.opened_from_session_id),
     ...optionalText('boundNodeId', row.bound_node_id),
     ...optionalText('modelId', row.model_id),
-    ...(thinkingLevels.has(row.thinking_level) && { thinkingLevel: row.thinking_level as ThinkingLevel }),
+    ...(isThinkingLevel(row.thinking_level) && { thinkingLevel: row.thinking_level }),
     agentDefinition: { id: String(row.agent_definition_id), version: String(row.agent_definition_version) },
     approvalMode: row.approval_mode === 'allow_all' ? 'allow_all' : 'smart',
     updatedAt: String(row.updated_at),
@@ -119,20 +110,16 @@ export function mapOperationRun(row: SQLiteRow): Omit<AgentRun, 'steps'> {
 function messageReferences(stored: unknown): MessageReference[] {
   if (typeof stored !== 'string') return [];
   const references: unknown = JSON.parse(stored);
-  if (!Array.isArray(references) || references.length > 64) throw new Error('Message references storage is invalid');
+  if (!Array.isArray(references) || references.length > maximumMessageReferences) {
+    throw new Error('Message references storage is invalid');
+  }
   return references.map(messageReference);
 }
 
 function messageReference(stored: unknown): MessageReference {
-  const { nodeId, marker, title } = (stored ?? {}) as Record<string, unknown>;
-  if (!isText(nodeId, 200) || !isText(marker, 100) || !isText(title, 160)) {
-    throw new Error('Message reference is invalid');
-  }
+  if (!isMessageReference(stored)) throw new Error('Message reference is invalid');
+  const { nodeId, marker, title } = stored;
   return { nodeId, marker, title };
-}
-
-function isText(value: unknown, maxLength: number): value is string {
-  return typeof value === 'string' && value.length > 0 && value.length <= maxLength;
 }
 
 /** An absent size must not become 0, as `Number(null)` would have it. */

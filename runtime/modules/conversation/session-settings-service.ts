@@ -6,6 +6,7 @@ import {
   vevaviAgentDefinition,
 } from '../../../shared/agents/agent-definitions.js';
 import type { ThinkingLevel } from '../../../shared/contracts/foundation.js';
+import { isThinkingLevel } from '../../../shared/contracts/thinking-levels.js';
 import type { ApprovalMode, SessionStatus } from '../../../shared/contracts/workspace.js';
 import { provisionalSessionTitle } from './agent-session-title.js';
 import type { SessionRepository } from './session-repository.js';
@@ -17,17 +18,7 @@ export interface SessionSettingsDependencies {
   newConversationTitle?: () => string;
 }
 
-// Records, so that the compiler finds one that is missing; commands bring any text.
-const thinkingLevels: Readonly<Record<ThinkingLevel, true>> = {
-  off: true,
-  minimal: true,
-  low: true,
-  medium: true,
-  high: true,
-  xhigh: true,
-  max: true,
-};
-const approvalModes: Readonly<Record<ApprovalMode, true>> = { smart: true, allow_all: true };
+const approvalModes: readonly ApprovalMode[] = ['smart', 'allow_all'];
 
 const missingSession = 'Conversation does not exist';
 
@@ -44,7 +35,7 @@ export class SessionSettingsService {
     const { repository, now } = this.#dependencies;
     const trimmedId = modelId.trim();
     if (!trimmedId || trimmedId.length > 200) throw new Error('Selected model is invalid');
-    if (thinkingLevel !== undefined && !Object.hasOwn(thinkingLevels, thinkingLevel)) {
+    if (thinkingLevel !== undefined && !isThinkingLevel(thinkingLevel)) {
       throw new Error('Selected Thinking Level is invalid');
     }
     requireChange(repository.setModel({ sessionId, modelId: trimmedId, thinkingLevel, timestamp: now() }));
@@ -57,7 +48,7 @@ export class SessionSettingsService {
 
   setApprovalMode(sessionId: string, mode: ApprovalMode): ApprovalMode {
     const { repository, now } = this.#dependencies;
-    if (!Object.hasOwn(approvalModes, mode)) throw new Error('Agent execution mode is invalid');
+    if (!approvalModes.includes(mode)) throw new Error('Agent execution mode is invalid');
     if (repository.hasLivePiRun(sessionId)) {
       throw new Error('Wait for the current Agent task to finish before changing execution mode');
     }

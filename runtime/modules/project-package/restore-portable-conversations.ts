@@ -1,6 +1,12 @@
 import { agentDefinitionRegistry, defaultAgentDefinitionForSession } from '../../../shared/agents/agent-definitions.js';
 import { piTranscriptFormat, projectPackageVersion } from '../../../shared/compatibility/data-format-versions.js';
-import { isRecord } from '../../../shared/values/is-record.js';
+import { isThinkingLevel } from '../../../shared/contracts/thinking-levels.js';
+import {
+  isMessageKind,
+  isMessageReference,
+  isMessageRole,
+  maximumMessageReferences,
+} from '../../../shared/contracts/timeline-message-values.js';
 import { isText } from '../../project-folder/outside-values.js';
 import { isDateText } from '../../project-folder/project-package.js';
 import type { CheckpointRow } from '../../project-folder/project-state-reader.js';
@@ -27,7 +33,7 @@ export function restorePortableSession(restore: PortableRestore, row: Checkpoint
     scope,
     bound_node_id: ids.node.get(row.bound_node_id) ?? null,
     model_id: textOrNull(row.model_id),
-    thinking_level: thinkingLevels.includes(row.thinking_level) ? (row.thinking_level as string) : null,
+    thinking_level: isThinkingLevel(row.thinking_level) ? row.thinking_level : null,
     agent_definition_id: agent.id,
     agent_definition_version: agent.version,
     title: isText(row.title) ? row.title : text.restoredConversation,
@@ -39,8 +45,6 @@ export function restorePortableSession(restore: PortableRestore, row: Checkpoint
   services.assetFabric.ensurePersonalCatalog(sessionId);
   return sessionId;
 }
-
-const thinkingLevels: readonly unknown[] = ['off', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max'];
 
 /** Which conversation each came from. The first packages knew one kind of source. */
 export function connectPortableSessions({ services, project, ids }: PortableRestore): void {
@@ -109,8 +113,8 @@ export function restorePortableMessages(restore: PortableRestore): void {
       id: ids.message.get(row.id)!,
       session_id: ids.session.get(row.session_id)!,
       // Pages and models get them as they are stored.
-      role: ['user', 'assistant'].includes(row.role as string) ? (row.role as string) : 'system',
-      kind: ['event', 'approval'].includes(row.kind as string) ? (row.kind as string) : 'message',
+      role: isMessageRole(row.role) ? row.role : 'system',
+      kind: isMessageKind(row.kind) ? row.kind : 'message',
       content: isText(row.content) ? row.content : '',
       references_json: readReferences(restore, row.references_json),
       created_at: isDateText(row.created_at) ? row.created_at : timestamp,
@@ -121,23 +125,17 @@ export function restorePortableMessages(restore: PortableRestore): void {
 function readReferences({ ids }: PortableRestore, stored: CheckpointRow[string] | undefined): string | null {
   if (stored === null || stored === undefined) return null;
   const references = isText(stored) ? parseJson(stored) : undefined;
-  if (!Array.isArray(references) || references.length > 64) {
+  if (!Array.isArray(references) || references.length > maximumMessageReferences) {
     throw new Error('Project checkpoint Message references are invalid');
   }
   if (references.length === 0) return null;
   return JSON.stringify(
     references.map((reference: unknown) => {
-      const { nodeId, marker, title } = isRecord(reference) ? reference : {};
-      if (!isLabel(nodeId, 200) || !isLabel(marker, 100) || !isLabel(title, 160)) {
-        throw new Error('Project checkpoint Message reference is invalid');
-      }
+      if (!isMessageReference(reference)) throw new Error('Project checkpoint Message reference is invalid');
+      const { nodeId, marker, title } = reference;
       return { nodeId: ids.node.get(nodeId) ?? nodeId, marker, title };
     }),
   );
-}
-
-function isLabel(value: unknown, maximumLength: number): value is string {
-  return isText(value) && value.length >= 1 && value.length <= maximumLength;
 }
 
 function parseJson(text: string): unknown {

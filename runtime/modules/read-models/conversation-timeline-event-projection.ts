@@ -1,4 +1,10 @@
 import type { ConversationTimelineDelta } from '../../../shared/contracts/application.js';
+import {
+  isMessageKind,
+  isMessageReference,
+  isMessageRole,
+  maximumMessageReferences,
+} from '../../../shared/contracts/timeline-message-values.js';
 import type { MessageReference, TimelineMessage } from '../../../shared/contracts/workspace.js';
 import { isRecord } from '../../../shared/values/is-record.js';
 import { aggregateRevision } from '../../kernel/aggregate-revision.js';
@@ -39,27 +45,18 @@ function timelineDelta({ payload, aggregateId, aggregateRevision: revision }: St
   return Object.freeze({ streamId: sessionId, fromRevision, toRevision, changes });
 }
 
-const roles: readonly unknown[] = ['user', 'assistant', 'system'] satisfies TimelineMessage['role'][];
-const kinds: readonly unknown[] = ['message', 'event', 'approval'] satisfies TimelineMessage['kind'][];
-
 /** Of an event that an older build may have written. */
 function timelineMessage(value: unknown): TimelineMessage {
   const { id, role, kind, content, references, createdAt } = record(value);
   const time = typeof createdAt === 'string' ? instantText(createdAt) : undefined;
-  if (
-    typeof id !== 'string' ||
-    !roles.includes(role) ||
-    !kinds.includes(kind) ||
-    typeof content !== 'string' ||
-    !time
-  ) {
+  if (typeof id !== 'string' || !isMessageRole(role) || !isMessageKind(kind) || typeof content !== 'string' || !time) {
     throw new Error('MessageAppended message contract is invalid');
   }
   const checkedReferences = messageReferences(references);
   return Object.freeze({
     id,
-    role: role as TimelineMessage['role'],
-    kind: kind as TimelineMessage['kind'],
+    role,
+    kind,
     content,
     ...(checkedReferences.length > 0 && { references: checkedReferences }),
     createdAt: time,
@@ -68,20 +65,14 @@ function timelineMessage(value: unknown): TimelineMessage {
 
 function messageReferences(value: unknown): MessageReference[] {
   if (value === undefined) return [];
-  if (!Array.isArray(value) || value.length > 64) {
+  if (!Array.isArray(value) || value.length > maximumMessageReferences) {
     throw new Error('MessageAppended references contract is invalid');
   }
-  return value.map((reference) => {
-    const { nodeId, marker, title } = record(reference);
-    if (!isLabel(nodeId, 200) || !isLabel(marker, 100) || !isLabel(title, 160)) {
-      throw new Error('MessageAppended reference contract is invalid');
-    }
+  return value.map((reference: unknown) => {
+    if (!isMessageReference(reference)) throw new Error('MessageAppended reference contract is invalid');
+    const { nodeId, marker, title } = reference;
     return { nodeId, marker, title };
   });
-}
-
-function isLabel(value: unknown, maximumLength: number): value is string {
-  return typeof value === 'string' && value.length > 0 && value.length <= maximumLength;
 }
 
 function record(value: unknown): Record<string, unknown> {

@@ -1,4 +1,4 @@
-import type { ThinkingLevel } from '../../shared/contracts/foundation.js';
+import type { ThinkingLevel } from './foundation.js';
 
 /** From none to the most. */
 export const thinkingLevels: readonly ThinkingLevel[] = ['off', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max'];
