@@ -1,5 +1,6 @@
 import { cutText } from '../../platform/file-names.js';
 import { commandLimits } from '../../shared/contracts/command-limits.js';
+import { isContentNode } from '../../shared/contracts/is-content-node.js';
 import type { RuntimeCommandOf } from '../../shared/contracts/runtime-commands.js';
 import type { VevaviNode } from '../../shared/contracts/vevavi.js';
 import type { WorkspaceCopy } from '../../shared/copy/persisted-workspace-copy.js';
@@ -108,7 +109,7 @@ function findCards(
   }
   const cards = new Map(
     readNodes()
-      .filter(({ kind }) => kind !== 'group' && kind !== 'operation')
+      .filter(isContentNode)
       .map((node) => [node.id, node]),
   );
   const target = cards.get(targetId);

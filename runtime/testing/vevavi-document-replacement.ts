@@ -1,3 +1,4 @@
+import { isContentNode } from '../../shared/contracts/is-content-node.js';
 import type { VevaviNode } from '../../shared/contracts/vevavi.js';
 import type { VevaviChange } from '../../shared/contracts/vevavi-document.js';
 import { vevaviNodeProjection } from '../modules/vevavi/application/vevavi-document-delta-commit.js';
@@ -19,8 +20,8 @@ export function vevaviDocumentReplacement(
   const state = deps.stateReads.getVevavi(vevaviId, true);
   if (!state) throw new Error('Vevavi document cannot be read after History restore');
   const groups = state.nodes.filter(({ kind }) => kind === 'group');
-  const content = state.nodes.filter(isContent);
-  const trash = state.trash.filter(isContent);
+  const content = state.nodes.filter(isContentNode);
+  const trash = state.trash.filter(isContentNode);
   const fileNodeIds = [...content, ...trash].filter(({ file }) => file).map(({ id }) => id);
   const revisions = deps.documents.listNodeRevisions(fileNodeIds);
   const project = (node: VevaviNode) =>
@@ -44,8 +45,4 @@ export function vevaviDocumentReplacement(
     vevaviView: deps.documents.readView(vevaviId),
     vevaviHistory: deps.documents.readHistory(vevaviId),
   };
-}
-
-function isContent({ kind }: VevaviNode): boolean {
-  return kind !== 'group' && kind !== 'operation';
 }

@@ -1,3 +1,4 @@
+import { isContentNode } from '../contracts/is-content-node.js';
 import type { ActiveVevavi, VevaviEdge, VevaviNode } from '../contracts/vevavi.js';
 import type { VevaviChange, VevaviDocumentDelta, VevaviNodeGeometryChange } from '../contracts/vevavi-document.js';
 import { layOver } from './lay-over.js';
@@ -104,13 +105,8 @@ function applyChange(draft: Draft, change: VevaviChange): void {
   }
 }
 
-/** Groups and operations are not content. They are not counted, and never lie in the trash. */
-function isContent({ kind }: VevaviNode): boolean {
-  return kind !== 'group' && kind !== 'operation';
-}
-
 function countContent(nodes: readonly VevaviNode[]): number {
-  return nodes.filter(isContent).length;
+  return nodes.filter(isContentNode).length;
 }
 
 function changeGeometry(draft: Draft, change: VevaviNodeGeometryChange): void {
@@ -129,7 +125,7 @@ function upsertNode(draft: Draft, told: VevaviNode, beforeNodeId?: string): void
   const isNew = !present;
   // Pages do not show operations: one that is there is kept up to date, a new one is not added.
   if (!isNew || node.kind !== 'operation') draft.nodes.put(node, beforeNodeId);
-  if (isNew && isContent(node)) draft.nodeCount += 1;
+  if (isNew && isContentNode(node)) draft.nodeCount += 1;
   draft.trash.remove(node.id);
 }
 
@@ -153,7 +149,7 @@ function takeNodes(draft: Draft, nodeIds: readonly string[]): VevaviNode[] {
 
 function trashNodes(draft: Draft, nodeIds: readonly string[], trashedAt: string): void {
   for (const node of takeNodes(draft, nodeIds)) {
-    if (isContent(node) && !draft.trash.find(node.id)) draft.trash.put({ ...node, trashedAt });
+    if (isContentNode(node) && !draft.trash.find(node.id)) draft.trash.put({ ...node, trashedAt });
   }
 }
 

@@ -1,5 +1,6 @@
 import type { NodeWork } from '../../../shared/contracts/agent-execution.js';
 import type { RequestedKind } from '../../../shared/contracts/foundation.js';
+import { isContentNode } from '../../../shared/contracts/is-content-node.js';
 import type { ActiveVevavi } from '../../../shared/contracts/vevavi.js';
 import type { Translate } from '../../app/locale/translate.js';
 import { nodeDraft } from '../../vevavi/rules/node-content.js';
@@ -21,7 +22,7 @@ export function nodeWorkContext(
 ): NodeWorkContext | undefined {
   const [nodeId, ...others] = selectedNodeIds;
   const node = others.length ? undefined : nodes.find(({ id }) => id === nodeId);
-  if (!node || node.kind === 'group' || node.kind === 'operation') return undefined;
+  if (!node || !isContentNode(node)) return undefined;
   const sourceIds = new Set(edges.filter(({ target }) => target === node.id).map(({ source }) => source));
   const sources = [...sourceIds].flatMap((id) => nodes.find((source) => source.id === id) ?? []);
   return {

@@ -1,5 +1,6 @@
 import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import type { MediaKind } from '../../../shared/contracts/foundation.js';
+import { isContentNode } from '../../../shared/contracts/is-content-node.js';
 import type { ActiveVevavi, VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { vevaviSelectionFootnoteToken } from '../../../shared/vevavi/vevavi-reference.js';
 import type { Translate } from '../../app/locale/translate.js';
@@ -53,8 +54,5 @@ export function vevaviSelectionReferences(
 
 /** The cards that a message can name, in the order of the canvas. */
 export function vevaviNodeReferences(vevavi: Vevavi, t: Translate): VevaviReference[] {
-  return referencesTo(
-    vevavi.nodes.filter(({ kind }) => kind !== 'group' && kind !== 'operation'),
-    t,
-  );
+  return referencesTo(vevavi.nodes.filter(isContentNode), t);
 }

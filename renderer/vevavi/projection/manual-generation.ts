@@ -1,4 +1,5 @@
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
+import { isContentNode } from '../../../shared/contracts/is-content-node.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { shownConversation } from '../context/shown-conversation.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
@@ -85,7 +86,7 @@ function nodeIdIn(output: unknown): string | undefined {
 }
 
 function canBeGenerated(node: VevaviNode): boolean {
-  if (node.kind === 'source' || node.kind === 'group' || node.kind === 'operation') return false;
+  if (node.kind === 'source' || !isContentNode(node)) return false;
   const draft = nodeDraft(node);
   if (draft?.imageTransform || draft?.apiTool) return false;
   const kind = draft?.requestedKind ?? nodeContentKind(node);

@@ -1,3 +1,4 @@
+import { isContentNode } from '../../../shared/contracts/is-content-node.js';
 import type { VevaviEdge, VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { currentRevision, nodeContentKind, nodeDraft } from './node-content.js';
 import { referenceNodes } from './reference-nodes.js';
@@ -6,10 +7,9 @@ import { revisionRecipe } from './revision-recipe.js';
 // Which generation bar a card gets when it is selected.
 
 const isPicture = (kind: string | undefined) => kind === 'image' || kind === 'video';
-const isContainer = ({ kind }: VevaviNode) => kind === 'group' || kind === 'operation';
 
 export function isDirectGenerationTargetNode(node: VevaviNode): boolean {
-  if (isContainer(node) || node.kind === 'source') return false;
+  if (!isContentNode(node) || node.kind === 'source') return false;
   const draft = nodeDraft(node);
   if (!draft) return isPicture(nodeContentKind(node)) && currentRevision(node)?.origin === 'agent';
   return !draft.imageTransform && !draft.apiTool && isPicture(draft.requestedKind ?? node.data.contentKind);
@@ -23,7 +23,7 @@ export function isTextGenerationNode(node: VevaviNode): boolean {
 
 /** Whether the card is for sound. One with a track of the music package is, too, so that the track can be changed. */
 export function isAudioGenerationNode(node: VevaviNode): boolean {
-  if (isContainer(node)) return false;
+  if (!isContentNode(node)) return false;
   const draft = nodeDraft(node);
   if (draft) return draft.requestedKind === 'audio';
   const revision = currentRevision(node);

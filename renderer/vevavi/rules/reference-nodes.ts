@@ -1,3 +1,4 @@
+import { isContentNode } from '../../../shared/contracts/is-content-node.js';
 import type { VevaviEdge, VevaviNode } from '../../../shared/contracts/vevavi.js';
 import type { Translate } from '../../app/locale/translate.js';
 import { nodeTitle } from './node-title.js';
@@ -21,7 +22,7 @@ export function connectableTargetNodes(input: {
 }): VevaviNode[] {
   const excluded = reachableNodeIds(input.nodeId, input.edges);
   for (const { id } of input.referenceNodes) excluded.add(id);
-  return input.nodes.filter(({ id, kind }) => kind !== 'group' && kind !== 'operation' && !excluded.has(id));
+  return input.nodes.filter((node) => isContentNode(node) && !excluded.has(node.id));
 }
 
 /** Along the edges, with the card itself. */

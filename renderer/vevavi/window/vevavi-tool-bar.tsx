@@ -1,4 +1,5 @@
 import { type ReactNode, useState } from 'react';
+import { isContentNode } from '../../../shared/contracts/is-content-node.js';
 import type { VevaviHistoryEntry } from '../../../shared/contracts/vevavi.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { useActiveVevavi } from '../../app/replica/use-workspace.js';
@@ -40,7 +41,7 @@ export function VevaviToolBar({
     undoAvailable: vevaviHistory.undoAvailable,
     redoAvailable: vevaviHistory.redoAvailable,
     trashCount: trash.length,
-    canAlign: nodes.filter(({ kind }) => kind !== 'group' && kind !== 'operation').length > 1,
+    canAlign: nodes.filter(isContentNode).length > 1,
   }));
 
   const onCanvas = (edit: Edit) => async () => {

@@ -1,4 +1,5 @@
-import type { ActiveVevavi, VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { isContentNode } from '../../../shared/contracts/is-content-node.js';
+import type { ActiveVevavi } from '../../../shared/contracts/vevavi.js';
 import { projectVevaviContentEdges } from '../vevavi/domain/project-vevavi-content-edges.js';
 
 /**
@@ -7,16 +8,12 @@ import { projectVevaviContentEdges } from '../vevavi/domain/project-vevavi-conte
  */
 export function shownVevavi(vevavi: ActiveVevavi): ActiveVevavi {
   const { nodes, trash, edges } = vevavi;
-  const content = nodes.filter(isContent);
+  const content = nodes.filter(isContentNode);
   return {
     ...vevavi,
     nodeCount: content.length,
     nodes: [...nodes.filter(({ kind }) => kind === 'group'), ...content],
-    trash: trash.filter(isContent),
+    trash: trash.filter(isContentNode),
     edges: projectVevaviContentEdges(nodes, edges),
   };
-}
-
-function isContent({ kind }: VevaviNode): boolean {
-  return kind !== 'group' && kind !== 'operation';
 }

@@ -1,3 +1,4 @@
+import { isContentNode } from '../../../shared/contracts/is-content-node.js';
 import type { VevaviEdge, VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { projectVevaviContentEdges } from '../vevavi/domain/project-vevavi-content-edges.js';
 
@@ -14,7 +15,7 @@ export interface InspectedGraph {
 }
 
 export function inspectGraph(allNodes: readonly VevaviNode[], allEdges: readonly VevaviEdge[]): InspectedGraph {
-  const nodes = allNodes.filter(({ kind }) => kind !== 'group' && kind !== 'operation');
+  const nodes = allNodes.filter(isContentNode);
   const edges = projectVevaviContentEdges(allNodes, allEdges);
   const sources = new Map<string, string[]>(nodes.map(({ id }) => [id, []]));
   const outgoing = new Map<string, number>();

@@ -1,3 +1,4 @@
+import { isContentNode } from '../../../shared/contracts/is-content-node.js';
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
 import { optionalText } from '../../infrastructure/sqlite/optional-text.js';
 import { preparedStatement } from '../../infrastructure/sqlite/prepared-statement.js';
@@ -53,7 +54,7 @@ export class SQLiteVevaviWorkspacePersistenceRepository implements VevaviWorkspa
     const nodes = rows.map((row) => ({ ...mapVevaviNode(row), ...optionalText('trashPath', row.trash_path) }));
     return {
       updatedAt: String(vevavi.updated_at),
-      contentNodes: nodes.filter(({ kind }) => kind !== 'group' && kind !== 'operation'),
+      contentNodes: nodes.filter(isContentNode),
       nodes: nodes.map(({ id, kind }) => ({ id, kind })),
       edges: this.#read('SELECT * FROM vevavi_edges WHERE vevavi_id = ? ORDER BY rowid', vevaviId).map(mapVevaviEdge),
     };

@@ -1,16 +1,17 @@
 import type { Point } from '../../../../shared/contracts/foundation.js';
+import { isContentNode } from '../../../../shared/contracts/is-content-node.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { RectangleGrid } from '../layout/rectangle-grid.js';
 import { grownBy } from '../layout/rectangles.js';
 import { nearestFreePosition, placementGap } from '../layout/vevavi-fragment-placement.js';
-import { isCard, nodeBounds } from './node-bounds.js';
+import { nodeBounds } from './node-bounds.js';
 
 /** Where nodes go that come back, by id: close to where they were, and clear of the other cards and of one another. */
 export function restoredPositions(
   active: readonly VevaviDocumentNode[],
   restored: readonly VevaviDocumentNode[],
 ): ReadonlyMap<string, Point> {
-  const cards = active.filter(isCard);
+  const cards = active.filter(isContentNode);
   const occupied = new RectangleGrid(cards.map((card) => grownBy(placementGap, nodeBounds(card))));
   const groupsWithMembers = new Set([...active, ...restored].map(({ groupId }) => groupId));
   const positions = new Map<string, Point>();
@@ -24,7 +25,8 @@ export function restoredPositions(
     const bounds = nodeBounds(node);
     const position = nearestFreePosition(bounds, bounds, occupied, placementGap);
     positions.set(id, position);
-    if (isCard(node)) occupied.set(cards.length + positions.size, grownBy(placementGap, { ...bounds, ...position }));
+    if (isContentNode(node))
+      occupied.set(cards.length + positions.size, grownBy(placementGap, { ...bounds, ...position }));
   }
   return positions;
 }

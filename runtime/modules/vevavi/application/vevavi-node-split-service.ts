@@ -1,4 +1,5 @@
 import type { ArtifactItem } from '../../../../shared/contracts/assets.js';
+import { isContentNode } from '../../../../shared/contracts/is-content-node.js';
 import type { VevaviNodeData } from '../../../../shared/contracts/vevavi.js';
 import type { VevaviChange } from '../../../../shared/contracts/vevavi-document.js';
 import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
@@ -42,7 +43,7 @@ export class VevaviNodeSplitService {
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
     const active = documents.listActiveDocumentNodes(vevaviId);
     const node = active.find(({ id }) => id === nodeId);
-    if (!node || node.kind === 'group' || node.kind === 'operation') {
+    if (!node || !isContentNode(node)) {
       throw new Error('Vevavi node cannot be split into asset references');
     }
     const others = active.filter((other) => other !== node);

@@ -1,3 +1,4 @@
+import { isContentNode } from '../../../../shared/contracts/is-content-node.js';
 import type { VevaviEdge, VevaviNode } from '../../../../shared/contracts/vevavi.js';
 import { relationsBySource } from './relation-graph.js';
 
@@ -11,9 +12,7 @@ export function projectVevaviContentEdges(
 ): VevaviEdge[] {
   const kinds = new Map(nodes.map((node) => [node.id, node.kind]));
   const outgoing = relationsBySource(edges);
-  return nodes
-    .filter(({ kind }) => kind !== 'group' && kind !== 'operation')
-    .flatMap(({ id }) => contentEdgesFrom(id, kinds, outgoing));
+  return nodes.filter(isContentNode).flatMap(({ id }) => contentEdgesFrom(id, kinds, outgoing));
 }
 
 /** Breadth first, so that an edge of the source's own wins over a way through operations. */

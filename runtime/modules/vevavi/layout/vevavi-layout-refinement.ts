@@ -1,5 +1,5 @@
 import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
-import type { VevaviNode } from '../../../../shared/contracts/vevavi.js';
+import { isContentNode } from '../../../../shared/contracts/is-content-node.js';
 import { isWithinVevavi, wholeCoordinate } from '../domain/vevavi-position.js';
 import { RectangleGrid } from './rectangle-grid.js';
 import { grownBy } from './rectangles.js';
@@ -20,7 +20,7 @@ const REFINEMENT_COLLISION_GAP = 24;
 export function refineVevaviLayout(input: VevaviLayoutInput): VevaviLayoutResult {
   const { nodes, edges, options = {}, measuredSizes } = input;
   const axes = layoutAxes[options.direction === 'vertical' ? 'vertical' : 'horizontal'];
-  const selected = selectVevaviLayoutNodes(nodes, edges, options).filter(isContent);
+  const selected = selectVevaviLayoutNodes(nodes, edges, options).filter(isContentNode);
   const selectedIds = new Set(selected.map((node) => node.id));
 
   const occupied = new RectangleGrid();
@@ -33,7 +33,7 @@ export function refineVevaviLayout(input: VevaviLayoutInput): VevaviLayoutResult
     count += 1;
   };
   for (const node of nodes) {
-    if (!isContent(node) || selectedIds.has(node.id)) continue;
+    if (!isContentNode(node) || selectedIds.has(node.id)) continue;
     const { x, y, ...card } = vevaviCard(node, measuredSizes);
     occupy({ ...card, x: wholeCoordinate(x), y: wholeCoordinate(y) });
   }
@@ -53,10 +53,6 @@ export function refineVevaviLayout(input: VevaviLayoutInput): VevaviLayoutResult
     });
   const nodeIds = refined.map((card) => card.nodeId);
   return vevaviLayoutResult(refined, nodeIds, graphComponents(nodeIds, edges).length);
-}
-
-function isContent({ kind }: VevaviNode): boolean {
-  return kind !== 'group' && kind !== 'operation';
 }
 
 /** Out of one collision after the other, until there is none or the moves are used up. */
