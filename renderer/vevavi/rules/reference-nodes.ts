@@ -1,5 +1,6 @@
 import { isContentNode } from '../../../shared/contracts/is-content-node.js';
 import type { VevaviEdge, VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { listsByKey } from '../../../shared/values/lists-by-key.js';
 import type { Translate } from '../../app/locale/translate.js';
 import { nodeTitle } from './node-title.js';
 
@@ -27,12 +28,7 @@ export function connectableTargetNodes(input: {
 
 /** Along the edges, with the card itself. */
 function reachableNodeIds(nodeId: string, edges: VevaviEdge[]): Set<string> {
-  const targets = new Map<string, string[]>();
-  for (const { source, target } of edges) {
-    const known = targets.get(source);
-    if (known) known.push(target);
-    else targets.set(source, [target]);
-  }
+  const targets = listsByKey(edges.map(({ source, target }) => [source, target]));
   const reached = new Set([nodeId]);
   // The set grows while it is walked through.
   for (const id of reached) for (const target of targets.get(id) ?? []) reached.add(target);

@@ -6,6 +6,7 @@ import type {
   ArtifactVersionEntry,
 } from '../../../shared/contracts/assets.js';
 import type { MediaKind } from '../../../shared/contracts/foundation.js';
+import { listsByKey } from '../../../shared/values/lists-by-key.js';
 import { parseArtifactItemSnapshot } from '../../project-folder/asset-file-guards.js';
 import { foldWhiteSpace } from '../../project-folder/project-paths.js';
 import { holdsVersion } from './holds-version.js';
@@ -45,7 +46,8 @@ export class ArtifactLibraryQueryService {
 
     const vevaviItemIds = this.activeVevaviItemIds(sessionId);
     const matches = familyFilter({ query, kind, location, vevaviItemIds });
-    const families = [...groupByFamily(this.#repository.listSessionVersions(sessionId))].filter(matches);
+    const versions = this.#repository.listSessionVersions(sessionId);
+    const families = [...listsByKey(versions.map((row) => [row.familyId, row]))].filter(matches);
     const page = families.slice(cursor, cursor + limit);
     const nextCursor = cursor + page.length;
     return {
@@ -140,16 +142,6 @@ export class ArtifactLibraryQueryService {
 type Family = readonly [familyId: string, rows: readonly ArtifactVersionRow[]];
 
 /** Keeps the order of the rows, so the family with the newest version comes first. */
-function groupByFamily(rows: readonly ArtifactVersionRow[]): Map<string, ArtifactVersionRow[]> {
-  const families = new Map<string, ArtifactVersionRow[]>();
-  for (const row of rows) {
-    const family = families.get(row.familyId);
-    if (family) family.push(row);
-    else families.set(row.familyId, [row]);
-  }
-  return families;
-}
-
 function familyFilter(wanted: {
   query: string;
   kind?: MediaKind;

@@ -1,3 +1,4 @@
+import { listsByKey } from '../../../shared/values/lists-by-key.js';
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
 import { preparedStatement } from '../../infrastructure/sqlite/prepared-statement.js';
 import type { ArtifactParent } from './library-repositories.js';
@@ -13,11 +14,5 @@ export function readLineage(database: SQLiteConnection, itemIds: readonly string
 }
 
 export function parentsByChild(parents: readonly ArtifactParent[]): Map<string, string[]> {
-  const byChild = new Map<string, string[]>();
-  for (const { childItemId, parentItemId } of parents) {
-    const siblings = byChild.get(childItemId);
-    if (siblings) siblings.push(parentItemId);
-    else byChild.set(childItemId, [parentItemId]);
-  }
-  return byChild;
+  return listsByKey(parents.map(({ childItemId, parentItemId }) => [childItemId, parentItemId]));
 }

@@ -1,4 +1,5 @@
 import type { Stats } from 'node:fs';
+import { listsByKey } from '../../../shared/values/lists-by-key.js';
 import type { CheckpointRow } from '../../project-folder/project-state-reader.js';
 import type { AssetFabricGateway } from '../asset-fabric/asset-fabric.js';
 import type { ArtifactAssetIngestService } from '../assets/artifact-asset-ingest-service.js';
@@ -89,11 +90,5 @@ export interface PortableRestore {
 
 /** A folder may claim to have very many canvases, so none of them looks through all rows. */
 export function rowsByVevavi(rows: readonly CheckpointRow[]): ReadonlyMap<unknown, CheckpointRow[]> {
-  const byVevavi = new Map<unknown, CheckpointRow[]>();
-  for (const row of rows) {
-    const known = byVevavi.get(row.vevavi_id);
-    if (known) known.push(row);
-    else byVevavi.set(row.vevavi_id, [row]);
-  }
-  return byVevavi;
+  return listsByKey(rows.map((row) => [row.vevavi_id, row]));
 }

@@ -3,6 +3,7 @@ import {
   workspaceMinimumReaderVersionMetadataKey,
   workspaceSchemaVersionMetadataKey,
 } from '../../../../shared/compatibility/workspace-schema-version.js';
+import { listsByKey } from '../../../../shared/values/lists-by-key.js';
 import type { SQLiteConnection } from '../connection.js';
 
 export type WorkspaceSchemaObjectType = 'table' | 'virtual' | 'shadow' | 'view' | 'index' | 'trigger';
@@ -149,13 +150,7 @@ function readForeignKeys(database: SQLiteConnection): Map<string, WorkspaceSchem
 }
 
 function groupByOwner<Row extends { owner: string }, Item>(rows: Row[], map: (row: Row) => Item): Map<string, Item[]> {
-  const groups = new Map<string, Item[]>();
-  for (const row of rows) {
-    const group = groups.get(row.owner);
-    if (group) group.push(map(row));
-    else groups.set(row.owner, [map(row)]);
-  }
-  return groups;
+  return listsByKey(rows.map((row) => [row.owner, map(row)]));
 }
 
 /** SQLite quotes the name of a renamed table; without the quotes, an upgraded table reads like a new one. */

@@ -1,3 +1,4 @@
+import { listsByKey } from '../../../../shared/values/lists-by-key.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { ejectFromVevaviGroups, fitVevaviGroup } from '../layout/vevavi-group-frames.js';
 import type { VevaviNodeSizes } from '../layout/vevavi-node-size.js';
@@ -39,7 +40,7 @@ export function refitVevaviGroups(
   const keptSizes = host.measuredVevaviNodeSizes(vevaviId, nodes);
   const groups = groupIds === 'all' ? nodes.filter(isGroup) : findGroups(documents, vevaviId, nodes, groupIds);
 
-  const members = membersByGroup(nodes);
+  const members = listsByKey(nodes.map((node) => [node.groupId, node]));
   const options = { measuredSizes: measuredSizes ?? keptSizes, preserveFrame };
   const fits = groups.flatMap((group) => fitVevaviGroup(group, members.get(group.id) ?? [], options) ?? []);
   for (const { nodeId, ...change } of fits) documents.updateNodeDocument(vevaviId, nodeId, change);
@@ -75,15 +76,4 @@ function findGroups(
     .map((groupId) => active.get(groupId) ?? documents.findDocumentNode(vevaviId, groupId))
     .filter((node) => node !== undefined)
     .filter(isGroup);
-}
-
-function membersByGroup(nodes: readonly VevaviDocumentNode[]): Map<string, VevaviDocumentNode[]> {
-  const members = new Map<string, VevaviDocumentNode[]>();
-  for (const node of nodes) {
-    if (!node.groupId) continue;
-    const known = members.get(node.groupId);
-    if (known) known.push(node);
-    else members.set(node.groupId, [node]);
-  }
-  return members;
 }

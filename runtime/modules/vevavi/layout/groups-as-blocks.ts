@@ -1,4 +1,5 @@
 import type { VevaviEdge, VevaviNode } from '../../../../shared/contracts/vevavi.js';
+import { listsByKey } from '../../../../shared/values/lists-by-key.js';
 import { groupBounds } from './vevavi-group-frames.js';
 
 /**
@@ -10,13 +11,11 @@ export function groupsAsBlocks(
   edges: readonly VevaviEdge[],
 ): { nodes: VevaviNode[]; edges: VevaviEdge[]; membersOf: ReadonlyMap<string, readonly string[]> } {
   const groups = new Set(nodes.filter(({ kind }) => kind === 'group').map(({ id }) => id));
-  const membersOf = new Map<string, string[]>();
   const blockOf = new Map<string, string>();
   for (const { id, kind, groupId } of nodes) {
-    if (kind === 'group' || !groupId || !groups.has(groupId)) continue;
-    membersOf.set(groupId, [...(membersOf.get(groupId) ?? []), id]);
-    blockOf.set(id, groupId);
+    if (kind !== 'group' && groupId && groups.has(groupId)) blockOf.set(id, groupId);
   }
+  const membersOf = listsByKey([...blockOf].map(([id, groupId]) => [groupId, id]));
   const placeIn = (id: string) => blockOf.get(id) ?? id;
   return {
     nodes: nodes.flatMap((node) => (membersOf.has(node.id) ? blockFor(node) : blockOf.has(node.id) ? [] : node)),
