@@ -1,32 +1,26 @@
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
-import { preparedStatement } from '../../infrastructure/sqlite/prepared-statement.js';
+import { LatestReading } from '../../infrastructure/sqlite/latest-reading.js';
 import { nodeItems } from './node-items.js';
 
 /**
- * The items of the canvas that was asked for last. A page that opens asks for the file of every card; reading all cards
- * anew each time would take minutes on a large canvas.
+ * The items on the canvases. A page that opens one asks for the file of every card: reading all cards anew each time would
+ * take minutes on a large canvas.
  */
 export class VevaviItemIndex {
   readonly #database: SQLiteConnection;
-  #vevaviId?: string;
-  #items = new Map<string, ArtifactItem>();
-  /** How many rows the connection had changed when the items were read. It is the only one that writes. */
-  #changes = -1;
+  readonly #itemsByVevavi: LatestReading<Map<string, ReadonlyMap<string, ArtifactItem>>>;
 
   constructor(database: SQLiteConnection) {
     this.#database = database;
+    this.#itemsByVevavi = new LatestReading(database, () => new Map());
   }
 
   find(vevaviId: string, itemId: string): ArtifactItem | undefined {
-    const changes = preparedStatement<[], number>(this.#database, 'SELECT total_changes()').pluck().get()!;
-    if (vevaviId !== this.#vevaviId || changes !== this.#changes) {
-      this.#items = this.#read(vevaviId);
-      this.#vevaviId = vevaviId;
-      // A rollback takes changes back without counting back.
-      this.#changes = this.#database.inTransaction ? -1 : changes;
-    }
-    return this.#items.get(itemId);
+    const itemsByVevavi = this.#itemsByVevavi.get();
+    const items = itemsByVevavi.get(vevaviId) ?? this.#read(vevaviId);
+    itemsByVevavi.set(vevaviId, items);
+    return items.get(itemId);
   }
 
   #read(vevaviId: string): Map<string, ArtifactItem> {

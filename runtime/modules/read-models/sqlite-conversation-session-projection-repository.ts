@@ -1,7 +1,7 @@
 import type { SessionSummary } from '../../../shared/contracts/workspace.js';
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
+import { LatestReading } from '../../infrastructure/sqlite/latest-reading.js';
 import { mapSessionSummary, type SQLiteRow } from '../../infrastructure/sqlite/record-mappers.js';
-import { LatestReading } from './latest-reading.js';
 import type { ConversationSessionProjectionRepository } from './projection-repositories.js';
 import { countedNodes } from './sqlite-counted-nodes.js';
 

@@ -1,9 +1,9 @@
 import type { VevaviSummary } from '../../../shared/contracts/vevavi.js';
 import type { ProjectSummary, SessionStatus } from '../../../shared/contracts/workspace.js';
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
+import { LatestReading } from '../../infrastructure/sqlite/latest-reading.js';
 import { mapVevaviSummary, type SQLiteRow } from '../../infrastructure/sqlite/record-mappers.js';
 import { activeSessionKeyOf } from '../conversation/session-selection.js';
-import { LatestReading } from './latest-reading.js';
 import type { WorkspaceCatalog, WorkspaceCatalogProjectionRepository } from './projection-repositories.js';
 import { countedNodes } from './sqlite-counted-nodes.js';
 

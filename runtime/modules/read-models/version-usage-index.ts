@@ -1,8 +1,8 @@
 import type { MaterialLibraryItem } from '../../../shared/contracts/assets.js';
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
+import { LatestReading } from '../../infrastructure/sqlite/latest-reading.js';
 import type { MaterialLibraryRepository } from '../assets/library-repositories.js';
 import { nodeItems } from '../assets/node-items.js';
-import { LatestReading } from './latest-reading.js';
 
 type UsedBy = MaterialLibraryItem['usedByVevavies'];
 

@@ -1,6 +1,7 @@
-import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
+import type { SQLiteConnection } from './connection.js';
+import { preparedStatement } from './prepared-statement.js';
 
-/** Reads again only after something was written: catalogs are asked for several times with each change. */
+/** What was read last. It is read again only after something was written. */
 export class LatestReading<T> {
   readonly #database: SQLiteConnection;
   readonly #read: () => T;
@@ -13,7 +14,7 @@ export class LatestReading<T> {
 
   get(): T {
     // Of this connection, which is the only one that writes.
-    const changes = this.#database.prepare<[], number>('SELECT total_changes()').pluck().get()!;
+    const changes = preparedStatement<[], number>(this.#database, 'SELECT total_changes()').pluck().get()!;
     if (this.#latest?.changes === changes) return this.#latest.value;
     const value = this.#read();
     // A rollback takes changes back without counting back.
