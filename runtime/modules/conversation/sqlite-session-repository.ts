@@ -2,6 +2,7 @@ import type { ApprovalMode, SessionStatus, SessionSummary } from '../../../share
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
 import { insertRow } from '../../infrastructure/sqlite/insert-row.js';
 import { mapSessionSummary, type SQLiteRow } from '../../infrastructure/sqlite/record-mappers.js';
+import { SQLiteStatements } from '../../infrastructure/sqlite/sqlite-statements.js';
 import type { SessionTitleState } from './session-records.js';
 import type {
   CopyableMessage,
@@ -10,29 +11,29 @@ import type {
   SessionRepository,
 } from './session-repository.js';
 
-type Value = string | null;
-
 export class SQLiteSessionRepository implements SessionRepository {
   readonly #database: SQLiteConnection;
+  readonly #sql: SQLiteStatements;
 
   constructor(database: SQLiteConnection) {
     this.#database = database;
+    this.#sql = new SQLiteStatements(database);
   }
 
   vevaviProjectId(vevaviId: string): string | undefined {
-    return this.#text('SELECT project_id FROM canvases WHERE id = ?', vevaviId);
+    return this.#sql.value('SELECT project_id FROM canvases WHERE id = ?', vevaviId);
   }
 
   projectExists(projectId: string): boolean {
-    return this.#get('SELECT 1 FROM projects WHERE id = ?', projectId) !== undefined;
+    return this.#sql.exists('SELECT 1 FROM projects WHERE id = ?', projectId);
   }
 
   sourceExists(sessionId: string): boolean {
-    return this.#get('SELECT 1 FROM sessions WHERE id = ?', sessionId) !== undefined;
+    return this.#sql.exists('SELECT 1 FROM sessions WHERE id = ?', sessionId);
   }
 
   sourceBelongsToVevavi(sessionId: string, vevaviId: string): boolean {
-    return this.#get('SELECT 1 FROM sessions WHERE id = ? AND vevavi_id = ?', sessionId, vevaviId) !== undefined;
+    return this.#sql.exists('SELECT 1 FROM sessions WHERE id = ? AND vevavi_id = ?', sessionId, vevaviId);
   }
 
   insertVevavi({ id, projectId, title, timestamp }: Parameters<SessionRepository['insertVevavi']>[0]): void {
@@ -42,7 +43,7 @@ export class SQLiteSessionRepository implements SessionRepository {
 
   activeNodeExists(vevaviId: string, nodeId: string): boolean {
     const sql = 'SELECT 1 FROM vevavi_nodes WHERE vevavi_id = ? AND id = ? AND trashed_at IS NULL';
-    return this.#get(sql, vevaviId, nodeId) !== undefined;
+    return this.#sql.exists(sql, vevaviId, nodeId);
   }
 
   insert(record: SessionInsert): void {
@@ -68,22 +69,21 @@ export class SQLiteSessionRepository implements SessionRepository {
   }
 
   touchProjectAndVevavi(projectId: string, vevaviId: string, timestamp: string): void {
-    this.#change('UPDATE projects SET updated_at = ? WHERE id = ?', timestamp, projectId);
-    this.#change('UPDATE canvases SET updated_at = ? WHERE id = ?', timestamp, vevaviId);
+    this.#sql.change('UPDATE projects SET updated_at = ? WHERE id = ?', timestamp, projectId);
+    this.#sql.change('UPDATE canvases SET updated_at = ? WHERE id = ?', timestamp, vevaviId);
   }
 
   copyableMessages(sourceSessionId: string, vevaviId: string): CopyableMessage[] | undefined {
     if (!this.sourceBelongsToVevavi(sourceSessionId, vevaviId)) return undefined;
     // As they were stored. Pages go by the times, which are wrong after the clock was set back.
-    return this.#database
-      .prepare<[string], CopyableMessage>(
-        'SELECT role, kind, content, created_at AS createdAt FROM messages WHERE session_id = ? ORDER BY rowid',
-      )
-      .all(sourceSessionId);
+    return this.#sql.rows<CopyableMessage>(
+      'SELECT role, kind, content, created_at AS createdAt FROM messages WHERE session_id = ? ORDER BY rowid',
+      sourceSessionId,
+    );
   }
 
   setModel({ sessionId, modelId, thinkingLevel, timestamp }: Parameters<SessionRepository['setModel']>[0]): boolean {
-    return this.#change(
+    return this.#sql.change(
       'UPDATE sessions SET model_id = ?, thinking_level = ?, updated_at = ? WHERE id = ?',
       modelId,
       thinkingLevel ?? null,
@@ -93,18 +93,18 @@ export class SQLiteSessionRepository implements SessionRepository {
   }
 
   getApprovalMode(sessionId: string): ApprovalMode | undefined {
-    const mode = this.#text('SELECT approval_mode FROM sessions WHERE id = ?', sessionId);
+    const mode = this.#sql.value('SELECT approval_mode FROM sessions WHERE id = ?', sessionId);
     return mode === undefined || mode === 'allow_all' ? mode : 'smart';
   }
 
   hasLivePiRun(sessionId: string): boolean {
     const sql = `SELECT 1 FROM agent_runs WHERE session_id = ? AND kernel = 'pi'
       AND status IN ('queued', 'running', 'waiting_approval')`;
-    return this.#get(sql, sessionId) !== undefined;
+    return this.#sql.exists(sql, sessionId);
   }
 
   setApprovalMode(sessionId: string, mode: ApprovalMode, timestamp: string): boolean {
-    return this.#change(
+    return this.#sql.change(
       'UPDATE sessions SET approval_mode = ?, updated_at = ? WHERE id = ?',
       mode,
       timestamp,
@@ -113,13 +113,13 @@ export class SQLiteSessionRepository implements SessionRepository {
   }
 
   touch(sessionId: string, timestamp: string, status?: SessionStatus): void {
-    this.#change(
+    this.#sql.change(
       'UPDATE sessions SET status = coalesce(?, status), updated_at = ? WHERE id = ?',
       status || null,
       timestamp,
       sessionId,
     );
-    this.#change(
+    this.#sql.change(
       'UPDATE canvases SET updated_at = ? WHERE id = (SELECT vevavi_id FROM sessions WHERE id = ?)',
       timestamp,
       sessionId,
@@ -127,19 +127,19 @@ export class SQLiteSessionRepository implements SessionRepository {
   }
 
   getGoal(sessionId: string): string | undefined {
-    return this.#text('SELECT goal FROM sessions WHERE id = ?', sessionId);
+    return this.#sql.value('SELECT goal FROM sessions WHERE id = ?', sessionId);
   }
 
   setGoal(sessionId: string, goal: string, timestamp: string): void {
-    this.#change('UPDATE sessions SET goal = ?, updated_at = ? WHERE id = ?', goal, timestamp, sessionId);
+    this.#sql.change('UPDATE sessions SET goal = ?, updated_at = ? WHERE id = ?', goal, timestamp, sessionId);
   }
 
   getTitleState(sessionId: string): SessionTitleState | undefined {
-    return this.#text('SELECT title_state FROM sessions WHERE id = ?', sessionId) as SessionTitleState | undefined;
+    return this.#sql.value<SessionTitleState>('SELECT title_state FROM sessions WHERE id = ?', sessionId);
   }
 
   setProvisionalTitle(sessionId: string, title: string, timestamp: string): boolean {
-    return this.#change(
+    return this.#sql.change(
       `UPDATE sessions SET title = ?, title_state = 'provisional', updated_at = ?
        WHERE id = ? AND title_state = 'pending'`,
       title,
@@ -149,7 +149,7 @@ export class SQLiteSessionRepository implements SessionRepository {
   }
 
   settleProvisionalTitle(sessionId: string, title: string): boolean {
-    return this.#change(
+    return this.#sql.change(
       "UPDATE sessions SET title = ?, title_state = 'settled' WHERE id = ? AND title_state = 'provisional'",
       title,
       sessionId,
@@ -164,7 +164,7 @@ export class SQLiteSessionRepository implements SessionRepository {
   }
 
   replaceAgentDefinition(change: Parameters<SessionRepository['replaceAgentDefinition']>[0]): boolean {
-    return this.#change(
+    return this.#sql.change(
       `UPDATE sessions SET agent_definition_id = ?, agent_definition_version = ?, updated_at = ?
        WHERE id = ? AND agent_definition_id = ? AND agent_definition_version = ?`,
       change.nextId,
@@ -177,12 +177,12 @@ export class SQLiteSessionRepository implements SessionRepository {
   }
 
   findNavigationRecord(sessionId: string): SessionNavigationRecord | undefined {
-    const row = this.#get('SELECT * FROM sessions WHERE id = ?', sessionId);
+    const row = this.#sql.row<SQLiteRow>('SELECT * FROM sessions WHERE id = ?', sessionId);
     return row && navigationRecord(mapSessionSummary(row));
   }
 
   findLatestVevaviSessionId(vevaviId: string): string | undefined {
-    return this.#text(
+    return this.#sql.value(
       `SELECT id FROM sessions WHERE vevavi_id = ? AND scope = 'vevavi' AND bound_node_id IS NULL
        ORDER BY updated_at DESC, rowid DESC LIMIT 1`,
       vevaviId,
@@ -190,33 +190,14 @@ export class SQLiteSessionRepository implements SessionRepository {
   }
 
   listForVevavi(vevaviId: string): SessionSummary[] {
-    return this.#all(
+    const rows = this.#sql.rows<SQLiteRow>(
       `SELECT *, (SELECT count(*) FROM vevavi_nodes
          WHERE vevavi_id = ? AND trashed_at IS NULL AND kind NOT IN ('group', 'operation')) AS node_count
        FROM sessions WHERE vevavi_id = ? ORDER BY created_at, id`,
       vevaviId,
       vevaviId,
-    ).map(mapSessionSummary);
-  }
-
-  #all(sql: string, ...values: Value[]): SQLiteRow[] {
-    return this.#database.prepare<Value[], SQLiteRow>(sql).all(...values);
-  }
-
-  #get(sql: string, ...values: Value[]): SQLiteRow | undefined {
-    return this.#database.prepare<Value[], SQLiteRow>(sql).get(...values);
-  }
-
-  /** The only column of the first row. */
-  #text(sql: string, ...values: Value[]): string | undefined {
-    return this.#database
-      .prepare<Value[], string>(sql)
-      .pluck()
-      .get(...values);
-  }
-
-  #change(sql: string, ...values: Value[]): boolean {
-    return this.#database.prepare(sql).run(...values).changes === 1;
+    );
+    return rows.map(mapSessionSummary);
   }
 }
 

@@ -1,6 +1,6 @@
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
 import { insertRow } from '../../infrastructure/sqlite/insert-row.js';
-import { preparedStatement } from '../../infrastructure/sqlite/prepared-statement.js';
+import { SQLiteStatements } from '../../infrastructure/sqlite/sqlite-statements.js';
 import type {
   PortableIdentityKind,
   PortableProjectRestoreRepository,
@@ -24,19 +24,17 @@ const ownIds: Readonly<Record<PortableIdentityKind, string>> = {
 
 export class SQLitePortableProjectRestoreRepository implements PortableProjectRestoreRepository {
   readonly #database: SQLiteConnection;
+  readonly #sql: SQLiteStatements;
 
   constructor(database: SQLiteConnection) {
     this.#database = database;
+    this.#sql = new SQLiteStatements(database);
   }
 
   listTakenIds(kind: PortableIdentityKind, ids: readonly string[]): ReadonlySet<string> {
     if (ids.length === 0) return new Set();
     const places = [ownIds[kind], ...(kind === 'session' ? this.#recordsOfSessions() : [])].join(' UNION ALL ');
-    const taken = this.#database
-      .prepare<[string], string>(`SELECT value FROM json_each(?) WHERE value IN (${places})`)
-      .pluck()
-      .all(JSON.stringify(ids));
-    return new Set(taken);
+    return new Set(this.#sql.values(`SELECT value FROM json_each(?) WHERE value IN (${places})`, JSON.stringify(ids)));
   }
 
   insert(table: RestoredTable, row: RestoredRow): void {
@@ -47,7 +45,7 @@ export class SQLitePortableProjectRestoreRepository implements PortableProjectRe
     sessionId: string,
     { forkedFrom, openedFrom }: { forkedFrom: string | null; openedFrom: string | null },
   ) {
-    this.#change(
+    this.#sql.change(
       'UPDATE sessions SET forked_from_session_id = ?, opened_from_session_id = ? WHERE id = ?',
       forkedFrom,
       openedFrom,
@@ -59,7 +57,7 @@ export class SQLitePortableProjectRestoreRepository implements PortableProjectRe
     nodeId: string,
     { kind, dataJson, fileMtimeMs }: { kind: string; dataJson: string; fileMtimeMs?: number },
   ) {
-    this.#change(
+    this.#sql.change(
       'UPDATE vevavi_nodes SET kind = ?, data_json = ?, file_mtime_ms = coalesce(?, file_mtime_ms) WHERE id = ?',
       kind,
       dataJson,
@@ -72,7 +70,7 @@ export class SQLitePortableProjectRestoreRepository implements PortableProjectRe
     revisionId: string,
     { contentHash, byteSize, artifactItemId }: Parameters<PortableProjectRestoreRepository['completeRevision']>[1],
   ): void {
-    this.#change(
+    this.#sql.change(
       'UPDATE node_revisions SET content_hash = ?, byte_size = ?, artifact_item_id = ? WHERE id = ?',
       contentHash,
       byteSize,
@@ -82,27 +80,16 @@ export class SQLitePortableProjectRestoreRepository implements PortableProjectRe
   }
 
   findProjectFolderId(projectId: string): string | undefined {
-    return preparedStatement<[string], string>(
-      this.#database,
-      'SELECT id FROM project_folder_bindings WHERE project_id = ?',
-    )
-      .pluck()
-      .get(projectId);
+    return this.#sql.value('SELECT id FROM project_folder_bindings WHERE project_id = ?', projectId);
   }
 
   /** Runs, versions and receipts outlive their conversation, and a new one must not inherit them. */
   #recordsOfSessions(): string[] {
-    return this.#database
-      .prepare<[], string>(
+    return this.#sql
+      .values(
         `SELECT name FROM sqlite_schema
          WHERE type = 'table' AND EXISTS (SELECT 1 FROM pragma_table_info(sqlite_schema.name) WHERE name = 'session_id')`,
       )
-      .pluck()
-      .all()
       .map((table) => `SELECT session_id FROM ${table}`);
-  }
-
-  #change(sql: string, ...values: (string | number | null)[]): void {
-    preparedStatement<(string | number | null)[]>(this.#database, sql).run(...values);
   }
 }

@@ -1,6 +1,7 @@
 import { copyFileSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { type SQLiteConnection, withImmediateTransaction } from '../../infrastructure/sqlite/connection.js';
+import { SQLiteStatements } from '../../infrastructure/sqlite/sqlite-statements.js';
 import { writeJsonAtomic } from '../../project-folder/atomic-files.js';
 import { vevaviesFolder } from '../../project-folder/project-paths.js';
 import { planReadableProjectPaths, type ReadableProjectMove, resolveStoredPath } from './readable-path-plan.js';
@@ -11,7 +12,6 @@ import {
   verifyReadableDatabaseProjection,
   verifyReadableProjectFolder,
 } from './readable-path-projection.js';
-import { SQLiteStatements } from './sqlite-statements.js';
 
 /**
  * Gives the canvas folders and card files of older releases readable names, one project after the other. The workspace must

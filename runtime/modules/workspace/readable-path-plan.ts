@@ -3,6 +3,7 @@ import { extname, join, posix, resolve } from 'node:path';
 import { numberedNames } from '../../../platform/file-names.js';
 import { isNativePathInside } from '../../../platform/native-path.js';
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
+import { SQLiteStatements } from '../../infrastructure/sqlite/sqlite-statements.js';
 import {
   nodeFileStem,
   resolveProjectEntry,
@@ -10,7 +11,6 @@ import {
   vevaviesFolder,
   withForwardSlashes,
 } from '../../project-folder/project-paths.js';
-import { SQLiteStatements } from './sqlite-statements.js';
 
 /** A file in the folder of its canvas. */
 export interface ReadableNodeMove {

@@ -8,6 +8,7 @@ import {
   type SQLiteConnection,
   withImmediateTransaction,
 } from '../../infrastructure/sqlite/connection.js';
+import { SQLiteStatements } from '../../infrastructure/sqlite/sqlite-statements.js';
 import { writeJsonAtomic } from '../../project-folder/atomic-files.js';
 import { vevaviManifestFileName } from '../../project-folder/portable-manifests.js';
 import { findUnexpectedProjectCheckpointForeignKeyViolation } from '../../project-folder/project-checkpoint-integrity.js';
@@ -25,7 +26,6 @@ import {
   type ReadableVevaviMove,
   resolveStoredPath,
 } from './readable-path-plan.js';
-import { SQLiteStatements } from './sqlite-statements.js';
 import { rewriteStoredPaths } from './sqlite-stored-vevavi-paths.js';
 
 /** Lets every stored path follow, in the workspace or in the checkpoint of the project. The caller holds the transaction. */

@@ -1,9 +1,9 @@
 import type { ProjectShellRun } from '../../../shared/contracts/workspace.js';
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
 import { insertRow } from '../../infrastructure/sqlite/insert-row.js';
+import { SQLiteStatements } from '../../infrastructure/sqlite/sqlite-statements.js';
 import type { ProjectShellRunOutcome, ProjectShellRunStart } from './project-workspace.js';
 import type { ProjectShellRunRepository } from './project-workspace-repositories.js';
-import { SQLiteStatements } from './sqlite-statements.js';
 
 type StoredRun = Omit<ProjectShellRun, 'exitCode' | 'finishedAt'> & {
   exitCode: number | null;

@@ -1,8 +1,8 @@
 import type { ProjectFolder } from '../../../shared/contracts/workspace.js';
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
+import { SQLiteStatements } from '../../infrastructure/sqlite/sqlite-statements.js';
 import type { ProjectWorkspace } from './project-workspace.js';
 import type { ProjectWorkspaceReadRepository } from './project-workspace-repositories.js';
-import { SQLiteStatements } from './sqlite-statements.js';
 
 export class SQLiteProjectWorkspaceReadRepository implements ProjectWorkspaceReadRepository {
   readonly #sql: SQLiteStatements;

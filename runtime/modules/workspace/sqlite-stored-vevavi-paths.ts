@@ -1,4 +1,5 @@
 import { join, posix } from 'node:path';
+import type { SQLiteStatements } from '../../infrastructure/sqlite/sqlite-statements.js';
 import { canonicalProjectRoot } from '../../project-folder/project-paths.js';
 import {
   rewriteStoredPathsInJson,
@@ -6,7 +7,6 @@ import {
   rewriteVevaviProjectRelativePath,
   type StoredPathRewriter,
 } from '../../project-folder/workspace-path-rewriter.js';
-import type { SQLiteStatements } from './sqlite-statements.js';
 
 interface VevaviFolderMove {
   projectId: string;

@@ -1,9 +1,9 @@
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
 import { insertRow } from '../../infrastructure/sqlite/insert-row.js';
+import { SQLiteStatements } from '../../infrastructure/sqlite/sqlite-statements.js';
 import type { SessionActivationResult } from '../conversation/session-records.js';
 import type { SessionActivationRecord } from '../conversation/session-selection.js';
 import { isPlainSession, vevaviHasActiveTask } from './sqlite-conditions.js';
-import { SQLiteStatements } from './sqlite-statements.js';
 import type {
   ProjectFolderInsert,
   ProjectInsert,

@@ -1,4 +1,5 @@
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
+import { SQLiteStatements } from '../../infrastructure/sqlite/sqlite-statements.js';
 import {
   activeProjectKey,
   activeSessionKey,
@@ -6,7 +7,6 @@ import {
   activeVevaviKey,
 } from '../conversation/session-selection.js';
 import { isPlainSession } from './sqlite-conditions.js';
-import { SQLiteStatements } from './sqlite-statements.js';
 import { SQLiteWorkspaceCatalogRepository } from './sqlite-workspace-catalog-repository.js';
 import type { WorkspaceCatalogRepository } from './workspace-catalog-repository.js';
 import type {

@@ -1,7 +1,7 @@
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
 import { insertRow } from '../../infrastructure/sqlite/insert-row.js';
+import { SQLiteStatements } from '../../infrastructure/sqlite/sqlite-statements.js';
 import { vevaviHasActiveTask } from './sqlite-conditions.js';
-import { SQLiteStatements } from './sqlite-statements.js';
 import { rewriteStoredVevaviPaths } from './sqlite-stored-vevavi-paths.js';
 import type {
   WorkspaceVevaviPathOperation,

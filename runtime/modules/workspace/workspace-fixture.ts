@@ -2,6 +2,7 @@ import { mkdirSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { persistedWorkspaceCopy } from '../../../shared/copy/persisted-workspace-copy.js';
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
+import { SQLiteStatements } from '../../infrastructure/sqlite/sqlite-statements.js';
 import { writeJsonAtomic } from '../../project-folder/atomic-files.js';
 import { vevaviManifestFileName } from '../../project-folder/portable-manifests.js';
 import { ensureProjectWorkspace, stableVevaviDirectory } from '../../project-folder/project-paths.js';
@@ -10,7 +11,6 @@ import { SessionActivationService } from '../conversation/session-activation-ser
 import { NodeManagedProjectDirectoryAllocator } from './node-managed-project-directory-allocator.js';
 import { NodeWorkspaceVevaviPathFilesystem } from './node-workspace-vevavi-path-filesystem.js';
 import type { VevaviWorkspace } from './project-workspace.js';
-import { SQLiteStatements } from './sqlite-statements.js';
 import { SQLiteWorkspaceCatalogRepository } from './sqlite-workspace-catalog-repository.js';
 import { SQLiteWorkspaceVevaviPathOperationRepository } from './sqlite-workspace-vevavi-path-operation-repository.js';
 import { WorkspaceCatalogLifecycleService } from './workspace-catalog-lifecycle-service.js';

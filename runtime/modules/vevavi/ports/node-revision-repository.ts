@@ -15,19 +15,11 @@ export interface NodeRevisionRecordInput {
   agentRunId?: string;
 }
 
-export interface CurrentWorkspaceRevisionState {
-  revisionId: string;
-  filePath?: string;
-  availability?: NodeRevision['availability'];
-  contentHash?: string;
-}
-
 /** What the file behind a card has been. Every call joins the caller's transaction. */
 export interface NodeRevisionRepository {
   /** The recorded revision becomes the node's current one. */
   record(vevaviId: string, nodeId: string, input: NodeRevisionRecordInput): NodeRevision;
   find(nodeId: string, revisionId: string): NodeRevision | undefined;
-  findCurrentWorkspaceState(vevaviId: string, nodeId: string): CurrentWorkspaceRevisionState | undefined;
   markWorkspaceRevisionMetadataOnly(revisionId: string): void;
   preserveWorkspaceRevisionAsManaged(input: {
     revisionId: string;

@@ -72,11 +72,10 @@ describe('a revision of a file', () => {
   });
 
   it('changes its place only while the canvas folder holds its content', () => {
-    const { record, revisions, nodeRevisions, vevaviId } = open();
+    const { record, revisions, nodeRevisions } = open();
     const { id: managed } = record({ locator: 'kept' });
     const { id: revisionId } = record({ availability: 'workspace', locator: 'a.md' });
     for (const id of [managed, revisionId]) nodeRevisions.restoreWorkspaceLocator(id, 'b.md');
-    expect(nodeRevisions.findCurrentWorkspaceState(vevaviId, 'a')).toEqual({ revisionId, availability: 'workspace' });
     expect(revisions()).toEqual([
       [2, 'workspace', 'b.md'],
       [1, 'managed', 'kept'],

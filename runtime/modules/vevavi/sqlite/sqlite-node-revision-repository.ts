@@ -3,32 +3,29 @@ import type { NodeRevision } from '../../../../shared/contracts/vevavi.js';
 import type { SQLiteConnection } from '../../../infrastructure/sqlite/connection.js';
 import { insertRow } from '../../../infrastructure/sqlite/insert-row.js';
 import { mapNodeRevision } from '../../../infrastructure/sqlite/map-node-revision.js';
-import { optionalText } from '../../../infrastructure/sqlite/optional-text.js';
-import { preparedStatement } from '../../../infrastructure/sqlite/prepared-statement.js';
 import type { SQLiteRow } from '../../../infrastructure/sqlite/record-mappers.js';
-import type {
-  CurrentWorkspaceRevisionState,
-  NodeRevisionRecordInput,
-  NodeRevisionRepository,
-} from '../ports/node-revision-repository.js';
+import { SQLiteStatements } from '../../../infrastructure/sqlite/sqlite-statements.js';
+import type { NodeRevisionRecordInput, NodeRevisionRepository } from '../ports/node-revision-repository.js';
 import { listed } from './vevavi-file-statements.js';
 
 export class SQLiteNodeRevisionRepository implements NodeRevisionRepository {
   readonly #database: SQLiteConnection;
+  readonly #sql: SQLiteStatements;
 
   constructor(database: SQLiteConnection) {
     this.#database = database;
+    this.#sql = new SQLiteStatements(database);
   }
 
   record(vevaviId: string, nodeId: string, input: NodeRevisionRecordInput): NodeRevision {
-    const node = this.#get(
+    const currentId = this.#sql.value<string | null>(
       'SELECT current_revision_id FROM vevavi_nodes WHERE vevavi_id = ? AND id = ?',
       vevaviId,
       nodeId,
     );
-    if (!node) throw new Error('Node does not exist');
+    if (currentId === undefined) throw new Error('Node does not exist');
     // The node's file shows the new content from now on, so the old one can no longer be found there.
-    if (typeof node.current_revision_id === 'string') this.markWorkspaceRevisionMetadataOnly(node.current_revision_id);
+    if (currentId !== null) this.markWorkspaceRevisionMetadataOnly(currentId);
     const id = input.id || randomUUID();
     insertRow(this.#database, 'node_revisions', {
       id,
@@ -46,37 +43,21 @@ export class SQLiteNodeRevisionRepository implements NodeRevisionRepository {
       agent_run_id: input.agentRunId || null,
       created_at: new Date().toISOString(),
     });
-    this.#run('UPDATE vevavi_nodes SET current_revision_id = ? WHERE id = ?', id, nodeId);
+    this.#sql.change('UPDATE vevavi_nodes SET current_revision_id = ? WHERE id = ?', id, nodeId);
     return this.find(nodeId, id)!;
   }
 
   find(nodeId: string, revisionId: string): NodeRevision | undefined {
-    const row = this.#get('SELECT * FROM node_revisions WHERE id = ? AND node_id = ?', revisionId, nodeId);
+    const row = this.#sql.row<SQLiteRow>(
+      'SELECT * FROM node_revisions WHERE id = ? AND node_id = ?',
+      revisionId,
+      nodeId,
+    );
     return row && mapNodeRevision(row);
   }
 
-  findCurrentWorkspaceState(vevaviId: string, nodeId: string): CurrentWorkspaceRevisionState | undefined {
-    const row = this.#get(
-      `SELECT current_revision_id, file_path, availability, content_hash
-       FROM vevavi_nodes node LEFT JOIN node_revisions revision ON revision.id = node.current_revision_id
-       WHERE node.vevavi_id = ? AND node.id = ? AND current_revision_id IS NOT NULL`,
-      vevaviId,
-      nodeId,
-    );
-    return (
-      row && {
-        revisionId: String(row.current_revision_id),
-        ...optionalText('filePath', row.file_path),
-        ...(typeof row.availability === 'string' && {
-          availability: row.availability as NodeRevision['availability'],
-        }),
-        ...optionalText('contentHash', row.content_hash),
-      }
-    );
-  }
-
   markWorkspaceRevisionMetadataOnly(revisionId: string): void {
-    this.#run(
+    this.#sql.change(
       `UPDATE node_revisions SET availability = 'metadata_only', locator = NULL
        WHERE id = ? AND availability = 'workspace'`,
       revisionId,
@@ -94,7 +75,7 @@ export class SQLiteNodeRevisionRepository implements NodeRevisionRepository {
     contentHash: string;
     byteSize: number;
   }): void {
-    this.#run(
+    this.#sql.change(
       `UPDATE node_revisions SET availability = 'managed', locator = ?, content_hash = ?, byte_size = ?
        WHERE id = ? AND availability = 'workspace'`,
       locator,
@@ -105,35 +86,32 @@ export class SQLiteNodeRevisionRepository implements NodeRevisionRepository {
   }
 
   attachArtifactItem(revisionId: string, artifactItemId: string): void {
-    this.#run('UPDATE node_revisions SET artifact_item_id = ? WHERE id = ?', artifactItemId, revisionId);
+    this.#sql.change('UPDATE node_revisions SET artifact_item_id = ? WHERE id = ?', artifactItemId, revisionId);
   }
 
   restoreWorkspaceLocator(revisionId: string, locator: string): void {
-    this.#run("UPDATE node_revisions SET locator = ? WHERE id = ? AND availability = 'workspace'", locator, revisionId);
+    this.#sql.change(
+      "UPDATE node_revisions SET locator = ? WHERE id = ? AND availability = 'workspace'",
+      locator,
+      revisionId,
+    );
   }
 
   #nextNumber(nodeId: string): number {
-    const row = this.#get('SELECT MAX(revision_number) AS number FROM node_revisions WHERE node_id = ?', nodeId);
-    return Number(row?.number ?? 0) + 1;
+    return this.#sql.value<number>(
+      'SELECT coalesce(max(revision_number), 0) + 1 FROM node_revisions WHERE node_id = ?',
+      nodeId,
+    )!;
   }
 
   /** Leaves out nodes of other canvases and those without a revision. */
   #currentRevisions(vevaviId: string, nodeIds: readonly string[] = []): string[] {
     if (nodeIds.length === 0) return [];
-    return this.#database
-      .prepare<[string, string], string>(
-        `SELECT current_revision_id FROM vevavi_nodes
-         WHERE vevavi_id = ? AND id IN ${listed} AND current_revision_id IS NOT NULL`,
-      )
-      .pluck()
-      .all(vevaviId, JSON.stringify(nodeIds));
-  }
-
-  #get(sql: string, ...parameters: string[]): SQLiteRow | undefined {
-    return preparedStatement<string[], SQLiteRow>(this.#database, sql).get(...parameters);
-  }
-
-  #run(sql: string, ...parameters: (string | number)[]): void {
-    preparedStatement<unknown[]>(this.#database, sql).run(...parameters);
+    return this.#sql.values(
+      `SELECT current_revision_id FROM vevavi_nodes
+       WHERE vevavi_id = ? AND id IN ${listed} AND current_revision_id IS NOT NULL`,
+      vevaviId,
+      JSON.stringify(nodeIds),
+    );
   }
 }

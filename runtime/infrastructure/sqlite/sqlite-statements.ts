@@ -1,9 +1,9 @@
-import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
-import { preparedStatement } from '../../infrastructure/sqlite/prepared-statement.js';
+import type { SQLiteConnection } from './connection.js';
+import { preparedStatement } from './prepared-statement.js';
 
 type Value = string | number | null;
 
-/** The few forms in which the repositories of this module use a statement. Values are bound in their order. */
+/** The few forms in which repositories use a statement. Values are bound in their order. */
 export class SQLiteStatements {
   readonly #database: SQLiteConnection;
 
