@@ -43,7 +43,6 @@ export function createVevaviHost({ options, services }: StoreContext): VevaviHos
       services.projectArtifactDeliveryService.projectFileForVersion(sessionId, versionId),
     getProjectWorkspace: (sessionId) => services.projectWorkspaceQueries.get(sessionId),
 
-    touchSession: (sessionId, status) => services.sessionSettings.touch(sessionId, status),
     addSystemEvent: (sessionId, content) => services.conversationTimeline.addSystemEvent(sessionId, content),
     copy: (key, values) => services.workspaceCopy(key, values),
   };

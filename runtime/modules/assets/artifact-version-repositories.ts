@@ -17,7 +17,6 @@ export interface NewArtifactVersion extends ArtifactVersionMetadata {
 /** Every call runs in the transaction of the caller. */
 export interface ArtifactVersionWriteRepository {
   exists(itemId: string): boolean;
-  vevaviIdForSession(sessionId: string): string | undefined;
   /** Among the versions of every session of the canvas. */
   findParentsInSessionVevavi(
     sessionId: string,

@@ -18,12 +18,6 @@ export class SQLiteArtifactVersionWriteRepository implements ArtifactVersionWrit
     );
   }
 
-  vevaviIdForSession(sessionId: string): string | undefined {
-    return preparedStatement<[string], string>(this.#database, 'SELECT vevavi_id FROM sessions WHERE id = ?')
-      .pluck()
-      .get(sessionId);
-  }
-
   findParentsInSessionVevavi(
     sessionId: string,
     parentItemIds: readonly string[],

@@ -39,12 +39,12 @@ describe('a card whose file was changed outside', () => {
   });
 
   it('stays as it is when only the time is new', () => {
-    const { addText, read, pathOf, services, vevaviId } = openCanvasFolder();
+    const { addText, read, pathOf, database } = openCanvasFolder();
     addText('Plan', 'One');
     const before = read();
     utimesSync(pathOf('Plan.md'), 1, 1);
     expect(read()).toEqual(before);
-    expect(services.vevaviDocuments.listFileScanNodes(vevaviId)).toMatchObject([{ fileMtimeMs: 1000 }]);
+    expect(database.prepare('SELECT file_mtime_ms FROM vevavi_nodes').pluck().all()).toEqual([1000]);
   });
 
   it('is marked once as having lost its file, and takes it back', () => {
@@ -98,14 +98,14 @@ describe('a file that is new in the folder', () => {
   });
 
   it('is the card that has it, however the file system spells its name', () => {
-    const { read, pathOf, services, vevaviId, addText } = openCanvasFolder();
+    const { read, pathOf, database, addText } = openCanvasFolder();
     const nodeId = addText('Café', 'One');
     const before = read();
     // As on a drive from a Mac.
     renameSync(pathOf('Café.md'), pathOf('Cafe\u0301.md'));
     expect(read()).toEqual(before);
-    const [row] = services.vevaviDocuments.listFileScanNodes(vevaviId);
-    expect(row).toMatchObject({ id: nodeId, fileMtimeMs: expect.any(Number) });
+    const known = database.prepare('SELECT id FROM vevavi_nodes WHERE file_mtime_ms IS NOT NULL').pluck();
+    expect(known.all()).toEqual([nodeId]);
   });
 
   it.skipIf(process.platform === 'win32')('gets a name that every system takes', () => {

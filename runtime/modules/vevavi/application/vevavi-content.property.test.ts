@@ -98,7 +98,7 @@ it('keeps rows, files and pages in step, whatever fails', () => {
         if (message !== 'after the commit') expect([stored(), files()]).toEqual(before);
       }
       expect(shown()).toEqual(stored());
-      for (const { filePath } of documents.listFileScanNodes(vevaviId)) expect(files()).toHaveProperty([filePath]);
+      for (const { filePath } of documents.listCardFileNames(vevaviId)) expect(files()).toHaveProperty([filePath]);
       // Only writing replaces a text. Undo and redo exchange it for another that is kept, and the rest just moves files.
       const present = contents(workspace!.projectRoot);
       if (kind === 'undo' || kind === 'redo') expect(new Set(present)).toEqual(new Set(texts));

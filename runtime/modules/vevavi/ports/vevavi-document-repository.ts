@@ -13,16 +13,6 @@ import type {
 import type { AggregateRevision } from '../../../kernel/aggregate-revision.js';
 import type { VevaviDocumentNode, VevaviNodeContentChange } from '../domain/vevavi-document.js';
 
-export interface VevaviFileScanNode {
-  id: string;
-  filePath: string;
-  fileMtimeMs?: number;
-  currentRevisionId?: string;
-  data: VevaviNodeData;
-  contentHash?: string;
-  byteSize?: number;
-}
-
 export interface VevaviTrashRestoreNode extends VevaviDocumentNode {
   trashedAt: string;
   trashPath?: string;
@@ -42,9 +32,7 @@ export interface VevaviDocumentRepository {
   ): boolean;
   vevaviExists(vevaviId: string): boolean;
   getVevaviTitle(vevaviId: string): string | undefined;
-  countSessions(vevaviId: string): number;
   countNodes(vevaviId: string): number;
-  countVisibleNodes(vevaviId: string, includeLayoutObjects?: boolean): number;
   readHistory(vevaviId: string): VevaviHistory;
   readView(vevaviId: string): VevaviView;
   writeView(vevaviId: string, view: VevaviView): void;
@@ -84,7 +72,6 @@ export interface VevaviDocumentRepository {
   updateNodeGroups(vevaviId: string, changes: readonly { nodeId: string; groupId: string | null }[]): void;
   listGroupMembers(vevaviId: string, groupIds: readonly string[]): { id: string; groupId: string }[];
   listActiveGroupMembers(vevaviId: string, groupIds: readonly string[]): { id: string; groupId: string }[];
-  listGroupMemberDocuments(vevaviId: string, groupIds: readonly string[]): VevaviDocumentNode[];
 
   listEdges(vevaviId: string): VevaviRelation[];
   listDocumentEdges(vevaviId: string): VevaviEdge[];
@@ -102,8 +89,6 @@ export interface VevaviDocumentRepository {
   findNodeFileState(vevaviId: string, nodeId: string): { filePath?: string; data: VevaviNodeData } | undefined;
   /** Of active nodes, relative to the canvas folder. The file may be missing: the card holds its name all the same. */
   listCardFileNames(vevaviId: string): { id: string; filePath: string }[];
-  /** Active nodes with a file. */
-  listFileScanNodes(vevaviId: string): VevaviFileScanNode[];
   updateNodeFileBinding(input: { vevaviId: string; nodeId: string; filePath: string; fileMtimeMs: number }): void;
   updateNodeFileBindingAndData(input: {
     vevaviId: string;

@@ -18,19 +18,3 @@ export interface VevaviFileBindingInput {
   fileJournal?: VevaviFileJournalEntry[];
   persist?: boolean;
 }
-
-export interface VevaviRevisionFile {
-  sessionId: string;
-  projectRoot: string;
-  vevaviRoot: string;
-  revision: NodeRevision;
-  target: string;
-  journal?: VevaviFileJournalEntry[];
-}
-
-export interface SupersededNodeFile {
-  vevaviRoot: string;
-  previousRelativePath?: string;
-  nextRelativePath: string;
-  journal?: VevaviFileJournalEntry[];
-}

@@ -2,7 +2,6 @@ import type { ArtifactItem, ProjectFileLocation } from '../../../../shared/contr
 import type { Point, Size } from '../../../../shared/contracts/foundation.js';
 import type { VevaviNodeData, VevaviNodeKind } from '../../../../shared/contracts/vevavi.js';
 import type { VevaviDocumentDelta } from '../../../../shared/contracts/vevavi-document.js';
-import type { SessionStatus } from '../../../../shared/contracts/workspace.js';
 import type { WorkspaceCopy } from '../../../../shared/copy/persisted-workspace-copy.js';
 import type { ArtifactVersionRecording, ProjectFileCandidateInput } from '../../assets/artifact-version.js';
 import type { ProjectWorkspace, VevaviWorkspace } from '../../workspace/project-workspace.js';
@@ -62,7 +61,6 @@ export interface VevaviHost {
   projectFileForVersion(sessionId: string, versionId: string): ProjectFileLocation | undefined;
   getProjectWorkspace(sessionId: string): ProjectWorkspace;
 
-  touchSession(sessionId: string, status?: SessionStatus): void;
   addSystemEvent(sessionId: string, content: string): void;
   copy: WorkspaceCopy;
 }

@@ -39,7 +39,7 @@ describe('nodes', () => {
       { id: 'a', kind: 'artifact', x: 0, y: 0, data: { title: 'a' } },
       { id: 'b', kind: 'artifact', x: 0, y: 0, currentRevisionId: expect.any(String), data: { title: 'b' } },
     ]);
-    expect([documents.countNodes(vevaviId), documents.countVisibleNodes(vevaviId)]).toEqual([3, 2]);
+    expect(documents.countNodes(vevaviId)).toBe(3);
   });
 
   it('have a size of their own for the rules, and the one in their data for pages', () => {
@@ -132,7 +132,6 @@ it('lists the members of groups, with or without those in the trash', () => {
   ];
   expect(documents.listGroupMembers(vevaviId, ['group', 'x'])).toEqual(members);
   expect(documents.listActiveGroupMembers(vevaviId, ['group'])).toEqual([members[0]]);
-  expect(documents.listGroupMemberDocuments(vevaviId, ['group'])).toMatchObject(members);
 });
 
 it('keeps one relation for each pair', () => {
@@ -150,12 +149,9 @@ it('keeps one relation for each pair', () => {
 });
 
 describe('the file of a node', () => {
-  it('is told of active nodes to those who compare it with the disk', () => {
+  it('is that of a node on the canvas, unless its state is asked for', () => {
     const { documents, vevaviId } = open();
-    documents.updateNodeFileMtime(vevaviId, 'b', null);
-    expect(documents.listFileScanNodes(vevaviId)).toEqual([
-      { id: 'b', filePath: 'b.md', currentRevisionId: expect.any(String), data: { title: 'b' } },
-    ]);
+    expect(documents.listCardFileNames(vevaviId)).toEqual([{ id: 'b', filePath: 'b.md' }]);
     expect(['a', 'trashed'].map((id) => documents.findCurrentRevisionNode(vevaviId, id))).toEqual([
       undefined,
       undefined,

@@ -12,7 +12,7 @@ import type {
 } from '../../../../shared/contracts/vevavi.js';
 import { insertRow } from '../../../infrastructure/sqlite/insert-row.js';
 import { mapNodeRevision } from '../../../infrastructure/sqlite/map-node-revision.js';
-import { mapVevaviEdge, mapVevaviNode, type SQLiteRow } from '../../../infrastructure/sqlite/record-mappers.js';
+import { mapVevaviEdge, mapVevaviNode } from '../../../infrastructure/sqlite/record-mappers.js';
 import { type AggregateRevision, aggregateRevision } from '../../../kernel/aggregate-revision.js';
 import { listedRevisions } from '../domain/told-revisions.js';
 import type { VevaviDocumentNode, VevaviNodeContentChange } from '../domain/vevavi-document.js';
@@ -53,17 +53,8 @@ export class SQLiteVevaviDocumentRepository extends VevaviFileStatements impleme
     return typeof title === 'string' ? title : undefined;
   }
 
-  countSessions(vevaviId: string): number {
-    return this.#count('sessions WHERE vevavi_id = ?', vevaviId);
-  }
-
   countNodes(vevaviId: string): number {
-    return this.#count('vevavi_nodes WHERE vevavi_id = ?', vevaviId);
-  }
-
-  countVisibleNodes(vevaviId: string, includeLayoutObjects = false): number {
-    const filter = includeLayoutObjects ? '' : "AND kind NOT IN ('group', 'operation')";
-    return this.#count(`vevavi_nodes WHERE vevavi_id = ? AND trashed_at IS NULL ${filter}`, vevaviId);
+    return Number(this.get('SELECT count(*) AS count FROM vevavi_nodes WHERE vevavi_id = ?', vevaviId)?.count);
   }
 
   readHistory(vevaviId: string): VevaviHistory {
@@ -248,17 +239,11 @@ export class SQLiteVevaviDocumentRepository extends VevaviFileStatements impleme
   }
 
   listGroupMembers(vevaviId: string, groupIds: readonly string[]): { id: string; groupId: string }[] {
-    return this.#groupMembers('id, group_id', vevaviId, groupIds).map(mapMembership);
+    return this.#groupMembers(vevaviId, groupIds);
   }
 
   listActiveGroupMembers(vevaviId: string, groupIds: readonly string[]): { id: string; groupId: string }[] {
-    return this.#groupMembers('id, group_id', vevaviId, groupIds, 'AND trashed_at IS NULL').map(mapMembership);
-  }
-
-  listGroupMemberDocuments(vevaviId: string, groupIds: readonly string[]): VevaviDocumentNode[] {
-    return this.#groupMembers('id, kind, group_id, x, y, width, height, data_json', vevaviId, groupIds).map(
-      mapDocumentNode,
-    );
+    return this.#groupMembers(vevaviId, groupIds, 'AND trashed_at IS NULL');
   }
 
   listEdges(vevaviId: string): VevaviRelation[] {
@@ -306,26 +291,18 @@ export class SQLiteVevaviDocumentRepository extends VevaviFileStatements impleme
     return this.run('DELETE FROM vevavi_edges WHERE vevavi_id = ? AND ? IN (source, target)', vevaviId, nodeId);
   }
 
-  #count(rows: string, vevaviId: string): number {
-    return Number(this.get(`SELECT COUNT(*) AS count FROM ${rows}`, vevaviId)?.count);
-  }
-
-  #groupMembers(columns: string, vevaviId: string, groupIds: readonly string[], filter = ''): SQLiteRow[] {
+  #groupMembers(vevaviId: string, groupIds: readonly string[], filter = ''): { id: string; groupId: string }[] {
     if (groupIds.length === 0) return [];
     return this.all(
-      `SELECT ${columns} FROM vevavi_nodes WHERE vevavi_id = ? AND group_id IN ${listed} ${filter} ORDER BY rowid`,
+      `SELECT id, group_id FROM vevavi_nodes WHERE vevavi_id = ? AND group_id IN ${listed} ${filter} ORDER BY rowid`,
       vevaviId,
       JSON.stringify(groupIds),
-    );
+    ).map((row) => ({ id: String(row.id), groupId: String(row.group_id) }));
   }
 }
 
 function requireChange(nodeId: string, { changes }: { changes: number }): void {
   if (changes !== 1) throw new Error(`Node ${nodeId} does not exist`);
-}
-
-function mapMembership(row: SQLiteRow): { id: string; groupId: string } {
-  return { id: String(row.id), groupId: String(row.group_id) };
 }
 
 function toRelation({ source, target }: VevaviEdge): VevaviRelation {

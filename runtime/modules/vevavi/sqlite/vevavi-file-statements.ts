@@ -3,12 +3,8 @@ import type { SQLiteConnection } from '../../../infrastructure/sqlite/connection
 import { optionalText } from '../../../infrastructure/sqlite/optional-text.js';
 import { preparedStatement } from '../../../infrastructure/sqlite/prepared-statement.js';
 import type { SQLiteRow } from '../../../infrastructure/sqlite/record-mappers.js';
-import type {
-  VevaviDocumentRepository,
-  VevaviFileScanNode,
-  VevaviTrashRestoreNode,
-} from '../ports/vevavi-document-repository.js';
-import { documentNodeColumns, mapDocumentNode, nodeData, optionalNumber } from './vevavi-node-rows.js';
+import type { VevaviDocumentRepository, VevaviTrashRestoreNode } from '../ports/vevavi-document-repository.js';
+import { documentNodeColumns, mapDocumentNode, nodeData } from './vevavi-node-rows.js';
 
 /** Members of the list given as JSON: the statement stays the same whatever the number of ids. */
 export const listed = '(SELECT value FROM json_each(?))';
@@ -51,23 +47,6 @@ export class VevaviFileStatements {
       'SELECT id, file_path FROM vevavi_nodes WHERE vevavi_id = ? AND trashed_at IS NULL AND file_path IS NOT NULL',
       vevaviId,
     ).map((row) => ({ id: String(row.id), filePath: String(row.file_path) }));
-  }
-
-  listFileScanNodes(vevaviId: string): VevaviFileScanNode[] {
-    return this.all(
-      `SELECT node.id, file_path, file_mtime_ms, current_revision_id, data_json, content_hash, byte_size
-       FROM vevavi_nodes node LEFT JOIN node_revisions revision ON revision.id = node.current_revision_id
-       WHERE vevavi_id = ? AND trashed_at IS NULL AND file_path IS NOT NULL`,
-      vevaviId,
-    ).map((row) => ({
-      id: String(row.id),
-      filePath: String(row.file_path),
-      ...optionalNumber('fileMtimeMs', row.file_mtime_ms),
-      ...optionalText('currentRevisionId', row.current_revision_id),
-      data: nodeData(row),
-      ...optionalText('contentHash', row.content_hash),
-      ...optionalNumber('byteSize', row.byte_size),
-    }));
   }
 
   updateNodeFileBinding(binding: { vevaviId: string; nodeId: string; filePath: string; fileMtimeMs: number }): void {

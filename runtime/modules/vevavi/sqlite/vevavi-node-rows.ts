@@ -77,6 +77,6 @@ export function nodeData(row: SQLiteRow): VevaviNodeData {
 }
 
 /** A member that is there only when its column holds a number: `Number(null)` would be 0. */
-export function optionalNumber<Name extends string>(name: Name, value: unknown): { [K in Name]?: number } {
+function optionalNumber<Name extends string>(name: Name, value: unknown): { [K in Name]?: number } {
   return (typeof value === 'number' ? { [name]: value } : {}) as { [K in Name]?: number };
 }
