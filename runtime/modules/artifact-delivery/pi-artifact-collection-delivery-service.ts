@@ -150,13 +150,12 @@ export class PiArtifactCollectionDeliveryService {
       plan: (document) => document.revise(),
       reason: host.copy('vevavi.reason.deliverAgentArtifact'),
       write: (_plan, context) => {
-        const changes = this.#write(delivery, context, (placed) => {
-          collection = {
-            nodeIds: placed.map(({ nodeId }) => nodeId),
-            items: placed.map(({ item }) => item),
-            connectedSourceNodeIds: delivery.newSourceNodeIds,
-          };
-        });
+        const { placed, changes } = this.#write(delivery, context);
+        collection = {
+          nodeIds: placed.map(({ nodeId }) => nodeId),
+          items: placed.map(({ item }) => item),
+          connectedSourceNodeIds: delivery.newSourceNodeIds,
+        };
         projectFiles.prepareProjectArtifactDeliveries(sessionId, collection.items);
         beforeCommit?.(collection);
         return changes;
@@ -215,8 +214,7 @@ export class PiArtifactCollectionDeliveryService {
   #write(
     delivery: PlannedDelivery,
     { before, fileJournal }: VevaviChangeContext,
-    onPlaced: (placed: Placed[]) => void,
-  ): VevaviChange[] {
+  ): { placed: Placed[]; changes: VevaviChange[] } {
     const { documents, files, host, assertDraftTakes } = this.#deps;
     const { sessionId, vevaviId, options, sourceNodeIds, targetNodeId, newSourceNodeIds, prompt } = delivery;
     const edges = documents.listDocumentEdges(vevaviId);
@@ -240,7 +238,6 @@ export class PiArtifactCollectionDeliveryService {
       for (const source of sourceNodeIds) if (source !== nodeId) host.insertEdge(vevaviId, source, nodeId);
       return { nodeId, item: versioned };
     });
-    onPlaced(placed);
     for (const { nodeId, item } of placed) {
       const { provider, parameters = {}, externalExecutionId, agentRunId } = options;
       files.bind({
@@ -256,7 +253,7 @@ export class PiArtifactCollectionDeliveryService {
       });
     }
     const nodes = documents.listActiveDocumentNodes(vevaviId);
-    return [
+    const changes = [
       ...vevaviNodeUpserts(
         documents,
         vevaviId,
@@ -264,6 +261,7 @@ export class PiArtifactCollectionDeliveryService {
       ),
       ...shownEdgeChanges({ nodes: before.nodes, edges }, { nodes, edges: documents.listDocumentEdges(vevaviId) }),
     ];
+    return { placed, changes };
   }
 
   #recordVersion(
