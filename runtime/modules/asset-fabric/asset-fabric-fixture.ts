@@ -33,7 +33,7 @@ export function imageInput(name: string): AssetIngestInput {
 }
 
 /** Each moment one second after the last. */
-function steppingClock(): () => string {
+export function steppingClock(): () => string {
   let seconds = 0;
   return () => new Date(Date.UTC(2030, 0, 1, 0, 0, seconds++)).toISOString();
 }

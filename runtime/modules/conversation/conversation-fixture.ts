@@ -5,6 +5,7 @@ import { insertRow } from '../../infrastructure/sqlite/insert-row.js';
 import { SQLiteDomainEventOutboxRepository } from '../../infrastructure/sqlite/sqlite-domain-event-outbox-repository.js';
 import { SQLiteUnitOfWork } from '../../infrastructure/sqlite/sqlite-unit-of-work.js';
 import { TransactionalDomainEventService } from '../../kernel/transactional-domain-event-service.js';
+import { steppingClock } from '../asset-fabric/asset-fabric-fixture.js';
 import { AssetFabricSQLite } from '../asset-fabric/asset-fabric-sqlite.js';
 import { ConversationTimelineService } from './conversation-timeline-service.js';
 import { SessionActivationService } from './session-activation-service.js';
@@ -102,12 +103,6 @@ export function conversationsIn(workspace: { connection: SQLiteConnection; folde
         verified_at: times.created_at,
       }),
   };
-}
-
-/** Each moment one second after the last. */
-function steppingClock(): () => string {
-  let seconds = 0;
-  return () => new Date(Date.UTC(2030, 0, 1, 0, 0, seconds++)).toISOString();
 }
 
 /** What the catalog of the workspace answers; its room stands on this one. */
