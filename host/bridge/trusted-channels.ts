@@ -7,6 +7,7 @@ import {
 import { type AmbrelDesktop, assetTokenOutdated } from '../../shared/contracts/desktop.js';
 import type { RuntimeErrorEnvelope } from '../../shared/failures/agent-error-category.js';
 import { runtimeErrorDetailFromStructuredValue } from '../../shared/failures/runtime-error-detail.js';
+import { messageOf } from '../../shared/values/message-of.js';
 import { AssetAccessGrantError } from '../asset-access/asset-access-grant.js';
 import { RuntimeFailureError } from '../asset-access/runtime-failure-error.js';
 import { desktopChannels } from './desktop-channels.js';
@@ -62,7 +63,7 @@ function withReason(error: unknown): unknown {
     error instanceof RuntimeFailureError ? error.failure.error.detail : error,
   );
   if (!detail) return error;
-  const diagnostic = error instanceof Error ? error.message : String(error);
+  const diagnostic = messageOf(error);
   return new Error(JSON.stringify({ runtimeError: detail, diagnostic } satisfies RuntimeErrorEnvelope), {
     cause: error,
   });

@@ -1,6 +1,7 @@
 import type { AppSnapshot, AppSnapshotDelta } from '../../shared/contracts/application.js';
 import type { DesktopLogLevel } from '../../shared/contracts/desktop.js';
 import type { RuntimeEvent } from '../../shared/contracts/runtime-messages.js';
+import { messageOf } from '../../shared/values/message-of.js';
 
 export interface RuntimeEventDelivery {
   eventSink(event: RuntimeEvent): void;
@@ -45,7 +46,7 @@ export class RuntimeEventChain {
       this.#delivery.eventSink(await this.#prepare(event));
     } catch (error) {
       // Dropped: without its preparation the event could show the user's paths to a page, and the next one must go on.
-      this.#report(event, error instanceof Error ? error.message : String(error));
+      this.#report(event, messageOf(error));
     }
   }
 

@@ -1,5 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ShellWindow } from '../../packages/desktop-shell/index.js';
+import { messageOf } from '../../shared/values/message-of.js';
 import type { RuntimeLink } from '../asset-access/runtime-link.js';
 import type { HtmlRenderBroker } from '../previews/html-render-broker.js';
 import {
@@ -52,7 +53,7 @@ export async function runDesktopDiagnostics(input: DesktopDiagnosticsInput): Pro
     } catch (error) {
       console.error(`[Diagnostics] Could not ${name}`);
       if (capturePath) await captureFailure(page, `${capturePath}.failed.png`);
-      throw new SelfCheckError(error instanceof Error ? error.message : String(error), { cause: error });
+      throw new SelfCheckError(messageOf(error), { cause: error });
     }
   };
   const check: SelfCheck = { runtime, page, switches, htmlRenderBroker, environment, step };

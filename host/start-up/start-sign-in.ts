@@ -1,4 +1,5 @@
 import type { AuthSnapshot } from '../../shared/contracts/authentication.js';
+import { messageOf } from '../../shared/values/message-of.js';
 import { AuthBroker } from '../account/auth-broker.js';
 import { resolveAuthCredentialPath } from '../account/auth-credential-store.js';
 import { createDistinctTelemetryValueTracker } from '../telemetry/distinct-telemetry-value-tracker.js';
@@ -27,7 +28,7 @@ export function startSignIn(host: DesktopHost): AuthBroker {
     },
   });
   broker.startPeriodicAccountRefresh(undefined, (error) => {
-    log.warn('account.periodic-refresh-failed', { message: error instanceof Error ? error.message : String(error) });
+    log.warn('account.periodic-refresh-failed', { message: messageOf(error) });
   });
   void broker.initialize();
   return broker;

@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs';
 import type { ShellNetwork } from '../../packages/desktop-shell/index.js';
 import { writeJsonStateFile } from '../../platform/state-file.js';
 import { isRecord } from '../../shared/values/is-record.js';
+import { messageOf } from '../../shared/values/message-of.js';
 import { type DesktopTelemetryEvent, isTelemetry, isTelemetryEvent } from './desktop-telemetry-event.js';
 
 export interface DesktopTelemetryOptions {
@@ -162,5 +163,3 @@ function readQueue(path: string): DesktopTelemetryEvent[] {
     return []; // none yet, or damaged
   }
 }
-
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));

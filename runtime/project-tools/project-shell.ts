@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import type { ProjectShellRun, WorkspaceCapabilities } from '../../shared/contracts/workspace.js';
 import { isRecord } from '../../shared/values/is-record.js';
+import { messageOf } from '../../shared/values/message-of.js';
 import type { HostRuntimes } from '../infrastructure/process/host-runtimes.js';
 import type { RuntimeBundleManifest } from '../infrastructure/process/runtime-bundle-manifest.js';
 import type {
@@ -216,7 +217,7 @@ export class ProjectShellService {
 
   /** No command may count as running that is not. */
   #finishAsFailed(runId: string, error: unknown): void {
-    const output = `[Ambrel] ${error instanceof Error ? error.message : String(error)}`;
+    const output = `[Ambrel] ${messageOf(error)}`;
     try {
       this.#deps.services.projectShellRuns.finish(runId, { status: 'failed', output });
     } catch {

@@ -1,4 +1,5 @@
 import type { ProviderStatus } from '../../shared/contracts/application.js';
+import { messageOf } from '../../shared/values/message-of.js';
 import type { ModelCapabilityRegistry } from '../gateway/model-capabilities.js';
 import { tovinModelOptionsWithThinkingFallback } from '../gateway/tovin-models.js';
 import { CredentialError } from '../host-link/credential-error.js';
@@ -48,6 +49,6 @@ export function createModelCatalogPublication({
 }
 
 const failureText = (error: unknown): string =>
-  (error instanceof Error ? error.message : String(error))
+  messageOf(error)
     .replace(/bearer\s+\S+/gi, 'Bearer [REDACTED]')
     .slice(0, maxFailureLength);

@@ -1,3 +1,4 @@
+import { messageOf } from '../../shared/values/message-of.js';
 import type { ToolJson } from '../kernel/tool-json.js';
 import { adviceInDoubt } from '../modules/agent-execution/domain/abandoned-outcome.js';
 import type { DurableTaskToolOutcome } from '../modules/agent-execution/domain/durable-agent-context.js';
@@ -60,6 +61,6 @@ export function failureOutcome(error: unknown): DurableTaskToolOutcome {
 
 /** Another connection holds the database, for instance a backup program. */
 export function isRetryableLocalError(error: unknown): boolean {
-  const text = error instanceof Error ? error.message : String(error);
+  const text = messageOf(error);
   return /SQLITE_BUSY|database is locked|database is busy/i.test(text);
 }

@@ -1,3 +1,4 @@
+import { messageOf } from '../../shared/values/message-of.js';
 import type { TaskScope } from '../kernel/task-scope.js';
 import { startUnreferencedTimer } from '../kernel/unreferenced-timer.js';
 import { abandonedOutcome } from '../modules/agent-execution/domain/abandoned-outcome.js';
@@ -73,7 +74,7 @@ export class DurableTaskRecovery {
         report.reconciledRunIds.push(runId);
         if (hasChanged) report.changedRunIds.push(runId);
       } catch (error) {
-        report.failures.push({ runId, error: error instanceof Error ? error.message : String(error) });
+        report.failures.push({ runId, error: messageOf(error) });
       }
     }
     return this.#running.size > 0 ? { ...report, nextEnd: Promise.race(this.#running.values()) } : report;

@@ -1,5 +1,6 @@
 import { readFileIdentity } from '../../project-folder/identify-file.js';
 import type { AssetFabricGateway, AssetVersionDetail } from '../asset-fabric/asset-fabric.js';
+import { ReplicaUnavailableError } from '../assets/replica-unavailable-error.js';
 
 type Replicas = Pick<AssetFabricGateway, 'listAvailableReplicas' | 'markReplicaOffline'>;
 
@@ -24,10 +25,8 @@ export async function findProvenReplica(
     if (isSame) return { localPath, size, contentHash };
     replicas.markReplicaOffline(sessionId, versionId, replicaId);
   }
-  throw new Error(noReplica);
+  throw new ReplicaUnavailableError();
 }
-
-export const noReplica = 'Asset replica is currently unavailable';
 
 const messages = {
   notRegular: 'Asset replica is not a regular file',

@@ -1,3 +1,4 @@
+import { ReplicaUnavailableError } from '../assets/replica-unavailable-error.js';
 import type { AssetAccessDescriptor } from '../../../shared/contracts/assets.js';
 import { type AssetLabel, inspectRuntimeAssetFile } from '../../project-folder/asset-file-guards.js';
 import type { AssetFabricGateway } from '../asset-fabric/asset-fabric.js';
@@ -27,7 +28,7 @@ export class MaterialLibraryService {
     if (shape !== 'file') throw new Error('Asset preview currently supports only single-file versions');
     const replica = findReadableReplica(assetFabric, sessionId, versionId);
     const { assetRef, replicaId, connectorId, runtimeLocator, state, contentDigest } = replica;
-    if (state !== 'available') throw new Error('Asset replica is currently unavailable');
+    if (state !== 'available') throw new ReplicaUnavailableError();
     const size = regularFileSize(runtimeLocator);
     // 0 stands for a size that nobody recorded.
     if (totalBytes > 0 && size !== totalBytes) throw new Error('Asset size does not match the immutable version');

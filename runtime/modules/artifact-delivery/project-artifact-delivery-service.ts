@@ -4,6 +4,7 @@ import { posix } from 'node:path';
 import { vevaviFileKind } from '../../../platform/vevavi-file-kind.js';
 import type { ArtifactItem, ProjectFileLocation } from '../../../shared/contracts/assets.js';
 import type { ConversationCopy } from '../../../shared/copy/persisted-conversation-copy.js';
+import { messageOf } from '../../../shared/values/message-of.js';
 import { normalizeAgentToolBatchError } from '../../kernel/normalize-agent-tool-batch-error.js';
 import { type AssetLabel, inspectRuntimeAssetFile } from '../../project-folder/asset-file-guards.js';
 import { readFileIdentity } from '../../project-folder/identify-file.js';
@@ -175,7 +176,7 @@ export class ProjectArtifactDeliveryService {
       try {
         completed.push(await this.#deliver(sessionId, item, role));
       } catch (error) {
-        failures.push(`${this.#deps.assetLabel(item.name)}: ${messageOf(error)}`);
+        failures.push(`${this.#deps.assetLabel(item.name)}: ${failureText(error)}`);
       }
     }
     if (failures.length === 0) return completed;
@@ -219,7 +220,7 @@ export class ProjectArtifactDeliveryService {
       this.#complete(sessionId, key, file);
       return { ...key, ...file, role };
     } catch (error) {
-      this.#deps.repository.markDeliveryFailed(key, messageOf(error));
+      this.#deps.repository.markDeliveryFailed(key, failureText(error));
       throw error;
     }
   }
@@ -254,8 +255,8 @@ const projectFileMessages = {
   cutShort: 'Project file changed while it was read',
 };
 
-function messageOf(error: unknown): string {
-  return normalizeAgentToolBatchError(error instanceof Error ? error.message : String(error));
+function failureText(error: unknown): string {
+  return normalizeAgentToolBatchError(messageOf(error));
 }
 
 type LocatedVersion = readonly [versionId: string, location: ProjectFileLocation];

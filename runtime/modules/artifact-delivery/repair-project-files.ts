@@ -1,8 +1,9 @@
 import { lstatSync } from 'node:fs';
 import { join } from 'node:path';
+import { messageOf } from '../../../shared/values/message-of.js';
 import { normalizeAgentToolBatchError } from '../../kernel/normalize-agent-tool-batch-error.js';
 import { nodeItems } from '../assets/node-items.js';
-import { noReplica } from './find-proven-replica.js';
+import { ReplicaUnavailableError } from '../assets/replica-unavailable-error.js';
 import type {
   ProjectArtifactDeliveryRepository,
   StoredProjectDelivery,
@@ -37,10 +38,10 @@ export async function repairProjectFiles(
       else await deliveries.ensureProjectFileForVersion(sessionId, versionId, role);
     } catch (error) {
       if (signal.aborted) return;
-      const message = error instanceof Error ? error.message : String(error);
-      // Its content is lost, or on a drive that is not connected. The library says so where it matters.
-      if (message === noReplica) continue;
-      console.warn(`[Project Artifact] ${versionId} is missing in its project`, normalizeAgentToolBatchError(message));
+      // The library says so where it matters.
+      if (error instanceof ReplicaUnavailableError) continue;
+      const reason = normalizeAgentToolBatchError(messageOf(error));
+      console.warn(`[Project Artifact] ${versionId} is missing in its project`, reason);
     }
     if (signal.aborted) return;
   }

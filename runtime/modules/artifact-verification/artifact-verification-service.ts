@@ -1,4 +1,5 @@
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
+import { messageOf } from '../../../shared/values/message-of.js';
 import { artifactEvidence } from './artifact-evidence.js';
 import {
   ArtifactVerificationError,
@@ -120,7 +121,7 @@ export class ArtifactVerificationService {
     } catch (error) {
       // A browser that could not show the page today may show it tomorrow.
       if (policy.requiresBrowserRender && !(error instanceof HtmlRenderEvidenceError)) throw error;
-      const message = error instanceof Error ? error.message : String(error);
+      const message = messageOf(error);
       const failure = { passed: false, code: 'deterministic_failed', message } as const;
       const record = this.#ledger.recordDeterministic(id, { validator: 'ambrel.deterministic.v1' }, failure);
       throw new ArtifactVerificationError(record, message);

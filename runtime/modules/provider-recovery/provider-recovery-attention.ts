@@ -1,3 +1,4 @@
+import { messageOf } from '../../../shared/values/message-of.js';
 import { normalizeAgentToolBatchError } from '../../kernel/normalize-agent-tool-batch-error.js';
 
 const permanentFailures: ReadonlySet<string> = new Set([
@@ -23,6 +24,6 @@ const earlierPermanentWords = new RegExp(
 /** Whether a person has to look at the failure, as another try would only repeat it. Everything else is tried again. */
 export function providerRecoveryNeedsAttention(error: unknown): boolean {
   if (error instanceof Error && permanentFailures.has(error.name)) return true;
-  const message = normalizeAgentToolBatchError(error instanceof Error ? error.message : String(error));
+  const message = normalizeAgentToolBatchError(messageOf(error));
   return [permanentHttpStatus, permanentWords, earlierPermanentWords].some((pattern) => pattern.test(message));
 }

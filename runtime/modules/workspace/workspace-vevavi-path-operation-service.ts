@@ -1,3 +1,4 @@
+import { messageOf } from '../../../shared/values/message-of.js';
 import { DomainError } from '../../kernel/domain-error.js';
 import type { UnitOfWork } from '../../kernel/unit-of-work.js';
 import { withForwardSlashes } from '../../project-folder/project-paths.js';
@@ -163,8 +164,4 @@ export class WorkspaceVevaviPathOperationService {
 
 function isLocked(error: unknown): boolean {
   return error instanceof Error && 'code' in error && ['EBUSY', 'EPERM', 'EACCES'].includes(String(error.code));
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

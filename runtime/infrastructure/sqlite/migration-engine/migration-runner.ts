@@ -1,3 +1,4 @@
+import { messageOf } from '../../../../shared/values/message-of.js';
 import { type SQLiteConnection, withImmediateTransaction } from '../connection.js';
 import { type MigrationEvidence, MigrationJournal, type MigrationJournalDescriptor } from './migration-journal.js';
 import { withoutForeignKeys } from './without-foreign-keys.js';
@@ -56,7 +57,7 @@ export class SQLiteMigrationRunner {
       });
       return true;
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error);
+      const message = messageOf(error);
       this.#journal.fail(attempt, this.#now(), message.slice(0, this.#maximumErrorLength));
       throw error;
     }
