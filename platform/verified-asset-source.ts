@@ -3,6 +3,7 @@ import type { FileHandle } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
 import type { AssetAccessDescriptor } from '../shared/contracts/assets.js';
 import { isSupportedLocalAssetSize } from '../shared/files/asset-size-policy.js';
+import { isSha256 } from '../shared/values/is-sha256.js';
 import { type FileSnapshot, openNoFollow, sameSnapshot, takeSnapshot } from './no-follow-file.js';
 
 /** The open file of an authorised asset version. Whoever opened it closes the handle. */
@@ -83,7 +84,7 @@ async function writeFully(target: FileHandle, chunk: Buffer, position: number): 
 function assertDescriptor({ runtimeLocator, totalBytes, contentHash }: AssetAccessDescriptor): void {
   if (!isAbsolute(runtimeLocator)) throw new Error('Asset Runtime locator is invalid');
   if (!isSupportedLocalAssetSize(totalBytes)) throw new Error('Asset authorized file size is invalid');
-  if (!/^[0-9a-f]{64}$/.test(contentHash)) {
+  if (!isSha256(contentHash)) {
     throw new Error('Asset authorization is missing an exact SHA-256 digest');
   }
 }

@@ -2,7 +2,8 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeJsonStateFile } from '../../platform/state-file.js';
 import { isRecord } from '../../shared/values/is-record.js';
-import { isCount, isSha256, type JsonRecord } from './state-file-values.js';
+import { isSha256 } from '../../shared/values/is-sha256.js';
+import { isCount, type JsonRecord } from './state-file-values.js';
 
 /** The layout that this build writes. */
 export const desktopStorageLayoutVersion = 5;

@@ -2,10 +2,11 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeJsonStateFile } from '../../platform/state-file.js';
 import { isRecord } from '../../shared/values/is-record.js';
+import { isSha256 } from '../../shared/values/is-sha256.js';
 import type { DesktopStorageLayout } from './desktop-storage-layout.js';
 import { storageV4ToV5MigrationId } from './desktop-storage-markers.js';
 import { isLegacyScratchId, type LegacyScratchIds } from './legacy-session-scratch.js';
-import { isCount, isSha256 } from './state-file-values.js';
+import { isCount } from './state-file-values.js';
 
 /** In their order. A crash is answered by going on from the last one that was written. */
 const phases = ['planned', 'target-verified', 'source-detached', 'scratch-cleaned', 'activated'] as const;

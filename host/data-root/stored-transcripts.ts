@@ -2,7 +2,8 @@ import { existsSync, lstatSync } from 'node:fs';
 import { join } from 'node:path';
 import { verifiedFileDigest } from '../../platform/verified-tree.js';
 import { readWorkspaceDatabase } from '../../platform/workspace-database.js';
-import { isCount, isSha256 } from './state-file-values.js';
+import { isSha256 } from '../../shared/values/is-sha256.js';
+import { isCount } from './state-file-values.js';
 
 interface TranscriptRecord {
   sessionId: string;

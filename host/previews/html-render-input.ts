@@ -1,6 +1,7 @@
 import { sha256Hex } from '../../platform/sha256-hex.js';
 import { HTML_RENDER_MAX_BYTES, HTML_RENDER_MIN_BYTES } from '../../shared/contracts/html-render-contract.js';
 import { assertSafeHtml } from '../../shared/files/html-safety.js';
+import { isSha256 } from '../../shared/values/is-sha256.js';
 
 export interface HtmlRenderInput {
   verificationId: string;
@@ -10,7 +11,7 @@ export interface HtmlRenderInput {
 }
 
 export function assertHtmlRenderInput({ verificationId, contentHash, html }: HtmlRenderInput): void {
-  if (![verificationId, contentHash].every((id) => /^[0-9a-f]{64}$/.test(id))) {
+  if (![verificationId, contentHash].every(isSha256)) {
     throw new Error('HTML browser rendering identity is invalid');
   }
   if (html.length < HTML_RENDER_MIN_BYTES || html.length > HTML_RENDER_MAX_BYTES) {

@@ -1,5 +1,6 @@
 import { valid } from 'semver';
 import { isRecord } from '../../shared/values/is-record.js';
+import { isSha256 } from '../../shared/values/is-sha256.js';
 import { isInstallerUrl } from './release-status.js';
 
 export interface WindowsUpdateMetadata {
@@ -21,7 +22,7 @@ export function parseWindowsUpdateMetadata(value: unknown, feedFolderUrl: string
   if (!url || !isInstallerUrl(url, '.exe') || url.origin !== new URL(feedFolderUrl).origin) {
     throw new Error('Windows update installer URL is not a trusted installer location');
   }
-  if (typeof sha256 !== 'string' || !/^[\da-f]{64}$/.test(sha256)) throw new Error('Windows update digest is invalid');
+  if (!isSha256(sha256)) throw new Error('Windows update digest is invalid');
   if (!Number.isSafeInteger(bytes) || (bytes as number) <= 0) throw new Error('Windows update size is invalid');
   return { version: checkedVersion, installerUrl: url.href, sha256, bytes: bytes as number };
 }

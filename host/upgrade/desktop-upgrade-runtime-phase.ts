@@ -1,7 +1,7 @@
 import type { RuntimeMigrationReport } from '../../shared/contracts/runtime-queries.js';
+import { isSha256 } from '../../shared/values/is-sha256.js';
 import type { DesktopStorageLayout } from '../data-root/desktop-storage-layout.js';
 import { finalizeDesktopStorageV5Migration } from '../data-root/desktop-storage-v5-migration.js';
-import { isSha256 } from '../data-root/state-file-values.js';
 import type { DesktopUpgradeState } from './desktop-upgrade-state.js';
 import type { UpgradeProgress } from './upgrade-progress.js';
 

@@ -15,6 +15,7 @@ import {
 import { writeStateFile } from '../../platform/state-file.js';
 import type { ComponentUpdateSnapshot } from '../../shared/contracts/skills.js';
 import { isRecord } from '../../shared/values/is-record.js';
+import { isSha256 } from '../../shared/values/is-sha256.js';
 import type { FetchFunction } from '../infrastructure/network/network-functions.js';
 import { extractZip } from './extract-zip.js';
 import { musicPackageStatus } from './music-package-manager.js';
@@ -89,8 +90,7 @@ async function fetchManifest({
     typeof version === 'string' &&
     musicPackageVersionForm.test(version) &&
     format === 'zip' &&
-    typeof sha256 === 'string' &&
-    /^[\da-f]{64}$/.test(sha256) &&
+    isSha256(sha256) &&
     Number.isSafeInteger(bytes) &&
     Number(bytes) >= 1 &&
     typeof url === 'string' &&

@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { numberedNames } from '../../platform/file-names.js';
 import { isNativePathInside, toPortableRelativePath } from '../../platform/native-path.js';
 import type { MediaKind } from '../../shared/contracts/foundation.js';
+import { isSha256 } from '../../shared/values/is-sha256.js';
 import { artifactCategories, artifactCategory, artifactFileName } from './artifact-file-name.js';
 import { copyContentAside } from './copy-content.js';
 import { type FileContentIdentity, readFileIdentity } from './identify-file.js';
@@ -86,7 +87,7 @@ async function deliver(
 }
 
 function expectedIdentity({ contentHash, size }: ProjectArtifactDeliveryInput): FileContentIdentity {
-  if (!/^[0-9a-f]{64}$/.test(contentHash)) throw new Error('Project Artifact contentHash is invalid');
+  if (!isSha256(contentHash)) throw new Error('Project Artifact contentHash is invalid');
   if (!Number.isSafeInteger(size) || size < 1) throw new Error('Project Artifact size is invalid');
   return { contentHash, byteSize: size };
 }

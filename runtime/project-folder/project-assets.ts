@@ -2,6 +2,7 @@ import { lstatSync, readFileSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { MediaKind } from '../../shared/contracts/foundation.js';
 import { isRecord } from '../../shared/values/is-record.js';
+import { isSha256 } from '../../shared/values/is-sha256.js';
 import type { SQLiteConnection } from '../infrastructure/sqlite/connection.js';
 import {
   type FileContentIdentity,
@@ -244,8 +245,4 @@ function assertEntry(entry: unknown): asserts entry is ProjectAssetManifestEntry
 
 function isLabel(value: unknown, maximumLength: number): boolean {
   return isText(value) && value.length >= 1 && value.length <= maximumLength;
-}
-
-function isSha256(value: unknown): boolean {
-  return isText(value) && /^[0-9a-f]{64}$/.test(value);
 }

@@ -1,3 +1,4 @@
+import { isSha256 } from '../../shared/values/is-sha256.js';
 import { cloneToolJson, type ToolJson } from '../kernel/tool-json.js';
 import type { ToolAdapter, ToolAdapterContext, ToolAdapterRoute, ToolDefinition, ToolSpec } from './tool-adapter.js';
 
@@ -46,7 +47,7 @@ export class ToolCatalog {
     const { id, version, digest, effectEnvelope, offers } = adapter;
     if (!routePattern.test(id) || !routePattern.test(version)) refuse('Tool Adapter id/version is invalid');
     const route = routeKey(adapter);
-    if (!/^[0-9a-f]{64}$/.test(digest)) refuse(`Tool Adapter ${route} digest must be SHA-256`);
+    if (!isSha256(digest)) refuse(`Tool Adapter ${route} digest must be SHA-256`);
     if (!effectEnvelope.length || new Set(effectEnvelope).size < effectEnvelope.length) {
       refuse(`Tool Adapter ${route} effectEnvelope is invalid`);
     }

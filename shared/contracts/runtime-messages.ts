@@ -1,4 +1,5 @@
 import { isRecord } from '../values/is-record.js';
+import { isSha256 } from '../values/is-sha256.js';
 import type { AgentActivity, AgentFailureRef } from './agent-execution.js';
 import type { AppSnapshot, AppSnapshotDelta } from './application.js';
 import { HTML_RENDER_MAX_BYTES, HTML_RENDER_MIN_BYTES } from './html-render-contract.js';
@@ -93,7 +94,6 @@ export interface RuntimeFailure {
 export type AgentActivityRuntimeEvent = Extract<RuntimeEvent, { type: 'agent.activity' }>;
 
 const uuid = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i;
-const sha256 = /^[0-9a-f]{64}$/;
 const tokenPurposes: readonly unknown[] = ['ambrel-cli', 'llm-gateway', 'ambrel-api'];
 const hostResponseKinds: readonly unknown[] = ['runtime.host.auth-token.result', 'runtime.host.html-render.result'];
 
@@ -128,9 +128,9 @@ export function isRuntimeHostRequest(value: unknown): value is RuntimeHostReques
       const { verificationId, contentHash, html } = value;
       return (
         typeof verificationId === 'string' &&
-        sha256.test(verificationId) &&
+        isSha256(verificationId) &&
         typeof contentHash === 'string' &&
-        sha256.test(contentHash) &&
+        isSha256(contentHash) &&
         html instanceof Uint8Array &&
         html.byteLength >= HTML_RENDER_MIN_BYTES &&
         html.byteLength <= HTML_RENDER_MAX_BYTES

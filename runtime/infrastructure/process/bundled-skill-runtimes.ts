@@ -1,6 +1,7 @@
 import { existsSync, lstatSync, readFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { isRecord } from '../../../shared/values/is-record.js';
+import { isSha256 } from '../../../shared/values/is-sha256.js';
 import { defineRuntimeBundleManifest, type RuntimeBundleManifest } from './runtime-bundle-manifest.js';
 import { putFirstOnPath, type RuntimeFolders, rootsBehindLinks, stagedRuntimeFolders } from './staged-runtime.js';
 
@@ -122,7 +123,7 @@ function isManifest(value: unknown): value is SkillRuntimeManifest {
 function isRelease(value: unknown): boolean {
   if (!isRecord(value)) return false;
   const { version, sha256 } = value;
-  return /^\d+\.\d+\.\d+$/.test(String(version)) && /^[a-f0-9]{64}$/.test(String(sha256));
+  return /^\d+\.\d+\.\d+$/.test(String(version)) && isSha256(sha256);
 }
 
 function requireFile(path: string, label: string): void {

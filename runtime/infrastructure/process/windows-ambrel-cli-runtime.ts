@@ -1,5 +1,6 @@
 import { cpSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { isSha256 } from '../../../shared/values/is-sha256.js';
 
 export interface WindowsAmbrelCliRuntime {
   root: string;
@@ -53,6 +54,6 @@ function verifiedRuntime(root: string): WindowsAmbrelCliRuntime | undefined {
   const fingerprintPath = join(root, 'fingerprint.txt');
   if (![nodeRuntime, cliPath, fingerprintPath].every((path) => existsSync(path))) return undefined;
   const fingerprint = readFileSync(fingerprintPath, 'utf8').trim();
-  if (!/^[a-f0-9]{64}$/.test(fingerprint)) return undefined;
+  if (!isSha256(fingerprint)) return undefined;
   return { root, nodeRuntime, cliPath, fingerprintPath, fingerprint };
 }

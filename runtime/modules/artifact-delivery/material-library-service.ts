@@ -1,8 +1,8 @@
+import { isSha256 } from '../../../shared/values/is-sha256.js';
 import { ReplicaUnavailableError } from '../assets/replica-unavailable-error.js';
 import type { AssetAccessDescriptor } from '../../../shared/contracts/assets.js';
 import { type AssetLabel, inspectRuntimeAssetFile } from '../../project-folder/asset-file-guards.js';
 import type { AssetFabricGateway } from '../asset-fabric/asset-fabric.js';
-import { isSha256 } from '../asset-fabric/asset-json.js';
 import { findReadableReplica } from '../assets/find-readable-replica.js';
 import type { ManagedAssetImportService } from '../assets/managed-asset-import-service.js';
 import { regularFileSize } from '../assets/regular-file-size.js';

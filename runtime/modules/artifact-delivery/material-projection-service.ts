@@ -1,11 +1,11 @@
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { Point } from '../../../shared/contracts/foundation.js';
+import { isSha256 } from '../../../shared/values/is-sha256.js';
 import type { UnitOfWork } from '../../kernel/unit-of-work.js';
 import type { AssetLabel } from '../../project-folder/asset-file-guards.js';
 import { withCopiesAhead } from '../../project-folder/copies-ahead.js';
 import { resolveProjectPath } from '../../project-folder/project-paths.js';
 import type { AssetFabricGateway, ProjectableAssetCheck } from '../asset-fabric/asset-fabric.js';
-import { isSha256 } from '../asset-fabric/asset-json.js';
 import type { VevaviNodeCreationService } from '../vevavi/application/vevavi-node-creation-service.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';

@@ -1,5 +1,5 @@
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
-import { isSha256 } from '../asset-fabric/asset-json.js';
+import { isSha256 } from '../../../shared/values/is-sha256.js';
 
 /** `source` is what the user or an agent brought in; it goes to `assets/`, a result to `outputs/`. */
 export type ProjectDeliveryRole = 'source' | 'output';

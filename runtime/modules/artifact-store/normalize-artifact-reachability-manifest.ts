@@ -1,4 +1,5 @@
 import { isRecord } from '../../../shared/values/is-record.js';
+import { isSha256 } from '../../../shared/values/is-sha256.js';
 import { artifactObjectKey, safeExtension, stableArtifactIdentity, stableExecutionKey } from './artifact-keys.js';
 import { ARTIFACT_MANIFEST_SCHEMA, type ArtifactManifest, type ArtifactManifestItem } from './artifact-manifest.js';
 import { ArtifactWriterError } from './artifact-writer-error.js';
@@ -38,8 +39,7 @@ function normalizeItem(executionId: string, ordinal: number, item: Record<string
     item.relativeKey === relativeKey &&
     Number.isSafeInteger(size) &&
     (size as number) >= 1 &&
-    typeof sha256 === 'string' &&
-    /^[0-9a-f]{64}$/.test(sha256) &&
+    isSha256(sha256) &&
     (extension === undefined || (typeof extension === 'string' && safeExtension(extension) === extension)) &&
     (mediaType === undefined || isMediaType(mediaType));
   if (!isValid) throw new ArtifactWriterError(`Artifact manifest item ${ordinal} is invalid`);

@@ -1,5 +1,6 @@
 import { sha256Hex } from '../../../platform/sha256-hex.js';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
+import { isSha256 } from '../../../shared/values/is-sha256.js';
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
 import { canonicalizeProviderInput } from '../../kernel/canonicalize-provider-input.js';
 import type {
@@ -235,7 +236,7 @@ function verificationId(
   { id, contentHash = '' }: ArtifactItem,
   { policyId, policyVersion, requirementHash }: { policyId: string; policyVersion: number; requirementHash: string },
 ): string {
-  if (!/^[0-9a-f]{64}$/.test(contentHash)) {
+  if (!isSha256(contentHash)) {
     throw new Error('Artifact Verification requires a valid SHA-256 digest');
   }
   const parts = [agentToolCallId, id, contentHash, policyId, String(policyVersion), requirementHash];

@@ -1,11 +1,12 @@
 import type { AssetRef } from '../../../shared/contracts/assets.js';
+import { isSha256 } from '../../../shared/values/is-sha256.js';
 import { insertRow } from '../../infrastructure/sqlite/insert-row.js';
 import { assetCollectInputHash } from './artifact-identities.js';
 import type { AssetCollectInput, AssetCollectResult } from './asset-fabric.js';
 import type { AssetFabricContext } from './asset-fabric-context.js';
 import { folderAssetIds, setFolderMembers } from './asset-folders.js';
 import { ingestAsset } from './asset-ingest.js';
-import { canonicalJson, isSha256 } from './asset-json.js';
+import { canonicalJson } from './asset-json.js';
 import { normalizedTitle } from './asset-names.js';
 import { assertSession, ensurePersonalCatalog } from './asset-scopes.js';
 import { type AssetVersionAccessRow, assetRefOf, requireVersionAccess } from './asset-version-access.js';

@@ -1,7 +1,7 @@
 import type { MediaKind } from '../../../shared/contracts/foundation.js';
 import { isSupportedLocalAssetSize } from '../../../shared/files/asset-size-policy.js';
+import { isSha256 } from '../../../shared/values/is-sha256.js';
 import type { AssetIngestInput, AssetMember, AssetMemberInput, AssetShape } from './asset-fabric.js';
-import { isSha256 } from './asset-json.js';
 import { assertPublicMetadata } from './asset-metadata.js';
 import { normalizedTitle, normalizeLogicalPath } from './asset-names.js';
 

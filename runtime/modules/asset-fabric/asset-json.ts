@@ -79,7 +79,3 @@ export function stableId(domain: string, ...parts: string[]): string {
 export function shortDigest(tag: string, value: string): string {
   return sha256(tag, value).slice(0, 32);
 }
-
-export function isSha256(value: unknown): value is string {
-  return typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
-}

@@ -1,6 +1,7 @@
+import { isSha256 } from '../../../shared/values/is-sha256.js';
 import type { AssetUseCheck, AssetVersionDetail, ProjectableAssetCheck } from './asset-fabric.js';
 import type { AssetFabricContext } from './asset-fabric-context.js';
-import { isSha256, stableId } from './asset-json.js';
+import { stableId } from './asset-json.js';
 import { hasAvailableReplica } from './asset-replicas.js';
 import { getVersion } from './asset-search.js';
 import { gatesOf } from './asset-version-gates.js';

@@ -1,7 +1,8 @@
+import { isSha256 } from '../../../shared/values/is-sha256.js';
 import { insertRow } from '../../infrastructure/sqlite/insert-row.js';
 import type { AssetVersionDetail } from './asset-fabric.js';
 import type { AssetFabricContext } from './asset-fabric-context.js';
-import { canonicalJson, isSha256, sha256, stableId, storedJsonObject } from './asset-json.js';
+import { canonicalJson, sha256, stableId, storedJsonObject } from './asset-json.js';
 import { assertSession } from './asset-scopes.js';
 import { type AssetVersionAccessRow, requireVersionAccess } from './asset-version-access.js';
 

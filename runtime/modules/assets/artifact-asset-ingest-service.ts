@@ -3,9 +3,9 @@ import { isAbsolute } from 'node:path';
 import { cutText } from '../../../platform/file-names.js';
 import type { ArtifactItem, AssetRef } from '../../../shared/contracts/assets.js';
 import { isSupportedLocalAssetSize } from '../../../shared/files/asset-size-policy.js';
+import { isSha256 } from '../../../shared/values/is-sha256.js';
 import { artifactAssetId, artifactVersionId } from '../asset-fabric/artifact-identities.js';
 import type { AssetFabricGateway, AssetIntegrity } from '../asset-fabric/asset-fabric.js';
-import { isSha256 } from '../asset-fabric/asset-json.js';
 import { publicProviderIdentifier } from '../asset-fabric/asset-metadata.js';
 import { fittingTitle } from '../asset-fabric/asset-names.js';
 

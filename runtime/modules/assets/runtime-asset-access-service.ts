@@ -2,13 +2,13 @@ import { isAbsolute } from 'node:path';
 import type { ArtifactItem, AssetAccessDescriptor, AssetRef } from '../../../shared/contracts/assets.js';
 import type { MediaKind } from '../../../shared/contracts/foundation.js';
 import type { ArtifactAccessQuestion } from '../../../shared/contracts/runtime-queries.js';
+import { isSha256 } from '../../../shared/values/is-sha256.js';
 import {
   type AssetLabel,
   inspectRuntimeAssetFile,
   parseArtifactItemSnapshot,
 } from '../../project-folder/asset-file-guards.js';
 import type { AssetFabricGateway, RuntimeReplica } from '../asset-fabric/asset-fabric.js';
-import { isSha256 } from '../asset-fabric/asset-json.js';
 import { findReadableReplica, type ReplicaReads } from './find-readable-replica.js';
 import type { RuntimeAssetAccessRepository } from './library-repositories.js';
 import { regularFileSize } from './regular-file-size.js';

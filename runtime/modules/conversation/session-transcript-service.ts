@@ -1,4 +1,5 @@
 import { piTranscriptFormat, projectPackageVersion } from '../../../shared/compatibility/data-format-versions.js';
+import { isSha256 } from '../../../shared/values/is-sha256.js';
 import { projectSessionTranscriptRelativeLocator } from '../../project-folder/project-package.js';
 import { localAccountKey } from '../../project-folder/storage-identities.js';
 import { agentDataTranscriptLayoutVersion, transcriptLocator } from './session-storage.js';
@@ -44,7 +45,7 @@ export class SessionTranscriptService implements SessionTranscripts {
 
   recordFile(sessionId: string, file: { contentHash: string; byteSize: number }): SessionTranscriptRecord {
     const { contentHash, byteSize } = file;
-    if (!/^[0-9a-f]{64}$/.test(contentHash) || !Number.isSafeInteger(byteSize) || byteSize < 0) {
+    if (!isSha256(contentHash) || !Number.isSafeInteger(byteSize) || byteSize < 0) {
       throw new Error('Session transcript file metadata is invalid');
     }
     this.ensure(sessionId);

@@ -11,6 +11,7 @@ import {
 import { isNativePathInside } from '../../../../platform/native-path.js';
 import { walkTree } from '../../../../platform/verified-tree.js';
 import type { MigrationDescriptor, MigrationEstimate } from '../../../../shared/compatibility/migration.js';
+import { isSha256 } from '../../../../shared/values/is-sha256.js';
 
 export interface LargeStructureMove {
   kind: 'file' | 'directory';
@@ -79,7 +80,7 @@ function checkedMoves({ operations, stateRoot }: LargeStructureMigrationContext)
   if (operations.length === 0) refuse('operations must not be empty');
   const seenTargets = new Set<string>();
   return operations.map((move) => {
-    if (!/^[0-9a-f]{64}$/.test(move.expectedDigest)) refuse('expected digest is invalid');
+    if (!isSha256(move.expectedDigest)) refuse('expected digest is invalid');
     const [source, target] = [resolve(move.source), resolve(move.target)];
     if (source === target) refuse('source and target must differ');
     if (overlap(source, target)) refuse('source and target must not be nested');

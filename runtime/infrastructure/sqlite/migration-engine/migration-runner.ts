@@ -1,3 +1,4 @@
+import { isSha256 } from '../../../../shared/values/is-sha256.js';
 import { messageOf } from '../../../../shared/values/message-of.js';
 import { type SQLiteConnection, withImmediateTransaction } from '../connection.js';
 import { type MigrationEvidence, MigrationJournal, type MigrationJournalDescriptor } from './migration-journal.js';
@@ -94,13 +95,11 @@ export class SQLiteMigrationRunner {
   }
 }
 
-const sha256Pattern = /^[0-9a-f]{64}$/;
-
 function assertValid({ id, descriptor, evidence }: JournalledMigration): void {
   if (!id.trim()) throw new Error('SQLite migration ID must not be empty');
-  if (!sha256Pattern.test(descriptor.checksum)) throw new Error(`SQLite migration ${id} checksum is invalid`);
+  if (!isSha256(descriptor.checksum)) throw new Error(`SQLite migration ${id} checksum is invalid`);
   if (!descriptor.introducedIn.trim()) throw new Error(`SQLite migration ${id} introducedIn must not be empty`);
   if (!evidence) return;
   if (!evidence.runId.trim() || evidence.runId.length > 128) throw new Error('SQLite migration runId is invalid');
-  if (!sha256Pattern.test(evidence.planHash)) throw new Error('SQLite migration planHash is invalid');
+  if (!isSha256(evidence.planHash)) throw new Error('SQLite migration planHash is invalid');
 }
