@@ -16,19 +16,21 @@ export function hasPresentPackage(projectRoot: string): boolean {
   return readPresentManifest(projectRoot) !== undefined;
 }
 
-/** Whether it is the one that was written last, with all its files. Times and sizes are compared: this is asked of every project at the start. */
+/**
+ * Whether the folder has the package that was written last, with all its files. Only times and sizes are compared, as this
+ * is asked of every project at the start.
+ */
 export function hasWholePackage({
   projectId,
   projectRoot,
   projectedRevision,
 }: ProjectPackageReconciliationCandidate): boolean {
   const manifest = readPresentManifest(projectRoot);
-  return (
-    manifest?.id === projectId &&
-    manifest.package.checkpointRevision === projectedRevision &&
-    isUntouched(projectRoot) &&
-    hasDeliveredFiles(projectRoot)
-  );
+  if (manifest?.id !== projectId || manifest.package.checkpointRevision !== projectedRevision) return false;
+  // The manifest is written last, so a file that is newer was changed by somebody else, or damaged.
+  const written = statSync(resolveProjectPath(projectRoot, projectManifestRelativePath), { throwIfNoEntry: false });
+  const writtenMs = written?.mtimeMs ?? 0;
+  return isUntouched(projectRoot, writtenMs) && hasDeliveredFiles(projectRoot, writtenMs);
 }
 
 function readPresentManifest(projectRoot: string): ProjectManifestWithPackage | undefined {
@@ -41,30 +43,21 @@ function readPresentManifest(projectRoot: string): ProjectManifestWithPackage | 
   }
 }
 
-/** The manifest is written last, so a file that is newer was changed by somebody else, or damaged. */
-function isUntouched(projectRoot: string): boolean {
-  const manifestTime = manifestTimeOf(projectRoot);
+function isUntouched(projectRoot: string, writtenMs: number): boolean {
   return [projectStateDatabaseRelativePath, projectAssetManifestRelativePath].every((relativePath) => {
     const file = statSync(resolveProjectPath(projectRoot, relativePath), { throwIfNoEntry: false });
-    return file !== undefined && file.mtimeMs <= manifestTime;
+    return file !== undefined && file.mtimeMs <= writtenMs;
   });
 }
 
-function manifestTimeOf(projectRoot: string): number {
-  return (
-    statSync(resolveProjectPath(projectRoot, projectManifestRelativePath), { throwIfNoEntry: false })?.mtimeMs ?? 0
-  );
-}
-
 /** With the content that the manifest names: a picture can be changed and keep its length. */
-function hasDeliveredFiles(projectRoot: string): boolean {
+function hasDeliveredFiles(projectRoot: string, writtenMs: number): boolean {
   const path = resolveProjectPath(projectRoot, projectAssetManifestRelativePath);
-  const manifestTime = manifestTimeOf(projectRoot);
   try {
     const { versions } = JSON.parse(readFileSync(path, 'utf8')) as ProjectAssetManifest;
     return versions.every(({ replica, totalBytes }) => {
       const file = statSync(resolveProjectPath(projectRoot, replica.relativeLocator));
-      return file.size === totalBytes && file.mtimeMs <= manifestTime;
+      return file.size === totalBytes && file.mtimeMs <= writtenMs;
     });
   } catch {
     // A file is missing, or the list is damaged.

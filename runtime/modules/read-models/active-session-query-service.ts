@@ -14,7 +14,10 @@ export interface ActiveSessionQueryDependencies {
 /** A conversation as its page shows it, without the activity of agents, which is published apart. */
 export class ActiveSessionQueryService {
   readonly #deps: ActiveSessionQueryDependencies;
-  /** Of the runs, by session. They stay: without its stream, the next change of a session would reach no page. */
+  /**
+   * What pages have been told of the runs of each session. A stream stays for good: without it, the next change of its
+   * session would reach no page.
+   */
   readonly #streams = new Map<string, RevisionStream>();
 
   constructor(deps: ActiveSessionQueryDependencies) {

@@ -139,7 +139,7 @@ export class SkillScriptRunner {
     const prepared = await this.#preparedFor(skillRoot, language);
     const output = await this.#inTask(script, (task) =>
       this.#execute(task, `${names[language]} Skill script`, {
-        executable: prepared.interpreter ?? this.#deps.runtimes[language === 'python' ? 'python' : 'node'].executable,
+        executable: prepared.interpreter ?? this.#runtimeOf(language).executable,
         arguments: [...nodeOptions(language), entry, ...script.arguments],
         cwd: workspaceRoot,
         readRoots: [skillRoot, workspaceRoot, ...filesystem.map(({ directory }) => directory)],
@@ -253,9 +253,14 @@ export class SkillScriptRunner {
     return { executable, arguments: [...nodeOptions('javascript'), npmCli, ...command] };
   }
 
+  #runtimeOf(language: SkillLanguage) {
+    const { node, python } = this.#deps.runtimes;
+    return language === 'python' ? python : node;
+  }
+
   #purpose(language: SkillLanguage, dependencyHash: string): EnvironmentPurpose {
-    const { version } = this.#deps.runtimes[language === 'python' ? 'python' : 'node'];
-    return { language, platform: this.#platform, runtimeVersion: version, dependencyHash };
+    const { version: runtimeVersion } = this.#runtimeOf(language);
+    return { language, platform: this.#platform, runtimeVersion, dependencyHash };
   }
 
   async #inTask<T>(
@@ -297,7 +302,7 @@ export class SkillScriptRunner {
   #baseEnvironment(folder: string, language: SkillLanguage): Record<string, string> {
     const [home, temporary] = [join(folder, 'home'), join(folder, 'tmp')];
     for (const path of [home, temporary]) mkdirSync(path, { recursive: true });
-    const { binRoot } = this.#deps.runtimes[language === 'python' ? 'python' : 'node'];
+    const { binRoot } = this.#runtimeOf(language);
     const isWindows = this.#platform === 'win32';
     const systemPrograms = isWindows ? [] : ['/usr/bin', '/bin', '/usr/sbin', '/sbin'];
     return {

@@ -5,18 +5,15 @@ import { isPortableRelativePath } from '../../../shared/files/portable-path.js';
 import type { UnitOfWork } from '../../kernel/unit-of-work.js';
 import { isQuickToIdentify, readFileIdentity } from '../../project-folder/identify-file.js';
 import { type ArrivalInParts, arrivalRowLength } from '../vevavi/layout/arrival-rows.js';
-import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
 import { findOutsideChanges, type UnknownFile } from './outside-changes.js';
 import { type EditedFile, type TakeOverDeps, takeOverOutsideChanges } from './take-over-outside-changes.js';
-import type { VevaviFileScanHost, VevaviWorkspacePersistenceRepository } from './vevavi-file-hosts.js';
+import type { VevaviWorkspacePersistenceRepository } from './vevavi-file-hosts.js';
 import type { FoundFile, FoundFileOwner } from './vevavi-found-files.js';
 
 export interface VevaviFileScanServiceDependencies extends TakeOverDeps {
   folders: Pick<VevaviWorkspacePersistenceRepository, 'listCardFiles'>;
-  documents: TakeOverDeps['documents'] & Pick<VevaviDocumentRepository, 'updateNodeFileMtime'>;
   unitOfWork: UnitOfWork;
-  host: VevaviFileScanHost;
 }
 
 /** New files of one change. More would hold up everybody else. */
