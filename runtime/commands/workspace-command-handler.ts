@@ -16,7 +16,7 @@ export interface WorkspaceCommandDependencies {
     | 'workspaceVevaviDeletion'
     | 'projectDeletion'
     | 'sessionActivation'
-    | 'materialLibrary'
+    | 'assetFabric'
     | 'materialProjections'
     | 'projectWorkspaceQueries'
     | 'vevaviNodeCreations'
@@ -101,7 +101,7 @@ function vevaviActions({ services, ensureSessionModel }: WorkspaceCommandDepende
 }
 
 function libraryActions({ services }: WorkspaceCommandDependencies): CommandActions {
-  const { sessionActivation, materialLibrary: library, materialProjections, vevaviNodeCreations } = services;
+  const { sessionActivation, assetFabric, materialProjections, vevaviNodeCreations } = services;
   const activate = (sessionId: string) => sessionActivation.activateSession(sessionId);
   return {
     'material.library.project': async ({ sessionId, versionId }) => {
@@ -116,27 +116,27 @@ function libraryActions({ services }: WorkspaceCommandDependencies): CommandActi
     },
     'material.library.favorite.set': ({ sessionId, scopeId, assetId, favorite }) => {
       activate(sessionId);
-      library.setFavorite({ sessionId, scopeId, assetId, favorite });
+      assetFabric.setCatalogFavorite({ sessionId, scopeId, assetId, favorite });
     },
     'material.library.collection.create': ({ sessionId, scopeId, name }) => {
       activate(sessionId);
-      library.createCollection(sessionId, scopeId, name);
+      assetFabric.createCatalogFolder(sessionId, scopeId, name);
     },
     'material.library.collection.members.add': ({ sessionId, collectionId, assetIds }) => {
       activate(sessionId);
-      library.addCollectionMembers(sessionId, collectionId, assetIds);
+      assetFabric.addFolderMembers(sessionId, collectionId, assetIds);
     },
     'material.library.collection.members.remove': ({ sessionId, collectionId, assetIds }) => {
       activate(sessionId);
-      library.removeCollectionMembers(sessionId, collectionId, assetIds);
+      assetFabric.removeFolderMembers(sessionId, collectionId, assetIds);
     },
     'material.library.delete': ({ sessionId, scopeId, assetId }) => {
       activate(sessionId);
-      library.deleteItem(sessionId, scopeId, assetId);
+      assetFabric.removeCatalogEntry(sessionId, scopeId, assetId);
     },
     'material.library.restore': ({ sessionId, scopeId, assetId }) => {
       activate(sessionId);
-      library.restoreItem(sessionId, scopeId, assetId);
+      assetFabric.restoreCatalogEntry(sessionId, scopeId, assetId);
     },
     // Leaves the user where they are. Before large files have been read, that may be another canvas.
     'asset.addMany': async ({ sessionId, assets, destination, sourceNodeIds, position }) => {

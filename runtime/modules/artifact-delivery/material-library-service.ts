@@ -1,11 +1,11 @@
-import { isSha256 } from '../../../shared/values/is-sha256.js';
-import { ReplicaUnavailableError } from '../assets/replica-unavailable-error.js';
 import type { AssetAccessDescriptor } from '../../../shared/contracts/assets.js';
+import { isSha256 } from '../../../shared/values/is-sha256.js';
 import { type AssetLabel, inspectRuntimeAssetFile } from '../../project-folder/asset-file-guards.js';
 import type { AssetFabricGateway } from '../asset-fabric/asset-fabric.js';
 import { findReadableReplica } from '../assets/find-readable-replica.js';
 import type { ManagedAssetImportService } from '../assets/managed-asset-import-service.js';
 import { regularFileSize } from '../assets/regular-file-size.js';
+import { ReplicaUnavailableError } from '../assets/replica-unavailable-error.js';
 
 export interface MaterialLibraryDependencies {
   assetFabric: AssetFabricGateway;
@@ -13,7 +13,7 @@ export interface MaterialLibraryDependencies {
   assetLabel: AssetLabel;
 }
 
-/** The user's collection of media: where its files are, and the order that the user keeps in it. */
+/** Where the files of the user's collection of media are. */
 export class MaterialLibraryService {
   readonly #deps: MaterialLibraryDependencies;
 
@@ -56,22 +56,4 @@ export class MaterialLibraryService {
     assetFabric.recordAvailableFileReplica(sessionId, versionId, replica);
     return localPath;
   }
-
-  readonly setFavorite: AssetFabricGateway['setCatalogFavorite'] = (choice) =>
-    this.#deps.assetFabric.setCatalogFavorite(choice);
-
-  readonly createCollection: AssetFabricGateway['createCatalogFolder'] = (sessionId, scopeId, name) =>
-    this.#deps.assetFabric.createCatalogFolder(sessionId, scopeId, name);
-
-  readonly addCollectionMembers: AssetFabricGateway['addFolderMembers'] = (sessionId, collectionId, assetIds) =>
-    this.#deps.assetFabric.addFolderMembers(sessionId, collectionId, assetIds);
-
-  readonly removeCollectionMembers: AssetFabricGateway['removeFolderMembers'] = (sessionId, collectionId, assetIds) =>
-    this.#deps.assetFabric.removeFolderMembers(sessionId, collectionId, assetIds);
-
-  readonly deleteItem: AssetFabricGateway['removeCatalogEntry'] = (sessionId, scopeId, assetId) =>
-    this.#deps.assetFabric.removeCatalogEntry(sessionId, scopeId, assetId);
-
-  readonly restoreItem: AssetFabricGateway['restoreCatalogEntry'] = (sessionId, scopeId, assetId) =>
-    this.#deps.assetFabric.restoreCatalogEntry(sessionId, scopeId, assetId);
 }
