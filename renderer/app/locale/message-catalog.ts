@@ -1,6 +1,7 @@
 import type { AppLocale } from '../../../shared/copy/locale.js';
 import { approvalMessages } from '../../agent/approvals/approval-messages.js';
 import { composerMessages } from '../../agent/composer/composer-messages.js';
+import { footerMessages } from '../../agent/composer-footer/footer-messages.js';
 import { agentMessages } from '../../agent/panel/agent-messages.js';
 import { skillMessages } from '../../agent/skills/skill-messages.js';
 import { timelineMessages } from '../../agent/timeline/timeline-messages.js';
@@ -31,6 +32,7 @@ import { commonMessages } from './common-messages.js';
 const messages = {
   ...approvalMessages,
   ...composerMessages,
+  ...footerMessages,
   ...agentMessages,
   ...skillMessages,
   ...timelineMessages,
