@@ -167,11 +167,9 @@ test('a plan names neither the tools of the agent nor the values of switches', (
     { id: 'join', title: 'Join', tool: 'bash' },
   ];
   const { container } = renderPage(
-    <>
-      {steps.map((step) => (
-        <InteractionVevaviSettings key={step.id} step={step} values={{}} disabled={false} onChange={() => {}} />
-      ))}
-    </>,
+    steps.map((step) => (
+      <InteractionVevaviSettings key={step.id} step={step} values={{}} disabled={false} onChange={() => {}} />
+    )),
   );
   expect(container.textContent).toContain('No sound');
   expect(container.textContent).toContain('On this computer');

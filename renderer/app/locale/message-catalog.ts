@@ -7,7 +7,7 @@ import { skillMessages } from '../../agent/skills/skill-messages.js';
 import { timelineMessages } from '../../agent/timeline/timeline-messages.js';
 import { authMessages } from '../../screens/auth/auth-messages.js';
 import { capabilityMessages } from '../../screens/capabilities/capability-messages.js';
-import { skillCoverMessages } from '../../screens/featured/skill-cover-messages.js';
+import { featuredMessages } from '../../screens/featured/featured-messages.js';
 import { materialMessages } from '../../screens/material-library/material-messages.js';
 import { projectMessages } from '../../screens/projects/project-messages.js';
 import { settingsMessages } from '../../screens/settings/settings-messages.js';
@@ -15,13 +15,13 @@ import { upgradeMessages } from '../../screens/upgrade/upgrade-messages.js';
 import { artifactMessages } from '../../vevavi/artifact/artifact-messages.js';
 import { dialogMessages } from '../../vevavi/dialogs/dialog-messages.js';
 import { directGenerationMessages } from '../../vevavi/direct-generation/direct-generation-messages.js';
-import { flowMessages } from '../../vevavi/flow/flow-messages.js';
 import { musicMessages } from '../../vevavi/music/music-messages.js';
 import { navigationMessages } from '../../vevavi/navigation/navigation-messages.js';
 import { nodeMessages } from '../../vevavi/node/node-messages.js';
 import { nodeToolMessages } from '../../vevavi/node-tools/node-tool-messages.js';
 import { sidebarMessages } from '../../vevavi/sidebar/sidebar-messages.js';
 import { appMessages } from '../../vevavi/window/app-messages.js';
+import { flowMessages } from '../../vevavi/workspace/flow-messages.js';
 import { vevaviMessages } from '../../vevavi/workspace/vevavi-messages.js';
 import { errorMessages } from '../errors/error-messages.js';
 import { feedbackMessages } from '../feedback/feedback-messages.js';
@@ -42,7 +42,7 @@ const messages = {
   ...uiMessages,
   ...authMessages,
   ...capabilityMessages,
-  ...skillCoverMessages,
+  ...featuredMessages,
   ...materialMessages,
   ...projectMessages,
   ...settingsMessages,

@@ -35,4 +35,6 @@ export const navigationMessages = {
   'trash.restoreNode': ['恢复节点：{{title}}', 'Restore the node: {{title}}'],
   'trash.blankNode': ['空白 Node', 'Blank node'],
   'trash.empty': ['回收站为空。', 'The trash is empty.'],
+  'vevavi.undoUpTo': ['一直撤销到', 'Undo everything up to'],
+  'vevavi.redoUpTo': ['一直重做到', 'Redo everything up to'],
 } as const satisfies MessageFamily;

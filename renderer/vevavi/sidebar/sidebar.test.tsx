@@ -1,11 +1,9 @@
 // @vitest-environment happy-dom
 import { act, type ComponentProps } from 'react';
 import { expect, test, vi } from 'vitest';
-import type { AppUpdateSnapshot } from '../../../shared/contracts/desktop.js';
 import { pageUser } from '../../testing/page-user.js';
 import { renderPage } from '../../testing/render-page.js';
 import { sampleSnapshot } from '../../testing/sample-snapshot.js';
-import { AppUpdateNotice } from './app-update-notice.js';
 import { vevaviMenuPlace } from './vevavi-menu.js';
 import { formatUsageAmount, shortAccountIdentity } from './workspace-profile-menu.js';
 import { WorkspaceSidebar } from './workspace-sidebar.js';
@@ -137,29 +135,4 @@ test.each([
   [4218.5, '4,218.5'],
 ])('a usage of %s reads %s', (amount, text) => {
   expect(formatUsageAmount(amount)).toBe(text);
-});
-
-test.each<{ update: Partial<AppUpdateSnapshot>; role?: string; buttons?: string[]; title?: string }>([
-  { update: { state: 'idle' } },
-  { update: { state: 'downloading' }, role: 'status', buttons: ['Close the update notice for now'], title: '1.4.0' },
-  { update: { state: 'ready' }, role: 'alert', buttons: ['Later', 'Restart'], title: '1.4.0 is ready' },
-  { update: { state: 'downloading', required: true }, role: 'alert', buttons: [], title: 'needs an update' },
-  { update: { state: 'ready', required: true }, role: 'alert', buttons: ['Restart'], title: 'needs an update' },
-  { update: { state: 'ready', availableVersion: undefined }, role: 'alert', buttons: ['Later', 'Restart'] },
-])('an update that is $update', ({ update, role, buttons = [], title = '' }) => {
-  const { container } = renderPage(
-    <AppUpdateNotice
-      snapshot={{ state: 'idle', currentVersion: '1.3.0', availableVersion: '1.4.0', ...update }}
-      phase="open"
-      onInstall={() => {}}
-      onDismiss={() => {}}
-    />,
-  );
-  expect(container.firstElementChild?.getAttribute('role')).toBe(role);
-  expect(container.textContent).toContain(title);
-  expect(container.textContent).not.toContain('undefined');
-  const names = [...container.querySelectorAll('button')].map(
-    (each) => each.getAttribute('aria-label') ?? each.textContent,
-  );
-  expect(names).toEqual(buttons);
 });

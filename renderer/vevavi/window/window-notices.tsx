@@ -4,8 +4,8 @@ import { useWorkspace, useWorkspaceReplica } from '../../app/replica/use-workspa
 import { Icon } from '../../app/ui/icon.js';
 import { IconButton } from '../../app/ui/icon-button.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
-import { AppUpdateNotice } from '../sidebar/app-update-notice.js';
 import { useAppUpdate } from './app-update.js';
+import { AppUpdateNotice } from './app-update-notice.js';
 
 /** What the window has to say whatever it shows: an update of the application, and what went wrong last. */
 export function WindowNotices(): ReactNode {

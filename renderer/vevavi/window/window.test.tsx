@@ -9,6 +9,7 @@ import { pageUser } from '../../testing/page-user.js';
 import { renderPage } from '../../testing/render-page.js';
 import { sampleSnapshot } from '../../testing/sample-snapshot.js';
 import { accountProfile } from './account-profile.js';
+import { AppUpdateNotice } from './app-update-notice.js';
 import { clampAgentPanelWidth, readAgentPanelWidth } from './use-agent-panel-width.js';
 import { WorkspaceWindow } from './workspace-window.js';
 
@@ -110,6 +111,31 @@ test('an update notice that was put away comes back with news', async () => {
   await user.press('Restart');
   expect(container.querySelector('.error-toast')?.textContent).toContain('cannot be installed right now');
   expect(desktop.calls.at(-1)).toMatchObject({ arguments: ['app.update.install', { result: 'failure' }] });
+});
+
+test.each<{ update: Partial<AppUpdateSnapshot>; role?: string; buttons?: string[]; title?: string }>([
+  { update: { state: 'idle' } },
+  { update: { state: 'downloading' }, role: 'status', buttons: ['Close the update notice for now'], title: '1.4.0' },
+  { update: { state: 'ready' }, role: 'alert', buttons: ['Later', 'Restart'], title: '1.4.0 is ready' },
+  { update: { state: 'downloading', required: true }, role: 'alert', buttons: [], title: 'needs an update' },
+  { update: { state: 'ready', required: true }, role: 'alert', buttons: ['Restart'], title: 'needs an update' },
+  { update: { state: 'ready', availableVersion: undefined }, role: 'alert', buttons: ['Later', 'Restart'] },
+])('an update that is $update', ({ update, role, buttons = [], title = '' }) => {
+  const { container } = renderPage(
+    <AppUpdateNotice
+      snapshot={{ state: 'idle', currentVersion: '1.3.0', availableVersion: '1.4.0', ...update }}
+      phase="open"
+      onInstall={() => {}}
+      onDismiss={() => {}}
+    />,
+  );
+  expect(container.firstElementChild?.getAttribute('role')).toBe(role);
+  expect(container.textContent).toContain(title);
+  expect(container.textContent).not.toContain('undefined');
+  const names = [...container.querySelectorAll('button')].map(
+    (each) => each.getAttribute('aria-label') ?? each.textContent,
+  );
+  expect(names).toEqual(buttons);
 });
 
 test.each([
