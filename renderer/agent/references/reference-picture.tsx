@@ -1,6 +1,7 @@
-import { type ReactNode, useRef } from 'react';
+import { type ReactNode, type SyntheticEvent, useRef } from 'react';
 import { usePreview } from '../../app/bridge/use-preview.js';
 import { Icon, type IconName } from '../../app/ui/icon.js';
+import { showScene } from '../../app/ui/show-scene.js';
 import type { ComposerReference } from './composer-reference.js';
 
 const kindIcons: Readonly<Record<NonNullable<ComposerReference['previewKind']>, IconName>> = {
@@ -20,12 +21,16 @@ export function ReferencePicture({
   const element = useRef<HTMLSpanElement>(null);
   const isPicture = previewKind === 'image' || previewKind === 'video';
   const { src, failed, onLoad, onError } = usePreview(isPicture ? { id: token, previewUrl } : undefined, element);
+  const onMetadata = ({ currentTarget }: SyntheticEvent<HTMLVideoElement>) => {
+    onLoad();
+    showScene(currentTarget);
+  };
   return (
     <span ref={element} className="chip__kind">
       {(!isPicture || !previewUrl || failed) && <Icon name={kindIcons[previewKind]} className="icon--small" />}
       {src && previewKind === 'image' && <img src={src} alt="" draggable={false} onLoad={onLoad} onError={onError} />}
       {src && previewKind === 'video' && (
-        <video src={src} muted playsInline preload="metadata" onLoadedMetadata={onLoad} onError={onError} />
+        <video src={src} muted playsInline preload="metadata" onLoadedMetadata={onMetadata} onError={onError} />
       )}
     </span>
   );

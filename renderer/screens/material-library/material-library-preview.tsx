@@ -4,6 +4,7 @@ import type { MediaKind } from '../../../shared/contracts/foundation.js';
 import { usePreview } from '../../app/bridge/use-preview.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon, type IconName } from '../../app/ui/icon.js';
+import { showScene } from '../../app/ui/show-scene.js';
 
 const icons: Readonly<Partial<Record<MediaKind, IconName>>> = { image: 'image', video: 'video', audio: 'audio' };
 
@@ -15,10 +16,9 @@ export function MaterialLibraryPreview({ item }: { item: MaterialLibraryItem }):
   const preview = usePreview(isShown ? { id: versionId, previewUrl } : undefined);
   const media = kind === 'image' || kind === 'video' ? kind : 'file';
   const common = { src: preview.src, draggable: false, onError: preview.onError };
-  const showScene = ({ currentTarget: film }: SyntheticEvent<HTMLVideoElement>) => {
+  const onMetadata = ({ currentTarget }: SyntheticEvent<HTMLVideoElement>) => {
     preview.onLoad();
-    // Many films begin in the dark.
-    if (Number.isFinite(film.duration)) film.currentTime = film.duration / 3;
+    showScene(currentTarget);
   };
   return (
     <span
@@ -29,7 +29,7 @@ export function MaterialLibraryPreview({ item }: { item: MaterialLibraryItem }):
       {preview.src && kind === 'image' && <img {...common} alt="" decoding="async" onLoad={preview.onLoad} />}
       {preview.src && kind === 'video' && (
         <>
-          <video {...common} muted playsInline preload="metadata" onLoadedMetadata={showScene} />
+          <video {...common} muted playsInline preload="metadata" onLoadedMetadata={onMetadata} />
           <span className="play-mark" />
         </>
       )}

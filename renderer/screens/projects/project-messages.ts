@@ -8,7 +8,7 @@ export const projectMessages = {
   'projects.createFirstVevavi': ['创建第一个画布', 'Create the first canvas'],
   'projects.vevaviCount': ['{{count}} 个画布', '{{count}} canvases'],
   'projects.vevaviCountOne': ['{{count}} 个画布', '{{count}} canvas'],
-  'projects.updatedAt': ['更新于 {{time}}', 'Updated {{time}}'],
+  'projects.updatedAt': ['{{time}}更新', 'Updated {{time}}'],
   'projects.sampleHint': ['5 个准备好的画布 · 打开看看示例', '5 prepared canvases · open to explore the samples'],
   'projects.noResults': ['没有匹配的 Project', 'No matching Project'],
   'projects.newHint': ['整理新的创作', 'Organize new work'],

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import type { CSSProperties, ReactNode } from 'react';
 import type { DirectModel } from '../../../shared/generation/direct-model.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
@@ -71,5 +71,6 @@ export function ParameterPicker({
 /** An aspect ratio, drawn. One that the model chooses itself is a square. */
 export function RatioShape({ value = '' }: { value?: string }): ReactNode {
   const [width, height] = value.split(':').map(Number);
-  return <span className="ratio" style={width && height ? { aspectRatio: `${width} / ${height}` } : undefined} />;
+  const ratio = width && height ? ({ '--ratio': `${width} / ${height}` } as CSSProperties) : undefined;
+  return <span className="ratio" style={ratio} />;
 }

@@ -7,6 +7,7 @@ import { type Preview, usePreview } from '../../app/bridge/use-preview.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { textLanguage } from '../../app/locale/text-language.js';
 import { Icon, type IconName } from '../../app/ui/icon.js';
+import { showScene } from '../../app/ui/show-scene.js';
 import { AudioWaveform } from './audio-waveform.js';
 
 export interface AssetTileProps {
@@ -90,8 +91,7 @@ function TileContent({
   }
   const onMetadata = ({ currentTarget }: SyntheticEvent<HTMLVideoElement>) => {
     onLoad();
-    // Many films begin in the dark.
-    if (Number.isFinite(currentTarget.duration)) currentTarget.currentTime = currentTarget.duration / 3;
+    showScene(currentTarget);
     onRatio(currentTarget.videoWidth / currentTarget.videoHeight);
   };
   return (

@@ -1,7 +1,8 @@
-import { type ReactNode, useRef } from 'react';
+import { type ReactNode, type SyntheticEvent, useRef } from 'react';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { usePreview } from '../../app/bridge/use-preview.js';
 import { Icon, type IconName } from '../../app/ui/icon.js';
+import { showScene } from '../../app/ui/show-scene.js';
 
 export function vevaviNodeThumbnailSource(
   node: VevaviNode,
@@ -27,6 +28,10 @@ export function VevaviNodeThumbnail({ node, className = '' }: { node: VevaviNode
   const element = useRef<HTMLSpanElement>(null);
   const source = vevaviNodeThumbnailSource(node);
   const { src, failed, onLoad, onError } = usePreview(source?.item, element);
+  const onMetadata = ({ currentTarget }: SyntheticEvent<HTMLVideoElement>) => {
+    onLoad();
+    showScene(currentTarget);
+  };
   return (
     <span
       ref={element}
@@ -39,7 +44,7 @@ export function VevaviNodeThumbnail({ node, className = '' }: { node: VevaviNode
       )}
       {src && source?.kind === 'video' && (
         <>
-          <video src={src} muted playsInline preload="metadata" onLoadedMetadata={onLoad} onError={onError} />
+          <video src={src} muted playsInline preload="metadata" onLoadedMetadata={onMetadata} onError={onError} />
           <span className="play-mark" />
         </>
       )}

@@ -29,8 +29,9 @@ export function useAgentPanelWidth(): AgentPanelWidth {
   };
 
   useEffect(() => {
+    // From what the user has chosen: a window that was narrow for a moment gives the panel its width back.
     const onResize = () => {
-      newest.current = clampAgentPanelWidth(newest.current, window.innerWidth);
+      newest.current = readAgentPanelWidth();
       setWidth(newest.current);
     };
     window.addEventListener('resize', onResize);

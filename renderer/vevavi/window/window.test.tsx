@@ -183,9 +183,15 @@ test('the panel is dragged and moved by keys, and remembers its width', async ()
     expect([key, width(), localStorage.getItem(widthKey)]).toEqual([key, expected, String(expected)]);
   }
   await user.key('End', handle);
-  window.innerWidth = 1000;
-  await act(async () => void window.dispatchEvent(new Event('resize')));
-  expect([width(), localStorage.getItem(widthKey)]).toEqual([320, '640']);
+  const { innerWidth } = window;
+  for (const [windowWidth, expected] of [
+    [1000, 320],
+    [innerWidth, 640],
+  ] as const) {
+    window.innerWidth = windowWidth;
+    await act(async () => void window.dispatchEvent(new Event('resize')));
+    expect([width(), localStorage.getItem(widthKey)]).toEqual([expected, '640']);
+  }
 });
 
 test.each([
