@@ -1,10 +1,10 @@
-import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { type ReactNode, useLayoutEffect, useRef } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
-import { claimFocus } from '../../app/ui/claim-focus.js';
 import { IconButton } from '../../app/ui/icon-button.js';
 import { moveFocusAmongButtons } from '../../app/ui/move-focus.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
+import { useReturnedFocus } from '../../app/ui/use-returned-focus.js';
 
 interface BarPopoverProps {
   label: MessageKey;
@@ -15,23 +15,18 @@ interface BarPopoverProps {
 
 /** A list over the bar, to choose from. */
 export function BarPopover({ open, ...props }: BarPopoverProps & { open: boolean }): ReactNode {
-  return (
-    <PresenceLayer value={open || undefined}>
-      {(_, phase) => <Picker {...props} closing={phase === 'closing'} />}
-    </PresenceLayer>
-  );
+  useReturnedFocus(open);
+  return <PresenceLayer value={open || undefined}>{() => <Picker {...props} />}</PresenceLayer>;
 }
 
-function Picker({ label, closing, onClose, children }: BarPopoverProps & { closing: boolean }): ReactNode {
+function Picker({ label, onClose, children }: BarPopoverProps): ReactNode {
   const { t } = useLocale();
-  const [opener] = useState(() => document.activeElement);
   const choices = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     const { current } = choices;
     const chosen = current?.querySelector<HTMLElement>('[aria-pressed="true"]');
     (chosen ?? current?.querySelector('button'))?.focus();
   }, []);
-  useEffect(() => (closing ? claimFocus(() => opener as HTMLElement | null) : undefined), [closing, opener]);
   return (
     <div className="popover picker" role="dialog" aria-label={t(label)}>
       <header>

@@ -6,11 +6,11 @@ import { type KeyboardEvent, type ReactNode, useEffect, useId, useMemo, useRef, 
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon } from '../../app/ui/icon.js';
+import { useReturnedFocus } from '../../app/ui/use-returned-focus.js';
 import { nodeKindLabel } from '../rules/node-kind-label.js';
 import { nodeTitle } from '../rules/node-title.js';
 import { VevaviNodeThumbnail } from '../rules/vevavi-node-thumbnail.js';
 import { cyclicNeighbour, navigatorEntries } from './navigator-entries.js';
-import { useReturnedFocus } from './use-returned-focus.js';
 
 /** As high as `.navigator__entry`. */
 const entryHeight = 44;

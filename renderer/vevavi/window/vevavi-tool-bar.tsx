@@ -5,9 +5,9 @@ import { useLocale } from '../../app/locale/locale-provider.js';
 import { useActiveVevavi } from '../../app/replica/use-workspace.js';
 import type { IconName } from '../../app/ui/icon.js';
 import { IconButton } from '../../app/ui/icon-button.js';
+import { useReturnedFocus } from '../../app/ui/use-returned-focus.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useVevaviView } from '../context/window-parts.js';
-import { useReturnedFocus } from '../navigation/use-returned-focus.js';
 import { HistorySteps } from './history-steps.js';
 
 type Edit = (context: VevaviContext) => Promise<void>;

@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { useOutsideDismiss } from '../../app/ui/use-outside-dismiss.js';
+import { useReturnedFocus } from '../../app/ui/use-returned-focus.js';
 import { useVevaviView, useWindowParts } from '../context/window-parts.js';
-import { useReturnedFocus } from '../navigation/use-returned-focus.js';
 
 /** Closes the menus of the canvas as soon as the user goes on elsewhere. */
 export function useMenuDismissal(): void {

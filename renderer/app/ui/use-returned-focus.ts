@@ -1,6 +1,5 @@
 import { useEffect, useRef } from 'react';
-import { afterFrames } from '../../app/ui/after-frames.js';
-import { isFocusUnclaimed } from '../../app/ui/claim-focus.js';
+import { claimFocus } from './claim-focus.js';
 
 /** Gives the focus back to what had it before something opened, unless the user has gone elsewhere since. */
 export function useReturnedFocus(isOpen: boolean): void {
@@ -11,10 +10,6 @@ export function useReturnedFocus(isOpen: boolean): void {
   wasOpen.current = isOpen;
   useEffect(() => {
     if (!isOpen) return;
-    return () => {
-      afterFrames(2, () => {
-        if (isFocusUnclaimed() && opener.current instanceof HTMLElement) opener.current.focus({ preventScroll: true });
-      });
-    };
+    return () => void claimFocus(() => opener.current as HTMLElement | null);
   }, [isOpen]);
 }
