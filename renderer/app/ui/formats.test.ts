@@ -18,8 +18,8 @@ test.each([
 const minute = 60_000;
 const day = 24 * 60 * minute;
 test.each([
-  [-minute, 'Just now', '刚刚'],
-  [minute - 1, 'Just now', '刚刚'],
+  [-minute, 'just now', '刚刚'],
+  [minute - 1, 'just now', '刚刚'],
   [60 * minute - 1, '59 min ago', '59 分钟前'],
   [day - 1, '23 h ago', '23 小时前'],
   [day, '1 d ago', '1 天前'],
@@ -34,7 +34,7 @@ test.each([
 
 test.each([
   ['nonsense', ''],
-  ['2030-03-01T12:00:30Z', 'Just now'],
+  ['2030-03-01T12:00:30Z', 'just now'],
   ['2030-03-01T11:01:00Z', '59m ago'],
   ['2030-02-28T12:01:00Z', '23h ago'],
   ['2030-02-20T12:00:00Z', 'Feb 20'],

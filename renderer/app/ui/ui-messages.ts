@@ -1,7 +1,7 @@
 import type { MessageFamily } from '../locale/message-family.js';
 
 export const uiMessages = {
-  'time.justNow': ['刚刚', 'Just now'],
+  'time.justNow': ['刚刚', 'just now'],
   'time.minutesAgoCompact': ['{{count}} 分钟前', '{{count}}m ago'],
   'time.hoursAgoCompact': ['{{count}} 小时前', '{{count}}h ago'],
   'time.minutesAgo': ['{{count}} 分钟前', '{{count}} min ago'],
