@@ -1,6 +1,6 @@
 import { findCommand, type GenerationCommand } from './commands.js';
 
-export type SourceOption = 'image' | 'video' | 'audio';
+export type SourceOption = 'image' | 'video' | 'audio' | 'custom-mask';
 
 /** A file to work on, which is uploaded, or a public address, which is passed on. */
 export interface SourceFile {
@@ -20,7 +20,7 @@ export interface UsageFault {
   message: string;
 }
 
-const sourceOptions: readonly string[] = ['image', 'video', 'audio'] satisfies SourceOption[];
+const sourceOptions: readonly string[] = ['image', 'video', 'audio', 'custom-mask'] satisfies SourceOption[];
 
 export function parseArguments(args: readonly string[]): CliRequest | UsageFault {
   const [first, ...rest] = args;

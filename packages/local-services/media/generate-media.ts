@@ -3,7 +3,7 @@ import { pictureSize } from './illustrator/draw-picture.js';
 import { makeVideo } from './illustrator/make-video.js';
 import type { MediaStore } from './media-store.js';
 import type { OrderedFormat, PictureMaker } from './picture-maker.js';
-import { type PictureTool, readPictureTool } from './picture-tools.js';
+import { changeByWords, firstFrame, type PictureTool, readPictureTool } from './picture-tools.js';
 
 export interface GenerationOrder {
   kind: 'image' | 'video';
@@ -68,11 +68,12 @@ async function generateOne(
 ): Promise<GeneratedMedia> {
   const { kind, prompt, format, sources, seconds, aspectRatio, tool } = order;
   const words = index === 0 ? prompt : `${prompt} (${index + 1})`;
-  const source = sources.map((url) => store.find(url)).find((file) => file !== undefined);
+  const files = sources.flatMap((url) => store.find(url) ?? []);
+  const [source] = files;
   if (tool && !source) throw new Error('This tool needs a picture to work on');
-  const change: PictureTool = tool ?? ((picture) => pictures.change(picture, words, format));
+  const change = tool ?? (kind === 'video' ? firstFrame : changeByWords(words));
   const picture = source
-    ? await change(source, pictures, format)
+    ? await change(source, { pictures, format, files })
     : await pictures.draw(words, pictureSize(aspectRatio), format);
   const image = store.add(picture, format === 'png' ? 'png' : 'jpg');
   if (kind === 'image') return { status: 'success', image };

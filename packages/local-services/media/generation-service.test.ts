@@ -71,8 +71,8 @@ describe('generation', () => {
         picture: sharp((await download(open, made.image ?? made.poster)).bytes),
       };
     };
-    const corner = async ({ picture }: { picture: Sharp }) => {
-      const area = await picture.clone().extract({ left: 5, top: 5, width: 20, height: 20 }).toBuffer();
+    const corner = async ({ picture }: { picture: Sharp }, left = 5) => {
+      const area = await picture.clone().extract({ left, top: 5, width: 20, height: 20 }).toBuffer();
       const { channels } = await sharp(area).stats();
       return channels.map(({ mean }) => Math.round(mean / 51));
     };
@@ -83,6 +83,17 @@ describe('generation', () => {
     expect(
       await corner(await make('kling', { image: [cut.url], textDescription: 'It drifts', duration: '1s' })),
     ).toEqual([5, 5, 5]);
+    const half = await sharp({ create: { width: 768, height: 1_024, channels: 3, background: 'white' } })
+      .composite([
+        { input: { create: { width: 384, height: 1_024, channels: 3, background: 'black' } }, left: 0, top: 0 },
+      ])
+      .png()
+      .toBuffer();
+    const { data: mask } = await call(open, 'files', new Uint8Array(half));
+    const alongMask = { image: [boat.url], 'mask-type': 'custom', 'custom-mask': [mask.url], 'bg-hex': '#00ff00' };
+    const masked = await make('removebg', alongMask);
+    expect(await corner(masked)).toEqual([0, 5, 0]);
+    expect(await corner(masked, 700)).toEqual(await corner(boat, 700));
     const wide = await make('expandimage', { image: [boat.url], width: '1200', height: '1100', 'fill-left': '0' });
     expect(await wide.picture.metadata()).toMatchObject({ width: 1_200, height: 1_100 });
     expect(await corner(wide)).toEqual(await corner(boat));

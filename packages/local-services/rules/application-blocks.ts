@@ -6,6 +6,8 @@ export interface CardInput {
   nodeId: string;
   title: string;
   description: string;
+  /** The version ids of those that it shows. */
+  pictures: string[];
 }
 
 export interface CanvasRequest {
@@ -64,4 +66,7 @@ const cardInput = (card: Record<string, unknown>): CardInput => ({
   nodeId: textMember(card, 'nodeId') ?? '',
   title: textMember(card, 'title') ?? '',
   description: textMember(card, 'description') ?? '',
+  pictures: records(card.assets).flatMap((asset) =>
+    asset.kind === 'image' ? (textMember(asset, 'assetVersionId') ?? []) : [],
+  ),
 });

@@ -3,7 +3,7 @@ import { type ChatProtocol, readChatRequest } from '../chat/chat-request.js';
 import { PracticeCanvas } from '../testing/practice-canvas.js';
 import { answerByRules } from './chat-rules.js';
 
-const selection = (...cards: { title: string; description: string }[]) => {
+const selection = (...cards: { title: string; description: string; assets?: object[] }[]) => {
   const inputs = cards.map((card, index) => ({ role: 'user_selected', nodeId: `n${index + 1}`, ...card }));
   const request = { contextVersion: 'ambrel.vevavi-request.v2', request: { scope: 'main' }, inputs };
   return `\n\n[AMBREL_VEVAVI_REQUEST]\n${JSON.stringify(request)}\n[/AMBREL_VEVAVI_REQUEST]`;
@@ -165,6 +165,21 @@ describe('other wishes', () => {
     expect(canvas.say(wish)).toContain(answer);
     expect(canvas.cards[0]?.title).toBe(title);
     expect(JSON.stringify(canvas.cards)).not.toContain('/skill:');
+  });
+
+  it.each([
+    ['/skill:generate-video Let the waves roll in', 'grok-imagine-video'],
+    ['/skill:edit-image Make it night', 'qwen-image-edit'],
+    ['Create a genuine new camera view of the same subject: Right 30°.', 'qwen-image-edit'],
+  ])('goes by the selected picture: %s', (wish, model) => {
+    const canvas = new PracticeCanvas();
+    canvas.answer = { executionMode: 'automatic', values: {} };
+    const assets = [{ kind: 'image', assetVersionId: 'v1' }];
+    expect(canvas.say(wish + selection({ title: 'Sea', description: '', assets }))).toContain('on the canvas');
+    const prompt = wish.replace(/^\/\S+ /, '');
+    expect(canvas.turns.at(-3)).toMatchObject({
+      calls: [{ arguments: { args: [model, '--prompt', prompt, '--image', '{{asset:0}}'], assetVersionIds: ['v1'] } }],
+    });
   });
 
   it('generates a picture only when the user chose so', () => {

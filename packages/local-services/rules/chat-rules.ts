@@ -8,7 +8,7 @@ import { planFilm } from './film-plan.js';
 import { currentGoal, type Goal, topicIn } from './goal.js';
 import { ideaBoard } from './idea-board.js';
 import type { Language } from './languages/language.js';
-import { makePicture } from './make-picture.js';
+import { makeMedia } from './make-media.js';
 import { sumUp } from './sum-up.js';
 import { skillTitle, takeInSkill } from './take-in-skill.js';
 import { readTask, type Task } from './task.js';
@@ -19,7 +19,9 @@ const pursue: Record<Goal, (task: Task) => ChatPart[]> = {
   film: planFilm,
   cards: addCards,
   text: writeText,
-  picture: makePicture,
+  picture: (task) => makeMedia(task, 'picture'),
+  edit: (task) => makeMedia(task, 'edit'),
+  clip: (task) => makeMedia(task, 'clip'),
   music: addMusic,
   arrange: arrangeCanvas,
   summary: sumUp,
@@ -51,7 +53,7 @@ function nextStep(task: Task, request: ChatRequest): ChatPart[] {
   const { goal, task: current } = currentGoal(task);
   if (goal) return pursue[goal](current);
   const reply = smallTalk(words, language);
-  if (!reply && task.canvas.target?.wantsPicture) return makePicture(task);
+  if (!reply && task.canvas.target?.wantsPicture) return makeMedia(task, 'edit');
   return [{ text: reply ?? language.say.chat[task.userTurns % 3] ?? '' }];
 }
 

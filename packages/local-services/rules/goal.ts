@@ -2,10 +2,13 @@ import type { Language } from './languages/language.js';
 import type { Task } from './task.js';
 
 /** What a task is to reach on the canvas. */
-export type Goal = 'summary' | 'arrange' | 'music' | 'picture' | 'cards' | 'board' | 'film' | 'text';
+export type Goal = NamedGoal | 'edit' | 'clip';
+
+/** Those that the user's words can tell. */
+type NamedGoal = 'summary' | 'arrange' | 'music' | 'picture' | 'cards' | 'board' | 'film' | 'text';
 
 /** In the order in which they are tried: "a card with ideas" is a card. */
-const goals: readonly Goal[] = ['summary', 'arrange', 'music', 'picture', 'cards', 'board', 'film', 'text'];
+const goals: readonly NamedGoal[] = ['summary', 'arrange', 'music', 'picture', 'cards', 'board', 'film', 'text'];
 
 /** What stands behind a colon or between quotation marks is for the cards, word by word. */
 const afterColon = /[:：](?!\/\/)\s*(?<content>\S.*)$/s;
@@ -14,8 +17,13 @@ const quoted = /["“„«「『](?<content>.+?)["”“»」』]/s;
 export const contentIn = (words: string): string | undefined =>
   (quoted.exec(words) ?? afterColon.exec(words))?.groups?.content?.trim();
 
+/** How the dialogs for selected pictures word what the user wants. They do so in English, whatever the user speaks. */
+const wishOfDialog =
+  /^Create a genuine new camera view|^Apply this edit only within the black mask area|\nSettings: .+ result\(s\)\.$/;
+
 /** "Add a card: sort the mail" is no wish to sort, so what surrounds the content counts first. */
 export function goalIn(words: string, { wishes }: Language): Goal | undefined {
+  if (wishOfDialog.test(words)) return 'edit';
   const instruction = words.replace(quoted, '').replace(afterColon, '');
   const find = (text: string) => goals.find((goal) => wishes[goal].test(text));
   return find(instruction) ?? find(words);

@@ -3,9 +3,9 @@ import type { Goal } from './goal.js';
 /** What the official skills are for. With others the words alone decide. */
 const goalsOfSkills: Readonly<Record<string, Goal>> = {
   'generate-image': 'picture',
-  'edit-image': 'picture',
-  'ai-product': 'picture',
-  'generate-video': 'film',
+  'edit-image': 'edit',
+  'ai-product': 'edit',
+  'generate-video': 'clip',
   storyboard: 'film',
   'organize-vevavi': 'arrange',
 };

@@ -29,7 +29,10 @@ const schemas: Record<string, object> = {
   custom_skill_intake: object({ action: { enum: ['check', 'install'] }, intakePath: text, name: text }),
   read: object({ path: text }, ['path']),
   write: object({ path: text, content: { type: 'string' } }, ['path', 'content']),
-  ambrel_cli: object({ mode: { enum: ['inspect', 'execute'] }, args: list(text), targetNodeId: text }, ['args']),
+  ambrel_cli: object(
+    { mode: { enum: ['inspect', 'execute'] }, args: list(text), assetVersionIds: list(text), targetNodeId: text },
+    ['args'],
+  ),
 };
 
 export interface PracticeCard {

@@ -53,11 +53,11 @@ export interface Language {
     cardsDone(count: number): string;
     newCard: string;
 
-    newPicture: string;
+    newMedia: Record<'image' | 'video', string>;
     model: string;
     shape: string;
-    pictureReady: string;
-    pictureDone: string;
+    mediaReady: string;
+    mediaDone: Record<'image' | 'video', string>;
     musicDone(title: string): string;
 
     newSkill: string;
