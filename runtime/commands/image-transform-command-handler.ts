@@ -3,6 +3,7 @@ import type { RuntimeCommandOf } from '../../shared/contracts/runtime-commands.j
 import type { Services } from '../store/store-services.js';
 import {
   IMAGE_TRANSFORM_AGENT_TOOL_NAME,
+  newPieceCallId,
   normalizeImageTransformInput,
 } from '../tool-adapters/image-transform-contract.js';
 import type { DurableTaskRuntimeCoordinator } from '../tool-tasks/durable-task-runtime-coordinator.js';
@@ -36,7 +37,7 @@ export function createImageTransformCommandHandler(
           agentRunUpdates.update(runId, { toolName, detail: copy('agent.run.imageTransformRunning') });
           const call = { agentRunId: runId, sessionId, modelToolName: toolName, signal };
           return capabilityRuntime.executeModelTools(
-            inputs.map((input) => ({ ...call, toolCallId: randomUUID(), input })),
+            inputs.map((input) => ({ ...call, toolCallId: pieces ? newPieceCallId() : randomUUID(), input })),
           );
         },
         completed: copy('agent.run.imageTransformCompleted'),

@@ -3,6 +3,8 @@ import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, it } from 'vitest';
 import type { ImageTransform } from '../../shared/contracts/image-transform.js';
+import { overlapOf } from '../modules/vevavi/layout/rectangles.js';
+import { estimateVevaviNodeSize } from '../modules/vevavi/layout/vevavi-node-size.js';
 import { fileContentIdentity } from '../project-folder/atomic-files.js';
 import { openProject } from './command-fixture.js';
 
@@ -146,6 +148,37 @@ it('makes all pieces of a picture with one command, in order, or none after one 
   await expect(transform(damaged)).rejects.toThrow('bad extract area');
   expect(canvas().nodes).toHaveLength(5);
   expect(runs()).toMatchObject([{}, { status: 'failed' }]);
+});
+
+it('lays the pieces as they lie in the picture, clear of other cards, and one undo takes them back', async () => {
+  const { transform, draft, canvas, send, sessionId, services, vevaviId } = await openPicture();
+  const targetNodeId = await draft('split');
+  const placeOf = (id: string) => canvas().nodes.find((node) => node.id === id)!.position;
+  // Room for the first piece, but for no other.
+  const { x, y } = placeOf(targetNodeId);
+  services.vevaviNodeCreations.addNode({
+    sessionOrVevaviId: vevaviId,
+    kind: 'instruction',
+    data: { title: 'Mood', eyebrow: '' },
+    position: { x: x + 200, y: y + 20 },
+  });
+  const others = canvas().nodes.map(({ id }) => id);
+  const [first, below] = [{ left: 0, top: 0, width: 50, height: 30 }, { top: 30 }];
+  const right = { left: 50, width: 51 };
+  await transform({
+    targetNodeId,
+    pieces: [first, { ...first, ...right }, { ...first, ...below }, { ...first, ...right, ...below }],
+  });
+  const added = canvas().nodes.filter(({ id }) => !others.includes(id));
+  const [one, two, three, four] = [targetNodeId, ...added.map(({ id }) => id)].map(placeOf);
+  expect([two!.y, three!.x, four]).toEqual([one!.y, one!.x, { x: two!.x, y: three!.y }]);
+  const frames = canvas().nodes.map((node) => ({ ...node.position, ...estimateVevaviNodeSize(node) }));
+  for (const [index, frame] of frames.entries()) {
+    expect(frames.slice(index + 1).filter((other) => overlapOf(frame, other) > 0)).toEqual([]);
+  }
+
+  await send({ type: 'vevavi.undo', sessionId });
+  expect(canvas().nodes.map(({ id }) => id)).toEqual(others);
 });
 
 it('frees the card when it fails or is stopped', async () => {

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { imageTransformLimits, isImageCrop } from '../../shared/contracts/image-transform.js';
 import { exactRecord, flag, oneOf, optional, type ValueTest, wholeNumber } from '../../shared/contracts/value-tests.js';
 import { MAX_GENERATED_IMAGE_BYTES } from '../../shared/files/asset-size-policy.js';
@@ -18,6 +19,13 @@ export type ImageTransformInput = JsonRecord<Omit<ImageTransform, 'crop'>> & {
   versionId: string;
   crop?: JsonRecord<NonNullable<ImageTransform['crop']>>;
 };
+
+const pieceCall = 'picture-piece-';
+
+/** For one of the calls by which a run splits a picture: their results belong together. */
+export const newPieceCallId = (): string => pieceCall + randomUUID();
+
+export const isPieceCall = (toolCallId: string): boolean => toolCallId.startsWith(pieceCall);
 
 /** Where the new version is. */
 export type ImageTransformOutput = {

@@ -1,6 +1,8 @@
+import type { AgentRun } from '../../shared/contracts/agent-execution.js';
 import type { ArtifactItem } from '../../shared/contracts/assets.js';
 import { imageTransformLimits } from '../../shared/contracts/image-transform.js';
 import type { ArtifactTool, MadeArtifact } from '../modules/tool-effects/artifact-effect-service.js';
+import type { PicturePiece } from '../modules/vevavi/application/vevavi-node-placement-service.js';
 import { draftOf } from '../modules/vevavi-agent/inspected-content.js';
 import type { LocalImageArtifact } from '../providers/transform-local-images.js';
 import type { Services } from '../store/store-services.js';
@@ -9,6 +11,7 @@ import {
   IMAGE_TRANSFORM_ADAPTER_ID,
   IMAGE_TRANSFORM_AGENT_TOOL_NAME,
   type ImageTransformInput,
+  isPieceCall,
   normalizeImageTransformOutput,
 } from './image-transform-contract.js';
 
@@ -22,6 +25,7 @@ export type ImagePublicationServices = Services<
   | 'piArtifactCollectionDelivery'
   | 'vevaviDocuments'
   | 'vevaviDocumentIdentity'
+  | 'vevaviNodePlacement'
   | 'vevaviProvenance'
   | 'workspaceCopy'
 >;
@@ -48,6 +52,7 @@ export async function publishTransformedImage(
   assertAsOrdered(input, image);
   let outcome: ToolOutcome | undefined;
   const description = services.workspaceCopy('asset.imageTransformDescription');
+  const piece = findPiece(services.agentRunReads.get(agentRunId), transformed);
   await services.piArtifactCollectionDelivery.deliver(
     execution.sessionId,
     {
@@ -60,6 +65,10 @@ export async function publishTransformedImage(
       parameters: input,
       agentRunId,
       leavesOutLostSources: true,
+      ...(piece && {
+        choosePlace: () => services.vevaviNodePlacement.nextForPiece(execution.sessionId, piece),
+        undoneWith: agentRunId,
+      }),
       ...placeOnCanvas(services, execution.sessionId, agentRunId, input.versionId),
     },
     ({ nodeIds, items }) => {
@@ -74,6 +83,15 @@ export async function publishTransformedImage(
     },
   );
   return outcome!;
+}
+
+/** Which piece of a split picture it is, if it is one. */
+function findPiece(run: AgentRun | undefined, { agentToolCallId }: TransformedImage): PicturePiece | undefined {
+  const calls = run?.steps.filter(({ toolCallId }) => isPieceCall(toolCallId)) ?? [];
+  const index = calls.findIndex(({ id }) => id === agentToolCallId);
+  if (index < 0 || !run?.vevaviNodeId) return undefined;
+  const pieces = calls.map(({ input }) => (input as ImageTransformInput).crop!);
+  return { pieces, index, firstNodeId: run.vevaviNodeId };
 }
 
 function assertAsOrdered({ width, height, fit }: ImageTransformInput, image: LocalImageArtifact): void {

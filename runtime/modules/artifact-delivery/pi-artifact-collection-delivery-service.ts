@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
+import type { Point } from '../../../shared/contracts/foundation.js';
 import type { VevaviNodeData } from '../../../shared/contracts/vevavi.js';
 import type { VevaviChange } from '../../../shared/contracts/vevavi-document.js';
 import { assertArtifactFileMatches } from '../../project-folder/asset-file-guards.js';
@@ -31,6 +32,10 @@ export interface AgentCollectionDeliveryOptions {
   leavesOutLostSources?: boolean;
   /** Gets the first item if it is still on the canvas. Everything else gets cards of its own. */
   targetNodeId?: string;
+  /** Where the first item goes, a target too. Asked when nothing else can change the canvas any more. */
+  choosePlace?: () => Point | undefined;
+  /** See `VevaviChangeSteps`. */
+  undoneWith?: string;
   /** Otherwise a target that has a title keeps it. */
   replaceTargetTitle?: boolean;
   agentRunId?: string;
@@ -149,6 +154,7 @@ export class PiArtifactCollectionDeliveryService {
       vevaviId: delivery.vevaviId,
       plan: (document) => document.revise(),
       reason: host.copy('vevavi.reason.deliverAgentArtifact'),
+      undoneWith: options.undoneWith,
       write: (_plan, context) => {
         const { placed, changes } = this.#write(delivery, context);
         collection = {
@@ -224,12 +230,13 @@ export class PiArtifactCollectionDeliveryService {
       if (isDraft) assertDraftTakes(vevaviId, targetNodeId, sourceNodeIds);
     }
 
-    const base = host.nextVevaviNodePosition(vevaviId, sourceNodeIds);
+    const chosenPlace = options.choosePlace?.();
+    const base = chosenPlace ?? host.nextVevaviNodePosition(vevaviId, sourceNodeIds);
     const placed = options.items.map((item, index): Placed => {
       const isTarget = index === 0 && targetNodeId !== undefined;
       const nodeId = isTarget ? targetNodeId : randomUUID();
       const versioned = this.#recordVersion(delivery, nodeId, item, options.verificationIds?.[index]);
-      if (isTarget) this.#fill(delivery, nodeId, versioned);
+      if (isTarget) this.#fill(delivery, nodeId, versioned, chosenPlace);
       else {
         const shift = cascade * (targetNodeId ? index - 1 : index);
         const place = positionWithinVevavi({ x: base.x + shift, y: base.y + shift });
@@ -284,12 +291,12 @@ export class PiArtifactCollectionDeliveryService {
     return this.#deps.host.recordArtifactVersion({ sessionId, vevaviNodeId, item, metadata });
   }
 
-  #fill({ vevaviId, options }: PlannedDelivery, nodeId: string, item: ArtifactItem): void {
+  #fill({ vevaviId, options }: PlannedDelivery, nodeId: string, item: ArtifactItem, place?: Point): void {
     const { documents } = this.#deps;
     const target = documents.findActiveDocumentNode(vevaviId, nodeId);
     if (!target) throw new Error('Target Node does not exist');
     const data = this.#nodeData(options, item, target.data);
-    documents.updateNodeDocument(vevaviId, nodeId, { ...target, kind: 'artifact', data });
+    documents.updateNodeDocument(vevaviId, nodeId, { ...target, ...place, kind: 'artifact', data });
   }
 
   #nodeData(

@@ -33,6 +33,11 @@ export interface VevaviChangeSteps<Plan extends VevaviMutationPlan> {
   plan: (document: VevaviDocument, before: VevaviContent) => Plan;
   /** What the list of changes shows. Without one, nobody can undo the change. */
   reason?: string | ((plan: Plan) => string | undefined);
+  /**
+   * One undo takes back all changes that have the same: pieces of one work that arrive one after the other. Only those join
+   * the first of them that do no more than add.
+   */
+  undoneWith?: string;
   /** What has to be there in the state that undo goes back to. */
   prepare?: (plan: Plan, context: VevaviChangeContext) => void;
   /** Writes the rows and files, and answers what pages are to hear of them. Whatever rows it touches, undo takes back. */
@@ -112,7 +117,7 @@ function carryOut<Plan extends VevaviMutationPlan>(
   events: DomainEventCollector,
 ): VevaviChangeResult<Plan> {
   const { documents, historyStacks, catalog, clock, createEventId } = deps;
-  const { vevaviId, read, prepare, reason, write, isUse = true } = steps;
+  const { vevaviId, read, prepare, reason, undoneWith, write, isUse = true } = steps;
   const before = read?.() ?? { nodes: documents.listActiveDocumentNodes(vevaviId) };
   const revision = documents.getDocumentRevision(vevaviId);
   const plan = steps.plan(VevaviDocument.rehydrate({ id: vevaviId, revision, ...before }), before);
@@ -129,7 +134,7 @@ function carryOut<Plan extends VevaviMutationPlan>(
   const { result: changes, isRecorded } =
     shownReason === undefined
       ? { result: write(plan, context), isRecorded: false }
-      : historyStacks.record(vevaviId, shownReason, () => write(plan, context));
+      : historyStacks.record(vevaviId, { reason: shownReason, undoneWith }, () => write(plan, context));
   if (isUse) catalog.touchVevaviAndProject(vevaviId, clock.now().toISOString());
   if (changes.length === 0 && !isRecorded) return { plan };
   const delta = commitVevaviDocumentDelta({

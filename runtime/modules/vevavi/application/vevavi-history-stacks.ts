@@ -1,13 +1,21 @@
 import type { Clock } from '../../../kernel/clock.js';
-import { isEmptyDifference, type VevaviHistoryDifference } from '../domain/vevavi-history-difference.js';
+import { addsOnly, isEmptyDifference, type VevaviHistoryDifference } from '../domain/vevavi-history-difference.js';
 import type { VevaviHistoryDirection, VevaviHistoryRepository } from '../ports/vevavi-history-repository.js';
+import { isDifference } from './vevavi-history-step.js';
 
 const entriesPerDirection = 30;
 
 export interface VevaviHistoryStacksDependencies {
-  history: Pick<VevaviHistoryRepository, 'watch' | 'clearRedo' | 'insert' | 'prune'>;
+  history: Pick<VevaviHistoryRepository, 'watch' | 'clearRedo' | 'findById' | 'replaceStep' | 'insert' | 'prune'>;
   clock: Clock;
   createId: () => string;
+}
+
+export interface RecordedChange {
+  /** What the list of changes shows. */
+  reason: string;
+  /** The id of the entry that several changes share. */
+  undoneWith?: string;
 }
 
 /**
@@ -22,20 +30,40 @@ export class VevaviHistoryStacks {
   }
 
   /** Carries out a change so that it can be undone. One that leaves every row as it was has no entry. */
-  record<T>(vevaviId: string, reason: string, change: () => T): { result: T; isRecorded: boolean } {
-    const { history } = this.#deps;
+  record<T>(
+    vevaviId: string,
+    { reason, undoneWith }: RecordedChange,
+    change: () => T,
+  ): { result: T; isRecorded: boolean } {
+    const { history, createId } = this.#deps;
     const { result, difference } = history.watch(vevaviId, change);
     const isRecorded = !isEmptyDifference(difference);
     if (isRecorded) {
       history.clearRedo(vevaviId);
-      this.push(vevaviId, 'undo', reason, difference);
+      const shared = undoneWith === undefined ? undefined : history.findById(vevaviId, 'undo', undoneWith);
+      // What is only added depends on nothing that was done since the entry.
+      if (shared && isDifference(shared.step) && addsOnly(difference)) {
+        const { addedNodeIds, addedEdgeIds } = shared.step;
+        history.replaceStep(shared.id, {
+          ...shared.step,
+          addedNodeIds: [...addedNodeIds, ...difference.addedNodeIds],
+          addedEdgeIds: [...addedEdgeIds, ...difference.addedEdgeIds],
+        });
+      } else {
+        const id = shared ? createId() : undoneWith;
+        this.push(vevaviId, 'undo', { id, reason, step: difference });
+      }
     }
     return { result, isRecorded };
   }
 
-  push(vevaviId: string, direction: VevaviHistoryDirection, reason: string, step: VevaviHistoryDifference): void {
-    const { history, clock, createId } = this.#deps;
-    history.insert({ id: createId(), vevaviId, direction, reason, step, createdAt: clock.now().toISOString() });
+  push(
+    vevaviId: string,
+    direction: VevaviHistoryDirection,
+    { id = this.#deps.createId(), ...entry }: { id?: string; reason: string; step: VevaviHistoryDifference },
+  ): void {
+    const { history, clock } = this.#deps;
+    history.insert({ id, vevaviId, direction, ...entry, createdAt: clock.now().toISOString() });
     history.prune(vevaviId, direction, entriesPerDirection);
   }
 }

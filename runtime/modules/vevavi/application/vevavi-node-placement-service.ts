@@ -1,12 +1,14 @@
 import type { Point, Rectangle, Size } from '../../../../shared/contracts/foundation.js';
+import type { ImageCrop } from '../../../../shared/contracts/image-transform.js';
 import type { VevaviRelation } from '../../../../shared/contracts/vevavi.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { wholeCoordinate } from '../domain/vevavi-position.js';
 import { type ArrivalInParts, arrivalRowLength } from '../layout/arrival-rows.js';
 import { cardsInLines } from '../layout/cards-in-lines.js';
+import { pieceCards } from '../layout/picture-pieces.js';
 import { RectangleGrid } from '../layout/rectangle-grid.js';
 import { boundsOf, grownBy } from '../layout/rectangles.js';
-import { nearestFreePosition, positionsWithinVevavi } from '../layout/vevavi-fragment-placement.js';
+import { nearestFreePosition, placementGap, positionsWithinVevavi } from '../layout/vevavi-fragment-placement.js';
 import { groupBounds } from '../layout/vevavi-group-frames.js';
 import { type LayoutAxes, layoutAxes } from '../layout/vevavi-layout-coordinates.js';
 import { resolveVevaviNodeSize } from '../layout/vevavi-node-size.js';
@@ -24,6 +26,14 @@ export interface VevaviNodePlacementServiceDependencies {
   identity: Pick<VevaviDocumentIdentityService, 'resolveVevaviId'>;
   documents: Pick<VevaviDocumentRepository, 'listActiveDocumentNodes' | 'listEdges'>;
   measurements: Pick<VevaviGeometryMeasurementService, 'sizesFor'>;
+}
+
+/** One of the pieces that a picture is split into. */
+export interface PicturePiece {
+  pieces: readonly ImageCrop[];
+  index: number;
+  /** The card of the first piece. The others lie beside it as they do in the picture. */
+  firstNodeId: string;
 }
 
 interface Card extends Rectangle {
@@ -74,6 +84,25 @@ export class VevaviNodePlacementService {
       x: wholeCoordinate(x),
       y: wholeCoordinate(y),
     }));
+  }
+
+  /** The first piece moves to where all of them have room. Nothing when its card is gone. */
+  nextForPiece(sessionOrVevaviId: string, { pieces, index, firstNodeId }: PicturePiece): Point | undefined {
+    const vevaviId = this.#deps.identity.resolveVevaviId(sessionOrVevaviId);
+    const nodes = this.#deps.documents.listActiveDocumentNodes(vevaviId);
+    const first = nodes.find(({ id }) => id === firstNodeId);
+    // Out of its group it would not go by itself.
+    if (!first || (index === 0 && first.groupId)) return first && { x: first.x, y: first.y };
+    const cards = pieceCards(pieces);
+    const [firstCard, card] = [cards[0]!, cards[index]!];
+    const others = this.#cards(vevaviId, nodes).filter(({ id }) => index > 0 || id !== firstNodeId);
+    const taken = [...others, ...groupFrames(nodes)].map((other) => grownBy(placementGap, other));
+    const findPlace = (place: Point, size: Size) =>
+      nearestFreePosition(place, size, new RectangleGrid(taken), placementGap);
+    const corner = { x: first.x - firstCard.x, y: first.y - firstCard.y };
+    if (index > 0) return findPlace({ x: corner.x + card.x, y: corner.y + card.y }, card);
+    const { x, y } = findPlace(corner, boundsOf(cards));
+    return { x: x + firstCard.x, y: y + firstCard.y };
   }
 
   /**

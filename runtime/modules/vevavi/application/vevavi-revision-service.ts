@@ -122,7 +122,7 @@ export class VevaviRevisionService {
     let present = start;
     for (const { reason, step } of entries) {
       const { next, back } = takeHistoryStep(present, step, options);
-      historyStacks.push(vevaviId, otherStack, reason, back);
+      historyStacks.push(vevaviId, otherStack, { reason, step: back });
       present = next;
     }
     return present;

@@ -62,6 +62,11 @@ export function isEmptyDifference({ nodes, addedNodeIds, edges, addedEdgeIds }: 
   return [nodes, addedNodeIds, edges, addedEdgeIds].every(({ length }) => length === 0);
 }
 
+/** The change has left everything as it was that had been there. */
+export function addsOnly({ nodes, edges }: VevaviHistoryDifference): boolean {
+  return nodes.length === 0 && edges.length === 0;
+}
+
 const members = [
   'id',
   'kind',

@@ -36,6 +36,7 @@ export interface VevaviHistoryRepository {
     step: VevaviHistoryDifference;
     createdAt: string;
   }): void;
+  replaceStep(entryId: string, step: VevaviHistoryDifference): void;
   /** Keeps the newest `retain` entries; answers how many went. */
   prune(vevaviId: string, direction: VevaviHistoryDirection, retain: number): number;
   findLatest(vevaviId: string, direction: VevaviHistoryDirection): StoredVevaviHistoryEntry | undefined;

@@ -101,7 +101,9 @@ it('lists both stacks together, the newest first, within its limits', () => {
   const { revisions, documents, historyStacks, historyReads, vevaviId, addNodes } = openVevavi();
   addNodes({ id: 'a' });
   for (const x of [1, 2, 3]) {
-    historyStacks.record(vevaviId, `${x}`, () => documents.updateNodePositions(vevaviId, [{ nodeId: 'a', x, y: 0 }]));
+    historyStacks.record(vevaviId, { reason: `${x}` }, () =>
+      documents.updateNodePositions(vevaviId, [{ nodeId: 'a', x, y: 0 }]),
+    );
   }
   revisions.restoreLatest(vevaviId, 'undo');
   const list = (limit?: number) =>

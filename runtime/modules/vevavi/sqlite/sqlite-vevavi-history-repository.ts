@@ -94,6 +94,12 @@ export class SQLiteVevaviHistoryRepository implements VevaviHistoryRepository {
     });
   }
 
+  replaceStep(entryId: string, step: VevaviHistoryDifference): void {
+    this.#database
+      .prepare('UPDATE vevavi_revisions SET snapshot_json = ? WHERE id = ?')
+      .run(JSON.stringify(step), entryId);
+  }
+
   prune(vevaviId: string, direction: VevaviHistoryDirection, retain: number): number {
     return this.#database
       .prepare(
