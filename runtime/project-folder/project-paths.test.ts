@@ -154,8 +154,12 @@ describe('the file of a node', () => {
   });
 
   it('keeps older contents under safe names, without making their folders', () => {
-    const path = managedRevisionPath({ projectRoot, nodeId: '..', revisionId: 'a/b', fileName: '' });
-    expect(projectRelativePath(projectRoot, path)).toBe('.ambrel/revisions/node/a-b/content.bin');
+    const pathOf = (fileName: string) =>
+      projectRelativePath(projectRoot, managedRevisionPath({ projectRoot, nodeId: '..', revisionId: 'a/b', fileName }));
+    expect(pathOf('')).toBe('.ambrel/revisions/node/a-b/content.bin');
+    // Without its ending nobody would know what the file holds.
+    expect(pathOf(`${'a'.repeat(100)}.png`)).toBe(`.ambrel/revisions/node/a-b/${'a'.repeat(76)}.png`);
+    expect(pathOf('con.md')).toBe('.ambrel/revisions/node/a-b/con.md-');
     expect(existsSync(join(projectRoot, '.ambrel', 'revisions', 'node'))).toBe(false);
   });
 });

@@ -18,6 +18,7 @@ import {
   replaceForbiddenCharacters,
   safePathComponent,
   safeVevaviDirectoryLeaf,
+  withoutTrailingDots,
 } from '../../platform/file-names.js';
 import { sameNativePath } from '../../platform/native-path.js';
 
@@ -312,12 +313,20 @@ export function managedRevisionPath(input: {
 }): string {
   const node = safePathComponent(input.nodeId, 'node');
   const revision = safePathComponent(input.revisionId, 'revision');
-  const file = safePathComponent(input.fileName, 'content.bin');
+  const file = safeCopyName(input.fileName);
   return resolveProjectPath(input.projectRoot, `${managedRevisionsFolder}/${node}/${revision}/${file}`);
 }
 
+/** The ending tells what a file holds, so the cut of a long name must not take it. */
+function safeCopyName(fileName: string): string {
+  const name = safePathComponent(fileName, 'content.bin');
+  const [ending = ''] = /\.[a-z\d]{1,10}$/i.exec(fileName) ?? [];
+  if (name.endsWith(ending) || name.length > fileName.length) return name;
+  return withoutTrailingDots(cutText(name, name.length - ending.length)) + ending;
+}
+
 export function nodeTrashTargetPath(projectRoot: string, nodeId: string, filePath: string): string {
-  const fileName = safePathComponent(withForwardSlashes(filePath).split('/').at(-1)!, 'content.bin');
+  const fileName = safeCopyName(withForwardSlashes(filePath).split('/').at(-1)!);
   const folder = `.ambrel/trash/${safePathComponent(nodeId, 'node')}`;
   const path = resolveProjectPath(projectRoot, `${folder}/${fileName}`);
   if (!existsSync(path)) return path;
