@@ -1,101 +1,40 @@
-import { randomUUID } from 'node:crypto';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, it, onTestFinished, vi } from 'vitest';
+import { expect, it, onTestFinished } from 'vitest';
 import type { VevaviDocumentDelta } from '../../shared/contracts/vevavi-document.js';
-import type { AppLocale } from '../../shared/copy/locale.js';
-import { type ConversationCopy, persistedConversationCopy } from '../../shared/copy/persisted-conversation-copy.js';
-import { persistedWorkspaceCopy, type WorkspaceCopy } from '../../shared/copy/persisted-workspace-copy.js';
-import { SQLiteDomainEventOutboxRepository } from '../infrastructure/sqlite/sqlite-domain-event-outbox-repository.js';
-import { SQLiteFilesystemCheckpoint } from '../infrastructure/sqlite/sqlite-filesystem-checkpoint.js';
-import { SQLiteUnitOfWork } from '../infrastructure/sqlite/sqlite-unit-of-work.js';
-import { TransactionalDomainEventService } from '../kernel/transactional-domain-event-service.js';
+import { persistedWorkspaceCopy } from '../../shared/copy/persisted-workspace-copy.js';
 import { addSession } from '../modules/asset-fabric/asset-fabric-fixture.js';
-import { ArtifactAssetIngestService } from '../modules/assets/artifact-asset-ingest-service.js';
-import { ArtifactVersionRecordingService } from '../modules/assets/artifact-version-recording-service.js';
-import { SQLiteWorkspaceCatalogRepository } from '../modules/workspace/sqlite-workspace-catalog-repository.js';
 import { createWorkspaceDatabase } from '../testing/workspace-database.js';
-import { wireAssetFoundations } from './asset-foundation-wiring.js';
-import { wireConversation } from './conversation-wiring.js';
-import type { StoreContext } from './store-context.js';
-import type { StoreServices } from './store-services.js';
-import { wireVevaviDocuments } from './vevavi-document-wiring.js';
+import { createWorkspaceStore } from './store.js';
 
 const sessionId = 'project/1';
 const vevaviId = 'project/canvas';
 
-/** The canvas services among real neighbours, as far as those are wired before them; the project has no folder. */
+/** The project has no folder. */
 function openStore() {
   const { connection: database, folder, dispose } = createWorkspaceDatabase();
   onTestFinished(dispose);
   addSession(database, sessionId);
   const deltas: VevaviDocumentDelta[] = [];
-  const clock = { now: () => new Date() };
-  const now = () => clock.now().toISOString();
-  const unitOfWork = new SQLiteUnitOfWork(database);
-  const outbox = new SQLiteDomainEventOutboxRepository(database);
-  let locale: AppLocale = 'en-US';
-  const scan = vi.fn(() => false);
-  const services = {
-    unitOfWork,
-    domainEvents: new TransactionalDomainEventService({ unitOfWork, outbox }),
-    filesystemCheckpoint: new SQLiteFilesystemCheckpoint(database),
-    workspaceCatalog: new SQLiteWorkspaceCatalogRepository(database),
-    workspaceCopy: (...copy: Parameters<WorkspaceCopy>) => persistedWorkspaceCopy(locale, ...copy),
-    conversationCopy: (...copy: Parameters<ConversationCopy>) => persistedConversationCopy(locale, ...copy),
-    // Wired later; these are the operations that the canvas asks for without a project folder.
-    vevaviFileScan: { scan },
-    vevaviFileJournal: { commit: () => {}, rollback: () => {} },
-    vevaviFileBindings: { bind: () => undefined, bindText: () => undefined },
-    vevaviWorkspacePersistence: { get: () => undefined, requestPersist: () => {} },
-    vevaviOperations: { reconcile: () => {} },
-    projectArtifactDeliveryService: { projectFilesForVersions: () => new Map() },
-  } satisfies { [Name in keyof StoreServices]?: Partial<StoreServices[Name]> } as unknown as StoreServices;
-  const context: StoreContext = {
-    database,
-    clock,
-    now,
-    createId: randomUUID,
-    services,
-    options: {
-      managedImportsRoot: join(folder, 'imports'),
-      onVevaviDocumentDelta: (delta) => void deltas.push(delta),
-    },
-  };
-  Object.assign(services, wireAssetFoundations(context, services));
-  const assetIngest = new ArtifactAssetIngestService(services.assetFabric);
-  Object.assign(services, wireConversation(context, services), {
-    artifactAssetIngest: assetIngest,
-    artifactVersionRecording: new ArtifactVersionRecordingService({
-      versionWrites: services.artifactVersionWrites,
-      artifactVerifications: new Map(),
-      assetIngest,
-      assetFabric: services.assetFabric,
-      now,
-    }),
+  const { services } = createWorkspaceStore(database, {
+    schemaReady: true,
+    bootstrap: 'deferred',
+    managedImportsRoot: join(folder, 'imports'),
+    onVevaviDocumentDelta: (delta) => void deltas.push(delta),
   });
-  Object.assign(services, wireVevaviDocuments(context, services));
-  return {
-    services,
-    database,
-    folder,
-    deltas,
-    scan,
-    speak: (next: AppLocale) => {
-      locale = next;
-    },
-  };
+  services.setAppLocale('en-US');
+  return { services, database, folder, deltas };
 }
 
 it('lets the services of a canvas work on one document', () => {
-  const { services, deltas, speak } = openStore();
+  const { services, deltas } = openStore();
   const { vevaviNodeCreations, vevaviNodeContentMutations, vevaviRelations, vevaviGrouping } = services;
   const data = { title: 'Plan', description: 'One' };
   const source = vevaviNodeCreations.addNode({ sessionOrVevaviId: sessionId, kind: 'instruction', data });
   const draft = vevaviNodeCreations.addDraft({ sessionOrVevaviId: vevaviId, sourceNodeIds: [source] });
   vevaviNodeContentMutations.fillText(sessionId, { nodeId: draft, text: 'Two' });
   vevaviRelations.disconnect(sessionId, [{ source, target: draft }]);
-  speak('zh-CN');
+  services.setAppLocale('zh-CN');
   const { groupId } = vevaviGrouping.createGroup(sessionId, { title: 'Group', nodeIds: [source, draft] });
   services.vevaviGeometryMeasurements.report(sessionId, []);
   services.vevaviNodeGeometryMutations.move({
