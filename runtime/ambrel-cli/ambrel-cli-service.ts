@@ -35,6 +35,8 @@ export interface AmbrelCliRunInput {
   managedAssets?: readonly AssetAccessDescriptor[];
   timeoutMs?: number;
   signal?: AbortSignal;
+  /** Right before the program is started: whatever fails earlier has ordered nothing. */
+  onStart?(): void;
   /** As soon as the program says under which id it has ordered something, long before it ends. */
   onOrdered?(executionId: string): void;
   /** Needed for whatever may cost something. */
@@ -142,6 +144,7 @@ export class AmbrelCliService {
     const runtimeBundles = preflightRuntimeBundles({
       manifests: [ambrelCliRuntimeBundleManifest(this.#nodeRuntime, cliPath)],
     });
+    input.onStart?.();
     const result = await this.#whileCancellable(input, (signal) =>
       this.#deps.commandExecution.run({
         executable: this.#nodeRuntime,

@@ -229,6 +229,10 @@ class PaidCall {
   ): Promise<AmbrelCliRunResult> {
     const { executions } = this.#options;
     const { recordId, owner } = leased;
+    let isStarted = false;
+    const onStart = () => {
+      isStarted = true;
+    };
     try {
       const { phase, externalExecutionId } = executions.requireRecord(recordId);
       if (phase !== 'prepared') {
@@ -239,11 +243,11 @@ class PaidCall {
       else executions.beginSubmission(recordId, owner);
       const { args, cwdId, timeoutMs } = this.#input;
       const onOrdered = (executionId: string) => this.#noteOrder(leased, executionId);
-      const result = await this.#run({ ...order, mode: 'execute', args, cwdId, timeoutMs, onOrdered });
+      const result = await this.#run({ ...order, mode: 'execute', args, cwdId, timeoutMs, onStart, onOrdered });
       if (result.executionId) onOrdered(result.executionId);
       return result;
     } catch (error) {
-      throw this.#settleException(recordId, error);
+      throw this.#settleException(recordId, error, isStarted);
     }
   }
 
@@ -265,13 +269,14 @@ class PaidCall {
   }
 
   /** Gives what the caller is to hear. */
-  #settleException(id: string, error: unknown): unknown {
+  #settleException(id: string, error: unknown, isStarted: boolean): unknown {
     const { executions, conversationCopy } = this.#options;
     const owner = this.#owner;
     const { phase, externalExecutionId } = executions.requireRecord(id);
     if (this.#isInterrupted()) return error;
-    if (phase === 'submitting' && error instanceof AmbrelCliProcessStartError) {
-      executions.markFailed({ id, owner, code: 'provider_process_start_failed', message: error.message });
+    if (phase === 'submitting' && (!isStarted || error instanceof AmbrelCliProcessStartError)) {
+      const message = messageOf(error, 'Ambrel CLI process could not start');
+      executions.markFailed({ id, owner, code: 'provider_process_start_failed', message });
       return error;
     }
     if (phase === 'submitting' && !externalExecutionId) {

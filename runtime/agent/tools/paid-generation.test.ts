@@ -23,6 +23,9 @@ const delivered = [
   'url: https://media.example/boat.png',
 ].join('\n');
 
+/** The program was never started. */
+class NotStarted extends Error {}
+
 type Answer = string | Error | (Pick<AmbrelCliRunResult, 'status' | 'output'> & { during?: () => void });
 
 /** An agent whose calls of the CLI get these answers, one after the other. */
@@ -32,10 +35,11 @@ function openGeneration(...answers: Answer[]) {
   const media = vi.fn(async () => new Response(new Uint8Array(picture), { headers: { 'content-type': 'image/png' } }));
   const generation = {
     ambrelCli: {
-      async run({ mode, args }: AmbrelCliRunInput): Promise<AmbrelCliRunResult> {
+      async run({ mode, args, onStart }: AmbrelCliRunInput): Promise<AmbrelCliRunResult> {
         calls.push({ mode, args });
         const answer = answers.shift();
         if (answer === undefined) throw new Error('The CLI was called once too often');
+        if (!(answer instanceof NotStarted)) onStart?.();
         if (answer instanceof Error) throw answer;
         const { status, output, during } =
           typeof answer === 'string' ? { status: 'completed' as const, output: answer, during: undefined } : answer;
@@ -138,6 +142,13 @@ it.each<[name: string, answer: Answer, phase: string, code: string, message: Reg
     'failed',
     'provider_process_start_failed',
     /could not start/,
+  ],
+  [
+    'a sign-in that has ended meanwhile',
+    new NotStarted('Sign in to Ambrel first'),
+    'failed',
+    'provider_process_start_failed',
+    /Sign in to Ambrel first/,
   ],
   [
     'too few power points',
