@@ -51,7 +51,7 @@ describe('a prompt', () => {
     expect(service.requests[0]?.headers['x-api-key']).toBe('test-key');
   });
 
-  it('runs tools side by side, and in call order as soon as one asks for it', async () => {
+  it('runs tools side by side, except one that asks to run alone', async () => {
     const running = new Set<string>();
     let most = 0;
     const busy = (name: string, executionMode?: 'sequential'): AgentTool =>
@@ -75,6 +75,10 @@ describe('a prompt', () => {
     await session.prompt('go');
     expect(most).toBe(1);
     expect(spoken(session.messages).slice(-4, -1)).toEqual(['toolResult: two', 'toolResult: alone', 'toolResult: one']);
+
+    service.script({ parts: [{ call: 'alone' }, { call: 'two' }, { call: 'one' }] }, { parts: [{ text: 'ok' }] });
+    await session.prompt('go');
+    expect(most).toBe(2);
   });
 
   it('answers calls that cannot run with an error the model can mend', async () => {

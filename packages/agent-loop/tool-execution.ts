@@ -16,16 +16,15 @@ export interface ToolRun {
   emit(event: AgentSessionEvent): void;
 }
 
-/** Runs the calls of one turn side by side, or in their order when one of their tools asks for it. */
+/** Runs the calls of one turn in their order, and those side by side between which no tool asks to run alone. */
 export async function executeToolCalls(calls: readonly ToolCallContent[], run: ToolRun): Promise<void> {
   const toolFor = (call: ToolCallContent) => run.tools.find((tool) => tool.name === call.name);
-  if (!calls.some((call) => toolFor(call)?.executionMode === 'sequential')) {
-    await Promise.all(calls.map((call) => executeToolCall(call, toolFor(call), run)));
-    return;
-  }
-  for (const call of calls) {
-    if (run.signal.aborted) return;
-    await executeToolCall(call, toolFor(call), run);
+  const runsAlone = (call: ToolCallContent | undefined) => call && toolFor(call)?.executionMode === 'sequential';
+  for (let next = 0; next < calls.length && !run.signal.aborted; ) {
+    const first = next;
+    next += 1;
+    while (next < calls.length && !runsAlone(calls[first]) && !runsAlone(calls[next])) next += 1;
+    await Promise.all(calls.slice(first, next).map((call) => executeToolCall(call, toolFor(call), run)));
   }
 }
 

@@ -11,7 +11,7 @@ const readableZoom = 0.55;
 /** A card that only reaches in from there does not tell where the others are. */
 const emptyEdge = 120;
 
-/** Keeps in view what the agent makes, until the user looks elsewhere. */
+/** Keeps in view what the agent makes and puts in order, until the user looks elsewhere. */
 export class AgentWorkView {
   readonly #made = new Set<string>();
   /** How close the user was before the view had to go back for more and more cards. */
@@ -27,12 +27,16 @@ export class AgentWorkView {
     }
     for (const id of added) this.#made.add(id);
     for (const id of this.#made) if (!flow.getNode(id)) this.#made.delete(id);
-    const made = [...this.#made];
     const isSeen = (nodeIds: string[]) => nodeIds.every((id) => isInView(flow, stage, id));
 
     // A single card that has moved may hang on the user's hand.
+    const hasArranged = isFollowing && arranged.length > 1;
+    const isTidied =
+      hasArranged &&
+      (arranged.filter((id) => this.#made.has(id)).length > 1 || flow.getZoom() < readableZoom || !isSeen(arranged));
+    if (isTidied) for (const id of arranged) this.#made.add(id);
+    const made = [...this.#made];
     const isFirstWork = added.length > 0 && made.length === flow.getNodes().length;
-    const isTidied = isFollowing && arranged.filter((id) => this.#made.has(id)).length > 1;
     if (isFirstWork || isTidied || (isFollowing && hasStopped && !isSeen(made))) await this.#fit(flow, made);
     else if (!isSeen(added)) {
       const shown = zoomToSee(flow, stage, made) < readableZoom ? added : made;
@@ -43,7 +47,14 @@ export class AgentWorkView {
     if (hasRemoved && !isSomethingInView(flow, stage, flow.getViewport(), emptyEdge)) {
       await fitVevavi(flow, this.#view);
     }
-    if (made.length > 0) this.#left = flow.getViewport();
+    if (isFollowing || made.length > 0) this.#left = flow.getViewport();
+  }
+
+  /** The agent begins a task where the user is looking. */
+  begin(flow: FlowControl): void {
+    this.forget();
+    this.#firstZoom = Math.max(readableZoom, flow.getZoom());
+    this.#left = flow.getViewport();
   }
 
   forget(): void {

@@ -41,7 +41,7 @@ export function useAgentWorkView(context: VevaviContext): void {
     });
     seen.current = next.seen;
     if (!next.work) return;
-    if (next.work.isNewTask) view.forget();
+    if (next.work.isNewTask && context.flow) view.begin(context.flow);
     const { current } = waiting;
     current.work.push(next.work);
     current.cancel();

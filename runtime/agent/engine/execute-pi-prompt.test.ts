@@ -11,6 +11,7 @@ import { publishGatewayTransition } from './pi-lifecycle-activity.js';
 import type { PiRunEngine } from './pi-run-engine.js';
 import { openPiRuns, type Reply } from './pi-run-fixture.js';
 import { PiSessionCleanupError } from './pi-session-cleanup.js';
+import { keepUnheardTask } from './unheard-task.js';
 
 const words = (text: string) => () => text;
 
@@ -68,6 +69,24 @@ describe('what the user writes while the agent works', () => {
     expect(heard()).toEqual([expect.stringMatching(/^Draw a cat/)]);
     expect(services.agentRuns.getStatus(runId)).toBe('completed');
   });
+});
+
+it('generates as the user said at first, also after a restart', async () => {
+  const { createContext, answering, services } = openPiRuns();
+  const context = createContext();
+  const { runId } = context;
+  keepUnheardTask(runId, { userText: 'A cat, generate automatically', message: 'A cat' }, services);
+  const modes: unknown[] = [];
+  const interrupted = () => answer([], { stopReason: 'error', errorMessage: 'Offline' });
+  const open = answering(interrupted, words('A cat'));
+  const watched = (opened: PiRunContext) => {
+    const policy = opened.generationExecutionPolicy!;
+    return open(opened, { browser: { close: async () => void modes.push(policy.explicitMode) } });
+  };
+  await expect(runAgent(context, watched)).rejects.toThrow('Offline');
+  services.agentRunUpdates.update(runId, { status: 'queued' });
+  await resumeQueuedAgent(context, watched);
+  expect(modes).toEqual(['automatic', 'automatic']);
 });
 
 it('is told its task although the application was killed as soon as the run stood in the database', async () => {

@@ -3,7 +3,7 @@ import { writeMissedOutcomes } from '../approvals/call-outcomes.js';
 import { composePromptForRun } from '../prompt/run-prompt.js';
 import {
   type GenerationExecutionPolicy,
-  inferExplicitGenerationExecutionMode,
+  inferLatestGenerationExecutionMode,
 } from '../tools/generation-execution-policy.js';
 import type { PiRunContext } from '../tools/pi-run-context.js';
 import { activeRunBySession, settlingPiSessions } from './active-pi-runs.js';
@@ -13,7 +13,7 @@ import { PiRunBudget, PiRunBudgetExceededError } from './pi-run-budget.js';
 import { isRunCancelled, type PiRunOutcome, PiRunSegment, type PiSessionFactory } from './pi-run-segment.js';
 import { PiSessionCleanupError, refuseQuarantinedSession } from './pi-session-cleanup.js';
 import { type QueuedInputs, resumeInstruction, steeringBlock } from './run-instructions.js';
-import { findUnheardTask, forgetUnheardTask, type RunTask } from './unheard-task.js';
+import { findFirstWords, findUnheardTask, forgetUnheardTask, type RunTask } from './unheard-task.js';
 import { tellPages } from './watch-pi-session.js';
 
 export type { PiRunOutcome, PiSessionFactory } from './pi-run-segment.js';
@@ -128,8 +128,9 @@ function prepareSegment(input: {
       },
     },
     firstPrompt: (inputs) => {
+      const firstWords = findFirstWords(context.runId, services);
       const { userText, message, followUp } = instruction(inputs);
-      generationExecutionPolicy.explicitMode = inferExplicitGenerationExecutionMode(userText);
+      generationExecutionPolicy.explicitMode = inferLatestGenerationExecutionMode(firstWords, userText);
       const prompt = composePromptForRun({ agentDefinition }, message, { refineSessionTitle: wantsTitle });
       return followUp === undefined ? [prompt] : [prompt, followUp];
     },

@@ -18,10 +18,11 @@ export function steeringBlock(inputs: QueuedInputs, moment: keyof typeof closing
 
 /** With what an interrupted run goes on. */
 export function resumeInstruction(inputs: QueuedInputs): RunTask {
+  const words = joined(inputs);
   const message =
-    joined(inputs) ||
+    words ||
     'Continue the task left unfinished by the previous application interruption. First inspect existing Tool results in the Agent Session and the current Vevavi to avoid repeating side effects.';
-  return { userText: message.replace(applicationBlocks, ''), message };
+  return { userText: words.replace(applicationBlocks, ''), message };
 }
 
 /** What the application has added of cards and materials: those are not the user's words. */

@@ -44,14 +44,26 @@ const refusalOrDoubt =
  */
 const asksForAutomatic = (text: string) => automaticRequest.test(text) && !refusalOrDoubt.test(text);
 
-/** How the user wants paid generation to run, when the message says so plainly. "Generate three images" does not. */
-export function inferExplicitGenerationExecutionMode(userPrompt: string): GenerationExecutionMode | undefined {
-  const text = userPrompt
+const normalized = (message: string) =>
+  message
     .normalize('NFKC')
     .replace(/[‘’]/g, "'")
     .replace(/[^\S\n]+/g, ' ')
     .toLowerCase()
     .trim();
+
+/** For a task that goes on: what it began with still holds, unless what the user has added may take it back. */
+export function inferLatestGenerationExecutionMode(
+  firstWords: string,
+  addedWords: string,
+): GenerationExecutionMode | undefined {
+  const mode = inferExplicitGenerationExecutionMode(addedWords);
+  return mode || refusalOrDoubt.test(normalized(addedWords)) ? mode : inferExplicitGenerationExecutionMode(firstWords);
+}
+
+/** How the user wants paid generation to run, when the message says so plainly. "Generate three images" does not. */
+export function inferExplicitGenerationExecutionMode(userPrompt: string): GenerationExecutionMode | undefined {
+  const text = normalized(userPrompt);
   if (/^(?:手动|manual)$/.test(text)) return 'manual';
   if (/^(?:自动|automatic)$/.test(text)) return 'automatic';
   const said = new Set(text.split(clauseEnd).flatMap((clause) => modes.flatMap((words) => modesIn(clause, words))));

@@ -1,5 +1,8 @@
 import { expect, it } from 'vitest';
-import { inferExplicitGenerationExecutionMode } from './generation-execution-policy.js';
+import {
+  inferExplicitGenerationExecutionMode,
+  inferLatestGenerationExecutionMode,
+} from './generation-execution-policy.js';
 
 it.each<[string, string | undefined]>([
   ['Generate three images', undefined],
@@ -47,4 +50,14 @@ it.each<[string, string | undefined]>([
   ['Draw automatic doors and a manual typewriter', undefined],
 ])('reads %j as %s', (message, mode) => {
   expect(inferExplicitGenerationExecutionMode(message)).toBe(mode);
+});
+
+it.each<[string, string, string | undefined]>([
+  ['Three posters, generate automatically', '', 'automatic'],
+  ['Three posters, generate automatically', 'Make them red', 'automatic'],
+  ['Three posters, generate automatically', 'Now use the manual mode', 'manual'],
+  ['Three posters, generate automatically', 'Stop, I want to see the prompts', undefined],
+  ['Three posters', 'Generate automatically', 'automatic'],
+])('after %j a task goes on with %j as %s', (firstWords, addedWords, mode) => {
+  expect(inferLatestGenerationExecutionMode(firstWords, addedWords)).toBe(mode);
 });

@@ -6,7 +6,10 @@ import {
 } from './run-interactions.js';
 
 export { type ConfirmedGenerationSettings, confirmedGenerationSettings } from './confirmed-generation-settings.js';
-export { inferExplicitGenerationExecutionMode } from './explicit-generation-mode.js';
+export {
+  inferExplicitGenerationExecutionMode,
+  inferLatestGenerationExecutionMode,
+} from './explicit-generation-mode.js';
 export type {
   GenerationChoiceContext,
   GenerationExecutionMode,

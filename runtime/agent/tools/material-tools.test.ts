@@ -54,6 +54,12 @@ it('publishes a file of the project once for each call, with its origin', async 
   expect(card(published.nodeId)).toMatchObject({ sources: [source], data: { title: 'report.txt' } });
   expect(await call('project_file_publish', input, 'publish')).toMatchObject({ nodeId: published.nodeId });
   expect(cards()).toHaveLength(2);
+  // A new title is for the card, too.
+  const onCard = { projectRelativePath: 'report.txt', targetNodeId: published.nodeId };
+  for (const title of ['Report', undefined]) {
+    await call('project_file_publish', { ...onCard, title });
+    expect(card(published.nodeId).data.title).toBe('Report');
+  }
   // The card is what was asked for; its copy in the project comes with the next start.
   rmSync(join(projectRoot, 'outputs'), { recursive: true });
   writeFileSync(join(projectRoot, 'outputs'), 'in the way');

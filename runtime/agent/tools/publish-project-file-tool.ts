@@ -15,7 +15,7 @@ import { contextualSources, scopedTarget } from './run-scope.js';
 
 const publishParameters = closedObject({
   projectRelativePath: textOf(1, 1_024, 'Path relative to the current Project working directory.'),
-  title: Type.Optional(textOf(1, 160)),
+  title: Type.Optional(textOf(1, 160, 'Of the Node. An existing Node keeps its own title if this is omitted.')),
   description: Type.Optional(textOf(1, 1_200)),
   sourceNodeIds: Type.Optional(
     listOf(
@@ -95,7 +95,7 @@ async function publish(
     parameters: file,
     description: input.description ?? services.workspaceCopy('asset.projectFileDescription'),
     sourceNodeIds: input.sourceNodeIds ?? contextualSources(context),
-    ...(targetNodeId !== undefined && { targetNodeId }),
+    ...(targetNodeId !== undefined && { targetNodeId, replaceTargetTitle: input.title !== undefined }),
     event: services.conversationCopy('artifact.localPublished', { title }),
   };
   return services.piArtifactCollectionDelivery.deliver(sessionId, options, beforeCommit);

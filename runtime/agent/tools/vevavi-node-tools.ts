@@ -1,9 +1,12 @@
 import { Type } from '@sinclair/typebox';
 import type { AgentTool } from '../../../packages/agent-loop/index.js';
+import type { VevaviInspection } from '../../modules/vevavi-agent/vevavi-inspection.js';
 import { canvasChangeTool } from './canvas-change-tools.js';
 import { createVevaviNodeTool } from './create-vevavi-node-tool.js';
 import { closedObject, defineTool, listOf, textOf } from './define-tool.js';
+import { jsonResult } from './json-result.js';
 import type { PiRunContext } from './pi-run-context.js';
+import { readableInspection } from './readable-inspection.js';
 import { contextualSources, scopedTarget } from './run-scope.js';
 import { executePiHostCapability, selfCommittingMutation, vevaviMutation } from './vevavi-tool-steps.js';
 
@@ -82,8 +85,11 @@ function inspectTool(context: PiRunContext): AgentTool {
       query: Type.Optional(textOf(0, 120)),
       nodeIds: Type.Optional(listOf(nodeId, 0, 100)),
     }),
-    execute: (toolCallId, input, signal) =>
-      executePiHostCapability(context, { toolCallId, modelToolName: 'vevavi_inspect', input, signal }),
+    async execute(toolCallId, input, signal) {
+      const call = { toolCallId, modelToolName: 'vevavi_inspect', input, signal };
+      const { details } = await executePiHostCapability(context, call);
+      return { ...jsonResult(readableInspection(details as VevaviInspection)), details };
+    },
   });
 }
 

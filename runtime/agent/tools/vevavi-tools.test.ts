@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
 import type { PreparedVevaviNodeWork } from '../../modules/vevavi-agent/vevavi-agent-context.js';
@@ -176,4 +176,29 @@ it('writes into the card of its run, from the inputs of that card', async () => 
   // The input does not lead to this one.
   await call('vevavi_fill_node_text', { targetNodeId: other, text: 'Filled too' });
   expect(card(other).data.description).toBe('Filled too');
+});
+
+it('reads each fact of the canvas once, with the room that every card takes', async () => {
+  const { call, projectRoot } = open();
+  const text = 'A long story. '.repeat(60).trim();
+  const { nodeId: story } = await call('vevavi_create_node', { title: 'Story', text });
+  const { nodeId: note } = await call('vevavi_create_node', { title: 'Note', text: 'Milk', sourceNodeIds: [story] });
+  await call('vevavi_update_nodes', { updates: [{ nodeId: note, text: 'Eggs' }] });
+  writeFileSync(join(projectRoot, 'wide.svg'), '<svg xmlns="http://www.w3.org/2000/svg"/>');
+  const { nodeId: file } = await call('project_file_publish', { projectRelativePath: 'wide.svg', title: 'Wide' });
+
+  const { nodes, edges, groups } = await call('vevavi_inspect', { includeItems: true });
+  const [first, second, third] = nodes;
+  expect(first).toEqual({
+    id: story,
+    kind: 'instruction',
+    modality: 'text',
+    frame: expect.objectContaining({ width: 220, height: 204 }),
+    title: 'Story',
+    description: text,
+    file: { vevaviRelativePath: 'Story.md' },
+  });
+  expect(second).toMatchObject({ description: 'Eggs', file: { revisions: [{ number: 2 }, { number: 1 }] } });
+  expect(third).toMatchObject({ id: file, items: [{ assetRef: { versionId: expect.any(String) } }] });
+  expect([edges, groups]).toEqual([[{ source: story, target: note }], []]);
 });

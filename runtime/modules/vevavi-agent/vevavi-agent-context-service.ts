@@ -7,6 +7,7 @@ import type { SessionRepository } from '../conversation/session-repository.js';
 import type { VevaviDocumentIdentityService } from '../vevavi/application/vevavi-document-identity-service.js';
 import type { VevaviNodeContentMutationService } from '../vevavi/application/vevavi-node-content-mutation-service.js';
 import type { VevaviStateReadService } from '../vevavi/application/vevavi-state-read-service.js';
+import { estimateVevaviNodeSize } from '../vevavi/layout/vevavi-node-size.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
 import { currentRevision, draftOf } from './inspected-content.js';
 import type { PendingVevaviExecution } from './pending-vevavi-execution.js';
@@ -57,7 +58,7 @@ export class VevaviAgentContextService {
     });
     // What every new conversation begins with is a hint for the user, which a model takes for an order.
     const goal = session.goal === initialGoal ? '' : session.goal;
-    const inspected = { ...session, goal, nodes, edges, vevaviHistory, directory };
+    const inspected = { ...session, goal, nodes: nodes.map(withSize), edges, vevaviHistory, directory };
     return buildVevaviInspection(inspected, { ...options, nodeIds });
   }
 
@@ -241,4 +242,9 @@ export class VevaviAgentContextService {
       assets: resolveVevaviAgentAssets(this.#deps, { sessionId, vevaviId, items, filePath: file?.vevaviRelativePath }),
     };
   }
+}
+
+/** Pages have not measured every card yet, and whoever arranges them must know how much room each takes. */
+function withSize(node: VevaviNode): VevaviNode {
+  return node.size ? node : { ...node, size: estimateVevaviNodeSize(node) };
 }

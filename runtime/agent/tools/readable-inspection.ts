@@ -1,0 +1,91 @@
+import type {
+  VevaviInspection,
+  VevaviInspectionGroup,
+  VevaviInspectionItem,
+  VevaviInspectionNode,
+} from '../../modules/vevavi-agent/vevavi-inspection.js';
+
+/**
+ * The canvas as a model reads it: each fact once, and only what it can act on. The whole record, with its hashes, dates and
+ * repetitions, is three times as long, and every later request of the conversation would carry it.
+ */
+export function readableInspection({
+  vevavi,
+  structure,
+  page,
+  groups,
+  omittedGroupCount,
+  nodes,
+  edges,
+  omittedEdgeCount,
+}: VevaviInspection): object {
+  const { totalNodes, totalGroups, totalEdges } = structure;
+  const { filteredNodeCount, returnedNodeCount, nextCursor } = page;
+  const shownIds = new Set(nodes.map(({ id }) => id));
+  const sources = new Set(edges.map(({ source, target }) => `${source} ${target}`));
+  return {
+    vevavi: { directory: vevavi.directory },
+    structure: { totalNodes, totalGroups, totalEdges },
+    page: { filteredNodeCount, returnedNodeCount, nextCursor },
+    groups: groups.map((group) => readableGroup(group, shownIds)),
+    omittedGroupCount,
+    nodes: nodes.map((node) => readableNode(node, (source) => sources.has(`${source} ${node.id}`))),
+    edges: edges.map(({ source, target }) => ({ source, target })),
+    omittedEdgeCount,
+  };
+}
+
+/** Members that are listed name their group themselves. */
+function readableGroup(
+  { object: _, collapsed, memberNodeIds, ...group }: VevaviInspectionGroup,
+  shownIds: Set<string>,
+) {
+  const isListed = memberNodeIds.every((id) => shownIds.has(id));
+  return { ...group, ...(collapsed && { collapsed }), ...(!isListed && { memberNodeIds }) };
+}
+
+function readableNode(node: VevaviInspectionNode, isConnectedFrom: (nodeId: string) => boolean) {
+  const { id, kind, role, groupId, modality, frame, title, generation, status, items, omittedItemCount } = node;
+  const { itemCount, file, currentRevision } = node;
+  const otherSources = currentRevision?.sourceNodeIds.filter((source) => !isConnectedFrom(source)) ?? [];
+  return {
+    id,
+    kind,
+    ...(role !== kind && { role }),
+    groupId,
+    modality,
+    frame,
+    title,
+    ...writtenOn(node),
+    generation,
+    status,
+    ...(otherSources.length > 0 && { currentRevision: { sourceNodeIds: otherSources } }),
+    ...(file && { file: readableFile(file) }),
+    ...(itemCount > 0 && !items && { itemCount }),
+    ...(itemCount > 0 && items && { items: items.map((item) => readableItem(item, title)), omittedItemCount }),
+  };
+}
+
+/** A note is its own prompt, of which the description may be only the beginning. */
+function writtenOn({ description, prompt }: VevaviInspectionNode): { description?: string; prompt?: string } {
+  const beginning = description?.replace(/…$/, '') ?? '';
+  const isSaid = beginning !== '' && prompt?.startsWith(beginning);
+  return isSaid ? { description: prompt } : { description: description || undefined, prompt: prompt || undefined };
+}
+
+/** Revisions matter where there is one to go back to. */
+function readableFile({ vevaviRelativePath, currentRevisionId, revisions }: NonNullable<VevaviInspectionNode['file']>) {
+  if (revisions.length < 2) return { vevaviRelativePath };
+  const others = revisions.map(({ id, number, origin, availability }) => ({ id, number, origin, availability }));
+  return { vevaviRelativePath, currentRevisionId, revisions: others };
+}
+
+function readableItem({ name, kind, dimensions, assetRef, projectFile }: VevaviInspectionItem, title?: string) {
+  return {
+    ...(name !== title && { name }),
+    kind,
+    dimensions,
+    ...(assetRef && { assetRef: { versionId: assetRef.versionId } }),
+    ...(projectFile && { projectFile: { projectRelativePath: projectFile.projectRelativePath } }),
+  };
+}
