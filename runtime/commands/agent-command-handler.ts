@@ -10,7 +10,9 @@ import { createCommandHandler } from './command-handler.js';
 import type { RuntimeCommandHandler } from './runtime-command-dispatch.js';
 
 export interface AgentCommandDependencies {
-  services: Services<'sessionActivation' | 'sessionSettings' | 'agentRunReads' | 'agentInputs' | 'vevaviAgentContext'>;
+  services: Services<
+    'sessions' | 'sessionActivation' | 'sessionSettings' | 'agentRunReads' | 'agentInputs' | 'vevaviAgentContext'
+  >;
   executePiRun: ExecutePiRun;
   handleSessionCommand: HandlePiSessionCommand;
   steerInput: typeof steerPiAgent;
@@ -47,11 +49,16 @@ async function tellAgent(
   dependencies: AgentCommandDependencies,
   command: RuntimeCommandOf<'agent.input'>,
 ): Promise<void> {
-  const { services, steerInput } = dependencies;
-  const { sessionId, runId, content: userText } = command;
+  const { services, steerInput, executePiRun } = dependencies;
+  const { sessionId, runId, content: userText, selectedNodeIds, workspaceContext } = command;
   services.sessionActivation.activateSession(sessionId);
-  if (services.agentRunReads.get(runId)?.kernel !== 'pi') {
-    throw new Error('Follow-up instructions can only be sent to an Agent Run');
+  const run = services.agentRunReads.get(runId);
+  if (run?.kernel !== 'pi') throw new Error('Follow-up instructions can only be sent to an Agent Run');
+  if (run.sessionId === sessionId && run.status === 'completed' && run.vevaviNodeId === undefined) {
+    // The agent was done before the page knew, so this is the next task.
+    const modelId = services.sessions.findNavigationRecord(sessionId)?.modelId;
+    await executePiRun({ sessionId, prompt: userText, modelId, selectedNodeIds, workspaceContext });
+    return;
   }
   const input = services.agentInputs.queue({ sessionId, runId, userText, ...asAgentReads(services, command) });
   await steerInput(runId, input.content, () => services.agentInputs.markInjected(runId, input.id));

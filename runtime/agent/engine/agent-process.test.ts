@@ -33,6 +33,16 @@ it('hears what the user says in the middle of its work', async () => {
   expect(cards(await agent.snapshot())).toEqual(['milk']);
 });
 
+it('takes what the user says just after its last word as the next task', async () => {
+  const agent = await openAgentProcess();
+  await agent.say('Hello');
+  const run = lastRun(await agent.snapshot())!;
+  await agent.tell(run, 'Add a card: milk');
+  const state = await agent.snapshot();
+  expect(cards(state)).toEqual(['milk']);
+  expect(lastRun(state)).toMatchObject({ title: 'Add a card: milk', status: 'completed' });
+});
+
 it('stops at any moment, and then listens again', async () => {
   const agent = await openAgentProcess();
   const { script, requests } = agent.services;
