@@ -45,8 +45,7 @@ export function judgeAmbrelCliResult(
     return isAnsweredTooLate(result) ? unknown(message) : { kind: 'failed', code, message, error };
   }
   if (isKnown) return terminalMediaFailure(result);
-  // Only a process that has ended by itself tells how far it came.
-  if (result.status !== 'failed') return result.media.length > 0 ? undefined : unknown(tail(output, 4_000));
+  if (!hasSaidWhyItFailed(result)) return result.media.length > 0 ? undefined : unknown(tail(output, 4_000));
   if (isWindowsSandboxFailure(output)) {
     const code = 'windows_appcontainer_unavailable';
     const message = `Windows AppContainer failed before Provider submission: ${tail(output, 4_000)}`;
@@ -103,6 +102,11 @@ function terminalMediaFailure(result: AmbrelCliRunResult): AmbrelCliFailure | un
         errorFingerprint: ambrelTerminalErrorFingerprint(result, message),
         error: new Error(message),
       };
+}
+
+/** One that was stopped or killed may have sent the order before. The sandbox reports a signal as a code above 128. */
+function hasSaidWhyItFailed({ status, exitCode = Infinity, output }: AmbrelCliRunResult): boolean {
+  return status === 'failed' && exitCode <= 128 && output.trim() !== '';
 }
 
 /** The order may have been taken before the service lost its way. */

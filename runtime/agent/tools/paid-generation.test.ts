@@ -26,7 +26,7 @@ const delivered = [
 /** The program was never started. */
 class NotStarted extends Error {}
 
-type Answer = string | Error | (Pick<AmbrelCliRunResult, 'status' | 'output'> & { during?: () => void });
+type Answer = string | Error | (Pick<AmbrelCliRunResult, 'status' | 'exitCode' | 'output'> & { during?: () => void });
 
 /** An agent whose calls of the CLI get these answers, one after the other. */
 function openGeneration(...answers: Answer[]) {
@@ -41,10 +41,16 @@ function openGeneration(...answers: Answer[]) {
         if (answer === undefined) throw new Error('The CLI was called once too often');
         if (!(answer instanceof NotStarted)) onStart?.();
         if (answer instanceof Error) throw answer;
-        const { status, output, during } =
-          typeof answer === 'string' ? { status: 'completed' as const, output: answer, during: undefined } : answer;
+        const { during, ...end } =
+          typeof answer === 'string' ? { status: 'completed' as const, output: answer } : answer;
         during?.();
-        return { mode, cwdLabel: 'Film', status, output, ...parseAmbrelCliOutput(output) };
+        return {
+          mode,
+          cwdLabel: 'Film',
+          exitCode: end.status === 'failed' ? 1 : 0,
+          ...end,
+          ...parseAmbrelCliOutput(end.output),
+        };
       },
     },
     artifactRoot: join(temporaryFolder(), 'artifacts'),
@@ -118,6 +124,13 @@ it.each<[name: string, answer: Answer, phase: string, code: string, message: Reg
   [
     'silence',
     { status: 'failed', output: 'No answer: fetch failed' },
+    'submission_unknown',
+    'submission_unknown',
+    /will not resubmit/,
+  ],
+  [
+    'a program that was killed',
+    { status: 'failed', exitCode: 137, output: '' },
     'submission_unknown',
     'submission_unknown',
     /will not resubmit/,
@@ -254,6 +267,8 @@ it('goes on at a card after equal failures, because the user has just decided so
 it('looks around for nothing, and without a question', async () => {
   const { call, question } = openGeneration('usage: ambrel z-image', { status: 'failed', output: 'Oh' });
   expect(await call('ambrel_cli', { args: ['z-image', '--help'] })).toMatchObject({ output: 'usage: ambrel z-image' });
-  await expect(call('ambrel_cli', { args: ['info'] })).rejects.toThrow('Ambrel CLI inspect failed (status=failed): Oh');
+  await expect(call('ambrel_cli', { args: ['info'] })).rejects.toThrow(
+    'Ambrel CLI inspect failed (status=failed, exitCode=1): Oh',
+  );
   expect(question()).toBeUndefined();
 });
