@@ -97,7 +97,7 @@ interface GenerationFormProps extends Omit<DirectGenerationBarProps, 'onGenerate
 }
 
 function GenerationForm(props: GenerationFormProps): ReactNode {
-  const { node, referenceNodes, referenceCandidates, model, parameters, candidates, generationBlocked } = props;
+  const { node, referenceNodes, referenceCandidates, model, parameters, generationBlocked } = props;
   const { t } = useLocale();
   const bar = useRef<HTMLFormElement>(null);
   const editor = useRef<ComposerEditorHandle>(null);
@@ -120,12 +120,10 @@ function GenerationForm(props: GenerationFormProps): ReactNode {
     onOutsideDismiss: close,
     pointerCapture: true,
   });
-  const toggle = (which: OpenPicker) => () => setOpen(open === which ? undefined : which);
+  const toggle = (which: OpenPicker) => setOpen(open === which ? undefined : which);
   const outlook = generationOutlook({ model, prompt: written, parameters, node, references: orderedReferences });
   const canGenerate = !generationBlocked && !outlook.isRefused && (written !== '' || model.promptRequired === false);
-  const isVideo = model.mediaType === 'video';
   const windowLabel = t(picker.expanded ? 'directGeneration.restoreEditor' : 'directGeneration.maximizeEditor');
-  const submitLabel = t(generationBlocked ? 'directGeneration.waitingForUpstream' : 'directGeneration.submitWithPower');
 
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || !picker.expanded || open || event.nativeEvent.isComposing) return;
@@ -185,7 +183,7 @@ function GenerationForm(props: GenerationFormProps): ReactNode {
             className="icon-btn--small"
             iconClassName="icon--small"
             aria-expanded={open === 'references'}
-            onClick={toggle('references')}
+            onClick={() => toggle('references')}
           />
         )}
       </div>
@@ -194,11 +192,7 @@ function GenerationForm(props: GenerationFormProps): ReactNode {
         text={prompt.text}
         caret={prompt.caret}
         editable
-        placeholder={
-          prompt.text
-            ? undefined
-            : t(isVideo ? 'directGeneration.videoPlaceholder' : 'directGeneration.imagePlaceholder')
-        }
+        placeholder={prompt.text ? undefined : t(`directGeneration.${model.mediaType ?? 'image'}Placeholder`)}
         references={referenceNodes.map((reference) => ({
           ...pictureOf(reference),
           title: referenceDisplayTitle(reference, t),
@@ -214,58 +208,14 @@ function GenerationForm(props: GenerationFormProps): ReactNode {
         onRedo={prompt.redo}
         onKeyDown={() => {}}
       />
-      <div className="generation-bar__foot">
-        <button type="button" className="btn btn--small" aria-expanded={open === 'model'} onClick={toggle('model')}>
-          <Icon name={isVideo ? 'video' : 'image'} />
-          {model.label}
-        </button>
-        <button
-          type="button"
-          className="btn btn--small"
-          aria-expanded={open === 'parameters'}
-          disabled={!model.options.length}
-          onClick={toggle('parameters')}
-        >
-          <RatioShape value={parameters['aspect-ratio']} />
-          <span className="cut">{parameterSummary(model, parameters, t)}</span>
-        </button>
-        <span className="note" role="status">
-          {generationBlocked ? t('directGeneration.waitingForUpstream') : t(outlook.key, outlook.values)}
-        </span>
-        <IconButton icon="send" label={submitLabel} className="icon-btn--solid" type="submit" disabled={!canGenerate} />
-      </div>
-      <BarPopover open={open === 'model'} label="directGeneration.modelPicker" onClose={close}>
-        {() => (
-          <ModelPicker
-            models={candidates}
-            selected={model}
-            onSelect={(selected) => {
-              props.onModelChange(selected);
-              close();
-            }}
-          />
-        )}
-      </BarPopover>
-      <BarPopover open={open === 'parameters'} label="directGeneration.parameterPicker" onClose={close}>
-        {() => (
-          <ParameterPicker
-            model={model}
-            parameters={parameters}
-            onChange={(name, value) => props.onParametersChange({ ...parameters, [name]: value })}
-          />
-        )}
-      </BarPopover>
-      <BarPopover open={open === 'references'} label="directGeneration.referencePickerTitle" onClose={close}>
-        {() => (
-          <ReferencePicker
-            candidates={referenceCandidates}
-            onSelect={(nodeId) => {
-              props.onAddReference(nodeId);
-              close();
-            }}
-          />
-        )}
-      </BarPopover>
+      <Foot
+        {...props}
+        open={open}
+        note={generationBlocked ? t('directGeneration.waitingForUpstream') : t(outlook.key, outlook.values)}
+        canGenerate={canGenerate}
+        onToggle={toggle}
+      />
+      <Pickers {...props} open={open} onClose={close} />
       {!picker.expanded && (
         <button
           type="button"
@@ -276,6 +226,93 @@ function GenerationForm(props: GenerationFormProps): ReactNode {
         />
       )}
     </form>
+  );
+}
+
+/** What the picture or film is made with, what it costs, and the button that makes it. */
+function Foot({
+  model,
+  parameters,
+  generationBlocked,
+  open,
+  note,
+  canGenerate,
+  onToggle,
+}: GenerationFormProps & {
+  open?: OpenPicker;
+  note: string;
+  canGenerate: boolean;
+  onToggle(picker: OpenPicker): void;
+}): ReactNode {
+  const { t } = useLocale();
+  const submitLabel = t(generationBlocked ? 'directGeneration.waitingForUpstream' : 'directGeneration.submitWithPower');
+  return (
+    <div className="generation-bar__foot">
+      <button
+        type="button"
+        className="btn btn--small"
+        aria-expanded={open === 'model'}
+        onClick={() => onToggle('model')}
+      >
+        <Icon name={model.mediaType ?? 'image'} />
+        {model.label}
+      </button>
+      <button
+        type="button"
+        className="btn btn--small"
+        aria-expanded={open === 'parameters'}
+        disabled={!model.options.length}
+        onClick={() => onToggle('parameters')}
+      >
+        <RatioShape value={parameters['aspect-ratio']} />
+        <span className="cut">{parameterSummary(model, parameters, t)}</span>
+      </button>
+      <span className="note" role="status">
+        {note}
+      </span>
+      <IconButton icon="send" label={submitLabel} className="icon-btn--solid" type="submit" disabled={!canGenerate} />
+    </div>
+  );
+}
+
+/** The lists over the bar, of which one at most is open. */
+function Pickers({ open, onClose, ...props }: GenerationFormProps & { open?: OpenPicker; onClose(): void }): ReactNode {
+  const { model, parameters, candidates, referenceCandidates } = props;
+  return (
+    <>
+      <BarPopover open={open === 'model'} label="directGeneration.modelPicker" onClose={onClose}>
+        {() => (
+          <ModelPicker
+            models={candidates}
+            selected={model}
+            onSelect={(selected) => {
+              props.onModelChange(selected);
+              onClose();
+            }}
+          />
+        )}
+      </BarPopover>
+      <BarPopover open={open === 'parameters'} label="directGeneration.parameterPicker" onClose={onClose}>
+        {() => (
+          <ParameterPicker
+            model={model}
+            parameters={parameters}
+            onChange={(name, value) => props.onParametersChange({ ...parameters, [name]: value })}
+          />
+        )}
+      </BarPopover>
+      <BarPopover open={open === 'references'} label="directGeneration.referencePickerTitle" onClose={onClose}>
+        {() => (
+          <ReferencePicker
+            candidates={referenceCandidates}
+            onSelect={(nodeId) => {
+              props.onAddReference(nodeId);
+              onClose();
+            }}
+          />
+        )}
+      </BarPopover>
+    </>
   );
 }
 
