@@ -10,7 +10,6 @@ import { Icon } from '../../app/ui/icon.js';
 import { IconButton } from '../../app/ui/icon-button.js';
 import { InlineRename } from '../../app/ui/inline-rename.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
-import { usePresenceTransition } from '../../app/ui/use-presence-transition.js';
 import type { AccountProfile, WindowActions } from '../context/window-parts.js';
 import { VevaviDeleteDialog } from './vevavi-delete-dialog.js';
 import { VevaviMenu, vevaviMenuPlace } from './vevavi-menu.js';
@@ -46,7 +45,6 @@ export function WorkspaceSidebar(props: WorkspaceSidebarProps): ReactNode {
   const [menu, setMenu] = useState<{ vevavi: Vevavi; place: Point }>();
   const [renamed, setRenamed] = useState<Vevavi>();
   const [deleted, setDeleted] = useState<Vevavi>();
-  const shownMenu = usePresenceTransition(menu);
   const list = useActiveRowInView(props.activeVevaviId);
 
   const closeMenu = () => setMenu(undefined);
@@ -149,18 +147,20 @@ export function WorkspaceSidebar(props: WorkspaceSidebarProps): ReactNode {
         />
       </footer>
 
-      {shownMenu.value && (
-        <VevaviMenu
-          // One that moves to another canvas takes the focus anew.
-          key={shownMenu.value.vevavi.id}
-          title={shownMenu.value.vevavi.title}
-          place={shownMenu.value.place}
-          phase={shownMenu.phase}
-          onClose={closeMenu}
-          onRename={() => setRenamed(menu?.vevavi)}
-          onDelete={() => setDeleted(menu?.vevavi)}
-        />
-      )}
+      <PresenceLayer value={menu}>
+        {({ vevavi, place }, phase) => (
+          <VevaviMenu
+            // One that moves to another canvas takes the focus anew.
+            key={vevavi.id}
+            title={vevavi.title}
+            place={place}
+            phase={phase}
+            onClose={closeMenu}
+            onRename={() => setRenamed(vevavi)}
+            onDelete={() => setDeleted(vevavi)}
+          />
+        )}
+      </PresenceLayer>
       <PresenceLayer value={deleted} modal>
         {(vevavi, phase) => (
           <VevaviDeleteDialog
