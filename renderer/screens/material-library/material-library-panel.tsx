@@ -22,7 +22,7 @@ import { MaterialMenu, type OpenMaterialMenu } from './material-menu.js';
 import { MaterialSearchForm } from './material-search-form.js';
 import { MaterialSelectionBar } from './material-selection-bar.js';
 import { MaterialSources } from './material-sources.js';
-import { addingSelection, useLibraryWork } from './use-library-work.js';
+import { addingSelection, type LibraryWork, useLibraryWork } from './use-library-work.js';
 import { useMaterialSelection } from './use-material-selection.js';
 
 /** The material library, in the place of the canvas. */
@@ -154,25 +154,7 @@ export function MaterialLibraryPanel({ page }: { page: MaterialLibraryPage }): R
           onClear={selection.clear}
         />
       )}
-      <PresenceLayer value={work.removed}>
-        {(items) => (
-          <div className="notice library__removed" role="status">
-            <p>
-              {items.length === 1
-                ? t('material.removed', { name: items[0]!.name })
-                : t('material.removedMany', { count: items.length })}
-            </p>
-            <button
-              type="button"
-              className="btn btn--small btn--line"
-              disabled={work.busy}
-              onClick={() => void work.undoRemoval()}
-            >
-              {t('common.undo')}
-            </button>
-          </div>
-        )}
-      </PresenceLayer>
+      <RemovedNotice work={work} />
       <PresenceLayer value={menu}>
         {(shown, phase) => (
           <MaterialMenu
@@ -191,6 +173,32 @@ export function MaterialLibraryPanel({ page }: { page: MaterialLibraryPage }): R
         )}
       </PresenceLayer>
     </div>
+  );
+}
+
+/** Offers to bring back what was just removed. */
+function RemovedNotice({ work }: { work: LibraryWork }): ReactNode {
+  const { t } = useLocale();
+  return (
+    <PresenceLayer value={work.removed}>
+      {(items) => (
+        <div className="notice library__removed" role="status">
+          <p>
+            {items.length === 1
+              ? t('material.removed', { name: items[0]!.name })
+              : t('material.removedMany', { count: items.length })}
+          </p>
+          <button
+            type="button"
+            className="btn btn--small btn--line"
+            disabled={work.busy}
+            onClick={() => void work.undoRemoval()}
+          >
+            {t('common.undo')}
+          </button>
+        </div>
+      )}
+    </PresenceLayer>
   );
 }
 
