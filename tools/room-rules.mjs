@@ -219,7 +219,10 @@ export const rooms = {
     'app/replica': { purpose: 'the snapshot in the page, and sending commands', imports: ['app/errors'] },
     'app/feedback': { purpose: 'reporting a problem to the makers', imports: ['app/replica'] },
     'screens/auth': { purpose: 'sign-in', imports: ['app/feedback'] },
-    'screens/capabilities': { purpose: 'the lists of skills and tools', imports: ['app/ui', 'app/replica'] },
+    'screens/capabilities': {
+      purpose: 'the lists of skills and tools',
+      imports: ['screens/featured', 'app/replica'],
+    },
     'screens/settings': { purpose: 'the settings window', imports: ['screens/capabilities', 'screens/auth'] },
     'screens/upgrade': { purpose: 'the upgrade window', imports: ['app/feedback'] },
     'screens/featured': { purpose: 'featured skills and sample workflows', imports: ['app/ui'] },

@@ -2,6 +2,7 @@ import './capabilities.css';
 import { type ReactNode, useEffect, useEffectEvent } from 'react';
 import type { WorkspaceCapabilities } from '../../../shared/contracts/workspace.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { featuredSkillCopy } from '../featured/featured-skill-copy.js';
 import { toolCategory, toolDescription } from './capability-tool-copy.js';
 
 export type CapabilityView = 'skills' | 'tools';
@@ -36,13 +37,17 @@ export function CapabilityPanel({
 function SkillList({ skills }: Pick<WorkspaceCapabilities, 'skills'>): ReactNode {
   const { t, locale } = useLocale();
   if (skills.length === 0) return <p>{t('capability.skills.empty')}</p>;
-  return skills.map(({ id, name, description, locales, source }) => (
-    <div key={id} className="capability">
-      <strong>{name}</strong>
-      <span>{t(`capability.skills.source.${source}`)}</span>
-      <p>{locales?.[locale]?.description ?? description}</p>
-    </div>
-  ));
+  return skills.map((skill) => {
+    const { title, description } = featuredSkillCopy({ ...skill, title: skill.displayName }, locale);
+    return (
+      <div key={skill.id} className="capability">
+        <strong>{title}</strong>
+        <span>{t(`capability.skills.source.${skill.source}`)}</span>
+        <p>{description}</p>
+        <code>/skill:{skill.name}</code>
+      </div>
+    );
+  });
 }
 
 /** The groups come in the order of their first tools. */

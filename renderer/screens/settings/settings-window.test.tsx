@@ -92,7 +92,7 @@ test('lists the skills and tools of the open project, and follows a running comm
   const capabilities = { ...sampleCapabilities, shell: { ...sampleCapabilities.shell, activeRunId: 'run-1' } };
   settings.bridge.answer('getWorkspaceCapabilities', async (sessionId) => ({ ...capabilities, sessionId }));
   await settings.press('Skills');
-  expect(settings.text()).toContain('house-voiceLocal custom');
+  expect(settings.text()).toContain('House voiceLocal custom');
   await settings.press('Tools');
   expect([...document.querySelectorAll('.capabilities h3')].map(({ textContent }) => textContent)).toEqual([
     'Agent tools',
