@@ -4,11 +4,12 @@ export const conversationCopyEnUs = Object.freeze({
     'The artifact is in the library, but syncing it to the Project working directory needs another attempt.',
   'artifact.localPublished': 'Published the local artifact “{{title}}”.',
 
-  'asset.localCopied': 'Copied {{count}} local assets into the current Vevavi directory.',
+  'asset.localCopied': 'Copied {{count}} local {{count:asset|assets}} into the current Vevavi directory.',
   'asset.musicApplied': 'Applied the music “{{title}}” to the current audio Node.',
 
-  'ambrel.savedToVevavi': 'Ambrel CLI saved {{count}} media Artifacts locally and placed them on the Vevavi.',
-  'ambrel.recoveredDelivery': 'Recovered the remote Ambrel task and delivered {{count}} Artifacts.',
+  'ambrel.savedToVevavi':
+    'Ambrel CLI saved {{count}} media {{count:Artifact|Artifacts}} locally and placed {{count:it|them}} on the Vevavi.',
+  'ambrel.recoveredDelivery': 'Recovered the remote Ambrel task and delivered {{count}} {{count:Artifact|Artifacts}}.',
   'ambrel.recovered':
     'Ambrel recovered the task submitted before the interruption and restored its generated results to the Vevavi.',
   'ambrel.recoveredUnverified':
@@ -65,7 +66,8 @@ export const conversationCopyEnUs = Object.freeze({
   'agent.run.imageTransformRunning': 'Running the local image transform',
   'agent.run.imageTransformCompleted': 'The image transform completed and its new Artifact was placed on the Vevavi',
   'agent.run.imageTransformFailed': 'Image transform failed',
-  'agent.run.stoppedWithOutcomes': '{{reason}}; {{count}} atomic Tool outcomes completed and were preserved',
+  'agent.run.stoppedWithOutcomes':
+    '{{reason}}; {{count}} atomic Tool {{count:outcome|outcomes}} completed and {{count:was|were}} preserved',
 
   'agent.recovery.toolEffectInterrupted':
     'The app stopped before the atomic Tool effect was committed. The database transaction was not committed; retry safely with a new Tool Call.',

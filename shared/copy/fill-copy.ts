@@ -1,11 +1,15 @@
 export type CopyValues = Readonly<Record<string, string | number>>;
 
-/** Puts values into `{{name}}` placeholders, one after another; what has no value stays as it stands. */
+const placeholder = /{{(\w+)(?::(.*?)\|(.*?))?}}/g;
+
+/**
+ * Puts values into `{{name}}` placeholders; what has no value stays as it stands. `{{count:Node|Nodes}}` stands for the first
+ * word where `count` is 1, and for the second otherwise.
+ */
 export function fillCopy(template: string, values: CopyValues = {}): string {
-  let text = template;
-  for (const [name, value] of Object.entries(values)) {
-    // A function, because "$&" and its like in a plain replacement text would be taken for patterns.
-    text = text.replaceAll(`{{${name}}}`, () => String(value));
-  }
-  return text;
+  return template.replace(placeholder, (whole, name: string, one?: string, many?: string) => {
+    const value = values[name];
+    if (value === undefined) return whole;
+    return String((value === 1 ? one : many) ?? value);
+  });
 }

@@ -38,6 +38,11 @@ describe('filling in', () => {
     expect(persistedConversationCopy('en-US', 'session.model.current')).toBe('Current model: {{model}}');
   });
 
+  it('says one thing in the singular', () => {
+    const reason = (count: number) => persistedWorkspaceCopy('en-US', 'vevavi.reason.trashNodes', { count });
+    expect([1, 2].map(reason)).toEqual(['Moved 1 Node to the trash', 'Moved 2 Nodes to the trash']);
+  });
+
   it('puts the note about an interrupted command on a line of its own', () => {
     expect(persistedConversationCopy('en-US', 'migration.shellInterrupted')).toMatch(/^\n\[Ambrel\] /);
     expect(persistedConversationCopy('zh-CN', 'migration.shellInterrupted')).toMatch(/^\n\[Ambrel\] /);

@@ -176,7 +176,7 @@ describe('stopping a run', () => {
     for (const id of ['bad', 'good']) finish(opened, damagedOutput, id, {});
     database.exec("UPDATE agent_tool_calls SET output_json = '{' WHERE tool_call_id = 'bad'");
     cancellation.cancelAgentRun(damagedOutput, 'Stop');
-    expect(run(damagedOutput).detail).toBe('Stop; 1 atomic Tool outcomes completed and were preserved');
+    expect(run(damagedOutput).detail).toBe('Stop; 1 atomic Tool outcome completed and was preserved');
 
     const damagedContext = startRun();
     database.prepare("UPDATE agent_runs SET context_json = '{' WHERE id = ?").run(damagedContext);

@@ -30,7 +30,7 @@ describe('the trash', () => {
     expect(files()).toEqual({ 'a.md': 'One' });
     expect(node('a')).toEqual(before);
     expect(shown()).toEqual(stored());
-    expect(undoReasons()).toEqual(['Restored 1 Nodes from the trash', 'Moved 1 Nodes to the trash']);
+    expect(undoReasons()).toEqual(['Restored 1 Node from the trash', 'Moved 1 Node to the trash']);
   });
 
   it('takes a group with its members, and fits those that only lost one', () => {
