@@ -17,7 +17,7 @@ import { useAppliedViewport } from './use-applied-viewport.js';
 import { useIsGliding } from './use-is-gliding.js';
 import { useStableHandlers } from './use-stable-handlers.js';
 import { isLargeVevavi, useViewNodes } from './use-view-nodes.js';
-import { ZoomedPicture, ZoomSteps } from './zoom-steps.js';
+import { useFirstZoomMarks, ZoomedPicture, ZoomSteps } from './zoom-steps.js';
 
 /** With one of them held, a drag over cards draws a rubber band instead of moving them. */
 export const primaryModifierKeys = ['Meta', 'Control'];
@@ -48,6 +48,7 @@ export function VevaviFlowView({
   const isLarge = isLargeVevavi(projectedNodes);
   const [drawnCards, setDrawnCards] = useState<DrawnCards>();
   const [pointedNodeId, setPointedNodeId] = useState<string>();
+  const zoomMarks = useFirstZoomMarks(persistedViewport);
   const edges = useDrawnEdges({ vevaviNodes, vevaviEdges, selectedNodeIds, selectedEdgeIds });
   const onInit = useAppliedViewport({
     persistedViewport,
@@ -86,6 +87,7 @@ export function VevaviFlowView({
       onlyRenderVisibleElements={isLarge}
       defaultViewport={persistedViewport}
       proOptions={{ hideAttribution: true }}
+      {...zoomMarks}
       {...flow}
       {...handlers}
       className={`vevavi-flow ${selectedNodeIds.length ? 'has-selection' : ''} ${isGliding ? 'is-gliding' : ''} ${className}`}

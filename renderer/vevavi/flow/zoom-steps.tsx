@@ -1,5 +1,6 @@
 import { useReactFlowStoreApi } from '@xyflow/react';
-import { useEffect } from 'react';
+import { type CSSProperties, useEffect, useState } from 'react';
+import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import { whenViewRests } from './when-view-rests.js';
 
 /** Each step is a fifth larger than the one before: small enough not to be seen, and rare enough to cost nothing. */
@@ -18,6 +19,28 @@ const leastTitledZoom = 0.35;
 /** From here on the writing on cards can be read, too. */
 const leastReadableZoom = 0.6;
 
+/** What the element of the graph view tells the style sheets, so that titles, handles and outlines fit the zoom. */
+function zoomMarks(zoom: number) {
+  return {
+    enlarged: enlargement(zoom).toFixed(3),
+    isFar: zoom < leastTitledZoom,
+    isNear: zoom >= leastReadableZoom,
+  };
+}
+
+/** The marks with which the graph view is first drawn. Added later, they would have all cards laid out once more. */
+export function useFirstZoomMarks(viewport: VevaviViewport | undefined): { style: CSSProperties } {
+  const [marks] = useState(() => {
+    const { enlarged, isFar, isNear } = zoomMarks(viewport?.zoom ?? 1);
+    return {
+      style: { '--enlarged': enlarged } as CSSProperties,
+      'data-far': isFar ? '' : undefined,
+      'data-near': isNear ? '' : undefined,
+    };
+  });
+  return marks;
+}
+
 /**
  * Keeps titles, handles and outlines as large as the user reads and hits them, at any zoom. While the view moves they grow
  * and shrink with the cards: to lay all of them out anew would hold up the very move.
@@ -25,16 +48,12 @@ const leastReadableZoom = 0.6;
 export function ZoomSteps(): null {
   const { optionsStore, viewportStore } = useReactFlowStoreApi();
   useEffect(() => {
-    let shown = '';
     const apply = () => {
       const { domNode } = optionsStore.getState();
+      if (!domNode) return;
       const [, , zoom] = viewportStore.getState().transform;
-      const isFar = zoom < leastTitledZoom;
-      const isNear = zoom >= leastReadableZoom;
-      const state = `${enlargement(zoom)} ${isFar} ${isNear}`;
-      if (!domNode || state === shown) return;
-      shown = state;
-      domNode.style.setProperty('--enlarged', enlargement(zoom).toFixed(3));
+      const { enlarged, isFar, isNear } = zoomMarks(zoom);
+      if (domNode.style.getPropertyValue('--enlarged') !== enlarged) domNode.style.setProperty('--enlarged', enlarged);
       // Not a class: React writes the classes of this element anew with every selection.
       domNode.toggleAttribute('data-far', isFar);
       domNode.toggleAttribute('data-near', isNear);
