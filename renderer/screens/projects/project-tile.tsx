@@ -90,9 +90,7 @@ function ProjectFacts({ project, vevaviCount, sample }: ProjectTileProps): React
   const path = project.folder?.path;
   const place = sample ? t('projects.sampleHint') : path ? shownFolder(path) : t('projects.unboundFolder');
   const count = t(vevaviCount === 1 ? 'projects.vevaviCountOne' : 'projects.vevaviCount', { count: vevaviCount });
-  const ago = formatRelativeTime(project.updatedAt, locale);
-  // It stands in the middle of the line. The names of months keep their capitals.
-  const time = t('projects.updatedAt', { time: ago === t('time.justNow') ? ago.toLowerCase() : ago });
+  const time = t('projects.updatedAt', { time: formatRelativeTime(project.updatedAt, locale) });
   return (
     <>
       <strong className="project__name">

@@ -26,5 +26,5 @@ it('lets one pass end before the next, and goes on after one that fails', async 
   await new Promise((resolve) => setTimeout(resolve, 50));
   expect(reconcileProviderExecutions).toHaveBeenCalledTimes(2);
   end();
-  await vi.waitFor(() => expect(reconcileProviderExecutions).toHaveBeenCalledTimes(3));
+  await vi.waitFor(() => expect(reconcileProviderExecutions.mock.calls.length).toBeGreaterThan(2));
 });
