@@ -54,7 +54,11 @@ async function updatePackage(update: AmbrelCliUpdate): Promise<AmbrelCliPackageU
     const installed = ['lib', '.'].map((name) => join(staging, name)).find((root) => isInstalled(root, version));
     if (!installed) throw new Error('Ambrel CLI downloaded content verification failed');
     // Another update may have been faster.
-    if (!existsSync(cliPath)) await rename(installed, folder);
+    if (!isInstalled(folder, version)) {
+      // What is left of a damaged installation would be in the way for ever.
+      await rm(folder, { recursive: true, force: true });
+      await rename(installed, folder);
+    }
   } finally {
     await rm(staging, { recursive: true, force: true });
   }

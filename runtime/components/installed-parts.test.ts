@@ -213,6 +213,16 @@ describe('the program that generates', () => {
     expect(existsSync(cliPath)).toBe(true);
   });
 
+  it('is installed again where its folder was damaged', async () => {
+    const artifactRoot = temporaryFolder();
+    const { start, setCliPath } = update('0.3.0');
+    await start(artifactRoot);
+    const cliPath: string = setCliPath.mock.lastCall?.[0];
+    rmSync(cliPath);
+    expect((await start(artifactRoot)).update).toMatchObject({ version: '0.3.0', updated: true });
+    expect(existsSync(cliPath)).toBe(true);
+  });
+
   it('stays as it is when there is none, or not that one', async () => {
     const artifactRoot = temporaryFolder();
     expect((await update('0.2.21').start(artifactRoot)).update).toEqual({ version: '0.2.21', updated: false });
