@@ -1,6 +1,6 @@
-import { createHash } from 'node:crypto';
 import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { sha256Hex } from '../../platform/sha256-hex.js';
 import type { WindowsUpdateMetadata } from './windows-update-metadata.js';
 
 /** A server that has fallen silent would keep the user from trying again. */
@@ -14,18 +14,16 @@ export async function downloadInstaller(
 ): Promise<void> {
   // It is there already when the user has ended the application without installing it.
   const earlier = await readFile(path).catch(() => undefined);
-  if (earlier && sha256Of(earlier) === sha256) return;
+  if (earlier && sha256Hex(earlier) === sha256) return;
   const partPath = `${path}.part`;
   await mkdir(dirname(path), { recursive: true });
   await rm(partPath, { force: true });
   const content = await readInstaller(installerUrl, bytes, fetchImpl);
-  if (sha256Of(content) !== sha256) throw new Error('Windows installer digest does not match the published release');
+  if (sha256Hex(content) !== sha256) throw new Error('Windows installer digest does not match the published release');
   await writeFile(partPath, content, { flush: true });
   await rm(path, { force: true });
   await rename(partPath, path);
 }
-
-export const sha256Of = (content: Uint8Array): string => createHash('sha256').update(content).digest('hex');
 
 async function readInstaller(url: string, bytes: number, fetchImpl: typeof fetch): Promise<Buffer> {
   const silence = new AbortController();

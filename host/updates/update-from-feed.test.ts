@@ -5,9 +5,9 @@ import { Agent } from 'undici';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { ScriptedAnswer } from '../../packages/local-services/index.js';
 import { openServices } from '../../packages/local-services/testing/open-services.js';
+import { sha256Hex } from '../../platform/sha256-hex.js';
 import { temporaryFolder } from '../../platform/temporary-folder.js';
 import { DesktopAppUpdater } from './desktop-app-updater.js';
-import { sha256Of } from './download-installer.js';
 import { releaseFeedFor } from './release-feed.js';
 import { WindowsInstallerUpdater } from './windows-installer-updater.js';
 
@@ -131,7 +131,7 @@ test.each([
     schema: 'ambrel.windows-update.v1',
     version: '1.0.0',
     installerUrl: `${feedUrl}/Ambrel.exe`,
-    sha256: sha256Of(Buffer.from(installer)),
+    sha256: sha256Hex(Buffer.from(installer)),
     bytes: installer.length,
   };
   await check({ service: 'update-feed', body: latest }, { service: 'update-feed', body: installer });

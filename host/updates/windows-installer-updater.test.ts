@@ -2,8 +2,9 @@ import { EventEmitter } from 'node:events';
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { sha256Hex } from '../../platform/sha256-hex.js';
 import { temporaryFolder } from '../../platform/temporary-folder.js';
-import { downloadInstaller, sha256Of } from './download-installer.js';
+import { downloadInstaller } from './download-installer.js';
 import { WindowsInstallerUpdater, type WindowsInstallerUpdaterOptions } from './windows-installer-updater.js';
 
 const feed = 'https://updates.invalid/global-prod/win32/x64';
@@ -12,7 +13,7 @@ const latest = {
   schema: 'ambrel.windows-update.v1',
   version: '1.1.0',
   installerUrl: `${feed}/Ambrel-1.1.0.exe`,
-  sha256: sha256Of(installer),
+  sha256: sha256Hex(installer),
   bytes: installer.length,
 };
 

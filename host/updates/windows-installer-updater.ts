@@ -4,7 +4,8 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { gt } from 'semver';
 import type { UpdateMechanism } from '../../packages/desktop-shell/index.js';
-import { downloadInstaller, sha256Of } from './download-installer.js';
+import { sha256Hex } from '../../platform/sha256-hex.js';
+import { downloadInstaller } from './download-installer.js';
 import { parseWindowsUpdateMetadata, type WindowsUpdateMetadata } from './windows-update-metadata.js';
 
 export interface WindowsInstallerUpdaterOptions {
@@ -80,7 +81,7 @@ export class WindowsInstallerUpdater extends EventEmitter implements UpdateMecha
 
   async #install({ path, release }: { path: string; release: WindowsUpdateMetadata }): Promise<void> {
     // It may have waited for days in a folder that every program of the user can write to.
-    if (sha256Of(await readFile(path)) !== release.sha256) {
+    if (sha256Hex(await readFile(path)) !== release.sha256) {
       this.#ready = undefined;
       throw new Error('Windows installer has changed since it was downloaded');
     }

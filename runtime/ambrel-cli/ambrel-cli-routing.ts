@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { sha256Hex } from '../../platform/sha256-hex.js';
 import type { AmbrelCliParsedOutput } from './parse-ambrel-cli-output.js';
 
 export type AmbrelCliMode = 'inspect' | 'execute';
@@ -36,5 +36,5 @@ export function ambrelTerminalErrorFingerprint(
     .replace(/\s+/g, ' ')
     .trim()
     .slice(0, 4_000);
-  return createHash('sha256').update(text).digest('hex');
+  return sha256Hex(text);
 }

@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { removeTemporaryFile } from '../project-folder/remove-temporary-file.js';
+import { customSkillsDir } from '../skills/skill-sources.js';
 
 export interface UserSkill {
   name: string;
@@ -13,7 +14,7 @@ export function createUserSkill({ artifactRoot, ...skill }: UserSkill & { artifa
   const name = skillName(skill.name);
   const [description, instructions] = [skill.description.trim(), skill.instructions.trim()];
   if (!description || !instructions) throw new Error('Skill purpose and execution instructions are required');
-  const folder = join(artifactRoot, 'pi-agent', 'skills', name);
+  const folder = join(customSkillsDir(artifactRoot), name);
   mkdirSync(folder, { recursive: true });
   const file = join(folder, 'SKILL.md');
   try {

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { sha256Hex } from '../../platform/sha256-hex.js';
 import { canonicalizeProviderInput } from '../kernel/canonicalize-provider-input.js';
 
 /** Where each phase may lead. None leads back to `submitting`, so nothing is ordered, and paid, twice. */
@@ -73,7 +73,7 @@ export function providerExecutionAction({
   return reconciledPhases.has(phase) ? 'reconcile' : 'none';
 }
 
-export const providerInputHash = (value: unknown): string => sha256(canonicalizeProviderInput(value));
+export const providerInputHash = (value: unknown): string => sha256Hex(canonicalizeProviderInput(value));
 
 export function providerIdempotencyKey({
   agentToolCallId,
@@ -84,12 +84,10 @@ export function providerIdempotencyKey({
 }: Pick<ProviderExecution, 'agentToolCallId' | 'attempt' | 'provider' | 'capability' | 'inputHash'>): string {
   checkAttempt(attempt);
   const parts = ['ambrel.provider-execution.v1', agentToolCallId, String(attempt), provider, capability, inputHash];
-  return sha256(parts.join('\0'));
+  return sha256Hex(parts.join('\0'));
 }
 
 export function checkAttempt(attempt: number): void {
   if (Number.isInteger(attempt) && attempt >= 1) return;
   throw new Error('Provider execution attempt must be a positive integer');
 }
-
-const sha256 = (text: string): string => createHash('sha256').update(text).digest('hex');

@@ -1,6 +1,6 @@
-import { createHash } from 'node:crypto';
 import { appendFileSync, mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { sha256Hex } from '../../platform/sha256-hex.js';
 import { reconcileSessionTranscriptFile, resolvePiSessionTranscript } from '../modules/conversation/session-storage.js';
 import { openWiredServices } from '../store/wired-services-fixture.js';
 
@@ -21,7 +21,7 @@ export function openInstallation() {
     importFile(sessionId: string, name: string, content: string): string {
       const localPath = join(folder, name);
       writeFileSync(localPath, content);
-      const contentHash = createHash('sha256').update(content).digest('hex');
+      const contentHash = sha256Hex(content);
       const kind = name.endsWith('.png') ? 'image' : 'file';
       const assets = [{ id: crypto.randomUUID(), name, kind, localPath, size: content.length, contentHash } as const];
       return services.vevaviNodeCreations.addImportedAssets({ sessionId, assets })!;
