@@ -3,11 +3,11 @@ import {
   type ReactNode,
   type Ref,
   useEffect,
+  useEffectEvent,
   useImperativeHandle,
   useLayoutEffect,
   useRef,
 } from 'react';
-import { useNewest } from '../../app/ui/use-newest.js';
 import type { ComposerReference } from '../references/composer-reference.js';
 import { copySelection, pastedText } from './composer-clipboard.js';
 import {
@@ -53,7 +53,6 @@ export function ComposerEditor(props: ComposerEditorProps): ReactNode {
   const { text, caret, skillToken, references, editable } = props;
   const element = useRef<HTMLDivElement>(null);
   const composing = useRef(false);
-  const newest = useNewest(props);
 
   // A footnote stands for another card once the selection has changed.
   const chips = references.map((reference) => `${referenceKey(reference)}\0${reference.title}`).join('\n');
@@ -74,16 +73,16 @@ export function ComposerEditor(props: ComposerEditorProps): ReactNode {
     const editor = element.current;
     if (!editor) return;
     if (!composing.current) tidyComposer(editor);
-    newest.current.onChange(serializeComposer(editor), caretOffset(editor));
+    props.onChange(serializeComposer(editor), caretOffset(editor));
   };
   const insert = (inserted: string) => {
-    if (element.current && inserted) newest.current.onInsert(inserted, selectedText(element.current));
+    if (element.current && inserted) props.onInsert(inserted, selectedText(element.current));
   };
   const drop = (event: InputEvent, dropped: string) => {
     const [target] = event.getTargetRanges();
     if (!element.current || !target || !dropped) return;
     const start = textOffset(element.current, target.startContainer, target.startOffset);
-    newest.current.onInsert(dropped, { start, end: start });
+    props.onInsert(dropped, { start, end: start });
   };
 
   useImperativeHandle(props.ref, () => ({
@@ -94,20 +93,20 @@ export function ComposerEditor(props: ComposerEditorProps): ReactNode {
     },
   }));
 
-  // React has no event of its own for these.
+  const onBeforeInput = useEffectEvent((event: InputEvent) => {
+    if (/^insert(?:Paragraph|LineBreak)$/.test(event.inputType)) insert('\n');
+    else if (event.inputType === 'insertFromDrop' && event.dataTransfer) drop(event, pastedText(event.dataTransfer));
+    else if (event.inputType === 'historyUndo') props.onUndo();
+    else if (event.inputType === 'historyRedo') props.onRedo();
+    else if (!event.inputType.startsWith('format')) return;
+    event.preventDefault();
+  });
+  // React has no event of its own for what is about to be written.
   useEffect(() => {
     const editor = element.current;
-    const onBeforeInput = (event: InputEvent) => {
-      if (/^insert(?:Paragraph|LineBreak)$/.test(event.inputType)) insert('\n');
-      else if (event.inputType === 'insertFromDrop' && event.dataTransfer) drop(event, pastedText(event.dataTransfer));
-      else if (event.inputType === 'historyUndo') newest.current.onUndo();
-      else if (event.inputType === 'historyRedo') newest.current.onRedo();
-      else if (!event.inputType.startsWith('format')) return;
-      event.preventDefault();
-    };
     editor?.addEventListener('beforeinput', onBeforeInput);
     return () => editor?.removeEventListener('beforeinput', onBeforeInput);
-  });
+  }, []);
 
   const onKeyDown = (event: KeyboardEvent) => {
     // The Enter that takes over a word of an input method belongs to that word.
@@ -115,18 +114,18 @@ export function ComposerEditor(props: ComposerEditorProps): ReactNode {
     const command = (event.ctrlKey || event.metaKey) && !event.altKey ? event.key.toLowerCase() : '';
     if (command === 'z' || command === 'y') {
       event.preventDefault();
-      if (command === 'y' || event.shiftKey) newest.current.onRedo();
-      else newest.current.onUndo();
+      if (command === 'y' || event.shiftKey) props.onRedo();
+      else props.onUndo();
       return;
     }
     if (event.key === 'Backspace' && element.current) tidyComposer(element.current);
     const chip = element.current && chipBesideCaret(element.current, event.key);
     if (chip) {
       event.preventDefault();
-      newest.current.onInsert('', chip);
+      props.onInsert('', chip);
       return;
     }
-    newest.current.onKeyDown(event);
+    props.onKeyDown(event);
   };
 
   return (
@@ -156,7 +155,7 @@ export function ComposerEditor(props: ComposerEditorProps): ReactNode {
       onCopy={(event) => void copySelection(event.nativeEvent)}
       onCut={(event) => {
         if (element.current && copySelection(event.nativeEvent)) {
-          newest.current.onInsert('', selectedText(element.current));
+          props.onInsert('', selectedText(element.current));
         }
       }}
       onPaste={(event) => {
