@@ -1,7 +1,7 @@
-import { type ReactNode, useRef } from 'react';
+import type { ReactNode } from 'react';
 import { Icon } from '../../app/ui/icon.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
-import { useContainerOutsideDismiss } from '../../app/ui/use-outside-dismiss.js';
+import { useMenuAtButton } from '../../app/ui/use-menu-at-button.js';
 
 export interface FooterMenuProps {
   open: boolean;
@@ -19,17 +19,7 @@ export function FooterMenu({
   text,
   children,
 }: FooterMenuProps & { name: string; title: string; text: string; children: ReactNode }): ReactNode {
-  const container = useRef<HTMLDivElement>(null);
-  const button = useRef<HTMLButtonElement>(null);
-  useContainerOutsideDismiss({
-    enabled: open,
-    containerRef: container,
-    onOutsideDismiss: onToggle,
-    onEscapeDismiss() {
-      button.current?.focus();
-      onToggle();
-    },
-  });
+  const { container, button } = useMenuAtButton(open, onToggle);
   return (
     <div ref={container} className="footer-menu">
       <button

@@ -1,4 +1,4 @@
-import { type ReactNode, useRef } from 'react';
+import type { ReactNode } from 'react';
 import type { SessionSummary } from '../../../shared/contracts/workspace.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { textLanguage } from '../../app/locale/text-language.js';
@@ -9,8 +9,7 @@ import { formatCompactRelativeTime } from '../../app/ui/format-relative-time.js'
 import { Icon, WorkingMark } from '../../app/ui/icon.js';
 import { IconButton } from '../../app/ui/icon-button.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
-import { useFocusScheduler } from '../../app/ui/use-focus-scheduler.js';
-import { useContainerOutsideDismiss } from '../../app/ui/use-outside-dismiss.js';
+import { useMenuAtButton } from '../../app/ui/use-menu-at-button.js';
 
 export interface AgentSessionSelectorProps {
   sessions: SessionSummary[];
@@ -33,25 +32,14 @@ export function AgentSessionSelector(props: AgentSessionSelectorProps): ReactNod
   const { t } = useLocale();
   const { id: shownId, title: shownTitle } = useActiveSession((session) => ({ id: session.id, title: session.title }));
   const unreadSessionIds = useWorkspace((state) => state.unreadCompletedSessionIds);
-  const container = useRef<HTMLDivElement>(null);
-  const trigger = useRef<HTMLButtonElement>(null);
-  const focusTrigger = useFocusScheduler(trigger);
-  useContainerOutsideDismiss({
-    enabled: open,
-    containerRef: container,
-    onOutsideDismiss: () => onOpenChange(false),
-    onEscapeDismiss() {
-      onOpenChange(false);
-      focusTrigger();
-    },
-  });
+  const { container, button } = useMenuAtButton(open, () => onOpenChange(false));
   const title = drafting ? t('agent.session.newConversation') : sessionDisplayTitle(shownTitle, t);
   const hasNews = props.sessions.some(({ id }) => id !== shownId && unreadSessionIds.has(id));
   return (
     <header className="agent-panel__head">
       <div ref={container} className="session-selector">
         <button
-          ref={trigger}
+          ref={button}
           type="button"
           className="btn"
           aria-haspopup="listbox"

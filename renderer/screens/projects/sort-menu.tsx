@@ -1,9 +1,9 @@
-import { type ReactNode, useRef, useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { ChoiceList } from '../../app/ui/choice-list.js';
 import { Icon } from '../../app/ui/icon.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
-import { useContainerOutsideDismiss } from '../../app/ui/use-outside-dismiss.js';
+import { useMenuAtButton } from '../../app/ui/use-menu-at-button.js';
 import type { ProjectOrder } from './listed-projects.js';
 
 const orders = [
@@ -14,19 +14,7 @@ const orders = [
 export function SortMenu({ order, onChange }: { order: ProjectOrder; onChange(order: ProjectOrder): void }): ReactNode {
   const { t } = useLocale();
   const [open, setOpen] = useState(false);
-  const container = useRef<HTMLDivElement>(null);
-  const button = useRef<HTMLButtonElement>(null);
-  const close = () => {
-    setOpen(false);
-    button.current?.focus({ preventScroll: true });
-  };
-  useContainerOutsideDismiss({
-    enabled: open,
-    containerRef: container,
-    onOutsideDismiss: () => setOpen(false),
-    onEscapeDismiss: close,
-    pointerCapture: true,
-  });
+  const { container, button, leave } = useMenuAtButton(open, () => setOpen(false));
   return (
     <div ref={container} className="project-sort">
       <button
@@ -52,7 +40,7 @@ export function SortMenu({ order, onChange }: { order: ProjectOrder; onChange(or
                 className="menu__item"
                 onClick={() => {
                   onChange(value);
-                  close();
+                  leave();
                 }}
               >
                 {t(label)}

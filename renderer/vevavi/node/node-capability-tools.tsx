@@ -5,7 +5,7 @@ import { Icon, type IconName } from '../../app/ui/icon.js';
 import { IconButton } from '../../app/ui/icon-button.js';
 import { moveFocus } from '../../app/ui/move-focus.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
-import { useContainerOutsideDismiss } from '../../app/ui/use-outside-dismiss.js';
+import { useMenuAtButton } from '../../app/ui/use-menu-at-button.js';
 import type { NodeTool, NodeToolActions } from '../context/node-bar-inputs.js';
 
 type ToolEntry = readonly [tool: NodeTool, label: MessageKey, icon: IconName];
@@ -33,21 +33,9 @@ export function NodeCapabilityTools({
 }): ReactNode {
   const { t } = useLocale();
   const [menuOpen, setMenuOpen] = useState(initiallyOpen);
-  const bar = useRef<HTMLDivElement>(null);
-  const menuButton = useRef<HTMLButtonElement>(null);
-  const leaveMenu = () => {
-    setMenuOpen(false);
-    menuButton.current?.focus({ preventScroll: true });
-  };
-  useContainerOutsideDismiss({
-    enabled: menuOpen,
-    containerRef: bar,
-    onOutsideDismiss: () => setMenuOpen(false),
-    onEscapeDismiss: leaveMenu,
-    pointerCapture: true,
-  });
+  const { container, button, leave } = useMenuAtButton(menuOpen, () => setMenuOpen(false));
   return (
-    <div ref={bar} className="node-tools bar" role="toolbar" aria-label={t('vevavi.nodeTools.label')}>
+    <div ref={container} className="node-tools bar" role="toolbar" aria-label={t('vevavi.nodeTools.label')}>
       {barTools.map(([tool, label, icon]) => (
         <button
           key={tool}
@@ -67,7 +55,7 @@ export function NodeCapabilityTools({
       <IconButton
         icon="more"
         label={t('vevavi.nodeTools.more')}
-        ref={menuButton}
+        ref={button}
         aria-haspopup="menu"
         aria-expanded={menuOpen}
         onClick={(event) => {
@@ -79,7 +67,7 @@ export function NodeCapabilityTools({
         {() => (
           <ToolMenu
             onChoose={(tool) => {
-              leaveMenu();
+              leave();
               actions[tool]();
             }}
           />

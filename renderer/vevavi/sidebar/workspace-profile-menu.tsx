@@ -4,7 +4,7 @@ import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon } from '../../app/ui/icon.js';
 import { moveFocus } from '../../app/ui/move-focus.js';
 import { useFocusScheduler } from '../../app/ui/use-focus-scheduler.js';
-import { useContainerOutsideDismiss } from '../../app/ui/use-outside-dismiss.js';
+import { useMenuAtButton } from '../../app/ui/use-menu-at-button.js';
 import type { AccountProfile } from '../context/window-parts.js';
 
 export function WorkspaceProfileMenu(props: {
@@ -20,25 +20,14 @@ export function WorkspaceProfileMenu(props: {
   const { t } = useLocale();
   const [ownOpen, setOwnOpen] = useState(false);
   const open = props.open ?? ownOpen;
-  const container = useRef<HTMLDivElement>(null);
-  const button = useRef<HTMLButtonElement>(null);
   const firstItem = useRef<HTMLButtonElement>(null);
-  const focusButton = useFocusScheduler(button);
   const focusFirstItem = useFocusScheduler(firstItem);
 
   const setOpen = (next: boolean) => {
     setOwnOpen(next);
     props.onOpenChange?.(next);
   };
-  useContainerOutsideDismiss({
-    enabled: open,
-    containerRef: container,
-    onOutsideDismiss: () => setOpen(false),
-    onEscapeDismiss: () => {
-      setOpen(false);
-      focusButton();
-    },
-  });
+  const { container, button } = useMenuAtButton(open, () => setOpen(false));
   const toggle = (event: MouseEvent) => {
     setOpen(!open);
     // No pointer pressed it: the keys that did go on in the menu.
