@@ -1,4 +1,7 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import { describe, expect, it } from 'vitest';
+import { findBrowser } from './browser/find-browser.js';
+import { OffscreenBrowser } from './offscreen/offscreen-browser.js';
 import type { OffscreenOptions } from './offscreen-view.js';
 import { shellFixture } from './testing/shell-fixture.js';
 import { temporaryFolder } from './testing/temporary-folder.js';
@@ -9,17 +12,18 @@ const document = 'proof://sheet/index.html';
 describe('off-screen views', () => {
   const { shell } = shellFixture(temporaryFolder());
 
-  function createView(html: string, options: Partial<OffscreenOptions> = {}) {
-    return shell.offscreen.create({
-      partition: 'proof',
-      width: 1440,
-      height: 1200,
-      backgroundColor: '#ffffff',
-      scheme,
-      allowRequest: ({ url }) => url === document,
-      respond: async () => new Response(html, { headers: { 'Content-Type': 'text/html' } }),
-      ...options,
-    });
+  const options = {
+    partition: 'proof',
+    width: 1440,
+    height: 1200,
+    backgroundColor: '#ffffff',
+    scheme,
+    allowRequest: ({ url }: { url: string }) => url === document,
+  };
+
+  function createView(html: string, changes: Partial<OffscreenOptions> = {}) {
+    const respond = async () => new Response(html, { headers: { 'Content-Type': 'text/html' } });
+    return shell.offscreen.create({ ...options, respond, ...changes });
   }
 
   it('shows a document at its exact size and refuses whatever else it asks for', async () => {
@@ -60,6 +64,24 @@ describe('off-screen views', () => {
     await third.load(document);
     expect(await third.run(`localStorage.getItem('key')`)).toBe(null);
     await third.clearData();
+  });
+
+  it('opens while the idle browser of the one before is ending', async () => {
+    const cacheFolder = temporaryFolder();
+    const browser = new OffscreenBrowser({
+      executable: findBrowser,
+      cacheFolder: () => cacheFolder,
+      engineVersion: () => undefined,
+      idleMs: 0,
+    });
+    for (const content of ['One', 'Two']) {
+      const view = await browser.create({ ...options, respond: async () => new Response(content) });
+      await view.load(document);
+      expect(await view.run('document.body.textContent')).toBe(content);
+      await view.clearData();
+      await pause(5);
+    }
+    await browser.close();
   });
 
   it('ends at once when it is destroyed while it loads', async () => {

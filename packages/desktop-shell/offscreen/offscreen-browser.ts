@@ -12,6 +12,7 @@ export interface OffscreenBrowserDependencies {
   executable(): string;
   cacheFolder(): string;
   engineVersion(): string | undefined;
+  idleMs?: number;
 }
 
 /**
@@ -23,6 +24,7 @@ export class OffscreenBrowser implements OffscreenViews {
   readonly #pages = new Map<string, OffscreenPage>(); // by the id of its storage
   #browser: Promise<Browser> | undefined;
   #idleTimer: NodeJS.Timeout | undefined;
+  #closing: Promise<void> | undefined;
 
   constructor(dependencies: OffscreenBrowserDependencies) {
     this.#dependencies = dependencies;
@@ -34,6 +36,7 @@ export class OffscreenBrowser implements OffscreenViews {
 
   async create(options: OffscreenOptions): Promise<OffscreenView> {
     clearTimeout(this.#idleTimer);
+    await this.#closing; // a browser that is about to end takes no more views
     this.#browser ??= this.#start();
     const browser = await this.#browser;
     const { browserContextId } = await browser.session.send('Target.createBrowserContext');
@@ -91,7 +94,10 @@ export class OffscreenBrowser implements OffscreenViews {
   #forget(contextId: string): void {
     this.#pages.delete(contextId);
     if (this.#pages.size) return;
-    this.#idleTimer = setTimeout(() => void this.close(), IDLE_MS).unref();
+    clearTimeout(this.#idleTimer);
+    this.#idleTimer = setTimeout(() => {
+      this.#closing = this.close();
+    }, this.#dependencies.idleMs ?? IDLE_MS).unref();
   }
 
   #end(): void {
