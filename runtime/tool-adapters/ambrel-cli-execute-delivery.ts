@@ -8,11 +8,12 @@ import type { GeneratedMediaNetwork } from '../infrastructure/network/generated-
 import { type SQLiteConnection, withSQLiteTransaction } from '../infrastructure/sqlite/connection.js';
 import { DomainError } from '../kernel/domain-error.js';
 import { normalizeAgentToolBatchError } from '../kernel/normalize-agent-tool-batch-error.js';
+import { type OutageOptions, outlastOutage } from '../kernel/outlast-outage.js';
 import { canonicalToolJson } from '../kernel/tool-json.js';
 import type { PiArtifactCollectionDeliveryService } from '../modules/artifact-delivery/pi-artifact-collection-delivery-service.js';
 import type { ProjectArtifactDeliveryService } from '../modules/artifact-delivery/project-artifact-delivery-service.js';
 import type { CompletedProjectDelivery } from '../modules/artifact-delivery/project-file-delivery.js';
-import { persistGeneratedMedia } from '../modules/artifact-store/persist-generated-media.js';
+import { isDownloadOutage, persistGeneratedMedia } from '../modules/artifact-store/persist-generated-media.js';
 import type { ArtifactVersionReadRepository } from '../modules/assets/artifact-version-repositories.js';
 import type { ProviderExecution } from '../providers/provider-execution.js';
 import type { ProviderExecutionJournal } from '../providers/provider-execution-journal.js';
@@ -34,6 +35,8 @@ export interface AmbrelCliDeliveryParts {
   deliveries: Pick<PiArtifactCollectionDeliveryService, 'deliver'>;
   artifactRoot: string;
   mediaNetwork: GeneratedMediaNetwork;
+  /** Between questions to a service that is away. */
+  pause?: OutageOptions['pause'];
   notifySnapshot(sessionId: string): void;
   conversationCopy: ConversationCopy;
   workspaceCopy: WorkspaceCopy;
@@ -134,14 +137,18 @@ async function downloadMedia(
     }
   }, leaseRenewalMs).unref();
   try {
-    return await persistGeneratedMedia({
-      artifactRoot: parts.artifactRoot,
-      sessionId: execution.sessionId,
-      executionId: `provider-${recordId}`,
-      media,
-      network: parts.mediaNetwork,
-      signal: execution.signal,
-    });
+    const { artifactRoot, mediaNetwork: network, pause } = parts;
+    const { sessionId, signal } = execution;
+    const store = () =>
+      persistGeneratedMedia({
+        artifactRoot,
+        sessionId,
+        executionId: `provider-${recordId}`,
+        media,
+        network,
+        signal,
+      });
+    return await outlastOutage(store, { isOutage: isDownloadOutage, signal, pause });
   } catch (error) {
     throw needsRecovery(parts, leased, 'artifact_staging_failed', {
       cause: error,

@@ -10,6 +10,7 @@ import { providerFailed } from '../ambrel-cli/parse-ambrel-cli-output.js';
 import { waitForAmbrelCliExecution } from '../ambrel-cli/wait-for-ambrel-cli-execution.js';
 import { DomainError } from '../kernel/domain-error.js';
 import { normalizeAgentToolBatchError } from '../kernel/normalize-agent-tool-batch-error.js';
+import { outlastOutage } from '../kernel/outlast-outage.js';
 import { hashToolJson } from '../kernel/tool-json.js';
 import type { AgentApprovalGates } from '../modules/agent-execution/application/agent-approval-gates.js';
 import type { AgentToolCallLifecycleService } from '../modules/agent-execution/application/agent-tool-call-lifecycle-service.js';
@@ -40,6 +41,7 @@ import {
 import {
   type AmbrelCliFailure,
   ambrelApiFailureDiagnostic,
+  isQueryOutage,
   judgeAmbrelCliResult,
   judgeMissingMedia,
   uncertainSubmission,
@@ -237,7 +239,7 @@ class PaidCall {
       const { phase, externalExecutionId } = executions.requireRecord(recordId);
       if (phase !== 'prepared') {
         if (!externalExecutionId) throw new Error('Provider execution is missing its remote executionId');
-        return await this.#query(externalExecutionId, Math.min(this.#input.timeoutMs, queryTimeoutMs));
+        return await this.#query(leased, externalExecutionId, Math.min(this.#input.timeoutMs, queryTimeoutMs));
       }
       if (this.#wantedExecutionId) this.#recordKnown(recordId, this.#wantedExecutionId);
       else executions.beginSubmission(recordId, owner);
@@ -245,7 +247,8 @@ class PaidCall {
       const onOrdered = (executionId: string) => this.#noteOrder(leased, executionId);
       const result = await this.#run({ ...order, mode: 'execute', args, cwdId, timeoutMs, onStart, onOrdered });
       if (result.executionId) onOrdered(result.executionId);
-      return result;
+      const orderedId = executions.requireRecord(recordId).externalExecutionId;
+      return orderedId && isQueryOutage(result) ? await this.#query(leased, orderedId, queryTimeoutMs) : result;
     } catch (error) {
       throw this.#settleException(recordId, error, isStarted);
     }
@@ -308,7 +311,7 @@ class PaidCall {
           executions.renewLease(id, owner, leaseMs);
         },
         poll: async () => {
-          const result = await this.#query(externalExecutionId, queryTimeoutMs);
+          const result = await this.#query(leased, externalExecutionId, queryTimeoutMs);
           const detail = ambrelCliRuntimeErrorDetail(result);
           if (detail) throw new DomainError(detail.code, ambrelApiFailureDiagnostic(result));
           return result;
@@ -353,8 +356,14 @@ class PaidCall {
     throw error;
   }
 
-  #query(executionId: string, timeoutMs: number): Promise<AmbrelCliRunResult> {
-    return this.#run({ mode: 'inspect', args: ['status', executionId], cwdId: this.#input.cwdId, timeoutMs });
+  /** The order goes on at the service, and what was paid for must not be lost because nobody could ask for it for a while. */
+  #query({ recordId, owner, leaseMs }: LeasedExecution, executionId: string, timeoutMs: number) {
+    const { executions, pause } = this.#options;
+    const look = () => {
+      executions.renewLease(recordId, owner, leaseMs);
+      return this.#run({ mode: 'inspect', args: ['status', executionId], cwdId: this.#input.cwdId, timeoutMs });
+    };
+    return outlastOutage(look, { isOutage: isQueryOutage, signal: this.#execution.signal, pause });
   }
 
   async #run(call: Omit<AmbrelCliRunInput, 'sessionId' | 'signal'>): Promise<AmbrelCliRunResult> {

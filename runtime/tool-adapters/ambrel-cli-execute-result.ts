@@ -2,6 +2,7 @@ import { ambrelTerminalErrorFingerprint } from '../ambrel-cli/ambrel-cli-routing
 import { ambrelCliRuntimeErrorDetail } from '../ambrel-cli/ambrel-cli-runtime-error-detail.js';
 import type { AmbrelCliRunResult } from '../ambrel-cli/ambrel-cli-service.js';
 import { ambrelCliTerminalMediaFailure } from '../ambrel-cli/parse-ambrel-cli-output.js';
+import { CredentialError } from '../host-link/credential-error.js';
 import { DomainError } from '../kernel/domain-error.js';
 import { normalizeAgentToolBatchError } from '../kernel/normalize-agent-tool-batch-error.js';
 
@@ -72,6 +73,15 @@ export function judgeMissingMedia({
   return status === 'failed' && !executionId
     ? { kind: 'failed', code: 'provider_submission_failed', message, error }
     : { kind: 'attention', code: 'missing_media', message, error };
+}
+
+/** Whether the state of an order could only not be learned now, going by the result of the question or by its failure. */
+export function isQueryOutage(outcome: unknown): boolean {
+  if (outcome instanceof Error) return outcome instanceof CredentialError && outcome.code === undefined;
+  const result = outcome as AmbrelCliRunResult;
+  if (result.apiError) return result.apiError.status === 429 || isAnsweredTooLate(result);
+  if (result.status !== 'failed') return result.status === 'timed_out';
+  return !hasSaidWhyItFailed(result) || silence.test(result.output);
 }
 
 export function ambrelApiFailureDiagnostic({ apiError }: Pick<AmbrelCliRunResult, 'apiError'>): string {

@@ -5,6 +5,7 @@ import { temporaryFolder } from '../../../platform/temporary-folder.js';
 import type { AmbrelCliRunInput, AmbrelCliRunResult } from '../../ambrel-cli/ambrel-cli-service.js';
 import { AmbrelCliProcessStartError } from '../../ambrel-cli/ambrel-cli-service.js';
 import { parseAmbrelCliOutput } from '../../ambrel-cli/parse-ambrel-cli-output.js';
+import { CredentialError } from '../../host-link/credential-error.js';
 import { normalizeAmbrelCliExecuteInput } from '../../tool-adapters/ambrel-cli-execute-contract.js';
 import type { PaidGenerationParts } from '../../tool-tasks/paid-generation-package.js';
 import { paidGenerationApproval } from '../approvals/paid-generation-approval.js';
@@ -56,6 +57,7 @@ function openGeneration(...answers: Answer[]) {
     artifactRoot: join(temporaryFolder(), 'artifacts'),
     mediaNetwork: { fetch: media, resolveHost: async () => ['203.0.113.10'] },
     notifySnapshot: () => {},
+    pause: async () => {},
     onPowerBalanceObserved: (amount: number) => balances.push(amount),
   } as unknown as PaidGenerationParts;
   const agent = openAgentTools((context) => [createAmbrelTool(context)], { generation });
@@ -204,6 +206,21 @@ it('brings home what was paid for when its download has failed, without paying a
   // Asked for once more, it is neither fetched nor put on the canvas again.
   expect(await generate(fetchAgain)).toMatchObject({ status: 'delivered' });
   expect(calls.map(({ args }) => args[0])).toEqual(['z-image', 'status']);
+  expect(cards()).toHaveLength(1);
+});
+
+it('brings home what was paid for although network and service are away for a while', async () => {
+  const { generate, media, calls, cards } = openGeneration(
+    { status: 'failed', output: 'executionId: remote-1\n[error]\ncode: HTTP_502\nhttpStatus: 502' },
+    { status: 'failed', output: 'No answer: fetch failed (getaddrinfo EAI_AGAIN)' },
+    new CredentialError('The service cannot be reached'),
+    'executionId: remote-1\nstatus: running',
+    { status: 'timed_out', output: '' },
+    delivered,
+  );
+  for (let attempt = 0; attempt < 7; attempt += 1) media.mockRejectedValueOnce(new TypeError('terminated'));
+  expect(await generate()).toMatchObject({ status: 'delivered' });
+  expect(calls.map(({ args }) => args[0])).toEqual(['z-image', ...Array(5).fill('status')]);
   expect(cards()).toHaveLength(1);
 });
 

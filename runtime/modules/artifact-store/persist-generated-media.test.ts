@@ -103,7 +103,7 @@ describe('generated media', () => {
   });
 
   it('are asked for again when the network fails', async () => {
-    const failures = [new TypeError('fetch failed'), new Error('read ECONNRESET')];
+    const failures = [new TypeError('terminated'), new Error('read ECONNRESET')];
     const pages = { 'https://media.one/a': () => failures.shift() ?? new Response(png) };
     await expect(openNetwork(pages).persist(image('https://media.one/a'))).resolves.toHaveLength(1);
     const dead = openNetwork({ 'https://media.one/a': () => new TypeError('fetch failed') });

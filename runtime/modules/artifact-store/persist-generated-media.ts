@@ -118,13 +118,23 @@ function endedBySilence(fetchImpl: FetchFunction, idleTimeoutMs: number): FetchF
   };
 }
 
+/** Whether the files are likely to be had later on: the network is away, or their server is busy or out of order. */
+export function isDownloadOutage(error: unknown): boolean {
+  return isTransportFailure(error) || /ENOTFOUND|sends nothing more|\(HTTP (?:408|429|5\d\d)\)/.test(textOf(error));
+}
+
 function isTransportFailure(error: unknown): boolean {
-  const { message, cause } = error instanceof Error ? error : { message: String(error), cause: undefined };
-  const text = cause instanceof Error ? `${message} ${cause.message}` : message;
+  const text = textOf(error);
   return (
-    /fetch failed|network changed|socket hang up|\b(EAI_AGAIN|ECONNRESET|ETIMEDOUT)\b/i.test(text) ||
+    // "terminated" is what `fetch` says of a connection that breaks in the middle of a file.
+    /fetch failed|terminated|network changed|socket hang up|\b(EAI_AGAIN|ECONNRESET|ETIMEDOUT)\b/i.test(text) ||
     /net::ERR_(CONNECTION_CLOSED|CONNECTION_RESET|HTTP2_PROTOCOL_ERROR|NETWORK_CHANGED|TIMED_OUT)/i.test(text)
   );
+}
+
+function textOf(error: unknown): string {
+  const { message, cause } = error instanceof Error ? error : { message: String(error), cause: undefined };
+  return cause instanceof Error ? `${message} ${cause.message}` : message;
 }
 
 function itemsOf(
