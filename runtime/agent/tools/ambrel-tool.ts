@@ -1,5 +1,6 @@
 import { Type } from '@sinclair/typebox';
 import type { AgentTool, AgentToolResult } from '../../../packages/agent-loop/index.js';
+import { cutText } from '../../../platform/file-names.js';
 import { ambrelCliLimits } from '../../ambrel-cli/ambrel-cli-limits.js';
 import { ambrelCliModelRoute, inferAmbrelCliMode } from '../../ambrel-cli/ambrel-cli-routing.js';
 import { ambrelCliRuntimeErrorDetail } from '../../ambrel-cli/ambrel-cli-runtime-error-detail.js';
@@ -158,8 +159,13 @@ async function generate(
 function paidInput(context: PiRunContext, params: object): AmbrelCliExecuteInput {
   const given = Object.fromEntries(Object.entries(params).filter(([, value]) => value !== undefined));
   const targetNodeId = scopedTarget(context, (given as { targetNodeId?: string }).targetNodeId);
+  const target =
+    targetNodeId && context.services.vevaviDocuments.findActiveDocumentNode(context.vevaviId, targetNodeId);
+  const title = target ? target.data.title?.trim() : undefined;
   return normalizeAmbrelCliExecuteInput({
     sourceNodeIds: contextualSources(context),
+    // The files of its content are named after it.
+    ...(title && { title: cutText(title, 160) }),
     ...given,
     mode: 'execute',
     ...(targetNodeId !== undefined && { targetNodeId }),

@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, it } from 'vitest';
@@ -20,7 +20,7 @@ it('finds a track, and puts it into the card where the run works, once for each 
   const draft = { sessionOrVevaviId: vevaviId, requestedKind: 'audio' as const, initial: { title: 'Mood' } };
   const targetNodeId = services.vevaviNodeCreations.addDraft(draft);
   context.nodeWork = { targetNodeId, references: [] } as unknown as PreparedVevaviNodeWork;
-  expect(await call('music_use', { trackId: 'rain' }, 'once')).toEqual({ nodeIds: [targetNodeId] });
+  expect(await call('music_use', { trackId: 'rain' }, 'once')).toMatchObject({ nodeIds: [targetNodeId] });
   expect(card(targetNodeId)).toMatchObject({ kind: 'artifact', data: { title: 'Rain', contentKind: 'audio' } });
   await call('music_use', { trackId: 'wind' });
   await call('music_use', { trackId: 'rain' }, 'once');
@@ -29,13 +29,16 @@ it('finds a track, and puts it into the card where the run works, once for each 
 });
 
 it('gives a track a card of its own, once for each call', async () => {
-  const { call, card, cards, context, folder, sessionId, services, steps } = openAgentTools(createMaterialTools);
+  const { call, card, cards, context, folder, projectRoot, sessionId, services, steps } =
+    openAgentTools(createMaterialTools);
   installSampleMusic(folder);
   context.musicPackage = createMusicPackageForSession(services, folder)(sessionId);
   const placed = await call('music_use', { trackId: 'rain' }, 'once');
   expect(await call('music_use', { trackId: 'rain' }, 'once')).toEqual(placed);
   expect(cards()).toHaveLength(1);
   expect(card(placed.nodeIds[0]).data.items).toMatchObject([{ name: 'Rain.ogg', kind: 'audio' }]);
+  // Commands find it there.
+  expect(existsSync(join(projectRoot, placed.projectFile.projectRelativePath))).toBe(true);
   await expect(call('music_use', { trackId: 'snow' })).rejects.toThrow('Music track does not exist');
   expect(steps().map(({ status }) => status)).toEqual(['completed', 'failed']);
 });

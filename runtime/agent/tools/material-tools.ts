@@ -1,6 +1,8 @@
 import { Type } from '@sinclair/typebox';
 import type { AgentTool } from '../../../packages/agent-loop/index.js';
 import { runApproved } from './approved-call.js';
+import { cardFile } from './card-file.js';
+import { cardFrame } from './card-frame.js';
 import { closedObject, defineTool, listOf, textOf } from './define-tool.js';
 import { deliverOnce } from './deliver-once.js';
 import { jsonResult } from './json-result.js';
@@ -67,9 +69,14 @@ export function createMaterialTools(context: PiRunContext): AgentTool[] {
         const targetNodeId = scopedTarget(context, input.targetNodeId);
         const track = { trackId, sourceNodeIds, ...(targetNodeId !== undefined && { targetNodeId }) };
         return jsonResult(
-          await deliverOnce(context, { toolCallId, toolName: 'music_use', input }, (settle) =>
-            musicPackage.use(track, settle),
-          ),
+          await deliverOnce(context, { toolCallId, toolName: 'music_use', input }, async (settle) => {
+            let answer!: object;
+            await musicPackage.use(track, ({ nodeIds }) => {
+              answer = { nodeIds, ...placedCard(context, nodeIds[0]!) };
+              settle(answer);
+            });
+            return answer;
+          }),
         );
       },
     }),
@@ -84,16 +91,19 @@ export function createMaterialTools(context: PiRunContext): AgentTool[] {
       execute: (toolCallId, input) => {
         const { materialProjections } = services;
         return materialProjections.withFilesToPlace(sessionId, [input.versionId], () =>
-          vevaviMutation(
-            context,
-            { toolCallId, toolName: 'vevavi_asset_project', input },
-            () => materialProjections.place(sessionId, [input])[0]!,
-          ),
+          vevaviMutation(context, { toolCallId, toolName: 'vevavi_asset_project', input }, () => {
+            const placed = materialProjections.place(sessionId, [input])[0]!;
+            return { ...placed, ...placedCard(context, placed.nodeId) };
+          }),
         );
       },
     }),
     createPublishTool(context),
   ];
+}
+
+function placedCard(context: PiRunContext, nodeId: string): object {
+  return { ...cardFrame(context, nodeId), ...cardFile(context, nodeId) };
 }
 
 function collectTool(context: PiRunContext): AgentTool {

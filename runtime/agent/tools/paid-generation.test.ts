@@ -289,3 +289,13 @@ it('looks around for nothing, and without a question', async () => {
   );
   expect(question()).toBeUndefined();
 });
+
+it('names the files of a card after it when the call does not', async () => {
+  const { generate, services, vevaviId } = openGeneration(delivered);
+  const draft = { sessionOrVevaviId: vevaviId, requestedKind: 'image' as const, initial: { title: 'The harbour' } };
+  const targetNodeId = services.vevaviNodeCreations.addDraft(draft);
+  expect(await generate({ ...order, targetNodeId })).toMatchObject({
+    nodeId: targetNodeId,
+    projectFiles: [{ projectRelativePath: 'outputs/images/The harbour.png' }],
+  });
+});
