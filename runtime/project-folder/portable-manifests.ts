@@ -3,12 +3,13 @@ import type { Rectangle } from '../../shared/contracts/foundation.js';
 import type { VevaviEdge, VevaviView } from '../../shared/contracts/vevavi.js';
 import { isRecord } from '../../shared/values/is-record.js';
 import { isNonEmptyText, isText } from './outside-values.js';
+import { isVevaviDirectory, vevaviesFolder } from './project-folders.js';
 import {
   isProjectPackageDescriptor,
   type ProjectPackageDescriptor,
   projectManifestRelativePath,
 } from './project-package.js';
-import { createProjectPathResolver, isVevaviDirectory, resolveProjectPath, vevaviesFolder } from './project-paths.js';
+import { createProjectPathResolver, resolveProjectPath } from './project-paths.js';
 import { readPortableNodes } from './read-portable-nodes.js';
 import { ReadingBudget } from './reading-budget.js';
 

@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path';
 import { onTestFinished } from 'vitest';
 import type { SQLiteConnection } from '../infrastructure/sqlite/connection.js';
 import { writeJsonAtomic } from './atomic-files.js';
-import { ensureProjectWorkspace } from './project-paths.js';
+import { ensureProjectWorkspace } from './project-folders.js';
 import type { ProjectManifestWithPackage } from './project-state-reader.js';
 
 export const noon = '2026-01-01T12:00:00.000Z';

@@ -25,7 +25,7 @@ import { SQLiteVevaviHistoryRepository } from '../modules/vevavi/sqlite/sqlite-v
 import { SQLiteVevaviStateReadRepository } from '../modules/vevavi/sqlite/sqlite-vevavi-state-read-repository.js';
 import type { VevaviWorkspace } from '../modules/workspace/project-workspace.js';
 import { SQLiteWorkspaceCatalogRepository } from '../modules/workspace/sqlite-workspace-catalog-repository.js';
-import { ensureProjectWorkspace } from '../project-folder/project-paths.js';
+import { ensureProjectWorkspace } from '../project-folder/project-folders.js';
 import { vevaviDocumentReplacement } from './vevavi-document-replacement.js';
 import { createWorkspaceDatabase } from './workspace-database.js';
 

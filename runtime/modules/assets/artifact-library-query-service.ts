@@ -1,3 +1,4 @@
+import { foldWhiteSpace } from '../../../platform/file-names.js';
 import type {
   ArtifactFamilyDetail,
   ArtifactFamilyPage,
@@ -8,7 +9,6 @@ import type {
 import type { MediaKind } from '../../../shared/contracts/foundation.js';
 import { listsByKey } from '../../../shared/values/lists-by-key.js';
 import { parseArtifactItemSnapshot } from '../../project-folder/asset-file-guards.js';
-import { foldWhiteSpace } from '../../project-folder/project-paths.js';
 import { holdsVersion } from './holds-version.js';
 import type { ArtifactLibraryReadRepository, ArtifactVersionRow } from './library-repositories.js';
 import { nodeItems } from './node-items.js';

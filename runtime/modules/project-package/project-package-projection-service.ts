@@ -2,17 +2,14 @@ import { existsSync } from 'node:fs';
 import { projectPackageVersion } from '../../../shared/compatibility/data-format-versions.js';
 import { writeJsonAtomic } from '../../project-folder/atomic-files.js';
 import { type PortableProjectManifest, vevaviManifestFileName } from '../../project-folder/portable-manifests.js';
+import { ensureProjectWorkspace } from '../../project-folder/project-folders.js';
 import {
   projectAssetManifestRelativePath,
   projectManifestRelativePath,
   projectSessionsDirectory,
   projectStateDatabaseRelativePath,
 } from '../../project-folder/project-package.js';
-import {
-  canonicalProjectRoot,
-  ensureProjectWorkspace,
-  resolveProjectPath,
-} from '../../project-folder/project-paths.js';
+import { canonicalProjectRoot, resolveProjectPath } from '../../project-folder/project-paths.js';
 import {
   type ProjectTranscriptReconciliation,
   reconcileProjectTranscripts,

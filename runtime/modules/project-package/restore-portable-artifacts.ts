@@ -1,12 +1,14 @@
 import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { safePathComponent } from '../../../platform/file-names.js';
 import type { ArtifactItem, AssetRef } from '../../../shared/contracts/assets.js';
 import { parseArtifactItemSnapshot } from '../../project-folder/asset-file-guards.js';
+import { managedRevisionsFolder } from '../../project-folder/node-file-places.js';
 import { isText } from '../../project-folder/outside-values.js';
 import { createPortableJson } from '../../project-folder/portable-json.js';
 import type { ProjectAssetManifestEntry } from '../../project-folder/project-assets.js';
 import { isDateText } from '../../project-folder/project-package.js';
-import { managedRevisionsFolder, resolveProjectPath, safePathComponent } from '../../project-folder/project-paths.js';
+import { resolveProjectPath } from '../../project-folder/project-paths.js';
 import type { CheckpointRow } from '../../project-folder/project-state-reader.js';
 import { fittingTitle } from '../asset-fabric/asset-names.js';
 import { artifactItemSnapshot } from '../assets/artifact-item-snapshot.js';

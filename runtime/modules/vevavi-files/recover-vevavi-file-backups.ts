@@ -1,7 +1,8 @@
 import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileContentIdentity } from '../../project-folder/atomic-files.js';
-import { managedRevisionPath, nodeTrashTargetPath, resolveVevaviPath } from '../../project-folder/project-paths.js';
+import { managedRevisionPath, nodeTrashTargetPath } from '../../project-folder/node-file-places.js';
+import { resolveVevaviPath } from '../../project-folder/project-paths.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
 import {
   type FileWriteNote,

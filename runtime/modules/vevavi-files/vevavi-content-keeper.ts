@@ -5,7 +5,8 @@ import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { NodeRevision } from '../../../shared/contracts/vevavi.js';
 import { isNodeText } from '../../../shared/files/node-text-files.js';
 import { copyFileAtomic, type FileContentIdentity, fileContentIdentity } from '../../project-folder/atomic-files.js';
-import { managedRevisionPath, projectRelativePath } from '../../project-folder/project-paths.js';
+import { managedRevisionPath } from '../../project-folder/node-file-places.js';
+import { projectRelativePath } from '../../project-folder/project-paths.js';
 import type { AssetFabricGateway } from '../asset-fabric/asset-fabric.js';
 import { artifactItemSnapshot } from '../assets/artifact-item-snapshot.js';
 import type {

@@ -6,11 +6,8 @@ import {
   maximumManifestBytes,
   vevaviManifestFileName,
 } from '../../project-folder/portable-manifests.js';
-import {
-  ensureProjectWorkspace,
-  resolveProjectPath,
-  stableVevaviDirectory,
-} from '../../project-folder/project-paths.js';
+import { ensureProjectWorkspace, stableVevaviDirectory } from '../../project-folder/project-folders.js';
+import { resolveProjectPath } from '../../project-folder/project-paths.js';
 import { clearCopies } from '../../project-folder/ready-copies.js';
 import type { NodeRevisionRepository } from '../vevavi/ports/node-revision-repository.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';

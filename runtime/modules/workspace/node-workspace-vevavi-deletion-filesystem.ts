@@ -1,18 +1,13 @@
 import { lstatSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { join, posix } from 'node:path';
-import { numberedNames } from '../../../platform/file-names.js';
+import { numberedNames, safeVevaviDirectoryLeaf } from '../../../platform/file-names.js';
 import {
   type PortableVevaviManifest,
   readPortableVevaviManifest,
   vevaviManifestFileName,
 } from '../../project-folder/portable-manifests.js';
-import {
-  isVevaviDirectory,
-  resolveProjectEntry,
-  resolveProjectPath,
-  safeVevaviDirectoryLeaf,
-  withForwardSlashes,
-} from '../../project-folder/project-paths.js';
+import { isVevaviDirectory } from '../../project-folder/project-folders.js';
+import { resolveProjectEntry, resolveProjectPath, withForwardSlashes } from '../../project-folder/project-paths.js';
 import type { VevaviWorkspace } from './project-workspace.js';
 import type { WorkspaceVevaviDeletionFilesystem } from './workspace-deletion.js';
 

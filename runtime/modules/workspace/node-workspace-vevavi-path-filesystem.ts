@@ -1,16 +1,14 @@
 import { lstatSync, readdirSync, realpathSync, renameSync, rmSync, type Stats } from 'node:fs';
 import { posix } from 'node:path';
+import { safeVevaviDirectoryLeaf } from '../../../platform/file-names.js';
 import { sameNativePath } from '../../../platform/native-path.js';
 import { readPortableVevaviManifest, vevaviManifestFileName } from '../../project-folder/portable-manifests.js';
 import {
   availableVevaviDirectory,
-  resolveProjectEntry,
-  resolveProjectPath,
-  safeVevaviDirectoryLeaf,
   stableVevaviDirectory,
   vevaviesFolder,
-  withForwardSlashes,
-} from '../../project-folder/project-paths.js';
+} from '../../project-folder/project-folders.js';
+import { resolveProjectEntry, resolveProjectPath, withForwardSlashes } from '../../project-folder/project-paths.js';
 import type {
   WorkspaceVevaviPathFilesystem,
   WorkspaceVevaviPathOperation,

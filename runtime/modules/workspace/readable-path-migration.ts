@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path';
 import { type SQLiteConnection, withImmediateTransaction } from '../../infrastructure/sqlite/connection.js';
 import { SQLiteStatements } from '../../infrastructure/sqlite/sqlite-statements.js';
 import { writeJsonAtomic } from '../../project-folder/atomic-files.js';
-import { vevaviesFolder } from '../../project-folder/project-paths.js';
+import { vevaviesFolder } from '../../project-folder/project-folders.js';
 import { planReadableProjectPaths, type ReadableProjectMove, resolveStoredPath } from './readable-path-plan.js';
 import {
   applyReadablePathDatabaseProjection,

@@ -1,16 +1,12 @@
 import { existsSync, lstatSync, readdirSync } from 'node:fs';
 import { extname, join, posix, resolve } from 'node:path';
-import { numberedNames } from '../../../platform/file-names.js';
+import { numberedNames, safeVevaviDirectoryLeaf } from '../../../platform/file-names.js';
 import { isNativePathInside } from '../../../platform/native-path.js';
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
 import { SQLiteStatements } from '../../infrastructure/sqlite/sqlite-statements.js';
-import {
-  nodeFileStem,
-  resolveProjectEntry,
-  safeVevaviDirectoryLeaf,
-  vevaviesFolder,
-  withForwardSlashes,
-} from '../../project-folder/project-paths.js';
+import { nodeFileStem } from '../../project-folder/node-file-places.js';
+import { vevaviesFolder } from '../../project-folder/project-folders.js';
+import { resolveProjectEntry, withForwardSlashes } from '../../project-folder/project-paths.js';
 
 /** A file in the folder of its canvas. */
 export interface ReadableNodeMove {

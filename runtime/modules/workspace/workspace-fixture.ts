@@ -5,7 +5,7 @@ import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js
 import { SQLiteStatements } from '../../infrastructure/sqlite/sqlite-statements.js';
 import { writeJsonAtomic } from '../../project-folder/atomic-files.js';
 import { vevaviManifestFileName } from '../../project-folder/portable-manifests.js';
-import { ensureProjectWorkspace, stableVevaviDirectory } from '../../project-folder/project-paths.js';
+import { ensureProjectWorkspace, stableVevaviDirectory } from '../../project-folder/project-folders.js';
 import { conversationsIn } from '../conversation/conversation-fixture.js';
 import { SessionActivationService } from '../conversation/session-activation-service.js';
 import { NodeManagedProjectDirectoryAllocator } from './node-managed-project-directory-allocator.js';

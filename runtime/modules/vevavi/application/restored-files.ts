@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
 import { posix, resolve } from 'node:path';
 import { cutToBytes, numberedNames } from '../../../../platform/file-names.js';
+import { nodeTrashTargetPath } from '../../../project-folder/node-file-places.js';
 import {
-  nodeTrashTargetPath,
   projectRelativePath,
   resolveProjectPath,
   resolveVevaviPath,

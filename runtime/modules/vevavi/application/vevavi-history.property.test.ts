@@ -1,7 +1,7 @@
 import fc from 'fast-check';
 import { expect, it } from 'vitest';
 import type { VevaviNode } from '../../../../shared/contracts/vevavi.js';
-import { uniqueNodeFileName } from '../../../project-folder/project-paths.js';
+import { uniqueNodeFileName } from '../../../project-folder/node-file-places.js';
 import { openVevaviContent } from '../../../testing/vevavi-content-fixture.js';
 import { VevaviGroupingService } from './vevavi-grouping-service.js';
 import { VevaviNodeGeometryMutationService } from './vevavi-node-geometry-mutation-service.js';
