@@ -21,7 +21,6 @@ import { nodeMessages } from '../../vevavi/node/node-messages.js';
 import { nodeToolMessages } from '../../vevavi/node-tools/node-tool-messages.js';
 import { sidebarMessages } from '../../vevavi/sidebar/sidebar-messages.js';
 import { appMessages } from '../../vevavi/window/app-messages.js';
-import { flowMessages } from '../../vevavi/workspace/flow-messages.js';
 import { vevaviMessages } from '../../vevavi/workspace/vevavi-messages.js';
 import { errorMessages } from '../errors/error-messages.js';
 import { feedbackMessages } from '../feedback/feedback-messages.js';
@@ -50,7 +49,6 @@ const messages = {
   ...artifactMessages,
   ...dialogMessages,
   ...directGenerationMessages,
-  ...flowMessages,
   ...musicMessages,
   ...navigationMessages,
   ...nodeToolMessages,
