@@ -63,10 +63,15 @@ export class PreviewBrowser {
     this.browser = await startBrowser();
   }
 
+  /** The page with what its address asks for, as `preview.tsx` reads it. */
+  open(query: string, viewport = { width: 1440, height: 900 }, before?: () => void): Promise<Page> {
+    const path = `testing/preview.html?${query}`;
+    return openBuiltPage(this.browser!, { site: this.site, path, viewport, before });
+  }
+
   /** A scene of `renderer/testing/preview-scenes.ts`, with its canvas open. */
-  async openCanvas(scene: string, viewport = { width: 1440, height: 900 }, before?: () => void): Promise<Page> {
-    const path = `testing/preview.html?window=main&scene=${scene}`;
-    const page = await openBuiltPage(this.browser!, { site: this.site, path, viewport, before });
+  async openCanvas(scene: string, viewport?: { width: number; height: number }, before?: () => void): Promise<Page> {
+    const page = await this.open(`window=main&scene=${scene}`, viewport, before);
     await page.click('.project__open');
     return page;
   }
