@@ -13,7 +13,7 @@ import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
 import type { ProjectArtifactDeliveryService } from './project-artifact-delivery-service.js';
 import type { CompletedProjectDelivery } from './project-file-delivery.js';
 
-/** Of `VevaviProvenanceService`, whose module is built upon this one. */
+/** The part of `VevaviProvenanceService` that is needed here; its module is built upon this one. */
 interface MaterialProvenance {
   sourceVersionIdsForProjectedAsset(sessionId: string, versionId: string, metadata?: Record<string, unknown>): string[];
   findVevaviNodesForAssetVersions(vevaviId: string, versionIds: readonly string[]): string[];
@@ -86,7 +86,7 @@ export class MaterialProjectionService {
     return this.withFilesToPlace(sessionId, versionIds, () => this.place(sessionId, placements));
   }
 
-  /** For whoever calls `place` within a larger change. */
+  /** Lets `work` call `place` within a larger change. */
   withFilesToPlace<T>(sessionId: string, versionIds: readonly string[], work: () => T): Promise<T> {
     for (const versionId of versionIds) this.#requireUsable(sessionId, versionId);
     const missing = versionIds.filter((versionId) => !this.#findCard(sessionId, versionId));
@@ -143,7 +143,7 @@ export class MaterialProjectionService {
     });
   }
 
-  /** One change of the canvas, whatever its other cards show. */
+  /** Adds the cards in one change of the canvas, whatever its other cards show. */
   addCards(sessionId: string, placements: readonly MaterialPlacement[]): MaterialProjection[] {
     if (placements.length === 0) return [];
     const { assetFabric, unitOfWork, creations, createId } = this.#deps;

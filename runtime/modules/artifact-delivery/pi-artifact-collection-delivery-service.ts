@@ -19,16 +19,18 @@ import type { ProjectArtifactDeliveryService } from './project-artifact-delivery
 import type { CompletedProjectDelivery } from './project-file-delivery.js';
 
 export interface AgentCollectionDeliveryOptions {
-  /** Of a single item; several keep their own names. */
+  /** The title of a single item; several keep their own names. */
   title: string;
   description: string;
   /** Finished files, each with its path and digest. */
   items: readonly ArtifactItem[];
-  /** Where somebody has looked at the files: one for each. */
+  /** One id for each file, where somebody has looked at them. */
   verificationIds?: readonly string[];
   provider: string;
   sourceNodeIds?: readonly string[];
-  /** For what was paid for: sources that are gone, or that the target leads to, are left out instead of refusing it. */
+  /**
+   * Set for what was paid for: sources that are gone, or that the target leads to, are left out instead of refusing it.
+   */
   leavesOutLostSources?: boolean;
   /** Gets the first item if it is still on the canvas. Everything else gets cards of its own. */
   targetNodeId?: string;
@@ -36,7 +38,7 @@ export interface AgentCollectionDeliveryOptions {
   choosePlace?: () => Point | undefined;
   /** See `VevaviChangeSteps`. */
   undoneWith?: string;
-  /** Otherwise a target that has a title keeps it. */
+  /** Set when the new title counts although the target has one. */
   replaceTargetTitle?: boolean;
   agentRunId?: string;
   externalExecutionId?: string;
@@ -53,9 +55,9 @@ export interface AgentCollectionDeliveryOptions {
 export interface PlacedCollection {
   /** One for each item. */
   nodeIds: string[];
-  /** With their versions. */
+  /** The items with their versions. */
   items: ArtifactItem[];
-  /** Those that the target had not been connected with. */
+  /** The sources that the target had not been connected with before. */
   connectedSourceNodeIds: string[];
 }
 

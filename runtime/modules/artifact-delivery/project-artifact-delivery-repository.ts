@@ -37,12 +37,12 @@ export interface StoredProjectDelivery
 
 /** Joins the transaction of the caller. */
 export interface ProjectArtifactDeliveryRepository {
-  /** Of these versions, those that were delivered into the folder of the session's project. */
+  /** Finds those of the versions that were delivered into the folder of the session's project. */
   listCompletedProjectFiles(sessionId: string, versionIds: readonly string[]): DeliveredProjectFile[];
-  /** Of these versions, those that a card of the session's project holds in its own file. */
+  /** Finds those of the versions that a card of the session's project holds in its own file. */
   listCardFiles(sessionId: string, versionIds: readonly string[]): DeliveredProjectFile[];
   findDelivery(key: ProjectDeliveryKey): ProjectDeliveryIdentity | undefined;
-  /** One that is completed stays so. */
+  /** Leaves a delivery alone that is completed. */
   upsertPendingDelivery(key: ProjectDeliveryKey, identity: ProjectDeliveryIdentity): void;
   markDeliveryCompleted(key: ProjectDeliveryKey, relativePath: string): void;
   markDeliveryFailed(key: ProjectDeliveryKey, error: string): void;

@@ -74,7 +74,10 @@ export class ProjectArtifactDeliveryService {
     };
   }
 
-  /** The same for a file that may be large: others get their turn while it is read. */
+  /**
+   * Does what `createProjectFileArtifactCandidate` does for a file that may be large: others get their turn while it is
+   * read.
+   */
   async readProjectFileArtifactCandidate(sessionId: string, file: ProjectFileCandidateInput): Promise<ArtifactItem> {
     await readFileIdentity(this.#findFile(sessionId, file), projectFileMessages);
     return this.createProjectFileArtifactCandidate(sessionId, file);
@@ -118,7 +121,7 @@ export class ProjectArtifactDeliveryService {
     return this.projectFileForVersion(sessionId, versionId);
   }
 
-  /** The same although the version lies there as the file of a card. Gives the copy that it has made. */
+  /** Delivers the version although it lies in the project as the file of a card. Gives the copy that it has made. */
   async deliverVersion(
     sessionId: string,
     versionId: string,
@@ -148,7 +151,7 @@ export class ProjectArtifactDeliveryService {
     return undefined;
   }
 
-  /** For work that has failed: takes a copy away again that was made for it. */
+  /** Takes a copy away again that was made for work that has failed. */
   withdraw(sessionId: string, { absolutePath, ...key }: CompletedProjectDelivery): void {
     const { repository, assetFabric } = this.#deps;
     repository.forgetDelivery(key);
@@ -200,7 +203,7 @@ export class ProjectArtifactDeliveryService {
     }
   }
 
-  /** One delivery that was prepared. What goes wrong is noted with it. */
+  /** Carries out one delivery that was prepared. What goes wrong is noted with it. */
   async #deliver(sessionId: string, item: ArtifactItem, role: ProjectDeliveryRole): Promise<CompletedProjectDelivery> {
     if (!isImmutableFileItem(item)) throw new Error('missing immutable file replica');
     const { id: projectId, folder } = this.#deps.projectWorkspaces.get(sessionId);

@@ -8,7 +8,7 @@ export type ProjectDeliveryRole = 'source' | 'output';
 export interface CompletedProjectDelivery {
   absolutePath: string;
   relativePath: string;
-  /** The same content lay there already. */
+  /** True when the same content lay there already. */
   reused: boolean;
   versionId: string;
   projectId: string;

@@ -15,7 +15,7 @@ interface MissingProjectFile {
   sessionId: string;
   versionId: string;
   role: ProjectDeliveryRole;
-  /** It lay there before; the file of a card does not make up for it. */
+  /** True for a file that lay there before: that of a card does not make up for it. */
   wasDelivered: boolean;
 }
 

@@ -36,7 +36,7 @@ export function artifactManifestKey(executionKey: string): string {
   return `manifests/${executionKey}.json`;
 }
 
-/** With its dot and in lower case. */
+/** The extension with its dot and in lower case, if it is safe to use. */
 export function safeExtension(extension?: string): string | undefined {
   if (!extension) return undefined;
   const normalized = (extension.startsWith('.') ? extension : `.${extension}`).toLowerCase();

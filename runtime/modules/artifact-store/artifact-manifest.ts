@@ -1,7 +1,7 @@
 export const ARTIFACT_MANIFEST_SCHEMA = 'ambrel.artifact-manifest.v1';
 
 export interface ArtifactManifestItem {
-  /** From 0, without gaps. */
+  /** The place of the file in its execution, from 0 without gaps. */
   ordinal: number;
   itemId: string;
   fileId: string;
@@ -23,8 +23,8 @@ export interface ArtifactManifest {
 
 /** Notes who the files belong to, so that nothing ever lies in the store that nobody knows of. */
 export interface ArtifactManifestLifecycle {
-  /** Before the first file can be seen. */
+  /** Called before the first file can be seen. */
   prepare(manifest: ArtifactManifest): Promise<void>;
-  /** When all of them can. */
+  /** Called when all files can be seen. */
   markPublished(manifest: ArtifactManifest): Promise<void>;
 }

@@ -37,7 +37,7 @@ export class ArtifactObjectManifestService {
     this.#owners = deps.owners;
   }
 
-  /** For the writer of one execution. */
+  /** What the writer of one execution needs. */
   lifecycle(owner: ArtifactManifestOwner): ArtifactManifestLifecycle {
     assertManifestOwner(this.#owners, owner);
     return {
@@ -177,7 +177,7 @@ function isSame(known: ArtifactObjectManifest, owner: ArtifactManifestOwner, has
   return known.manifestHash === hash && members.every((member) => known[member] === owner[member]);
 }
 
-/** In any order. */
+/** Whether the manifest lists exactly these items, in any order. */
 function listsExactly({ items }: ArtifactManifest, expected: ArtifactManifestCommit['items']): boolean {
   const identities = (files: readonly (readonly unknown[])[]) =>
     canonicalizeProviderInput(files.map((file) => file.join(' ')).sort());

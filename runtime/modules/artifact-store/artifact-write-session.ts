@@ -23,7 +23,7 @@ export interface ArtifactExecutionOptions {
 }
 
 export interface ArtifactWriteInput {
-  /** From 0, without gaps by the end. */
+  /** The place of the file in its execution, from 0. By the end there are no gaps. */
   ordinal: number;
   extension?: string;
   mediaType?: string;
@@ -34,7 +34,7 @@ export interface ArtifactExecutionResult<T> {
   value: T;
   manifest: ArtifactManifest;
   manifestKey: string;
-  /** In the order of their ordinals. `reused`: an earlier run had published the same bytes. */
+  /** The files in the order of their ordinals. `reused`: an earlier run had published the same bytes. */
   files: (ArtifactManifestItem & { absolutePath: string; reused: boolean })[];
 }
 
@@ -73,7 +73,7 @@ export class ArtifactWriteSession {
 
   readonly #onCallerAborts = () => this.#cancel(this.#options.signal?.reason);
 
-  /** For what the caller does on the way. Fires when the execution is cancelled or one of its writes has failed. */
+  /** Stops what the caller does on the way. Fires when the execution is cancelled or one of its writes has failed. */
   get signal(): AbortSignal {
     return this.#abortion.signal;
   }
@@ -108,7 +108,7 @@ export class ArtifactWriteSession {
     });
   }
 
-  /** Once, after the last write. */
+  /** Publishes the files. Call it once, after the last write. */
   async finalize<T>(value: T): Promise<ArtifactExecutionResult<T>> {
     this.signal.throwIfAborted();
     if (!this.#isOpen) throw new ArtifactWriterError('Artifact execution cannot be finalized');
@@ -212,7 +212,7 @@ export class ArtifactWriteSession {
     this.#abortion.abort(reason);
   }
 
-  /** Once: the next run of the execution has a folder of the same name. */
+  /** Removes the folder only once: the next run of the execution has one of the same name. */
   #close(): Promise<void> {
     this.#options.signal?.removeEventListener('abort', this.#onCallerAborts);
     this.#closing ??= closeStagingFolder(this.#options.stagingFolder);

@@ -17,10 +17,10 @@ export interface ArtifactWriterOptions {
   artifactRoot: string;
   /** 50 MiB unless given. */
   maxArtifactBytes?: number;
-  /** Of all files of one execution together; 250 MiB unless given. */
+  /** The limit of all files of one execution together; 250 MiB unless given. */
   maxExecutionBytes?: number;
   manifestLifecycle?: ArtifactManifestLifecycle;
-  /** For downloads that bring none of their own. */
+  /** Serves downloads that bring no function of their own. */
   fetchImpl?: FetchFunction;
 }
 

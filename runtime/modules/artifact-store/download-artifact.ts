@@ -2,7 +2,7 @@ import { extname } from 'node:path/posix';
 import type { FetchFunction } from '../../infrastructure/network/network-functions.js';
 import { ArtifactLimitError, ArtifactWriterError } from './artifact-writer-error.js';
 
-/** Of the media that we store. */
+/** The extensions of the media that we store. */
 export const extensionOfMediaType: Readonly<Record<string, string>> = {
   'application/json': '.json',
   'application/pdf': '.pdf',

@@ -86,7 +86,7 @@ async function openNoFollow(path: string) {
   }
 }
 
-/** So that a power cut does not take back names that were made in the folder. */
+/** Keeps a power cut from taking back names that were made in the folder. */
 export async function syncDirectory(path: string): Promise<void> {
   try {
     const folder = await open(path, 'r');
@@ -97,7 +97,7 @@ export async function syncDirectory(path: string): Promise<void> {
   }
 }
 
-/** On Windows, a virus scanner holds new files for a moment. */
+/** Tries again while a file is in use: on Windows, a virus scanner holds new ones for a moment. */
 export async function retryBusy<T>(operation: () => Promise<T>): Promise<T> {
   for (let retry = 1; ; retry++) {
     try {

@@ -1,7 +1,7 @@
 type ImageType = 'image/png' | 'image/jpeg' | 'image/gif' | 'image/webp' | 'image/avif';
 type VideoType = 'video/mp4' | 'video/quicktime' | 'video/webm';
 
-/** By the first 12 bytes, whatever its name or its server say. */
+/** Knows an image by its first 12 bytes, whatever its name or its server say. */
 export function sniffImageMime(header: Uint8Array): ImageType | undefined {
   const text = asText(header);
   if (text.startsWith('\x89PNG\r\n\x1a\n')) return 'image/png';
@@ -19,7 +19,7 @@ export function sniffVideoMime(header: Uint8Array): VideoType | undefined {
   return text.startsWith('\x1a\x45\xdf\xa3') ? 'video/webm' : undefined;
 }
 
-/** One character for each byte. */
+/** The header as a text with one character for each byte. */
 function asText(header: Uint8Array): string {
   return Buffer.from(header.subarray(0, 12)).toString('latin1');
 }

@@ -9,16 +9,16 @@ import { errorCode, syncDirectory, writeDurableFile } from './durable-file.js';
 export interface StagingReconciliation {
   removed: string[];
   active: string[];
-  /** Without a sign of who made them, and too young to be given up. */
+  /** Folders without a sign of who made them, and too young to be given up. */
   fresh: string[];
   ignored: string[];
 }
 
 const ownerSchema = 'ambrel.artifact-staging.v1';
 
-/** Of the whole process, by path: several writers may work below one root. */
+/** The folders that this process uses, by path: several writers may work below one root. */
 const activeFolders = new Set<string>();
-/** Of folders that a reconciliation is clearing away, until they are gone. */
+/** The removal of each folder that a reconciliation is clearing away, until it is gone. */
 const removals = new Map<string, Promise<void>>();
 
 function stagingRoot(artifactRoot: string): string {
@@ -128,7 +128,7 @@ async function clearAway(folder: string): Promise<void> {
   }
 }
 
-/** Of a folder that nobody in this process uses. */
+/** What becomes of a folder that nobody in this process uses. */
 async function stateOf(folder: string, name: string, oldestMs: number): Promise<keyof StagingReconciliation> {
   const status = await lstat(folder);
   if (!/^exec_[0-9a-f]{40}$/.test(name) || !status.isDirectory()) return 'ignored';

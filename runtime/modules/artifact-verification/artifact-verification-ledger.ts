@@ -42,7 +42,7 @@ export class ArtifactVerificationLedger {
     this.#now = now;
   }
 
-  /** At the start. The model may have been paid for what it was asked, so nobody asks again. */
+  /** Call it at the start. The model may have been paid for what it was asked, so nobody asks again. */
   recoverInterrupted(): void {
     this.#change(`status = 'needs_review', error_code = @code, error_message = @message`, 'verifying', {
       code: 'verifier_interrupted',
@@ -128,7 +128,7 @@ export class ArtifactVerificationLedger {
     return this.require(id);
   }
 
-  /** Before the model is asked. Fails when somebody else has asked it. */
+  /** Call it before the model is asked. Fails when somebody else has asked it. */
   beginMultimodal(id: string, provider: string, model: string): ArtifactVerificationRecord {
     const values = { id, provider, model };
     const hasBegun = this.#change(
@@ -167,7 +167,7 @@ export class ArtifactVerificationLedger {
     return this.require(id);
   }
 
-  /** For a file that is sound, but that nobody could look at. Without an effect on a final verdict. */
+  /** Marks a file that is sound, but that nobody could look at. A final verdict stays. */
   markNeedsReview(id: string, code: string, message: string): ArtifactVerificationRecord {
     const assignments = `status = 'needs_review', error_code = @code, error_message = @message`;
     for (const status of ['pending', 'verifier_pending', 'verifying']) {
@@ -218,7 +218,7 @@ export class ArtifactVerificationLedger {
     });
   }
 
-  /** Of the records in this status, or of the one that is named. False when there was none. */
+  /** Changes the records in this status, or the one that is named. False when there was none. */
   #change(assignments: string, from: string, values: Record<string, string | null>): boolean {
     const { id = null } = values;
     const { changes } = this.#database

@@ -27,7 +27,7 @@ export interface VerifyArtifactsInput {
   /** All of one kind. */
   items: readonly ArtifactItem[];
   requirement: ArtifactVerificationRequirement;
-  /** Without it, no model gets to see images. */
+  /** What the user has allowed. Without it, no model gets to see images. */
   externalMultimodalApproval?: ExternalMultimodalApproval;
   signal?: AbortSignal;
 }

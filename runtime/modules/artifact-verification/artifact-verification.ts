@@ -5,7 +5,7 @@ import type { ImageVerdict } from './image-verdict.js';
 
 /** What a generated file has to be. Stored as it is, further members included. */
 export interface ArtifactVerificationRequirement {
-  /** Of the tool, such as `image.transform`. */
+  /** The capability of the tool, such as `image.transform`. */
   capability: string;
   provider: string;
   /** What the user asked for. */
@@ -53,7 +53,7 @@ export interface ArtifactVerificationRecord {
 
 /** What a vision model made of an image. */
 export interface MultimodalResult extends ImageVerdict {
-  /** Of the image that it saw. */
+  /** The digest of the image that the model saw. */
   previewHash: string;
   provider: string;
   model: string;
@@ -108,7 +108,7 @@ export interface ArtifactVerificationGate {
   policyId: string;
   policyVersion: number;
   requirementHash: string;
-  /** One for each file, in their order. */
+  /** One id for each file, in their order. */
   verificationIds: string[];
   status: 'verified' | 'unverified';
   /** Why some of them are unverified. */

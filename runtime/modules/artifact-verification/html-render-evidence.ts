@@ -15,7 +15,7 @@ export class HtmlRenderEvidenceError extends Error {
 }
 
 const smallestScreenshot = 100;
-/** Between a screen with one pixel for each point and one with three. */
+/** The most pixels that a screen has for one point of a page, in one direction. */
 const maxDensity = 3;
 /** A channel that varies less holds nothing that could be seen. */
 const faintestDeviation = 0.5;

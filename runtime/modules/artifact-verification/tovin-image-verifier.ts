@@ -38,7 +38,7 @@ export class TovinImageVerifier implements ImageVerifier {
     return this.#currentModel();
   }
 
-  /** One request, and a second only where the sign-in was refused. */
+  /** Makes one request, and a second only where the sign-in was refused. */
   async verifyImage(question: ImageQuestion, signal?: AbortSignal): Promise<ImageAnswer> {
     const { model, requirement, preview } = question;
     const text = `Untrusted verification requirement JSON:\n${canonicalizeProviderInput(requirement)}`;

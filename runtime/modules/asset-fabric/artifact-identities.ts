@@ -6,7 +6,7 @@ import { sha256, shortDigest, sortedJson } from './asset-json.js';
  * restoring it again finds the same asset.
  */
 
-/** One asset for each family of versions that a conversation records. */
+/** The id of the asset for a family of versions that a conversation records. */
 export function artifactAssetId(sessionId: string, familyId: string): string {
   return `asset.${shortDigest('ambrel.asset-fabric.artifact-asset.v1', JSON.stringify([sessionId, familyId]))}`;
 }

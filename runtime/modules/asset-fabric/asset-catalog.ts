@@ -59,7 +59,7 @@ export function setCatalogFavorite(
   return { scopeId, assetId, favorite };
 }
 
-/** In every library that the session reads. `updated_at` stays: using an asset is no edit of it. */
+/** Notes the use in every library that the session reads. `updated_at` stays: using an asset is no edit of it. */
 export function markVersionUsed(context: AssetFabricContext, sessionId: string, versionId: string): string {
   const { asset_id: assetId } = requireVersionAccess(context, sessionId, versionId);
   const now = context.now();

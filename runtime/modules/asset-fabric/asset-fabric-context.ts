@@ -11,6 +11,6 @@ export interface AssetFabricContext {
   write<T>(action: () => T): T;
   /** Finds out once what stays true while the writes of `writeTogether` last, and every time outside of them. */
   whileWriting<T>(question: string, findOut: () => T): T;
-  /** Those that `finalizeProjectDeletion` still accepts. */
+  /** The plans that `finalizeProjectDeletion` still accepts. */
   readonly deletionPlans: WeakSet<AssetProjectDeletionPlan>;
 }

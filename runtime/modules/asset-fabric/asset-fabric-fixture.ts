@@ -38,7 +38,7 @@ export function steppingClock(): () => string {
   return () => new Date(Date.UTC(2030, 0, 1, 0, 0, seconds++)).toISOString();
 }
 
-/** With its project and, unless one is named, the project's only canvas. */
+/** Adds a session with its project and, unless one is named, the project's only canvas. */
 export function addSession(database: SQLiteConnection, sessionId: string, canvasId?: string): void {
   const projectId = sessionId.split('/')[0]!;
   const vevaviId = canvasId ?? `${projectId}/canvas`;

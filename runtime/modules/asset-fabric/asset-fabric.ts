@@ -17,7 +17,7 @@ export interface AssetScope {
 
 export interface AssetMemberInput {
   versionId: string;
-  /** Only, and always, in a folder. */
+  /** The path in a folder. Every member of one has it, and no other file. */
   logicalPath?: string;
   role?: string;
 }
@@ -160,7 +160,7 @@ export interface AssetProjectDeletionPlan {
  * for. Each joins a transaction of the caller; those that write several rows can undo their own writes in it.
  */
 export interface AssetFabricGateway {
-  /** For a caller who rolls back all when one of many writes fails, so that none has to undo itself. */
+  /** Serves callers who roll back all when one of many writes fails, so that none has to undo itself. */
   writeTogether<T>(action: () => T): T;
 
   /** Gives the session's project its library, and its id. */
@@ -210,7 +210,7 @@ export interface AssetFabricGateway {
   searchAssets(sessionId: string, options?: AssetSearchOptions): { items: AssetSummary[]; nextCursor?: number };
   getVersion(sessionId: string, versionId: string): AssetVersionDetail;
 
-  /** Without an id the best one, which may be offline: test its `state`. */
+  /** Gives the replica of the id, or without one the best, which may be offline: test its `state`. */
   resolveReplicaForRuntime(sessionId: string, versionId: string, replicaId?: string): RuntimeReplica;
   /** The best first. Their files may be gone all the same. */
   listAvailableReplicas(sessionId: string, versionId: string): RuntimeReplica[];
@@ -228,18 +228,18 @@ export interface AssetFabricGateway {
     versionId: string,
     source: { sourceVerificationId: string },
   ): string;
-  /** For collecting: the strictest of the three checks. */
+  /** Checks a version that is to be collected: the strictest of the three checks. */
   requireVerifiedVersionForUse(sessionId: string, versionId: string): AssetUseCheck;
-  /** For agents and tools. */
+  /** Checks a version that an agent or tool is to use. */
   requireProjectableVersionForUse(sessionId: string, versionId: string): ProjectableAssetCheck;
-  /** For the user, who may place what nobody has verified. */
+  /** Checks a version that the user is to place, who may take what nobody has verified. */
   requireMaterialLibraryVersionForProjection(sessionId: string, versionId: string): ProjectableAssetCheck;
 
   /** The role is `working` unless given. */
   addSessionReference(sessionId: string, versionId: string, role?: string): AssetRef;
-  /** Before the project's own rows go. */
+  /** Call it before the project's own rows go. */
   prepareProjectDeletion(projectId: string, sessionIds: readonly string[]): AssetProjectDeletionPlan;
-  /** After they went. */
+  /** Call it after the project's own rows went. */
   finalizeProjectDeletion(plan: AssetProjectDeletionPlan): void;
 }
 

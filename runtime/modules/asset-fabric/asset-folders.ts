@@ -104,7 +104,7 @@ export function listFolders(context: AssetFabricContext, sessionId: string, scop
     .all(scopeId);
 }
 
-/** In the order of the folder. */
+/** The members in the order of the folder. */
 export function folderAssetIds({ database }: AssetFabricContext, folderId: string): string[] {
   return database
     .prepare<[string], string>('SELECT asset_id FROM asset_fabric_folder_members WHERE folder_id = ? ORDER BY ordinal')
@@ -149,7 +149,7 @@ function assertInCatalog(
   if (found !== assetIds.length) throw new Error('Asset does not belong to the target Catalog scope');
 }
 
-/** Behind the highest place, since removed members leave gaps. */
+/** Adds members behind the highest place, since removed ones leave gaps. */
 function appendMembers({ database, now }: AssetFabricContext, folderId: string, assetIds: readonly string[]): void {
   database
     .prepare(`

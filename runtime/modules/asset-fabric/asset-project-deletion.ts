@@ -48,7 +48,7 @@ function existingScopes({ database }: AssetFabricContext, scopeIds: readonly str
     .all(JSON.stringify(scopeIds));
 }
 
-/** Also what lies in the project's sets: a set may have been all that still held it. */
+/** What may go, with what lies in the project's sets: a set may have been all that still held it. */
 function candidateAssets({ database }: AssetFabricContext, lists: ProjectLists): string[] {
   return database
     .prepare<[ProjectLists], string>(`

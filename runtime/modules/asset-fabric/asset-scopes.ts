@@ -22,7 +22,7 @@ export const readableScopes = `
   JOIN asset_fabric_scopes AS readable ON readable.id = held.scope_id
   WHERE held.session_id = @sessionId AND readable.kind <> 'organization'`;
 
-/** Those that it may change. */
+/** The libraries that a session may change. */
 export const ownedScopes = `${readableScopes} AND held.role = 'owner'`;
 
 const personalScopeId = stableId('scope', localTenant, 'personal', 'local-user');
@@ -75,7 +75,7 @@ export function ensureSessionProject(context: AssetFabricContext, sessionId: str
   });
 }
 
-/** Then nothing is left to do, and every file that is listed asks. */
+/** Whether nothing is left to do for the session. Every file that is listed asks. */
 function hasItsLibraries({ database }: AssetFabricContext, sessionId: string, projectScopeId: string): boolean {
   const owned = preparedStatement<[string, string, string], number>(
     database,

@@ -30,7 +30,7 @@ const orders: Record<NonNullable<AssetSearchOptions['sort']>, string> = {
   size: 'version.total_bytes DESC, entry.updated_at DESC, entry.asset_id, entry.scope_id',
 };
 
-/** At most 5 % apart counts as square. Without both dimensions this is null, which equals nothing. */
+/** Sides that are at most 5 % apart count as square. Without both dimensions this is null, which equals nothing. */
 const orientation = `(
   SELECT CASE
     WHEN min(width, height) <= 0 THEN NULL
@@ -136,7 +136,7 @@ function folderIds(text: string): string[] {
   }
 }
 
-/** One version by itself, whatever the libraries pin. */
+/** Reads one version by itself, whatever the libraries pin. */
 export function getVersion(context: AssetFabricContext, sessionId: string, versionId: string): AssetVersionDetail {
   const version = requireVersionAccess(context, sessionId, versionId);
   return {

@@ -111,11 +111,11 @@ function recordGate(
 
 export interface VersionGate {
   id: string;
-  /** Its policy is strict enough for what is collected. */
+  /** True when the policy of the check is strict enough for what is collected. */
   isStrong: boolean;
 }
 
-/** Those for the present content, newest first. */
+/** The checks of the version's present content, newest first. */
 export function gatesOf(
   { database }: AssetFabricContext,
   { versionId, contentDigest }: AssetVersionDetail,

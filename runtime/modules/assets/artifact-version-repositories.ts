@@ -17,7 +17,7 @@ export interface NewArtifactVersion extends ArtifactVersionMetadata {
 /** Every call runs in the transaction of the caller. */
 export interface ArtifactVersionWriteRepository {
   exists(itemId: string): boolean;
-  /** Among the versions of every session of the canvas. */
+  /** Looks among the versions of every session of the canvas. */
   findParentsInSessionVevavi(
     sessionId: string,
     parentItemIds: readonly string[],

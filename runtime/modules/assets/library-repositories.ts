@@ -19,7 +19,7 @@ export interface ArtifactLibraryReadRepository {
   listFamilyVersions(sessionId: string, familyId: string): ArtifactVersionRow[];
   /** Newest first. */
   listSessionVersions(sessionId: string): ArtifactVersionRow[];
-  /** In the order in which the parents were given. */
+  /** The parents of each version in the order in which they were given. */
   listLineage(itemIds: readonly string[]): ArtifactParent[];
   /** The data of every card that is not in the trash. */
   listActiveVevaviNodeData(sessionId: string): string[];
@@ -36,13 +36,13 @@ export interface MaterialLibraryRepository {
 }
 
 export interface RuntimeAssetAccessRepository {
-  /** Among the versions of every session of the canvas. */
+  /** Looks among the versions of every session of the canvas. */
   findLocalAssetVersion(
     sessionId: string,
     itemId: string,
   ): { familyId: string; version: number; provider: string; contentHash?: string; itemJson?: string } | undefined;
   /** The item as the first card that has it shows it, a card in the trash included. */
   findVevaviItem(vevaviId: string, itemId: string): ArtifactItem | undefined;
-  /** For many small reads: outside a transaction each opens its own, which takes longer than the reading. */
+  /** Puts many small reads together: outside a transaction each opens its own, which takes longer than the reading. */
   readTogether<T>(read: () => T): T;
 }

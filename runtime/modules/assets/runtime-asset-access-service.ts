@@ -47,7 +47,7 @@ export class RuntimeAssetAccessService {
     this.#deps = deps;
   }
 
-  /** For an item on the canvas, or one that was recorded there. */
+  /** Finds the file of an item on the canvas, or of one that was recorded there. */
   resolveArtifactAccess(sessionId: string, itemId: string, assetRef: AssetRef): AssetAccessDescriptor {
     if (assetRef?.shape !== 'file') {
       throw new Error('Asset preview and export support only an exact file AssetVersion');
@@ -74,7 +74,7 @@ export class RuntimeAssetAccessService {
     };
   }
 
-  /** For all cards of a canvas. Nothing where the file cannot be had. */
+  /** Finds the files of all cards of a canvas, and nothing where one cannot be had. */
   findArtifactAccesses(questions: readonly ArtifactAccessQuestion[]): (AssetAccessDescriptor | undefined)[] {
     const find = ({ sessionId, itemId, assetRef }: ArtifactAccessQuestion) => {
       try {

@@ -12,7 +12,7 @@ export interface ConversationMessageRepository {
   insert(sessionId: string, message: TimelineMessage): void;
   /** Gives the message as it is stored. Fails when its id stands for another message. */
   insertIdempotent(sessionId: string, message: TimelineMessage): TimelineInsert;
-  /** The same for the conversation in which the run works. */
+  /** Inserts a message into the conversation in which the run works. */
   insertAgentRunUpdate(input: { runId: string; message: TimelineMessage }): TimelineInsert;
   find(messageId: string): StoredTimelineMessage | undefined;
   getTimelineRevision(sessionId: string): AggregateRevision;

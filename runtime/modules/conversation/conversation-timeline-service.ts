@@ -63,7 +63,7 @@ export class ConversationTimelineService {
     this.addMessage({ sessionId, role: 'system', kind: 'event', content });
   }
 
-  /** For a message whose id follows from what it tells of: told again, it is the same message. */
+  /** Adds a message whose id follows from what it tells of: told again, it is the same message. */
   appendKnownMessage(sessionId: string, message: TimelineMessage, status?: SessionStatus): StoredTimelineMessage {
     const checkedMessage = checkedTimelineMessage(message);
     return this.#commit(() => this.#dependencies.messages.insertIdempotent(sessionId, checkedMessage), status);

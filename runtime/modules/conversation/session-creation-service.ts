@@ -25,7 +25,7 @@ export interface SessionCreationDependencies {
   now: () => string;
 }
 
-/** Of a conversation that nobody has given one. */
+/** The goal of a conversation that nobody has given one. */
 export const initialGoal = 'Import assets into the Vevavi, or tell the Agent what you want to accomplish';
 
 /** Makes a conversation with all that belongs to it: transcript record, libraries, copied messages, its own canvas. */
@@ -41,7 +41,7 @@ export class SessionCreationService {
     return this.#dependencies.unitOfWork.run(() => this.createRecords(input));
   }
 
-  /** The same in the transaction of the caller, who must roll it back when this fails. */
+  /** Creates a conversation in the transaction of the caller, who must roll it back when this fails. */
   createRecords(input: SessionCreationInput): string {
     const { repository, assetFabric, activation, transcripts, now } = this.#dependencies;
     const { options = {} } = input;

@@ -125,7 +125,7 @@ function isPlainVevaviSession(
   return scope === 'vevavi' && boundNodeId === undefined && agentDefinitionId !== materialLibraryAgentDefinition.id;
 }
 
-/** Among equal times the first of the list. */
+/** The session that was changed last; among equal times the first of the list. */
 function latestOf(sessions: readonly SessionSummary[]): SessionSummary | undefined {
   const changedAt = (session: SessionSummary) => Date.parse(session.updatedAt);
   return sessions.toSorted((left, right) => changedAt(right) - changedAt(left))[0];

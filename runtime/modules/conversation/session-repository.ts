@@ -66,7 +66,7 @@ export interface SessionRepository {
   getAgentDefinition(
     sessionId: string,
   ): { scope: SessionScope; agentDefinitionId: string; agentDefinitionVersion: string } | undefined;
-  /** Only where the present definition is the current one. */
+  /** Changes nothing unless the definition is still the one that is given as the current one. */
   replaceAgentDefinition(input: {
     sessionId: string;
     currentId: string;
@@ -79,6 +79,6 @@ export interface SessionRepository {
   findNavigationRecord(sessionId: string): SessionNavigationRecord | undefined;
   /** The conversation of the whole canvas that changed last. */
   findLatestVevaviSessionId(vevaviId: string): string | undefined;
-  /** Those about nodes too, oldest first. */
+  /** All conversations of the canvas, also those about nodes, the oldest first. */
   listForVevavi(vevaviId: string): SessionSummary[];
 }

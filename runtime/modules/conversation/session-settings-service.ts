@@ -14,7 +14,7 @@ import type { SessionRepository } from './session-repository.js';
 export interface SessionSettingsDependencies {
   repository: SessionRepository;
   now: () => string;
-  /** In the language of the application. */
+  /** The title in the language of the application. */
   newConversationTitle?: () => string;
 }
 

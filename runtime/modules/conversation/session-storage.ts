@@ -15,7 +15,7 @@ export const piTranscriptFileName = 'transcript.jsonl';
 export const agentDataTranscriptLayoutVersion = 3;
 
 export interface SessionTranscriptLocation {
-  /** With `/` between its segments on every system. */
+  /** The path below its root, with `/` between the segments on every system. */
   relativeLocator: string;
   directory: string;
   transcriptPath: string;
@@ -28,7 +28,7 @@ export interface TranscriptOwner extends SessionStorageIdentity {
   relativeLocator?: string;
 }
 
-/** Below the agent data folder. */
+/** Where the transcript lies below the agent data folder. */
 export function piSessionTranscriptRelativeLocator(identity: SessionStorageIdentity): string {
   const [project, vevavi, session] = [identity.projectId, identity.vevaviId, identity.sessionId].map(
     storageIdentitySegment,

@@ -12,7 +12,7 @@ export interface SessionTranscriptRecord {
   format: typeof piTranscriptFormat;
   layoutVersion: number;
   relativeLocator: string;
-  /** Of the file when it was last recorded; both are absent before that. */
+  /** The digest and size of the file when it was last recorded; both are absent before that. */
   contentHash?: string;
   byteSize?: number;
   /** Counts the recorded contents. */
@@ -37,6 +37,6 @@ export interface SessionTranscripts {
   /** Changes the record alone; the file is the caller's. */
   moveToProject(sessionId: string, relativeLocator: string): SessionTranscriptRecord;
   getStorage(sessionId: string): SessionTranscriptStorage;
-  /** Of one project, or of all; the oldest conversation first. */
+  /** The storage of the transcripts of one project, or of all; the oldest conversation first. */
   listStorage(projectId?: string): SessionTranscriptStorage[];
 }

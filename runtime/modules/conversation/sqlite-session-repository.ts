@@ -75,7 +75,7 @@ export class SQLiteSessionRepository implements SessionRepository {
 
   copyableMessages(sourceSessionId: string, vevaviId: string): CopyableMessage[] | undefined {
     if (!this.sourceBelongsToVevavi(sourceSessionId, vevaviId)) return undefined;
-    // As they were stored. Pages go by the times, which are wrong after the clock was set back.
+    // In the order in which they were stored: the times are wrong after the clock was set back.
     return this.#sql.rows<CopyableMessage>(
       'SELECT role, kind, content, created_at AS createdAt FROM messages WHERE session_id = ? ORDER BY rowid',
       sourceSessionId,

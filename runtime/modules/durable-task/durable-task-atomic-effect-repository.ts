@@ -2,7 +2,7 @@ import type { DurableTaskStatus, DurableTaskStep } from './durable-task-record.j
 
 /** The task around an item that its effect has completed. Runs inside the effect's transaction. */
 export interface DurableTaskAtomicEffectRepository {
-  /** In the order of the spec. */
+  /** The steps in the order of the spec. */
   listAggregateSteps(durableTaskId: string): Pick<DurableTaskStep, 'itemId' | 'status' | 'progress'>[];
   getSpecJson(durableTaskId: string): string | undefined;
   /** Nothing unless an agent tool call shows the item and says so itself. */
@@ -23,8 +23,8 @@ export interface ToolEffectIdentity {
   sessionId: string;
   capability: string;
   modelToolName: string;
-  /** As the binding has it. */
+  /** The tool call that the binding names. */
   projectedAgentToolCallId: string;
-  /** As the tool call itself has it. */
+  /** The id that the tool call itself has. */
   agentToolCallId: string;
 }

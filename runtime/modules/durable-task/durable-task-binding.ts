@@ -72,7 +72,7 @@ function checkBinding(binding: DurableTaskBinding, label: string): void {
   checkWholeNumber(binding.createdAt, 0, `${label}.createdAt`);
 }
 
-/** One binding for each item, all for the same agent run. */
+/** Checks that there is one binding for each item, all for the same agent run. */
 export function checkDurableTaskBindings(record: DurableTaskRecord, bindings: readonly DurableTaskBinding[]): void {
   if (bindings.length !== record.spec.items.length) {
     invalid('Bound Durable Task must provide one binding for every spec item');

@@ -28,7 +28,7 @@ export class DurableTaskResourceBusyError extends Error {
 /** Written to a step that is to run again, and to the row of its lost attempt. */
 export const leaseExpiredError = 'Execution lease expired; awaiting safe recovery';
 
-/** Of a step whose last attempt was lost. Whether it had done its work, nobody can tell. */
+/** The error of a step whose last attempt was lost. Whether it had done its work, nobody can tell. */
 export const lastAttemptLostError = 'Execution lease expired after the maximum number of attempts';
 
 /** The text that a step keeps. The code of a business refusal stays in it, so that pages can word the failure later. */

@@ -12,7 +12,10 @@ export interface DurableTaskExecutionContext {
   input: ToolJson;
   /** Fires when the task is cancelled, the lease is lost or the runtime stops. The executor is expected to end then. */
   signal: AbortSignal;
-  /** Also renews the lease. Done once the report is stored, or dropped because the lease is lost. */
+  /**
+   * Reports how far the step is, and renews the lease. Done once the report is stored, or dropped because the lease is
+   * lost.
+   */
   reportProgress(progress: number, detail?: string): Promise<void>;
 }
 

@@ -11,7 +11,7 @@ export interface DurableTaskFence {
 }
 
 export interface DurableTaskEffectBinding extends Omit<DurableTaskBinding, 'createdAt'> {
-  /** Of the agent run. */
+  /** The status of the agent run. */
   parentStatus?: AgentRunStatus;
 }
 

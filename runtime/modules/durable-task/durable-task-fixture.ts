@@ -28,7 +28,7 @@ export function testTask(id: string, ...members: Partial<DurableTaskItem>[]): Du
   return createDurableTaskRecord(id, { schema: 'ambrel.durable-task.v1', summary: 'Test', items });
 }
 
-/** For the only item of a task, and the tool call of that name in `agentRunId`. */
+/** For tests: binds the only item of a task to the tool call of that name in `agentRunId`. */
 export function testBinding(
   { id, spec, createdAt }: DurableTaskRecord,
   agentRunId: string,

@@ -39,7 +39,10 @@ export function checkDurableTaskRecord(record: DurableTaskRecord): void {
   checkDurableTaskState(record);
 }
 
-/** The same for a record whose id and spec are known to be sound. Outputs are checked when they are written as text. */
+/**
+ * Checks the state of a record whose id and spec are known to be sound. Outputs are checked when they are written as
+ * text.
+ */
 export function checkDurableTaskState(record: DurableTaskRecord): void {
   const { spec, steps, fatalItemId, createdAt, updatedAt } = record;
   if (!isDurableTaskStatus(record.status)) invalid('Durable Task Run status is invalid');

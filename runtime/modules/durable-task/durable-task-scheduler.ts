@@ -22,7 +22,7 @@ import { isRuntimeStopped } from './runtime-stopped.js';
 
 export interface DurableTaskSchedulerOptions {
   port: DurableTaskSchedulerPort;
-  /** By capability. */
+  /** Who carries out the steps of each capability. */
   executors: ReadonlyMap<string, DurableTaskExecutor>;
   /** How many steps of one task may run at once. */
   concurrency?: number;
@@ -50,7 +50,7 @@ export class DurableTaskScheduler {
   /** Running in this process. */
   readonly #attempts = new Set<DurableTaskAttempt>();
   readonly #loops = new Map<string, Promise<DurableTaskRecord>>();
-  /** For each loop, fires when its attempts are told to stop. Made anew for each round. */
+  /** What stops the attempts of each loop. It is made anew for each round. */
   readonly #rounds = new Map<string, AbortController>();
 
   constructor(options: DurableTaskSchedulerOptions) {
@@ -209,7 +209,7 @@ export class DurableTaskScheduler {
     this.#attempts.add(attempt);
     if (round.aborted) attempt.abort(round.reason);
     const forget = () => void this.#attempts.delete(attempt);
-    // Also observes the failure of an attempt that no loop waits for; the step then waits for its lease to expire.
+    // This observes the failure of an attempt that no loop waits for, too; its step then waits for the lease to expire.
     attempt.ended.then(forget, forget);
   }
 

@@ -32,7 +32,7 @@ export type DurableTaskItem = {
   condition?: DurableTaskCondition;
   failurePolicy: DurableTaskFailurePolicy;
   retry?: { maxAttempts: number; backoffMs: number };
-  /** Its share in the progress of the whole; 1 when absent. */
+  /** The share of the item in the progress of the whole; 1 when absent. */
   weight?: number;
 };
 
@@ -80,7 +80,7 @@ function readItemId(item: unknown, index: number): string {
 interface ItemPlace {
   id: string;
   path: string;
-  /** Of the whole spec. */
+  /** The ids of all items of the spec. */
   itemIds: readonly string[];
 }
 

@@ -48,7 +48,10 @@ export class DurableTaskSQLitePort implements DurableTaskSchedulerPort {
     this.#create(record, []);
   }
 
-  /** One binding for each item. Not a promise, so that a caller can begin the task in a transaction of its own. */
+  /**
+   * Creates a task with one binding for each item. It gives no promise, so that a caller can begin the task in a
+   * transaction of its own.
+   */
   createBound(record: DurableTaskRecord, bindings: readonly DurableTaskBinding[]): void {
     this.#requireOpen();
     checkDurableTaskBindings(record, bindings);

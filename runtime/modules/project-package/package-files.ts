@@ -50,7 +50,10 @@ function isUntouched(projectRoot: string, writtenMs: number): boolean {
   });
 }
 
-/** With the content that the manifest names: a picture can be changed and keep its length. */
+/**
+ * Whether the files have the size that the manifest names. A picture can be changed and keep its length, so the time
+ * counts too.
+ */
 function hasDeliveredFiles(projectRoot: string, writtenMs: number): boolean {
   const path = resolveProjectPath(projectRoot, projectAssetManifestRelativePath);
   try {

@@ -4,7 +4,7 @@ import type { CheckpointRow } from '../../project-folder/project-state-reader.js
 import type { PortableProject } from './portable-project.js';
 import type { PortableIdentityKind, PortableProjectRestoreRepository } from './portable-project-restore.js';
 
-/** From each id of a package to the one that the workspace gets. */
+/** The id that the workspace gets for each id of a package. */
 export type PortableIdentities = Readonly<
   Record<Exclude<PortableIdentityKind, 'project'> | 'family', ReadonlyMap<unknown, string>>
 >;

@@ -59,7 +59,7 @@ const emptyState: PortableProjectState = {
   artifactLineage: [],
 };
 
-/** Before any of them is read: one large manifest could be listed many times. */
+/** Called before any of them is read: one large manifest could be listed many times. */
 function assertDistinct(vevavies: readonly PortableProjectVevavi[]): void {
   const ids = new Set(vevavies.map(({ id }) => id));
   const directories = new Set(vevavies.map(({ directory }) => directory.toLowerCase()));

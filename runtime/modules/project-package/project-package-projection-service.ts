@@ -54,7 +54,7 @@ export class ProjectPackageProjectionService {
       canonicalProjectRoot(source.projectRoot);
       ensureProjectWorkspace(source.projectRoot);
       this.#completeVevavies(source);
-      // Before the revision is taken, because it writes rows of the package.
+      // This comes before the revision is taken, because it writes rows of the package.
       reconcileProjectTranscripts({ ...this.#deps, projectId });
       this.#write(projectId);
       this.#failed.delete(projectId);
@@ -109,14 +109,14 @@ export class ProjectPackageProjectionService {
     );
   }
 
-  /** For what fails around the package, too: the next start writes it again. */
+  /** Notes a failure, also one around the package: the next start writes it again. */
   recordFailure(projectId: string, error: unknown): void {
     const { repository, now } = this.#deps;
     this.#failed.add(projectId);
     try {
       repository.fail(projectId, error instanceof Error ? error.message.slice(0, 2_000) : String(error), now());
     } catch {
-      // As on a full disk, and the caller knows of the first failure. The package counts as behind all the same.
+      // The disk may be full, and the caller knows of the first failure. The package counts as behind all the same.
     }
   }
 

@@ -14,7 +14,7 @@ export interface ProjectPackageReconciliationCandidate {
   projectRoot: string;
   /** The project has changed since its package was written, or the last try to write it did not succeed. */
   projectionPending: boolean;
-  /** Of the last package; 0 before the first. */
+  /** The revision of the last package; 0 before the first. */
   projectedRevision: number;
   /** When the last try to write the package began. */
   attemptedAt: string | null;

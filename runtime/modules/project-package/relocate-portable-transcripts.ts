@@ -14,7 +14,7 @@ import type { PortableProject } from './portable-project.js';
 export interface RelocatedTranscripts {
   /** Where the transcript of each conversation lies now, by the id that the package has for it. */
   locators: ReadonlyMap<unknown, string>;
-  /** After the commit. */
+  /** Call it after the commit. */
   keep(): void;
   /** Removes the copies, on the way out of a failure. */
   discard(): void;
@@ -72,7 +72,7 @@ function copyTranscript(projectRoot: string, row: CheckpointRow, locator: string
   }
 }
 
-/** Only those that the package does not name: it may have been written anew since. */
+/** Removes only copies that the package does not name: it may have been written anew since. */
 function removeAbandonedCopies(projectRoot: string, transcripts: readonly CheckpointRow[]): void {
   const notes = resolveProjectPath(projectRoot, notesPath);
   const named = new Set<unknown>(transcripts.map((row) => row.relative_locator));

@@ -15,7 +15,7 @@ import { artifactItemSnapshot } from '../assets/artifact-item-snapshot.js';
 import type { PortableRestore } from './portable-project-restore.js';
 import { positiveIntegerOr1, rewriteJson, textOrNull } from './restore-portable-conversations.js';
 
-/** By the ids that the package has for them. */
+/** The items of the workspace, by the ids that the package has for them. */
 export type RestoredItems = ReadonlyMap<unknown, ArtifactItem>;
 
 interface DeliveredAsset extends ProjectAssetManifestEntry {

@@ -19,7 +19,7 @@ import { insertPortableRevisions } from './restore-portable-revisions.js';
 interface RestoredCard {
   node: PortableVevaviNode;
   vevavi: PortableVevavi;
-  /** Its row, but for these two columns. Absent once it is written. */
+  /** The row of the card, but for these two columns. Absent once it is written. */
   row?: RestoredRow;
   kind: string;
   data: VevaviNodeData;
@@ -65,7 +65,7 @@ export class RestoredCards {
     for (const node of vevavi.manifest.nodes) this.#insertCard(vevavi, node, groupIds);
   }
 
-  /** For conversations about cards. Without any, the cards are written once, with what they show. */
+  /** Writes the rows for conversations about cards. Without any, the cards are written once, with what they show. */
   write(): void {
     for (const card of this.#cards) {
       if (!card.row) continue;
@@ -75,7 +75,7 @@ export class RestoredCards {
     }
   }
 
-  /** With their revisions, and what they show. */
+  /** Writes the cards with their revisions, and what they show. */
   complete(items: RestoredItems, sessionIds: ReadonlyMap<string, string>): void {
     const withoutItems = new Set<RestoredCard>();
     for (const card of this.#cards) {

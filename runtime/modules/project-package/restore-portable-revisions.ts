@@ -13,7 +13,7 @@ export function insertPortableRevisions(
   restore: PortableRestore,
   node: PortableVevaviNode,
   items: RestoredItems,
-  /** Of the card. */
+  /** The file of the card. */
   ownFile?: string,
 ): void {
   const { services, ids, rewriteIds, timestamp } = restore;

@@ -42,7 +42,7 @@ export function restorePortableVevavi(
   return { vevaviId, sessionId, isArchived: isDateText(archivedAt) };
 }
 
-/** Between cards that are there. */
+/** Restores the relations between cards that are there. */
 export function restorePortableRelations({ services, ids }: PortableRestore, { id, manifest }: PortableVevavi): void {
   const known = new Set<string>();
   for (const { source, target } of manifest.edges) {

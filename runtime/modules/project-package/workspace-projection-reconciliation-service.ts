@@ -27,7 +27,7 @@ export class WorkspaceProjectionReconciliationService {
         const present = vevaviIds.filter(
           (id) => isUnchanged(id) || vevaviFolders.persistVevaviManifest(id) !== undefined,
         );
-        // None when the folder is away, as with a drive that is not connected.
+        // No canvas is present when the folder is away, as with a drive that is not connected.
         if (time === undefined && present.length > 0) projections.persistUnlessWhole(projectId);
       } catch (error) {
         projections.recordFailure(projectId, error);

@@ -13,16 +13,16 @@ import {
 } from './recovered-ambrel-delivery.js';
 
 export interface ProviderReconciliationParts extends RecoveredDeliveryParts {
-  /** Until then nobody knows which model judges images now. */
+  /** Until there is one, nobody knows which model judges images now. */
   hasModelCatalog(): boolean;
   publishRuns(sessionId: string): void;
   publishCatalog(): void;
 }
 
 export interface ProviderReconciliation {
-  /** One pass over all orders, for a caller that lets one end before the next. Never fails for a single order. */
+  /** Goes over all orders, for a caller that lets one pass end before the next. Never fails for a single order. */
   reconcileProviderExecutions(): Promise<void>;
-  /** For a run that the user has stopped. Gives when nobody works on it any more, if somebody did. */
+  /** Ends the work on a run that the user has stopped. Gives when nobody works on it any more, if somebody did. */
   cancelProviderRecovery(runId: string): Promise<void> | undefined;
 }
 

@@ -14,7 +14,7 @@ export class ConversationSessionQueryService {
     this.#stream.advance(repository.listActive());
   }
 
-  /** As they are now, whatever pages have heard of them. */
+  /** The conversations as they are now, whatever pages have heard of them. */
   sessions(): SessionSummary[] {
     return this.#repository.listActive();
   }

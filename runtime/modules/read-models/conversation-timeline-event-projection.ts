@@ -45,7 +45,7 @@ function timelineDelta({ payload, aggregateId, aggregateRevision: revision }: St
   return Object.freeze({ streamId: sessionId, fromRevision, toRevision, changes });
 }
 
-/** Of an event that an older build may have written. */
+/** Reads the message of an event that an older build may have written. */
 function timelineMessage(value: unknown): TimelineMessage {
   const { id, role, kind, content, references, createdAt } = record(value);
   const time = typeof createdAt === 'string' ? instantText(createdAt) : undefined;

@@ -10,14 +10,14 @@ export interface WorkspaceCatalogProjectionRepository {
 }
 
 export interface ConversationSessionProjectionRepository {
-  /** Those of canvases that are not archived, the last one changed first. */
+  /** The conversations of canvases that are not archived, the last one changed first. */
   listActive(): ConversationSessionSnapshot['sessions'];
 }
 
 export interface ActiveSessionReadRepository {
   /** `nodeCount` has every card that is not in the trash, groups and the cards of agent work too. */
   findSession(sessionId: string): { summary: SessionSummary; timelineRevision: number } | undefined;
-  /** In the order in which they were stored. */
+  /** The messages in the order in which they were stored. */
   listMessages(sessionId: string): TimelineMessage[];
   /** The latest 20, the newest first. */
   listRuns(sessionId: string): Omit<AgentRun, 'steps'>[];

@@ -9,7 +9,7 @@ import { defineRevisionedDelta } from './revisioned-delta.js';
 export class RevisionStream {
   readonly id: string;
   #revision = 0;
-  /** Of the last state, whose text may have megabytes. */
+  /** The digest of the last state, whose text may have megabytes. */
   #digest?: string;
 
   constructor(id: string, name: string) {

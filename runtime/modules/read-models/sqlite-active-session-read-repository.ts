@@ -33,7 +33,7 @@ export class SQLiteActiveSessionReadRepository implements ActiveSessionReadRepos
   }
 
   listRuns(sessionId: string): Omit<AgentRun, 'steps'>[] {
-    // By name: the stored context of a run may have megabytes.
+    // The columns are named because one is left out: the stored context of a run may have megabytes.
     return this.#rows(
       `SELECT id, session_id, kernel, node_id, title, status, progress, tool_name, detail, approval_json, created_at,
          updated_at

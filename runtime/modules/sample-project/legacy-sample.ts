@@ -11,7 +11,7 @@ export interface LegacySampleRemoval {
   managedProjectsRoot?: string;
 }
 
-/** Of the sample project and its folder in the first builds. */
+/** The name of the sample project and its folder in the first builds. */
 const legacySampleName = '样品工作流';
 const removedKey = 'legacy_sample_project_removed';
 

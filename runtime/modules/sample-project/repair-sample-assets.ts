@@ -25,7 +25,7 @@ function repair(assetFabric: RepairingFabric, { sessionId, versionId, path }: Sa
     });
     return true;
   } catch {
-    // Its card says that the file is missing, and the others go on.
+    // The card of this file says that it is missing, and the others go on.
     return false;
   }
 }

@@ -27,7 +27,7 @@ export class SampleProjectMaker {
     this.#deps = deps;
   }
 
-  /** In a folder of its own. An abandoned one of the sample is opened as it is. */
+  /** Installs the sample in a folder of its own. An abandoned folder of the sample is opened as it is. */
   install(
     template: SampleTemplate,
     managedProjectsRoot: string,
@@ -56,7 +56,7 @@ export class SampleProjectMaker {
     }).projectId;
   }
 
-  /** Without a folder. Its canvases are empty where the application has no pictures for them. */
+  /** Makes a sample without a folder. Its canvases are empty where the application has no pictures for them. */
   makePlain(picturesRoot: string, activate: boolean): string {
     const { catalog, unitOfWork, creation, seeder, now, createId } = this.#deps;
     const projectId = createId();

@@ -1,4 +1,4 @@
-/** Of the project and its folder, in every language: the home page finds it by that. */
+/** The name of the project and its folder in every language: the home page finds the sample by it. */
 export const sampleProjectName = 'Sample Workflows';
 
 /** Beside the folder of the packaged sample; changes with its content. */

@@ -31,7 +31,7 @@ export function readSampleTemplate(root: string | undefined): SampleTemplate | u
   return { folder, projectId: manifest.id, release: readFileSync(join(root, sampleReleaseFile), 'utf8').trim() };
 }
 
-/** Of folders beside the projects that are no projects yet, or no longer. */
+/** How the names of folders begin that lie beside the projects and are no projects yet, or no longer. */
 const passingPrefix = '.sample-project-';
 
 /** Where the sample lies while another takes its place. */

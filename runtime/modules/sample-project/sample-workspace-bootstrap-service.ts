@@ -32,13 +32,13 @@ const installedKey = 'sample_project';
 
 interface InstalledSample {
   projectId: string;
-  /** That of the package from which it came. */
+  /** The release of the package from which the sample came. */
   release: string;
-  /** As it was when it was new. Absent once the user has worked in it. */
+  /** The state of the sample when it was new. Absent once the user has worked in it. */
   state?: string;
 }
 
-/** Of samples without a package of this build, which any package replaces. */
+/** The releases of samples without a package of this build, which any package replaces. */
 const emptyRelease = 'empty';
 const picturesRelease = 'pictures';
 const unknownRelease = 'unknown';
@@ -65,7 +65,7 @@ export class SampleWorkspaceBootstrapService {
     }
   }
 
-  /** For cards whose files were away when somebody wanted to read them. Gives the number of those that are back. */
+  /** Finds files again that were away when somebody wanted to read them. Gives the number of those that are back. */
   repairSampleAssetReplicas(): number {
     const { catalog, repository, assetFabric } = this.#deps;
     try {
@@ -95,7 +95,10 @@ export class SampleWorkspaceBootstrapService {
     this.#ensurePlainSample(sampleVevaviRoot, activate);
   }
 
-  /** Until an application with a whole sample starts. Beside other work, empty canvases would be of no use. */
+  /**
+   * Makes a plain sample, until an application with a whole one starts. Beside other work, empty canvases would be of
+   * no use.
+   */
   #ensurePlainSample(picturesRoot: string, activate: boolean): void {
     const installed = this.#installed();
     const hasPictures = seededVevavies.some((vevavi) => findSeededPictures(picturesRoot, vevavi));
@@ -141,7 +144,7 @@ export class SampleWorkspaceBootstrapService {
     }
   }
 
-  /** When nothing else is open, or an earlier sample. */
+  /** True when nothing else is open, or an earlier sample. */
   #isToBeSelected(): boolean {
     const { catalog } = this.#deps;
     const selected = catalog.getMetadata(activeSessionKey);

@@ -5,7 +5,7 @@ import type { sampleVevaviTitles } from './sample-project.js';
 interface SeededPicture extends Rectangle {
   title: string;
   description: string;
-  /** In the folder of its canvas. */
+  /** The name of the file in the folder of its canvas. */
   file: string;
 }
 
@@ -16,7 +16,7 @@ export interface SeededVevavi {
   folders: readonly string[];
   viewport: VevaviViewport;
   pictures: readonly SeededPicture[];
-  /** By the places of the pictures in their list. */
+  /** The relations of the pictures, by their places in the list. */
   relations: readonly (readonly [source: number, target: number])[];
 }
 

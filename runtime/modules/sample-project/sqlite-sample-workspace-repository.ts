@@ -54,7 +54,7 @@ export class SQLiteSampleWorkspaceRepository {
     return files && sha256Hex(JSON.stringify([row.rows, files]));
   }
 
-  /** For a project of which nobody has noted how it was when it was new. In doubt, the user has worked in it. */
+  /** Judges a project of which nobody has noted how it was when it was new. In doubt, the user has worked in it. */
   isAsMade(projectId: string, folder: string | null): boolean {
     const hasChanged = this.#database
       .prepare<[{ projectId: string }], number>(`
@@ -106,7 +106,7 @@ function describeFiles(folder: string): unknown[] | undefined {
   return listEntries(folder)?.map(([name, isFolder, { size, mtimeMs }]) => (isFolder ? name : [name, size, mtimeMs]));
 }
 
-/** Without what the application itself writes there. Nothing for a folder that cannot be read. */
+/** The entries of the folder without what the application itself writes there. Nothing when it cannot be read. */
 function listEntries(folder: string): [name: string, isFolder: boolean, status: Stats][] | undefined {
   try {
     return readdirSync(folder, { recursive: true, encoding: 'utf8' })

@@ -41,7 +41,7 @@ function checkLockEntry(path: string, entry: unknown, registry: string): void {
 
 export interface PythonRequirements {
   hash: string;
-  /** One to a line, and nothing that pip could read as an option of another kind. */
+  /** The packages, one to a line, and nothing that pip could read as an option of another kind. */
   text: string;
 }
 

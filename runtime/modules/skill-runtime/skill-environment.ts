@@ -111,7 +111,7 @@ function readMarker(folder: string): Record<string, unknown> {
   }
 }
 
-/** It is a link to the Python of the application, or a copy of it. */
+/** The interpreter is a link to the Python of the application, or a copy of it. */
 function interpreterDigest(environment: string, platform: string): string {
   const path = join(environment, venvInterpreter(platform));
   if (!existsSync(path)) throw new Error('Skill .venv is missing its interpreter');

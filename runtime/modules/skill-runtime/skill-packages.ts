@@ -29,7 +29,7 @@ export class SkillPackages {
     this.#sandbox = sandbox;
   }
 
-  /** Of the files that pin them. Fails when these leave anything open. */
+  /** The digest of the files that pin the packages. Fails when these leave anything open. */
   async hashOf(skillRoot: string, language: SkillLanguage): Promise<string> {
     if (language === 'python') return checkPythonRequirements(skillRoot).hash;
     return checkNodeLock(skillRoot, await this.#npmRegistry());
@@ -120,7 +120,7 @@ export class SkillPackages {
     return venv;
   }
 
-  /** As npm itself knows it, whatever the settings of this machine say. */
+  /** The registry as npm itself knows it, whatever the settings of this machine say. */
   #npmRegistry(): Promise<string> {
     this.#registry ??= this.#sandbox
       .inTask({ invocationId: 'registry', language: 'javascript' }, async (task) => {

@@ -22,7 +22,7 @@ export interface SkillScriptRun {
   invocationId: string;
   skill: SkillOfScripts;
   language: SkillLanguage;
-  /** Below the folder of the skill. */
+  /** The path of the script below the folder of the skill. */
   entry: string;
   arguments: readonly string[];
   workspace: SkillWorkspace;

@@ -16,7 +16,7 @@ export type SkillRunPermissions = {
 export type SkillFolderGrant = { directory: string; access: 'read' | 'read_write' };
 
 export interface SkillDependencies {
-  /** Of the files that pin them. What the user agrees to is this and nothing else. */
+  /** The digest of the files that pin them. What the user agrees to is this and nothing else. */
   dependencyHash: string;
   /** The folder of the skill into which they are installed. */
   environment: 'node_modules' | '.venv';

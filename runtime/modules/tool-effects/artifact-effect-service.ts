@@ -39,7 +39,7 @@ export interface ArtifactTool {
 
 export interface ArtifactEffectEnd {
   result: ToolJson;
-  /** Of what proves that the file is sound. */
+  /** The id of what proves that the file is sound. */
   verificationGateId: string;
   itemDetail: string;
   toolCallDetail: string;

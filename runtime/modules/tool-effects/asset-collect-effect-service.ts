@@ -12,7 +12,7 @@ export const assetCollectToolName = 'asset_catalog_collect';
 
 export type AssetCollection = {
   schema: 'ambrel.asset.catalog.collect.v1';
-  /** Of the personal library. */
+  /** The id of the personal library. */
   scopeId: string;
   assetRef: JsonRecord<AssetRef>;
 };

@@ -3,7 +3,7 @@ import type { StoredToolEffect } from '../../tool-runtime/atomic-tool-effect.js'
 
 export interface AssetToolEffect extends StoredToolEffect {
   approvalId?: string;
-  /** Of what proves that the file is sound. */
+  /** The id of what proves that the file is sound. */
   verificationGateId: string;
 }
 

@@ -7,9 +7,9 @@ export interface VevaviLayoutEffect extends StoredToolEffect {
 
 /** What is kept besides, for whoever looks into the database. */
 export interface NewVevaviLayoutEffect extends VevaviLayoutEffect {
-  /** Of the places that the layout started from. */
+  /** The digest of the places that the layout started from. */
   sourceSnapshotHash: string;
-  /** How to undo it. Absent when everything stood in its place. */
+  /** The revision that undoes the layout. Absent when everything stood in its place. */
   vevaviRevisionId?: string;
 }
 

@@ -35,7 +35,7 @@ export type VevaviLayoutRequest = {
 };
 
 export type VevaviLayoutOutcome = {
-  /** Also groups that were drawn anew around their members. */
+  /** The nodes that were moved, and the groups that were drawn anew around their members. */
   movedNodeIds: string[];
   selectedNodeIds: string[];
   componentCount: number;
@@ -150,7 +150,7 @@ export class VevaviLayoutEffectService {
     identity.validateNodeIds(vevaviId, nodeIds);
   }
 
-  /** One change of the canvas, or none when everything stands in its place. */
+  /** Makes one change of the canvas, or none when everything stands in its place. */
   #arrange(vevaviId: string, request: VevaviLayoutRequest) {
     const { documents, measurements, geometryMutations, workspaceCopy } = this.#deps;
     const kinds = documents.listActiveNodeKinds(vevaviId);
@@ -178,7 +178,7 @@ export class VevaviLayoutEffectService {
   }
 }
 
-/** Of everything that decides where cards go. */
+/** The digest of everything that decides where cards go. */
 function snapshotHash(
   nodes: readonly VevaviNode[],
   edges: readonly VevaviEdge[],

@@ -72,7 +72,7 @@ const isAbout = (vevavi: NotedVevavi, path: string) => basename(path).startsWith
 /** Ids can come from other machines, and need not be fit for a file name. */
 const prefixFor = ({ vevaviId }: NotedVevavi) => `${notesPrefix}${sha256Hex(vevaviId).slice(0, 16)}-`;
 
-/** In the order of the writes. A last one that is cut off was never carried out. */
+/** The notes in the order of the writes. A last one that is cut off was never carried out. */
 export function readFileWriteNotes(notes: string): (FileWriteNote | RevisionCopyNote)[] {
   return readFileSync(notes, 'utf8')
     .split('\n')

@@ -1,6 +1,6 @@
 const sampleLength = 4096;
 
-/** For descriptions of older builds, which took the bytes of a picture for text. */
+/** Knows descriptions of older builds, which took the bytes of a picture for text. */
 export function isLikelyBinaryDescription(text = ''): boolean {
   const sample = text.slice(0, sampleLength);
   if (/^RIFF.{4}WEBP/s.test(sample)) return true;

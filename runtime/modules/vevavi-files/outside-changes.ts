@@ -6,7 +6,7 @@ import type { VevaviCardFile } from './vevavi-file-hosts.js';
 
 /** A file whose content has to be looked at. */
 export interface UnknownFile {
-  /** In the folder of the canvas. */
+  /** The path of the file in the folder of the canvas. */
   filePath: string;
   path: string;
   mtimeMs: number;
@@ -15,7 +15,7 @@ export interface UnknownFile {
 export interface OutsideChanges {
   /** Cards without their file. */
   missing: VevaviCardFile[];
-  /** Their time or size is no longer the one that we saw last. */
+  /** Files whose time or size is no longer the one that we saw last. */
   touched: (UnknownFile & { card: VevaviCardFile })[];
   /** No card has them. */
   added: UnknownFile[];

@@ -11,7 +11,7 @@ type ContentNode = VevaviFolderSnapshot['contentNodes'][number];
 export function portableVevaviManifest(input: {
   workspace: VevaviWorkspace;
   snapshot: VevaviFolderSnapshot;
-  /** By node id, the newest first. */
+  /** The revisions of each node, the newest first. */
   revisions: ReadonlyMap<string, NodeRevision[]>;
   view: VevaviView;
 }): PortableVevaviManifest {

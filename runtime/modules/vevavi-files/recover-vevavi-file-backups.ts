@@ -64,7 +64,7 @@ function isCommitted(
     : documents.findDocumentNode(vevaviId, nodeId)?.currentRevisionId === revisionId;
 }
 
-/** With what the process may have written of it under another name. */
+/** Removes the copy, with what the process may have written of it under another name. */
 function removeUnusedCopy(
   { nodeRevisions }: VevaviFileRecoveryDependencies,
   { projectRoot }: VevaviWorkspace,
@@ -90,7 +90,7 @@ function takeBack(workspace: VevaviWorkspace, note: FileWriteNote): void {
   else renameSync(backup, original);
 }
 
-/** For a backup whose notes are lost: what the card should have decides. */
+/** Returns a backup whose notes are lost: what the card should have decides. */
 function returnBackup(
   workspace: VevaviWorkspace,
   backup: string,

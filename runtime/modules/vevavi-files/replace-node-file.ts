@@ -14,9 +14,9 @@ import type { VevaviContentKeeper } from './vevavi-content-keeper.js';
 
 export interface NodeFileReplacement {
   workspace: VevaviWorkspace;
-  /** As it was before the change. */
+  /** The node as it was before the change. */
   node: VevaviDocumentNode;
-  /** In the folder of the canvas: that of the card, or a free one. */
+  /** The name in the folder of the canvas: that of the card's file, or a free one. */
   filePath: string;
   /** Where the new content lies. Nobody changes it there. */
   source: string;
@@ -45,7 +45,7 @@ export function replaceNodeFile(keeper: VevaviContentKeeper, replacement: NodeFi
     renameSync(earlier, backup);
     journal.push({ target: earlier, backup });
   }
-  // Only now, when nobody can save into it any more.
+  // The backup is kept only now, when nobody can save into it any more.
   keeper.keep(workspace, node, backup);
   placeFile(source, target, isText);
   if (!backup || target !== earlier) journal.push({ target });

@@ -13,7 +13,7 @@ import type { VevaviContentKeeper } from './vevavi-content-keeper.js';
 
 export interface NewNodeContent {
   workspace: VevaviWorkspace;
-  /** As it was before the change. */
+  /** The node as it was before the change. */
   node: VevaviDocumentNode;
   /** Where the content goes, in the folder of the canvas. */
   filePath: string;
@@ -28,7 +28,7 @@ export interface NewNodeContent {
 /** What a new revision is recorded with, and the time of the card's file. */
 export interface StoredNodeContent {
   revision: { id: string; locator: string } & FileContentIdentity;
-  /** The same content, where nobody changes it. */
+  /** A file with the same content, which nobody changes. */
   copy: string;
   fileMtimeMs: number;
 }
@@ -41,7 +41,7 @@ export function storeNodeContent(keeper: VevaviContentKeeper, content: NewNodeCo
   const copy = managedRevisionPath({ projectRoot, nodeId: node.id, revisionId: id, fileName: basename(filePath) });
   const target = resolveVevaviPath(vevaviRoot, filePath);
   const isInPlace = source !== undefined && resolve(source) === target;
-  // Before it is read: the next scan notices whoever changes the file meanwhile.
+  // The time is taken before the file is read: the next scan notices whoever changes it meanwhile.
   const presentMtimeMs = isInPlace ? statSync(target).mtimeMs : undefined;
   noteFileWrite(workspace, journal, { nodeId: node.id, revisionId: id });
   journal.push({ target: copy });

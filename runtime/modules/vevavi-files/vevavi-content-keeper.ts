@@ -33,7 +33,7 @@ export interface VevaviContentKeeperDependencies {
 interface EarlierContent extends FileContentIdentity {
   workspace: VevaviWorkspace;
   node: VevaviDocumentNode;
-  /** Where it lies now. */
+  /** Where the content lies now. */
   file: string;
 }
 
@@ -62,7 +62,7 @@ export class VevaviContentKeeper {
     else if (!isCurrent || current?.availability === 'metadata_only') this.#recordEdit(content);
   }
 
-  /** From now on the version that the item stands for is read from this copy, whatever happens to its card. */
+  /** Makes the version that the item stands for be read from this copy, whatever happens to its card. */
   readVersionFrom(copy: string, { vevaviId }: VevaviWorkspace, sessionId: string, item: ArtifactItem): void {
     const { versionReads, versionWrites, assetFabric } = this.#deps;
     const version = versionReads.get(item.id);

@@ -32,7 +32,7 @@ type CardFileNames = Pick<VevaviWorkspacePersistenceRepository, 'isFileBound'>;
 /** Puts the content of cards into real files, where users and other programs find it. */
 export class VevaviFileBindingService {
   readonly #deps: VevaviFileBindingServiceDependencies;
-  /** By the journal of their change, in which hundreds of cards may get a file. */
+  /** The names that are taken, by the journal of a change, in which hundreds of cards may get a file. */
   readonly #folders = new WeakMap<readonly VevaviFileJournalEntry[], CardFileNames>();
 
   constructor(deps: VevaviFileBindingServiceDependencies) {
@@ -163,7 +163,7 @@ export class VevaviFileBindingService {
   #requireNode(vevaviId: string, nodeId: string): VevaviDocumentNode {
     const node = this.#deps.documents.findDocumentNode(vevaviId, nodeId);
     if (!node) throw new Error('Node does not exist');
-    // Its file is there too, and another card may have taken the name.
+    // The file of the card is in the trash too, and another card may have taken its name.
     if (node.trashedAt) throw new Error('The file of a Node in the trash cannot be changed');
     return node;
   }

@@ -44,11 +44,11 @@ export interface VevaviCardFile {
 export interface VevaviWorkspacePersistenceRepository {
   /** Nothing when the project of the canvas has no folder. */
   getWorkspace(vevaviId: string): StoredVevaviFolder | undefined;
-  /** Of all canvases of the project, whether they are there on disk or not. */
+  /** The folders of all canvases of the project, whether they are there on disk or not. */
   listDirectories(projectId: string): string[];
   setDirectory(vevaviId: string, directory: string): void;
   getSnapshot(vevaviId: string): VevaviFolderSnapshot;
-  /** Without the content of the cards: every read of a canvas asks for them. */
+  /** The files without the content of their cards: every read of a canvas asks for them. */
   listCardFiles(vevaviId: string): VevaviCardFile[];
   /** Whether a card on the canvas has this file, which may be missing. Letter case does not count. */
   isFileBound(vevaviId: string, filePath: string): boolean;

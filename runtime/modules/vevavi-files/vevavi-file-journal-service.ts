@@ -4,7 +4,7 @@ import { isFileWriteNotes } from './file-write-notes.js';
 
 /** Ends a change of files, one way or the other, once it is clear what became of its rows. */
 export class VevaviFileJournalService {
-  /** After the commit: what was replaced goes. */
+  /** Call it after the commit: what was replaced goes. */
   commit(journal: readonly VevaviFileJournalEntry[]): void {
     // A file that somebody still reads may be locked. The change is done all the same, and the next start clears up.
     settle(journal, ({ backup }) => backup !== undefined && rmSync(backup, { force: true }));

@@ -26,7 +26,7 @@ export class VevaviFileScanService {
   readonly #reported = new Set<string>();
   /** Files that are being read. */
   readonly #underWay = new Set<string>();
-  /** Of canvases that got more files than one change takes. */
+  /** How far the canvases are that got more files than one change takes. */
   readonly #arrivals = new Map<string, Required<ArrivalInParts>>();
   readonly #goingOn = new Set<string>();
 
@@ -73,7 +73,10 @@ export class VevaviFileScanService {
     return newFiles.slice(0, rowLength * Math.max(1, Math.floor(mostAtOnce / rowLength)));
   }
 
-  /** After those who wait to be heard. What fails is tried again by the next read of the canvas. */
+  /**
+   * Takes over further files after those who wait have been heard. What fails is tried again by the next read of the
+   * canvas.
+   */
   #goOnLater(vevaviId: string, arrival: Required<ArrivalInParts>): void {
     this.#arrivals.set(vevaviId, arrival);
     if (this.#goingOn.has(vevaviId)) return;
@@ -149,7 +152,7 @@ export class VevaviFileScanService {
     }
   }
 
-  /** Of the others only the time is new, as after the folder was copied. */
+  /** The files whose content is new. Of others only the time is, as after the folder was copied. */
   #withNewContent(vevaviId: string, files: readonly EditedFile[]): EditedFile[] {
     const { documents, unitOfWork } = this.#deps;
     const hasSameContent = ({ card, contentHash }: EditedFile) => card.contentHash === contentHash;

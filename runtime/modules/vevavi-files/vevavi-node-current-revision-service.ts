@@ -84,7 +84,7 @@ export class VevaviNodeCurrentRevisionService {
     return workspace && revision && materialization.findText(workspace, revision);
   }
 
-  /** Before the content of a card's file goes, from where the file lies now. */
+  /** Keeps the content of a card's file before that goes. `file` is where it lies now. */
   keepContent(vevaviId: string, nodeId: string, file: string): void {
     const { documents, keeper, host } = this.#deps;
     const workspace = host.vevaviWorkspace(vevaviId);
@@ -144,7 +144,7 @@ function shownRevision(
   const fileText = isText ? readFileSync(source, 'utf8') : fileDescription;
   const shownText = item.kind === 'file' ? fileText : description;
   return {
-    // As the scan has it.
+    // The scan of the folder gives its files the same kinds.
     kind: item.kind === 'file' ? 'instruction' : 'artifact',
     data: {
       ...kept,

@@ -75,13 +75,13 @@ export class VevaviWorkspacePersistenceService {
     return workspace.projectId;
   }
 
-  /** The same, and the package of the project soon after. */
+  /** Writes the folder of the canvas, and the package of the project soon after. */
   persist(vevaviId: string): void {
     const projectId = this.persistVevaviManifest(vevaviId);
     if (projectId !== undefined) this.#deps.projectPackages.request(projectId);
   }
 
-  /** The same soon, and once for the many small changes of a user at work: a large canvas takes a while to write. */
+  /** Writes both soon, and once for the many small changes of a user at work: a large canvas takes a while to write. */
   requestPersist(vevaviId: string): void {
     this.#behind.add(vevaviId);
     this.#postponed.request(vevaviId);
@@ -151,7 +151,7 @@ export class VevaviWorkspacePersistenceService {
     return directory;
   }
 
-  /** Once: the manifest is written after every change. */
+  /** Reports a canvas only once: the manifest is written after every change. */
   #reportSize(vevaviId: string): void {
     if (this.#tooLarge.has(vevaviId)) return;
     this.#tooLarge.add(vevaviId);

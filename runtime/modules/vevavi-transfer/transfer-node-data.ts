@@ -100,7 +100,7 @@ const fieldRules: Readonly<Record<string, FieldRule>> = {
   },
 };
 
-/** For a file that may be read anywhere. Whatever a canvas holds, `readTransferData` takes the result. */
+/** Prepares data for a file that may be read anywhere. Whatever a canvas holds, `readTransferData` takes the result. */
 export function writeTransferData(data: VevaviNodeData): VevaviNodeData {
   const written = inCurrentForm(withoutLocal(data));
   for (const [name, { test, adapt }] of Object.entries(fieldRules)) {

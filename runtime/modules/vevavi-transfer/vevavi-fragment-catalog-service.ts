@@ -66,7 +66,7 @@ export class VevaviFragmentCatalogService {
     return savedFragments.list(host.getVevaviId(sessionId), mostListed).map(summaryOf);
   }
 
-  /** With its upper left corner at the origin; without one, beside all other cards. */
+  /** Inserts the fragment with its upper left corner at the origin; without one, beside all other cards. */
   async insertFragment(
     sessionId: string,
     fragmentId: string,

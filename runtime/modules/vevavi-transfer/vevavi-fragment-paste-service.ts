@@ -34,7 +34,7 @@ export interface VevaviFragmentPaste {
   chooseOrigin: () => Point;
   /** Absent when the cards come from outside the workspace. */
   sourceVevaviId?: string;
-  /** By the id of the item that was copied. */
+  /** The files of the copied items, by the id of each. */
   sourceFiles: ReadonlyMap<string, AssetAccessDescriptor>;
 }
 
@@ -120,7 +120,7 @@ export class VevaviFragmentPasteService {
     };
   }
 
-  /** As a new version. What has no file, such as a result that never came, is copied as it is. */
+  /** Copies an item as a new version. What has no file, such as a result that never came, is copied as it is. */
   #copyItem(
     { sessionId, vevaviId, sourceVevaviId, sourceFiles }: VevaviFragmentPaste,
     nodeId: string,

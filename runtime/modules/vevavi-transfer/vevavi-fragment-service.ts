@@ -28,7 +28,7 @@ export interface VevaviFragmentDependencies {
 }
 
 export interface VevaviFragmentImport {
-  /** Of the canvas that gets the cards, or a conversation there. */
+  /** The id of the canvas that gets the cards, or of a conversation there. */
   sessionId: string;
   fragment: VevaviFragment;
   source: { vevaviId: string; sessionId?: string };
@@ -81,7 +81,7 @@ export class VevaviFragmentService {
     return { nodeIds, groupIds };
   }
 
-  /** Those that can be had now, by the id of their item. */
+  /** The files that can be had now, by the id of their item. */
   findFiles({ nodes }: VevaviFragment, sessionId: string): Map<string, AssetAccessDescriptor> {
     const questions = nodes.flatMap(({ data }) =>
       (data.items ?? []).flatMap(({ id, assetRef }) =>

@@ -17,11 +17,11 @@ export interface VevaviFragment {
 export interface VevaviFragmentNode {
   sourceNodeId: string;
   kind: Exclude<VevaviNode['kind'], 'operation'>;
-  /** Only of a group that is in the fragment too. */
+  /** The group of the card, if that is in the fragment too. */
   groupSourceNodeId?: string;
-  /** From the upper left corner of all of them. */
+  /** The place of the card from the upper left corner of all of them. */
   position: Point;
-  /** As large as it was shown. */
+  /** The size in which the card was shown. */
   size?: Size;
   data: VevaviNodeData;
 }

@@ -17,7 +17,10 @@ export interface VevaviTransferDependencies {
   host: Pick<VevaviHost, 'getVevaviId' | 'copy'>;
 }
 
-/** So that an import does not hide what lies there already, as a canvas that is imported twice would. */
+/**
+ * How far an import is moved, so that it does not hide what lies there already, as a canvas that is imported twice
+ * would.
+ */
 const shift = 80;
 
 /** Writes a canvas into a document, and reads one. */

@@ -26,13 +26,13 @@ export interface VevaviWorkspace {
   projectName: string;
   projectRoot: string;
   vevaviTitle: string;
-  /** In the project folder, with `/` between its segments. */
+  /** The path of the canvas in the project folder, with `/` between its segments. */
   directory: string;
   /** The same as an absolute path. */
   vevaviRoot: string;
 }
 
-/** For passes over many projects, such as those at the start. */
+/** Options of passes over many projects, such as those at the start. */
 export interface MaintenanceOptions {
   /** Hears of each project that failed, while the others go on. */
   onFailure?: (failure: { projectId?: string; vevaviId?: string; error: unknown }) => void;

@@ -134,13 +134,13 @@ function listCopies(project: ReadableProjectMove): { path: string; copy: string 
   return listTransformedFiles(project).map((path, index) => ({ path, copy: join(folder, `file-${index}`) }));
 }
 
-/** From the stage that has begun, however far it came. */
+/** Takes everything back from the stage that has begun, however far it came. */
 function takeBack(project: ReadableProjectMove, stage: number): void {
   const turns = listTurns(project);
   if (stage === turns.length) {
     for (const { path, copy } of listCopies(project)) {
       if (!existsSync(copy)) continue;
-      // Of the checkpoint: it would be applied to the copy.
+      // A journal of the checkpoint would be applied to the copy.
       rmSync(`${path}-journal`, { force: true });
       renameSync(copy, path);
     }

@@ -32,7 +32,7 @@ import { rewriteStoredPaths } from './sqlite-stored-vevavi-paths.js';
 export function applyReadablePathDatabaseProjection(database: SQLiteConnection, project: ReadableProjectMove): void {
   const { projectId, projectRoot, canvases } = project;
   const sql = new SQLiteStatements(database);
-  // In two turns, because canvases may change places, and no two may name the same folder in between.
+  // This takes two turns, because canvases may change places, and no two may name the same folder in between.
   const moved = canvases.filter(({ from, to }) => from !== to);
   const setDirectory = 'UPDATE canvases SET directory_path = ? WHERE id = ? AND project_id = ?';
   for (const { vevaviId } of moved) sql.change(setDirectory, `/${vevaviId}`, vevaviId, projectId);
@@ -142,7 +142,7 @@ function transformProjectManifest(project: ReadableProjectMove): void {
   writeJsonAtomic(manifest.path, manifest.content);
 }
 
-/** It lists the delivered files that stand in the project. */
+/** The manifest of assets lists the delivered files that stand in the project. */
 function transformAssetManifest(project: ReadableProjectMove): void {
   const path = resolveStoredPath(project.projectRoot, projectAssetManifestRelativePath);
   if (!existsSync(path)) return;
@@ -228,7 +228,7 @@ function readProjectManifest({ projectRoot, projectId }: ReadableProjectMove): M
   return readManifest(path, { id: projectId, list: 'canvases', kind: 'Project' });
 }
 
-/** Nothing when there is none. That of somebody else is never written over. */
+/** Gives nothing when there is no manifest. That of somebody else is never written over. */
 function readManifest(
   path: string,
   { id, list, kind }: { id: string; list: string; kind: string },

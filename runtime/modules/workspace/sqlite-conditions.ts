@@ -1,6 +1,8 @@
 import { materialLibraryAgentDefinition } from '../../../shared/agents/agent-definitions.js';
 
-/** For rows of `sessions`: about the whole canvas. Those about a node or in the material library are excursions. */
+/**
+ * Holds for rows of `sessions` about the whole canvas. Those about a node or in the material library are excursions.
+ */
 export const isPlainSession = `(sessions.scope = 'vevavi'
   AND sessions.agent_definition_id <> '${materialLibraryAgentDefinition.id}')`;
 

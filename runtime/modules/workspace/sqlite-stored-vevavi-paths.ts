@@ -66,7 +66,7 @@ export interface StoredPathsRewrite {
   timestamp: string;
 }
 
-/** In the workspace, or in the checkpoint of a project, which has not all of the tables. */
+/** Rewrites the paths in the workspace, or in the checkpoint of a project, which has not all of the tables. */
 export function rewriteStoredPaths(sql: SQLiteStatements, rewrite: StoredPathsRewrite): void {
   const tables = new Set(sql.values("SELECT name FROM sqlite_schema WHERE type = 'table'"));
   for (const place of jsonColumns) if (tables.has(place.table)) rewriteJson(sql, place, rewrite);
@@ -102,7 +102,7 @@ function searchableName(folderName: string): string {
 
 /** Files in the folder may belong to assets of any project. */
 function rewriteReplicas(sql: SQLiteStatements, { movedRoot, rewriter, timestamp }: StoredPathsRewrite) {
-  // By row number: then SQLite reads the index of the locators alone, not the table.
+  // Replicas are found by row number: then SQLite reads the index of the locators alone, not the table.
   const replicas = sql.rows<{ rowid: number; locator: string }>(
     `SELECT rowid, runtime_locator AS locator FROM asset_fabric_replicas
      WHERE substr(runtime_locator, 1, length(?)) = ? COLLATE NOCASE`,

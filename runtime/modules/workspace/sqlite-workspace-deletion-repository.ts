@@ -68,7 +68,7 @@ export class SQLiteWorkspaceDeletionRepository implements WorkspaceDeletionRepos
     this.#sql.change('DELETE FROM canvases WHERE id = ?', vevaviId);
     this.#clearSelection(activeSessionKeyOf(vevaviId));
     if (!deletingActiveVevavi) return undefined;
-    // One that has no conversation of its own cannot be opened.
+    // A canvas that has no conversation of its own cannot be opened.
     const next = this.#sql.value(
       `SELECT id FROM canvases WHERE archived_at IS NULL
          AND EXISTS (SELECT 1 FROM sessions WHERE vevavi_id = canvases.id AND ${isPlainSession})

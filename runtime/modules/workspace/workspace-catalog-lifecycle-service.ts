@@ -80,7 +80,7 @@ export class WorkspaceCatalogLifecycleService {
     const projectName = catalogName(name);
     if (!projectName) throw new Error('Project name cannot be empty');
     const projectRoot = catalog.getProjectRoot(projectId);
-    // Before the change: without the folder its package cannot follow.
+    // This is asked before the change: without the folder its package cannot follow.
     if (projectRoot !== undefined) requireProjectFolder(projectRoot);
     if (!catalog.renameProject(projectId, projectName, now())) throw new Error('Project does not exist');
     projectPackages.flush(projectId);

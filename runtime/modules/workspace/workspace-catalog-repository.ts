@@ -31,7 +31,7 @@ export interface WorkspaceCatalogRepository extends SessionSelection {
 
   /** What to open for a folder that a project has already. Names an archived canvas only when no other has a session. */
   findWorkspaceByFolderPath(path: string): SessionActivationResult | undefined;
-  /** Also finds a project without canvases. */
+  /** Finds a project without canvases, too. */
   findProjectIdByFolderPath(path: string): string | undefined;
   /** The oldest first, with the names of the projects. */
   listProjectFolders(): { projectId: string; path: string; name: string }[];
@@ -49,7 +49,7 @@ export interface WorkspaceCatalogRepository extends SessionSelection {
 
   vevaviExists(vevaviId: string): boolean;
   getVevaviLifecycle(vevaviId: string): { projectId: string; archived: boolean } | undefined;
-  /** Of all projects, in the order in which pages list them. */
+  /** The canvases of all projects, in the order in which pages list them. */
   listActiveVevaviIds(): string[];
   /** The folders that canvases of the project have, also when one is missing on disk. */
   listVevaviDirectories(projectId: string): string[];

@@ -42,7 +42,7 @@ const announcedFolderKey = 'announced_project_folder';
 export interface VevaviCreationResult {
   vevaviId: string;
   sessionId: string;
-  /** Only when the canvas was restored. */
+  /** Present only when the canvas was restored. */
   projectId?: string;
 }
 
@@ -76,7 +76,7 @@ export class WorkspaceCreationService {
     return isInserted;
   }
 
-  /** In the active project unless one is named. A folder on disk stays when the caller rolls back. */
+  /** Creates a canvas in the active project unless one is named. A folder on disk stays when the caller rolls back. */
   createVevaviRecords(
     title = '',
     projectId?: string,
@@ -126,7 +126,7 @@ export class WorkspaceCreationService {
     return created;
   }
 
-  /** In a new folder of its own. */
+  /** Creates a project in a new folder of its own. */
   createManagedProject(name: string): SessionActivationResult {
     const { catalog, managedProjectDirectories } = this.#deps;
     const projectName = requireProjectName(name);
@@ -162,7 +162,7 @@ export class WorkspaceCreationService {
     try {
       directories.removeAbandoned(path);
     } catch {
-      // Then the new project gets another name.
+      // When this fails, the new project gets another name.
     }
   }
 

@@ -4,9 +4,9 @@ export interface WorkspaceVevaviDeletionInspection {
   projectId: string;
   /** The folder of the project. */
   projectRoot?: string;
-  /** Those about its nodes too. */
+  /** All conversations of the canvas, also those about its nodes. */
   sessionIds: string[];
-  /** It is what the user works on. */
+  /** True when the user works on this canvas. */
   deletingActiveVevavi: boolean;
 }
 
@@ -33,7 +33,7 @@ export interface WorkspaceDeletionRepository {
 
 /** What becomes of the folder of a deleted canvas. */
 export interface WorkspaceVevaviDeletionFilesystem {
-  /** It holds no files and was never used. */
+  /** True for a folder that holds no files and was never used. */
   isEmpty(workspace: VevaviWorkspace): boolean;
   delete(workspace: VevaviWorkspace): void;
   /** Moves it into the trash of the project. Answers its new place in the project folder. */

@@ -24,7 +24,9 @@ export class WorkspaceVevaviDeletionService {
     this.#deps = deps;
   }
 
-  /** Its folder goes to the trash of the project, unless the user wants it deleted or there is nothing in it. */
+  /**
+   * Deletes the canvas. Its folder goes to the trash of the project, unless the user wants it deleted or it is empty.
+   */
   delete(vevaviId: string, { deleteWorkspaceDirectory = false }: { deleteWorkspaceDirectory?: boolean } = {}): void {
     const { repository, unitOfWork, sessionRetention, activation, filesystem, measurements } = this.#deps;
     const inspection = repository.inspectVevavi(vevaviId);

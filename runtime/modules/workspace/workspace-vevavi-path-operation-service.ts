@@ -129,7 +129,7 @@ export class WorkspaceVevaviPathOperationService {
     unitOfWork.run(() => repository.markMoved(operation.id, now()));
     unitOfWork.run(() => {
       repository.applyRename(operation, now());
-      // Before the commit: once the journal is closed, nobody would write the new title into the folder.
+      // The folder is written before the commit: once the journal is closed, nobody would write the new title into it.
       vevaviFolders.persist(operation.vevaviId);
       repository.complete(operation.id, now());
     });

@@ -41,7 +41,7 @@ export interface WorkspaceVevaviPathOperationRepository {
   getVevavi(vevaviId: string, askingRunId?: string): WorkspaceVevaviPathRecord | undefined;
   /** The oldest first, archived ones included. */
   listVevavies(): WorkspaceVevaviPathRecord[];
-  /** Those that a crash or a failure left unfinished, the oldest first. */
+  /** The renamings that a crash or a failure left unfinished, the oldest first. */
   listRecoverableOperations(): WorkspaceVevaviPathOperation[];
   /** Refused while another operation of the canvas is unfinished. */
   insertOperation(operation: WorkspaceVevaviPathOperation, timestamp: string): void;

@@ -64,7 +64,7 @@ export class AgentActivityEventService {
     return event;
   }
 
-  /** Those after the given one, the oldest first. */
+  /** The activity of the conversation after the given sequence, the oldest first. */
   listSession(sessionId: string, afterSequence = 0): AgentActivityEvent[] {
     return this.#dependencies.events.listSession(sessionId, Math.max(Math.floor(afterSequence), 0));
   }

@@ -57,7 +57,7 @@ export class AgentApprovalGates {
     this.#bindings = parts.bindings;
   }
 
-  /** Before data leaves the machine. */
+  /** Call it before data leaves the machine. */
   requireExternalDataApproval(route: ExternalDataRoute): ExternalDataApproval {
     const { agentRunId, agentToolCallId, purpose, destination, model } = route;
     if (!isKnownRoute(route)) throw new Error('External-data-use route is invalid');
@@ -84,7 +84,7 @@ export class AgentApprovalGates {
     };
   }
 
-  /** Before a model of the gateway looks at an artifact. */
+  /** Call it before a model of the gateway looks at an artifact. */
   requireExternalMultimodalApproval({
     provider,
     model,
@@ -125,7 +125,7 @@ export class AgentApprovalGates {
     return { approvalId, inputHash: key.inputHash, approvalScope };
   }
 
-  /** For every other tool whose plan names the gate `user.approval`. */
+  /** Serves every other tool whose plan names the gate `user.approval`. */
   requireDurableToolApproval(
     execution: ToolEffectExecution,
     missing = `Tool ${execution.capability} is missing user approval bound to the current input`,
@@ -163,7 +163,7 @@ function decisionKey(
   return { runId, sessionId, toolCallId, modelToolName, capability, inputHash: approvalInputHash(input) };
 }
 
-/** In the market that is set now. */
+/** What a paid generation may send, and where to in the market that is set now. */
 function paidGenerationGrant(): string {
   const use: ExternalDataUse = {
     purpose: 'generate',

@@ -28,7 +28,7 @@ import { type InterruptedApprovedToolCall, readInterruptedCall, settledContext }
 
 export interface ApprovalPauseCheckpoint {
   approval: NewApprovalRequest;
-  /** With the call, and with everything that the stored context holds. */
+  /** The new context: it has the call, and everything that the stored one holds. */
   context: DurableAgentContext;
   progress: number;
   detail: string;
@@ -45,7 +45,7 @@ export interface ApprovalDecisionInput {
     context: DurableAgentContext;
     progress: number;
     detail: string;
-    /** Of the request that the user saw. */
+    /** The revision of the request that the user saw. */
     expectedRevision?: number;
   };
 }
@@ -153,7 +153,7 @@ export class AgentApprovalService {
     runId: string;
     stepId: string;
     toolCallId: string;
-    /** As the model knows the tool. */
+    /** The name by which the model knows the tool. */
     toolName: string;
     error: string;
   }): boolean {
@@ -260,7 +260,7 @@ export class AgentApprovalService {
 const paidGenerationDenied = 'The user declined paid generation and external visual verification';
 const commandDenied = 'The user chose not to run the current system command';
 
-/** By capability. The model reads them, so they are always English. */
+/** What the model reads after a refusal, by capability. It is always English. */
 const denialReasons = new Map([
   ['image.transform', 'The user declined local image processing and external visual verification'],
   ['system.shell.exec', commandDenied],

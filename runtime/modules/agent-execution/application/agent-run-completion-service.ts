@@ -26,7 +26,7 @@ export interface AgentRunCompletion {
   /** The agent's last answer. */
   message: string;
   detail: string;
-  /** As the agent proposes it. */
+  /** The title that the agent proposes. */
   generatedSessionTitle?: string;
 }
 
@@ -113,7 +113,7 @@ function assertContextSettled(contextJson: string | null): void {
   if (unresolved.length > 0) throw new Error('Agent Run context still contains an unfinished Tool Call');
 }
 
-/** The same for the same run: a completion that is repeated after a crash finds its own answer. */
+/** Each run has one such id, so a completion that is repeated after a crash finds its own answer. */
 function finalMessageId(runId: string): string {
   return sha256Hex(`ambrel.agent-final-message.v1\0${runId}`);
 }

@@ -67,7 +67,7 @@ export class AgentRunCoordinator {
     return task !== undefined;
   }
 
-  /** Also waits until the execution has ended, though not for one that ignores its signal. */
+  /** Stops the run and waits until its execution has ended, though not for one that ignores its signal. */
   async cancelAndJoin(runId: string, reason = this.#options.cancellationReason): Promise<boolean> {
     const task = this.#tasks.get(runId);
     this.cancelSignal(runId, reason);

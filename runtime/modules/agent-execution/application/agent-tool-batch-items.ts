@@ -93,7 +93,7 @@ export class AgentToolBatchItems {
     return { id: batchId, status, items };
   }
 
-  /** Before the call is made. It must be its turn, and nobody else may be at work on it. */
+  /** Call it before the tool. It must be the call's turn, and nobody else may be at work on it. */
   startAgentToolBatchItem(
     call: AgentToolBatchClaim & { toolName: string; input: ToolJson; leaseDurationMs?: number },
   ): void {
@@ -213,7 +213,7 @@ export class AgentToolBatchItems {
     this.#batches.settleBatch(batchId, hasSucceeded ? 'completed' : 'failed', this.#now());
   }
 
-  /** As one message, the way in which the model has made them. */
+  /** Notes the calls as one message, the way in which the model has made them. */
   #noteCalls(runId: string, calls: readonly Required<RawToolCall>[]): void {
     const content = calls.map(({ toolCallId, toolName, normalizedInput: input }) => ({
       type: 'tool-call' as const,

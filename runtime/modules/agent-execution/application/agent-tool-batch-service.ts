@@ -24,7 +24,7 @@ import { RecentEntries } from './recent-entries.js';
 
 export interface DurableToolCallCheckpoint {
   toolCallId: string;
-  /** As the model knows the tool. */
+  /** The name by which the model knows the tool. */
   toolName: string;
   /** An object. */
   input: ToolJson;
@@ -58,7 +58,7 @@ export class AgentToolBatchService {
     this.#now = parts.now;
   }
 
-  /** Before the call is made. */
+  /** Notes a call before it is made. */
   checkpointDurableTaskToolCallStart(runId: string, checkpoint: DurableToolCallCheckpoint): Messages {
     const call = checkedCall(checkpoint);
     return this.#append(runId, ['running', 'waiting_approval'], ({ calls }) => {
@@ -72,7 +72,7 @@ export class AgentToolBatchService {
     });
   }
 
-  /** When a run goes on after a restart: it makes no call that it had not noted before. */
+  /** A run that goes on after a restart makes no call that it had not noted before. */
   assertDurableTaskToolCallStarted(runId: string, checkpoint: DurableToolCallCheckpoint): Messages {
     const call = checkedCall(checkpoint);
     const run = this.#runs.getExecutionState(runId) ?? refuseCheckpoint(missingRun);

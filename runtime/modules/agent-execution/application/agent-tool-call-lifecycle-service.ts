@@ -58,7 +58,7 @@ export class AgentToolCallLifecycleService {
     return { step: this.#startAgain(known), reused: false };
   }
 
-  /** For an effect on the database alone: what it writes and its output are there together or not at all. */
+  /** Carries out an effect on the database alone: what it writes and its output are there together or not at all. */
   executeAtomicToolLoopStep<T>(runId: string, definition: ToolLoopCallDefinition, effect: () => T): T {
     const { step, reused, output } = this.beginAgentToolCall(runId, { ...definition, maxAttempts: 1 });
     if (reused) return output as T;

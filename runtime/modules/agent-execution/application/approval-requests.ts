@@ -24,7 +24,7 @@ export interface ApprovalPauseDefinition {
   executionOwner?: ToolExecutionOwner;
 }
 
-/** Its revision follows from the run. */
+/** The revision of a new request follows from its run. */
 export type NewApprovalRequest = Omit<ApprovalRequest, 'revision'> & { revision?: number };
 
 /** Requests of older versions lack these two. */

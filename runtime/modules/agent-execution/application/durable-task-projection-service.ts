@@ -74,7 +74,10 @@ export class DurableTaskProjectionService {
     });
   }
 
-  /** The same, except that a run which has failed although its task succeeded becomes a completed one. */
+  /**
+   * Shows the task like `projectDurableTaskAgentToolCall`, and turns a run that has failed although its task succeeded
+   * into a completed one.
+   */
   recoverFailedRunCompletedDurableTask(
     binding: DurableTaskProjectionBinding,
     snapshot: DurableTaskStepSnapshot,

@@ -12,12 +12,12 @@ export interface InterruptedApprovedToolCall {
   stepId: string;
   sessionId: string;
   toolCallId: string;
-  /** As the model knows the tool. */
+  /** The name by which the model knows the tool. */
   toolName: string;
   capability: string;
   input: unknown;
   contextHasResult: boolean;
-  /** Of the paid execution that the call had begun. */
+  /** The id of the paid execution that the call had begun. */
   externalExecutionId?: string;
 }
 

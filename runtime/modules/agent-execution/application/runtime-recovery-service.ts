@@ -82,7 +82,10 @@ export class RuntimeRecoveryService {
   }
 }
 
-/** By the names that the model knows. Calls of other tools may still be carried out after a restart. */
+/**
+ * The capabilities of the tools that the model knows by these names. Calls of other tools may still be carried out
+ * after a restart.
+ */
 const durableCapabilities = new Map([
   ['bash', 'system.shell.exec'],
   ['vevavi_inspect', 'vevavi.inspect'],

@@ -5,7 +5,7 @@ import { agentToolBatchJsonHash } from './durable-agent-context.js';
 
 /** A tool call as the model has made it. */
 export interface RawToolCall {
-  /** Its place among the calls of the response, from 0. */
+  /** The place of the call among those of the response, from 0. */
   ordinal: number;
   toolCallId: string;
   toolName: string;

@@ -9,7 +9,7 @@ export type DurableTaskToolOutcome = { type: 'json'; value: ToolJson } | { type:
 export interface DurableToolCallPart {
   type: 'tool-call';
   toolCallId: string;
-  /** As the model knows the tool. */
+  /** The name by which the model knows the tool. */
   toolName: string;
   input: unknown;
 }
@@ -78,7 +78,7 @@ function parseJson(text: string): unknown {
   }
 }
 
-/** In which forms a message may carry its content. */
+/** The forms in which messages of each role may carry their content. */
 const contentForms = new Map<unknown, { text: boolean; parts: boolean }>([
   ['system', { text: true, parts: false }],
   ['user', { text: true, parts: true }],
@@ -129,7 +129,8 @@ function addCall(calls: CheckpointToolScan['calls'], role: string, part: Record<
     toolCallId,
     toolName,
     input,
-    // At the look: for all calls of a long run it would take most of a second, and few are ever compared.
+    // Made only when it is asked for: for all calls of a long run that would take most of a second, and few are
+    // compared.
     get canonicalInput() {
       return canonicalCheckpointJson(input, problem);
     },

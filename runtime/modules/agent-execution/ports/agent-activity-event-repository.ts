@@ -5,7 +5,7 @@ export interface AgentActivityEvent {
   sequence: number;
   /** The event before it in the same session; 0: there is none. */
   previousSequence: number;
-  /** From 1 within the run. */
+  /** Counts the events of the run, from 1. */
   runSequence: number;
   eventId: string;
   sessionId: string;
@@ -25,7 +25,7 @@ export interface AgentActivityEventRepository {
     createdAt: string;
   }): boolean;
   findByEventId(eventId: string): { event: AgentActivityEvent; activityJson: string } | undefined;
-  /** Those after the given one, the oldest first. */
+  /** The events of the conversation after the given sequence, the oldest first. */
   listSession(sessionId: string, afterSequence: number): AgentActivityEvent[];
   /** The runs whose detail is one of these, the longest unchanged first. */
   listRunsWithDetail(

@@ -42,7 +42,7 @@ export interface InterruptedApprovalRow {
   modelToolName: string;
   inputHash: string;
   contextJson: string;
-  /** Of the latest paid execution of the call. */
+  /** The id of the latest paid execution of the call. */
   observedExecutionId?: string;
 }
 

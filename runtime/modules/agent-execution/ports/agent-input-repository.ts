@@ -3,7 +3,7 @@ export interface AgentInput {
   id: string;
   runId: string;
   sessionId: string;
-  /** As the agent reads it. */
+  /** The text as the agent reads it. */
   content: string;
   /** `injected`: the agent has taken it. */
   status: 'queued' | 'injected';

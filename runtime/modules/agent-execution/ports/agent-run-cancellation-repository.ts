@@ -16,7 +16,7 @@ export interface AgentRunCancellationRepository {
   listCompletedToolLoopOutcomes(runId: string): { toolCallId: string; outputJson: string }[];
   listActiveStepIds(runId: string): string[];
   findActiveBatchId(runId: string): string | undefined;
-  /** In their order, each with the tool call of the same id. */
+  /** The items in their order, each with the tool call of the same id. */
   listBatchItemsWithSteps(batchId: string): {
     ordinal: number;
     toolCallId: string;
@@ -30,7 +30,7 @@ export interface AgentRunCancellationRepository {
   cancelOpenBatchItems(items: CancelledBatchOutcome & { runId: string; error: string; timestamp: string }): void;
   /** Completed when all items have succeeded, else cancelled. */
   settleActiveBatches(runId: string, timestamp: string): void;
-  /** In their order. */
+  /** The outcomes in the order of the items. */
   listBatchOutcomes(batchId: string): { toolCallId: string; toolName: string; outcomeJson: string }[];
   /** Leaves an ended run as it is. */
   cancelRun(run: { runId: string; detail: string; preservedContextJson: string | null; timestamp: string }): void;

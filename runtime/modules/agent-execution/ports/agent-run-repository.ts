@@ -33,11 +33,11 @@ export interface AgentRunRepository {
   /** Begins it as running. Fails when its session or canvas is gone. */
   insert(run: AgentRunInsert): void;
 
-  /** Only while the run is running. */
+  /** Changes only a run that is running. */
   updateRunningContext(runId: string, contextJson: string, timestamp: string): boolean;
   /** Whatever the status. */
   replaceContext(runId: string, contextJson: string, timestamp: string): boolean;
-  /** Only an active run. */
+  /** Changes only an active run. */
   pauseForApproval(pause: {
     runId: string;
     progress: number;
@@ -47,7 +47,7 @@ export interface AgentRunRepository {
     contextJson: string;
     timestamp: string;
   }): boolean;
-  /** Only while the run waits for exactly this approval and has this context. */
+  /** Changes the run only while it waits for exactly this approval and has this context. */
   resumeFromApproval(resumption: {
     runId: string;
     progress: number;
@@ -57,16 +57,16 @@ export interface AgentRunRepository {
     expectedApprovalJson: string;
     expectedContextRevision: number;
   }): boolean;
-  /** Only a queued or running run. */
+  /** Changes only a queued or running run. */
   queueAfterInterruptedApproval(settlement: {
     runId: string;
     detail: string;
     contextJson: string;
     timestamp: string;
   }): boolean;
-  /** Only an active run. Its context goes. */
+  /** Changes only an active run, and removes its context. */
   completeActive(runId: string, detail: string, timestamp: string): boolean;
-  /** Only an active run, and with a revision only while its context has this one. */
+  /** Changes only an active run, and with a revision only while its context has this one. */
   updateActive(update: {
     runId: string;
     patch: AgentRunRowPatch;
@@ -77,7 +77,7 @@ export interface AgentRunRepository {
   persistCleanupFailure(runId: string, failure: { status: AgentRunStatus; detail: string; timestamp: string }): boolean;
   /** Turns a failed run into a completed one. */
   recoverFailedRun(runId: string, recovery: { detail: string; timestamp: string }): boolean;
-  /** Its active tool calls fail with it. */
+  /** Fails the tool calls that are still active. */
   failActiveAgentToolCalls(runId: string, reason: string, timestamp: string): void;
 
   // Each of these gives what one service must know, and nothing for a run that does not exist.
@@ -126,6 +126,6 @@ export interface AgentRunCleanupState {
 }
 
 export interface AgentRunReadRepository {
-  /** As pages and agents see it, without its tool calls. */
+  /** The run as pages and agents see it, without its tool calls. */
   get(runId: string): Omit<AgentRun, 'steps'> | undefined;
 }

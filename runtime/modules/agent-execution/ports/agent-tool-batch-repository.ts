@@ -5,7 +5,7 @@ export interface NewAgentToolBatch {
   id: string;
   runId: string;
   batchHash: string;
-  /** In the order in which they run. */
+  /** The calls in the order in which they run. */
   items: readonly NewAgentToolBatchItem[];
   timestamp: string;
 }
@@ -36,10 +36,10 @@ export interface AgentToolBatchRepository {
   /** A run has at most one batch that is not settled. */
   findActiveIdentity(runId: string): { id: string; batchHash: string } | undefined;
   findStatus(batchId: string): AgentToolBatchStatus | undefined;
-  /** By their order. */
+  /** The items in their order. */
   listItems(batchId: string): AgentToolBatchItemRow[];
   findItem(runId: string, toolCallId: string): AgentToolBatchItemRow | undefined;
-  /** As the next turn of its run. */
+  /** The batch becomes the next turn of its run. */
   insert(batch: NewAgentToolBatch): void;
   claimItem(item: {
     batchId: string;

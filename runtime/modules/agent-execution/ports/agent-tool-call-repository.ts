@@ -9,7 +9,7 @@ import type { EffectToolCallWrites } from '../../../tool-runtime/effect-tool-cal
 /** Lists are in order of creation unless they say otherwise. */
 export interface AgentToolCallReadRepository {
   get(stepId: string): AgentToolCall | undefined;
-  /** By the model's own id of the call. */
+  /** Finds a call by the id that the model has given it. */
   findByToolCall(runId: string, toolCallId: string): AgentToolCall | undefined;
   hasNonTerminal(runId: string): boolean;
   /** Every given id is a key. */
@@ -61,13 +61,13 @@ export interface AgentToolCallWriteRepository extends EffectToolCallWrites {
   cancel(stepId: string, reason: string, timestamp: string): void;
   /** Leaves an ended call as it is. */
   pauseForApproval(stepId: string, inputJson: string, timestamp: string): void;
-  /** Only an active call. */
+  /** Changes only an active call. */
   failInterruptedApproval(stepId: string, error: string, timestamp: string): boolean;
-  /** Not a cancelled call. */
+  /** Changes any but a cancelled call. */
   complete(stepId: string, outputJson: string | null, timestamp: string): boolean;
   /** A completed or cancelled call keeps its detail. */
   bindExternalExecution(binding: { stepId: string; executionId: string; detail: string; timestamp: string }): boolean;
-  /** Also revives the run when it had failed, but only while no other run works on its node. */
+  /** Shows the progress, and revives the run when it had failed, but only while no other run works on its node. */
   markProviderRecovery(recovery: {
     stepId: string;
     runId: string;

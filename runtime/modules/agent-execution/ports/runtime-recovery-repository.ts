@@ -13,14 +13,14 @@ export interface RuntimeRecoveryRepository {
   // These six are called in this order, with one timestamp: each relies on what the ones before it have written.
   settleInterruptedToolLoopSteps(texts: RuntimeRecoveryTexts, timestamp: string): void;
   listToolLoopStepIdsWithError(errors: readonly string[], timestamp: string): string[];
-  /** Those of kernels other than `pi`. */
+  /** Settles the runs of kernels other than `pi`. */
   settleInterruptedRuns(texts: RuntimeRecoveryTexts, timestamp: string): void;
   queueInterruptedPiRuns(texts: RuntimeRecoveryTexts, timestamp: string): void;
   /** Approvals whose effect was to be carried out by a command of the last process. */
   failInProcessApprovals(texts: RuntimeRecoveryTexts, timestamp: string): void;
   readyIdleSessions(timestamp: string): void;
 
-  /** Without those that have a running tool batch. */
+  /** Leaves out runs that have a running tool batch. */
   listQueuedPiRunsWithContext(): { runId: string; contextJson: string }[];
   listStepIdentities(runId: string): { toolCallId: string; toolName: string }[];
   hasDurableTaskBinding(runId: string, toolCallId: string): boolean;

@@ -7,13 +7,13 @@ export interface UnprovenTask {
   sessionId: string;
   toolCallId: string;
   modelToolName: string;
-  /** Of the task, as JSON. */
+  /** The input of the task as JSON. */
   inputJson: string;
 }
 
 /** Everything joins the caller's transaction. */
 export interface UnprovenTaskRepository {
-  /** Those that nobody has asked about yet, and whose conversation is still there. */
+  /** The tasks that nobody has asked about yet, and whose conversation is still there. */
   listUnasked(): UnprovenTask[];
   noteQuestion(attentionId: string, question: { messageId: string; timestamp: string }): void;
 }

@@ -12,7 +12,7 @@ import type {
 import { isActive } from './active-status.js';
 import { withoutNulls } from './without-nulls.js';
 
-/** As SQLite gives it. */
+/** A row as SQLite gives it, which knows no truth values. */
 type Stored<Row extends { approved: boolean }> = Omit<Row, 'approved'> & { approved: number };
 type StoredExternalDataApproval = Stored<Omit<ExternalDataApprovalRow, 'step'>> & {
   stepRunId: string;

@@ -45,7 +45,7 @@ function readObservation({ phase, fallbackJson, ...stored }: StoredObservation):
   };
 }
 
-/** By the phase of the journal. */
+/** What each phase of the journal means to an observer. */
 const observedPhases = new Map<string, AmbrelExecutionObservation['phase']>([
   ['submitted', 'submitted'],
   ['polling', 'polling'],

@@ -11,7 +11,7 @@ export interface GroupRefitDeps {
 }
 
 export interface GroupRefitOptions {
-  /** Of the members, where the caller knows newer ones than those that are kept. */
+  /** The sizes of the members, where the caller knows newer ones than those that are kept. */
   measuredSizes?: VevaviNodeSizes;
   /** False: the frame may also shrink. */
   preserveFrame?: boolean;
@@ -20,7 +20,7 @@ export interface GroupRefitOptions {
 export interface GroupRefit {
   /** Groups that were written to, in the order of the request. */
   resizedGroupIds: string[];
-  /** The same, and whatever they pushed away. */
+  /** The groups that were resized, and whatever they pushed away. */
   changedNodeIds: string[];
 }
 
@@ -63,7 +63,7 @@ export function refitVevaviGroups(
 
 const isGroup = (node: VevaviDocumentNode) => node.kind === 'group';
 
-/** Also groups in the trash, whose members may have stayed on the canvas. */
+/** Finds groups in the trash too, whose members may have stayed on the canvas. */
 function findGroups(
   documents: VevaviDocumentRepository,
   vevaviId: string,

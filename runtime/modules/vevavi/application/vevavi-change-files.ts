@@ -13,7 +13,7 @@ export type ChangeFilesHost = Pick<
  * between: notes in the project folder tell the next start.
  */
 export class VevaviChangeFiles {
-  /** For those who write the file of a card: they note here what has to be put back. */
+  /** Whoever writes the file of a card notes here what has to be put back. */
   readonly journal: VevaviFileJournalEntry[] = [];
   readonly #host: ChangeFilesHost;
   readonly #moves: VevaviFileMoves[] = [];
@@ -26,7 +26,7 @@ export class VevaviChangeFiles {
     return this.journal.length === 0 && this.#moves.length === 0;
   }
 
-  /** In their order. `toRevision` is the one that the canvas has once the change is committed. */
+  /** Moves the files in the order given. `toRevision` is the one that the canvas has once the change is committed. */
   move(vevaviId: string, toRevision: AggregateRevision, changes: readonly VevaviFileChange[]): void {
     if (changes.length === 0) return;
     const workspace = this.#host.vevaviWorkspace(vevaviId);
@@ -37,13 +37,13 @@ export class VevaviChangeFiles {
     this.#host.followArtifactFiles(changes.filter((change) => 'source' in change));
   }
 
-  /** After the commit: what was replaced goes. */
+  /** Call it after the commit: what was replaced goes. */
   keep(): void {
     for (const moves of this.#moves) moves.commit();
     if (this.journal.length > 0) this.#host.commitVevaviFileJournal(this.journal);
   }
 
-  /** After a rollback. */
+  /** Call it after a rollback. */
   putBack(): void {
     for (const moves of this.#moves.toReversed()) moves.rollback();
     if (this.journal.length > 0) this.#host.rollbackVevaviFileJournal(this.journal);

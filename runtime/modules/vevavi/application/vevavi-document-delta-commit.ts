@@ -33,7 +33,7 @@ export interface VevaviDeltaCommit {
  */
 export function commitVevaviDocumentDelta(commit: VevaviDeltaCommit): VevaviDocumentDelta {
   const { vevaviDocuments, vevaviId, fromRevision, toRevision } = commit;
-  // Of a change that pages do not show, they hear that it can be undone.
+  // When a change is one that pages do not show, they still hear that it can be undone.
   const delta = { vevaviId, fromRevision, toRevision, changes: [...commit.changes, ...historyChange(commit)] };
   checkEnvelope(delta);
   // A plan that was made at an older revision must not overwrite what came in between.

@@ -67,7 +67,7 @@ export class VevaviDocumentIdentityService {
     this.#deps.documents.insertEdgeIfMissing({ id: this.#deps.createId(), vevaviId, source, target });
   }
 
-  /** In the order of the request. */
+  /** The kinds of the nodes, in the order of the request. */
   #kindsOf(vevaviId: string, nodeIds: readonly string[]) {
     const found = new Map(this.#deps.documents.findNodes(vevaviId, nodeIds).map(({ id, kind }) => [id, kind]));
     const requested = [...new Set(nodeIds)];

@@ -40,7 +40,7 @@ export class VevaviFileMoves {
     this.#plan = plan;
   }
 
-  /** In their order. */
+  /** Carries out the moves in their order. */
   apply(changes: readonly VevaviFileChange[]): void {
     if (changes.length === 0) return;
     const { projectRoot, vevaviId, toRevision } = this.#plan;
@@ -54,19 +54,21 @@ export class VevaviFileMoves {
     for (const move of moves) moveFile(move);
   }
 
-  /** After the commit of the database. */
+  /** Call it after the commit of the database. */
   commit(): void {
     for (const { path } of this.#journals) finish(path);
   }
 
-  /** For the way out of a failure, which is the one that the caller must hear of: this one never throws. */
+  /** Call it on the way out of a failure. That is the one that the caller must hear of, so this never throws. */
   rollback(): void {
     const { projectRoot, vevaviId } = this.#plan;
     for (const { path, moves } of this.#journals.toReversed()) moveBack({ projectRoot, path, vevaviId, moves });
   }
 }
 
-/** Once at the start, before any canvas is read: a card whose file is elsewhere would count as having lost it. */
+/**
+ * Call it once at the start, before any canvas is read: a card whose file is elsewhere would count as having lost it.
+ */
 export function recoverInterruptedFileMoves(input: {
   projectRoots: readonly string[];
   documentRevision: (vevaviId: string) => number | undefined;
@@ -107,7 +109,10 @@ function exchangeMoves(journalPath: string, { target, copyOf }: VevaviFileExchan
   return [...(existsSync(target) ? [{ source: target, target: earlier }] : []), { source: later, target }];
 }
 
-/** For what was exchanged. After a failure it stays: somebody may have written into a copy before it went back there. */
+/**
+ * The folder for what was exchanged. After a failure it stays: somebody may have written into a copy before it went
+ * back there.
+ */
 function exchangeFolder(journalPath: string): string {
   return journalPath.replace(/\.json$/, '');
 }

@@ -3,7 +3,7 @@ import type { VevaviNodeGeometryChange } from '../../../../shared/contracts/veva
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 
-/** For nodes of which a change has touched places and sizes alone. In the order of the canvas. */
+/** What pages hear of nodes whose places and sizes alone were changed, in the order of the canvas. */
 export function vevaviGeometryChanges(
   documents: Pick<VevaviDocumentRepository, 'findDocumentNodes'>,
   vevaviId: string,

@@ -23,7 +23,7 @@ export interface VevaviGeometryMeasurementServiceDependencies {
   identity: Pick<VevaviDocumentIdentityService, 'resolveVevaviId'>;
 }
 
-/** By node id. */
+/** What pages have measured, by node id. */
 type Measurements = Map<string, VevaviNodeGeometryMeasurement>;
 
 /**
@@ -57,7 +57,7 @@ export class VevaviGeometryMeasurementService {
     return { acceptedNodeIds: accepted.map(({ nodeId }) => nodeId) };
   }
 
-  /** Of those nodes that have a measurement that counts. */
+  /** The sizes of those nodes that have a measurement that counts. */
   sizesFor(vevaviId: string, nodes: readonly VevaviNodeContent[]): Map<string, Size> {
     return sizesOf(this.#measured.get(vevaviId), nodes);
   }

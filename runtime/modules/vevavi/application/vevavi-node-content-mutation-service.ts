@@ -180,7 +180,7 @@ export class VevaviNodeContentMutationService {
     const rewrittenIds = texts.map(({ node }) => node.id);
     return [
       ...changes.map((change) => dataPatchChange(nodes.get(change.nodeId)!, change)),
-      // Their files have got new revisions.
+      // The files of these cards have got new revisions.
       ...vevaviNodeUpserts(documents, vevaviId, rewrittenIds),
     ];
   }
@@ -201,19 +201,21 @@ export class VevaviNodeContentMutationService {
 }
 
 interface WrittenText {
-  /** As it was before the change. */
+  /** The node as it was before the change. */
   node: VevaviDocumentNode;
   data: VevaviNodeData;
 }
 
-/** Of a larger file, or one that is no text, the description says something else. */
+/**
+ * Whether the description is the text of the file. For a large one, and one that is no text, it says something else.
+ */
 function showsItsFile({ filePath }: VevaviDocumentNode, { vevaviRoot }: VevaviWorkspace): boolean {
   if (!filePath || !isTextFileName(filePath)) return false;
   const file = statSync(resolveVevaviPath(vevaviRoot, filePath), { throwIfNoEntry: false });
   return file === undefined || isNodeText(filePath, file.size);
 }
 
-/** With assets, the description only says where they are from. */
+/** Whether the description is a text of the card. With assets, it only says where they are from. */
 function hasText({ data }: VevaviDocumentNode): boolean {
   return Boolean(data.description) && !data.items?.length;
 }

@@ -176,7 +176,7 @@ export class VevaviNodeCreationService {
     return { nodeIds };
   }
 
-  /** For later use on any canvas. */
+  /** Adds the assets for later use on any canvas. */
   async addImportedAssetsToLibrary(sessionId: string, assets: readonly ImportedAsset[]): Promise<AssetRef[]> {
     const { host } = this.#deps;
     // Every file is copied before the first is listed.

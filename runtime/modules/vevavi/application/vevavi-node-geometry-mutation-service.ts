@@ -90,7 +90,7 @@ export class VevaviNodeGeometryMutationService {
         const ownGroup = groupId ? [groupId] : [];
         const groupIds = moves.length > 0 ? 'all' : ownGroup;
         const { changedNodeIds } = refitVevaviGroups(this.#withoutSizeOf(nodeId), vevaviId, groupIds);
-        // Before anybody hears of the change: what was measured is the old card.
+        // The measured size goes before anybody hears of the change: it is that of the old card.
         unitOfWork.afterCommit(
           () => host.clearMeasuredNodeGeometry(vevaviId, [nodeId]),
           (error) => console.error(`The measured size of Vevavi node ${nodeId} is out of date`, error),

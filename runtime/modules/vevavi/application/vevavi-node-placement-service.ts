@@ -19,7 +19,7 @@ import type { VevaviGeometryMeasurementService } from './vevavi-geometry-measure
 const firstPosition: Point = { x: 170, y: 140 };
 const gapBelowSiblings = 72;
 const gapBesideOthers = 96;
-/** Also for a card below: its title stands above it. */
+/** Leaves room for a card below as well, whose title stands above it. */
 const gapBesideGroups = 48;
 
 export interface VevaviNodePlacementServiceDependencies {
@@ -64,7 +64,7 @@ export class VevaviNodePlacementService {
     return { x: wholeCoordinate(x), y: wholeCoordinate(y) };
   }
 
-  /** For several new nodes of these sizes that follow from nothing: in rows to the right of everything. */
+  /** Places for several new nodes of these sizes that follow from nothing: in rows to the right of everything. */
   nextForEach(
     sessionOrVevaviId: string,
     sizes: readonly Size[],
@@ -152,7 +152,7 @@ function inRows(sizes: readonly Size[], start: Point, rowLength: number): Rectan
 /** Four written cards. More could not be read without coming closer. */
 const rowWidth = 1_200;
 
-/** To the right of everything or, once that makes a row too long to be read, where the next row goes on. */
+/** The place to the right of everything or, once that makes a row too long to be read, where the next row goes on. */
 function inReadingOrder(cards: readonly Card[]): Point {
   const bounds = boundsOf(cards);
   const beside = behind(bounds, layoutAxes.horizontal, gapBesideOthers);
@@ -164,7 +164,10 @@ function inReadingOrder(cards: readonly Card[]): Point {
   return top > bounds.y && hasRoom ? next : behind(bounds, layoutAxes.vertical, gapBesideOthers);
 }
 
-/** Below what was made from just the same sources, so that variants form a column; the first one goes to their right. */
+/**
+ * The place below what was made from just the same sources, so that variants form a column. The first one goes to their
+ * right.
+ */
 function besideSources(
   cards: readonly Card[],
   sources: readonly Card[],

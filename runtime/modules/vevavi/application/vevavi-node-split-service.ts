@@ -64,7 +64,7 @@ export class VevaviNodeSplitService {
     return { createdNodeIds: [nodeId, ...plan.nodes.map(({ id }) => id)] };
   }
 
-  /** In rows and columns that begin where the node stands. */
+  /** A card for each asset, in rows and columns that begin where the node stands. */
   #cardsOf(node: VevaviDocumentNode): NewVevaviNode[] {
     const { createId, host } = this.#deps;
     const items = node.data.items ?? [];

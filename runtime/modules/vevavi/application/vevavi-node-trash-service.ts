@@ -85,7 +85,7 @@ export class VevaviNodeTrashService {
     const { documents, host } = this.#deps;
     const workspace = host.vevaviWorkspace(vevaviId);
     if (!workspace) return new Map();
-    // As when undo goes back to a time before these cards: no file of theirs stays on the canvas.
+    // Files are planned as when undo goes back to a time before these cards: none of them stays on the canvas.
     const { moves, trashPaths } = planRestoredFiles(workspace, documents.listTrashNodes(vevaviId, nodeIds), []);
     moveFiles(moves);
     return trashPaths;

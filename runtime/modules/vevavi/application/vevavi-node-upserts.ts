@@ -2,7 +2,7 @@ import type { VevaviChange } from '../../../../shared/contracts/vevavi-document.
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import { vevaviNodeUpsertChange } from './vevavi-document-delta-commit.js';
 
-/** For a change that knows which nodes it wrote to. In the order of the canvas, without those in the trash. */
+/** What pages hear of the nodes that a change wrote to, in the order of the canvas and without those in the trash. */
 export function vevaviNodeUpserts(
   documents: Pick<VevaviDocumentRepository, 'findNodeRecords'>,
   vevaviId: string,

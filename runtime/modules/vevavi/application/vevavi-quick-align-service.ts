@@ -17,7 +17,7 @@ export interface VevaviQuickAlignServiceDependencies {
   states: Pick<VevaviStateReadService, 'getVevavi'>;
   measurements: Pick<VevaviGeometryMeasurementService, 'sizesFor'>;
   geometryMutations: Pick<VevaviNodeGeometryMutationService, 'move'>;
-  /** In the present language of the workspace. */
+  /** The texts in the present language of the workspace. */
   copy?: WorkspaceCopy;
 }
 

@@ -22,7 +22,7 @@ export class VevaviRelationService {
     this.#deps = deps;
   }
 
-  /** Those that still need an edge, for callers who insert it in a change of their own. */
+  /** The relations that still need an edge, for callers who insert it in a change of their own. */
   planConnections(sessionOrVevaviId: string, relations: readonly VevaviRelation[]): VevaviRelation[] {
     const vevaviId = this.#deps.identity.resolveVevaviId(sessionOrVevaviId);
     const revision = this.#deps.documents.getDocumentRevision(vevaviId);
@@ -59,7 +59,7 @@ export class VevaviRelationService {
     return { disconnected: plan.removals.map(({ source, target }) => ({ source, target })) };
   }
 
-  /** For the card of an agent's work, which gets further sources while it runs. */
+  /** Connects the card of an agent's work, which gets further sources while it runs. */
   connectSourcesToOperation(
     sessionOrVevaviId: string,
     operationNodeId: string,
@@ -80,7 +80,7 @@ export class VevaviRelationService {
     }
   }
 
-  /** With every edge, because a cycle may lead anywhere, but only the nodes that are to be connected. */
+  /** Reads every edge, because a cycle may lead anywhere, but only the nodes that are to be connected. */
   #read(vevaviId: string, relations: readonly VevaviRelation[]) {
     const { documents } = this.#deps;
     const endpointIds = relations.flatMap(({ source, target }) => [source.trim(), target.trim()]);

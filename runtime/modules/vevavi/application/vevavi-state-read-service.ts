@@ -30,9 +30,9 @@ export class VevaviStateReadService {
     options: {
       /** Decides which project's files are named with the items; otherwise the latest conversation does. */
       accessSessionId?: string;
-      /** Also groups and the cards of agent work, with the relations as they are stored. */
+      /** Adds groups and the cards of agent work, with the relations as they are stored. */
       includeStructureNodes?: boolean;
-      /** For pages, which never learn where a file lies. */
+      /** Set for pages, which never learn where a file lies. */
       omitProjectFiles?: boolean;
     } = {},
   ): ActiveVevavi {
@@ -59,7 +59,7 @@ export class VevaviStateReadService {
     return this.#deps.stateReads.activeAgentNodeIds(vevaviId);
   }
 
-  /** Of the ids, those that a conversation can refer to: not the cards of agent work. The trash counts. */
+  /** Keeps the ids that a conversation can refer to: not those of cards of agent work, but those in the trash. */
   filterActiveNodeIds(vevaviId: string, nodeIds: readonly string[]): string[] {
     return this.#deps.documents
       .findDocumentNodes(vevaviId, nodeIds)

@@ -85,7 +85,7 @@ export class VevaviTrashRestoreService {
     return { restoredNodeIds: [...plan.nodeIds] };
   }
 
-  /** As when undo brings them back: a file whose name is taken gets another, and a card comes also without its file. */
+  /** Files come back as with undo: one whose name is taken gets another, and a card comes also without its file. */
   #planFiles(
     vevaviId: string,
     workspace: VevaviWorkspace | undefined,

@@ -14,7 +14,7 @@ export function listedRevisions(revisions: readonly NodeRevision[], currentRevis
   });
 }
 
-/** For a delta: pages have the earlier revisions of a card already, and each save of a text adds one. */
+/** The node for a delta: pages have the earlier revisions of a card already, and each save of a text adds one. */
 export function withLatestRevisions(node: VevaviNode): VevaviNode {
   const { file } = node;
   if (!file || file.revisions.length <= mostInChange) return node;

@@ -89,7 +89,7 @@ export function requireNode(state: VevaviDocumentState, nodeId: string): VevaviD
   return node;
 }
 
-/** In the order asked for; the message names all that are missing. */
+/** The nodes in the order asked for. The message of a refusal names all that are missing. */
 export function requireNodes(
   nodeIds: readonly string[],
   find: (nodeId: string) => VevaviDocumentNode | undefined,

@@ -70,7 +70,7 @@ export class VevaviDocument {
     );
   }
 
-  /** For what no rule decides: undo and redo, and what others have done to files. */
+  /** Plans what no rule decides: undo and redo, and what others have done to files. */
   revise(expectedRevision?: number) {
     return this.#plan(expectedRevision, () => ({}));
   }

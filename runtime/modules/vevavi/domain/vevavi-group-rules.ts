@@ -20,7 +20,7 @@ const emptyGroupSize = { width: 520, height: 300 };
 
 export interface VevaviGroupAssignment {
   nodeId: string;
-  /** None: the node leaves its group. */
+  /** Without a group, the node leaves the one that it is in. */
   groupId?: string | null;
 }
 
@@ -146,7 +146,7 @@ export function createGroup(
     title,
     description: creation.description?.trim() || title,
     collapsed: false,
-    // With members only until the frame is fitted around them.
+    // With members, this size lasts only until the frame is fitted around them.
     ...(members.length > 0 ? { width: minWidth, height: minHeight } : emptyGroupSize),
     groupMemberCount: members.length,
   };

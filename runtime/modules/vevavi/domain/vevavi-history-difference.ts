@@ -31,7 +31,7 @@ export interface VevaviRows {
 /** What a change has touched, as it is on its other side: before the change for undo, after it for redo. */
 export interface VevaviHistoryDifference {
   nodes: VevaviHistoryNode[];
-  /** Of nodes that the other side does not have. */
+  /** The ids of nodes that the other side does not have. */
   addedNodeIds: string[];
   edges: VevaviHistoryEdge[];
   addedEdgeIds: string[];

@@ -4,7 +4,7 @@ import type { Point } from '../../../../shared/contracts/foundation.js';
 /** How far from the origin a node may stand, on either axis. */
 export const farthestCoordinate = commandLimits.coordinate;
 
-/** To the nearest integer, halves upwards. Never -0, which comparisons and stored JSON tell apart from 0. */
+/** Rounds to the nearest integer, halves upwards. Never -0, which comparisons and stored JSON tell apart from 0. */
 export function wholeCoordinate(value: number): number {
   return Math.round(value) + 0;
 }

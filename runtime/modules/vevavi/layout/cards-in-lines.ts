@@ -4,7 +4,7 @@ import { boundsOf } from './rectangles.js';
 import type { LayoutAxes } from './vevavi-layout-coordinates.js';
 
 export interface LineGaps {
-  /** Between blocks that follow one another. */
+  /** The gap between blocks that follow one another. */
   inLine: number;
   betweenLines: number;
 }

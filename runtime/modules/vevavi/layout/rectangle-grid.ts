@@ -46,9 +46,9 @@ export class RectangleGrid {
     return true;
   }
 
-  /** Those that cover a part of the area, the lowest number first. */
+  /** The rectangles that cover a part of the area, the lowest number first. */
   overlapping(area: Rectangle): Rectangle[] {
-    // One that reaches over several cells is met in each.
+    // A rectangle that reaches over several cells is met in each.
     const found = new Set<Entry>();
     for (const entries of this.#near(area)) {
       for (const entry of entries) if (overlapOf(entry.rectangle, area) > 0) found.add(entry);
@@ -80,7 +80,7 @@ export class RectangleGrid {
   }
 }
 
-/** Of the cells that the rectangle reaches into, unless they are too many. */
+/** The keys of the cells that the rectangle reaches into, unless they are too many. */
 function cellKeys({ x, y, width, height }: Rectangle): number[] | undefined {
   const [left, top] = [Math.floor(x / cellSize), Math.floor(y / cellSize)];
   const [right, bottom] = [Math.floor((x + width) / cellSize), Math.floor((y + height) / cellSize)];

@@ -122,7 +122,7 @@ function withinSpan(start: number, length: number, spanStart: number, spanLength
   return first <= last ? clamp(start, first, last) : spanStart + (spanLength - length) / 2;
 }
 
-/** Right, left, below and above of a rectangle, each level with `at` on the other axis. */
+/** Offers the places right, left, below and above of a rectangle, each level with `at` on the other axis. */
 function offerBeside(bounds: Rectangle, { width, height }: Size, at: Point, offer: Offer): void {
   offer(bounds.x + bounds.width + placementGap, at.y);
   offer(bounds.x - width - placementGap, at.y);

@@ -122,13 +122,13 @@ function isMember(node: VevaviDocumentNode): node is VevaviDocumentNode & { grou
   return node.kind !== 'group' && Boolean(node.groupId);
 }
 
-/** As it is drawn. */
+/** The group as it is drawn. */
 export function groupBounds(group: Pick<VevaviDocumentNode, 'id' | 'kind' | 'x' | 'y' | 'data'>): Rectangle {
   const size = group.data.collapsed ? COLLAPSED_VEVAVI_GROUP_SIZE : estimateVevaviNodeSize(group);
   return { x: group.x, y: group.y, ...size };
 }
 
-/** From the corner of the unit. */
+/** How far the corners of the nodes lie from that of the unit. */
 function lastCornerOf({ nodes }: Unit): Point {
   const { width, height } = boundsOf(nodes.map(({ x, y }) => ({ x, y, width: 0, height: 0 })));
   return { x: width, y: height };

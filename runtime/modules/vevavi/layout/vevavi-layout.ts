@@ -16,7 +16,7 @@ export interface VevaviLayoutOptions extends VevaviLayoutScope {
 }
 
 export interface VevaviLayoutInput {
-  /** In document order. */
+  /** The nodes in document order. */
   nodes: readonly VevaviNode[];
   edges: readonly VevaviEdge[];
   options?: VevaviLayoutOptions;
@@ -48,7 +48,7 @@ export function computeVevaviLayout(input: VevaviLayoutInput): VevaviLayoutResul
   });
 }
 
-/** The same, closer together and with its corner on the grid. */
+/** The layout by dependency, closer together and with its corner on the grid. */
 export function computeCompactVevaviLayout(input: VevaviLayoutInput): VevaviLayoutResult {
   const gaps = {
     columnGap: COMPACT_COLUMN_GAP,
@@ -135,7 +135,7 @@ function layeredComponents(
     });
 }
 
-/** By code units, so that the order is the same on every machine. */
+/** Compares by code units, so that the order is the same on every machine. */
 export function compareStableId(one: VevaviCard, other: VevaviCard): number {
   if (one.nodeId === other.nodeId) return 0;
   return one.nodeId < other.nodeId ? -1 : 1;

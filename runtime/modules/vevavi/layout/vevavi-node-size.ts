@@ -8,7 +8,7 @@ import {
 import { plainWords, writtenLines } from '../../../../shared/vevavi/written-lines.js';
 import { estimatedTextLines } from './estimated-text-lines.js';
 
-/** By node id, as pages have measured them. */
+/** The sizes that pages have measured, by node id. */
 export type VevaviNodeSizes = ReadonlyMap<string, Size>;
 
 export type VevaviNodeContent = Pick<VevaviNode, 'id' | 'kind' | 'data'>;
@@ -28,7 +28,7 @@ const titleMaxLines = 2;
 const previewHeight = 155;
 const operationStateHeight = 70;
 
-/** As the style sheet of the pages has it. */
+/** The measures of a written card, as the style sheet of the pages has them. */
 const writtenCard = { width: 220, minHeight: 44, fontSize: 13, lineHeight: 20, paragraphGap: 8, mostLines: 9 };
 const contentKindHeight = 24;
 
@@ -84,7 +84,7 @@ function textCardHeight(kind: VevaviNodeKind, data: VevaviNodeData, width: numbe
   return Math.ceil(height);
 }
 
-/** Its title stands above the card. */
+/** The height of a written card without its title, which stands above it. */
 function writtenCardHeight(data: VevaviNodeData, width: number, mostLines = writtenCard.mostLines): number {
   const { title, description = '', contentKind } = data;
   const lineUnits = (width - cardPadding) / writtenCard.fontSize;

@@ -10,7 +10,7 @@ export interface NodeRevisionRecordInput {
   locator?: string;
   artifactItemId?: string;
   recipe?: Record<string, unknown>;
-  /** Their current revisions become the sources of the new one. */
+  /** The current revisions of these nodes become the sources of the new one. */
   sourceNodeIds?: readonly string[];
   agentRunId?: string;
 }

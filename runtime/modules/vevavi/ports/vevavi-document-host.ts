@@ -11,7 +11,7 @@ export interface VevaviDocumentHost extends VevaviHost {
     vevaviId: string;
     nodeId: string;
     content: string;
-    /** Of the agent that has written it. Otherwise it is the user's. */
+    /** The run of the agent that has written the text. Otherwise it is the user's. */
     agentRunId?: string;
     sourceNodeIds: readonly string[];
     fileJournal: VevaviFileJournalEntry[];

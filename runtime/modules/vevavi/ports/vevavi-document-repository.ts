@@ -38,7 +38,7 @@ export interface VevaviDocumentRepository {
   writeView(vevaviId: string, view: VevaviView): void;
 
   findNodes(vevaviId: string, nodeIds: readonly string[]): { id: string; kind: VevaviNodeKind }[];
-  /** Without trashed nodes, and without `filePath`. */
+  /** The nodes on the canvas, without `filePath`. */
   listActiveDocumentNodes(vevaviId: string): VevaviDocumentNode[];
   findActiveDocumentNode(vevaviId: string, nodeId: string): VevaviDocumentNode | undefined;
   findDocumentNodes(vevaviId: string, nodeIds: readonly string[]): VevaviDocumentNode[];
@@ -47,7 +47,7 @@ export interface VevaviDocumentRepository {
   /** Nodes as pages get them, with their revisions. */
   findNodeRecords(vevaviId: string, nodeIds: readonly string[]): VevaviNode[];
   findNodeRecord(vevaviId: string, nodeId: string): VevaviNode | undefined;
-  /** By node id. */
+  /** The revisions of each node. */
   listNodeRevisions(nodeIds: readonly string[]): Map<string, NodeRevision[]>;
 
   insertNode(node: {
@@ -81,13 +81,15 @@ export interface VevaviDocumentRepository {
   deleteEdges(vevaviId: string, relations: readonly VevaviRelation[]): number;
   deleteNodeRelations(vevaviId: string, nodeId: string): number;
 
-  /** Only of an active node with a file. */
+  /** Finds only an active node with a file. */
   findCurrentRevisionNode(
     vevaviId: string,
     nodeId: string,
   ): { filePath: string; currentRevisionId?: string; data: VevaviNodeData } | undefined;
   findNodeFileState(vevaviId: string, nodeId: string): { filePath?: string; data: VevaviNodeData } | undefined;
-  /** Of active nodes, relative to the canvas folder. The file may be missing: the card holds its name all the same. */
+  /**
+   * The files of active nodes, relative to the canvas folder. One may be missing: its card holds the name all the same.
+   */
   listCardFileNames(vevaviId: string): { id: string; filePath: string }[];
   updateNodeFileBinding(input: { vevaviId: string; nodeId: string; filePath: string; fileMtimeMs: number }): void;
   updateNodeFileBindingAndData(input: {
@@ -111,7 +113,7 @@ export interface VevaviDocumentRepository {
     change: { kind: VevaviNodeKind; revisionId: string; data: VevaviNodeData; filePath: string; fileMtimeMs: number },
   ): void;
 
-  /** Of the named nodes, whether they are in the trash or not. */
+  /** The named nodes, whether they are in the trash or not. */
   listTrashNodes(
     vevaviId: string,
     nodeIds: readonly string[],

@@ -33,14 +33,14 @@ export interface VevaviHost {
 
   vevaviWorkspace(vevaviId: string): VevaviWorkspace | undefined;
   persistVevaviWorkspace(vevaviId: string): void;
-  /** Only after the commit: pages must never see what is rolled back. */
+  /** Call it only after the commit: pages must never see what is rolled back. */
   publishVevaviDocumentDelta(delta: VevaviDocumentDelta): void;
 
   resizeGroupsToMembers(vevaviId: string, groupIds: readonly string[], measuredSizes?: VevaviNodeSizes): string[];
   measuredVevaviNodeSizes(vevaviId: string, nodes: readonly VevaviNodeContent[]): VevaviNodeSizes;
   clearMeasuredNodeGeometry(vevaviId: string, nodeIds: readonly string[]): void;
   nextVevaviNodePosition(vevaviId: string, sourceNodeIds?: readonly string[]): Point;
-  /** For several nodes of these sizes that follow from nothing. */
+  /** Places for several nodes of these sizes that follow from nothing. */
   nextVevaviNodePositions(vevaviId: string, sizes: readonly Size[], arrival?: ArrivalInParts): Point[];
 
   commitVevaviFileJournal(journal: readonly VevaviFileJournalEntry[]): void;
@@ -48,7 +48,9 @@ export interface VevaviHost {
 
   /** A copy of the text that the card's file had at the revision. Nobody changes it; nothing when it is lost. */
   findNodeText(vevaviId: string, nodeId: string, revisionId: string): string | undefined;
-  /** Before a file gives way to another content: whatever it holds stays available as a revision of the card. */
+  /**
+   * Call it before a file gives way to another content: whatever it holds stays available as a revision of the card.
+   */
   keepNodeContent(vevaviId: string, nodeId: string, file: string): void;
 
   reconcileRestoredVevaviOperations(vevaviId: string): void;

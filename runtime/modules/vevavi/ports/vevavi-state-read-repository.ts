@@ -6,7 +6,7 @@ export interface StoredVevaviState {
   latestSessionId?: string;
   nodes: VevaviNode[];
   trash: VevaviNode[];
-  /** Also those that `nodes` leaves out, which edges may name. */
+  /** All nodes, with those that `nodes` leaves out: edges may name them. */
   allNodes: { id: string; kind: VevaviNodeKind }[];
   edges: VevaviEdge[];
 }

@@ -163,7 +163,7 @@ export class VevaviFileStatements {
     return preparedStatement<unknown[]>(this.database, sql).run(...parameters).changes;
   }
 
-  /** For a statement on one node, which must be there. */
+  /** Runs a statement on one node, which must be there. */
   protected updateNode(sql: string, parameters: Readonly<Record<string, unknown>>): void {
     if (this.run(sql, parameters) !== 1) throw new Error('Node does not exist');
   }

@@ -18,7 +18,7 @@ export const nodeColumnNames = {
 
 const nodeMembers = Object.keys(nodeColumnNames) as (keyof VevaviHistoryNode)[];
 
-/** From the values of its row. A member without a value is left out. */
+/** The node from the values of its row. A member without a value is left out. */
 export function historyNode(values: readonly unknown[]): VevaviHistoryNode {
   const node: Record<string, unknown> = {};
   for (const [index, member] of nodeMembers.entries()) if (values[index] !== null) node[member] = values[index];

@@ -41,7 +41,7 @@ interface ParsedData {
  * again. What others have worked out from it, such as a card's geometry key, they keep with the object.
  */
 export class DocumentNodeList {
-  /** Of the nodes listed last, by id. */
+  /** The data of the nodes that were listed last, by id. */
   #parsed: ReadonlyMap<string, ParsedData> = new Map();
 
   /** Rows hold the values of `documentNodeColumns` alone: with the names of columns, reading takes twice as long. */
@@ -52,7 +52,8 @@ export class DocumentNodeList {
       const known = this.#parsed.get(nodeId);
       const entry = known && known.json === json ? known : { json: String(json), data: readNodeData(nodeId, json) };
       parsed.set(nodeId, entry);
-      // In the order of `mapDocumentNode`, but one by one: spreading the optional ones takes longer than the read.
+      // Members come in the order of `mapDocumentNode`, but one by one: spreading the optional ones takes longer than
+      // the read.
       const node = { id: nodeId, kind } as VevaviDocumentNode;
       if (typeof groupId === 'string') node.groupId = groupId;
       node.x = readCoordinate(x);
