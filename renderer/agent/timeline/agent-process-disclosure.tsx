@@ -28,7 +28,7 @@ export function AgentProcessDisclosure({
     <details className="fold" onToggle={(event) => setOpen(event.currentTarget.open)}>
       <summary>
         <Icon name="chevron" className="icon--small" />
-        {t(count === 1 ? 'agent.process.completedOne' : 'agent.process.completed', { count, elapsed })}
+        {t('agent.process.completed', { count, elapsed })}
         <PowerSpent amount={cost || undefined} by="model" />
       </summary>
       {open && (

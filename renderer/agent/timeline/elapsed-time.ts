@@ -37,9 +37,7 @@ export function activityElapsedSeconds(activity: AgentActivity, now: number): nu
 
 /** What something cost, as it leaves the account. */
 export function powerDeltaText(amount: number, locale: AppLocale): string {
-  return translate(locale, amount === 1 ? 'agent.power.deltaOne' : 'agent.power.delta', {
-    amount: powerAmount(amount, locale),
-  });
+  return translate(locale, 'agent.power.delta', { amount: powerAmount(amount, locale) });
 }
 
 export function powerAmount(amount: number, locale: AppLocale): string {

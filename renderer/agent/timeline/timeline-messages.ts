@@ -73,12 +73,13 @@ export const timelineMessages = {
   'agent.step.image_inspect': ['查看图片', 'Look at a picture'],
   'agent.step.ambrel_cli': ['生成', 'Generate'],
   'agent.step.browser': ['浏览网页', 'Browse the web'],
-  'agent.process.completedOne': ['已处理 {{count}} 步 · {{elapsed}}', '{{count}} step processed · {{elapsed}}'],
-  'agent.process.completed': ['已处理 {{count}} 步 · {{elapsed}}', '{{count}} steps processed · {{elapsed}}'],
+  'agent.process.completed': [
+    '已处理 {{count}} 步 · {{elapsed}}',
+    '{{count}} {{count:step|steps}} processed · {{elapsed}}',
+  ],
   'agent.power.modelConsumed': ['模型消耗 {{amount}} 点', 'Model used {{amount}} points'],
   'agent.power.consumed': ['消耗 {{amount}} 点', 'Used {{amount}} points'],
-  'agent.power.deltaOne': ['-{{amount}} 点', '-{{amount}} point'],
-  'agent.power.delta': ['-{{amount}} 点', '-{{amount}} points'],
+  'agent.power.delta': ['-{{amount}} 点', '-{{amount}} {{amount:point|points}}'],
   'agent.power.topUp': ['充值', 'Top up'],
   'agent.run.paused': ['任务已暂停，可以继续', 'The task is paused and can be resumed'],
   'agent.run.interrupted': [

@@ -3,6 +3,7 @@ import { act, type ReactNode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { agentDefinitionRegistry } from '../../../shared/agents/agent-definitions.js';
+import { fillCopy } from '../../../shared/copy/fill-copy.js';
 import { agentErrorCategories } from '../../../shared/failures/agent-error-category.js';
 import { directImageModels } from '../../../shared/generation/direct-image-models.js';
 import { directVideoModels } from '../../../shared/generation/direct-video-models.js';
@@ -10,7 +11,7 @@ import { FakeAmbrelDesktop } from '../../testing/fake-ambrel-desktop.js';
 import { type LocaleContextValue, LocaleProvider, useLocale } from './locale-provider.js';
 import { messageCatalog } from './message-catalog.js';
 import { initialRendererLocale } from './renderer-locale.js';
-import { interpolateMessage, translate } from './translate.js';
+import { translate } from './translate.js';
 
 const storageKey = 'ambrel-desktop-locale';
 
@@ -30,7 +31,7 @@ afterEach(() => {
 });
 
 test('both languages name the same placeholders, so that no value is lost in one of them', () => {
-  const placeholders = (text: string) => [...new Set(text.match(/\{\{[^}]*\}\}/g))].sort();
+  const placeholders = (text: string) => [...new Set(text.match(/\{\{[^:}]*\}\}/g))].sort();
   const different = Object.keys(messageCatalog['zh-CN']).filter(
     (key) => String(placeholders(translate('zh-CN', key))) !== String(placeholders(translate('en-US', key))),
   );
@@ -68,8 +69,10 @@ test.each([
   ['{{count}} h ago', {}, '{{count}} h ago'],
   ['{{name}} by {{author}}', { name: '{{author}}', author: 'Lin' }, '{{author}} by Lin'],
   ['{{toString}}', {}, '{{toString}}'],
+  ['{{count}} {{count:node|nodes}}', { count: 1 }, '1 node'],
+  ['{{count}} {{count:node|nodes}}', { count: '1,000' }, '1,000 nodes'],
 ])('fills %s with %o', (text, values, expected) => {
-  expect(interpolateMessage(text, values)).toBe(expected);
+  expect(fillCopy(text, values)).toBe(expected);
 });
 
 test('an empty text is a text, and an unknown key shows itself', () => {

@@ -89,7 +89,7 @@ function ProjectFacts({ project, vevaviCount, sample }: ProjectTileProps): React
   const { t, locale } = useLocale();
   const path = project.folder?.path;
   const place = sample ? t('projects.sampleHint') : path ? shownFolder(path) : t('projects.unboundFolder');
-  const count = t(vevaviCount === 1 ? 'projects.vevaviCountOne' : 'projects.vevaviCount', { count: vevaviCount });
+  const count = t('projects.vevaviCount', { count: vevaviCount });
   const time = t('projects.updatedAt', { time: formatRelativeTime(project.updatedAt, locale) });
   return (
     <>

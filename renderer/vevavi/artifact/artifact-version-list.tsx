@@ -18,7 +18,7 @@ export function ArtifactVersionList({
   return (
     <aside className="viewer__side" aria-label={t('artifact.versionHistoryLabel')}>
       <h3>{t('artifact.versionHistory')}</h3>
-      <p className="note">{t(count === 1 ? 'artifact.versionCountOne' : 'artifact.versionCount', { count })}</p>
+      <p className="note">{t('artifact.versionCount', { count })}</p>
       <ol className="revisions">
         {versions.map((entry) => (
           <li key={entry.itemId} className={entry.itemId === itemId ? 'is-active' : ''}>

@@ -23,9 +23,7 @@ export function NodeRevisionsPanel({
     <aside className="viewer__side" aria-label={t('node.revisions.label')}>
       <NodeRevisionsList node={node} onSetCurrentRevision={onSetCurrentRevision} onRestored={setChanged} />
       <footer className="note" role="status">
-        {changed
-          ? t('node.revisions.updated')
-          : t(count === 1 ? 'node.revisions.countOne' : 'node.revisions.count', { count })}
+        {changed ? t('node.revisions.updated') : t('node.revisions.count', { count })}
       </footer>
     </aside>
   );

@@ -127,5 +127,5 @@ export const directGenerationMessages = {
   'directModel.value.web_search': ['网页搜索', 'Web search'],
   'directModel.value.withSound': ['有声', 'Sound'],
   'directModel.value.withoutSound': ['无声', 'No sound'],
-  'directModel.batchCount': ['{{count}} 个结果', '{{count}} results'],
+  'directModel.batchCount': ['{{count}} 个结果', '{{count}} {{count:result|results}}'],
 } as const satisfies MessageFamily;

@@ -37,7 +37,7 @@ export const musicMessages = {
   'musicPackage.library': ['音乐分类', 'Music categories'],
   'musicPackage.checkUpdate': ['检查更新', 'Check for updates'],
   'musicPackage.checking': ['检查中…', 'Checking…'],
-  'musicPackage.trackCount': ['{{count}} 首', '{{count}} tracks'],
+  'musicPackage.trackCount': ['{{count}} 首', '{{count}} {{count:track|tracks}}'],
   'musicPackage.aiGenerated': ['AI 生成', 'AI-generated'],
   'musicPackage.state.optional': ['可选下载，不随应用安装', 'Optional download; not installed with the app'],
   'musicPackage.state.installed': [

@@ -71,7 +71,7 @@ function isEmptyGroup({ groupMemberCount, badge }: CreativeNodeData): boolean {
 
 function MemberCount({ data: { groupMemberCount: count, badge } }: { data: CreativeNodeData }): ReactNode {
   const { t } = useLocale();
-  const text = typeof count === 'number' ? t(count === 1 ? 'node.groupCountOne' : 'node.groupCount', { count }) : badge;
+  const text = typeof count === 'number' ? t('node.groupCount', { count }) : badge;
   return text ? <span className="count">{text}</span> : null;
 }
 

@@ -57,7 +57,7 @@ export const appMessages = {
   'vevavi.redoShortcutLabel': ['重做（Ctrl+Y）', 'Redo (Ctrl+Y)'],
   'vevavi.redoTooltip': ['重做 · Ctrl+Y', 'Redo · Ctrl+Y'],
   'vevavi.trash': ['回收站', 'Trash'],
-  'vevavi.trashWithCount': ['回收站，{{count}} 项', 'Trash, {{count}} items'],
+  'vevavi.trashWithCount': ['回收站，{{count}} 项', 'Trash, {{count}} {{count:item|items}}'],
   'vevavi.trashLoading': ['正在读取回收站…', 'Loading the trash…'],
   'vevavi.shortcutsLabel': ['查看画布快捷键', 'View the canvas shortcuts'],
   'vevavi.shortcuts': ['快捷键', 'Shortcuts'],

@@ -47,7 +47,7 @@ function openToolBar(
   return { update, hideMaterialLibrary, edits, context, enabled, user: pageUser(), unmount: page.unmount };
 }
 
-const always = ['New node', 'Import node', 'Select nodes', 'Trash, 1 items', 'View the canvas shortcuts'];
+const always = ['New node', 'Import node', 'Select nodes', 'Trash, 1 item', 'View the canvas shortcuts'];
 
 test('offers what the canvas allows', () => {
   const group = sampleNode({ id: 'group', kind: 'group' });
