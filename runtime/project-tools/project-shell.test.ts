@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it } from 'vitest';
 import { detectHostRuntimes } from '../infrastructure/process/host-runtimes.js';
@@ -158,4 +158,11 @@ it('runs with more access only what the user has allowed, to the letter', async 
     'TMPDIR',
   ]);
   expect(readFileSync(elevation.hostReadPaths[0]!, 'utf8')).toBe('brief');
+});
+
+it('says what is missing when the folder of the project is gone', async () => {
+  const { shell, sessionId, project, runs } = open(() => Promise.reject(new Error('not reached')));
+  rmSync(project.path, { recursive: true });
+  await expect(shell.run({ sessionId, command: 'ls' })).rejects.toThrow('Project working directory is unavailable');
+  expect(runs()).toEqual([]);
 });

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, realpathSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import type { ProjectShellRun, WorkspaceCapabilities } from '../../shared/contracts/workspace.js';
@@ -14,6 +14,7 @@ import type {
 } from '../infrastructure/process/sandboxed-command-execution-service.js';
 import type { ToolInputApproval } from '../modules/agent-execution/application/agent-approval-gates.js';
 import type { ProjectShellRunOutcome } from '../modules/workspace/project-workspace.js';
+import { canonicalProjectRoot } from '../project-folder/project-paths.js';
 import type { Services } from '../store/store-services.js';
 import { type ApplicationFolders, foldersClosedToCommands } from './folders-closed-to-commands.js';
 import { validateProjectShellCommand } from './project-shell-command.js';
@@ -115,7 +116,7 @@ export class ProjectShellService {
     const executable = this.#requireShell();
     const location = this.#location(input);
     const workspace = this.#locations.sessionWorkspace(sessionId);
-    const cwd = location.kind === 'session' ? workspace : boundFolder(location.displayPath);
+    const cwd = location.kind === 'session' ? workspace : canonicalProjectRoot(location.displayPath);
     const [temporary, home] = [join(workspace, '.shell', 'tmp'), join(workspace, '.home')];
     for (const folder of [temporary, home]) mkdirSync(folder, { recursive: true });
 
@@ -235,12 +236,6 @@ export class ProjectShellService {
       console.error('The canvas could not be read after a command', error);
     }
   }
-}
-
-function boundFolder(path: string): string {
-  const folder = realpathSync.native(path);
-  if (!existsSync(folder)) throw new Error('Project working directory is no longer accessible');
-  return folder;
 }
 
 function timeoutOf({ timeoutMs }: { timeoutMs?: unknown }): number {
