@@ -9,6 +9,7 @@ import type { HostRuntimes } from '../infrastructure/process/host-runtimes.js';
 import { preflightRuntimeBundles } from '../infrastructure/process/runtime-bundle-manifest.js';
 import type { SandboxedCommandExecutionService } from '../infrastructure/process/sandboxed-command-execution-service.js';
 import type { ToolInputApproval } from '../modules/agent-execution/application/agent-approval-gates.js';
+import { canonicalProjectRoot } from '../project-folder/project-paths.js';
 import type { ProjectShellService } from '../project-tools/project-shell.js';
 import { ambrelCliApprovalEffectInput, assertAmbrelCliApproval, usualExecuteTimeoutMs } from './ambrel-cli-approval.js';
 import {
@@ -200,7 +201,7 @@ export class AmbrelCliService {
     const wanted = !cwdId || cwdId === sessionId ? 'session' : cwdId;
     const location = this.#deps.projectShell.locations(sessionId).find(({ id }) => id === wanted);
     if (!location) throw new Error('Ambrel CLI working directory is outside the current Project');
-    return { label: location.label, path: realpathSync(location.displayPath) };
+    return { label: location.label, path: canonicalProjectRoot(location.displayPath) };
   }
 
   async #whileCancellable<T>(

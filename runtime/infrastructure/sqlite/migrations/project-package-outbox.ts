@@ -4,7 +4,7 @@ const projectOfSession = (row: string) => `(SELECT project_id FROM sessions WHER
 const projectOfCanvas = (row: string) => `(SELECT project_id FROM canvases WHERE id = ${row}.vevavi_id)`;
 const projectOfRun = (row: string) => `(SELECT owner_project_id FROM agent_runs WHERE id = ${row}.run_id)`;
 
-/** Every table that a project's portable package copies, and how a row of it leads to the project. */
+/** The tables whose changes outdate the portable package of a project, and how a row of each leads to the project. */
 const ownedTables: Readonly<Record<string, (row: string) => string>> = {
   projects: (row) => `${row}.id`,
   canvases: (row) => `${row}.project_id`,
