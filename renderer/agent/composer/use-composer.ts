@@ -16,7 +16,7 @@ export interface ComposerMessage {
   nodeIds: string[];
   /**
    * Brings back a message that did not get through, by default into the draft that it came from. What has been written
-   * there since stays; undo then brings the message.
+   * there since stays; undo then returns the message.
    */
   putBack(draftKey?: string): void;
 }
