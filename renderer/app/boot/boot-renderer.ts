@@ -6,6 +6,7 @@ import type { ComponentType } from 'react';
 import { appearanceStore } from '../bridge/appearance-store.js';
 import { keptTexts } from '../bridge/kept-texts.js';
 import { installRendererErrorLogging } from '../errors/report-client-error.js';
+import { keepKeysInLists } from './keep-keys-in-lists.js';
 import { type RendererWindowKind, rendererWindow } from './renderer-window.js';
 
 /** Each window loads its own screens only. */
@@ -24,6 +25,7 @@ export async function bootRenderer(): Promise<void> {
   const shown = rendererWindow(window.location.search);
   if (shown.platform) document.documentElement.dataset.platform = shown.platform;
   installRendererErrorLogging(shown.name);
+  keepKeysInLists();
   const [{ mountWindow }, Content] = await Promise.all([
     import('./mount-window.js'),
     contents[shown.kind](),
