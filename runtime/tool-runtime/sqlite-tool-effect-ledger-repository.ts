@@ -2,7 +2,7 @@ import type { SQLiteConnection } from '../infrastructure/sqlite/connection.js';
 import type { SQLiteRow } from '../infrastructure/sqlite/record-mappers.js';
 import { readManifest, readPhase } from './receipt-mapping.js';
 import type {
-  ReceiptApprovalRule,
+  ReceiptCompletion,
   ToolEffectLedgerRepository,
   ToolEffectReceipt,
 } from './tool-effect-ledger-repository.js';
@@ -41,21 +41,12 @@ export class SQLiteToolEffectLedgerRepository implements ToolEffectLedgerReposit
     };
   }
 
-  completeReceipt(
-    input: {
-      receiptId: string;
-      expectedRevision: number;
-      attempt: number;
-      leaseToken: string;
-      outcomeJson: string;
-      timestamp: number;
-    } & ReceiptApprovalRule,
-  ): boolean {
+  completeReceipt(completion: ReceiptCompletion): boolean {
     const approval =
-      'approvalIdMustBeNull' in input
+      'approvalIdMustBeNull' in completion
         ? { rule: 'none', approvalId: null }
-        : { rule: input.approvalId === undefined ? 'any' : 'same', approvalId: input.approvalId ?? null };
-    return this.#statements.complete.run({ ...input, ...approval }).changes === 1;
+        : { rule: completion.approvalId === undefined ? 'any' : 'same', approvalId: completion.approvalId ?? null };
+    return this.#statements.complete.run({ ...completion, ...approval }).changes === 1;
   }
 
   appendEvent(event: { receiptId: string; type: string; payloadJson: string; timestamp: number }): number {

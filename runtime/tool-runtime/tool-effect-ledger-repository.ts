@@ -23,20 +23,20 @@ export interface ToolEffectReceipt extends DurableTaskFence {
 /** With an `approvalId` the receipt takes it on, unless it names another one. */
 export type ReceiptApprovalRule = { approvalId?: string | null } | { approvalIdMustBeNull: true };
 
+export type ReceiptCompletion = {
+  receiptId: string;
+  expectedRevision: number;
+  attempt: number;
+  leaseToken: string;
+  outcomeJson: string;
+  timestamp: number;
+} & ReceiptApprovalRule;
+
 /** Lets an effect complete its own receipt in the transaction of its change. Runs inside that transaction. */
 export interface ToolEffectLedgerRepository {
   getReceipt(receiptId: string): ToolEffectReceipt | undefined;
   /** False, and nothing written, unless the receipt runs and is as the effect last saw it. */
-  completeReceipt(
-    input: {
-      receiptId: string;
-      expectedRevision: number;
-      attempt: number;
-      leaseToken: string;
-      outcomeJson: string;
-      timestamp: number;
-    } & ReceiptApprovalRule,
-  ): boolean;
+  completeReceipt(completion: ReceiptCompletion): boolean;
   /** Gives the sequence number. */
   appendEvent(event: { receiptId: string; type: string; payloadJson: string; timestamp: number }): number;
 }
