@@ -12,8 +12,8 @@ import { resolveProjectPath } from '../../project-folder/project-paths.js';
 import type { CheckpointRow } from '../../project-folder/project-state-reader.js';
 import { fittingTitle } from '../asset-fabric/asset-names.js';
 import { artifactItemSnapshot } from '../assets/artifact-item-snapshot.js';
+import { positiveIntegerOr1, rewriteJson, textOrNull } from './checkpoint-values.js';
 import type { PortableRestore } from './portable-project-restore.js';
-import { positiveIntegerOr1, rewriteJson, textOrNull } from './restore-portable-conversations.js';
 
 /** The items of the workspace, by the ids that the package has for them. */
 export type RestoredItems = ReadonlyMap<unknown, ArtifactItem>;

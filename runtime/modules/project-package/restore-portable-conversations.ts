@@ -11,6 +11,7 @@ import { isText } from '../../project-folder/outside-values.js';
 import { isDateText } from '../../project-folder/project-package.js';
 import type { CheckpointRow } from '../../project-folder/project-state-reader.js';
 import { initialGoal } from '../conversation/session-creation-service.js';
+import { positiveIntegerOr1, rewriteJson, textOrNull } from './checkpoint-values.js';
 import type { PortableRestore } from './portable-project-restore.js';
 
 /** A conversation as it was, but that it waits for nothing and asks the user before risky work. */
@@ -144,19 +145,6 @@ function parseJson(text: string): unknown {
   } catch {
     return undefined;
   }
-}
-
-/** Stored JSON with the new ids. */
-export function rewriteJson({ rewriteIds }: PortableRestore, stored: unknown): string | null {
-  return isText(stored) ? JSON.stringify(rewriteIds(JSON.parse(stored))) : null;
-}
-
-export function textOrNull(value: unknown): string | null {
-  return isText(value) ? value : null;
-}
-
-export function positiveIntegerOr1(value: unknown): number {
-  return Number.isSafeInteger(value) && (value as number) > 0 ? (value as number) : 1;
 }
 
 function timesOf({ timestamp }: PortableRestore, { created_at, updated_at }: CheckpointRow) {

@@ -1,0 +1,17 @@
+import { isText } from '../../project-folder/outside-values.js';
+import type { PortableRestore } from './portable-project-restore.js';
+
+// Values from the rows of a package as the workspace takes them. A package may come from anywhere.
+
+/** Stored JSON with the new ids. */
+export function rewriteJson({ rewriteIds }: PortableRestore, stored: unknown): string | null {
+  return isText(stored) ? JSON.stringify(rewriteIds(JSON.parse(stored))) : null;
+}
+
+export function textOrNull(value: unknown): string | null {
+  return isText(value) ? value : null;
+}
+
+export function positiveIntegerOr1(value: unknown): number {
+  return Number.isSafeInteger(value) && (value as number) > 0 ? (value as number) : 1;
+}
