@@ -48,6 +48,8 @@ export interface LeasedExecution {
   recordId: string;
   owner: string;
   leaseMs: number;
+  /** Then the journal stays as it is, and the next attempt goes on from there. */
+  isInterrupted(): boolean;
 }
 
 const recoverable = 'ambrel_remote_recovery_required';
@@ -164,10 +166,11 @@ async function downloadMedia(
 /** What was paid for stays at the service, and can be asked for by its id. */
 function needsRecovery(
   { executions }: AmbrelCliDeliveryParts,
-  { recordId: id, owner }: LeasedExecution,
+  { recordId: id, owner, isInterrupted }: LeasedExecution,
   code: 'artifact_staging_failed' | 'artifact_delivery_failed',
   { cause, otherwise, describe }: { cause: unknown; otherwise: string; describe: (message: string) => string },
-): DomainError {
+): unknown {
+  if (isInterrupted()) return cause;
   const message = normalizeAgentToolBatchError((cause instanceof Error && cause.message) || otherwise);
   executions.markNeedsAttention({ id, owner, code, message });
   return new DomainError(recoverable, describe(message), undefined, { cause });

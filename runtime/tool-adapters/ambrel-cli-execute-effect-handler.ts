@@ -222,7 +222,13 @@ class PaidCall {
         throw new Error(errorMessage ?? messageOf(cause, 'Provider execution cannot be recovered'), { cause });
       }
     }
-    return { execution: this.#execution, recordId: id, owner: this.#owner, leaseMs: this.#leaseMs };
+    return {
+      execution: this.#execution,
+      recordId: id,
+      owner: this.#owner,
+      leaseMs: this.#leaseMs,
+      isInterrupted: () => this.#isInterrupted(),
+    };
   }
 
   async #submitOrQuery(
@@ -231,12 +237,13 @@ class PaidCall {
   ): Promise<AmbrelCliRunResult> {
     const { executions } = this.#options;
     const { recordId, owner } = leased;
-    let isStarted = false;
+    const { phase, externalExecutionId } = executions.requireRecord(recordId);
+    /** An earlier attempt may have got that far, as before a laptop slept. */
+    let isStarted = phase !== 'prepared';
     const onStart = () => {
       isStarted = true;
     };
     try {
-      const { phase, externalExecutionId } = executions.requireRecord(recordId);
       if (phase !== 'prepared') {
         if (!externalExecutionId) throw new Error('Provider execution is missing its remote executionId');
         return await this.#query(leased, externalExecutionId, Math.min(this.#input.timeoutMs, queryTimeoutMs));
@@ -255,9 +262,11 @@ class PaidCall {
   }
 
   /** From here on a crash costs nothing: the next start fetches what was ordered. */
-  #noteOrder({ recordId, owner }: LeasedExecution, executionId: string): void {
+  #noteOrder({ recordId, owner, leaseMs }: LeasedExecution, executionId: string): void {
     const { executions } = this.#options;
     if (executions.requireRecord(recordId).phase !== 'submitting') return;
+    // The clock may have been set since.
+    executions.claimLease(recordId, owner, leaseMs);
     executions.recordSubmitted(recordId, owner, executionId);
     this.#bind(executionId);
   }
@@ -360,7 +369,7 @@ class PaidCall {
   #query({ recordId, owner, leaseMs }: LeasedExecution, executionId: string, timeoutMs: number) {
     const { executions, pause } = this.#options;
     const look = () => {
-      executions.renewLease(recordId, owner, leaseMs);
+      executions.claimLease(recordId, owner, leaseMs);
       return this.#run({ mode: 'inspect', args: ['status', executionId], cwdId: this.#input.cwdId, timeoutMs });
     };
     return outlastOutage(look, { isOutage: isQueryOutage, signal: this.#execution.signal, pause });

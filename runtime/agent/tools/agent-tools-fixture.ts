@@ -79,6 +79,7 @@ export function openAgentTools(
   return {
     ...opened,
     context,
+    scope,
     sessionId,
     vevaviId,
     runId,

@@ -6,6 +6,7 @@ import type { AmbrelCliRunInput, AmbrelCliRunResult } from '../../ambrel-cli/amb
 import { AmbrelCliProcessStartError } from '../../ambrel-cli/ambrel-cli-service.js';
 import { parseAmbrelCliOutput } from '../../ambrel-cli/parse-ambrel-cli-output.js';
 import { CredentialError } from '../../host-link/credential-error.js';
+import { runtimeStopped } from '../../modules/durable-task/runtime-stopped.js';
 import { normalizeAmbrelCliExecuteInput } from '../../tool-adapters/ambrel-cli-execute-contract.js';
 import type { PaidGenerationParts } from '../../tool-tasks/paid-generation-package.js';
 import { paidGenerationApproval } from '../approvals/paid-generation-approval.js';
@@ -222,6 +223,16 @@ it('brings home what was paid for although network and service are away for a wh
   expect(await generate()).toMatchObject({ status: 'delivered' });
   expect(calls.map(({ args }) => args[0])).toEqual(['z-image', ...Array(5).fill('status')]);
   expect(cards()).toHaveLength(1);
+});
+
+it('leaves an order to the next start when the application ends during its download', async () => {
+  const { generate, media, journal, scope } = openGeneration(delivered);
+  media.mockImplementation(async () => {
+    scope.cancel(new Error(runtimeStopped));
+    throw new Error('The download was stopped');
+  });
+  await expect(generate()).rejects.toThrow(runtimeStopped);
+  expect(journal()).toMatchObject([{ phase: 'staging' }]);
 });
 
 it('stops a model after three equal failures, until the user agrees to another one', async () => {
