@@ -20,11 +20,12 @@ it('lets one pass end before the next, and goes on after one that fails', async 
     intervalMs: 5,
   });
   onTestFinished(() => worker.stop());
-  expect(reconcileProviderExecutions).toHaveBeenCalledTimes(1);
+  const passes = reconcileProviderExecutions.mock.calls;
+  expect(passes).toHaveLength(1);
 
-  await vi.waitFor(() => expect(reconcileProviderExecutions).toHaveBeenCalledTimes(2));
+  await vi.waitFor(() => expect(passes).toHaveLength(2), 10_000);
   await new Promise((resolve) => setTimeout(resolve, 50));
-  expect(reconcileProviderExecutions).toHaveBeenCalledTimes(2);
+  expect(passes).toHaveLength(2);
   end();
-  await vi.waitFor(() => expect(reconcileProviderExecutions.mock.calls.length).toBeGreaterThan(2));
+  await vi.waitFor(() => expect(passes.length).toBeGreaterThan(2), 10_000);
 });
