@@ -98,26 +98,29 @@ export function ComposerForm(props: ComposerFormProps): ReactNode {
           onChoose={menus.chooseMention}
         />
       )}
-      <ComposerEditor
-        ref={editorRef}
-        text={draft.text}
-        caret={draft.caret}
-        skillToken={skillToken}
-        references={shownReferences}
-        editable={!blocked}
-        placeholder={placeholder}
-        aria={{
-          'aria-label': t('agent.composer.inputLabel'),
-          'aria-autocomplete': 'list',
-          'aria-activedescendant': menus.activeRowId,
-        }}
-        onChange={(text, caret) => composer.edit({ text, caret, typed: true })}
-        onInsert={insert}
-        onUndo={composer.undo}
-        onRedo={composer.redo}
-        onKeyDown={onKeyDown}
-      />
-      {!draft.text && !blocked && props.hint && <p className="composer__hint">{props.hint}</p>}
+      {/* The hint keeps its room while the first words are written, or they would jump under the user's eyes. */}
+      <div className={draft.text ? 'composer__text is-written' : 'composer__text'}>
+        <ComposerEditor
+          ref={editorRef}
+          text={draft.text}
+          caret={draft.caret}
+          skillToken={skillToken}
+          references={shownReferences}
+          editable={!blocked}
+          placeholder={placeholder}
+          aria={{
+            'aria-label': t('agent.composer.inputLabel'),
+            'aria-autocomplete': 'list',
+            'aria-activedescendant': menus.activeRowId,
+          }}
+          onChange={(text, caret) => composer.edit({ text, caret, typed: true })}
+          onInsert={insert}
+          onUndo={composer.undo}
+          onRedo={composer.redo}
+          onKeyDown={onKeyDown}
+        />
+        {!blocked && props.hint && <p className="composer__hint">{props.hint}</p>}
+      </div>
       {props.footer}
     </form>
   );
