@@ -53,8 +53,8 @@ export function cutToBytes(text: string, maximumBytes: number): string {
   return bytes.toString('utf8', 0, end);
 }
 
-/** "Name", "Name 2", "Name 3" and so on; whoever finds none free among them gives up. */
-export function* numberedNames(stem: string, extension = ''): Generator<string> {
-  yield stem + extension;
-  for (let number = 2; number <= 10_000; number += 1) yield `${stem} ${number}${extension}`;
+/** "Name", "Name 2", "Name 3" and so on, or from a later one on; whoever finds none free among them gives up. */
+export function* numberedNames(stem: string, extension = '', first = 1): Generator<string> {
+  if (first === 1) yield stem + extension;
+  for (let number = Math.max(2, first); number <= 10_000; number += 1) yield `${stem} ${number}${extension}`;
 }

@@ -151,7 +151,7 @@ it('makes all pieces of a picture with one command, in order, or none after one 
 });
 
 it('lays the pieces as they lie in the picture, clear of other cards, and one undo takes them back', async () => {
-  const { transform, draft, canvas, send, sessionId, services, vevaviId } = await openPicture();
+  const { transform, draft, canvas, corners, send, sessionId, services, vevaviId } = await openPicture();
   const targetNodeId = await draft('split');
   const placeOf = (id: string) => canvas().nodes.find((node) => node.id === id)!.position;
   // Room for the first piece, but for no other.
@@ -178,7 +178,10 @@ it('lays the pieces as they lie in the picture, clear of other cards, and one un
   }
 
   await send({ type: 'vevavi.undo', sessionId });
-  expect(canvas().nodes.map(({ id }) => id)).toEqual(others);
+  expect(canvas().nodes.map(({ id }) => id)).toEqual(others.filter((id) => id !== targetNodeId));
+  await send({ type: 'vevavi.redo', sessionId });
+  expect(canvas().nodes).toHaveLength(others.length + added.length);
+  expect(await corners(targetNodeId)).toEqual({ from: [0, 0], to: [49, 29] });
 });
 
 it('frees the card when it fails or is stopped', async () => {

@@ -9,11 +9,11 @@ import { beginCopy, clearCopies, dropCopies, offerCopy, openCopiesFolder } from 
 
 export interface CopiesAheadInput {
   files: readonly string[];
-  /** What the work writes into files of its own. */
+  /** What the work writes into a file of its own, once for each time that it stands here. */
   texts?: readonly string[];
   /** Into which the work copies them. */
   projectRoot: string;
-  /** How often it copies each file and text. */
+  /** How often it copies each file. */
   copiesOfEach: number;
 }
 
@@ -52,11 +52,9 @@ export async function withCopiesAhead<T>(input: CopiesAheadInput, work: () => T)
     }
   };
   const writeText = async (text: string) => {
-    for (let made = 0; made < copiesOfEach; made += 1) {
-      const path = begin();
-      await writeFile(path, text, { flag: 'wx', flush: true });
-      offerCopy(sha256Hex(text), { path, isFlushed: true });
-    }
+    const path = begin();
+    await writeFile(path, text, { flag: 'wx', flush: true });
+    offerCopy(sha256Hex(text), { path, isFlushed: true });
   };
   try {
     await forEachAtOnce([...new Set(files)], copyFile, copiedAtOnce);

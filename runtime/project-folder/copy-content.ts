@@ -14,11 +14,20 @@ const mode = constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE;
  * the copy would survive a power cut already.
  */
 export function copyContent(source: string, target: string): boolean {
+  const ready = placeReadyCopy(source, target);
+  if (ready) return ready.isFlushed;
+  const before = statSync(source, { bigint: true });
+  copyFileSync(source, target, mode);
+  passOnIdentity(before, statSync(source, { bigint: true }), statSync(target, { bigint: true }));
+  return false;
+}
+
+/** The whole file is there at once, but only if a copy was made ahead. Answers that copy. */
+export function placeReadyCopy(source: string, target: string): { isFlushed: boolean } | undefined {
   const before = statSync(source, { bigint: true });
   const ready = takeReadyCopy(before, target);
-  if (!ready) copyFileSync(source, target, mode);
-  passOnIdentity(before, statSync(source, { bigint: true }), statSync(target, { bigint: true }));
-  return ready?.isFlushed === true;
+  if (ready) passOnSha256(before, statSync(target, { bigint: true }));
+  return ready;
 }
 
 /** Makes a new file that survives a power cut. */

@@ -22,14 +22,23 @@ export function uniqueNodeFileName(input: {
   /** Gives the extension. Without it, the content is text that we write ourselves. */
   sourceName?: string;
   currentFileName?: string;
+  /** A card holds its name also while its file is missing. */
+  isReserved?: (name: string) => boolean;
+  /** For many names at one moment: by the first name, how many were found taken. */
+  takenNames?: Map<string, number>;
 }): string {
-  const { vevaviRoot, title, sourceName, currentFileName } = input;
+  const { vevaviRoot, title, sourceName, currentFileName, isReserved = () => false, takenNames } = input;
   const extension = sourceName === undefined ? '.md' : fileExtension(sourceName) || '.bin';
   if (currentFileName !== undefined && extname(currentFileName).toLowerCase() === extension.toLowerCase()) {
     return currentFileName;
   }
-  for (const name of numberedNames(nodeFileStem(title), extension)) {
-    if (!existsSync(resolveVevaviPath(vevaviRoot, name))) return name;
+  const stem = nodeFileStem(title);
+  let taken = takenNames?.get(stem + extension) ?? 0;
+  for (const name of numberedNames(stem, extension, taken + 1)) {
+    taken += 1;
+    if (existsSync(resolveVevaviPath(vevaviRoot, name)) || isReserved(name)) continue;
+    takenNames?.set(stem + extension, taken);
+    return name;
   }
   throw new Error('Could not allocate a unique filename for the Node');
 }

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import type { ArtifactItem } from '../../shared/contracts/assets.js';
 import type { PlacedCollection } from '../modules/artifact-delivery/pi-artifact-collection-delivery-service.js';
+import { estimateVevaviNodeSize } from '../modules/vevavi/layout/vevavi-node-size.js';
 import { fileContentIdentity } from '../project-folder/atomic-files.js';
 import { openWiredServices } from './wired-services-fixture.js';
 
@@ -77,7 +78,8 @@ it('gives everything cards of their own when the one that asked is gone', async 
   expect(connectedSourceNodeIds).toEqual([]);
   const cards = canvas().nodes.filter(({ id }) => nodeIds.includes(id));
   expect(cards.map(({ data }) => data.title)).toEqual(['one.png', 'two.png']);
-  expect(cards[1]!.position.x - cards[0]!.position.x).toBe(28);
+  const [one, two] = cards.map((card) => ({ ...card.position, ...estimateVevaviNodeSize(card) }));
+  expect(two).toMatchObject({ x: one!.x + one!.width + 48, y: one!.y });
   expect(canvas().edges.map(({ source, target }) => [source, target])).toEqual(nodeIds.map((id) => [note, id]));
 });
 

@@ -25,6 +25,7 @@ export function createVevaviHost({ options, services }: StoreContext): VevaviHos
     clearMeasuredNodeGeometry: (id, nodeIds) => services.vevaviGeometryMeasurements.clearMany(id, nodeIds),
     nextVevaviNodePosition: (id, sourceNodeIds) => services.vevaviNodePlacement.next(id, sourceNodeIds),
     nextVevaviNodePositions: (...input) => services.vevaviNodePlacement.nextForEach(...input),
+    nextResultPositions: (...input) => services.vevaviNodePlacement.nextForResults(...input),
 
     commitVevaviFileJournal: (journal) => services.vevaviFileJournal.commit(journal),
     rollbackVevaviFileJournal: (journal) => services.vevaviFileJournal.rollback(journal),

@@ -23,6 +23,8 @@ export type CreativeNodeData = Record<string, unknown> &
   VevaviNodeData & {
     kind?: VevaviNode['kind'];
     agentRunning?: boolean;
+    /** For the user's answer. */
+    agentWaiting?: boolean;
     mergedSelection?: boolean;
     multiSelectionDragTarget?: boolean;
 

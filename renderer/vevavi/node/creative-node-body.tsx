@@ -34,10 +34,10 @@ export function CreativeNodeBody({
         <span className={`cut ${isSaid ? 'is-said' : ''}`} lang={textLanguage(displayTitle)}>
           {displayTitle}
         </span>
-        {data.agentRunning && presentation !== 'operation' && (
+        {(data.agentRunning || data.agentWaiting) && presentation !== 'operation' && (
           <span className="creative-node__running" role="status">
-            <WorkingMark />
-            {t('node.status.running')}
+            {data.agentWaiting ? <Icon name="harness" className="icon--small" /> : <WorkingMark />}
+            {t(data.agentWaiting ? 'node.status.waitingApproval' : 'node.status.running')}
           </span>
         )}
       </div>

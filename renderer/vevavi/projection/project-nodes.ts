@@ -23,6 +23,8 @@ export interface NodeProjectionInput {
   nodes: VevaviNode[];
   sessionId?: string;
   activeAgentNodeIds: string[];
+  /** Their work waits for the user's answer. */
+  waitingNodeIds?: string[];
   locale: AppLocale;
   view: Pick<
     VevaviViewState,
@@ -136,6 +138,7 @@ function addedData(node: VevaviNode, scene: Scene): Partial<CreativeNodeData> {
     kind,
     geometrySessionId: scene.sessionId,
     agentRunning: scene.agentNodeIds.has(id),
+    agentWaiting: scene.waitingNodeIds?.includes(id) || undefined,
     mergedSelection: isSelected && selected.size > 1,
     onResize: sharedCallbacks.onResize,
   };

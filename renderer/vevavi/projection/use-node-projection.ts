@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { useActiveSession, useActiveVevavi, useProviders, useWorkspace } from '../../app/replica/use-workspace.js';
@@ -17,6 +18,7 @@ export function useNodeProjection(context: VevaviContext): ProjectedNode[] {
   const stored = useActiveVevavi((vevavi) => vevavi.nodes);
   const sessionId = useActiveSession((session) => session.id);
   const activeAgentNodeIds = useWorkspace(({ snapshot }) => snapshot?.activeAgentNodeIds);
+  const waitingNodeIds = useActiveSession(({ runs }) => waitingNodes(runs));
   const view = useVevaviView((state) => ({
     selectedNodeIds: state.selectedNodeIds,
     renamingGroupId: state.renamingGroupId,
@@ -38,6 +40,7 @@ export function useNodeProjection(context: VevaviContext): ProjectedNode[] {
           nodes,
           sessionId,
           activeAgentNodeIds: activeAgentNodeIds ?? [],
+          waitingNodeIds,
           locale,
           view,
           sharedCallbacks,
@@ -46,7 +49,14 @@ export function useNodeProjection(context: VevaviContext): ProjectedNode[] {
         },
         known,
       ),
-    [nodes, sessionId, activeAgentNodeIds, locale, view, sharedCallbacks, callbacks, bars, known],
+    [nodes, sessionId, activeAgentNodeIds, waitingNodeIds, locale, view, sharedCallbacks, callbacks, bars, known],
+  );
+}
+
+/** Their runs go on once the user has answered. */
+function waitingNodes(runs: readonly AgentRun[]): string[] {
+  return runs.flatMap(({ status, vevaviNodeId }) =>
+    status === 'waiting_approval' && vevaviNodeId ? [vevaviNodeId] : [],
   );
 }
 

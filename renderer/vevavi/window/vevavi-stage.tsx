@@ -10,6 +10,7 @@ import { VevaviNodeTypeMenu } from '../navigation/vevavi-node-type-menu.js';
 import { VevaviTrashPanel } from '../navigation/vevavi-trash-panel.js';
 import { ArrivingFiles } from '../workspace/arriving-files.js';
 import { beginNode } from '../workspace/begin-node.js';
+import { useStrayClicks } from '../workspace/use-stray-clicks.js';
 import { dragOverVevavi, dropOnVevavi } from '../workspace/vevavi-drops.js';
 import { createGroup, goThroughHistory, importNodes, quickAlign, redo, undo } from '../workspace/vevavi-edits.js';
 import { GroupButton } from './group-button.js';
@@ -27,6 +28,7 @@ export function VevaviStage({ context }: { context: VevaviContext }): ReactNode 
   const libraryOpen = useMaterialLibraryState((state) => state.libraryOpen);
   const [isDragging, setDragging] = useState(false);
   const isCovered = libraryOpen && !isDragging;
+  const strayClicks = useStrayClicks();
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it only leaves the focus where it is.
     <section
@@ -40,6 +42,7 @@ export function VevaviStage({ context }: { context: VevaviContext }): ReactNode 
       <div
         className={`stage__vevavi ${isCovered ? 'is-covered' : ''}`}
         inert={isCovered}
+        {...strayClicks}
         onDragOver={dragOverVevavi}
         onDrop={(event) => void dropOnVevavi(context, event)}
       >

@@ -11,7 +11,7 @@ import type { ChangeVevavi, VevaviChangeContext } from '../vevavi/application/ch
 import { shownEdgeChanges } from '../vevavi/application/shown-edge-changes.js';
 import { vevaviNodeUpserts } from '../vevavi/application/vevavi-node-upserts.js';
 import type { VevaviRelationService } from '../vevavi/application/vevavi-relation-service.js';
-import { positionWithinVevavi } from '../vevavi/domain/vevavi-position.js';
+import { estimateVevaviNodeSize } from '../vevavi/layout/vevavi-node-size.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
 import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
 import type { VevaviFileBindingService } from '../vevavi-files/vevavi-file-binding-service.js';
@@ -80,7 +80,7 @@ export interface PiArtifactCollectionDeliveryDependencies {
     VevaviHost,
     | 'getVevaviId'
     | 'resolveSemanticSourceNodeIds'
-    | 'nextVevaviNodePosition'
+    | 'nextResultPositions'
     | 'insertNode'
     | 'insertEdge'
     | 'recordArtifactVersion'
@@ -107,8 +107,6 @@ interface Placed {
   item: ArtifactItem;
 }
 
-/** Each further card of a delivery lies a little below the one before it, like sheets of paper. */
-const cascade = 28;
 /** The card's own file, and the revision that is kept of it. */
 const copiesOfEach = 2;
 
@@ -233,15 +231,14 @@ export class PiArtifactCollectionDeliveryService {
     }
 
     const chosenPlace = options.choosePlace?.();
-    const base = chosenPlace ?? host.nextVevaviNodePosition(vevaviId, sourceNodeIds);
+    const places = chosenPlace ? [chosenPlace] : this.#placesOfNewCards(delivery);
     const placed = options.items.map((item, index): Placed => {
       const isTarget = index === 0 && targetNodeId !== undefined;
       const nodeId = isTarget ? targetNodeId : randomUUID();
       const versioned = this.#recordVersion(delivery, nodeId, item, options.verificationIds?.[index]);
       if (isTarget) this.#fill(delivery, nodeId, versioned, chosenPlace);
       else {
-        const shift = cascade * (targetNodeId ? index - 1 : index);
-        const place = positionWithinVevavi({ x: base.x + shift, y: base.y + shift });
+        const place = places[targetNodeId ? index - 1 : index]!;
         host.insertNode({ vevaviId, id: nodeId, kind: 'artifact', ...place, data: this.#nodeData(options, versioned) });
       }
       for (const source of sourceNodeIds) if (source !== nodeId) host.insertEdge(vevaviId, source, nodeId);
@@ -271,6 +268,15 @@ export class PiArtifactCollectionDeliveryService {
       ...shownEdgeChanges({ nodes: before.nodes, edges }, { nodes, edges: documents.listDocumentEdges(vevaviId) }),
     ];
     return { placed, changes };
+  }
+
+  #placesOfNewCards({ vevaviId, options, sourceNodeIds, targetNodeId: firstNodeId }: PlannedDelivery): Point[] {
+    const items = options.items.slice(firstNodeId ? 1 : 0);
+    if (items.length === 0) return [];
+    const sizes = items.map((item) =>
+      estimateVevaviNodeSize({ kind: 'artifact', data: this.#nodeData(options, item) }),
+    );
+    return this.#deps.host.nextResultPositions(vevaviId, sizes, { sourceNodeIds, firstNodeId });
   }
 
   #recordVersion(

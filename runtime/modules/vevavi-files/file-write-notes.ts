@@ -43,6 +43,15 @@ export function noteFileWrite(
   journal: VevaviFileJournalEntry[],
   note: FileWriteNote | RevisionCopyNote,
 ): void {
+  noteFileWrites(vevavi, journal, [note]);
+}
+
+/** The same for many at once. */
+export function noteFileWrites(
+  vevavi: NotedVevavi,
+  journal: VevaviFileJournalEntry[],
+  added: readonly (FileWriteNote | RevisionCopyNote)[],
+): void {
   const known = journal.find(({ target }) => isFileWriteNotes(target) && isAbout(vevavi, target));
   const notes =
     known?.target ?? resolveProjectPath(vevavi.projectRoot, `${notesFolder}/${prefixFor(vevavi)}${randomUUID()}.jsonl`);
@@ -50,7 +59,7 @@ export function noteFileWrite(
     journal.push({ target: notes });
     mkdirSync(dirname(notes), { recursive: true });
   }
-  appendFileSync(notes, `${JSON.stringify(note)}\n`);
+  appendFileSync(notes, added.map((note) => `${JSON.stringify(note)}\n`).join(''));
 }
 
 export function isFileWriteNotes(path: string): boolean {

@@ -3,7 +3,7 @@ import { existsSync, fsyncSync, openSync, renameSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { cutToBytes } from '../../../platform/file-names.js';
 import { replaceFile } from '../../project-folder/atomic-files.js';
-import { copyContent } from '../../project-folder/copy-content.js';
+import { copyContent, placeReadyCopy } from '../../project-folder/copy-content.js';
 import { withOpenFile } from '../../project-folder/identify-file.js';
 import { resolveVevaviPath, vevaviRelativePath } from '../../project-folder/project-paths.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
@@ -58,10 +58,17 @@ function backupOf(path: string): string {
 }
 
 function placeFile(source: string, target: string, isText: boolean): void {
+  // After a power cut the name could stand for an empty file, which would count as an edit. Media are too large for it.
+  const keep = (path: string, isFlushed: boolean) => {
+    if (isText && !isFlushed) withOpenFile(openSync(path, 'r+'), fsyncSync);
+  };
+  const ready = placeReadyCopy(source, target);
+  if (ready) {
+    keep(target, ready.isFlushed);
+    return;
+  }
   replaceFile(target, (temporaryPath) => {
-    const isFlushed = copyContent(source, temporaryPath);
-    // After a power cut the name could stand for an empty file, which would count as an edit. Media are too large for it.
-    if (isText && !isFlushed) withOpenFile(openSync(temporaryPath, 'r+'), fsyncSync);
+    keep(temporaryPath, copyContent(source, temporaryPath));
     // The name was free before, but a large file takes a while.
     if (existsSync(target)) throw new Error(`A file already exists where "${basename(target)}" belongs`);
   });

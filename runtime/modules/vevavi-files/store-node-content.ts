@@ -1,14 +1,15 @@
 import { randomUUID } from 'node:crypto';
-import { statSync } from 'node:fs';
-import { basename, resolve } from 'node:path';
-import { type FileContentIdentity, fileContentIdentity, replaceFile } from '../../project-folder/atomic-files.js';
+import { mkdirSync, statSync } from 'node:fs';
+import { basename, dirname, relative, resolve } from 'node:path';
+import { type FileContentIdentity, fileContentIdentity } from '../../project-folder/atomic-files.js';
 import { managedRevisionPath } from '../../project-folder/node-file-places.js';
-import { projectRelativePath, resolveVevaviPath } from '../../project-folder/project-paths.js';
+import { resolveVevaviPath, withForwardSlashes } from '../../project-folder/project-paths.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
 import type { VevaviFileJournalEntry } from '../vevavi/ports/vevavi-file-binding.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
 import { noteFileWrite } from './file-write-notes.js';
 import { replaceNodeFile } from './replace-node-file.js';
+import type { RevisionCopy } from './text-revisions-ahead.js';
 import type { VevaviContentKeeper } from './vevavi-content-keeper.js';
 
 export interface NewNodeContent {
@@ -22,6 +23,8 @@ export interface NewNodeContent {
   /** The file that it is read from. Absent: a text of ours. */
   source?: string;
   expectedHash?: string;
+  /** The copy for the new revision, if it was made before. */
+  ahead?: RevisionCopy;
   journal: VevaviFileJournalEntry[];
 }
 
@@ -35,18 +38,13 @@ export interface StoredNodeContent {
 
 /** The revision gets its copy first: until that is there and right, the folder of the canvas stays as it is. */
 export function storeNodeContent(keeper: VevaviContentKeeper, content: NewNodeContent): StoredNodeContent {
-  const { workspace, node, filePath, writeTo, source, expectedHash, journal } = content;
+  const { workspace, node, filePath, source, expectedHash, journal } = content;
   const { projectRoot, vevaviRoot } = workspace;
-  const id = randomUUID();
-  const copy = managedRevisionPath({ projectRoot, nodeId: node.id, revisionId: id, fileName: basename(filePath) });
   const target = resolveVevaviPath(vevaviRoot, filePath);
   const isInPlace = source !== undefined && resolve(source) === target;
   // The time is taken before the file is read: the next scan notices whoever changes it meanwhile.
   const presentMtimeMs = isInPlace ? statSync(target).mtimeMs : undefined;
-  noteFileWrite(workspace, journal, { nodeId: node.id, revisionId: id });
-  journal.push({ target: copy });
-  replaceFile(copy, writeTo);
-  const identity = fileContentIdentity(copy);
+  const { id, copy, ...identity } = content.ahead ?? copyForRevision(content);
   const { contentHash } = identity;
   if (expectedHash && expectedHash !== contentHash) {
     throw new Error('Node file does not match the immutable Artifact content');
@@ -64,5 +62,18 @@ export function storeNodeContent(keeper: VevaviContentKeeper, content: NewNodeCo
       revision: { id, isNew: true },
       isText: source === undefined,
     });
-  return { revision: { id, locator: projectRelativePath(projectRoot, copy), ...identity }, copy, fileMtimeMs };
+  const locator = withForwardSlashes(relative(resolve(projectRoot), copy));
+  return { revision: { id, locator, ...identity }, copy, fileMtimeMs };
+}
+
+function copyForRevision({ workspace, node, filePath, writeTo, journal }: NewNodeContent): RevisionCopy {
+  const { projectRoot } = workspace;
+  const id = randomUUID();
+  const copy = managedRevisionPath({ projectRoot, nodeId: node.id, revisionId: id, fileName: basename(filePath) });
+  noteFileWrite(workspace, journal, { nodeId: node.id, revisionId: id });
+  journal.push({ target: copy });
+  // Nobody looks for it before its revision is there, so it needs no other name meanwhile.
+  mkdirSync(dirname(copy), { recursive: true });
+  writeTo(copy);
+  return { id, copy, ...fileContentIdentity(copy) };
 }

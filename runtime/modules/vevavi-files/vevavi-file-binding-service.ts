@@ -9,10 +9,11 @@ import type { NodeRevisionRepository } from '../vevavi/ports/node-revision-repos
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
 import type { VevaviFileBindingInput, VevaviFileJournalEntry } from '../vevavi/ports/vevavi-file-binding.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
-import { itemFilePath, textFilePath } from './node-file-name.js';
+import { type CardFileNames, itemFilePath, textFilePath } from './node-file-name.js';
 import { storeNodeContent } from './store-node-content.js';
+import { takeTextRevision } from './text-revisions-ahead.js';
 import type { VevaviContentKeeper } from './vevavi-content-keeper.js';
-import type { VevaviFileBindingHost, VevaviWorkspacePersistenceRepository } from './vevavi-file-hosts.js';
+import type { VevaviFileBindingHost } from './vevavi-file-hosts.js';
 import type { VevaviFileJournalService } from './vevavi-file-journal-service.js';
 
 export interface VevaviFileBindingServiceDependencies {
@@ -27,13 +28,12 @@ export interface VevaviFileBindingServiceDependencies {
   host: VevaviFileBindingHost;
 }
 
-type CardFileNames = Pick<VevaviWorkspacePersistenceRepository, 'isFileBound'>;
-
 /** Puts the content of cards into real files, where users and other programs find it. */
 export class VevaviFileBindingService {
   readonly #deps: VevaviFileBindingServiceDependencies;
-  /** The names that are taken, by the journal of a change, in which hundreds of cards may get a file. */
+  /** The names that are taken, by the journal of a change, in which thousands of cards may get a file. */
   readonly #folders = new WeakMap<readonly VevaviFileJournalEntry[], CardFileNames>();
+  readonly #workspaces = new WeakMap<readonly VevaviFileJournalEntry[], VevaviWorkspace>();
 
   constructor(deps: VevaviFileBindingServiceDependencies) {
     this.#deps = deps;
@@ -44,14 +44,15 @@ export class VevaviFileBindingService {
     input: { vevaviId: string; nodeId: string; content: string } & VevaviFileBindingInput,
   ): NodeRevision | undefined {
     const { vevaviId, nodeId, content } = input;
-    const { documents, nodeRevisions, keeper, host } = this.#deps;
-    const workspace = host.vevaviWorkspace(vevaviId);
+    const { documents, nodeRevisions, keeper } = this.#deps;
+    const workspace = this.#workspaceOf(vevaviId, input.fileJournal);
     if (!workspace) return undefined;
     return this.#change(vevaviId, input, (journal) => {
       const node = this.#requireNode(vevaviId, nodeId);
       const filePath = textFilePath(this.#foldersOf(journal), workspace, node);
       const writeTo = (path: string) => writeFlushedText(path, content);
-      const stored = storeNodeContent(keeper, { workspace, node, filePath, writeTo, journal });
+      const ahead = takeTextRevision(nodeId, content);
+      const stored = storeNodeContent(keeper, { workspace, node, filePath, writeTo, ahead, journal });
       documents.updateNodeFileBinding({ vevaviId, nodeId, filePath, fileMtimeMs: stored.fileMtimeMs });
       return nodeRevisions.record(vevaviId, nodeId, {
         ...provenance(input),
@@ -69,7 +70,7 @@ export class VevaviFileBindingService {
     const { sessionId, nodeId, item } = input;
     const { documents, nodeRevisions, keeper, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionId);
-    const workspace = host.vevaviWorkspace(vevaviId);
+    const workspace = this.#workspaceOf(vevaviId, input.fileJournal);
     const source = workspace && this.#findSource(sessionId, item);
     if (!workspace || source === undefined) return undefined;
     return this.#change(vevaviId, input, (journal) => {
@@ -135,12 +136,22 @@ export class VevaviFileBindingService {
     }
   }
 
+  /** Looks after the folder of the canvas once for each change. */
+  #workspaceOf(vevaviId: string, journal?: readonly VevaviFileJournalEntry[]): VevaviWorkspace | undefined {
+    const known = journal && this.#workspaces.get(journal);
+    if (known?.vevaviId === vevaviId) return known;
+    const workspace = this.#deps.host.vevaviWorkspace(vevaviId);
+    if (journal && workspace) this.#workspaces.set(journal, workspace);
+    return workspace;
+  }
+
   /** Reads the names once for each change. Those that it adds have their files in the folder, where they are seen. */
   #foldersOf(journal: readonly VevaviFileJournalEntry[]): CardFileNames {
     const known = this.#folders.get(journal);
     if (known) return known;
     let names: Set<string> | undefined;
     const folders: CardFileNames = {
+      takenNames: new Map(),
       isFileBound: (vevaviId, filePath) => {
         const listNames = () => this.#deps.documents.listCardFileNames(vevaviId);
         names ??= new Set(listNames().map((card) => card.filePath.toLowerCase()));

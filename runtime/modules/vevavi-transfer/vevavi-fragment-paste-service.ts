@@ -11,6 +11,7 @@ import { vevaviNodeUpserts } from '../vevavi/application/vevavi-node-upserts.js'
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
 import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
+import { withTextRevisionsAhead } from '../vevavi-files/text-revisions-ahead.js';
 import type { VevaviFileBindingService } from '../vevavi-files/vevavi-file-binding-service.js';
 import type { VevaviFragment, VevaviFragmentNode } from './vevavi-fragment.js';
 
@@ -45,6 +46,9 @@ export interface VevaviFragmentPasted {
   withoutOwnFile: ArtifactItem[];
 }
 
+/** Of the new cards, by those that were copied. */
+type CardIds = ReadonlyMap<string, string>;
+
 interface NewCard {
   id: string;
   groupId?: string;
@@ -66,19 +70,27 @@ export class VevaviFragmentPasteService {
 
   /** All of the fragment, or nothing. Files are copied and written before, while others get their turn. */
   async paste(paste: VevaviFragmentPaste): Promise<VevaviFragmentPasted> {
-    const workspace = this.#deps.host.vevaviWorkspace(paste.vevaviId);
-    if (!workspace) return this.#pasteNow(paste);
+    const { createId, host } = this.#deps;
+    const workspace = host.vevaviWorkspace(paste.vevaviId);
+    const ids: CardIds = new Map(paste.fragment.nodes.map(({ sourceNodeId }) => [sourceNodeId, createId()]));
+    if (!workspace) return this.#pasteNow(paste, ids);
     const files = [...paste.sourceFiles.values()].map(({ runtimeLocator }) => runtimeLocator);
-    const texts = paste.fragment.nodes.flatMap((node) => textOf(node) ?? []);
+    const texts = paste.fragment.nodes.flatMap((node) => {
+      const text = textOf(node);
+      return text === undefined ? [] : [{ nodeId: ids.get(node.sourceNodeId)!, text }];
+    });
     const { projectRoot } = workspace;
-    return withCopiesAhead({ files, texts, projectRoot, copiesOfEach }, () => this.#pasteNow(paste));
+    return withTextRevisionsAhead(workspace, texts, () =>
+      withCopiesAhead({ files, texts: texts.map(({ text }) => text), projectRoot, copiesOfEach }, () =>
+        this.#pasteNow(paste, ids),
+      ),
+    );
   }
 
-  #pasteNow(paste: VevaviFragmentPaste): VevaviFragmentPasted {
+  #pasteNow(paste: VevaviFragmentPaste, ids: CardIds): VevaviFragmentPasted {
     const { changeVevavi, projectFiles, createId } = this.#deps;
     const { sessionId, vevaviId, reason, fragment } = paste;
     const origin = paste.chooseOrigin();
-    const ids = new Map(fragment.nodes.map(({ sourceNodeId }) => [sourceNodeId, createId()]));
     const edges = fragment.edges.map(({ sourceNodeId, targetNodeId }) => ({
       id: createId(),
       source: ids.get(sourceNodeId)!,

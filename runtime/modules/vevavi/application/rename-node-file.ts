@@ -1,4 +1,3 @@
-import { statSync } from 'node:fs';
 import type { VevaviNodeData } from '../../../../shared/contracts/vevavi.js';
 import { resolveVevaviPath } from '../../../project-folder/project-paths.js';
 import { rewriteVevaviDirectoryJson } from '../../../project-folder/workspace-path-rewriter.js';
@@ -30,8 +29,8 @@ export function renameNodeFile(
     vevaviId,
     nodeId,
     filePath: name,
-    // 0 when the file is lost: the next scan finds that out.
-    fileMtimeMs: statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0,
+    // It may be lost, or somebody may have changed it before it moved: the next scan finds that out.
+    fileMtimeMs: 0,
     data: JSON.parse(dataJson) as VevaviNodeData,
   });
   if (node.currentRevisionId) nodeRevisions.restoreWorkspaceLocator(node.currentRevisionId, name);

@@ -1,3 +1,4 @@
+import type { VevaviNodeDraft } from '../../../../shared/contracts/vevavi.js';
 import {
   historyDifference,
   type VevaviHistoryDifference,
@@ -64,13 +65,20 @@ function restoredNode(
   present: VevaviHistoryNode,
   stored: VevaviHistoryNode,
   rewrittenTexts: VevaviHistoryDifference['rewrittenTexts'],
-  { hasText }: HistoryStepOptions,
+  { hasText, timestamp }: HistoryStepOptions,
 ): VevaviHistoryNode {
   const { id, currentRevisionId } = stored;
   const isUntouched = rewrittenTexts[id] !== undefined && rewrittenTexts[id] === present.currentRevisionId;
+  // Nothing is lost with it: the tool makes the same picture again, and for nothing.
+  if (isUntouched && !currentRevisionId && isImageToolDraft(stored)) return { ...present, trashedAt: timestamp };
   return isUntouched && currentRevisionId && hasText(id, currentRevisionId)
     ? { ...stored, filePath: present.filePath }
     : withPresentFile(present, stored);
+}
+
+function isImageToolDraft({ dataJson }: VevaviHistoryNode): boolean {
+  const { draft } = JSON.parse(dataJson) as { draft?: VevaviNodeDraft };
+  return draft?.imageTransform !== undefined;
 }
 
 function withPresentFile(present: VevaviHistoryNode, stored: VevaviHistoryNode): VevaviHistoryNode {

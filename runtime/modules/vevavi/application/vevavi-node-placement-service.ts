@@ -2,7 +2,7 @@ import type { Point, Rectangle, Size } from '../../../../shared/contracts/founda
 import type { ImageCrop } from '../../../../shared/contracts/image-transform.js';
 import type { VevaviRelation } from '../../../../shared/contracts/vevavi.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
-import { wholeCoordinate } from '../domain/vevavi-position.js';
+import { positionWithinVevavi, wholeCoordinate } from '../domain/vevavi-position.js';
 import { type ArrivalInParts, arrivalRowLength } from '../layout/arrival-rows.js';
 import { cardsInLines } from '../layout/cards-in-lines.js';
 import { pieceCards } from '../layout/picture-pieces.js';
@@ -21,6 +21,8 @@ const gapBelowSiblings = 72;
 const gapBesideOthers = 96;
 /** Leaves room for a card below as well, whose title stands above it. */
 const gapBesideGroups = 48;
+const gapBetweenResults = 48;
+const resultsInRow = 4;
 
 export interface VevaviNodePlacementServiceDependencies {
   identity: Pick<VevaviDocumentIdentityService, 'resolveVevaviId'>;
@@ -80,10 +82,39 @@ export class VevaviNodePlacementService {
         : cards.length > 0
           ? behind(boundsOf([...cards, ...groupFrames(nodes)]), layoutAxes.horizontal, gapBesideOthers)
           : firstPosition;
-    return positionsWithinVevavi(inRows(sizes, start, arrivalRowLength(count)), () => cards).map(({ x, y }) => ({
+    return positionsWithinVevavi(
+      inRows(sizes, start, { rowLength: arrivalRowLength(count), gap: gapBesideOthers }),
+      () => cards,
+    ).map(({ x, y }) => ({
       x: wholeCoordinate(x),
       y: wholeCoordinate(y),
     }));
+  }
+
+  /**
+   * For results of one work that are to be compared: side by side, as a block that covers nothing. They go on from the card
+   * that has the first result, or else stand where a new card would.
+   */
+  nextForResults(
+    sessionOrVevaviId: string,
+    sizes: readonly Size[],
+    { sourceNodeIds, firstNodeId }: { sourceNodeIds: readonly string[]; firstNodeId?: string },
+  ): Point[] {
+    const vevaviId = this.#deps.identity.resolveVevaviId(sessionOrVevaviId);
+    const nodes = this.#deps.documents.listActiveDocumentNodes(vevaviId);
+    const cards = this.#cards(vevaviId, nodes);
+    const first = cards.find(({ id }) => id === firstNodeId);
+    const lines = { rowLength: resultsInRow, gap: gapBetweenResults };
+    // It takes the size of its result, which is mostly that of the others.
+    const results = first
+      ? inRows([largerOf(first, sizes[0]!), ...sizes], first, lines).slice(1)
+      : inRows(sizes, this.next(vevaviId, sourceNodeIds), lines);
+    const others = [...cards, ...groupFrames(nodes)].map((other) => grownBy(placementGap, other));
+    const taken = new RectangleGrid(others);
+    if (results.every((result) => taken.isFree(result))) return results.map(({ x, y }) => ({ x, y }));
+    const block = boundsOf(results);
+    const place = nearestFreePosition(block, block, taken, placementGap);
+    return results.map(({ x, y }) => positionWithinVevavi({ x: x - block.x + place.x, y: y - block.y + place.y }));
   }
 
   /** The first piece moves to where all of them have room. Nothing when its card is gone. */
@@ -139,8 +170,12 @@ function groupFrames(nodes: readonly VevaviDocumentNode[]): Rectangle[] {
   return nodes.filter(({ kind }) => kind === 'group').map(groupBounds);
 }
 
-function inRows(sizes: readonly Size[], start: Point, rowLength: number): Rectangle[] {
-  const gaps = { inLine: gapBesideOthers, betweenLines: gapBesideOthers };
+function inRows(
+  sizes: readonly Size[],
+  start: Point,
+  { rowLength, gap }: { rowLength: number; gap: number },
+): Rectangle[] {
+  const gaps = { inLine: gap, betweenLines: gap };
   const rows: Rectangle[][] = [];
   for (let first = 0; first < sizes.length; first += rowLength) {
     const row = sizes.slice(first, first + rowLength).map((size) => [{ ...start, ...size }]);
@@ -148,6 +183,11 @@ function inRows(sizes: readonly Size[], start: Point, rowLength: number): Rectan
   }
   return cardsInLines(rows, start, layoutAxes.vertical, gaps);
 }
+
+const largerOf = (one: Size, other: Size): Size => ({
+  width: Math.max(one.width, other.width),
+  height: Math.max(one.height, other.height),
+});
 
 /** Four written cards. More could not be read without coming closer. */
 const rowWidth = 1_200;

@@ -43,6 +43,13 @@ export interface VevaviHost {
   /** Places for several nodes of these sizes that follow from nothing. */
   nextVevaviNodePositions(vevaviId: string, sizes: readonly Size[], arrival?: ArrivalInParts): Point[];
 
+  /** For results of one work, which lie side by side. The first of them may have a card already. */
+  nextResultPositions(
+    vevaviId: string,
+    sizes: readonly Size[],
+    place: { sourceNodeIds: readonly string[]; firstNodeId?: string },
+  ): Point[];
+
   commitVevaviFileJournal(journal: readonly VevaviFileJournalEntry[]): void;
   rollbackVevaviFileJournal(journal: readonly VevaviFileJournalEntry[]): void;
 
