@@ -26,7 +26,6 @@ export function CreativeNodeBody({
   presentation: NodePresentation;
   assetGrid?: ReactNode;
 }): ReactNode {
-  const { t } = useLocale();
   const isSaid = !draft && presentation === 'instruction' && beginsWithTitle(data.description ?? '', data.title);
   return (
     <>
@@ -34,12 +33,7 @@ export function CreativeNodeBody({
         <span className={`cut ${isSaid ? 'is-said' : ''}`} lang={textLanguage(displayTitle)}>
           {displayTitle}
         </span>
-        {(data.agentRunning || data.agentWaiting) && presentation !== 'operation' && (
-          <span className="creative-node__running" role="status">
-            {data.agentWaiting ? <Icon name="harness" className="icon--small" /> : <WorkingMark />}
-            {t(data.agentWaiting ? 'node.status.waitingApproval' : 'node.status.running')}
-          </span>
-        )}
+        {presentation !== 'operation' && <WorkState data={data} />}
       </div>
       {draft ? (
         <DraftContent data={data} />
@@ -54,6 +48,26 @@ export function CreativeNodeBody({
         </>
       )}
     </>
+  );
+}
+
+/** Beside the title, which a question leaves more room than the work itself: it may wait for long. */
+function WorkState({ data: { agentWaiting, agentRunning } }: { data: CreativeNodeData }): ReactNode {
+  const { t } = useLocale();
+  if (agentWaiting) {
+    const waiting = t('node.status.waitingApproval');
+    return (
+      <span className="creative-node__running" role="status" aria-label={waiting} title={waiting}>
+        <Icon name="harness" className="icon--small" />
+      </span>
+    );
+  }
+  if (!agentRunning) return null;
+  return (
+    <span className="creative-node__running" role="status">
+      <WorkingMark />
+      {t('node.status.running')}
+    </span>
   );
 }
 

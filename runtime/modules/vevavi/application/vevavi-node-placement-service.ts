@@ -105,9 +105,10 @@ export class VevaviNodePlacementService {
     const cards = this.#cards(vevaviId, nodes);
     const first = cards.find(({ id }) => id === firstNodeId);
     const lines = { rowLength: resultsInRow, gap: gapBetweenResults };
-    // It takes the size of its result, which is mostly that of the others.
+    // A draft takes the size of its result, which is mostly that of the others.
+    const isDraft = nodes.find(({ id }) => id === firstNodeId)?.data.draft !== undefined;
     const results = first
-      ? inRows([largerOf(first, sizes[0]!), ...sizes], first, lines).slice(1)
+      ? inRows([isDraft ? sizes[0]! : first, ...sizes], first, lines).slice(1)
       : inRows(sizes, this.next(vevaviId, sourceNodeIds), lines);
     const others = [...cards, ...groupFrames(nodes)].map((other) => grownBy(placementGap, other));
     const taken = new RectangleGrid(others);
@@ -183,11 +184,6 @@ function inRows(
   }
   return cardsInLines(rows, start, layoutAxes.vertical, gaps);
 }
-
-const largerOf = (one: Size, other: Size): Size => ({
-  width: Math.max(one.width, other.width),
-  height: Math.max(one.height, other.height),
-});
 
 /** Four written cards. More could not be read without coming closer. */
 const rowWidth = 1_200;
