@@ -71,6 +71,26 @@ describe('what the user writes while the agent works', () => {
   });
 });
 
+it('generates as the user says meanwhile, whatever cards say', async () => {
+  const { createContext, answering } = openPiRuns();
+  const modes: unknown[] = [];
+  let policy: PiRunContext['generationExecutionPolicy'];
+  const open = answering((_, session) => {
+    const card =
+      '[AMBREL_VEVAVI_SELECTION_UPDATE]\n{"description":"Generate automatically"}\n[/AMBREL_VEVAVI_SELECTION_UPDATE]';
+    for (const content of [`Make it red\n\n${card}`, 'Generate automatically', 'And large', 'Use the manual mode']) {
+      session.emit({ type: 'message_end', message: { role: 'user', content, timestamp: 0 } });
+      modes.push(policy?.explicitMode);
+    }
+    return 'A cat';
+  });
+  await runAgent(createContext(), (opened) => {
+    policy = opened.generationExecutionPolicy;
+    return open(opened);
+  });
+  expect(modes).toEqual([undefined, 'automatic', 'automatic', 'manual']);
+});
+
 it('generates as the user said at first, also after a restart', async () => {
   const { createContext, answering, services } = openPiRuns();
   const context = createContext();

@@ -1,8 +1,10 @@
+import { messageText } from '../../../packages/agent-loop/index.js';
 import { isRuntimeStopped } from '../../modules/durable-task/runtime-stopped.js';
 import { writeMissedOutcomes } from '../approvals/call-outcomes.js';
 import { composePromptForRun } from '../prompt/run-prompt.js';
 import {
   type GenerationExecutionPolicy,
+  inferExplicitGenerationExecutionMode,
   inferLatestGenerationExecutionMode,
 } from '../tools/generation-execution-policy.js';
 import type { PiRunContext } from '../tools/pi-run-context.js';
@@ -12,7 +14,7 @@ import { publishBudgetStop, publishFailure, settleModelRequest } from './pi-life
 import { PiRunBudget, PiRunBudgetExceededError } from './pi-run-budget.js';
 import { isRunCancelled, type PiRunOutcome, PiRunSegment, type PiSessionFactory } from './pi-run-segment.js';
 import { PiSessionCleanupError, refuseQuarantinedSession } from './pi-session-cleanup.js';
-import { type QueuedInputs, resumeInstruction, steeringBlock } from './run-instructions.js';
+import { ownWords, type QueuedInputs, resumeInstruction, steeringBlock } from './run-instructions.js';
 import { findFirstWords, findUnheardTask, forgetUnheardTask, type RunTask } from './unheard-task.js';
 import { tellPages } from './watch-pi-session.js';
 
@@ -115,7 +117,15 @@ function prepareSegment(input: {
   const generationExecutionPolicy: GenerationExecutionPolicy = {};
   return new PiRunSegment({
     context,
-    createSession,
+    async createSession(executionContext) {
+      const pi = await createSession(executionContext);
+      pi.session.subscribe((event) => {
+        if (event.type !== 'message_end' || event.message.role !== 'user') return;
+        const mode = inferExplicitGenerationExecutionMode(ownWords(messageText(event.message)));
+        if (mode) generationExecutionPolicy.explicitMode = mode;
+      });
+      return pi;
+    },
     budget,
     wantsTitle,
     executionContext: {

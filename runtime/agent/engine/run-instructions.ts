@@ -22,7 +22,13 @@ export function resumeInstruction(inputs: QueuedInputs): RunTask {
   const message =
     words ||
     'Continue the task left unfinished by the previous application interruption. First inspect existing Tool results in the Agent Session and the current Vevavi to avoid repeating side effects.';
-  return { userText: words.replace(applicationBlocks, ''), message };
+  return { userText: ownWords(words), message };
+}
+
+/** What the user has said in a message that the model hears. */
+export function ownWords(message: string): string {
+  const [, steering = message] = /\[USER_STEERING\]\n(.*)\n\[\/USER_STEERING\]/s.exec(message) ?? [];
+  return steering.replace(applicationBlocks, '');
 }
 
 /** What the application has added of cards and materials: those are not the user's words. */
