@@ -32,5 +32,15 @@ test('what the agent makes is seen at once and can be read, also after the proje
   await user.leaveProject('Bakery');
   await user.openProject('Bakery');
   await expect.poll(() => look(user)).toEqual(all);
+
+  // From too far away to read anything.
+  await user.page.locator('.vevavi-flow').hover();
+  await user.page.keyboard.down('Control');
+  for (let turn = 0; turn < 10; turn += 1) await user.page.mouse.wheel(0, 200);
+  await user.page.keyboard.up('Control');
+  await expect.poll(async () => (await look(user)).letterHeight).toBeLessThan(4);
+  await user.say('Tidy up the canvas');
+  // The view comes as close as needed to read the cards, and no closer.
+  await expect.poll(() => look(user)).toEqual({ cards: 10, seen: 10, letterHeight: 7 });
   expect(application.readTroubles()).toEqual([]);
 });
