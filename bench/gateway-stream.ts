@@ -52,7 +52,9 @@ export default {
 
   async prepare() {
     const program = fileURLToPath(new URL('../packages/local-services/main.ts', import.meta.url));
-    gateway = spawn(process.execPath, [program, '--any-port'], { stdio: ['ignore', 'pipe', 'inherit'] });
+    gateway = spawn(process.execPath, [program, '--any-port'], {
+      stdio: ['ignore', 'pipe', 'inherit', 'ipc'], // it ends with us
+    });
     const [line] = await once(createInterface({ input: gateway.stdout! }), 'line');
     const addresses: LocalServicesAddresses & Pick<LocalServices, 'controlUrl'> = JSON.parse(line);
     gatewayUrl = `${addresses.openApiBaseUrl}/v1/llm`;

@@ -142,7 +142,9 @@ export class Application {
       () => console.error(`The window when the journey failed: ${picture}`),
       () => console.error('There was no window when the journey failed'),
     );
-    console.error([this.#errorText, ...this.readTroubles()].join('\n'));
+    // First, as an application that did not even start has left no log.
+    console.error(this.#errorText);
+    console.error(this.readTroubles().join('\n'));
   }
 
   /** What the application has noted as wrong. */
