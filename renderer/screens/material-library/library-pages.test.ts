@@ -78,6 +78,23 @@ test('shows what was asked for last, in whatever order the answers come', async 
   expect(pages.page?.favoriteOnly).toBe(true);
 });
 
+test('who has closed the library does not hear that reading it has failed, and finds it again as it was asked for', async () => {
+  const { pages, errors } = openPages();
+  await pages.load('session-1');
+  const { listMaterialLibrary } = window.ambrelDesktop!;
+  let refuse = () => {};
+  window.ambrelDesktop!.listMaterialLibrary = () =>
+    new Promise((_, reject) => {
+      refuse = () => reject(new Error('The conversation was left'));
+    });
+  const answer = pages.changeView({ favoriteOnly: true });
+  pages.cancel();
+  refuse();
+  expect([await answer, pages.failed, errors.at(-1)]).toEqual([undefined, false, null]);
+  window.ambrelDesktop!.listMaterialLibrary = listMaterialLibrary;
+  expect((await pages.reload())?.favoriteOnly).toBe(true);
+});
+
 test('an answer for a conversation that was left, or a failure of an old request, changes nothing', async () => {
   const { pages, held, waiting, errors, activeSessionId } = openPages();
   await pages.load('session-1');

@@ -35,12 +35,17 @@ export class LibraryPages {
     return this.#failed;
   }
 
-  /** What is still on its way comes too late. */
-  drop(): void {
+  /** Nobody looks any more: what is on its way is neither shown nor told when it fails. The next reading brings it. */
+  cancel(): void {
     this.#request += 1;
+    this.#viewIsComing = false;
+  }
+
+  /** Forgets what was read, with what is still on its way. */
+  drop(): void {
+    this.cancel();
     this.#page = undefined;
     this.#wanted = {};
-    this.#viewIsComing = false;
     this.#failed = false;
     this.#input.onChange();
   }

@@ -63,6 +63,7 @@ export function materialLibrary(
   };
   const setOpen = (open: boolean) => {
     isOpen = open;
+    if (!open) pages.cancel();
     publish();
   };
 
