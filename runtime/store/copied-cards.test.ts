@@ -52,6 +52,31 @@ it('puts cards with files, relations and groups of their own on another canvas, 
   expect(film.titles()).toHaveLength(3);
 });
 
+it('gives texts of one title files of their own, and leaves nothing behind when they cannot be stored', async () => {
+  const { services, open, copy, paste } = openCanvases();
+  const [tea, film] = [open('Tea'), open('Film')];
+  const clipboardId = copy(
+    tea,
+    ['One', 'Two', 'Three'].map((text) => tea.write('Note', text)),
+  );
+  const store = vi.spyOn(services.vevaviDocuments, 'insertNode').mockImplementationOnce(() => {
+    throw new Error('The disk is full');
+  });
+  const ownFiles = () =>
+    readdirSync(join(film.projectRoot, '.ambrel'), { recursive: true, withFileTypes: true }).flatMap((entry) =>
+      entry.isFile() && /^(?:text|Note|file-writes)/.test(entry.name) ? entry.name : [],
+    );
+  await expect(paste(film, clipboardId)).rejects.toThrow('The disk is full');
+  expect([film.titles(), film.files(), ownFiles()]).toEqual([[], {}, []]);
+  store.mockRestore();
+
+  await paste(film, clipboardId);
+  expect(Object.keys(film.files()).sort()).toEqual(['Note 2.md', 'Note 3.md', 'Note.md']);
+  expect(ownFiles()).toEqual(['text.md', 'text.md', 'text.md']);
+  for (const { file } of film.read().nodes)
+    expect(file!.revisions).toMatchObject([{ contentHash: expect.any(String) }]);
+});
+
 it('copies within a canvas, again and again, and keeps the originals readable', async () => {
   const { services, open, copy, paste } = openCanvases();
   const tea = open('Tea');
