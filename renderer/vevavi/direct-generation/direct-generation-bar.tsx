@@ -264,7 +264,7 @@ function Foot({
         disabled={!model.options.length}
         onClick={() => onToggle('parameters')}
       >
-        <RatioShape value={parameters['aspect-ratio']} />
+        {parameters['aspect-ratio'] && <RatioShape value={parameters['aspect-ratio']} />}
         <span className="cut">{parameterSummary(model, parameters, t)}</span>
       </button>
       <span className="note" role="status">
