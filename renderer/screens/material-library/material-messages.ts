@@ -77,7 +77,7 @@ export const materialMessages = {
   'material.readOnlyLibrary': ['当前素材库为只读', 'This library is read only'],
   'material.empty.collection': [
     '这个收藏集还没有素材，可以从“全部素材”中加入。',
-    'No asset in this collection yet. Add some from “All assets”.',
+    'No asset in this collection yet. Add some from "All assets".',
   ],
   'material.empty.favorites': [
     '还没有收藏的素材。可以在素材卡片的操作栏中收藏。',
@@ -94,6 +94,6 @@ export const materialMessages = {
   'material.unavailable': ['文件不可用', 'File unavailable'],
   'material.readAgain': ['重新读取', 'Try again'],
   'material.loadingMore': ['正在读取更多素材…', 'Loading more assets…'],
-  'material.removed': ['“{{name}}”已移除', '“{{name}}” removed'],
+  'material.removed': ['“{{name}}”已移除', '"{{name}}" removed'],
   'material.removedMany': ['已移除 {{count}} 个素材', '{{count}} assets removed'],
 } as const satisfies MessageFamily;

@@ -25,7 +25,7 @@ export const projectMessages = {
   'projects.sort.name': ['按名称', 'By name'],
   'projects.sort.label': ['项目排序', 'Project sorting'],
   'projects.fallbackName': ['Project', 'Project'],
-  'projects.cover.dialogTitle': ['为“{{project}}”选择封面', 'Choose a cover for “{{project}}”'],
+  'projects.cover.dialogTitle': ['为“{{project}}”选择封面', 'Choose a cover for "{{project}}"'],
   'projects.cover.close': ['关闭封面选择', 'Close the project cover picker'],
   'projects.cover.loading': ['正在收集画布素材…', 'Collecting canvas assets…'],
   'projects.cover.emptyImages': ['这个项目还没有可用的图片', 'No usable image in this Project yet'],
