@@ -15,14 +15,24 @@ import {
 import type { CapabilityRuntime } from '../tool-runtime/bound-tool.js';
 import { type CardRunParts, carryOutCardRun } from './card-run.js';
 import { createCommandHandler } from './command-handler.js';
-import { type DirectGenerationCall, directGenerationCall, type ReadNodes } from './direct-generation-call.js';
+import {
+  type DirectGenerationCall,
+  directGenerationCall,
+  fetchUndelivered,
+  type ReadNodes,
+} from './direct-generation-call.js';
 import { expandImageCall, removeBackgroundCall } from './direct-image-tool-call.js';
 import type { RuntimeCommandHandler } from './runtime-command-dispatch.js';
 
 export interface DirectGenerationCommandDependencies extends CardRunParts {
   services: CardRunParts['services'] &
     Services<
-      'vevaviDocumentIdentity' | 'vevaviStateReads' | 'agentRunCreation' | 'agentToolCallLifecycle' | 'workspaceCopy'
+      | 'vevaviDocumentIdentity'
+      | 'vevaviStateReads'
+      | 'providerExecutions'
+      | 'agentRunCreation'
+      | 'agentToolCallLifecycle'
+      | 'workspaceCopy'
     >;
   approvalRuntime: ApprovalRuntime;
   capabilityRuntime: CapabilityRuntime;
@@ -40,7 +50,7 @@ const kinds: Readonly<Record<DirectGenerationCall['kind'], { idPrefix: string; f
 export function createDirectGenerationCommandHandler(
   dependencies: DirectGenerationCommandDependencies,
 ): RuntimeCommandHandler {
-  const { vevaviDocumentIdentity, vevaviStateReads, workspaceCopy } = dependencies.services;
+  const { vevaviDocumentIdentity, vevaviStateReads, providerExecutions, workspaceCopy } = dependencies.services;
   const carryOut =
     <Command extends { sessionId: string }>(
       createCall: (command: Command, readNodes: ReadNodes, copy: typeof workspaceCopy) => DirectGenerationCall,
@@ -50,7 +60,9 @@ export function createDirectGenerationCommandHandler(
       const readNodes = () =>
         vevaviStateReads.getVevavi(vevaviDocumentIdentity.resolveVevaviId(sessionId), { accessSessionId: sessionId })
           .nodes;
-      await generate(dependencies, sessionId, createCall(command, readNodes, workspaceCopy));
+      const call = createCall(command, readNodes, workspaceCopy);
+      const undelivered = providerExecutions.findUndelivered(sessionId, call.targetNodeId);
+      await generate(dependencies, sessionId, fetchUndelivered(call, undelivered));
     };
   return createCommandHandler({
     'vevavi.directGenerateImage': carryOut(directGenerationCall),
@@ -95,7 +107,7 @@ async function payFor(
     input,
     signal,
   };
-  const { title, summary, modelLabel, batch } = question;
+  const { title, summary, modelLabel, batch, isPaid } = question;
   const approval = await approvalRuntime.request({
     ...toolCall,
     ...paidGenerationApproval(),
@@ -107,6 +119,7 @@ async function payFor(
       mediaType: kind === 'directGenerateVideo' ? 'video' : 'image',
       modelLabel,
       batch,
+      ...(isPaid && { isPaid }),
     },
     completion: 'in_process',
     sessionGrant: {

@@ -5,7 +5,7 @@ import type { VevaviNode } from '../../shared/contracts/vevavi.js';
 import { workspaceCopyEnUs } from '../../shared/copy/workspace-copy-en-us.js';
 import { DurableTaskRuntimeCoordinator } from '../tool-tasks/durable-task-runtime-coordinator.js';
 import { openProject } from './command-fixture.js';
-import { directGenerationCall } from './direct-generation-call.js';
+import { directGenerationCall, fetchUndelivered } from './direct-generation-call.js';
 import { expandImageCall, removeBackgroundCall } from './direct-image-tool-call.js';
 
 const copy = (key: keyof typeof workspaceCopyEnUs) => workspaceCopyEnUs[key];
@@ -49,6 +49,15 @@ it.each<[name: string, command: Generation, call: string]>([
   ],
 ])('turns into a command line %s', (_name, command, call) => {
   expect(words(generation(command))).toBe(call);
+});
+
+it('fetches what an earlier order has made when the same is asked for again', () => {
+  const call = generation({});
+  const again = (input: object) => fetchUndelivered(call, { externalExecutionId: 'remote-1', input });
+  expect(words(again(call.input))).toBe('status remote-1');
+  expect(again(call.input)).toMatchObject({ targetNodeId: 'empty', question: { isPaid: true } });
+  expect(again(generation({ prompt: 'A ship' }).input)).toBe(call);
+  expect(fetchUndelivered(call, undefined)).toBe(call);
 });
 
 it('takes long prompts, of which the description keeps the beginning', () => {

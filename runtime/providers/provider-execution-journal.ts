@@ -139,6 +139,28 @@ export class ProviderExecutionJournal {
     );
   }
 
+  /**
+   * The last order for this card, if it was paid for and its result can still be had. What the service has refused to give
+   * once more counts as lost; what could not be put in its place on this machine never does.
+   */
+  findUndelivered(sessionId: string, targetNodeId: string): ProviderExecution | undefined {
+    const [last] = this.#read(
+      'session_id = ? AND target_node_id = ? ORDER BY rowid DESC LIMIT 1',
+      sessionId,
+      targetNodeId,
+    );
+    if (last?.phase !== 'needs_attention' || !last.externalExecutionId) return undefined;
+    const { errorCode, externalExecutionId } = last;
+    if (errorCode === 'artifact_delivery_failed') return last;
+    const calls = preparedStatement<[string, string], number>(
+      this.#database,
+      'SELECT count(*) FROM agent_tool_calls WHERE session_id = ? AND external_execution_id = ?',
+    )
+      .pluck()
+      .get(sessionId, externalExecutionId);
+    return explicitlyRecoverableAttentionCodes.has(errorCode) && calls === 1 ? last : undefined;
+  }
+
   nextAction(id: string): ProviderExecutionAction {
     return providerExecutionAction(this.requireRecord(id));
   }

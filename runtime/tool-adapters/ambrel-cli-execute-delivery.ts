@@ -152,7 +152,8 @@ async function downloadMedia(
       });
     return await outlastOutage(store, { isOutage: isDownloadOutage, signal, pause });
   } catch (error) {
-    throw needsRecovery(parts, leased, 'artifact_staging_failed', {
+    const isDiskFull = (error as NodeJS.ErrnoException).code === 'ENOSPC';
+    throw needsRecovery(parts, leased, isDiskFull ? 'artifact_delivery_failed' : 'artifact_staging_failed', {
       cause: error,
       otherwise: 'Ambrel media download or validation failed',
       describe: (message) =>

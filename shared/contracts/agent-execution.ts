@@ -143,7 +143,14 @@ export type ApprovalNotice =
     }
   | { kind: 'ambrelCli.generate'; modelRoute: string }
   | { kind: 'assetCatalog.collect' }
-  | { kind: 'vevaviDirect.generate'; mediaType: 'image' | 'video'; modelLabel: string; batch: number };
+  | {
+      kind: 'vevaviDirect.generate';
+      mediaType: 'image' | 'video';
+      modelLabel: string;
+      batch: number;
+      /** Ordered before, and only to be fetched now. */
+      isPaid?: true;
+    };
 
 export interface AgentActivity {
   id: string;

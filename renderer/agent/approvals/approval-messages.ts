@@ -18,6 +18,11 @@ export const approvalMessages = {
     'Results with {{model}}: {{count}}. This spends account balance and does not go through the Agent.',
   ],
   'approval.vevaviDirect.generate.allowVevavi': ['本画布都允许', 'Always allow here'],
+  'approval.vevaviDirect.fetch.title': ['取回 {{model}} 已生成的结果？', 'Fetch what {{model}} has made?'],
+  'approval.vevaviDirect.fetch.summary': [
+    '此结果之前已下单，但未能送达这里。取回不会再次扣费。',
+    'This result was ordered before and did not arrive here. Fetching it costs nothing.',
+  ],
   'approval.listSeparator': ['；', '; '],
   'approval.browser.title': ['在当前页面执行这个操作？', 'Perform this action on the current page?'],
   'approval.browser.target': ['页面元素', 'page element'],

@@ -52,6 +52,12 @@ function noticeTexts(notice: ApprovalNotice, t: Translate): ApprovalPresentation
     case 'vevaviDirect.generate': {
       const media = notice.mediaType === 'video' ? 'Video' : 'Image';
       const values = { model: notice.modelLabel, count: notice.batch };
+      if (notice.isPaid) {
+        return {
+          title: t('approval.vevaviDirect.fetch.title', values),
+          summary: t('approval.vevaviDirect.fetch.summary'),
+        };
+      }
       return {
         title: t(`approval.vevaviDirect.generate.title${media}`, values),
         summary: t(`approval.vevaviDirect.generate.summary${media}`, values),

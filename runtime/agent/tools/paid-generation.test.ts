@@ -225,6 +225,19 @@ it('brings home what was paid for although network and service are away for a wh
   expect(cards()).toHaveLength(1);
 });
 
+it('knows what was paid for a card and did not arrive, until the service has refused it once more', async () => {
+  const { generate, media, services, sessionId, vevaviId } = openGeneration(delivered, delivered);
+  const data = { eyebrow: 'NOTE', title: 'Boat' };
+  services.vevaviDocuments.insertNode({ id: 'card', vevaviId, kind: 'instruction', x: 0, y: 0, data });
+  media.mockImplementation(async () => new Response('gone', { status: 404 }));
+  const undelivered = () => services.providerExecutions.findUndelivered(sessionId, 'card')?.externalExecutionId;
+  const ordered = { ...order, targetNodeId: 'card' };
+  await expect(generate(ordered)).rejects.toThrow('HTTP 404');
+  expect(undelivered()).toBe('remote-1');
+  await expect(generate({ ...ordered, mode: 'execute', args: ['status', 'remote-1'] })).rejects.toThrow('HTTP 404');
+  expect(undelivered()).toBeUndefined();
+});
+
 it('leaves an order to the next start when the application ends during its download', async () => {
   const { generate, media, journal, scope } = openGeneration(delivered);
   media.mockImplementation(async () => {
