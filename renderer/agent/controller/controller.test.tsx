@@ -114,6 +114,12 @@ test.each<{ case: string; prompt?: Partial<AgentPrompt>; runs?: AgentRun[]; sent
     sent: [{ type: 'agent.input', runId: 'run-1', content: 'Hello', selectedNodeIds: ['node-1'] }],
   },
   {
+    case: 'without references leaves the run those that it has',
+    prompt: { selectedNodeIds: [] },
+    runs: [run({})],
+    sent: [{ type: 'agent.input', selectedNodeIds: undefined }],
+  },
+  {
     case: 'wakes a queued run',
     runs: [run({ status: 'queued' })],
     sent: [{ type: 'agent.input' }, { type: 'agent.resume', runId: 'run-1' }],

@@ -173,12 +173,14 @@ async function addToRun(
   run: AgentRun,
   prompt: AgentPrompt,
 ): Promise<boolean> {
+  // A message without references goes on with those that the agent has. An empty list would take them away.
+  const hasReferences = !prompt.nodeWork && prompt.selectedNodeIds?.length;
   const sent = await sendToAgent(replica, sessionId, {
     type: 'agent.input',
     sessionId,
     runId: run.id,
     content: prompt.prompt,
-    selectedNodeIds: prompt.nodeWork ? undefined : prompt.selectedNodeIds,
+    selectedNodeIds: hasReferences ? prompt.selectedNodeIds : undefined,
     workspaceContext: prompt.workspaceContext,
   });
   // A queued run has to be woken, also when it did not take the message.
