@@ -55,7 +55,9 @@ test('a picture that was paid for arrives once, whatever crashes, gets better, i
   await generate();
   const cutOut = user.reads('vevavi.nodeTools.removeBackground');
   await user.cards(cutOut).locator('img').waitFor(arrives);
-  await user.draftNextCard(cutOut, 'video', 'It drifts to the left');
+  // Longer than the name of a file may be.
+  const film = 'It drifts slowly to the left, and small rings spread on the dark water behind it. '.repeat(4);
+  await user.draftNextCard(cutOut, 'video', film);
   await application.restart();
   await user.openProject('Film');
   await user.cards('Video draft').click();
