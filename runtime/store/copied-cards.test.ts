@@ -1,6 +1,8 @@
 import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
+import { boundsOf, overlapOf } from '../modules/vevavi/layout/rectangles.js';
+import { estimateVevaviNodeSize } from '../modules/vevavi/layout/vevavi-node-size.js';
 import { openCanvases } from './canvases-fixture.js';
 
 it('puts cards with files, relations and groups of their own on another canvas, in one step of undo', async () => {
@@ -174,6 +176,14 @@ it('writes a canvas into a document and reads it, with texts in files and media 
   services.vevaviRevisions.restoreLatest(film.vevaviId, 'undo');
   await services.vevaviTransfers.importDocument(film.sessionId, document);
   expect(places(film, 80)).toEqual(places(tea));
+  await services.vevaviTransfers.importDocument(film.sessionId, document);
+  const frames = film.read().nodes.map((node) => ({ ...node.position, ...estimateVevaviNodeSize(node) }));
+  const [first, second] = [
+    boundsOf(frames.slice(0, importedNodeIds.length)),
+    boundsOf(frames.slice(importedNodeIds.length)),
+  ];
+  expect(overlapOf(first, second)).toBe(0);
+  services.vevaviRevisions.restoreLatest(film.vevaviId, 'undo');
   const circle = { ...document, edges: [...document.edges, { source: picture, target: note }] };
   for (const [refused, code] of [
     [circle, 'vevavi_file_unreadable'],

@@ -1,7 +1,11 @@
+import type { Point } from '../../../shared/contracts/foundation.js';
 import type { VevaviTransferDocument } from '../../../shared/contracts/vevavi.js';
 import type { Clock } from '../../kernel/clock.js';
 import { DomainError } from '../../kernel/domain-error.js';
 import { projectVevaviContentEdges } from '../vevavi/domain/project-vevavi-content-edges.js';
+import { boundsOf } from '../vevavi/layout/rectangles.js';
+import { chooseNearestFreeVevaviPosition } from '../vevavi/layout/vevavi-fragment-placement.js';
+import { resolveVevaviNodeSize } from '../vevavi/layout/vevavi-node-size.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
 import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
 import type { VevaviFragmentPasteService } from './vevavi-fragment-paste-service.js';
@@ -14,13 +18,10 @@ export interface VevaviTransferDependencies {
   >;
   pastes: Pick<VevaviFragmentPasteService, 'paste'>;
   clock: Clock;
-  host: Pick<VevaviHost, 'getVevaviId' | 'copy'>;
+  host: Pick<VevaviHost, 'getVevaviId' | 'measuredVevaviNodeSizes' | 'copy'>;
 }
 
-/**
- * How far an import is moved, so that it does not hide what lies there already, as a canvas that is imported twice
- * would.
- */
+/** How far an import is moved at least, so that it can be told from what lies there already. */
 const shift = 80;
 
 /** Writes a canvas into a document, and reads one. */
@@ -45,7 +46,7 @@ export class VevaviTransferService {
 
   /** All of the document, or nothing. */
   async importDocument(sessionId: string, document: unknown): Promise<{ importedNodeIds: string[] }> {
-    const { documents, pastes, host } = this.#deps;
+    const { pastes, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionId);
     const content = readDocument(document);
     if (content.nodes.length === 0) return { importedNodeIds: [] };
@@ -54,13 +55,30 @@ export class VevaviTransferService {
       vevaviId,
       reason: host.copy('vevavi.reason.importJson', { count: content.nodes.length }),
       fragment: content,
-      chooseOrigin() {
-        const offset = documents.countNodes(vevaviId) > 0 ? shift : 0;
-        return { x: offset, y: offset };
-      },
+      chooseOrigin: () => this.#origin(vevaviId, content.nodes),
       sourceFiles: new Map(),
     });
     return { importedNodeIds: nodeIds };
+  }
+
+  /** What to add to the places in the document. As one block, the cards cover nothing that is there. */
+  #origin(vevaviId: string, imported: ReturnType<typeof readTransferDocument>['nodes']): Point {
+    const { documents, host } = this.#deps;
+    const offset = documents.countNodes(vevaviId) > 0 ? shift : 0;
+    const shown = documents.listActiveDocumentNodes(vevaviId).filter(({ kind }) => kind !== 'operation');
+    const sizes = host.measuredVevaviNodeSizes(vevaviId, shown);
+    const block = boundsOf(
+      imported.map(({ sourceNodeId: id, kind, position, size, data }) => ({
+        ...position,
+        ...(size ?? resolveVevaviNodeSize({ id, kind, data })),
+      })),
+    );
+    const place = chooseNearestFreeVevaviPosition({
+      preferredPosition: { x: block.x + offset, y: block.y + offset },
+      nodeSize: block,
+      occupiedBounds: shown.map((node) => ({ x: node.x, y: node.y, ...resolveVevaviNodeSize(node, sizes) })),
+    });
+    return { x: place.x - block.x, y: place.y - block.y };
   }
 }
 
