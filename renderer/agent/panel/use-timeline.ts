@@ -1,5 +1,6 @@
 import { useMemo } from 'react';
 import { useActiveSession, useWorkspace } from '../../app/replica/use-workspace.js';
+import { isDirectGenerationRun } from '../../vevavi/rules/direct-generation-runs.js';
 import { conversationActivities, conversationRuns } from '../references/run-classification.js';
 import { type TimelineItem, timelineItems } from '../timeline/timeline-items.js';
 import { type OpenRuns, openRuns } from './open-runs.js';
@@ -9,7 +10,17 @@ const nothing: never[] = [];
 /** What the open conversation is in the middle of; a new one that is being written has not begun anything. */
 export function useOpenRuns(drafting: boolean): OpenRuns {
   const runs = useActiveSession((session) => session.runs);
-  return useMemo(() => openRuns(drafting ? nothing : conversationRuns(runs)), [drafting, runs]);
+  return useMemo(() => {
+    if (drafting) return openRuns(nothing);
+    const own = openRuns(conversationRuns(runs));
+    // The agent of a card asks here as well, because its bar has no room for a question.
+    const { approvalRun, interactionRun } = openRuns(runs.filter((run) => !isDirectGenerationRun(run)));
+    return {
+      ...own,
+      approvalRun: own.approvalRun ?? approvalRun,
+      interactionRun: own.interactionRun ?? interactionRun,
+    };
+  }, [drafting, runs]);
 }
 
 /** What was said and done. It changes with every word that the agent writes: whoever asks is drawn as often. */

@@ -81,7 +81,7 @@ export function PaidRunProgress({
   return (
     <div ref={progress} className="bar bar--status" role="status" tabIndex={-1}>
       <WorkingMark />
-      {t('node.status.running')}
+      {t(run?.status === 'waiting_approval' ? 'node.status.waitingApproval' : 'node.status.running')}
       <span className="note">{label}</span>
       {isUnderWay(run) && (
         <button type="button" className="btn btn--small" onClick={() => void onStop(run.id)}>

@@ -1,3 +1,5 @@
+import type { Services } from '../../store/store-services.js';
+import type { PiRun } from '../tools/pi-run-context.js';
 import { completeAnsweredRun } from './complete-answered-run.js';
 import type { EnsureSessionModel } from './ensure-session-model.js';
 import { resumeQueuedAgent } from './execute-pi-prompt.js';
@@ -13,7 +15,26 @@ export function createResumePiRun(engine: PiRunEngine, ensureSessionModel: Ensur
     const modelId = ensureSessionModel(sessionId);
     const thinkingLevel = services.sessions.findNavigationRecord(sessionId)?.thinkingLevel;
     const vevaviId = services.vevaviDocumentIdentity.resolveVevaviId(sessionId);
-    const context = createRunContext(engine, { runId, sessionId, vevaviId, modelId, thinkingLevel, signal });
+    const nodeWork = findNodeWork(services, vevaviId, runId);
+    const run = { runId, sessionId, vevaviId, modelId, thinkingLevel, signal };
+    const context = createRunContext(engine, { ...run, ...(nodeWork && { nodeWork }) });
     return letAgentWork(context, async () => (completeAnsweredRun(context) ? 'completed' : resumeQueuedAgent(context)));
+  };
+}
+
+/** The card for which the run works, if any, with all that leads to it. */
+function findNodeWork(
+  { agentRunReads, vevaviDocuments }: Services<'agentRunReads' | 'vevaviDocuments'>,
+  vevaviId: string,
+  runId: string,
+): PiRun['nodeWork'] {
+  const targetNodeId = agentRunReads.get(runId)?.vevaviNodeId;
+  if (targetNodeId === undefined) return undefined;
+  const incoming = vevaviDocuments
+    .listNodeRelations(vevaviId, targetNodeId)
+    .filter(({ target }) => target === targetNodeId);
+  return {
+    targetNodeId,
+    references: incoming.map(({ source: nodeId }, index) => ({ token: `[^${index + 1}]`, nodeId })),
   };
 }

@@ -56,7 +56,7 @@ export interface PiRun {
   notifySnapshot(): void;
   musicPackage: SessionMusicPackage;
   /** Given when the run is about one card: the card that it writes to, and what it may take from. */
-  nodeWork?: PreparedVevaviNodeWork;
+  nodeWork?: Pick<PreparedVevaviNodeWork, 'targetNodeId' | 'references'>;
   /** Without it, nobody guards paid generation. */
   generationExecutionPolicy?: GenerationExecutionPolicy;
   modelId?: string;

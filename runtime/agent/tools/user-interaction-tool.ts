@@ -9,7 +9,10 @@ import type { PiRunContext } from './pi-run-context.js';
 
 const field = closedObject({
   id: textOf(1, 120),
-  type: oneOf(['select', 'segmented', 'toggle', 'number', 'text']),
+  type: oneOf(
+    ['select', 'segmented', 'toggle', 'number', 'text'],
+    'text only shows its value. Put an open question into the title: the user answers it in the conversation.',
+  ),
   label: textOf(1, 240),
   value: Type.Union([textOf(0, 4_000), Type.Number(), Type.Boolean()]),
   description: Type.Optional(textOf(0, 1_000)),
