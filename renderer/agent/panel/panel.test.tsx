@@ -246,7 +246,7 @@ test('a new conversation is written beside the shown one, and both drafts stay',
   expect([panel.written(), panel.text().includes('Good day')]).toEqual(['', false]);
 });
 
-test('work for a single card shows neither task nor question, and a broken record only itself', () => {
+test('of work for a single card only its question is shown, and of a broken record nothing', () => {
   const bound = run('running', 9, { vevaviNodeId: 'a' });
   const asking = run('waiting_approval', 9, { id: 'run-2', vevaviNodeId: 'a', approval: approvals[0] });
   const broken = done(5, 1, { kind: 'tool', status: 'denied', input: { not: 'text' } as never });
@@ -256,6 +256,8 @@ test('work for a single card shows neither task nor question, and a broken recor
     agentActivity: [{ ...broken, runId: undefined, createdAt: 'x' }],
     messages: [said('assistant', 3, 'Still here')],
   });
-  expect(panel.container.querySelector('.run-strip, .decision')).toBeNull();
+  expect(panel.container.querySelector('.run-strip')).toBeNull();
+  // Its card has no room for one, and the agent would wait for ever.
+  expect(panel.container.querySelectorAll('.decision')).toHaveLength(1);
   expect(panel.text()).toContain('Still here');
 });
