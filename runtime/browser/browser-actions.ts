@@ -1,4 +1,4 @@
-import type { Locator, Page } from 'playwright-core';
+import type { Frame, Locator, Page } from 'playwright-core';
 
 export const browserActions = [
   'open',
@@ -41,7 +41,9 @@ export interface BrowserActionInput {
 }
 
 const longestIdleMs = 10_000;
-const errorPageMs = 1_000;
+/** After these the browser shows a page of its own. */
+const failuresWithPage = /net::ERR_(?!ABORTED)/;
+const errorPageMs = 3_000;
 /** What the browser makes of a refusal by its proxy. */
 const refusals = /ERR_(?:HTTP_RESPONSE_CODE_FAILURE|TUNNEL_CONNECTION_FAILED)/;
 
@@ -89,8 +91,11 @@ async function navigate(page: Page, go: () => Promise<unknown>): Promise<void> {
   try {
     await go();
   } catch (failure) {
-    // Only now does the browser show its error page, which would cut off the next navigation.
-    await page.waitForURL(/^chrome-error:/, { timeout: errorPageMs, waitUntil: 'commit' }).catch(() => {});
+    // The browser shows its error page only now, and that would cut off the next navigation.
+    if (failuresWithPage.test(String(failure))) {
+      const predicate = (frame: Frame) => frame === page.mainFrame();
+      await page.waitForEvent('framenavigated', { predicate, timeout: errorPageMs }).catch(() => {});
+    }
     if (!refusals.test(String(failure))) throw failure;
     throw new Error('The page, or one that it leads to, is not there, cannot be reached or is not public', {
       cause: failure,

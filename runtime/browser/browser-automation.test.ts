@@ -100,12 +100,12 @@ it('sends nothing past its proxy', async () => {
   outside.close();
 });
 
-it('goes on after a page that could not be opened', async () => {
+it('goes on after pages that could not be opened, one after the other', async () => {
   const { browser, site } = opened;
   for (const path of ['/gone', '/inside']) {
     await expect(browser.run({ action: 'open', url: `${site}${path}` })).rejects.toThrow('cannot be reached or is not');
-    expect((await browser.run({ action: 'open', url: `${site}/` })).page?.title).toBe('Start');
   }
+  expect((await browser.run({ action: 'open', url: `${site}/` })).page?.title).toBe('Start');
 });
 
 it('refuses addresses before a browser starts, and tells nothing of a page in its failures', async () => {
