@@ -159,6 +159,18 @@ it('takes an answer after a restart, for whoever carries it out then', async () 
   ).toThrow('does not match the approved request');
 });
 
+it('keeps nothing of a call whose run the user has stopped', async () => {
+  const { ask, answer, approvals, runId, services, results } = openApprovals();
+  const asked = ask('write');
+  await settle();
+  answer('allow_once');
+  const { approvalId } = await asked;
+  services.agentRunUpdates.update(runId, { status: 'cancelled' });
+  approvals.cancelRun(runId);
+  approvals.complete({ runId, approvalId, result: 'Stopped', isError: true });
+  expect(results()).toEqual({});
+});
+
 it('asks once for what the user allows for the conversation, and per capability', async () => {
   const { ask, answer, run, services, sessionId } = openApprovals();
   const first = ask('one', standing);

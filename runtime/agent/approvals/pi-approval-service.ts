@@ -137,11 +137,13 @@ export class PiApprovalService implements ApprovalRuntime {
 
   /** Keeps what came of an approved call with its run, unless the task that carried it out has done so already. */
   complete({ runId, approvalId, result, isError }: ApprovalCompletion): void {
+    const { agentRuns, agentRunUpdates } = this.#dependencies.services;
+    // Nobody goes on from a run that the user has stopped.
+    if (agentRuns.getStatus(runId) === 'cancelled') return;
     const request = this.#decided.get(approvalId);
     if (request?.runId !== runId || !request.toolCallId) {
       throw new Error('Approval completion receipt does not match the approved request');
     }
-    const { agentRuns, agentRunUpdates } = this.#dependencies.services;
     const context = readCheckpoint(agentRuns.getContext(runId));
     if (!context) throw new Error('Approval completion checkpoint is missing');
     const known = scanCheckpointToolMessages(context.messages).results.get(request.toolCallId);
