@@ -29,6 +29,7 @@ beforeAll(async () => {
     </script><body>`,
     '/inside': (_request, response) => response.writeHead(302, { location: 'http://shop.example:65001/' }).end(),
     '/noise': `<script>alert('hi'); console.error('broken\\nscript'); fetch('http://shop.example:1/?token=abc')</script>`,
+    '/draft': '<script>onbeforeunload = (event) => event.preventDefault()</script><input aria-label="Text">',
     '/': '<title>Start</title>Welcome',
   });
 });
@@ -105,6 +106,14 @@ it('goes on after pages that could not be opened, one after the other', async ()
   for (const path of ['/gone', '/inside']) {
     await expect(browser.run({ action: 'open', url: `${site}${path}` })).rejects.toThrow('cannot be reached or is not');
   }
+  expect((await browser.run({ action: 'open', url: `${site}/` })).page?.title).toBe('Start');
+});
+
+it('leaves a page that asks whether to', async () => {
+  const { browser, site } = opened;
+  await browser.run({ action: 'open', url: `${site}/draft` });
+  // Only pages that were used may ask.
+  await browser.run({ action: 'click', target: { by: 'label', value: 'Text' } });
   expect((await browser.run({ action: 'open', url: `${site}/` })).page?.title).toBe('Start');
 });
 

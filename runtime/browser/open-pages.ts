@@ -45,8 +45,11 @@ export class OpenPages {
       this.#note(`request: ${redactedUrl(request.url()).text} (${errorText})`);
     });
     page.on('dialog', (dialog) => {
-      this.#note(`dialog dismissed: ${dialog.type()}`);
-      dialog.dismiss().catch(() => {}); // it has gone with its page
+      // A page that asks whether to leave it would otherwise be the last one that the agent sees.
+      const isLeaving = dialog.type() === 'beforeunload';
+      if (!isLeaving) this.#note(`dialog dismissed: ${dialog.type()}`);
+      const answered = isLeaving ? dialog.accept() : dialog.dismiss();
+      answered.catch(() => {}); // it has gone with its page
     });
     // Nothing can be done with such a page any more, but it counts as open.
     page.on('crash', () => void page.close().catch(() => {}));
