@@ -122,10 +122,15 @@ async function payFor(
       ...(isPaid && { isPaid }),
     },
     completion: 'in_process',
-    sessionGrant: {
-      key: vevaviDirectPaidGenerationGrantKey,
-      label: 'Allow direct paid generation on this Vevavi',
-    },
+    // Agreeing to what costs nothing must not become permission for what does.
+    ...(isPaid
+      ? { allowedDecisions: ['deny', 'allow_once'] }
+      : {
+          sessionGrant: {
+            key: vevaviDirectPaidGenerationGrantKey,
+            label: 'Allow direct paid generation on this Vevavi',
+          },
+        }),
     // Permission for all that the agent does is none for this.
     ignoreSessionApprovalMode: true,
   });

@@ -200,6 +200,15 @@ test('the price is agreed to at the card', async () => {
   );
 });
 
+test('what was paid for and did not arrive is fetched without a word of its price', () => {
+  const asked = approval({
+    notice: { kind: 'vevaviDirect.generate', mediaType: 'image', modelLabel: 'Z-Image', batch: 2, isPaid: true },
+  });
+  const { text } = show({ generationRun: run('waiting_approval', 1, { approval: asked }), balance: 1_990 });
+  expect(text()).toContain('Fetch what Z-Image has made?');
+  expect(text()).not.toContain('points');
+});
+
 test('a bar that left its card stays between the head of the window and its tools', () => {
   const area = { width: 1_000, height: 600 };
   expect(directGenerationPickerBounds(area, true)).toEqual({ left: 16, top: 64, width: 968, height: 464 });

@@ -33,7 +33,8 @@ export function PaidRunApproval({
   const { approval } = run;
   if (!approval) return null;
   const { title, summary, sessionGrantLabel } = approvalPresentation(approval, t);
-  const { id: approvalId, revision: expectedRevision, allowedDecisions } = approval;
+  const { id: approvalId, revision: expectedRevision, allowedDecisions, notice } = approval;
+  const isPaid = notice?.kind === 'vevaviDirect.generate' && notice.isPaid;
   const answer = (decision: ApprovalDecision) => async () => {
     setAnswering(true);
     await onApprovalRespond({ runId: run.id, approvalId, expectedRevision, decision });
@@ -46,11 +47,13 @@ export function PaidRunApproval({
       tabIndex={-1}
       aria-label={t('directGeneration.approvalLabel')}
     >
-      <p className="decision__context">
-        <Icon name="harness" />
-        {t('directGeneration.approvalHint')}
-        {balance !== undefined && ` · ${t('directGeneration.balance', { amount: formatNumber(balance) })}`}
-      </p>
+      {!isPaid && (
+        <p className="decision__context">
+          <Icon name="harness" />
+          {t('directGeneration.approvalHint')}
+          {balance !== undefined && ` · ${t('directGeneration.balance', { amount: formatNumber(balance) })}`}
+        </p>
+      )}
       <h3>{title}</h3>
       <p className="decision__text">{summary}</p>
       <div className="decision__answers">
