@@ -151,7 +151,7 @@ function keepsShape(id: string, asset: SampleAsset, { width, height }: SampleCar
 
 /** Shows all of it in a window of common size, between its columns and tool bars. */
 function viewportOf({ x, y, width, height }: Rectangle): VevaviViewport {
-  const [stageWidth, stageHeight] = [880, 800];
+  const [stageWidth, stageHeight] = [840, 800];
   const zoom = Math.min((stageWidth - 40) / width, (stageHeight - 160) / height);
   return {
     x: Math.round(stageWidth / 2 - zoom * (x + width / 2)),
