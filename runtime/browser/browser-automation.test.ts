@@ -3,6 +3,7 @@ import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { openSite } from './browser-fixture.js';
 import { clearAbandonedBrowsers, missingBrowserReason } from './start-agent-browser.js';
@@ -30,6 +31,7 @@ beforeAll(async () => {
     '/inside': (_request, response) => response.writeHead(302, { location: 'http://shop.example:65001/' }).end(),
     '/noise': `<script>alert('hi'); console.error('broken\\nscript'); fetch('http://shop.example:1/?token=abc')</script>`,
     '/draft': '<script>onbeforeunload = (event) => event.preventDefault()</script><input aria-label="Text">',
+    '/endless': '<script>setTimeout(() => { for (;;); }, 500)</script>',
     '/': '<title>Start</title>Welcome',
   });
 });
@@ -114,6 +116,18 @@ it('leaves a page that asks whether to', async () => {
   await browser.run({ action: 'open', url: `${site}/draft` });
   // Only pages that were used may ask.
   await browser.run({ action: 'click', target: { by: 'label', value: 'Text' } });
+  expect((await browser.run({ action: 'open', url: `${site}/` })).page?.title).toBe('Start');
+});
+
+it('gives up a page that answers nothing any more', async () => {
+  const { browser, site } = opened;
+  await browser.run({ action: 'open', url: `${site}/endless` });
+  await wait(1_000);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const inspection = browser.run({ action: 'inspect' });
+  vi.advanceTimersByTime(75_000);
+  vi.useRealTimers();
+  await expect(inspection).rejects.toThrow('The page does not answer, so the Browser was closed');
   expect((await browser.run({ action: 'open', url: `${site}/` })).page?.title).toBe('Start');
 });
 

@@ -30,6 +30,8 @@ export interface RememberedPage {
 
 const viewport = { width: 1_440, height: 900 };
 const startTimeoutMs = 30_000;
+/** More than a start, the longest action and the reading of the page take together. */
+const longestOperationMs = 75_000;
 const contextOptions = {
   acceptDownloads: false,
   ignoreHTTPSErrors: false,
@@ -189,11 +191,21 @@ export class BrowserAutomationSession {
     // Without its browser, everything that waits for a page fails at once.
     const cancel = () => void this.close().catch(() => {});
     signal?.addEventListener('abort', cancel, { once: true });
+    // A page in an endless script answers nothing, and most questions to it have no time limit of their own.
+    let isStuck = false;
+    const watchdog = setTimeout(() => {
+      isStuck = true;
+      cancel();
+    }, longestOperationMs);
     try {
-      if (!signal?.aborted) return await work();
+      if (!signal?.aborted) {
+        const result = await work();
+        if (!isStuck) return result;
+      }
     } catch (failure) {
-      if (!signal?.aborted) throw readableFailure(failure);
+      if (!signal?.aborted && !isStuck) throw readableFailure(failure);
     } finally {
+      clearTimeout(watchdog);
       signal?.removeEventListener('abort', cancel);
       this.#isRunning = false;
     }
@@ -202,7 +214,9 @@ export class BrowserAutomationSession {
     } catch (cause) {
       throw new Error('Browser operation was cancelled, but cleanup failed', { cause });
     }
-    throw new Error('Browser operation was cancelled');
+    throw new Error(
+      isStuck ? 'The page does not answer, so the Browser was closed' : 'Browser operation was cancelled',
+    );
   }
 }
 
