@@ -149,9 +149,10 @@ export class ProviderExecutionJournal {
       sessionId,
       targetNodeId,
     );
-    if (last?.phase !== 'needs_attention' || !last.externalExecutionId) return undefined;
-    const { errorCode, externalExecutionId } = last;
-    if (errorCode === 'artifact_delivery_failed') return last;
+    if (!last?.externalExecutionId || terminalPhases.has(last.phase)) return undefined;
+    const { phase, errorCode, externalExecutionId } = last;
+    // Nobody works on it any more, as after too many interruptions: its card would be taken.
+    if (phase !== 'needs_attention' || errorCode === 'artifact_delivery_failed') return last;
     const calls = preparedStatement<[string, string], number>(
       this.#database,
       'SELECT count(*) FROM agent_tool_calls WHERE session_id = ? AND external_execution_id = ?',

@@ -79,11 +79,16 @@ describe('after a crash', () => {
   it.each(['Direct image generation', '直接生成视频', 'Vevavi image transform'])(
     'a command (%s) is over unless it has a durable task, so that its card is free again',
     async (title) => {
-      const { runCreation, sessionId, runtimeRecovery, bindTask, run } = openAgentRunEndings();
+      const { runCreation, sessionId, runs, timestamp, runtimeRecovery, bindTask, run } = openAgentRunEndings();
       const start = () => runCreation.create({ sessionId, title, kernel: 'pi', vevaviNodeId: 'card' });
       const abandoned = start();
       runtimeRecovery.recoverInterruptedDurableTasks();
       expect(run(abandoned)).toMatchObject({ status: 'failed', progress: 100 });
+      const agreedTo = start();
+      const question = { messages: toolCallMessages('direct-image-1', {}) };
+      runs.replaceContext(agreedTo, JSON.stringify(question), timestamp);
+      runtimeRecovery.recoverInterruptedDurableTasks();
+      expect(run(agreedTo)).toMatchObject({ status: 'failed', progress: 100 });
       const carriedOn = start();
       await bindTask(carriedOn, 'direct-image-1', { capability: 'ambrel.cli.execute' });
       runtimeRecovery.recoverInterruptedDurableTasks();

@@ -3,6 +3,7 @@ import { supportedLocales } from '../../../../shared/copy/locale.js';
 import { persistedConversationCopy } from '../../../../shared/copy/persisted-conversation-copy.js';
 import { persistedWorkspaceCopy } from '../../../../shared/copy/persisted-workspace-copy.js';
 import type { SQLiteConnection } from '../../../infrastructure/sqlite/connection.js';
+import { pageCommandCalls } from '../../durable-task/durable-task-binding.js';
 import type { RuntimeRecoveryRepository, RuntimeRecoveryTexts } from '../ports/runtime-recovery-repository.js';
 
 /** Where an interrupted run or tool call is put. */
@@ -26,7 +27,7 @@ interface InterruptedRun {
 interface InterruptedPiRun {
   id: string;
   title: string;
-  hasContext: number;
+  hasAgentContext: number;
   hasDurableTask: number;
 }
 
@@ -110,12 +111,12 @@ function settledRun(run: InterruptedRun, texts: RuntimeRecoveryTexts): Settlemen
 }
 
 function settledPiRun(
-  { title, hasContext, hasDurableTask }: InterruptedPiRun,
+  { title, hasAgentContext, hasDurableTask }: InterruptedPiRun,
   texts: RuntimeRecoveryTexts,
 ): Settlement<AgentRunStatus> & { toolName?: string } {
   // Its task would carry it on. Without one nothing can, and a run that waits for ever would block its node. Users may
-  // begin a conversation with the same words; only the run of an agent has a context.
-  if (commandRunTitles.has(title) && !hasContext && !hasDurableTask) return failed(texts.approvalInterrupted);
+  // begin a conversation with the same words; only the run of an agent has a context of its own.
+  if (commandRunTitles.has(title) && !hasAgentContext && !hasDurableTask) return failed(texts.approvalInterrupted);
   return { status: 'queued', progress: 0, detail: texts.piWaitingAfterRestart, toolName: 'agent' };
 }
 
@@ -152,7 +153,9 @@ function prepareStatements(database: SQLiteConnection) {
             AND step.status = 'failed' AND step.error = ?) AS hasUsedUpStep
       FROM agent_runs run WHERE ${isRunWith("kernel <> 'pi' AND status = 'running'")} AND NOT ${hasOpenDurableStep}`),
     interruptedPiRuns: database.prepare<[], InterruptedPiRun>(`
-      SELECT id, title, context_json IS NOT NULL AS hasContext,
+      SELECT id, title,
+        -- The question before a paid generation leaves one, too.
+        instr(context_json, '"toolCallId":"${pageCommandCalls.toolCallIdPrefix}') = 0 AS hasAgentContext,
         EXISTS (SELECT 1 FROM durable_task_bindings WHERE agent_run_id = run.id) AS hasDurableTask
       FROM agent_runs run WHERE ${isRunWith("kernel = 'pi' AND status = 'running'")}`),
     inProcessApprovals: database
