@@ -22,7 +22,9 @@ export function formatAccount({ id, powerBalanceAmount }: { id: string; powerBal
   return facts({ account: id, powerBalanceAmount });
 }
 
-export function formatError({ code, message, httpStatus, retryable }: AmbrelApiError): string[] {
+type ReportedError = Pick<AmbrelApiError, 'code' | 'message'> & Partial<AmbrelApiError>;
+
+export function formatError({ code, message, httpStatus, retryable }: ReportedError): string[] {
   return ['[error]', ...facts({ code, message, httpStatus, retryable })];
 }
 

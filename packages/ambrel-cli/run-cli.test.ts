@@ -63,6 +63,9 @@ it('tells a refusal from silence: after silence nobody knows whether it costs', 
     output:
       '[error]\ncode: INSUFFICIENT_QUOTA\nmessage: The account has too few power points\nhttpStatus: 402\nretryable: false',
   });
+  await services.script({ service: 'upload', status: 502, body: 'Bad gateway' });
+  const unsent = await run('z-image', '--prompt', 'A boat', '--image', import.meta.filename);
+  expect(unsent.output).toMatch(/^\[error\]\ncode: UPLOAD_FAILED\nmessage: run-cli.test.ts could not be uploaded: .*$/);
   await services.close();
   const silent = await run('z-image', '--prompt', 'A boat');
   expect(silent).toMatchObject({ exitCode: 1, output: expect.stringMatching(/^No answer: /) });

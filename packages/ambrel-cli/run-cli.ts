@@ -1,3 +1,4 @@
+import { basename } from 'node:path';
 import { AmbrelApiError, type AmbrelClient, createAmbrelClient } from './ambrel-client.js';
 import { formatAccount, formatError, formatHelp, formatRun, formatUsageFault } from './format-output.js';
 import { type CliRequest, parseArguments, type SourceFile } from './parse-arguments.js';
@@ -35,7 +36,8 @@ export async function runCli({ args, environment, write, fetch }: CliProcess): P
     return 0;
   } catch (error) {
     // Without an answer nobody knows what the service has done, so this must not look like a refusal.
-    say(error instanceof AmbrelApiError ? formatError(error) : [`No answer: ${reasonOf(error)}`]);
+    const isKnown = error instanceof AmbrelApiError || error instanceof UploadError;
+    say(isKnown ? formatError(error) : [`No answer: ${reasonOf(error)}`]);
     return 1;
   }
 }
@@ -67,10 +69,25 @@ async function carryOut(request: ServiceRequest, client: AmbrelClient, say: (lin
 async function addressesOf(files: readonly SourceFile[], client: AmbrelClient): Promise<Record<string, string[]>> {
   const addresses: Record<string, string[]> = {};
   for (const { option, path } of files) {
-    const address = path.startsWith('https://') ? path : await client.uploadFile(path);
+    const address = path.startsWith('https://') ? path : await upload(path, client);
     addresses[option] = [...(addresses[option] ?? []), address];
   }
   return addresses;
+}
+
+/** Nothing is ordered yet, so that silence and nonsense must not look as if it might be. */
+class UploadError extends Error {
+  readonly code = 'UPLOAD_FAILED';
+}
+
+async function upload(path: string, client: AmbrelClient): Promise<string> {
+  try {
+    return await client.uploadFile(path);
+  } catch (error) {
+    const isRefusal = error instanceof AmbrelApiError && error.httpStatus >= 400 && error.httpStatus < 500;
+    if (isRefusal) throw error;
+    throw new UploadError(`${basename(path)} could not be uploaded: ${reasonOf(error)}`, { cause: error });
+  }
 }
 
 function reasonOf(error: unknown): string {
