@@ -104,16 +104,23 @@ export async function createNode(context: VevaviContext, kind: NodeTypeKind): Pr
   return nodeId;
 }
 
-/** A place in the middle of what the user sees of the canvas, or else to the right of the cards that lie there. */
-function placeInMiddleOfStage({ flow, stage }: VevaviContext): Point | undefined {
+function placeInMiddleOfStage(context: VevaviContext): Point | undefined {
+  const middle = freeMiddleOfStage(context);
+  return middle && draftPlaceAround(middle);
+}
+
+/** The middle of what the user sees of the canvas, or else a point to the right of the cards that lie there. */
+export function freeMiddleOfStage({ flow, stage }: VevaviContext): Point | undefined {
   const rect = stage.current?.getBoundingClientRect();
   if (!flow || !rect) return undefined;
   const middle = flow.screenToFlowPosition({ x: rect.left + rect.width / 2, y: rect.top + rect.height / 2 });
-  return freeDraftPlace(draftPlaceAround(middle), shownCards(flow));
+  const wished = draftPlaceAround(middle);
+  const free = freeDraftPlace(wished, shownCards(flow));
+  return { x: middle.x + free.x - wished.x, y: middle.y };
 }
 
 /** Gives the focus to a card that has just come, and moves the view only if a part of it lies out of sight. */
-async function goOnWith({ flow, stage }: VevaviContext, nodeId: string): Promise<void> {
+export async function goOnWith({ flow, stage }: VevaviContext, nodeId: string): Promise<void> {
   await appearance(() => flow?.getInternalNode(nodeId)?.measured.width);
   if (flow && stage.current) {
     const zoom = flow.getZoom();

@@ -6,19 +6,21 @@ import { useVevaviView } from '../context/window-parts.js';
 
 /**
  * Brings cards with files onto the canvas and selects them, unless the user has gone to another one meanwhile. A film takes a
- * while to copy, and whoever saw nothing of it would bring it in once more.
+ * while to copy, and whoever saw nothing of it would bring it in once more. Answers the cards that are selected now.
  */
 export async function bringFiles(
   context: VevaviContext,
   bring: () => Promise<{ nodeIds?: string[] } | null | undefined>,
-): Promise<void> {
+): Promise<string[]> {
   const { view, snapshot } = context;
   const count = (change: number) => view.update(({ arrivingFiles }) => ({ arrivingFiles: arrivingFiles + change }));
   count(1);
   try {
     const brought = await bring();
     const isThere = context.snapshot?.activeVevaviId === snapshot?.activeVevaviId;
-    if (brought?.nodeIds && isThere) view.selectNodes(brought.nodeIds);
+    if (!brought?.nodeIds || !isThere) return [];
+    view.selectNodes(brought.nodeIds);
+    return brought.nodeIds;
   } finally {
     count(-1);
   }

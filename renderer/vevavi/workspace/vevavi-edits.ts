@@ -4,7 +4,7 @@ import type { PastePlacement, VevaviHistoryEntry } from '../../../shared/contrac
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
 import { inChunks } from '../../app/bridge/in-chunks.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
-import { keepInView } from '../navigation/node-navigation.js';
+import { freeMiddleOfStage, goOnWith, keepInView } from '../navigation/node-navigation.js';
 import { collapsedGroupProxyEdges } from '../rules/collapsed-group-proxy-edges.js';
 import { bringFiles } from './arriving-files.js';
 
@@ -151,16 +151,17 @@ export async function revealProjectFolder({ snapshot, setError, errorMessage }: 
   }
 }
 
-/** Asks for files and puts them into the middle of the canvas. */
+/** Asks for files and puts them into the middle of the canvas, or beside the cards that lie there. */
 export async function importNodes(context: VevaviContext): Promise<void> {
-  const { conversation, stage, flow, setError, errorMessage } = context;
+  const { conversation, setError, errorMessage } = context;
   if (!conversation) return;
   setError(null);
-  const rect = stage.current?.getBoundingClientRect();
-  const middle = rect && flow?.screenToFlowPosition({ x: rect.left + rect.width / 2, y: rect.top + rect.height / 2 });
+  const place = freeMiddleOfStage(context);
   try {
-    // Other cards may lie in the middle. As the new ones are selected, they can be dragged away at once.
-    await bringFiles(context, async () => ambrelDesktop()?.selectAssets(conversation.id, [], 'vevavi', middle));
+    const [first] = await bringFiles(context, async () =>
+      ambrelDesktop()?.selectAssets(conversation.id, [], 'vevavi', place),
+    );
+    if (first) await goOnWith(context, first);
   } catch (error) {
     setError(errorMessage(error, 'app.error.assetImport'));
   }
