@@ -45,10 +45,10 @@ export class OpenPages {
       this.#note(`request: ${redactedUrl(request.url()).text} (${errorText})`);
     });
     page.on('dialog', (dialog) => {
+      const type = dialog.type();
+      this.#note(`dialog dismissed: ${type}`);
       // A page that asks whether to leave it would otherwise be the last one that the agent sees.
-      const isLeaving = dialog.type() === 'beforeunload';
-      if (!isLeaving) this.#note(`dialog dismissed: ${dialog.type()}`);
-      const answered = isLeaving ? dialog.accept() : dialog.dismiss();
+      const answered = type === 'beforeunload' ? dialog.accept() : dialog.dismiss();
       answered.catch(() => {}); // it has gone with its page
     });
     // Nothing can be done with such a page any more, but it counts as open.
