@@ -1,3 +1,5 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import {
   existsSync,
   mkdirSync,
@@ -15,6 +17,7 @@ import { BrowserNetworkProxy } from '../network/browser-network-proxy.js';
 import { serveWeb } from '../network/network-fixture.js';
 import { BubblewrapRunner } from './bubblewrap-runner.js';
 import { resolveBubblewrapExecutable } from './host-runtimes.js';
+import { openProxyPortScript } from './programs-in-the-sandbox.js';
 import { type SandboxCommandRequest, SandboxedCommandExecutionService } from './sandboxed-command-execution-service.js';
 
 const bubblewrap = resolveBubblewrapExecutable();
@@ -119,6 +122,15 @@ itConfines('reaches the internet through the proxy alone, also from Node.js', as
   expect(reached.output).toBe('page /curl page /node \nrefused\n');
   expect((await run(`curl -s http://shop.example:${port}/`)).exitCode).not.toBe(0);
   expect((await run(direct, { network: 'all' })).output).toBe('page / ');
+});
+
+it('does not wait in its sandbox for a runtime that is gone', async () => {
+  const opening = spawn(process.execPath, ['-e', openProxyPortScript(0)], {
+    stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
+  });
+  onTestFinished(() => void opening.kill());
+  opening.disconnect();
+  expect(await once(opening, 'exit')).toEqual([1, null]);
 });
 
 itConfines.each(['timed_out', 'cancelled', 'output_limit'] as const)(

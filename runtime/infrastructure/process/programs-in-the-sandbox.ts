@@ -14,6 +14,8 @@ function openProxyPort(port: number): void {
   const server = process.getBuiltinModule('node:net').createServer();
   server.listen(port, '127.0.0.1', () => process.send!('listening', server));
   process.once('message', () => process.exit());
+  // That process was killed before the sandbox could be told to end with it. No event says so while the port is on its way.
+  setInterval(() => process.connected || process.exit(1), 1_000);
 }
 
 /** Until Node.js 22.21 and 24.5 its `fetch` does not look at `HTTP_PROXY`, whatever `NODE_USE_ENV_PROXY` says. */
