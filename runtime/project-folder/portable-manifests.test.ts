@@ -45,6 +45,13 @@ describe('the manifest of a project', () => {
     expect(read({ canvases: [{ id: '', title: '', directory: 'Old folder' }] })).toBeDefined();
   });
 
+  it('may hold brackets in its texts, but does not keep the parser busy with nothing else', () => {
+    const name = '\\"[{'.repeat(400_000);
+    expect(read({ name })?.name).toBe(name);
+    writeTextAtomic(join(projectRoot, '.ambrel/project.json'), '['.repeat(1_000_000) + ']'.repeat(1_000_000));
+    expect(() => readPortableProjectManifest(projectRoot)).toThrow('Ambrel manifest file is nested too deeply');
+  });
+
   it.each<[object, string]>([
     [{ schema: 'ambrel.project.v3' }, 'Project manifest format is invalid'],
     [{ id: '' }, 'Project manifest format is invalid'],

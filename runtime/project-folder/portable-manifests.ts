@@ -3,6 +3,7 @@ import type { Rectangle } from '../../shared/contracts/foundation.js';
 import type { VevaviEdge, VevaviView } from '../../shared/contracts/vevavi.js';
 import { isRecord } from '../../shared/values/is-record.js';
 import { isNonEmptyText, isText } from './outside-values.js';
+import { parseManifest } from './parse-manifest.js';
 import { isVevaviDirectory, vevaviesFolder } from './project-folders.js';
 import {
   isProjectPackageDescriptor,
@@ -142,7 +143,7 @@ function readManifestFile(path: string, budget = new ReadingBudget()): unknown {
     throw new Error('Ambrel manifest file is invalid');
   }
   if (!budget.take(status.size)) throw new Error('The manifests of the Project are too large to be read');
-  return JSON.parse(readFileSync(path, 'utf8'));
+  return parseManifest(readFileSync(path));
 }
 
 function isProjectManifest(value: unknown): value is PortableProjectManifest {

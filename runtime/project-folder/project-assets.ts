@@ -11,6 +11,7 @@ import {
   writeJsonAtomic,
 } from './atomic-files.js';
 import { isMediaKind, isText } from './outside-values.js';
+import { parseManifest } from './parse-manifest.js';
 import { maximumManifestBytes } from './portable-manifests.js';
 import { isDateText, projectAssetManifestRelativePath, projectAssetManifestSchema } from './project-package.js';
 import {
@@ -105,7 +106,7 @@ export function readProjectAssetManifest(input: {
   if (!status.isFile() || status.size < 2 || status.size > maximumManifestBytes) {
     throw new Error('Project Asset manifest file is invalid');
   }
-  const stored: unknown = JSON.parse(readFileSync(path, 'utf8'));
+  const stored = parseManifest(readFileSync(path));
   const isTransitional = isRecord(stored) && stored.schema === transitionalSchema;
   const manifest = isTransitional ? modernize(stored) : stored;
   assertManifest(manifest, input);
@@ -139,7 +140,7 @@ export function projectAssetManifestExists(projectRoot: string): boolean {
   try {
     // Whoever made the folder may have put a pipe there, which would keep us waiting for somebody who writes to it.
     if (!statSync(path).isFile()) return false;
-    const manifest: unknown = JSON.parse(readFileSync(path, 'utf8'));
+    const manifest = parseManifest(readFileSync(path));
     return isRecord(manifest) && manifest.schema === projectAssetManifestSchema;
   } catch {
     // A manifest that cannot be read is written anew, as a missing one is.
