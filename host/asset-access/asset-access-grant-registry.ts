@@ -222,11 +222,22 @@ export class AssetAccessGrantRegistry {
 
 function drawSecret(label: string, taken: ReadonlyMap<string, unknown>, refusal: string): [string, string] {
   for (let draw = 0; draw < maxDraws; draw += 1) {
-    const secret = randomBytes(32).toString('base64url');
+    const secret = randomSecret();
     const hash = digest(label, secret);
     if (!taken.has(hash)) return [secret, hash];
   }
   throw denied(refusal);
+}
+
+const secretBytes = 32;
+let randomAhead = Buffer.alloc(0);
+
+/** A large canvas needs thousands at once, and random bytes cost by the call. */
+function randomSecret(): string {
+  if (randomAhead.length === 0) randomAhead = randomBytes(secretBytes * 128);
+  const secret = randomAhead.toString('base64url', 0, secretBytes);
+  randomAhead = randomAhead.subarray(secretBytes);
+  return secret;
 }
 
 function digest(label: string, secret: string): string {

@@ -1,5 +1,5 @@
 /** More in one message would hold up whoever answers, and here nobody could go on with the first answers meanwhile. */
-const mostTogether = 500;
+const mostTogether = 250;
 
 interface Asked<Question, Answer> {
   question: Question;
@@ -27,8 +27,12 @@ export class GatheredQuestions<Question, Answer> {
   async #answerWaiting(): Promise<void> {
     const asked = this.#waiting;
     this.#waiting = [];
+    // The next ones are on their way while the answers to the last are used.
+    let last = Promise.resolve();
     for (let first = 0; first < asked.length; first += mostTogether) {
-      await this.#answerTogether(asked.slice(first, first + mostTogether));
+      const next = this.#answerTogether(asked.slice(first, first + mostTogether));
+      await last;
+      last = next;
     }
   }
 

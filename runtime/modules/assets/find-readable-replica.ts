@@ -3,10 +3,14 @@ import type { AssetFabricGateway, RuntimeReplica } from '../asset-fabric/asset-f
 
 export type ReplicaReads = Pick<AssetFabricGateway, 'resolveReplicaForRuntime' | 'listAvailableReplicas'>;
 
+/** With the size of the file, where it is in its place. */
+export type FoundReplica = RuntimeReplica & { fileSize?: number };
+
 /** The best copy that is in its place. Without one it is the best of all, and whoever reads it finds out what is wrong. */
-export function findReadableReplica(replicas: ReplicaReads, sessionId: string, versionId: string): RuntimeReplica {
+export function findReadableReplica(replicas: ReplicaReads, sessionId: string, versionId: string): FoundReplica {
   const best = replicas.resolveReplicaForRuntime(sessionId, versionId);
-  if (isInPlace(best)) return best;
+  const fileSize = sizeInPlace(best);
+  if (fileSize !== undefined) return Object.assign(best, { fileSize });
   return replicas.listAvailableReplicas(sessionId, versionId).find(isInPlace) ?? best;
 }
 
@@ -19,13 +23,15 @@ export function isReadable(
   return replicas.listAvailableReplicas(sessionId, versionId).some(isInPlace);
 }
 
-function isInPlace({ runtimeLocator, totalBytes }: RuntimeReplica): boolean {
+const isInPlace = (replica: RuntimeReplica) => sizeInPlace(replica) !== undefined;
+
+function sizeInPlace({ runtimeLocator, totalBytes }: RuntimeReplica): number | undefined {
   try {
     const status = lstatSync(runtimeLocator, { throwIfNoEntry: false });
     // 0 stands for a size that nobody recorded.
-    return !!status?.isFile() && (totalBytes === 0 || status.size === totalBytes);
+    return status?.isFile() && (totalBytes === 0 || status.size === totalBytes) ? status.size : undefined;
   } catch {
     // On a drive that does not answer, or in a folder that is closed to us.
-    return false;
+    return undefined;
   }
 }

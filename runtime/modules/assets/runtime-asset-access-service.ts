@@ -2,6 +2,7 @@ import { isAbsolute } from 'node:path';
 import type { ArtifactItem, AssetAccessDescriptor, AssetRef } from '../../../shared/contracts/assets.js';
 import type { MediaKind } from '../../../shared/contracts/foundation.js';
 import type { ArtifactAccessQuestion } from '../../../shared/contracts/runtime-queries.js';
+import { isSupportedLocalAssetSize } from '../../../shared/files/asset-size-policy.js';
 import { isSha256 } from '../../../shared/values/is-sha256.js';
 import {
   type AssetLabel,
@@ -9,7 +10,7 @@ import {
   parseArtifactItemSnapshot,
 } from '../../project-folder/asset-file-guards.js';
 import type { AssetFabricGateway, RuntimeReplica } from '../asset-fabric/asset-fabric.js';
-import { findReadableReplica, type ReplicaReads } from './find-readable-replica.js';
+import { type FoundReplica, findReadableReplica, type ReplicaReads } from './find-readable-replica.js';
 import type { RuntimeAssetAccessRepository } from './library-repositories.js';
 import { regularFileSize } from './regular-file-size.js';
 
@@ -157,8 +158,8 @@ function replicaFields({ assetRef: { assetId, versionId, shape }, ...replica }: 
   return { assetRef: { assetId, versionId, shape }, replicaId, connectorId, runtimeLocator };
 }
 
-function observeFile({ runtimeLocator, contentDigest }: RuntimeReplica): { size: number; contentHash: string } {
-  return isSha256(contentDigest)
-    ? { size: regularFileSize(runtimeLocator), contentHash: contentDigest }
-    : inspectRuntimeAssetFile(runtimeLocator);
+function observeFile({ runtimeLocator, contentDigest, fileSize }: FoundReplica): { size: number; contentHash: string } {
+  if (!isSha256(contentDigest)) return inspectRuntimeAssetFile(runtimeLocator);
+  const isUsable = fileSize !== undefined && isSupportedLocalAssetSize(fileSize);
+  return { size: isUsable ? fileSize : regularFileSize(runtimeLocator), contentHash: contentDigest };
 }
