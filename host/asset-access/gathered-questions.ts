@@ -1,5 +1,5 @@
 /** More in one message would hold up whoever answers, and here nobody could go on with the first answers meanwhile. */
-const mostTogether = 250;
+const mostTogether = 500;
 
 interface Asked<Question, Answer> {
   question: Question;

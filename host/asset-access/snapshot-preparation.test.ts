@@ -163,7 +163,7 @@ test('a session that leaves the front while its cards are prepared gets no more 
 
 test('snapshots are prepared in their order, and a failed one holds up nobody', async () => {
   const { snapshots, addFile, hooks, grants } = openAssetAccess(temporaryFolder());
-  const items = Array.from({ length: 600 }, (_, number) => addFile(`${number}.png`, 'image', picture));
+  const items = Array.from({ length: 1_600 }, (_, number) => addFile(`${number}.png`, 'image', picture));
   let [asking, mostAsking] = [0, 0];
   hooks.beforeAnswer = async () => {
     asking += 1;
@@ -179,5 +179,5 @@ test('snapshots are prepared in their order, and a failed one holds up nobody', 
   await expect(broken).rejects.toThrow();
   await Promise.all([first, second]);
   expect(grants.activeAssetGrantSessionId).toBe('next');
-  expect(mostAsking).toBe(500);
+  expect(mostAsking).toBe(1_000);
 });
