@@ -88,11 +88,16 @@ it('writes only the rows that another state has otherwise, and relations in thei
   documents.updateNodePositions(vevaviId, [{ nodeId: 'b', x: 5, y: 5 }]);
   documents.deleteNodes(vevaviId, ['group']);
   documents.deleteEdges(vevaviId, [{ source: 'a', target: 'b' }]);
-  const changes = () => database.prepare<[], number>('SELECT total_changes()').pluck().get()!;
-  const written = changes();
+  database.exec('CREATE TEMP TABLE written (id TEXT)');
+  for (const table of ['vevavi_nodes', 'vevavi_edges']) {
+    for (const change of ['INSERT', 'UPDATE']) {
+      database.exec(`
+        CREATE TEMP TRIGGER ${table}_${change} AFTER ${change} ON ${table} BEGIN INSERT INTO written VALUES (NEW.id); END
+      `);
+    }
+  }
   history.writeRows(vevaviId, history.readRows(vevaviId), before);
-  // Each of the three also marks the package of the project.
-  expect(changes() - written).toBe(6);
+  expect(database.prepare('SELECT id FROM written ORDER BY id').pluck().all()).toEqual(['b', 'first', 'group']);
   expect(history.readRows(vevaviId)).toEqual(before);
   expect(documents.listDocumentEdges(vevaviId).map(({ id }) => id)).toEqual(['first', 'second']);
 });
