@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
 import { openSQLiteConnection, type SQLiteConnection, type SQLiteOpenOptions } from './connection.js';
+import { workspaceFoundationTables } from './migrations/workspace-foundation-tables.js';
 
 /** A database file that is gone when the test ends, with the tables of the outbox and one of words. */
 export function temporaryDatabase(): { path: string; open(options?: SQLiteOpenOptions): SQLiteConnection } {
@@ -19,7 +20,7 @@ export function temporaryDatabase(): { path: string; open(options?: SQLiteOpenOp
     return connection;
   };
   const installer = openSQLiteConnection(path);
-  installer.exec(tables);
+  installer.exec(workspaceFoundationTables + wordTable);
   installer.close();
   return { path, open };
 }
@@ -32,28 +33,5 @@ export function words(database: SQLiteConnection): unknown[] {
   return database.prepare('SELECT word FROM words ORDER BY rowid').pluck().all();
 }
 
-const tables = `
-  CREATE TABLE words (word TEXT NOT NULL UNIQUE, synonym TEXT REFERENCES words (word) DEFERRABLE INITIALLY DEFERRED);
-  CREATE TABLE domain_event_outbox (
-    sequence INTEGER PRIMARY KEY AUTOINCREMENT,
-    event_id TEXT NOT NULL UNIQUE,
-    aggregate_type TEXT NOT NULL,
-    aggregate_id TEXT NOT NULL,
-    aggregate_revision INTEGER NOT NULL CHECK (aggregate_revision >= 0),
-    event_type TEXT NOT NULL,
-    schema_version INTEGER NOT NULL CHECK (schema_version > 0),
-    payload_json TEXT NOT NULL CHECK (json_valid(payload_json)),
-    correlation_id TEXT NOT NULL,
-    causation_id TEXT,
-    occurred_at TEXT NOT NULL,
-    available_at TEXT NOT NULL,
-    published_at TEXT,
-    attempts INTEGER NOT NULL DEFAULT 0 CHECK (attempts >= 0),
-    last_error TEXT,
-    UNIQUE (aggregate_type, aggregate_id, aggregate_revision, event_type)
-  );
-  CREATE TABLE event_consumer_checkpoints (
-    consumer_id TEXT PRIMARY KEY,
-    last_sequence INTEGER NOT NULL DEFAULT 0 CHECK (last_sequence >= 0),
-    updated_at TEXT NOT NULL
-  );`;
+const wordTable = `
+  CREATE TABLE words (word TEXT NOT NULL UNIQUE, synonym TEXT REFERENCES words (word) DEFERRABLE INITIALLY DEFERRED);`;
