@@ -18,10 +18,25 @@ const firstPaintWaits: Plugin = {
   },
 };
 
+/**
+ * Compiles the screen of a canvas as a whole while it is loaded, which happens in the background. Function by function, when
+ * the first canvas opens, it would hold up that very moment.
+ */
+const compiledAhead: Plugin = {
+  name: 'compiled-ahead',
+  apply: 'build',
+  generateBundle(_options, bundle) {
+    const screen = Object.values(bundle).find((file) => file.type === 'chunk' && file.name === 'workspace-view');
+    if (screen?.type !== 'chunk')
+      throw new Error('The screen of a canvas is no file of its own: it would load with the home');
+    screen.code = `//# allFunctionsCalledOnLoad\n${screen.code}`;
+  },
+};
+
 export default defineConfig({
   root: 'renderer',
   base: './',
-  plugins: [react(), firstPaintWaits],
+  plugins: [react(), firstPaintWaits, compiledAhead],
   build: {
     outDir: '../dist',
     emptyOutDir: true,

@@ -10,7 +10,8 @@ test('covers come from the packages of skills, all else from the media host, and
   const [downloaded, carried] = [join(temporaryFolder(), 'covers'), join(temporaryFolder(), 'covers')];
   for (const folder of [downloaded, carried]) mkdirSync(folder);
   writeFileSync(join(downloaded, 'a.webp'), 'newer');
-  for (const name of ['a.webp', 'b.webp', '../secret.webp']) writeFileSync(join(carried, name), 'carried');
+  writeFileSync(join(carried, 'c.webp_preview.webp'), 'small');
+  for (const name of ['a.webp', 'b.webp', 'c.webp', '../secret.webp']) writeFileSync(join(carried, name), 'carried');
   const fetched: string[] = [];
   vi.stubGlobal('fetch', async (address: string) => {
     fetched.push(address);
@@ -24,6 +25,7 @@ test('covers come from the packages of skills, all else from the media host, and
   };
   expect(await get('coverImage/a.webp?packageVersion=1.0.0')).toBe('newer');
   expect(await get('coverImage/b.webp_preview.webp')).toBe('carried');
+  expect(await get('coverImage/c.webp_preview.webp')).toBe('small');
   expect(await get('coverVideo/b.mp4?v=1')).toBe('fetched');
   expect(await get('coverImage/offline.png')).toBe(404);
   for (const path of ['coverImage/..%2Fsecret.webp', 'other/a.webp', 'coverImage/a.html']) {

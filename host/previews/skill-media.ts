@@ -31,7 +31,7 @@ export async function handleSkillMediaRequest(
   { coverFolders, mediaBaseUrl }: SkillMediaPlaces,
   request: Request,
 ): Promise<Response> {
-  const [, path, file = '', , query = ''] = address.exec(request.url) ?? [];
+  const [, path, file = '', preview = '', query = ''] = address.exec(request.url) ?? [];
   const contentType = contentTypes[extname(file).toLowerCase()];
   if (path === undefined || contentType === undefined || request.method !== 'GET') return notFound();
   const headers = {
@@ -39,9 +39,13 @@ export async function handleSkillMediaRequest(
     'Cache-Control': 'private, max-age=86400',
     'X-Content-Type-Options': 'nosniff',
   };
-  for (const folder of path.startsWith('coverImage/') ? coverFolders : []) {
-    const cover = await readFile(join(folder, file)).catch(() => undefined);
-    if (cover) return new Response(cover, { headers });
+  if (path.startsWith('coverImage/')) {
+    // A package need not have the smaller pictures. Its cover is still better than the preview of an older one.
+    const covers = coverFolders.flatMap((folder) => [join(folder, file + preview), join(folder, file)]);
+    for (const place of covers) {
+      const cover = await readFile(place).catch(() => undefined);
+      if (cover) return new Response(cover, { headers });
+    }
   }
   try {
     const response = await fetch(`${mediaBaseUrl}/${path}${query}`, { signal: AbortSignal.timeout(30_000) });

@@ -3,6 +3,7 @@ import type { Point } from '../../shared/contracts/foundation.js';
 import type { RuntimeCommand, RuntimeCommandOf, RuntimeCommandType } from '../../shared/contracts/runtime-commands.js';
 import { runtimeCommandCompleted } from '../../shared/contracts/runtime-messages.js';
 import type { VevaviEdge, VevaviNode } from '../../shared/contracts/vevavi.js';
+import { loadWorkspaceView } from '../vevavi/window/use-workspace-view.js';
 import { WorkspaceWindow } from '../vevavi/window/workspace-window.js';
 import { FakeAmbrelDesktop } from './fake-ambrel-desktop.js';
 import { LivingVevavi } from './living-vevavi.js';
@@ -70,6 +71,7 @@ export async function openVevavi(content: { nodes: VevaviNode[]; edges?: VevaviE
   desktop.answerCommand('vevavi.setActive', ({ type }) =>
     runtimeCommandCompleted(type, { sessionId: snapshot.activeSessionId }),
   );
+  await loadWorkspaceView();
   const page = renderPage(<WorkspaceWindow />, { bridge: desktop });
   const user = pageUser();
   const settle = () => act(() => new Promise((resolve) => setTimeout(resolve, settleMs)));

@@ -65,6 +65,7 @@ export function wireAssets(
       assetFabric,
       resolveVevaviId: (id) => services.vevaviDocumentIdentity.resolveVevaviId(id),
       assetLabel,
+      justSeenFiles: built.justSeenFiles,
     }),
     artifactAssetIngest: assetIngest,
     artifactVersionRecording: new ArtifactVersionRecordingService({

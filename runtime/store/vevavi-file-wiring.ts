@@ -13,6 +13,7 @@ import { VevaviFoundFiles } from '../modules/vevavi-files/vevavi-found-files.js'
 import { VevaviNodeCurrentRevisionService } from '../modules/vevavi-files/vevavi-node-current-revision-service.js';
 import { VevaviNodeRevisionMaterializationService } from '../modules/vevavi-files/vevavi-node-revision-materialization-service.js';
 import { VevaviWorkspacePersistenceService } from '../modules/vevavi-files/vevavi-workspace-persistence-service.js';
+import { JustSeenFiles } from '../project-folder/just-seen-files.js';
 import type { AssetFoundationServices } from './asset-foundation-wiring.js';
 import type { ConversationServices } from './conversation-wiring.js';
 import type { StoreContext } from './store-context.js';
@@ -32,6 +33,7 @@ export interface VevaviFileServices {
   vevaviOperations: VevaviOperationService;
   vevaviAgentContext: VevaviAgentContextService;
   vevaviProvenance: VevaviProvenanceService;
+  justSeenFiles: JustSeenFiles;
 }
 
 export function wireVevaviFiles(
@@ -45,6 +47,7 @@ export function wireVevaviFiles(
   const nodeRevisions = new SQLiteNodeRevisionRepository(database);
   const repository = new SQLiteVevaviWorkspacePersistenceRepository(database);
   const fileJournals = new VevaviFileJournalService();
+  const justSeenFiles = new JustSeenFiles();
   const foundFiles = new VevaviFoundFiles({ sessions, versionWrites, host });
   // Every service takes from it what it names.
   const deps = {
@@ -55,6 +58,7 @@ export function wireVevaviFiles(
     folders: repository,
     fileJournals,
     foundFiles,
+    justSeenFiles,
     host,
     unitOfWork,
     changeVevavi,
@@ -82,6 +86,7 @@ export function wireVevaviFiles(
       createId: context.createId,
     }),
     vevaviProvenance: new VevaviProvenanceService(database),
+    justSeenFiles,
     vevaviAgentContext: new VevaviAgentContextService({
       ...deps,
       sessions,

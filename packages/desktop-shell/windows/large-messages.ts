@@ -25,7 +25,14 @@ export class LargeMessages {
     if (!message) return undefined;
     this.#messages.delete(pathname);
     const bytes = Buffer.from(message.text);
-    return new Response(bytes, {
+    // As a stream: a response copies bytes that are given to it.
+    const body = new ReadableStream({
+      start(controller) {
+        controller.enqueue(bytes);
+        controller.close();
+      },
+    });
+    return new Response(body, {
       headers: {
         'Cache-Control': 'no-store',
         'Content-Length': String(bytes.length),

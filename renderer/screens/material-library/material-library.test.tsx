@@ -10,6 +10,7 @@ import { LivingLibrary, material } from '../../testing/living-library.js';
 import { pageUser } from '../../testing/page-user.js';
 import { renderPage } from '../../testing/render-page.js';
 import { sampleSnapshot } from '../../testing/sample-snapshot.js';
+import { loadWorkspaceView } from '../../vevavi/window/use-workspace-view.js';
 import { WorkspaceWindow } from '../../vevavi/window/workspace-window.js';
 
 beforeEach(() => localStorage.clear());
@@ -23,6 +24,7 @@ async function openLibrary(items: MaterialLibraryItem[], list?: AmbrelDesktop['l
   const living = new LivingLibrary(desktop, snapshot, items);
   if (list) desktop.answer('listMaterialLibrary', list);
   desktop.answerCommand('vevavi.setActive', ({ type }) => runtimeCommandCompleted(type, { sessionId: 'session-1' }));
+  await loadWorkspaceView();
   const page = renderPage(<WorkspaceWindow />, { bridge: desktop });
   const user = pageUser();
   await settle();

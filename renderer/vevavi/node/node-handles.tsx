@@ -2,7 +2,6 @@ import { Handle, Position } from '@xyflow/react';
 import type { KeyboardEvent, MouseEvent, ReactNode } from 'react';
 import type { Point } from '../../../shared/contracts/foundation.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import { Icon } from '../../app/ui/icon.js';
 
 /** Every connection runs from an output to an input. */
 export const vevaviHandleIds = { input: 'target-left', output: 'source-right' } as const;
@@ -75,7 +74,7 @@ export function NodeHandles({
           title={onOutputClick && (outputLabel ?? t('nodeType.createFromNode'))}
           {...pressable}
         >
-          <span className="card-handle__grip">{onOutputClick && <Icon name="plus" className="icon--small" />}</span>
+          <span className="card-handle__grip" />
         </Handle>
       )}
     </>

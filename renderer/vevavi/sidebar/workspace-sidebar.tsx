@@ -183,7 +183,15 @@ export function WorkspaceSidebar(props: WorkspaceSidebarProps): ReactNode {
 function useActiveRowInView(activeVevaviId: string | undefined) {
   const list = useRef<HTMLElement>(null);
   useEffect(() => {
-    if (activeVevaviId) list.current?.querySelector('.is-active')?.scrollIntoView({ block: 'nearest' });
+    const row = activeVevaviId && list.current?.querySelector('.is-active');
+    if (!row) return;
+    // Asked right away, the browser would lay out the whole canvas for the answer, and then once more.
+    const observer = new IntersectionObserver(([entry]) => {
+      observer.disconnect();
+      if (entry && entry.intersectionRatio < 1) row.scrollIntoView({ block: 'nearest' });
+    });
+    observer.observe(row);
+    return () => observer.disconnect();
   }, [activeVevaviId]);
   return list;
 }

@@ -82,6 +82,7 @@ test('a card that is in view is still there when all of them have got new places
 test('the view does not glide for users who ask for less motion', async () => {
   const page = await browser.openCanvas('vevavi');
   await page.emulateMedia({ reducedMotion: 'reduce' });
+  await shown(page);
   const places = await page.evaluate(async () => {
     const place = () => document.querySelector<HTMLElement>('.react-flow__viewport')?.style.transform;
     const seen = new Set([place()]);

@@ -11,6 +11,7 @@ import { sampleSnapshot } from '../../testing/sample-snapshot.js';
 import { accountProfile } from './account-profile.js';
 import { AppUpdateNotice } from './app-update-notice.js';
 import { clampAgentPanelWidth, readAgentPanelWidth } from './use-agent-panel-width.js';
+import { loadWorkspaceView } from './use-workspace-view.js';
 import { WorkspaceWindow } from './workspace-window.js';
 
 beforeEach(() => {
@@ -22,6 +23,7 @@ async function openWindow(desktop = new FakeAmbrelDesktop()) {
   desktop.answerCommand('vevavi.setActive', () =>
     runtimeCommandCompleted('vevavi.setActive', { sessionId: 'session-1' }),
   );
+  await loadWorkspaceView();
   const page = renderPage(<WorkspaceWindow />, { bridge: desktop });
   await act(async () => {});
   const sent = (type: RuntimeCommand['type']) => desktop.commands.filter((command) => command.type === type);

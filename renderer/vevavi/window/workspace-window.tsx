@@ -9,7 +9,7 @@ import { type AppView, WindowPartsContext } from '../context/window-parts.js';
 import { AppUpdateProvider } from './app-update.js';
 import { ProjectsView } from './projects-view.js';
 import { useNewWindowParts } from './use-new-window-parts.js';
-import { WorkspaceView } from './workspace-view.js';
+import { useWorkspaceView } from './use-workspace-view.js';
 
 /** The main window once somebody is signed in. */
 export function WorkspaceWindow(): ReactNode {
@@ -42,9 +42,10 @@ function Screen({
     projectId: snapshot?.activeProjectId,
   }));
   const [leftProjectId, setLeftProjectId] = useState<string>();
+  const WorkspaceView = useWorkspaceView(isReady);
   if (!isReady) return <OpeningScreen />;
   // The runtime may close the canvas whatever the user last chose: its project was deleted, for example.
-  if (appView === 'projects' || !hasVevavi) {
+  if (appView === 'projects' || !hasVevavi || !WorkspaceView) {
     return <ProjectsView leftProjectId={leftProjectId} onAppViewChange={onAppViewChange} />;
   }
   if (leftProjectId !== projectId) setLeftProjectId(projectId);

@@ -1,9 +1,12 @@
 import type { VevaviViewState } from '../context/vevavi-view.js';
 import { selectionKey } from '../rules/effective-selection.js';
 
+/** One list for every canvas: with another one all cards would be projected once more. */
+const nothing: string[] = [];
+
 export const initialViewState: VevaviViewState = {
-  selectedNodeIds: [],
-  selectedEdgeIds: [],
+  selectedNodeIds: nothing,
+  selectedEdgeIds: nothing,
   interactionMode: 'select',
   zoomPercent: 100,
   rubberBandActive: false,
@@ -20,8 +23,8 @@ export const initialViewState: VevaviViewState = {
 
 /** What another canvas starts with. How the user moves over it, the orders of references and the views are kept. */
 export const otherVevaviState: Partial<VevaviViewState> = {
-  selectedNodeIds: [],
-  selectedEdgeIds: [],
+  selectedNodeIds: nothing,
+  selectedEdgeIds: nothing,
   zoomPercent: 100,
   rubberBandActive: false,
   rubberBandSelectionKey: undefined,

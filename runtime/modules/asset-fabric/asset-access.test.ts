@@ -119,6 +119,7 @@ describe('a version is readable', () => {
     const { versionId } = fabric.ingestAsset('atlas/1', imageInput('cat'));
     addSession(database, 'borneo/1');
     expect(() => fabric.resolveReplicaForRuntime('borneo/1', versionId)).toThrow('inaccessible');
+    expect(fabric.resolveReplicasForRuntime('borneo/1', [versionId])).toEqual(new Map());
     expect(() => fabric.mergeVersionMetadata('borneo/1', versionId, {})).toThrow('inaccessible');
   });
 });

@@ -95,6 +95,7 @@ export class AssetFabricSQLite implements AssetFabricGateway {
   readonly mapSummary = search.mapSummary;
 
   readonly resolveReplicaForRuntime = this.#bind(replicas.resolveReplicaForRuntime);
+  readonly resolveReplicasForRuntime = this.#bind(replicas.resolveReplicasForRuntime);
   readonly listAvailableReplicas = this.#bind(replicas.listAvailableReplicas);
   readonly markReplicaOffline = this.#bind(replicas.markReplicaOffline);
   readonly recordAvailableFileReplica = this.#bind(replicas.recordAvailableFileReplica);

@@ -212,6 +212,8 @@ export interface AssetFabricGateway {
 
   /** Gives the replica of the id, or without one the best, which may be offline: test its `state`. */
   resolveReplicaForRuntime(sessionId: string, versionId: string, replicaId?: string): RuntimeReplica;
+  /** The same for many versions at once, by their ids. Those that the session may not use are left out. */
+  resolveReplicasForRuntime(sessionId: string, versionIds: readonly string[]): Map<string, RuntimeReplica>;
   /** The best first. Their files may be gone all the same. */
   listAvailableReplicas(sessionId: string, versionId: string): RuntimeReplica[];
   markReplicaOffline(sessionId: string, versionId: string, replicaId: string): void;

@@ -3,7 +3,12 @@ import { preparedStatement } from '../../infrastructure/sqlite/prepared-statemen
 import type { RuntimeReplica } from './asset-fabric.js';
 import type { AssetFabricContext } from './asset-fabric-context.js';
 import { stableId } from './asset-json.js';
-import { type AssetVersionAccessRow, assetRefOf, requireVersionAccess } from './asset-version-access.js';
+import {
+  type AssetVersionAccessRow,
+  assetRefOf,
+  findAccessibleVersions,
+  requireVersionAccess,
+} from './asset-version-access.js';
 
 interface ReplicaRow {
   id: string;
@@ -30,6 +35,25 @@ export function resolveReplicaForRuntime(
   ).get({ versionId, replicaId: replicaId ?? null });
   if (!replica) throw new Error('Asset replica does not exist or is inaccessible');
   return runtimeReplica(version, replica);
+}
+
+export function resolveReplicasForRuntime(
+  context: AssetFabricContext,
+  sessionId: string,
+  versionIds: readonly string[],
+): Map<string, RuntimeReplica> {
+  const versions = findAccessibleVersions(context, sessionId, versionIds);
+  const replicas = preparedStatement<[string], ReplicaRow & { version_id: string }>(
+    context.database,
+    `SELECT version_id, id, connector_id, runtime_locator, state, etag FROM asset_fabric_replicas
+     WHERE version_id IN (SELECT value FROM json_each(?)) ORDER BY version_id, ${bestFirst}`,
+  ).all(JSON.stringify(versionIds));
+  const best = new Map<string, RuntimeReplica>();
+  for (const { version_id: versionId, ...replica } of replicas) {
+    const version = versions.get(versionId);
+    if (version && !best.has(versionId)) best.set(versionId, runtimeReplica(version, replica));
+  }
+  return best;
 }
 
 export function listAvailableReplicas(

@@ -52,8 +52,7 @@ const throughContainer = `
 const versionWithScope = `
   SELECT version.*, asset.shape, asset.tenant_id,
     coalesce((${throughCatalog}), (${throughReference}), (${throughContainer})) AS scope_id
-  FROM asset_fabric_versions AS version JOIN asset_fabric_objects AS asset ON asset.id = version.asset_id
-  WHERE version.id = @versionId`;
+  FROM asset_fabric_versions AS version JOIN asset_fabric_objects AS asset ON asset.id = version.asset_id`;
 
 /** Whatever uses a version passes here first: nobody is believed for knowing its id. */
 export function requireVersionAccess(
@@ -64,10 +63,25 @@ export function requireVersionAccess(
   assertSession(context, sessionId);
   const version = preparedStatement<[object], AssetVersionRow & { scope_id: string | null }>(
     context.database,
-    versionWithScope,
+    `${versionWithScope} WHERE version.id = @versionId`,
   ).get({ sessionId, versionId });
   if (!version?.scope_id) throw new Error('Asset version does not exist or is inaccessible');
   return version as AssetVersionAccessRow;
+}
+
+/** Those of the versions that the session may use, by their ids. */
+export function findAccessibleVersions(
+  context: AssetFabricContext,
+  sessionId: string,
+  versionIds: readonly string[],
+): Map<string, AssetVersionAccessRow> {
+  assertSession(context, sessionId);
+  const versions = preparedStatement<[object], AssetVersionAccessRow>(
+    context.database,
+    `SELECT * FROM (${versionWithScope} WHERE version.id IN (SELECT value FROM json_each(@versionIds)))
+     WHERE scope_id IS NOT NULL`,
+  ).all({ sessionId, versionIds: JSON.stringify(versionIds) });
+  return new Map(versions.map((version) => [version.id, version]));
 }
 
 export function assetRefOf({ asset_id, id, shape }: AssetVersionAccessRow): AssetRef {

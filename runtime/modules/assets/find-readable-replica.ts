@@ -1,4 +1,5 @@
 import { lstatSync } from 'node:fs';
+import type { JustSeenFiles } from '../../project-folder/just-seen-files.js';
 import type { AssetFabricGateway, RuntimeReplica } from '../asset-fabric/asset-fabric.js';
 
 export type ReplicaReads = Pick<AssetFabricGateway, 'resolveReplicaForRuntime' | 'listAvailableReplicas'>;
@@ -7,9 +8,16 @@ export type ReplicaReads = Pick<AssetFabricGateway, 'resolveReplicaForRuntime' |
 export type FoundReplica = RuntimeReplica & { fileSize?: number };
 
 /** The best copy that is in its place. Without one it is the best of all, and whoever reads it finds out what is wrong. */
-export function findReadableReplica(replicas: ReplicaReads, sessionId: string, versionId: string): FoundReplica {
+export function findReadableReplica(
+  replicas: ReplicaReads,
+  sessionId: string,
+  versionId: string,
+  seenFiles?: Pick<JustSeenFiles, 'sizeOf'>,
+): FoundReplica {
   const best = replicas.resolveReplicaForRuntime(sessionId, versionId);
-  const fileSize = sizeInPlace(best);
+  const seenSize = seenFiles?.sizeOf(best.runtimeLocator);
+  // One that we have changed since is looked at again.
+  const fileSize = seenSize === best.totalBytes ? seenSize : sizeInPlace(best);
   if (fileSize !== undefined) return Object.assign(best, { fileSize });
   return replicas.listAvailableReplicas(sessionId, versionId).find(isInPlace) ?? best;
 }

@@ -9,6 +9,7 @@ import {
   inspectRuntimeAssetFile,
   parseArtifactItemSnapshot,
 } from '../../project-folder/asset-file-guards.js';
+import type { JustSeenFiles } from '../../project-folder/just-seen-files.js';
 import type { AssetFabricGateway, RuntimeReplica } from '../asset-fabric/asset-fabric.js';
 import { type FoundReplica, findReadableReplica, type ReplicaReads } from './find-readable-replica.js';
 import type { RuntimeAssetAccessRepository } from './library-repositories.js';
@@ -32,9 +33,10 @@ export interface LocalAssetToolGrant {
 
 interface AccessDeps {
   repository: RuntimeAssetAccessRepository;
-  assetFabric: ReplicaReads & Pick<AssetFabricGateway, 'getVersion'>;
+  assetFabric: ReplicaReads & Pick<AssetFabricGateway, 'getVersion' | 'resolveReplicasForRuntime'>;
   resolveVevaviId(sessionOrVevaviId: string): string;
   assetLabel: AssetLabel;
+  justSeenFiles: Pick<JustSeenFiles, 'sizeOf'>;
 }
 
 /**
@@ -49,7 +51,12 @@ export class RuntimeAssetAccessService {
   }
 
   /** Finds the file of an item on the canvas, or of one that was recorded there. */
-  resolveArtifactAccess(sessionId: string, itemId: string, assetRef: AssetRef): AssetAccessDescriptor {
+  resolveArtifactAccess(
+    sessionId: string,
+    itemId: string,
+    assetRef: AssetRef,
+    replicas: ReplicaReads = this.#deps.assetFabric,
+  ): AssetAccessDescriptor {
     if (assetRef?.shape !== 'file') {
       throw new Error('Asset preview and export support only an exact file AssetVersion');
     }
@@ -57,7 +64,7 @@ export class RuntimeAssetAccessService {
     if (!item?.assetRef || !isSameRef(item.assetRef, assetRef)) {
       throw new Error('AssetRef does not match the current Session ArtifactVersion');
     }
-    const replica = findReadableReplica(this.#deps.assetFabric, sessionId, assetRef.versionId);
+    const replica = findReadableReplica(replicas, sessionId, assetRef.versionId, this.#deps.justSeenFiles);
     if (replica.state !== 'available' || !isSameRef(replica.assetRef, assetRef)) {
       throw new Error('Asset replica is offline or does not match the ArtifactVersion');
     }
@@ -77,9 +84,10 @@ export class RuntimeAssetAccessService {
 
   /** Finds the files of all cards of a canvas, and nothing where one cannot be had. */
   findArtifactAccesses(questions: readonly ArtifactAccessQuestion[]): (AssetAccessDescriptor | undefined)[] {
+    const replicas = this.#readReplicas(questions);
     const find = ({ sessionId, itemId, assetRef }: ArtifactAccessQuestion) => {
       try {
-        return this.resolveArtifactAccess(sessionId, itemId, assetRef);
+        return this.resolveArtifactAccess(sessionId, itemId, assetRef, replicas);
       } catch {
         return undefined;
       }
@@ -118,6 +126,26 @@ export class RuntimeAssetAccessService {
       ...(typeof indexedContentHash === 'string' && { indexedContentHash }),
       ...(typeof item.width === 'number' && { width: item.width }),
       ...(typeof item.height === 'number' && { height: item.height }),
+    };
+  }
+
+  /** Finds the best replicas of all questions together, once the first is needed. */
+  #readReplicas(questions: readonly ArtifactAccessQuestion[]): ReplicaReads {
+    const { assetFabric } = this.#deps;
+    const found = new Map<string, ReadonlyMap<string, RuntimeReplica>>();
+    const findAll = (sessionId: string) => {
+      const asked = questions.filter((question) => question.sessionId === sessionId);
+      const versionIds = asked.flatMap(({ assetRef }) => assetRef?.versionId ?? []);
+      return assetFabric.resolveReplicasForRuntime(sessionId, versionIds);
+    };
+    return {
+      resolveReplicaForRuntime(sessionId, versionId) {
+        const replicas = found.get(sessionId) ?? findAll(sessionId);
+        found.set(sessionId, replicas);
+        // Alone, it fails with the reason.
+        return replicas.get(versionId) ?? assetFabric.resolveReplicaForRuntime(sessionId, versionId);
+      },
+      listAvailableReplicas: (sessionId, versionId) => assetFabric.listAvailableReplicas(sessionId, versionId),
     };
   }
 

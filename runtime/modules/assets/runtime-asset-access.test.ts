@@ -1,6 +1,8 @@
 import { symlinkSync, unlinkSync, writeFileSync } from 'node:fs';
 import { describe, expect, test } from 'vitest';
 import { readVerifiedAssetBytes } from '../../../platform/asset-file-broker.js';
+import type { AssetRef } from '../../../shared/contracts/assets.js';
+import { JustSeenFiles } from '../../project-folder/just-seen-files.js';
 import { createWorkspaceDatabase } from '../../testing/workspace-database.js';
 import { addSession } from '../asset-fabric/asset-fabric-fixture.js';
 import { addNode, artifactsIn } from './artifact-fixture.js';
@@ -10,14 +12,16 @@ import { SQLiteRuntimeAssetAccessRepository } from './sqlite-runtime-asset-acces
 
 function openAccess() {
   const artifacts = artifactsIn(createWorkspaceDatabase(), ['atlas/1', 'atlas/2']);
+  const justSeenFiles = new JustSeenFiles();
   const access = new RuntimeAssetAccessService({
     repository: new SQLiteRuntimeAssetAccessRepository(artifacts.database),
     assetFabric: artifacts.fabric,
     resolveVevaviId: (id) =>
       artifacts.database.prepare<[string], string>('SELECT vevavi_id FROM sessions WHERE id = ?').pluck().get(id)!,
     assetLabel: (value) => value.toUpperCase(),
+    justSeenFiles,
   });
-  return { ...artifacts, access };
+  return { ...artifacts, access, justSeenFiles };
 }
 
 describe('access to an artifact', () => {
@@ -85,6 +89,29 @@ describe('access to an artifact', () => {
     fabric.markReplicaOffline('atlas/1', assetRef!.versionId, replicaId);
     expect(resolve).toThrow('Asset replica is offline or does not match the ArtifactVersion');
   });
+});
+
+test('the files of many cards are the same as of each, and one that cannot be had keeps back no other', () => {
+  const { access, image, record, justSeenFiles } = openAccess();
+  const refs = ['cat', 'dog', 'owl'].map((id) => record('atlas/1', image(id)).assetRef!);
+  const [cat, dog, owl] = refs as [AssetRef, AssetRef, AssetRef];
+  // The first is as it was seen; the second has changed since, and the third was never seen.
+  justSeenFiles.note(image('cat').localPath, 3);
+  justSeenFiles.note(image('dog').localPath, 1);
+  const questions = [
+    { sessionId: 'atlas/1', itemId: 'cat', assetRef: cat },
+    { sessionId: 'nobody', itemId: 'cat', assetRef: cat },
+    { sessionId: 'atlas/2', itemId: 'dog', assetRef: dog },
+    { sessionId: 'atlas/1', itemId: 'owl', assetRef: { ...owl, versionId: 'other' } },
+    { sessionId: 'atlas/1', itemId: 'owl', assetRef: owl },
+  ];
+  expect(access.findArtifactAccesses(questions)).toEqual([
+    access.resolveArtifactAccess('atlas/1', 'cat', cat),
+    undefined,
+    access.resolveArtifactAccess('atlas/2', 'dog', dog),
+    undefined,
+    access.resolveArtifactAccess('atlas/1', 'owl', owl),
+  ]);
 });
 
 describe('the source of a tool', () => {

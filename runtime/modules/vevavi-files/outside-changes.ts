@@ -21,6 +21,12 @@ export interface OutsideChanges {
   added: UnknownFile[];
 }
 
+export interface ScanListener {
+  /** Hears of the files that are as the canvas knows them. */
+  see(path: string, size: number): void;
+  reportUnusable(filePath: string, reason: unknown): void;
+}
+
 /** What other programs leave in a folder only until they have written, fetched or closed a file. */
 const passingFile = /^~\$|~$|\.(?:tmp|temp|part|partial|crdownload|download|swp)$/i;
 
@@ -31,7 +37,7 @@ const passingFile = /^~\$|~$|\.(?:tmp|temp|part|partial|crdownload|download|swp)
 export function findOutsideChanges(
   vevaviRoot: string,
   cards: readonly VevaviCardFile[],
-  reportUnusable: (filePath: string, reason: unknown) => void,
+  { see, reportUnusable }: ScanListener,
 ): OutsideChanges {
   const changes: OutsideChanges = { missing: [], touched: [], added: [] };
   const entries = readdirSync(vevaviRoot, { withFileTypes: true });
@@ -52,7 +58,7 @@ export function findOutsideChanges(
       else if (!status.isFile()) reportUnusable(filePath, 'It is not a regular file');
       else if (!isTimeOf(card, status.mtimeMs) || status.size !== card.byteSize) {
         changes.touched.push({ card, filePath, path, mtimeMs: status.mtimeMs });
-      }
+      } else see(path, status.size);
       // Where letter case does not count, a file can be found by a name that the folder does not list.
       if (status && !names.has(filePath)) ownFilesUnderOtherNames.add(status.ino);
     } catch (error) {

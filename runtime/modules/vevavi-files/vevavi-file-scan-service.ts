@@ -4,6 +4,7 @@ import { numberedNames, replaceForbiddenCharacters } from '../../../platform/fil
 import { isPortableRelativePath } from '../../../shared/files/portable-path.js';
 import type { UnitOfWork } from '../../kernel/unit-of-work.js';
 import { isQuickToIdentify, readFileIdentity } from '../../project-folder/identify-file.js';
+import type { JustSeenFiles } from '../../project-folder/just-seen-files.js';
 import { type ArrivalInParts, arrivalRowLength } from '../vevavi/layout/arrival-rows.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
 import { findOutsideChanges, type UnknownFile } from './outside-changes.js';
@@ -14,6 +15,7 @@ import type { FoundFile, FoundFileOwner } from './vevavi-found-files.js';
 export interface VevaviFileScanServiceDependencies extends TakeOverDeps {
   folders: Pick<VevaviWorkspacePersistenceRepository, 'listCardFiles'>;
   unitOfWork: UnitOfWork;
+  justSeenFiles: Pick<JustSeenFiles, 'note'>;
 }
 
 /** New files of one change. More would hold up everybody else. */
@@ -36,15 +38,14 @@ export class VevaviFileScanService {
 
   /** True when the canvas has changed. A file that cannot be used never stops the reading. */
   scan(vevaviId: string): boolean {
-    const { folders, foundFiles } = this.#deps;
+    const { folders, foundFiles, justSeenFiles } = this.#deps;
     const workspace = this.#openFolder(vevaviId);
     const owner = workspace && foundFiles.findOwner(vevaviId);
     if (!owner) return false;
-    const { missing, touched, added } = findOutsideChanges(
-      workspace.vevaviRoot,
-      folders.listCardFiles(vevaviId),
-      (filePath, reason) => this.#report(vevaviId, filePath, reason),
-    );
+    const { missing, touched, added } = findOutsideChanges(workspace.vevaviRoot, folders.listCardFiles(vevaviId), {
+      see: (path, size) => justSeenFiles.note(path, size),
+      reportUnusable: (filePath, reason) => this.#report(vevaviId, filePath, reason),
+    });
     const changes = {
       // A card that has lost its file for good must not change the canvas at every read.
       missing: missing.filter((card) => card.fileMtimeMs !== null || card.availability === 'workspace'),
