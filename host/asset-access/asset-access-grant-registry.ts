@@ -143,7 +143,10 @@ export class AssetAccessGrantRegistry {
   }
 
   revokeAll(): number {
-    return this.#revoke(() => true);
+    const count = this.#grants.size;
+    for (const grants of [this.#grants, this.#grantsById, this.#exporting]) grants.clear();
+    for (const queue of Object.values(this.#byExpiry)) queue.length = 0;
+    return count;
   }
 
   sweepExpired(): number {

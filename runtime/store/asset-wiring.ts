@@ -12,6 +12,7 @@ import { ArtifactVersionRecordingService } from '../modules/assets/artifact-vers
 import { RuntimeAssetAccessService } from '../modules/assets/runtime-asset-access-service.js';
 import { SQLiteArtifactLibraryReadRepository } from '../modules/assets/sqlite-artifact-library-read-repository.js';
 import { SQLiteRuntimeAssetAccessRepository } from '../modules/assets/sqlite-runtime-asset-access-repository.js';
+import { VevaviItemIndex } from '../modules/assets/vevavi-item-index.js';
 import type { AssetFoundationServices } from './asset-foundation-wiring.js';
 import type { ConversationServices } from './conversation-wiring.js';
 import type { StoreContext } from './store-context.js';
@@ -22,6 +23,7 @@ import { createVevaviHost } from './vevavi-host.js';
 import type { WorkspaceServices } from './workspace-wiring.js';
 
 export interface AssetServices {
+  vevaviItems: VevaviItemIndex;
   artifactLibraryQueries: ArtifactLibraryQueryService;
   runtimeAssetAccess: RuntimeAssetAccessService;
   artifactAssetIngest: ArtifactAssetIngestService;
@@ -58,10 +60,12 @@ export function wireAssets(
     host,
   });
   const library = new ArtifactLibraryQueryService(new SQLiteArtifactLibraryReadRepository(database));
+  const vevaviItems = new VevaviItemIndex(database);
   return {
+    vevaviItems,
     artifactLibraryQueries: library,
     runtimeAssetAccess: new RuntimeAssetAccessService({
-      repository: new SQLiteRuntimeAssetAccessRepository(database),
+      repository: new SQLiteRuntimeAssetAccessRepository(database, vevaviItems),
       assetFabric,
       resolveVevaviId: (id) => services.vevaviDocumentIdentity.resolveVevaviId(id),
       assetLabel,

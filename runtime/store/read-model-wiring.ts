@@ -58,6 +58,7 @@ export function wireReadModels(
     activation: built.sessionActivation,
     sessions: activeSession,
     vevavies: built.vevaviStateReads,
+    items: built.vevaviItems,
     createStreamId: createId,
     onUnreadable: ({ vevaviId, error }) => console.error(`Vevavi ${vevaviId} cannot be shown`, error),
   });

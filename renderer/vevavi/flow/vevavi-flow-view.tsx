@@ -45,7 +45,7 @@ export function VevaviFlowView({
 }: VevaviFlowViewProps): ReactNode {
   const { nodes, relocations, applyChanges } = useViewNodes(projectedNodes, vevaviNodes);
   const isGliding = useIsGliding(relocations);
-  const isLarge = isLargeVevavi(projectedNodes);
+  const isLarge = isLargeVevavi(vevaviNodes);
   const [drawnCards, setDrawnCards] = useState<DrawnCards>();
   const [pointedNodeId, setPointedNodeId] = useState<string>();
   const zoomMarks = useFirstZoomMarks(persistedViewport);

@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
-import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import type { VevaviNode, VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { useActiveSession, useActiveVevavi, useProviders, useWorkspace } from '../../app/replica/use-workspace.js';
 import type { ProjectedNode } from '../context/projected-node.js';
@@ -11,11 +11,12 @@ import { withGeometryChanges } from '../rules/geometry-changes.js';
 import { type NodeBars, nodeBars } from './node-bars.js';
 import { createNodeCallbacks, createSharedNodeCallbacks, type NodeCallbacks } from './node-callbacks.js';
 import { type KnownProjections, projectNodes } from './project-nodes.js';
+import { useCardsInViewFirst } from './use-cards-in-view-first.js';
 
 /** The cards of the open canvas as the graph view gets them, with what the user is doing to them. */
-export function useNodeProjection(context: VevaviContext): ProjectedNode[] {
+export function useNodeProjection(context: VevaviContext, firstViewport?: VevaviViewport): ProjectedNode[] {
   const { locale } = useLocale();
-  const stored = useActiveVevavi((vevavi) => vevavi.nodes);
+  const { vevaviId, stored } = useActiveVevavi((vevavi) => ({ vevaviId: vevavi.id, stored: vevavi.nodes }));
   const sessionId = useActiveSession((session) => session.id);
   const activeAgentNodeIds = useWorkspace(({ snapshot }) => snapshot?.activeAgentNodeIds);
   const waitingNodeIds = useActiveSession(({ runs }) => waitingNodes(runs));
@@ -27,7 +28,8 @@ export function useNodeProjection(context: VevaviContext): ProjectedNode[] {
     recentlyRestoredNodeId: state.recentlyRestoredNodeId,
   }));
   const changes = useSyncExternalStore(context.geometry.subscribe, context.geometry.getState);
-  const nodes = useMemo(() => withGeometryChanges(stored, changes), [stored, changes]);
+  const all = useMemo(() => withGeometryChanges(stored, changes), [stored, changes]);
+  const nodes = useCardsInViewFirst(vevaviId, all, firstViewport);
   const [sharedCallbacks] = useState(() => createSharedNodeCallbacks(context));
   const callbacks = useNodeCallbacks(context, stored);
   const bars = useSelectedNodeBars(context, callbacks);

@@ -42,8 +42,8 @@ export function useFlowView(context: VevaviContext): VevaviFlowViewProps {
   useAgentWorkView(context);
 
   const open = useCallback((node: VevaviNode) => void openNode(context, node), [context]);
-  const projectedNodes = useNodeProjection(context);
   const { onMoveStart, ...viewport } = useVevaviViewport(context);
+  const projectedNodes = useNodeProjection(context, viewport.persistedViewport);
   const { onNodesChange, ...selection } = useVevaviSelection(context, open);
   const drag = useNodeDrag(context);
   const moveByKeys = useKeyMoves(context);

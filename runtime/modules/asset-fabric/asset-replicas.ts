@@ -4,8 +4,8 @@ import type { RuntimeReplica } from './asset-fabric.js';
 import type { AssetFabricContext } from './asset-fabric-context.js';
 import { stableId } from './asset-json.js';
 import {
-  type AssetVersionAccessRow,
   assetRefOf,
+  type FileVersionRow,
   findAccessibleVersions,
   requireVersionAccess,
 } from './asset-version-access.js';
@@ -71,7 +71,7 @@ export function listAvailableReplicas(
     .map((replica) => runtimeReplica(version, replica));
 }
 
-function runtimeReplica(version: AssetVersionAccessRow, replica: ReplicaRow): RuntimeReplica {
+function runtimeReplica(version: FileVersionRow, replica: ReplicaRow): RuntimeReplica {
   return {
     assetRef: assetRefOf(version),
     replicaId: replica.id,

@@ -69,21 +69,27 @@ export function requireVersionAccess(
   return version as AssetVersionAccessRow;
 }
 
+/** What says which file a version is. */
+export type FileVersionRow = Pick<
+  AssetVersionAccessRow,
+  'id' | 'asset_id' | 'shape' | 'content_digest' | 'total_bytes'
+>;
+
 /** Those of the versions that the session may use, by their ids. */
 export function findAccessibleVersions(
   context: AssetFabricContext,
   sessionId: string,
   versionIds: readonly string[],
-): Map<string, AssetVersionAccessRow> {
+): Map<string, FileVersionRow> {
   assertSession(context, sessionId);
-  const versions = preparedStatement<[object], AssetVersionAccessRow>(
+  const versions = preparedStatement<[object], FileVersionRow>(
     context.database,
-    `SELECT * FROM (${versionWithScope} WHERE version.id IN (SELECT value FROM json_each(@versionIds)))
+    `SELECT id, asset_id, shape, content_digest, total_bytes FROM (${versionWithScope} WHERE version.id IN (SELECT value FROM json_each(@versionIds)))
      WHERE scope_id IS NOT NULL`,
   ).all({ sessionId, versionIds: JSON.stringify(versionIds) });
   return new Map(versions.map((version) => [version.id, version]));
 }
 
-export function assetRefOf({ asset_id, id, shape }: AssetVersionAccessRow): AssetRef {
+export function assetRefOf({ asset_id, id, shape }: FileVersionRow): AssetRef {
   return { assetId: asset_id, versionId: id, shape };
 }

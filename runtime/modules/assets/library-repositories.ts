@@ -41,7 +41,7 @@ export interface RuntimeAssetAccessRepository {
     sessionId: string,
     itemId: string,
   ): { familyId: string; version: number; provider: string; contentHash?: string; itemJson?: string } | undefined;
-  /** The item as the first card that has it shows it, a card in the trash included. */
+  /** The item as a card shows it, or else a card in the trash. */
   findVevaviItem(vevaviId: string, itemId: string): ArtifactItem | undefined;
   /** Puts many small reads together: outside a transaction each opens its own, which takes longer than the reading. */
   readTogether<T>(read: () => T): T;

@@ -17,9 +17,9 @@ export class SQLiteRuntimeAssetAccessRepository implements RuntimeAssetAccessRep
   readonly #database: SQLiteConnection;
   readonly #vevaviItems: VevaviItemIndex;
 
-  constructor(database: SQLiteConnection) {
+  constructor(database: SQLiteConnection, vevaviItems = new VevaviItemIndex(database)) {
     this.#database = database;
-    this.#vevaviItems = new VevaviItemIndex(database);
+    this.#vevaviItems = vevaviItems;
   }
 
   findLocalAssetVersion(

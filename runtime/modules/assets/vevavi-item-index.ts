@@ -1,4 +1,5 @@
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
+import type { ActiveVevavi } from '../../../shared/contracts/vevavi.js';
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
 import { LatestReading } from '../../infrastructure/sqlite/latest-reading.js';
 import { nodeItems } from './node-items.js';
@@ -16,6 +17,11 @@ export class VevaviItemIndex {
     this.#itemsByVevavi = new LatestReading(database, () => new Map());
   }
 
+  /** Spares the reading for a canvas that somebody has just read with all its cards. */
+  know(vevaviId: string, { nodes, trash }: Pick<ActiveVevavi, 'nodes' | 'trash'>): void {
+    this.#itemsByVevavi.get().set(vevaviId, byId([...nodes, ...trash].flatMap(({ data }) => data.items ?? [])));
+  }
+
   find(vevaviId: string, itemId: string): ArtifactItem | undefined {
     const itemsByVevavi = this.#itemsByVevavi.get();
     const items = itemsByVevavi.get(vevaviId) ?? this.#read(vevaviId);
@@ -24,13 +30,17 @@ export class VevaviItemIndex {
   }
 
   #read(vevaviId: string): Map<string, ArtifactItem> {
-    const items = new Map<string, ArtifactItem>();
     const nodes = this.#database
-      .prepare<[string], string>('SELECT data_json FROM vevavi_nodes WHERE vevavi_id = ? ORDER BY rowid')
+      .prepare<[string], string>(
+        `SELECT data_json FROM vevavi_nodes WHERE vevavi_id = ?
+         ORDER BY trashed_at IS NOT NULL, trashed_at DESC, rowid`,
+      )
       .pluck();
-    for (const item of nodes.all(vevaviId).flatMap(nodeItems)) {
-      if (!items.has(item.id)) items.set(item.id, item);
-    }
-    return items;
+    return byId(nodes.all(vevaviId).flatMap(nodeItems));
   }
+}
+
+/** An item can lie on several cards; the first counts. */
+function byId(items: readonly ArtifactItem[]): Map<string, ArtifactItem> {
+  return new Map(items.toReversed().map((item) => [item.id, item]));
 }

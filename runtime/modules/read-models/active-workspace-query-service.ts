@@ -1,5 +1,6 @@
 import type { ActiveWorkspaceDelta, ActiveWorkspaceSnapshot } from '../../../shared/contracts/application.js';
 import type { SessionSummary } from '../../../shared/contracts/workspace.js';
+import type { VevaviItemIndex } from '../assets/vevavi-item-index.js';
 import type { SessionActivationService } from '../conversation/session-activation-service.js';
 import { activeSessionKey, type SessionSelection } from '../conversation/session-selection.js';
 import type { VevaviStateReadService } from '../vevavi/application/vevavi-state-read-service.js';
@@ -15,6 +16,7 @@ export interface ActiveWorkspaceQueryDependencies {
   activation: Pick<SessionActivationService, 'activateSession'>;
   sessions: Pick<ActiveSessionQueryService, 'get'>;
   vevavies: Pick<VevaviStateReadService, 'getVevavi' | 'activeAgentNodeIds' | 'filterActiveNodeIds'>;
+  items: Pick<VevaviItemIndex, 'know'>;
   createStreamId: () => string;
   /** Hears why a snapshot shows no canvas although one is selected. */
   onUnreadable: (failure: { vevaviId: string; error: unknown }) => void;
@@ -122,8 +124,10 @@ export class ActiveWorkspaceQueryService {
 
   #read({ sessionId, vevaviId, projectId, agentNodeIds }: Selection): Partial<ActiveWorkspaceSnapshot> {
     if (sessionId === undefined || vevaviId === undefined) return {};
-    const { vevavies, sessions } = this.#deps;
+    const { vevavies, items, sessions } = this.#deps;
     const vevavi = vevavies.getVevavi(vevaviId, { includeStructureNodes: true, omitProjectFiles: true });
+    // The host asks next for the files of all of them.
+    items.know(vevaviId, vevavi);
     return {
       activeSessionId: sessionId,
       activeVevaviId: vevaviId,
