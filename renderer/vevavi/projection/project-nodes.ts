@@ -36,17 +36,23 @@ export interface NodeProjectionInput {
   bars?: NodeBars;
 }
 
-/** What became of each card the last time. */
-export type KnownProjections = Map<
-  string,
-  { node: VevaviNode; added: Partial<CreativeNodeData>; projected: ProjectedNode }
->;
+/** What became of each card the last time, and of what. */
+export interface KnownProjections {
+  input?: NodeProjectionInput;
+  cards?: ReadonlyMap<string, KnownCard>;
+}
+
+interface KnownCard {
+  node: VevaviNode;
+  added: Partial<CreativeNodeData>;
+  projected: ProjectedNode;
+}
 
 /**
  * The cards as the graph view gets them: groups first, so that their members lie above them. A card that looks as before
  * keeps its objects and is not drawn again.
  */
-export function projectNodes(input: NodeProjectionInput, known: KnownProjections = new Map()): ProjectedNode[] {
+export function projectNodes(input: NodeProjectionInput, known: KnownProjections = {}): ProjectedNode[] {
   const scene: Scene = {
     ...input,
     ...groupIndex(input.nodes),
@@ -55,18 +61,26 @@ export function projectNodes(input: NodeProjectionInput, known: KnownProjections
   };
   const isGroup = ({ kind }: VevaviNode) => kind === 'group';
   const ordered = [...input.nodes.filter(isGroup), ...input.nodes.filter((node) => !isGroup(node))];
-  const before = new Map(known);
-  known.clear();
-  return ordered.map((node) => {
-    const last = before.get(node.id);
+  const { cards: before, input: lastInput } = known;
+  const haveOnlyNodesChanged = lastInput !== undefined && isSameRecord({ ...lastInput, nodes: input.nodes }, input);
+  const cards = new Map<string, KnownCard>();
+  const projectedNodes = ordered.map((node) => {
+    const last = before?.get(node.id);
+    // Other cards have a say in the looks of groups and their members only.
+    if (haveOnlyNodesChanged && last?.node === node && !isGroup(node) && !node.groupId) {
+      cards.set(node.id, last);
+      return last.projected;
+    }
     const added = addedData(node, scene);
     const hasSameData = last?.node.data === node.data && isSameRecord(last.added, added);
     const data = hasSameData ? last.projected.data : { ...node.data, ...added };
     const next = { ...placeOf(node, scene), data };
     const projected = last && isSameRecord(last.projected, next) ? last.projected : next;
-    known.set(node.id, { node, added, projected });
+    cards.set(node.id, { node, added, projected });
     return projected;
   });
+  Object.assign(known, { input, cards });
+  return projectedNodes;
 }
 
 /** What every card asks for, found once. */

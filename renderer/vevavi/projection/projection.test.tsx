@@ -1,8 +1,10 @@
 // @vitest-environment happy-dom
+import { act } from 'react';
 import { expect, test } from 'vitest';
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { HeldReplica, heldView } from '../../testing/in-window.js';
+import { renderPage } from '../../testing/render-page.js';
 import { sampleNode, sampleSnapshot } from '../../testing/sample-snapshot.js';
 import type { ApprovalAnswer } from '../context/agent-commands.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
@@ -12,6 +14,7 @@ import { answerApprovals } from './manual-generation.js';
 import { isBarEligible, type NodeBarsScene, nodeBars } from './node-bars.js';
 import { createNodeCallbacks, createSharedNodeCallbacks } from './node-callbacks.js';
 import { type KnownProjections, type NodeProjectionInput, projectNodes } from './project-nodes.js';
+import { useCardsInViewFirst } from './use-cards-in-view-first.js';
 
 const nothing = {} as VevaviContext;
 const sharedCallbacks = createSharedNodeCallbacks(nothing);
@@ -63,7 +66,7 @@ test.each<[string, Partial<VevaviNode['data']>, object]>([
 });
 
 test('only what looks different becomes a new object', () => {
-  const known: KnownProjections = new Map();
+  const known: KnownProjections = {};
   const nodes = [sampleNode({ id: 'a' }), sampleNode({ id: 'b' })];
   const before = project(nodes, {}, known);
   expect(project([...nodes], {}, known)).toEqual(before);
@@ -74,6 +77,29 @@ test('only what looks different becomes a new object', () => {
   const moved = project([nodes[0]!, { ...nodes[1]!, position: { x: 5, y: 5 } }], {}, known);
   expect(moved[1]).not.toBe(before[1]);
   expect(moved[1]?.data).toBe(selected[1]?.data);
+});
+
+/** Each x is another canvas. */
+function Canvas({ x, nodes, shown }: { x: number; nodes: VevaviNode[]; shown: string[][] }) {
+  shown.push(useCardsInViewFirst(`at ${x}`, nodes, { x, y: 0, zoom: 1 }).map(({ id }) => id));
+  return null;
+}
+
+test('a large canvas shows the cards in view first, with all of its groups, and then the others', async () => {
+  const row = Array.from({ length: 600 }, (_, index) =>
+    sampleNode({ id: `${index}`, position: { x: index * 300, y: 0 } }),
+  );
+  const nodes = [...row, group(), member];
+  const shown: string[][] = [];
+  const { rerender } = renderPage(<Canvas x={-30_000} nodes={nodes} shown={shown} />);
+  expect(shown[0]).toEqual(expect.arrayContaining(['100', '101', 'group', 'member']));
+  expect(shown[0]!.length).toBeLessThan(20);
+  await act(() => new Promise((resolve) => setTimeout(resolve, 250)));
+  expect(shown.at(-1)).toHaveLength(602);
+  // With another canvas it begins anew.
+  rerender(<Canvas x={-60_000} nodes={nodes} shown={shown} />);
+  expect(shown.at(-1)).toContain('200');
+  expect(shown.at(-1)!.length).toBeLessThan(20);
 });
 
 test.each([

@@ -34,7 +34,7 @@ export function useNodeProjection(context: VevaviContext, firstViewport?: Vevavi
   const callbacks = useNodeCallbacks(context, stored);
   const bars = useSelectedNodeBars(context, callbacks);
   // It only keeps equal objects the same, so it does no harm when a drawing is given up.
-  const [known] = useState((): KnownProjections => new Map());
+  const [known] = useState((): KnownProjections => ({}));
   return useMemo(
     () =>
       projectNodes(
