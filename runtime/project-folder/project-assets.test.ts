@@ -1,4 +1,5 @@
 import { execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
@@ -97,7 +98,7 @@ describe('the asset manifest', () => {
     expect(readdirSync(dirname(manifestPath))).toEqual(['manifest.json']);
   });
 
-  it('counts as missing where the folder holds a pipe in its place', () => {
+  it('counts as missing where the folder holds a pipe in its place', async () => {
     const { writeManifest, manifestPath, projectRoot } = setUp();
     const content = JSON.stringify(writeManifest());
     rmSync(manifestPath);
@@ -106,6 +107,9 @@ describe('the asset manifest', () => {
     const writer = spawn('sh', ['-c', 'exec printf %s "$1" > "$0"', manifestPath, content], { stdio: 'ignore' });
     onTestFinished(() => void writer.kill());
     expect(projectAssetManifestExists(projectRoot)).toBe(false);
+    // Started late, it would write into the new manifest.
+    writer.kill();
+    await once(writer, 'exit');
     writeManifest();
     expect(projectAssetManifestExists(projectRoot)).toBe(true);
   });
