@@ -27,9 +27,8 @@ const compiledAhead: Plugin = {
   apply: 'build',
   generateBundle(_options, bundle) {
     const screen = Object.values(bundle).find((file) => file.type === 'chunk' && file.name === 'workspace-view');
-    if (screen?.type !== 'chunk')
-      throw new Error('The screen of a canvas is no file of its own: it would load with the home');
-    screen.code = `//# allFunctionsCalledOnLoad\n${screen.code}`;
+    // The pages of benchmarks have none.
+    if (screen?.type === 'chunk') screen.code = `//# allFunctionsCalledOnLoad\n${screen.code}`;
   },
 };
 
