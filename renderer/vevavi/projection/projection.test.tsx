@@ -80,8 +80,8 @@ test('only what looks different becomes a new object', () => {
 });
 
 /** Each x is another canvas. */
-function Canvas({ x, nodes, shown }: { x: number; nodes: VevaviNode[]; shown: string[][] }) {
-  shown.push(useCardsInViewFirst(`at ${x}`, nodes, { x, y: 0, zoom: 1 }).map(({ id }) => id));
+function Canvas({ x, y = 10, nodes, shown }: { x: number; y?: number; nodes: VevaviNode[]; shown: string[][] }) {
+  shown.push(useCardsInViewFirst(`at ${x}`, nodes, { x, y, zoom: 1 }).map(({ id }) => id));
   return null;
 }
 
@@ -91,15 +91,18 @@ test('a large canvas shows the cards in view first, with all of its groups, and 
   );
   const nodes = [...row, group(), member];
   const shown: string[][] = [];
-  const { rerender } = renderPage(<Canvas x={-30_000} nodes={nodes} shown={shown} />);
+  const { rerender } = renderPage(<Canvas x={-29_990} nodes={nodes} shown={shown} />);
   expect(shown[0]).toEqual(expect.arrayContaining(['100', '101', 'group', 'member']));
   expect(shown[0]!.length).toBeLessThan(20);
   await act(() => new Promise((resolve) => setTimeout(resolve, 250)));
   expect(shown.at(-1)).toHaveLength(602);
   // With another canvas it begins anew.
-  rerender(<Canvas x={-60_000} nodes={nodes} shown={shown} />);
+  rerender(<Canvas x={-59_990} nodes={nodes} shown={shown} />);
   expect(shown.at(-1)).toContain('200');
   expect(shown.at(-1)!.length).toBeLessThan(20);
+  // Nothing is in view, only nearly: the canvas will open as a whole.
+  rerender(<Canvas x={-89_990} y={-150} nodes={nodes} shown={shown} />);
+  expect(shown.at(-1)).toHaveLength(602);
 });
 
 test.each([

@@ -6,6 +6,8 @@ import { isLargeVevavi } from '../flow/use-view-nodes.js';
 const headStartMs = 150;
 /** Beyond the window, in its pixels: what a first small move brings into view. */
 const margin = 200;
+/** The canvas is never narrower, whatever stands beside it. */
+const leastStageWidth = 268;
 
 /** A large canvas stands there sooner when the cards in view come first. All others follow at once. */
 export function useCardsInViewFirst(vevaviId: string, nodes: VevaviNode[], viewport?: VevaviViewport): VevaviNode[] {
@@ -21,16 +23,20 @@ export function useCardsInViewFirst(vevaviId: string, nodes: VevaviNode[], viewp
   );
 }
 
-/** With all groups and their members, which are drawn with regard to each other. All, if there is nothing in view. */
+/**
+ * With all groups and their members, which are drawn with regard to each other. Where perhaps nothing is in view, the canvas
+ * will open as a whole, which takes all cards.
+ */
 function cardsInView(nodes: VevaviNode[], { x, y, zoom }: VevaviViewport): VevaviNode[] {
-  const isNear = (start: number, length: number, windowLength: number) =>
-    start * zoom < windowLength + margin && (start + length) * zoom > -margin;
-  const shown = nodes.filter(
-    ({ kind, groupId, position, size }) =>
-      kind === 'group' ||
-      groupId !== undefined ||
-      (isNear(position.x + x / zoom, size?.width ?? 0, window.innerWidth) &&
-        isNear(position.y + y / zoom, size?.height ?? 0, window.innerHeight)),
-  );
-  return shown.length > 0 ? shown : nodes;
+  const isWithin = ({ position, size }: VevaviNode, from: number, width: number, height: number) => {
+    const [left, top] = [position.x * zoom + x, position.y * zoom + y];
+    const [right, bottom] = [left + (size?.width ?? 0) * zoom, top + (size?.height ?? 0) * zoom];
+    return left < width && top < height && right > from && bottom > from;
+  };
+  const isAlone = ({ kind, groupId }: VevaviNode) => kind !== 'group' && groupId === undefined;
+  const isSurelyInView = (node: VevaviNode) =>
+    isAlone(node) && isWithin(node, 0, leastStageWidth, window.innerHeight / 2);
+  if (!nodes.some(isSurelyInView)) return nodes;
+  const [width, height] = [window.innerWidth + margin, window.innerHeight + margin];
+  return nodes.filter((node) => !isAlone(node) || isWithin(node, -margin, width, height));
 }
