@@ -58,7 +58,8 @@ describe('what lies outside the project', () => {
     await expect(call('grep', { path: 'own/up', pattern: 'own' })).rejects.toThrow(refused);
 
     expect(await call('grep', { pattern: 'secret|own' })).toBe('own/file.txt:1: own');
-    expect(await call('find', { pattern: '**/*' })).toBe('own/\nown/file.txt\nown/inner.txt');
+    const found = await call('find', { pattern: '**/*' });
+    expect(found.split('\n').sort()).toEqual(['own/', 'own/file.txt', 'own/inner.txt']);
   });
 
   it.each(['folder/**', '*/**', 'own/**/*', '{folder,own}/*'])('is not listed by the pattern %s', async (pattern) => {
