@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { beforeAll, expect, test, vi } from 'vitest';
+import { quitAfterTests } from '../../packages/desktop-shell/testing/quit-after-tests.js';
 import { shellFixture } from '../../packages/desktop-shell/testing/shell-fixture.js';
 import { temporaryFolder } from '../../packages/desktop-shell/testing/temporary-folder.js';
 import { sha256Hex } from '../../platform/sha256-hex.js';
@@ -7,6 +8,7 @@ import { parseMetrics } from './html-layout.js';
 import { HtmlRenderBroker, type HtmlRenderInput } from './html-render-broker.js';
 
 const { shell } = shellFixture(temporaryFolder());
+quitAfterTests(shell.application);
 const { offscreen } = shell;
 const broker = new HtmlRenderBroker({ offscreen, isReady: () => true });
 const policy = `<meta http-equiv="Content-Security-Policy" content="img-src data:; style-src 'unsafe-inline'">`;

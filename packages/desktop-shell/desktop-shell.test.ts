@@ -2,9 +2,10 @@ import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { type AddressInfo, createServer } from 'node:net';
 import { join } from 'node:path';
-import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { PageFailure, type PageSender } from './page-channels.js';
-import { type ShellFixture, shellFixture } from './testing/shell-fixture.js';
+import { quitAfterTests } from './testing/quit-after-tests.js';
+import { shellFixture } from './testing/shell-fixture.js';
 import { temporaryFolder } from './testing/temporary-folder.js';
 import type { ApplicationPage } from './windows/application-page.js';
 
@@ -20,22 +21,16 @@ async function closedServerAddress(): Promise<string> {
 
 describe('pages in a real browser', () => {
   const folder = temporaryFolder();
-  let fixture: ShellFixture;
+  const fixture = shellFixture(folder);
+  quitAfterTests(fixture.shell.application);
 
   beforeAll(async () => {
-    fixture = shellFixture(folder);
     const { application, schemes } = fixture.shell;
     schemes.register([
       { scheme: 'film', origin: 'https://film.invalid', fetchable: true },
       { scheme: 'print', origin: 'https://print.invalid', fetchable: false },
     ]);
     await application.whenReady();
-  });
-
-  afterAll(async () => {
-    const exit = vi.spyOn(process, 'exit').mockReturnValue(undefined as never);
-    fixture.shell.application.quit();
-    await vi.waitFor(() => expect(exit).toHaveBeenCalledWith(0), { timeout: 10_000 });
   });
 
   it('lets page and host call each other, and says who calls', async () => {

@@ -3,6 +3,7 @@ import { describe, expect, it } from 'vitest';
 import { findBrowser } from './browser/find-browser.js';
 import { OffscreenBrowser } from './offscreen/offscreen-browser.js';
 import type { OffscreenOptions } from './offscreen-view.js';
+import { quitAfterTests } from './testing/quit-after-tests.js';
 import { shellFixture } from './testing/shell-fixture.js';
 import { temporaryFolder } from './testing/temporary-folder.js';
 
@@ -11,6 +12,7 @@ const document = 'proof://sheet/index.html';
 
 describe('off-screen views', () => {
   const { shell } = shellFixture(temporaryFolder());
+  quitAfterTests(shell.application);
 
   const options = {
     partition: 'proof',
