@@ -7,7 +7,7 @@ import { activePiRunNodeIds } from '../agent/engine/active-pi-runs.js';
 import { conversationTranscriptActivities } from '../agent/transcripts/agent-transcript.js';
 import type { RuntimeNotifier } from '../host-link/runtime-notifier.js';
 import {
-  type PreparedWorkspaceUpgrade,
+  type WorkspaceMigrationPreflight,
   WorkspaceMigrationService,
 } from '../infrastructure/sqlite/migrations/workspace-migration-service.js';
 import { RuntimeSQLiteDatabase } from '../infrastructure/sqlite/runtime-sqlite-database.js';
@@ -95,7 +95,7 @@ export function openWorkspace(input: OpenWorkspaceInput): OpenWorkspace {
 function prepareUpgrade(
   databasePath: string,
   migration: WorkspaceRuntimeOptions['migration'],
-): PreparedWorkspaceUpgrade | undefined {
+): WorkspaceMigrationPreflight | undefined {
   if (!existsSync(databasePath)) return undefined;
   return readWorkspaceDatabase(databasePath, (database) =>
     new WorkspaceMigrationService({ database, ...migration }).preflight(),

@@ -2,7 +2,7 @@ import type { ConversationTimelineDelta } from '../../shared/contracts/applicati
 import type { RuntimeMigrationReport } from '../../shared/contracts/runtime-queries.js';
 import type { SQLiteConnection } from '../infrastructure/sqlite/connection.js';
 import {
-  type PreparedWorkspaceUpgrade,
+  type WorkspaceMigrationPreflight,
   WorkspaceMigrationService,
 } from '../infrastructure/sqlite/migrations/workspace-migration-service.js';
 import { SQLiteDomainEventOutboxRepository } from '../infrastructure/sqlite/sqlite-domain-event-outbox-repository.js';
@@ -16,7 +16,7 @@ import { upgradingWorkspace } from './workspace-upgrade-failure.js';
 export interface WorkspaceRuntimeOptions
   extends Omit<WorkspaceStoreOptions, 'schemaReady' | 'bootstrap' | 'onDomainEventsCommitted'> {
   /** The upgrade that the host has announced to the user. */
-  migration?: { runId: string; sourceVersion: number; targetVersion: number; prepared?: PreparedWorkspaceUpgrade };
+  migration?: { runId: string; sourceVersion: number; targetVersion: number; prepared?: WorkspaceMigrationPreflight };
   onConversationTimelineDelta?: (delta: ConversationTimelineDelta) => void;
 }
 

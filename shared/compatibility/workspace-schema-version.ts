@@ -59,10 +59,10 @@ export function readWorkspaceSchemaCompatibility(database: SchemaVersionDatabase
 /** The first schema kept no record of its version, so that its tables must speak for it. 0 when there is no workspace. */
 export function observeWorkspaceSchema(database: SchemaVersionDatabase): number {
   const { schemaVersion } = assertWorkspaceSchemaReadable(database);
-  return schemaVersion || (hasWorkspaceTables(database) ? 1 : 0);
+  return schemaVersion || (hasExistingWorkspaceSchema(database) ? 1 : 0);
 }
 
-export function hasWorkspaceTables(database: SchemaVersionDatabase): boolean {
+export function hasExistingWorkspaceSchema(database: SchemaVersionDatabase): boolean {
   const tables = database.prepare(
     "SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name IN ('projects', 'canvases', 'sessions', 'vevavi_nodes')",
   );

@@ -17,7 +17,7 @@ export class SQLiteUnitOfWork implements UnitOfWork {
   /** How many `run` calls are in progress inside each other. */
   #depth = 0;
   /** False while the outermost call works in a transaction that somebody else began. */
-  #ownsTransaction = false;
+  #ownsRootTransaction = false;
   #effects: QueuedEffect[] = [];
 
   constructor(database: SQLiteConnection) {
@@ -40,7 +40,7 @@ export class SQLiteUnitOfWork implements UnitOfWork {
   }
 
   #refuseForeignTransaction(kind: string): void {
-    const joinsForeignTransaction = this.#depth === 0 ? this.#database.inTransaction : !this.#ownsTransaction;
+    const joinsForeignTransaction = this.#depth === 0 ? this.#database.inTransaction : !this.#ownsRootTransaction;
     if (joinsForeignTransaction) {
       throw new Error(`SQLite UnitOfWork cannot register an ${kind} effect for an external transaction`);
     }
@@ -51,7 +51,7 @@ export class SQLiteUnitOfWork implements UnitOfWork {
   }
 
   #runOutermost<T>(operation: () => T): T {
-    this.#ownsTransaction = !this.#database.inTransaction;
+    this.#ownsRootTransaction = !this.#database.inTransaction;
     this.#effects = [];
     let isCommitted = false;
     this.#depth = 1;
@@ -63,7 +63,7 @@ export class SQLiteUnitOfWork implements UnitOfWork {
       const effects = this.#effects;
       // Idle again before the effects run, because an effect may begin a unit of work of its own.
       this.#depth = 0;
-      this.#ownsTransaction = false;
+      this.#ownsRootTransaction = false;
       this.#effects = [];
       runEffects(effects, isCommitted);
     }

@@ -62,7 +62,7 @@ export function readWorkspaceSchemaInventory(database: SQLiteConnection): Worksp
     JSON.stringify({ type, name, tableName, sql, columns, foreignKeys }),
   );
   const hasMetadata = objects.some(({ type, name }) => type === 'table' && name === 'metadata');
-  const recorded = (key: string) => (hasMetadata ? recordedVersion(database, key) : undefined);
+  const recorded = (key: string) => (hasMetadata ? metadataInteger(database, key) : undefined);
   return {
     schemaVersion: recorded(workspaceSchemaVersionMetadataKey),
     minimumReaderVersion: recorded(workspaceMinimumReaderVersionMetadataKey),
@@ -161,7 +161,7 @@ function normalizedSql(sql: string | null): string {
     .replace(/^(CREATE (?:VIRTUAL )?TABLE (?:IF NOT EXISTS )?)"([A-Za-z_][A-Za-z0-9_]*)"/i, '$1$2');
 }
 
-function recordedVersion(database: SQLiteConnection, key: string): number | undefined {
+function metadataInteger(database: SQLiteConnection, key: string): number | undefined {
   const value = database.prepare<[string], string>('SELECT value FROM metadata WHERE key = ?').pluck().get(key);
   const version = Number(value);
   return Number.isSafeInteger(version) && version >= 0 ? version : undefined;

@@ -14,7 +14,7 @@ export function installWorkspaceConversationTimelineV4Schema(database: SQLiteCon
   database.exec(`ALTER TABLE sessions ADD COLUMN ${timelineRevisionColumn};`);
 }
 
-export function applyWorkspaceConversationTimelineV4(database: SQLiteConnection): MigrationFindings {
+export function migrateWorkspaceConversationTimelineV4(database: SQLiteConnection): MigrationFindings {
   installWorkspaceConversationTimelineV4Schema(database);
   return verifyWorkspaceConversationTimelineV4(database);
 }

@@ -84,7 +84,7 @@ export function assertNoSharedVevaviDirectory(database: SQLiteConnection): void 
   if (shared !== undefined) throw new Error(`Workspace V3 Vevavi directory conflicts: ${shared}`);
 }
 
-export function applyWorkspaceFoundationV3(database: SQLiteConnection): MigrationFindings {
+export function migrateWorkspaceFoundationV3(database: SQLiteConnection): MigrationFindings {
   installWorkspaceFoundationV3Schema(database);
   return verifyWorkspaceFoundationV3(database);
 }

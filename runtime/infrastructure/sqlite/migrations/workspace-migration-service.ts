@@ -1,7 +1,7 @@
 import type { MigrationReport } from '../../../../shared/compatibility/migration.js';
 import {
   currentWorkspaceSchemaVersion,
-  hasWorkspaceTables,
+  hasExistingWorkspaceSchema,
   observeWorkspaceSchema,
   readWorkspaceSchemaCompatibility,
   recordCurrentWorkspaceSchema,
@@ -31,10 +31,10 @@ export interface WorkspaceMigrationDependencies {
   sourceVersion?: number;
   targetVersion?: number;
   /** What `preflight` has found on the same data, which then need not be read again. */
-  prepared?: PreparedWorkspaceUpgrade;
+  prepared?: WorkspaceMigrationPreflight;
 }
 
-export type PreparedWorkspaceUpgrade = PreparedMigrationPlan<MigrationExecutionContext>;
+export type WorkspaceMigrationPreflight = PreparedMigrationPlan<MigrationExecutionContext>;
 
 /** Brings the workspace database to the present schema at every start, before anything else reads it. */
 export class WorkspaceMigrationService {
@@ -46,7 +46,7 @@ export class WorkspaceMigrationService {
   readonly #runId: string | undefined;
   readonly #sourceVersion: number | undefined;
   readonly #targetVersion: number;
-  readonly #prepared: PreparedWorkspaceUpgrade | undefined;
+  readonly #prepared: WorkspaceMigrationPreflight | undefined;
   #lastReport: MigrationReport | undefined;
 
   constructor(deps: WorkspaceMigrationDependencies) {
@@ -64,7 +64,7 @@ export class WorkspaceMigrationService {
 
   /** Gives the recorded schema version. Not inside a transaction: some steps must switch foreign keys off first. */
   migrate(): string {
-    const isNew = !hasWorkspaceTables(this.#database);
+    const isNew = !hasExistingWorkspaceSchema(this.#database);
     const plan = this.#createPlan();
     const prepared = this.#prepared?.plan.hash === plan.hash ? this.#prepared : this.#prepare(plan);
     const { steps } = this.#execution.execute(prepared, this.#contextOf(plan), this.#hooks);
@@ -86,7 +86,7 @@ export class WorkspaceMigrationService {
   }
 
   /** Plans what `migrate` would do, and refuses data that it could not take. Writes nothing. */
-  preflight(): PreparedWorkspaceUpgrade {
+  preflight(): WorkspaceMigrationPreflight {
     return this.#prepare(this.#createPlan());
   }
 
@@ -102,7 +102,7 @@ export class WorkspaceMigrationService {
     return this.#planning.createPlan('workspace-db', observedVersion, this.#targetVersion);
   }
 
-  #prepare(plan: WorkspaceUpgradePlan): PreparedWorkspaceUpgrade {
+  #prepare(plan: WorkspaceUpgradePlan): WorkspaceMigrationPreflight {
     return this.#execution.preflight(plan, this.#contextOf(plan), this.#hooks);
   }
 
@@ -112,12 +112,12 @@ export class WorkspaceMigrationService {
   }
 }
 
-type WorkspaceUpgradePlan = PreparedWorkspaceUpgrade['plan'];
+type WorkspaceUpgradePlan = WorkspaceMigrationPreflight['plan'];
 
 /** A new database counts as up to date, so that its plan has no steps. */
 function observeSchemaVersion(database: SQLiteConnection): number {
   const observed = observeWorkspaceSchema(database);
-  return hasWorkspaceTables(database) ? observed : currentWorkspaceSchemaVersion;
+  return hasExistingWorkspaceSchema(database) ? observed : currentWorkspaceSchemaVersion;
 }
 
 function assertValidWindow({ runId, sourceVersion, targetVersion }: WorkspaceMigrationDependencies): void {

@@ -21,7 +21,7 @@ const triggersOfSessions = [
  * In schema 1 the content of a canvas could belong to the conversation that had first shown it, and a conversation had one
  * parent for two meanings. Foreign keys must be off.
  */
-export function applyWorkspaceSchemaV2(database: SQLiteConnection): MigrationFindings {
+export function migrateWorkspaceSchemaV2(database: SQLiteConnection): MigrationFindings {
   dropProjectPackageTriggers(database);
   for (const trigger of triggersOfSessions) database.exec(`DROP TRIGGER IF EXISTS ${trigger};`);
   const ofConversations = canvasTables.filter((table) => tableColumns(database, table).has('session_id'));

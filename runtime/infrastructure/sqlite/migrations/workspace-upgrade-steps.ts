@@ -5,7 +5,7 @@ import { MigrationJournal } from '../migration-engine/migration-journal.js';
 import type { MigrationFindings } from '../migration-engine/step-types.js';
 import { tableRowCount } from '../migration-engine/table-facts.js';
 import { workspaceSchemaV5MigrationId } from './v5/workspace-migration-quarantine-v5.js';
-import { upgradeToWorkspaceSchemaV5 } from './v5/workspace-schema-v5.js';
+import { migrateWorkspaceSchemaV5 } from './v5/workspace-schema-v5.js';
 import { preflightWorkspaceSchemaV5 } from './v5/workspace-schema-v5-preflight.js';
 import { verifyWorkspaceSchemaV5 } from './v5/workspace-schema-v5-verification.js';
 import {
@@ -19,12 +19,12 @@ import {
   verifyWorkspaceConversationNoiseV7,
 } from './workspace-conversation-noise-v7.js';
 import {
-  applyWorkspaceConversationTimelineV4,
+  migrateWorkspaceConversationTimelineV4,
   verifyWorkspaceConversationTimelineV4,
 } from './workspace-conversation-timeline-v4.js';
 import {
-  applyWorkspaceFoundationV3,
   assertNoSharedVevaviDirectory,
+  migrateWorkspaceFoundationV3,
   verifyWorkspaceFoundationV3,
 } from './workspace-foundation-v3.js';
 import {
@@ -40,7 +40,7 @@ import {
   inspectWorkspaceProviderExecutionIdentityV8,
   verifyWorkspaceProviderExecutionIdentityV8,
 } from './workspace-provider-execution-identity-v8.js';
-import { applyWorkspaceSchemaV2, verifyWorkspaceSchemaV2 } from './workspace-schema-v2.js';
+import { migrateWorkspaceSchemaV2, verifyWorkspaceSchemaV2 } from './workspace-schema-v2.js';
 import {
   applyWorkspaceSessionThinkingV10,
   verifyWorkspaceSessionThinkingV10,
@@ -87,7 +87,7 @@ export const workspaceUpgradeSteps: readonly WorkspaceUpgradeStep[] = [
     startupBudget: 'blocking-with-progress',
     rebuildsTables: true,
     estimate: (database) => estimateRows(database, { rows: workspaceRecordCount(database), rowsPerMs: 20 }),
-    apply: applyWorkspaceSchemaV2,
+    apply: migrateWorkspaceSchemaV2,
     verify: verifyWorkspaceSchemaV2,
   },
   {
@@ -103,7 +103,7 @@ export const workspaceUpgradeSteps: readonly WorkspaceUpgradeStep[] = [
       assertNoSharedVevaviDirectory(database);
       return estimateRows(database, { rows: workspaceRecordCount(database), rowsPerMs: 50 });
     },
-    apply: applyWorkspaceFoundationV3,
+    apply: migrateWorkspaceFoundationV3,
     verify: verifyWorkspaceFoundationV3,
   },
   {
@@ -116,7 +116,7 @@ export const workspaceUpgradeSteps: readonly WorkspaceUpgradeStep[] = [
     ownerModule: 'conversation',
     startupBudget: 'blocking-with-progress',
     estimate: (database) => estimateRows(database, { rows: tableRowCount(database, 'sessions'), rowsPerMs: 100 }),
-    apply: applyWorkspaceConversationTimelineV4,
+    apply: migrateWorkspaceConversationTimelineV4,
     verify: verifyWorkspaceConversationTimelineV4,
   },
   {
@@ -131,7 +131,7 @@ export const workspaceUpgradeSteps: readonly WorkspaceUpgradeStep[] = [
     isCopySwitch: true,
     rebuildsTables: true,
     estimate: estimateWorkspaceSchemaV5,
-    apply: upgradeToWorkspaceSchemaV5,
+    apply: migrateWorkspaceSchemaV5,
     verify: verifyWorkspaceSchemaV5,
   },
   {

@@ -28,7 +28,7 @@ import { verifyWorkspaceSchemaV5 } from './workspace-schema-v5-verification.js';
  * Takes a workspace from schema 4 to 5; foreign keys must be off. Reads nearly the whole database before and after, to
  * prove that no row was lost.
  */
-export function upgradeToWorkspaceSchemaV5(database: SQLiteConnection): MigrationFindings {
+export function migrateWorkspaceSchemaV5(database: SQLiteConnection): MigrationFindings {
   assertWorkspaceSchemaV5Source(database);
   const source = auditWorkspaceSchemaV5Source(database);
   const attentionItems = tableRowCount(database, 'attention_items');
