@@ -5,7 +5,7 @@ import { writeStateFile } from '../../platform/state-file.js';
 import type { AssetAccessDescriptor } from '../../shared/contracts/assets.js';
 import { MAX_GENERATED_IMAGE_BYTES } from '../../shared/files/asset-size-policy.js';
 import { ActionRefusal } from '../import-export/action-refusal.js';
-import type { ClipboardPublication, ClipboardTransfer, SystemClipboard } from './system-clipboard.js';
+import type { ClipboardPublishRequest, DesktopClipboardTransfer, SystemClipboard } from './system-clipboard.js';
 import { verifiedFile } from './verified-file.js';
 import {
   AMBREL_VEVAVI_PASTEBOARD_TYPE,
@@ -25,7 +25,7 @@ export class BrowserClipboard implements SystemClipboard {
     this.#lastMarkerFile = lastMarkerFile;
   }
 
-  async read(): Promise<ClipboardTransfer> {
+  async read(): Promise<DesktopClipboardTransfer> {
     const marker = await this.#clipboard.readBytes(AMBREL_VEVAVI_PASTEBOARD_TYPE);
     if (marker.length > 0) return { kind: 'vevavi', marker: decodeVevaviPasteboardMarker(marker) };
     const filePaths = await this.#clipboard.readFiles();
@@ -40,7 +40,7 @@ export class BrowserClipboard implements SystemClipboard {
     );
   }
 
-  async publish({ files, marker }: ClipboardPublication): Promise<void> {
+  async publish({ files, marker }: ClipboardPublishRequest): Promise<void> {
     const [file, ...others] = files;
     const picture = file && others.length === 0 ? await readPicture(file) : undefined;
     if (!marker && !picture) {

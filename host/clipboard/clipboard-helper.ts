@@ -3,14 +3,15 @@ import { win32 } from 'node:path';
 import { readOnMac, readOnWindows, writeOnMac, writeOnWindows } from './clipboard-helper-scripts.js';
 
 const timeout = 10_000;
-const maxBuffer = 1024 ** 2;
+const maxHelperOutputBytes = 1024 ** 2;
 
 /** Runs a program with the text as its input, and gives what it prints. */
 export type RunHelper = (program: string, args: readonly string[], input: string) => Promise<string>;
 
-export const runHelper: RunHelper = (program, args, input) =>
+export const runClipboardHelper: RunHelper = (program, args, input) =>
   new Promise((resolve, reject) => {
-    const child = execFile(program, args, { timeout, maxBuffer, windowsHide: true }, (cause, output, errorText) => {
+    const options = { timeout, maxBuffer: maxHelperOutputBytes, windowsHide: true };
+    const child = execFile(program, args, options, (cause, output, errorText) => {
       if (!cause) return resolve(output.trim());
       const reason = errorText.trim() && `: ${errorText.trim()}`;
       reject(new Error(`System file Clipboard operation failed${reason}`, { cause }));
@@ -26,7 +27,7 @@ export interface ClipboardHelper {
 }
 
 /** Only programs of the system know how files lie in the clipboard of macOS and Windows. */
-export function clipboardHelper(platform: 'darwin' | 'win32', run: RunHelper = runHelper): ClipboardHelper {
+export function clipboardHelper(platform: 'darwin' | 'win32', run: RunHelper = runClipboardHelper): ClipboardHelper {
   const start = async (script: string, input: object) => {
     const output = await run(...command(platform, script), JSON.stringify(input));
     try {

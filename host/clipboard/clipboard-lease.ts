@@ -4,12 +4,17 @@ import { join } from 'node:path';
 import { bracketedNames } from '../import-export/bracketed-names.js';
 import { safeClipboardExportFileName } from './safe-clipboard-export-file-name.js';
 
-const staleAfterMs = 7 * 24 * 60 * 60 * 1000;
+const staleLeaseAgeMs = 7 * 24 * 60 * 60 * 1000;
+
+export interface ClipboardExportFile {
+  sourcePath: string;
+  displayName: string;
+}
 
 /** Copies the files into a new folder, under readable names that no two of them share. Other programs read them there. */
 export async function leaseFiles(
   root: string,
-  files: readonly { path: string; name: string }[],
+  files: readonly ClipboardExportFile[],
   fallbackName: string,
 ): Promise<{ folder: string; filePaths: string[] }> {
   const folder = join(root, randomUUID());
@@ -17,9 +22,9 @@ export async function leaseFiles(
   const taken = new Set<string>();
   const filePaths: string[] = [];
   try {
-    for (const { path, name } of files) {
-      const copy = join(folder, freeName(safeClipboardExportFileName(name, fallbackName), taken));
-      await copyFile(path, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+    for (const { sourcePath, displayName } of files) {
+      const copy = join(folder, freeName(safeClipboardExportFileName(displayName, fallbackName), taken));
+      await copyFile(sourcePath, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
       filePaths.push(copy);
     }
     return { folder, filePaths };
@@ -45,7 +50,7 @@ export async function removeStaleLeases(root: string, now = Date.now()): Promise
   for (const name of await readdir(root).catch(() => [])) {
     const folder = join(root, name);
     const status = await lstat(folder).catch(() => undefined);
-    if (!status?.isDirectory() || now - status.mtimeMs <= staleAfterMs) continue;
+    if (!status?.isDirectory() || now - status.mtimeMs <= staleLeaseAgeMs) continue;
     // The next start tries again.
     await rm(folder, { recursive: true, force: true }).catch(() => {});
   }

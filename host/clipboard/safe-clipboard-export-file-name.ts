@@ -7,7 +7,7 @@ import {
   withoutTrailingDots,
 } from '../../platform/file-names.js';
 
-const maxNameBytes = 240;
+const maxClipboardFileNameBytes = 240;
 const maxExtensionLength = 32;
 
 /** One name that every file system takes, for whatever a card is called. */
@@ -16,7 +16,7 @@ export function safeClipboardExportFileName(value: string, fallbackName: string)
   const ownExtension = extname(name).slice(0, maxExtensionLength);
   const extension = withoutTrailingDots(replaceForbiddenCharacters(ownExtension).replaceAll('-', ''));
   const readable = replaceForbiddenCharacters(basename(name, extname(name)).normalize('NFKC'));
-  const cut = cutToBytes(foldWhiteSpace(readable), maxNameBytes - Buffer.byteLength(extension));
+  const cut = cutToBytes(foldWhiteSpace(readable), maxClipboardFileNameBytes - Buffer.byteLength(extension));
   const safe = (withoutTrailingDots(cut) || fallbackName) + extension;
   return deviceName.test(safe) ? `_${safe}` : safe;
 }

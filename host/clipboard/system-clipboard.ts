@@ -2,12 +2,12 @@ import type { AssetAccessDescriptor } from '../../shared/contracts/assets.js';
 import type { VevaviPasteboardMarker } from './vevavi-pasteboard.js';
 
 /** What the user wants to paste. */
-export type ClipboardTransfer =
+export type DesktopClipboardTransfer =
   | { kind: 'vevavi'; marker: VevaviPasteboardMarker }
   | { kind: 'files'; filePaths: string[] }
   | { kind: 'image'; png: Uint8Array };
 
-export interface ClipboardPublication {
+export interface ClipboardPublishRequest {
   /** For other programs, under these names. */
   files: readonly AssetAccessDescriptor[];
   /** For us: cards were copied. */
@@ -15,7 +15,7 @@ export interface ClipboardPublication {
 }
 
 export interface SystemClipboard {
-  read(): Promise<ClipboardTransfer>;
+  read(): Promise<DesktopClipboardTransfer>;
   /** In place of whatever the clipboard held. */
-  publish(publication: ClipboardPublication): Promise<void>;
+  publish(publication: ClipboardPublishRequest): Promise<void>;
 }

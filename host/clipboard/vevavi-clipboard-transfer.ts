@@ -13,7 +13,7 @@ import { type ExportAccess, withClaimedExports } from '../import-export/claimed-
 import { collectImportedAssetFiles, inspectLocalAssets } from '../import-export/local-asset-inspection.js';
 import { withStagedFile } from '../import-export/staged-file.js';
 import { desktopHostCopy } from '../windows/desktop-host-copy.js';
-import type { ClipboardTransfer, SystemClipboard } from './system-clipboard.js';
+import type { DesktopClipboardTransfer, SystemClipboard } from './system-clipboard.js';
 
 type CommandOf<Type extends RuntimeCommand['type']> = Extract<RuntimeCommand, { type: Type }>;
 
@@ -75,7 +75,7 @@ export class VevaviClipboardTransfer {
     const clipboardId = randomUUID();
     const copied = await runtime.invoke({ type: 'vevavi.fragment.copy', sessionId, nodeIds, clipboardId });
     const resolved = await runtime.query({ type: 'vevavi.clipboard.files.resolve', sessionId, clipboardId });
-    assertFileSet(resolved, sessionId, clipboardId);
+    assertValidVevaviClipboardResolution(resolved, sessionId, clipboardId);
     if (grants.activeAssetGrantSessionId !== sessionId) throw new Error('Vevavi Session changed during copy');
     const { vevaviId, files } = resolved;
     await clipboard.publish({ files, marker: { schema: 'ambrel.vevavi-pasteboard.v1', vevaviId, clipboardId } });
@@ -85,7 +85,7 @@ export class VevaviClipboardTransfer {
   #import(
     runtime: RuntimeLink,
     audience: ActionAudience,
-    transfer: Exclude<ClipboardTransfer, { kind: 'vevavi' }>,
+    transfer: Exclude<DesktopClipboardTransfer, { kind: 'vevavi' }>,
     position: Point,
   ): Promise<RuntimeCommandCompleted> {
     const add = async (paths: readonly string[], name?: string) => {
@@ -116,7 +116,11 @@ function pointOf(placement: PastePlacement): Point {
   return { x: x + width / 2, y: y + height / 2 };
 }
 
-function assertFileSet(resolved: VevaviClipboardFileSet, sessionId: string, clipboardId: string): void {
+function assertValidVevaviClipboardResolution(
+  resolved: VevaviClipboardFileSet,
+  sessionId: string,
+  clipboardId: string,
+): void {
   const isAnswer =
     isRecord(resolved) &&
     typeof resolved.vevaviId === 'string' &&

@@ -11,7 +11,7 @@ export interface VevaviPasteboardMarker {
   clipboardId: string;
 }
 
-const maxMarkerBytes = 4_096;
+const maxVevaviPasteboardMarkerBytes = 4_096;
 const maxVevaviIdLength = 200;
 const randomId = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
 const invalid = 'Vevavi data in the system Clipboard is invalid';
@@ -22,7 +22,7 @@ export function encodeVevaviPasteboardMarker(marker: VevaviPasteboardMarker): Ui
 
 /** Any program may have written the bytes. */
 export function decodeVevaviPasteboardMarker(bytes: Uint8Array): VevaviPasteboardMarker {
-  if (bytes.length > maxMarkerBytes) throw refusal('Vevavi data in the system Clipboard is too large');
+  if (bytes.length > maxVevaviPasteboardMarkerBytes) throw refusal('Vevavi data in the system Clipboard is too large');
   try {
     return checkMarker(JSON.parse(Buffer.from(bytes).toString('utf8')));
   } catch (cause) {

@@ -9,8 +9,8 @@ import { ActionRefusal } from './action-refusal.js';
 
 const maxPaths = 100;
 const maxPathLength = 8_192;
-const maxFiles = 1_000;
-const inspectedAtOnce = 2;
+const maxImportedAssetFiles = 1_000;
+const importInspectionConcurrency = 2;
 
 /**
  * The files that the user has dropped or pasted, and those in dropped folders, each of them once. Links are left out,
@@ -25,8 +25,8 @@ export async function collectImportedAssetFiles(paths: unknown): Promise<string[
     const status = await lstat(path);
     if (status.isFile()) {
       files.add(await realpath(path));
-      if (files.size > maxFiles) {
-        throw new ActionRefusal('import_too_many_files', `A folder may import at most ${maxFiles} files`);
+      if (files.size > maxImportedAssetFiles) {
+        throw new ActionRefusal('import_too_many_files', `A folder may import at most ${maxImportedAssetFiles} files`);
       }
     } else if (status.isDirectory()) {
       for await (const { name } of await opendir(path)) await visit(join(path, name));
@@ -50,6 +50,6 @@ export async function inspectLocalAssets(paths: readonly string[]): Promise<Loca
     });
     assets[index] = { id: randomUUID(), name: basename(localPath), kind, localPath, size, ...identity };
   };
-  await forEachAtOnce([...paths.entries()], inspect, inspectedAtOnce);
+  await forEachAtOnce([...paths.entries()], inspect, importInspectionConcurrency);
   return assets;
 }

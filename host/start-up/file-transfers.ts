@@ -3,8 +3,8 @@ import type { VevaviClipboard } from '../bridge/invoke-renderer-command.js';
 import type { FileTransfers } from '../bridge/register-desktop-native-ipc.js';
 import { BrowserClipboard } from '../clipboard/browser-clipboard.js';
 import { clipboardHelper } from '../clipboard/clipboard-helper.js';
-import { FileClipboard } from '../clipboard/file-clipboard.js';
 import type { SystemClipboard } from '../clipboard/system-clipboard.js';
+import { SystemFileClipboard } from '../clipboard/system-file-clipboard.js';
 import { VevaviClipboardTransfer } from '../clipboard/vevavi-clipboard-transfer.js';
 import { ArtifactExport } from '../import-export/artifact-export.js';
 import { AssetImport } from '../import-export/asset-import.js';
@@ -40,7 +40,7 @@ function systemClipboard({ shell, paths, windows }: DesktopHost): SystemClipboar
   if (platform !== 'darwin' && platform !== 'win32') {
     return new BrowserClipboard(shell.clipboard, join(paths.applicationDataRoot, 'state', 'copied-cards.json'));
   }
-  return new FileClipboard({
+  return new SystemFileClipboard({
     helper: clipboardHelper(platform),
     shell: shell.clipboard,
     leaseRoot: join(paths.scratchRoot, 'clipboard-exports'),

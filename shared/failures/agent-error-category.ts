@@ -46,6 +46,7 @@ const detailCodes = {
     'project_folder_in_application_data',
     'project_folder_unreadable',
     'clipboard_takes_no_files',
+    'clipboard_too_many_files',
     'import_without_files',
     'import_too_many_files',
     'vevavi_clipboard_unreadable',

@@ -26,6 +26,7 @@ const detailStems = {
   project_folder_unreadable: 'projectFolderUnreadable',
   clipboard_empty: 'clipboardEmpty',
   clipboard_takes_no_files: 'clipboardTakesNoFiles',
+  clipboard_too_many_files: 'clipboardTooManyFiles',
   import_without_files: 'importWithoutFiles',
   import_too_many_files: 'importTooManyFiles',
   vevavi_file_unreadable: 'vevaviFileUnreadable',

@@ -205,6 +205,11 @@ export const errorMessages = {
     'On this system only pictures can be copied to other programs. Save the file instead.',
   ],
   'agentError.detail.clipboardTakesNoFiles.guidance': ['使用“另存为”', 'Use “Save as”'],
+  'agentError.detail.clipboardTooManyFiles.message': [
+    '这些卡片包含的文件太多，无法一次复制。一次最多可以复制 100 个文件。',
+    'These cards hold too many files to be copied at once. The limit is 100 files.',
+  ],
+  'agentError.detail.clipboardTooManyFiles.guidance': ['选择较少的卡片', 'Select fewer cards'],
   'agentError.detail.importWithoutFiles.message': [
     '这里没有可以导入的文件。文件夹是空的，或只包含链接。',
     'There are no files here to import. The folder is empty, or holds only links.',

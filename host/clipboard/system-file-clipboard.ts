@@ -1,10 +1,11 @@
 import { rm } from 'node:fs/promises';
 import type { ShellClipboard } from '../../packages/desktop-shell/index.js';
+import type { AssetAccessDescriptor } from '../../shared/contracts/assets.js';
 import { isRecord } from '../../shared/values/is-record.js';
 import { ActionRefusal } from '../import-export/action-refusal.js';
 import type { ClipboardHelper } from './clipboard-helper.js';
-import { leaseFiles, removeStaleLeases } from './clipboard-lease.js';
-import type { ClipboardPublication, ClipboardTransfer, SystemClipboard } from './system-clipboard.js';
+import { type ClipboardExportFile, leaseFiles, removeStaleLeases } from './clipboard-lease.js';
+import type { ClipboardPublishRequest, DesktopClipboardTransfer, SystemClipboard } from './system-clipboard.js';
 import { verifiedFile } from './verified-file.js';
 import {
   decodeVevaviPasteboardMarker,
@@ -12,13 +13,15 @@ import {
   AMBREL_VEVAVI_PASTEBOARD_TYPE as markerType,
 } from './vevavi-pasteboard.js';
 
-interface ClipboardContent {
+const maxFiles = 100;
+
+interface SystemFileClipboardSnapshot {
   filePaths: string[];
   markerValue?: string;
 }
 
 /** For systems whose clipboard holds files: other programs get copies of them under the titles of their cards. */
-export class FileClipboard implements SystemClipboard {
+export class SystemFileClipboard implements SystemClipboard {
   readonly #options: { helper: ClipboardHelper; shell: ShellClipboard; leaseRoot: string; fallbackName(): string };
   /** The folder with the files that the clipboard names. */
   #lease: string | undefined;
@@ -28,7 +31,7 @@ export class FileClipboard implements SystemClipboard {
     void removeStaleLeases(options.leaseRoot);
   }
 
-  async read(): Promise<ClipboardTransfer> {
+  async read(): Promise<DesktopClipboardTransfer> {
     const { helper, shell } = this.#options;
     const { filePaths, markerValue } = readContent(await helper.read({ markerType }));
     if (markerValue) return { kind: 'vevavi', marker: decodeVevaviPasteboardMarker(Buffer.from(markerValue)) };
@@ -41,11 +44,9 @@ export class FileClipboard implements SystemClipboard {
     );
   }
 
-  async publish({ files, marker }: ClipboardPublication): Promise<void> {
+  async publish({ files, marker }: ClipboardPublishRequest): Promise<void> {
     const { helper, leaseRoot, fallbackName } = this.#options;
-    const verified = new Map<string, string>();
-    for (const file of files) verified.set(await verifiedFile(file), file.name);
-    const sources = [...verified].map(([path, name]) => ({ path, name }));
+    const sources = await verifiedVevaviClipboardFiles(files);
     const lease = sources.length > 0 ? await leaseFiles(leaseRoot, sources, fallbackName()) : undefined;
     try {
       const filePaths = lease?.filePaths ?? [];
@@ -64,8 +65,21 @@ export class FileClipboard implements SystemClipboard {
   }
 }
 
+/** Cards may share a file; it is copied once. */
+async function verifiedVevaviClipboardFiles(files: readonly AssetAccessDescriptor[]): Promise<ClipboardExportFile[]> {
+  if (files.length > maxFiles) {
+    throw new ActionRefusal('clipboard_too_many_files', 'Vevavi Clipboard contains too many resource files');
+  }
+  const verified = new Map<string, ClipboardExportFile>();
+  for (const file of files) {
+    const sourcePath = await verifiedFile(file);
+    if (!verified.has(sourcePath)) verified.set(sourcePath, { sourcePath, displayName: file.name });
+  }
+  return [...verified.values()];
+}
+
 /** PowerShell writes a list of one as its only entry, and nothing as null. */
-function readContent(value: unknown): ClipboardContent {
+function readContent(value: unknown): SystemFileClipboardSnapshot {
   const { filePaths, markerValue } = isRecord(value) ? value : {};
   const paths = [filePaths ?? []].flat() as unknown[];
   const isContent =

@@ -4,10 +4,10 @@ import { expect, test } from 'vitest';
 import type { ShellClipboard } from '../../packages/desktop-shell/index.js';
 import { temporaryFolder } from '../../platform/temporary-folder.js';
 import { openAssetAccess } from '../asset-access/testing/fake-asset-runtime.js';
-import { type ClipboardHelper, clipboardHelper, runHelper } from './clipboard-helper.js';
+import { type ClipboardHelper, clipboardHelper, runClipboardHelper } from './clipboard-helper.js';
 import { removeStaleLeases } from './clipboard-lease.js';
-import { FileClipboard } from './file-clipboard.js';
 import { safeClipboardExportFileName } from './safe-clipboard-export-file-name.js';
+import { SystemFileClipboard } from './system-file-clipboard.js';
 
 const marker = { schema: 'ambrel.vevavi-pasteboard.v1', vevaviId: 'v', clipboardId: crypto.randomUUID() } as const;
 
@@ -31,7 +31,7 @@ function openFileClipboard() {
   };
   const shell = { readImage: async () => new Uint8Array() } as unknown as ShellClipboard;
   const leaseRoot = join(root, 'leases');
-  const clipboard = new FileClipboard({ helper, shell, leaseRoot, fallbackName: () => 'Ambrel file' });
+  const clipboard = new SystemFileClipboard({ helper, shell, leaseRoot, fallbackName: () => 'Ambrel file' });
   const paths = () => [held.value.filePaths ?? []].flat() as string[];
   return { addFile, held, leaseRoot, clipboard, paths };
 }
@@ -52,6 +52,10 @@ test('other programs get copies under readable names, until something else is co
   expect(await clipboard.read()).toEqual({ kind: 'files', filePaths: paths() });
   await clipboard.publish({ files: [], marker });
   expect(readdirSync(leaseRoot)).toEqual([]);
+  const tooMany = Array.from({ length: 101 }, () => files[0]!);
+  await expect(clipboard.publish({ files: tooMany, marker })).rejects.toMatchObject({
+    code: 'clipboard_too_many_files',
+  });
   held.value = { filePaths: null };
   await expect(clipboard.read()).rejects.toMatchObject({ code: 'clipboard_empty' });
   held.value = { filePaths: [7] };
@@ -96,7 +100,7 @@ test('the programs of the system get their input as text, and their failures are
   const program = join(temporaryFolder(), 'program');
   writeFileSync(program, '#!/bin/sh\ncat\n[ "$1" = fail ] && echo "no board" >&2 && exit 3\nexit 0\n');
   chmodSync(program, 0o755);
-  expect(await runHelper(program, [], ' {"a":"ü"}\n')).toBe('{"a":"ü"}');
-  await expect(runHelper(program, ['fail'], '{}')).rejects.toThrow('operation failed: no board');
-  await expect(runHelper(`${program}-missing`, [], '{}')).rejects.toThrow('operation failed');
+  expect(await runClipboardHelper(program, [], ' {"a":"ü"}\n')).toBe('{"a":"ü"}');
+  await expect(runClipboardHelper(program, ['fail'], '{}')).rejects.toThrow('operation failed: no board');
+  await expect(runClipboardHelper(`${program}-missing`, [], '{}')).rejects.toThrow('operation failed');
 });
