@@ -75,7 +75,7 @@ const taskScope = new TaskScope({ owner: 'runtime.lifecycle' });
 const { services } = workspace.store;
 const commands = composeProjectShell(launch, services, findBundledPrograms(launch));
 const generation = composeGeneration(launch, services, { ...commands, authTokenClient, publisher });
-const skillScripts = composeSkillScripts(launch, commands);
+const structuredSkillScripts = composeSkillScripts(launch, commands);
 const providerRecovery = composeProviderRecovery(services, { credentials, models, publisher });
 const updateCli = createCliUpdate(launch, commands, generation.ambrelCli);
 const tools = createRuntimeToolComposition({
@@ -85,7 +85,7 @@ const tools = createRuntimeToolComposition({
   artifactRoot: launch.artifactRoot,
   ...commands,
   generation,
-  ...(skillScripts && { skillScripts }),
+  ...(structuredSkillScripts && { structuredSkillScripts }),
 });
 const parts: RuntimeParts = {
   launch,
@@ -102,7 +102,7 @@ const parts: RuntimeParts = {
   componentUpdates,
   tools,
   providerRecovery,
-  ...(skillScripts && { skillScripts }),
+  ...(structuredSkillScripts && { structuredSkillScripts }),
   ambrelCli: generation.ambrelCli,
   ...commands,
 };

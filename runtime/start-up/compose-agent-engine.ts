@@ -27,7 +27,7 @@ import type { SQLiteConnection } from '../infrastructure/sqlite/connection.js';
 import type { TaskScope } from '../kernel/task-scope.js';
 import { AgentRunCoordinator } from '../modules/agent-execution/application/agent-run-coordinator.js';
 import type { ProviderReconciliation } from '../modules/provider-recovery/provider-execution-reconciliation.js';
-import type { SkillScriptService } from '../modules/skill-runtime/skill-script-service.js';
+import type { StructuredSkillScriptService } from '../modules/skill-runtime/structured-skill-script-service.js';
 import type { RuntimeStatePublisher } from '../publication/runtime-state-publisher.js';
 import type { RuntimeToolComposition } from '../tool-tasks/runtime-tool-composition.js';
 import type { CommandParts } from './compose-project-shell.js';
@@ -47,7 +47,7 @@ export interface RuntimeParts extends CommandParts {
   models: ModelCapabilityRegistry;
   tools: RuntimeToolComposition;
   providerRecovery: ProviderReconciliation;
-  skillScripts?: SkillScriptService;
+  structuredSkillScripts?: StructuredSkillScriptService;
   ambrelCli: Pick<AmbrelCliService, 'run'>;
   skills: InstalledSkills;
   componentUpdates: RuntimeComponentUpdates;
@@ -84,7 +84,7 @@ export function composeAgentEngine(parts: RuntimeParts, handleCommand: HandleCom
       credentials,
       hostRuntimes,
       ...(parts.nodeComponents && { nodeComponents: parts.nodeComponents }),
-      ...(parts.skillScripts && { skillScripts: parts.skillScripts }),
+      ...(parts.structuredSkillScripts && { structuredSkillScripts: parts.structuredSkillScripts }),
       authTokenClient,
       projectShell,
       repoRoot,

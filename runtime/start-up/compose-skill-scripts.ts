@@ -1,6 +1,6 @@
 import { join } from 'node:path';
-import { SkillScriptRunner } from '../modules/skill-runtime/skill-script-runner.js';
-import { SkillScriptService } from '../modules/skill-runtime/skill-script-service.js';
+import { StructuredSkillScriptRunner } from '../modules/skill-runtime/structured-skill-script-runner.js';
+import { StructuredSkillScriptService } from '../modules/skill-runtime/structured-skill-script-service.js';
 import { resolvePiSkillExecutionTarget } from '../skills/pi-skill-registry.js';
 import type { CommandParts } from './compose-project-shell.js';
 import type { RuntimeLaunchArguments } from './runtime-launch-arguments.js';
@@ -9,10 +9,14 @@ import type { RuntimeLaunchArguments } from './runtime-launch-arguments.js';
 export function composeSkillScripts(
   { repoRoot, artifactRoot, scratchRoot }: Pick<RuntimeLaunchArguments, 'repoRoot' | 'artifactRoot' | 'scratchRoot'>,
   { skillRuntimes: runtimes, commandExecution, projectShell }: CommandParts,
-): SkillScriptService | undefined {
+): StructuredSkillScriptService | undefined {
   if (!runtimes) return undefined;
-  return new SkillScriptService({
-    runner: new SkillScriptRunner({ runtimes, commandExecution, scratchRoot: join(scratchRoot, 'skill-script') }),
+  return new StructuredSkillScriptService({
+    runner: new StructuredSkillScriptRunner({
+      runtimes,
+      commandExecution,
+      scratchRoot: join(scratchRoot, 'skill-script'),
+    }),
     findSkill(sessionId, skillName) {
       const { displayPath: cwd } = projectShell.agentLocation(sessionId);
       return resolvePiSkillExecutionTarget({ cwd, repoRoot, artifactRoot, skillName });

@@ -1,7 +1,7 @@
 import type { SQLiteConnection } from '../infrastructure/sqlite/connection.js';
 import type { TaskScope } from '../kernel/task-scope.js';
 import { DurableTaskSQLitePort } from '../modules/durable-task/durable-task-sqlite-port.js';
-import type { SkillScriptService } from '../modules/skill-runtime/skill-script-service.js';
+import type { StructuredSkillScriptService } from '../modules/skill-runtime/structured-skill-script-service.js';
 import type { Services } from '../store/store-services.js';
 import {
   BrowserInteractionPolicy,
@@ -84,7 +84,7 @@ export interface RuntimeToolCompositionOptions {
   /** Without it, nothing can be generated. */
   generation?: PaidGenerationParts;
   /** Without it, no script of a skill can run. */
-  skillScripts?: SkillScriptService;
+  structuredSkillScripts?: StructuredSkillScriptService;
   environment?: Readonly<Record<string, string | undefined>>;
 }
 
@@ -106,7 +106,7 @@ export function createRuntimeToolComposition({
   projectShell,
   hostRuntimes,
   generation,
-  skillScripts,
+  structuredSkillScripts,
   environment = process.env,
 }: RuntimeToolCompositionOptions): RuntimeToolComposition {
   const { conversationCopy: copy, vevaviDocumentIdentity, projectWorkspaceQueries } = services;
@@ -199,8 +199,10 @@ export function createRuntimeToolComposition({
   if (generation) {
     registry.register(bound(createPaidGenerationPackage({ database, services, receipts: toolReceipts, generation })));
   }
-  if (skillScripts) {
-    registry.register(bound(createSkillScriptPackage({ scripts: skillScripts, receipts: toolReceipts, copy })));
+  if (structuredSkillScripts) {
+    registry.register(
+      bound(createSkillScriptPackage({ scripts: structuredSkillScripts, receipts: toolReceipts, copy })),
+    );
   }
 
   const toolRuntime = new ToolRuntime({

@@ -19,10 +19,13 @@ export function openAgentTools(
   create: (context: PiRunContext, projectRoot: string) => AgentTool[],
   {
     generation,
-    skillScripts,
+    structuredSkillScripts,
     ...run
   }: Partial<
-    PiRun & Pick<PiRunContext, 'hostRuntimes' | 'nodeComponents' | 'skillScripts'> & { generation: PaidGenerationParts }
+    PiRun &
+      Pick<PiRunContext, 'hostRuntimes' | 'nodeComponents' | 'structuredSkillScripts'> & {
+        generation: PaidGenerationParts;
+      }
   > = {},
 ) {
   const opened = openWiredServices();
@@ -47,7 +50,7 @@ export function openAgentTools(
     artifactRoot: folder,
     ...commands,
     generation,
-    ...(skillScripts && { skillScripts }),
+    ...(structuredSkillScripts && { structuredSkillScripts }),
   });
   onTestFinished(close);
   const context = {
@@ -61,7 +64,7 @@ export function openAgentTools(
     capabilityRuntime: durableTaskCoordinator,
     ...commands,
     ...(generation && { ambrelCli: generation.ambrelCli }),
-    ...(skillScripts && { skillScripts }),
+    ...(structuredSkillScripts && { structuredSkillScripts }),
     browserInteractions,
     notifySnapshot: () => {},
     ...run,

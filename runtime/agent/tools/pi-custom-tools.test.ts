@@ -5,7 +5,7 @@ import type { AgentDefinition } from '../../../shared/agents/agent-definition-re
 import { materialLibraryAgentDefinition } from '../../../shared/agents/agent-definitions.js';
 import { BrowserAutomationSession } from '../../browser/browser-automation.js';
 import { detectHostRuntimes } from '../../infrastructure/process/host-runtimes.js';
-import type { SkillScriptService } from '../../modules/skill-runtime/skill-script-service.js';
+import type { StructuredSkillScriptService } from '../../modules/skill-runtime/structured-skill-script-service.js';
 import { openAgentTools } from './agent-tools-fixture.js';
 import { createPiCustomTools } from './pi-custom-tools.js';
 import { memoryExtensionToolNames, piCreativeToolNames, piToolNames } from './pi-tool-names.js';
@@ -16,7 +16,11 @@ const open = (modelSupportsImages?: boolean, hostRuntimes = linux(['/usr/bin/bwr
       const browser = new BrowserAutomationSession({ profileRoot: cwd }); // starts with its first action
       return createPiCustomTools({ context, cwd, modelSupportsImages, browser });
     },
-    { hostRuntimes, nodeComponents: { run: vi.fn(), runRequired: vi.fn() }, skillScripts: {} as SkillScriptService },
+    {
+      hostRuntimes,
+      nodeComponents: { run: vi.fn(), runRequired: vi.fn() },
+      structuredSkillScripts: {} as StructuredSkillScriptService,
+    },
   );
 
 const linux = (programs: readonly string[]) =>

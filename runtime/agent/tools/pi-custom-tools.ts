@@ -19,7 +19,7 @@ import { createElevatedShellTool } from './elevated-shell-tool.js';
 import { createPiBrowserTool } from './pi-browser-tool.js';
 import type { PiRunContext } from './pi-run-context.js';
 import { piCreativeToolNames } from './pi-tool-names.js';
-import { createSkillScriptTool } from './skill-script-tool.js';
+import { createStructuredSkillScriptTool } from './structured-skill-script-tool.js';
 import { createUserInteractionTool } from './user-interaction-tool.js';
 import { createVevaviTools } from './vevavi-tools.js';
 import { createVisualInspectTool } from './visual-inspect-tool.js';
@@ -68,7 +68,9 @@ export function createPiCustomTools({
     ...createVevaviTools(context),
     ...approvedExternalWriteTools(context, writeOptions, commitProjectFile(context)),
     ...(context.nodeComponents ? [createCustomSkillIntakeTool(context, context.nodeComponents)] : []),
-    ...(context.skillScripts ? [createSkillScriptTool(context, context.skillScripts)] : []),
+    ...(context.structuredSkillScripts
+      ? [createStructuredSkillScriptTool(context, context.structuredSkillScripts)]
+      : []),
     createVisualInspectTool(context),
     createUserInteractionTool(context),
     createAmbrelTool(context),

@@ -9,7 +9,7 @@ import type { RuntimeAuthTokenClient } from '../../host-link/runtime-auth-token-
 import type { BundledNodeComponentRunner } from '../../infrastructure/process/bundled-node-component-runner.js';
 import type { HostRuntimes } from '../../infrastructure/process/host-runtimes.js';
 import type { DurableActivityInput } from '../../modules/agent-execution/application/agent-activity-event-service.js';
-import type { SkillScriptService } from '../../modules/skill-runtime/skill-script-service.js';
+import type { StructuredSkillScriptService } from '../../modules/skill-runtime/structured-skill-script-service.js';
 import type {
   PreparedVevaviNodeWork,
   VevaviReferenceContext,
@@ -35,7 +35,7 @@ export interface PiRunServices {
   hostRuntimes: HostRuntimes;
   /** Absent where the application has no Node.js of its own. */
   nodeComponents?: BundledNodeComponentRunner;
-  skillScripts?: SkillScriptService;
+  structuredSkillScripts?: StructuredSkillScriptService;
   memoryDatabase: MemoryDatabase;
   repoRoot: string;
   artifactRoot: string;

@@ -22,7 +22,7 @@ export interface SkillDependencies {
   environment: 'node_modules' | '.venv';
 }
 
-export type SkillScriptResult = {
+export type StructuredSkillScriptResult = {
   schema: 'ambrel.structured-skill-script-result.v1';
   skillName: string;
   language: SkillLanguage;

@@ -1,11 +1,11 @@
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
 import { temporaryFolder } from '../../../platform/temporary-folder.js';
-import type { SkillScriptResult } from '../../modules/skill-runtime/skill-script.js';
-import type { SkillScriptRunner } from '../../modules/skill-runtime/skill-script-runner.js';
-import { SkillScriptService } from '../../modules/skill-runtime/skill-script-service.js';
+import type { StructuredSkillScriptResult } from '../../modules/skill-runtime/skill-script.js';
+import type { StructuredSkillScriptRunner } from '../../modules/skill-runtime/structured-skill-script-runner.js';
+import { StructuredSkillScriptService } from '../../modules/skill-runtime/structured-skill-script-service.js';
 import { openAgentTools } from './agent-tools-fixture.js';
-import { createSkillScriptTool } from './skill-script-tool.js';
+import { createStructuredSkillScriptTool } from './structured-skill-script-tool.js';
 
 const dependencyHash = 'c'.repeat(64);
 const result = { schema: 'ambrel.structured-skill-script-result.v1', skillName: 'posts', language: 'python' } as const;
@@ -13,11 +13,11 @@ const result = { schema: 'ambrel.structured-skill-script-result.v1', skillName: 
 function openScripts() {
   const runner = {
     inspectDependencies: vi.fn(async () => ({ dependencyHash, environment: '.venv' as const })),
-    inspectRunAccess: vi.fn<SkillScriptRunner['inspectRunAccess']>((_skill, _workspace, permissions) =>
+    inspectRunAccess: vi.fn<StructuredSkillScriptRunner['inspectRunAccess']>((_skill, _workspace, permissions) =>
       permissions.filesystem?.some(({ directory }) => directory === '/outside') ? permissions : undefined,
     ),
     installDependencies: vi.fn(
-      async (): Promise<SkillScriptResult> => ({
+      async (): Promise<StructuredSkillScriptResult> => ({
         ...result,
         action: 'prepare',
         status: 'prepared',
@@ -25,16 +25,23 @@ function openScripts() {
         dependencyHash,
       }),
     ),
-    run: vi.fn<SkillScriptRunner['run']>(async () => ({ ...result, action: 'run', status: 'completed', output: 'hi' })),
+    run: vi.fn<StructuredSkillScriptRunner['run']>(async () => ({
+      ...result,
+      action: 'run',
+      status: 'completed',
+      output: 'hi',
+    })),
   };
   const afterRun = vi.fn();
-  const skillScripts = new SkillScriptService({
-    runner: runner as Partial<SkillScriptRunner> as SkillScriptRunner,
+  const structuredSkillScripts = new StructuredSkillScriptService({
+    runner: runner as Partial<StructuredSkillScriptRunner> as StructuredSkillScriptRunner,
     findSkill: (_sessionId, name) => ({ name, root: join('/skills', name), writable: name !== 'official' }),
     findWorkspace: () => ({ root: temporaryFolder(), closedRoots: [] }),
     afterRun,
   });
-  const tools = openAgentTools((context) => [createSkillScriptTool(context, skillScripts)], { skillScripts });
+  const tools = openAgentTools((context) => [createStructuredSkillScriptTool(context, structuredSkillScripts)], {
+    structuredSkillScripts,
+  });
   const use = (input: object, toolCallId?: string) =>
     tools.call('skill_script', { skillName: 'posts', language: 'python', ...input }, toolCallId);
   return { ...tools, runner, afterRun, use };

@@ -4,7 +4,10 @@ import {
 } from '../../shared/copy/persisted-conversation-copy.js';
 import { hashToolJson, stableToolId } from '../kernel/tool-json.js';
 import type { DurableTaskSpec } from '../modules/durable-task/durable-task-spec.js';
-import type { SkillScriptInput, SkillScriptService } from '../modules/skill-runtime/skill-script-service.js';
+import type {
+  StructuredSkillScriptInput,
+  StructuredSkillScriptService,
+} from '../modules/skill-runtime/structured-skill-script-service.js';
 import type { ToolReceiptSQLite } from '../tool-runtime/receipt-sqlite.js';
 import type { ToolAdapter } from '../tool-runtime/tool-adapter.js';
 import type { ToolEffectExecution, ToolEffectHandler, ToolManifest } from '../tool-runtime/tool-effects.js';
@@ -18,39 +21,41 @@ import {
 } from './adapter-shape.js';
 import { SingleAdapterPolicy } from './single-adapter-policy.js';
 import {
-  normalizeSkillScriptInput,
-  normalizeSkillScriptOutput,
-  SKILL_SCRIPT_CAPABILITY,
-  SKILL_SCRIPT_ITEM_ID,
-  SKILL_SCRIPT_SPEC_VERSION,
-} from './skill-script-contract.js';
+  normalizeStructuredSkillScriptInput,
+  normalizeStructuredSkillScriptOutput,
+  STRUCTURED_SKILL_SCRIPT_CAPABILITY,
+  STRUCTURED_SKILL_SCRIPT_ITEM_ID,
+  STRUCTURED_SKILL_SCRIPT_SPEC_VERSION,
+} from './structured-skill-script-contract.js';
 
-export * from './skill-script-contract.js';
+export * from './structured-skill-script-contract.js';
 
-const SKILL_SCRIPT_ADAPTER_ID = 'builtin.skill-script.structured';
-const SKILL_SCRIPT_ADAPTER_VERSION = '1';
+const STRUCTURED_SKILL_SCRIPT_ADAPTER_ID = 'builtin.skill-script.structured';
+const STRUCTURED_SKILL_SCRIPT_ADAPTER_VERSION = '1';
 const label = 'skill_script';
 
-const processClass = ({ language, action }: SkillScriptInput) =>
+const processClass = ({ language, action }: StructuredSkillScriptInput) =>
   `builtin.skill-runtime.structured.${language}.${action}-v1`;
 
 /** Installing again does no harm, and is finished after a crash. A script is never run twice. */
-export function createSkillScriptAdapter(copy: ConversationCopy = defaultPersistedConversationCopy): ToolAdapter {
+export function createStructuredSkillScriptAdapter(
+  copy: ConversationCopy = defaultPersistedConversationCopy,
+): ToolAdapter {
   return {
     ...adapterContract({
-      id: SKILL_SCRIPT_ADAPTER_ID,
-      version: SKILL_SCRIPT_ADAPTER_VERSION,
-      capabilities: [SKILL_SCRIPT_CAPABILITY],
-      specVersion: SKILL_SCRIPT_SPEC_VERSION,
+      id: STRUCTURED_SKILL_SCRIPT_ADAPTER_ID,
+      version: STRUCTURED_SKILL_SCRIPT_ADAPTER_VERSION,
+      capabilities: [STRUCTURED_SKILL_SCRIPT_CAPABILITY],
+      specVersion: STRUCTURED_SKILL_SCRIPT_SPEC_VERSION,
     }),
     effectEnvelope: ['process.spawn'],
     plan({ sessionId, input: given }) {
-      const input = normalizeSkillScriptInput(given);
+      const input = normalizeStructuredSkillScriptInput(given);
       const isPreparation = input.action === 'prepare';
       return {
         schema: 'ambrel.tool-effects.v1',
-        capability: SKILL_SCRIPT_CAPABILITY,
-        specVersion: SKILL_SCRIPT_SPEC_VERSION,
+        capability: STRUCTURED_SKILL_SCRIPT_CAPABILITY,
+        specVersion: STRUCTURED_SKILL_SCRIPT_SPEC_VERSION,
         resourceKeys: resourceKeys(sessionId, input),
         effects: [{ ordinal: 0, type: 'process.spawn', classes: [processClass(input)], access: 'may_write' }],
         idempotency: isPreparation ? 'effect_key' : 'none',
@@ -61,7 +66,7 @@ export function createSkillScriptAdapter(copy: ConversationCopy = defaultPersist
     },
     async invoke({ input: given, signal }, { reportProgress, executeEffect }) {
       signal.throwIfAborted();
-      const input = normalizeSkillScriptInput(given);
+      const input = normalizeStructuredSkillScriptInput(given);
       const [begin, end] =
         input.action === 'prepare'
           ? (['durable.progress.skillDependencyPreparing', 'durable.progress.skillDependencyReady'] as const)
@@ -74,7 +79,7 @@ export function createSkillScriptAdapter(copy: ConversationCopy = defaultPersist
   };
 }
 
-function resourceKeys(sessionId: string, input: SkillScriptInput): string[] {
+function resourceKeys(sessionId: string, input: StructuredSkillScriptInput): string[] {
   const skill = `skill:${stableToolId('ambrel.skill-script.resource.v1', [input.skillName])}`;
   if (input.action === 'prepare') return [`${skill}:dependencies`];
   const { localNetwork, filesystem = [] } = input.permissions ?? {};
@@ -88,8 +93,8 @@ function resourceKeys(sessionId: string, input: SkillScriptInput): string[] {
   ];
 }
 
-export function createSkillScriptEffectHandler(
-  scripts: Pick<SkillScriptService, 'execute'>,
+export function createStructuredSkillScriptEffectHandler(
+  scripts: Pick<StructuredSkillScriptService, 'execute'>,
   adapter: ToolAdapter,
   receipts: Pick<ToolReceiptSQLite, 'transition'>,
 ): ToolEffectHandler {
@@ -97,10 +102,12 @@ export function createSkillScriptEffectHandler(
     type: 'process.spawn',
     supports: (execution) => servesExecution(adapter, execution),
     async execute(execution) {
-      const input = normalizeSkillScriptInput(execution.request);
+      const input = normalizeStructuredSkillScriptInput(execution.request);
       if (!isGranted(execution, input)) throw new Error('skill.script.execute effect grant is invalid');
       const { receiptId: invocationId, sessionId, signal } = execution;
-      const value = normalizeSkillScriptOutput(await scripts.execute({ invocationId, sessionId, input, signal }));
+      const value = normalizeStructuredSkillScriptOutput(
+        await scripts.execute({ invocationId, sessionId, input, signal }),
+      );
       return completeReceipt(receipts, execution, {
         result: { value },
         eventType: input.action === 'prepare' ? 'skill-script.prepared' : 'skill-script.completed',
@@ -109,7 +116,7 @@ export function createSkillScriptEffectHandler(
   };
 }
 
-function isGranted({ effect, inputHash }: ToolEffectExecution, input: SkillScriptInput): boolean {
+function isGranted({ effect, inputHash }: ToolEffectExecution, input: StructuredSkillScriptInput): boolean {
   return (
     effect.type === 'process.spawn' &&
     effect.ordinal === 0 &&
@@ -121,9 +128,9 @@ function isGranted({ effect, inputHash }: ToolEffectExecution, input: SkillScrip
 }
 
 /** Allows exactly what the adapter plans. */
-export class SkillScriptPolicy extends SingleAdapterPolicy {
+export class StructuredSkillScriptPolicy extends SingleAdapterPolicy {
   readonly version = 'ambrel.structured-skill-script-policy.v1';
-  protected readonly capability = SKILL_SCRIPT_CAPABILITY;
+  protected readonly capability = STRUCTURED_SKILL_SCRIPT_CAPABILITY;
   protected readonly refusal =
     'Structured Skill policy only allows fixed Runtimes, discovered Skills, restricted arguments, and the exact local environment';
 
@@ -156,26 +163,26 @@ function isSingleScript(manifest: ToolManifest): boolean {
   );
 }
 
-export function createSkillScriptDurableTaskSpec(
+export function createStructuredSkillScriptDurableTaskSpec(
   sessionId: string,
   given: unknown,
   copy: ConversationCopy = defaultPersistedConversationCopy,
 ): DurableTaskSpec {
-  const input = normalizeSkillScriptInput(given);
+  const input = normalizeStructuredSkillScriptInput(given);
   const isPreparation = input.action === 'prepare';
   return singleItemDurableTaskSpec({
     label,
     sessionId,
-    capability: SKILL_SCRIPT_CAPABILITY,
-    itemId: SKILL_SCRIPT_ITEM_ID,
+    capability: STRUCTURED_SKILL_SCRIPT_CAPABILITY,
+    itemId: STRUCTURED_SKILL_SCRIPT_ITEM_ID,
     title: copy(isPreparation ? 'durable.task.skillDependency' : 'durable.task.skillScript'),
     options: input,
     retry: { maxAttempts: isPreparation ? 2 : 1, backoffMs: 250 },
   });
 }
 
-export const decodeSkillScriptDurableTaskInput = (persisted: unknown) =>
-  decodeSingleItemInput(persisted, label, normalizeSkillScriptInput);
+export const decodeStructuredSkillScriptDurableTaskInput = (persisted: unknown) =>
+  decodeSingleItemInput(persisted, label, normalizeStructuredSkillScriptInput);
 
-export const skillScriptDurableTaskId = (agentRunId: string, toolCallId: string): string =>
+export const structuredSkillScriptDurableTaskId = (agentRunId: string, toolCallId: string): string =>
   toolCallDurableTaskId('structured-skill-script', label, { agentRunId, toolCallId });

@@ -1,6 +1,13 @@
 import { expect, it } from 'vitest';
-import { createSkillScriptAdapter, normalizeSkillScriptInput, SkillScriptPolicy } from './skill-script-adapter.js';
-import { normalizeSkillScriptOutput, skillScriptToolDefinition } from './skill-script-contract.js';
+import {
+  createStructuredSkillScriptAdapter,
+  normalizeStructuredSkillScriptInput,
+  StructuredSkillScriptPolicy,
+} from './structured-skill-script-adapter.js';
+import {
+  normalizeStructuredSkillScriptOutput,
+  structuredSkillScriptToolDefinition,
+} from './structured-skill-script-contract.js';
 
 const prepare = { action: 'prepare', skillName: 'posts', language: 'python', dependencyHash: 'a'.repeat(64) };
 const run = { action: 'run', skillName: 'posts', language: 'python', entry: 'dir/a..b.py' };
@@ -20,18 +27,18 @@ it.each<[string, object]>([
   ['at most 8', { ...run, permissions: { filesystem: Array(9).fill(folder('/x')) } }],
   ['skillName is invalid', { ...run, skillName: '../posts' }],
 ])('refuses a call: %s', (message, input) => {
-  expect(() => normalizeSkillScriptInput(input)).toThrow(message);
+  expect(() => normalizeStructuredSkillScriptInput(input)).toThrow(message);
 });
 
 it('plans a question for what needs one, and its policy allows nothing else', () => {
-  const adapter = createSkillScriptAdapter();
-  const policy = new SkillScriptPolicy(adapter);
+  const adapter = createStructuredSkillScriptAdapter();
+  const policy = new StructuredSkillScriptPolicy(adapter);
   const plan = (input: object) => {
     const identity = { sessionId: 'session', capability: 'skill.script.execute', specVersion: 1 };
-    return adapter.plan({ ...identity, input: normalizeSkillScriptInput(input) } as never);
+    return adapter.plan({ ...identity, input: normalizeStructuredSkillScriptInput(input) } as never);
   };
   const judge = (manifest: ReturnType<typeof plan>) =>
-    policy.evaluate({ spec: skillScriptToolDefinition.spec, adapter, manifest }).decision;
+    policy.evaluate({ spec: structuredSkillScriptToolDefinition.spec, adapter, manifest }).decision;
   const plain = plan({ ...run, permissions: { localNetwork: false, filesystem: [] } });
   const elevated = plan({ ...run, permissions: { localNetwork: true, filesystem: [folder('/x'), folder('C:\\y')] } });
   expect([plain.resourceKeys.length, plain.requiredGates, plain.recovery]).toEqual([2, [], 'manual']);
@@ -50,6 +57,6 @@ it('keeps no places of this machine with what a script has said', () => {
   const result = { schema: 'ambrel.structured-skill-script-result.v1', skillName: 'posts', language: 'python' };
   const output = 'Failed to find real location of /home/lin/python\nDone';
   const completed = { ...result, action: 'run', status: 'completed', output };
-  expect(normalizeSkillScriptOutput(completed)).toMatchObject({ output: 'Done' });
-  expect(() => normalizeSkillScriptOutput({ ...completed, action: 'prepare' })).toThrow('output is invalid');
+  expect(normalizeStructuredSkillScriptOutput(completed)).toMatchObject({ output: 'Done' });
+  expect(() => normalizeStructuredSkillScriptOutput({ ...completed, action: 'prepare' })).toThrow('output is invalid');
 });

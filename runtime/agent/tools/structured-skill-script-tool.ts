@@ -1,13 +1,16 @@
 import { type Static, Type } from '@sinclair/typebox';
 import type { AgentTool } from '../../../packages/agent-loop/index.js';
-import type { SkillScriptInput, SkillScriptService } from '../../modules/skill-runtime/skill-script-service.js';
+import type {
+  StructuredSkillScriptInput,
+  StructuredSkillScriptService,
+} from '../../modules/skill-runtime/structured-skill-script-service.js';
 import {
   normalizeSkillRunPermissions,
-  normalizeSkillScriptInput,
-  SKILL_SCRIPT_AGENT_TOOL_NAME,
-  SKILL_SCRIPT_CAPABILITY,
+  normalizeStructuredSkillScriptInput,
+  STRUCTURED_SKILL_SCRIPT_AGENT_TOOL_NAME,
+  STRUCTURED_SKILL_SCRIPT_CAPABILITY,
   skillNamePattern,
-} from '../../tool-adapters/skill-script-adapter.js';
+} from '../../tool-adapters/structured-skill-script-adapter.js';
 import type { ApprovalRequestInput } from '../approvals/pi-approval-service.js';
 import { runApproved } from './approved-call.js';
 import { closedObject, defineTool, listOf, oneOf, textOf } from './define-tool.js';
@@ -35,9 +38,12 @@ type Parameters = Static<typeof parameters>;
 type Question = Pick<ApprovalRequestInput, 'title' | 'summary' | 'notice'>;
 
 /** Scripts of skills, with the Node.js and Python of the application. The user is asked before anything is installed. */
-export function createSkillScriptTool(context: PiRunContext, scripts: SkillScriptService): AgentTool {
+export function createStructuredSkillScriptTool(
+  context: PiRunContext,
+  scripts: StructuredSkillScriptService,
+): AgentTool {
   const { approvalRuntime, runId: agentRunId, sessionId } = context;
-  const modelToolName = SKILL_SCRIPT_AGENT_TOOL_NAME;
+  const modelToolName = STRUCTURED_SKILL_SCRIPT_AGENT_TOOL_NAME;
   return defineTool({
     name: modelToolName,
     label: 'Run Skill Script',
@@ -58,7 +64,7 @@ export function createSkillScriptTool(context: PiRunContext, scripts: SkillScrip
         modelToolName,
         input,
         signal,
-        capability: SKILL_SCRIPT_CAPABILITY,
+        capability: STRUCTURED_SKILL_SCRIPT_CAPABILITY,
         executionOwner: 'durable_task',
         ...question,
         riskClass: 'R4',
@@ -74,21 +80,31 @@ export function createSkillScriptTool(context: PiRunContext, scripts: SkillScrip
 }
 
 /** With what the user agrees to: the hash of the packages, or the real paths of the folders. */
-async function bindInput(scripts: SkillScriptService, sessionId: string, given: Parameters): Promise<SkillScriptInput> {
+async function bindInput(
+  scripts: StructuredSkillScriptService,
+  sessionId: string,
+  given: Parameters,
+): Promise<StructuredSkillScriptInput> {
   const { action, skillName, language, permissions: wanted, ...script } = given;
   if (action === 'prepare') {
     if (wanted || Object.keys(script).length > 0) {
       throw new Error('skill_script prepare does not accept entry, arguments, timeoutMs, or permissions');
     }
     const { dependencyHash } = await scripts.previewPreparation(sessionId, skillName, language);
-    return normalizeSkillScriptInput({ action, skillName, language, dependencyHash });
+    return normalizeStructuredSkillScriptInput({ action, skillName, language, dependencyHash });
   }
   const asked = normalizeSkillRunPermissions(wanted);
   const permissions = asked && scripts.previewRunAccess(sessionId, skillName, asked);
-  return normalizeSkillScriptInput({ action, skillName, language, ...script, ...(permissions && { permissions }) });
+  return normalizeStructuredSkillScriptInput({
+    action,
+    skillName,
+    language,
+    ...script,
+    ...(permissions && { permissions }),
+  });
 }
 
-function questionFor(input: SkillScriptInput): Question | undefined {
+function questionFor(input: StructuredSkillScriptInput): Question | undefined {
   const { skillName, language } = input;
   if (input.action === 'prepare') {
     const dependencyDigest = input.dependencyHash.slice(0, 12);

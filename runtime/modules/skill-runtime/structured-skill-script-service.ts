@@ -3,12 +3,12 @@ import type {
   SkillLanguage,
   SkillOfScripts,
   SkillRunPermissions,
-  SkillScriptResult,
   SkillWorkspace,
+  StructuredSkillScriptResult,
 } from './skill-script.js';
-import type { SkillScriptRunner } from './skill-script-runner.js';
+import type { StructuredSkillScriptRunner } from './structured-skill-script-runner.js';
 
-export type SkillScriptInput =
+export type StructuredSkillScriptInput =
   | { action: 'prepare'; skillName: string; language: SkillLanguage; dependencyHash: string }
   | {
       action: 'run';
@@ -24,12 +24,12 @@ export interface SkillScriptRequest {
   /** Each call has its own. */
   invocationId: string;
   sessionId: string;
-  input: SkillScriptInput;
+  input: StructuredSkillScriptInput;
   signal: AbortSignal;
 }
 
-export interface SkillScriptServiceDependencies {
-  runner: SkillScriptRunner;
+export interface StructuredSkillScriptServiceDependencies {
+  runner: StructuredSkillScriptRunner;
   /** Official skills come with what they need, and are not written to. */
   findSkill(sessionId: string, skillName: string): SkillOfScripts & { writable: boolean };
   findWorkspace(sessionId: string): SkillWorkspace;
@@ -38,10 +38,10 @@ export interface SkillScriptServiceDependencies {
 }
 
 /** Scripts of the skills that a conversation has. */
-export class SkillScriptService {
-  readonly #deps: SkillScriptServiceDependencies;
+export class StructuredSkillScriptService {
+  readonly #deps: StructuredSkillScriptServiceDependencies;
 
-  constructor(deps: SkillScriptServiceDependencies) {
+  constructor(deps: StructuredSkillScriptServiceDependencies) {
     this.#deps = deps;
   }
 
@@ -60,7 +60,7 @@ export class SkillScriptService {
     return runner.inspectRunAccess(findSkill(sessionId, skillName), findWorkspace(sessionId), permissions);
   }
 
-  async execute({ invocationId, sessionId, input, signal }: SkillScriptRequest): Promise<SkillScriptResult> {
+  async execute({ invocationId, sessionId, input, signal }: SkillScriptRequest): Promise<StructuredSkillScriptResult> {
     signal.throwIfAborted();
     const { runner, findSkill, findWorkspace, afterRun } = this.#deps;
     if (input.action === 'prepare') {

@@ -10,8 +10,8 @@ import type {
   SkillLanguage,
   SkillOfScripts,
   SkillRunPermissions,
-  SkillScriptResult,
   SkillWorkspace,
+  StructuredSkillScriptResult,
 } from './skill-script.js';
 
 export interface SkillPreparation extends SkillInstallation {
@@ -35,7 +35,7 @@ const names = { javascript: 'JavaScript', python: 'Python' };
 const fileNames = { javascript: /\.[cm]?js$/, python: /\.py$/ };
 
 /** Runs the scripts of skills, and installs what they need, with the Node.js and Python of the application. */
-export class SkillScriptRunner {
+export class StructuredSkillScriptRunner {
   readonly #sandbox: SkillSandbox;
   readonly #packages: SkillPackages;
 
@@ -60,7 +60,7 @@ export class SkillScriptRunner {
     return additionalAccess(permissions, { skillRoot, workspaceRoot, platform: this.#sandbox.platform });
   }
 
-  async installDependencies(preparation: SkillPreparation): Promise<SkillScriptResult> {
+  async installDependencies(preparation: SkillPreparation): Promise<StructuredSkillScriptResult> {
     const { skill, language, dependencyHash, signal } = preparation;
     signal.throwIfAborted();
     await this.#packages.install(ordinaryFolder(skill.root, 'Skill root'), preparation);
@@ -68,7 +68,7 @@ export class SkillScriptRunner {
     return { ...resultOf(preparation), action: 'prepare', status: 'prepared', environment, dependencyHash };
   }
 
-  async run(script: SkillScriptRun): Promise<SkillScriptResult> {
+  async run(script: SkillScriptRun): Promise<StructuredSkillScriptResult> {
     const { skill, language, workspace, permissions = {}, signal } = script;
     signal.throwIfAborted();
     const skillRoot = ordinaryFolder(skill.root, 'Skill root');

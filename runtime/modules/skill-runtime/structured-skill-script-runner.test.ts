@@ -8,7 +8,7 @@ import type { SandboxCommandRequest, SandboxCommandResult } from '../../infrastr
 import { checkPythonRequirements } from './skill-dependency-lock.js';
 import type { SkillRunPermissions } from './skill-script.js';
 import { stagedSkillRuntimes, writeFiles } from './skill-script-fixture.js';
-import { SkillScriptRunner } from './skill-script-runner.js';
+import { StructuredSkillScriptRunner } from './structured-skill-script-runner.js';
 
 const registry = 'https://registry.test/';
 const { signal } = new AbortController();
@@ -33,7 +33,7 @@ function openSkill(files: Record<string, string> = locked()) {
     return { exitCode: 0, output: 'done', ...npm.result };
   });
   const scratchRoot = temporaryFolder();
-  const runner = new SkillScriptRunner({
+  const runner = new StructuredSkillScriptRunner({
     runtimes: stagedSkillRuntimes(),
     scratchRoot,
     commandExecution: { run },
@@ -176,7 +176,7 @@ it.skipIf(!resolveSandboxRuntimeCapability().available)(
     const skill = { name: 'posts', root: writeFiles(temporaryFolder(), { 'write.js': code }) };
     const workspace = { root: temporaryFolder(), closedRoots: [] };
     const commandExecution = createPlatformCommandExecution();
-    const runner = new SkillScriptRunner({
+    const runner = new StructuredSkillScriptRunner({
       runtimes: stagedSkillRuntimes(),
       scratchRoot: temporaryFolder(),
       commandExecution,

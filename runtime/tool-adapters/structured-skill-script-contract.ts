@@ -3,16 +3,16 @@ import { sanitizePersistedText, type ToolJson } from '../kernel/tool-json.js';
 import type {
   SkillFolderGrant,
   SkillRunPermissions,
-  SkillScriptResult,
+  StructuredSkillScriptResult,
 } from '../modules/skill-runtime/skill-script.js';
-import type { SkillScriptInput } from '../modules/skill-runtime/skill-script-service.js';
+import type { StructuredSkillScriptInput } from '../modules/skill-runtime/structured-skill-script-service.js';
 import type { ToolDefinition } from '../tool-runtime/tool-adapter.js';
 import { objectInput } from './adapter-shape.js';
 
-export const SKILL_SCRIPT_CAPABILITY = 'skill.script.execute';
-export const SKILL_SCRIPT_AGENT_TOOL_NAME = 'skill_script';
-export const SKILL_SCRIPT_ITEM_ID = 'execute';
-export const SKILL_SCRIPT_SPEC_VERSION = 1;
+export const STRUCTURED_SKILL_SCRIPT_CAPABILITY = 'skill.script.execute';
+export const STRUCTURED_SKILL_SCRIPT_AGENT_TOOL_NAME = 'skill_script';
+export const STRUCTURED_SKILL_SCRIPT_ITEM_ID = 'execute';
+export const STRUCTURED_SKILL_SCRIPT_SPEC_VERSION = 1;
 
 export const skillNamePattern = '^[a-z0-9]+(?:-[a-z0-9]+)*$';
 const defaultSkillScriptTimeoutMs = 30_000;
@@ -20,7 +20,7 @@ const sha256 = /^[a-f0-9]{64}$/;
 const maxArgumentBytes = 16 * 1024;
 const maxOutputBytes = 256 * 1024;
 
-export function normalizeSkillScriptInput(value: unknown): SkillScriptInput {
+export function normalizeStructuredSkillScriptInput(value: unknown): StructuredSkillScriptInput {
   const input = objectInput(value, 'skill.script.execute input');
   const { action, language, skillName, dependencyHash } = input;
   if (action !== 'prepare' && action !== 'run') throw new Error('skill_script action is invalid');
@@ -105,11 +105,11 @@ const isText = (value: unknown, maxLength: number): value is string =>
   typeof value === 'string' && value.trim() !== '' && value.length <= maxLength && !value.includes('\0');
 
 /** What may be stored and shown to the model of what a script has said. */
-export function normalizeSkillScriptOutput(value: unknown): SkillScriptResult {
+export function normalizeStructuredSkillScriptOutput(value: unknown): StructuredSkillScriptResult {
   if (!isResult(objectInput(value, 'skill.script.execute output'))) {
     throw new Error('skill.script.execute output is invalid');
   }
-  const result = value as SkillScriptResult;
+  const result = value as StructuredSkillScriptResult;
   if (result.action === 'prepare') return { ...result };
   // The Python of Windows says this first when it is started from a sandbox.
   const output = sanitizePersistedText(result.output).replace(
@@ -143,13 +143,13 @@ function isResult(value: Record<string, unknown>): boolean {
 
 const text = (maxLength: number): ToolJson => ({ type: 'string', minLength: 1, maxLength });
 
-export const skillScriptToolDefinition: ToolDefinition = {
+export const structuredSkillScriptToolDefinition: ToolDefinition = {
   spec: {
-    capability: SKILL_SCRIPT_CAPABILITY,
-    specVersion: SKILL_SCRIPT_SPEC_VERSION,
+    capability: STRUCTURED_SKILL_SCRIPT_CAPABILITY,
+    specVersion: STRUCTURED_SKILL_SCRIPT_SPEC_VERSION,
     category: 'system',
     model: {
-      name: SKILL_SCRIPT_AGENT_TOOL_NAME,
+      name: STRUCTURED_SKILL_SCRIPT_AGENT_TOOL_NAME,
       description:
         "Execute a script from a currently discovered Skill using the App-bundled Node or Python runtime. prepare installs only from official registries according to a lockfile or hashed requirements into that writable Skill's node_modules or .venv, after requesting user approval. run accepts only a Skill-relative entry and bounded arguments. By default it may access the public internet, Skill and App temporary containers, and the current Project or Session workspace. The local machine, LAN, other private networks, or additional directories require one-time user approval. The caller cannot choose an executable, command string, or environment variables.",
       inputSchema: {
@@ -199,6 +199,6 @@ export const skillScriptToolDefinition: ToolDefinition = {
       },
     },
   },
-  normalizeInput: normalizeSkillScriptInput,
-  normalizeOutput: normalizeSkillScriptOutput,
+  normalizeInput: normalizeStructuredSkillScriptInput,
+  normalizeOutput: normalizeStructuredSkillScriptOutput,
 };
