@@ -137,7 +137,7 @@ function wireServices(database: SQLiteConnection, managedProjectsRoot: string): 
     workspaceCatalog: new SQLiteWorkspaceCatalogRepository(database),
     workspaceCopy: (...text: Parameters<WorkspaceCopy>) => persistedWorkspaceCopy('en-US', ...text),
     vevaviWorkspacePersistence: vevaviFolders(database),
-    projectPackageSchedule: { flush: () => {} },
+    projectPackageSchedule: { persistProjectPackage: () => {} },
   } satisfies { [Name in keyof StoreServices]?: Partial<StoreServices[Name]> } as unknown as StoreServices;
   const context: StoreContext = {
     database,

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { extname, join, relative, resolve } from 'node:path';
 import sharp from 'sharp';
 import { openSQLiteConnection } from '../runtime/infrastructure/sqlite/connection.js';
-import { sampleProjectName, sampleReleaseFile } from '../runtime/modules/sample-project/sample-project.js';
+import { SAMPLE_PROJECT_FOLDER_NAME, sampleReleaseFile } from '../runtime/modules/sample-project/sample-project.js';
 import { boundsOf } from '../runtime/modules/vevavi/layout/rectangles.js';
 import { createWorkspaceStore, type WorkspaceStore } from '../runtime/store/store.js';
 import type { LocalAssetImport } from '../shared/contracts/assets.js';
@@ -81,7 +81,8 @@ async function makeSampleProject(): Promise<void> {
   const store = createWorkspaceStore(database, { bootstrap: 'deferred', managedProjectsRoot: projects });
   const { services } = store;
   services.setAppLocale('en-US');
-  const { projectId, vevaviId: emptyVevaviId } = services.workspaceCreation.createManagedProject(sampleProjectName);
+  const { projectId, vevaviId: emptyVevaviId } =
+    services.workspaceCreation.createManagedProject(SAMPLE_PROJECT_FOLDER_NAME);
   // Lists begin with the latest.
   for (const vevavi of canvases.toReversed()) addVevavi(store, projectId, vevavi, assets);
   services.workspaceVevaviDeletion.delete(emptyVevaviId);
@@ -93,12 +94,12 @@ async function makeSampleProject(): Promise<void> {
   store.close();
   database.close();
 
-  const folder = join(projects, sampleProjectName);
+  const folder = join(projects, SAMPLE_PROJECT_FOLDER_NAME);
   // The cards have the same files.
   for (const name of ['revisions', 'trash']) rmSync(join(folder, '.ambrel', name), { recursive: true, force: true });
   for (const path of filesIn(folder)) utimesSync(path, madeAt / 1000, madeAt / 1000);
   rmSync(target, { recursive: true, force: true });
-  cpSync(folder, join(target, sampleProjectName), { recursive: true, preserveTimestamps: true });
+  cpSync(folder, join(target, SAMPLE_PROJECT_FOLDER_NAME), { recursive: true, preserveTimestamps: true });
   writeFileSync(join(target, sampleReleaseFile), `${digestOf(folder)}\n`);
 }
 

@@ -25,14 +25,14 @@ const extensionsOfCategory: readonly (readonly [ArtifactCategory, readonly strin
 ];
 
 /** The folder in which the user looks for such a file. */
-export function artifactCategory(name: string, kind: MediaKind): ArtifactCategory {
+export function outputCategory(name: string, kind: MediaKind): ArtifactCategory {
   if (kind !== 'file') return categoryOfKind[kind];
   const extension = extname(name).toLowerCase();
   return extensionsOfCategory.find(([, extensions]) => extensions.includes(extension))?.[0] ?? 'files';
 }
 
 /** A readable name that the file system takes, in two parts, so that a number can stand between them. */
-export function artifactFileName(
+export function safeFileName(
   name: string,
   kind: MediaKind,
   platform: NodeJS.Platform = process.platform,

@@ -4,7 +4,7 @@ import { projectPackageVersion } from '../../shared/compatibility/data-format-ve
 import type { SessionScope } from '../../shared/contracts/workspace.js';
 import type { SQLiteConnection } from '../infrastructure/sqlite/connection.js';
 import { createPortableJson } from './portable-json.js';
-import { checkpointTables } from './project-checkpoint-tables.js';
+import { portableSelections } from './portable-selections.js';
 import { projectSessionTranscriptRelativeLocator } from './project-package.js';
 
 export type Row = Record<string, unknown>;
@@ -75,7 +75,7 @@ function storeTranscriptsInPackage({ source, projectId, projectRoot }: ProjectSo
 function forgetPassingNodes({ source, projectId }: ProjectSource): RowChange {
   const contentNodes = source
     .prepare(
-      `SELECT id FROM vevavi_nodes WHERE ${checkpointTables.vevavi_nodes} AND kind NOT IN ('group', 'operation')`,
+      `SELECT id FROM vevavi_nodes WHERE ${portableSelections.vevavi_nodes} AND kind NOT IN ('group', 'operation')`,
     )
     .pluck()
     .all(projectId);

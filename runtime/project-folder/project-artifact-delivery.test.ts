@@ -14,7 +14,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { sha256Hex } from '../../platform/sha256-hex.js';
 import type { MediaKind } from '../../shared/contracts/foundation.js';
-import { artifactCategory, artifactFileName } from './artifact-file-name.js';
+import { outputCategory, safeFileName } from './artifact-file-name.js';
 import { deliverArtifactToProject, type ProjectArtifactDeliveryInput } from './project-artifact-delivery.js';
 
 let folder: string;
@@ -59,12 +59,12 @@ describe('the readable name', () => {
     [`${'画'.repeat(120)}.png`, 'image', `images/${'画'.repeat(67)}.png`],
     ['con.png', 'image', 'images/con.png'],
   ])('of %j (%s) is %s', (name, kind, expected) => {
-    const { stem, extension } = artifactFileName(name, kind, 'linux');
-    expect(`${artifactCategory(name, kind)}/${stem}${extension}`).toBe(expected);
+    const { stem, extension } = safeFileName(name, kind, 'linux');
+    expect(`${outputCategory(name, kind)}/${stem}${extension}`).toBe(expected);
   });
 
   it('is one that Windows takes, on Windows', () => {
-    const nameOf = (name: string) => Object.values(artifactFileName(name, 'image', 'win32')).join('');
+    const nameOf = (name: string) => Object.values(safeFileName(name, 'image', 'win32')).join('');
     expect(['What?.png', 'con.png', 'aux.tar.png'].map(nameOf)).toEqual(['What-.png', 'con-.png', 'aux-.tar.png']);
   });
 });

@@ -4,7 +4,7 @@ import { numberedNames } from '../../platform/file-names.js';
 import { isNativePathInside, toPortableRelativePath } from '../../platform/native-path.js';
 import type { MediaKind } from '../../shared/contracts/foundation.js';
 import { isSha256 } from '../../shared/values/is-sha256.js';
-import { artifactCategories, artifactCategory, artifactFileName } from './artifact-file-name.js';
+import { artifactCategories, outputCategory, safeFileName } from './artifact-file-name.js';
 import { copyContentAside } from './copy-content.js';
 import { type FileContentIdentity, readFileIdentity } from './identify-file.js';
 import { placeNewFile } from './place-file.js';
@@ -41,10 +41,10 @@ export async function deliverArtifactToProject(
   input: ProjectArtifactDeliveryInput,
 ): Promise<ProjectArtifactDeliveryResult> {
   const expected = expectedIdentity(input);
-  if (!isSameContent(await identify(input.sourcePath), expected)) {
+  if (!isSameContent(await inspectRegularFile(input.sourcePath), expected)) {
     throw new Error('Project Artifact source does not match the immutable version');
   }
-  const place = prepareDeliveryFolder(input);
+  const place = ensureDeliveryDirectory(input);
   // The same content may be on its way there already. Then it is found when that is done.
   const copyPath = join(place.folder, `.${expected.contentHash}.tmp`);
   while (copiesUnderWay.has(copyPath)) await copiesUnderWay.get(copyPath);
@@ -68,7 +68,7 @@ async function deliver(
   { projectRoot, folder }: DeliveryFolder,
   copyPath: string,
 ): Promise<ProjectArtifactDeliveryResult> {
-  const { stem, extension } = artifactFileName(name, kind);
+  const { stem, extension } = safeFileName(name, kind);
   try {
     let isCopied = false;
     for (const fileName of numberedNames(stem, extension)) {
@@ -78,7 +78,8 @@ async function deliver(
         isCopied = true;
         if (placeNewFile(copyPath, target)) return { ...locateDelivery(projectRoot, folder, target), reused: false };
       }
-      if (await holdsContent(target, expected)) return { ...locateDelivery(projectRoot, folder, target), reused: true };
+      if (await matchesExpectedFile(target, expected))
+        return { ...locateDelivery(projectRoot, folder, target), reused: true };
     }
   } finally {
     removeTemporaryFile(copyPath);
@@ -92,7 +93,7 @@ function expectedIdentity({ contentHash, size }: ProjectArtifactDeliveryInput): 
   return { contentHash, byteSize: size };
 }
 
-function identify(filePath: string): Promise<FileContentIdentity> {
+function inspectRegularFile(filePath: string): Promise<FileContentIdentity> {
   const notRegular = 'Project Artifact source is not a regular file';
   const cutShort = 'Project Artifact changed while it was read';
   return readFileIdentity(filePath, { notRegular, cutShort });
@@ -102,10 +103,14 @@ function isSameContent(left: FileContentIdentity, right: FileContentIdentity): b
   return left.contentHash === right.contentHash && left.byteSize === right.byteSize;
 }
 
-async function holdsContent(filePath: string, expected: FileContentIdentity): Promise<boolean> {
+async function matchesExpectedFile(filePath: string, expected: FileContentIdentity): Promise<boolean> {
   const status = lstatSync(filePath, { throwIfNoEntry: false });
   // The size first: it spares reading large files of the same name.
-  return !!status?.isFile() && status.size === expected.byteSize && isSameContent(await identify(filePath), expected);
+  return (
+    !!status?.isFile() &&
+    status.size === expected.byteSize &&
+    isSameContent(await inspectRegularFile(filePath), expected)
+  );
 }
 
 interface DeliveryFolder {
@@ -113,12 +118,12 @@ interface DeliveryFolder {
   folder: string;
 }
 
-function prepareDeliveryFolder(input: ProjectArtifactDeliveryInput): DeliveryFolder {
+function ensureDeliveryDirectory(input: ProjectArtifactDeliveryInput): DeliveryFolder {
   const projectRoot = canonicalProjectRoot(input.projectRoot);
   const collection = join(projectRoot, input.role === 'source' ? 'assets' : 'outputs');
-  const category = join(collection, artifactCategory(input.name, input.kind));
-  ensurePlainFolder(collection);
-  ensurePlainFolder(category);
+  const category = join(collection, outputCategory(input.name, input.kind));
+  ensurePlainDirectory(collection);
+  ensurePlainDirectory(category);
   const folder = realpathSync.native(category);
   if (!isNativePathInside(projectRoot, folder, { allowRoot: false })) {
     throw new Error('Project asset directory escapes the working-directory boundary');
@@ -126,7 +131,7 @@ function prepareDeliveryFolder(input: ProjectArtifactDeliveryInput): DeliveryFol
   return { projectRoot, folder };
 }
 
-function ensurePlainFolder(path: string): void {
+function ensurePlainDirectory(path: string): void {
   if (!lstatSync(path, { throwIfNoEntry: false })) mkdirSync(path);
   if (!lstatSync(path).isDirectory()) throw new Error('Project outputs path is not a trusted directory');
 }
@@ -136,7 +141,7 @@ async function copyAside(sourcePath: string, copyPath: string, expected: FileCon
   removeTemporaryFile(copyPath);
   await copyContentAside(sourcePath, copyPath);
   // That of a large file is known; what is small is read once more.
-  if (!isSameContent(await identify(copyPath), expected)) {
+  if (!isSameContent(await inspectRegularFile(copyPath), expected)) {
     throw new Error('Project Artifact replica integrity check failed');
   }
 }

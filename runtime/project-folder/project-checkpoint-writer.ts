@@ -2,6 +2,7 @@ import { statSync } from 'node:fs';
 import { type SQLiteConnection, withImmediateTransaction } from '../infrastructure/sqlite/connection.js';
 import { RowChangeLog, type RowChangePosition } from '../infrastructure/sqlite/row-change-log.js';
 import { dependentTables } from './portable-rows.js';
+import { portableSelections } from './portable-selections.js';
 import {
   assertNoOrphans,
   changeCheckpoint,
@@ -11,7 +12,6 @@ import {
   replaceProjectCheckpoint,
   writeProjectCheckpoint,
 } from './project-checkpoint.js';
-import { checkpointTables } from './project-checkpoint-tables.js';
 import { SpareCopy } from './spare-copy.js';
 
 /** A checkpoint that this process has written. */
@@ -50,7 +50,7 @@ export class ProjectCheckpointWriter {
     const changedRows = known && this.#changedRowsSince(known);
     this.#known.delete(projectId);
     // Begins before the rows are read. In a transaction it would end with it.
-    if (!this.#source.inTransaction) this.#log ??= new RowChangeLog(this.#source, Object.keys(checkpointTables));
+    if (!this.#source.inTransaction) this.#log ??= new RowChangeLog(this.#source, Object.keys(portableSelections));
     const position = this.#log?.position();
     try {
       const checkpoint = (changedRows && tryToUpdate(known.spare, input, changedRows)) ?? writeProjectCheckpoint(input);
@@ -113,7 +113,7 @@ function updateCheckpoint(
     };
     const hasTable = target.prepare(`SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = ?`);
     return Object.fromEntries(
-      Object.keys(checkpointTables).map((table) => [table, hasTable.get(table) ? replaceRows(table) : 0]),
+      Object.keys(portableSelections).map((table) => [table, hasTable.get(table) ? replaceRows(table) : 0]),
     );
   });
   assertNoOrphans(target);
@@ -125,7 +125,7 @@ function updateCheckpoint(
 function countRows(target: SQLiteConnection, { source, projectId }: ProjectCheckpointInput, table: string): number {
   const copied = target.prepare<[], number>(`SELECT count(*) FROM ${table}`).pluck().get()!;
   const owned = source
-    .prepare<[string], number>(`SELECT count(*) FROM ${table} WHERE ${checkpointTables[table]}`)
+    .prepare<[string], number>(`SELECT count(*) FROM ${table} WHERE ${portableSelections[table]}`)
     .pluck()
     .get(projectId);
   if (copied !== owned) throw new Error(`Project checkpoint has ${copied} instead of ${owned} rows of ${table}`);

@@ -8,8 +8,8 @@ import {
 } from '../infrastructure/sqlite/connection.js';
 import { removeTemporaryFiles, replaceFile } from './atomic-files.js';
 import { createPortableRows, type ProjectSource, type Row } from './portable-rows.js';
+import { portableSelections } from './portable-selections.js';
 import { findUnexpectedProjectCheckpointForeignKeyViolation } from './project-checkpoint-integrity.js';
-import { checkpointTables } from './project-checkpoint-tables.js';
 import { projectStateDatabaseRelativePath, projectStateSchemas } from './project-package.js';
 import { canonicalProjectRoot, resolveProjectPath } from './project-paths.js';
 
@@ -114,7 +114,7 @@ function copyTables(target: SQLiteConnection, project: ProjectSource): Record<st
     target.exec(createTable);
     return copyRows(table);
   };
-  return Object.fromEntries(Object.keys(checkpointTables).map((table) => [table, copyTable(table)]));
+  return Object.fromEntries(Object.keys(portableSelections).map((table) => [table, copyTable(table)]));
 }
 
 /**
@@ -132,7 +132,7 @@ export function createRowCopier(
     const amongThem = rowNumbers ? 'AND rowid IN (SELECT value FROM json_each(?))' : '';
     const rows = source
       .prepare<string[], Row>(
-        `SELECT rowid AS row_number, * FROM ${table} WHERE ${checkpointTables[table]} ${amongThem}`,
+        `SELECT rowid AS row_number, * FROM ${table} WHERE ${portableSelections[table]} ${amongThem}`,
       )
       .safeIntegers();
     const columns = rows.columns().map(({ name }) => name);

@@ -148,7 +148,7 @@ function readState(database: SQLiteConnection): PortableProjectState {
     sessions: readTable(database, 'sessions'),
     messages: readTable(database, 'messages'),
     transcripts: readTable(database, 'session_transcripts'),
-    runs: readAgentRuns(database),
+    runs: portableAgentRuns(database),
     artifactVersions: readTable(database, 'artifact_versions'),
     artifactLineage: readTable(database, 'artifact_lineage'),
   };
@@ -177,16 +177,16 @@ function countRecordBytes(database: SQLiteConnection): number {
 }
 
 function readTable(database: SQLiteConnection, table: CheckpointTable): CheckpointRow[] {
-  return hasTable(database, table) ? database.prepare<[], CheckpointRow>(`SELECT * FROM ${table}`).all() : [];
+  return tableExists(database, table) ? database.prepare<[], CheckpointRow>(`SELECT * FROM ${table}`).all() : [];
 }
 
-function hasTable(database: SQLiteConnection, table: CheckpointTable): boolean {
+function tableExists(database: SQLiteConnection, table: CheckpointTable): boolean {
   return database.prepare(`SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = ?`).get(table) !== undefined;
 }
 
-function readAgentRuns(database: SQLiteConnection): CheckpointRow[] {
-  const isCurrent = hasTable(database, 'agent_runs');
-  const isLegacy = hasTable(database, 'operation_runs');
+function portableAgentRuns(database: SQLiteConnection): CheckpointRow[] {
+  const isCurrent = tableExists(database, 'agent_runs');
+  const isLegacy = tableExists(database, 'operation_runs');
   if (isCurrent && isLegacy) {
     throw new Error(
       'Project checkpoint contains both current and legacy Agent Run tables; authority cannot be inferred safely',

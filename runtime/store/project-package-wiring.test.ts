@@ -105,7 +105,7 @@ it('writes packages that another installation can read and open, whatever was do
 
       // An opened project always has a canvas to work on.
       services.workspaceCreation.createVevavi('Last', projectId);
-      services.projectPackageSchedule.flush(projectId);
+      services.projectPackageSchedule.persistProjectPackage(projectId);
       const { manifest, state } = readPackage(projectRoot);
       const idsOf = (table: string) => project.database.prepare(`SELECT id FROM ${table} ORDER BY id`).pluck().all();
       expect(state.sessions.map(({ id }) => id).sort()).toEqual(idsOf('sessions'));

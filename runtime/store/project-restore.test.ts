@@ -40,7 +40,7 @@ function createFullProject(app: Installation) {
   const second = services.workspaceCreation.createVevavi('Archive', projectId);
   services.workspaceCatalogLifecycle.archiveVevavi(second.vevaviId);
   services.vevaviWorkspacePersistence.flush();
-  services.projectPackageSchedule.flush(projectId);
+  services.projectPackageSchedule.persistProjectPackage(projectId);
   return { projectId, vevaviId, sessionId, plan, sky, projectRoot: app.rootOf(projectId) };
 }
 

@@ -111,7 +111,9 @@ function neighbours({ services }: StoreContext): {
       persist: (vevaviId) => services.vevaviWorkspacePersistence.persist(vevaviId),
     },
     measurements: { clearVevavi: (vevaviId) => services.vevaviGeometryMeasurements.clearVevavi(vevaviId) },
-    projectPackages: { flush: (projectId) => services.projectPackageSchedule.flush(projectId) },
+    projectPackages: {
+      persistProjectPackage: (projectId) => services.projectPackageSchedule.persistProjectPackage(projectId),
+    },
     portableProjects: { restore: (input) => services.portableProjectRestore.restore(input) },
   };
 }

@@ -16,6 +16,6 @@ export function startCanvasServices(database: SQLiteConnection, folder: string) 
   });
   services.setAppLocale('en-US');
   services.projectPackageSchedule.request = (projectId) => void requestedPackages.push(projectId);
-  services.projectPackageSchedule.flush = () => {};
+  services.projectPackageSchedule.persistProjectPackage = () => {};
   return { services, deltas, requestedPackages };
 }

@@ -59,7 +59,7 @@ export function isLeftToNextStart({ signal }: Pick<PiRunContext, 'signal'>): boo
 function recordTranscript({ sessionId, services, agentDataRoot }: PiRunContext): void {
   try {
     reconcileSessionTranscriptFile(services.sessionTranscripts, agentDataRoot, sessionId);
-    services.projectPackageSchedule.flush(services.projectWorkspaceQueries.get(sessionId).id);
+    services.projectPackageSchedule.persistProjectPackage(services.projectWorkspaceQueries.get(sessionId).id);
   } catch (error) {
     console.error('[Agent Runtime] The transcript of a run is not recorded with its project yet', error);
   }

@@ -4,8 +4,8 @@ import type { PortableRestore } from './portable-project-restore.js';
 // Values from the rows of a package as the workspace takes them. A package may come from anywhere.
 
 /** Stored JSON with the new ids. */
-export function rewriteJson({ rewriteIds }: PortableRestore, stored: unknown): string | null {
-  return isText(stored) ? JSON.stringify(rewriteIds(JSON.parse(stored))) : null;
+export function remapJson({ remapPortableValue }: PortableRestore, stored: unknown): string | null {
+  return isText(stored) ? JSON.stringify(remapPortableValue(JSON.parse(stored))) : null;
 }
 
 export function textOrNull(value: unknown): string | null {

@@ -17,9 +17,9 @@ import { restorePortableArtifacts } from './restore-portable-artifacts.js';
 import { RestoredCards } from './restore-portable-cards.js';
 import {
   connectPortableSessions,
+  insertPortableSession,
   restorePortableMessages,
   restorePortableRuns,
-  restorePortableSession,
   restorePortableTranscripts,
 } from './restore-portable-conversations.js';
 import { type RestoredVevavi, restorePortableRelations, restorePortableVevavi } from './restore-portable-vevavi.js';
@@ -92,15 +92,15 @@ export class PortableProjectRestoreService implements PortableProjects {
       repository.insert('projects', { id: projectId, name: title, created_at: timestamp, updated_at: timestamp });
       creation.insertProjectFolder(projectId, folderInput);
     }
-    const folderId = repository.findProjectFolderId(projectId);
+    const folderId = repository.firstProjectFolderId(projectId);
     if (folderId === undefined) throw new Error('Project working-directory binding failed');
 
     const restore: PortableRestore = {
       services: this.#deps,
       project,
       ids,
-      sessionsByVevavi: rowsByVevavi(project.state.sessions),
-      rewriteIds: createIdentityRewriter(ids),
+      portableSessionsByVevavi: rowsByVevavi(project.state.sessions),
+      remapPortableValue: createIdentityRewriter(ids),
       projectId,
       folderId,
       statusOf: createStatusReader(),
@@ -118,7 +118,7 @@ export class PortableProjectRestoreService implements PortableProjects {
     const sessionIds = new Map(project.vevavies.map(({ id }, index) => [id, vevavies[index]!.sessionId]));
     cards.complete(items, sessionIds);
     for (const vevavi of project.vevavies) restorePortableRelations(restore, vevavi);
-    restorePortableTranscripts(restore, transcripts.locators);
+    restorePortableTranscripts(restore, transcripts.targetTranscriptLocators);
     restorePortableMessages(restore);
     if (options.activate !== false) activation.activateSession(selected.sessionId);
     return { selected, vevavies };
@@ -127,7 +127,7 @@ export class PortableProjectRestoreService implements PortableProjects {
   #restoreNodeSessions(restore: PortableRestore, cards: RestoredCards): void {
     const rows = restore.project.state.sessions.filter(({ scope }) => scope === 'node');
     if (rows.length > 0) cards.write();
-    for (const row of rows) restorePortableSession(restore, row);
+    for (const row of rows) insertPortableSession(restore, row);
   }
 
   #addVevavi(projectId: string, vevavies: RestoredVevavi[]): RestoredVevavi {

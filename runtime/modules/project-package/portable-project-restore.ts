@@ -40,15 +40,15 @@ export interface PortableProjectRestoreRepository {
   listTakenIds(kind: PortableIdentityKind, ids: readonly string[]): ReadonlySet<string>;
   insert(table: RestoredTable, row: RestoredRow): void;
   /** Conversations are inserted before those that they came from. */
-  connectSession(sessionId: string, sources: { forkedFrom: string | null; openedFrom: string | null }): void;
+  updateSessionAncestry(sessionId: string, sources: { forkedFrom: string | null; openedFrom: string | null }): void;
   /** What a card shows, once its artifacts are there. */
-  updateCard(nodeId: string, change: { kind: string; dataJson: string; fileMtimeMs?: number }): void;
+  updateNodeProjection(nodeId: string, change: { kind: string; dataJson: string; fileMtimeMs?: number }): void;
   /** The revision that a file holds, once the file is listed as an artifact. */
-  completeRevision(
+  completeNodeRevisionImport(
     revisionId: string,
     content: { contentHash: string | null; byteSize: number | null; artifactItemId: string },
   ): void;
-  findProjectFolderId(projectId: string): string | undefined;
+  firstProjectFolderId(projectId: string): string | undefined;
 }
 
 /** The services through which restored content becomes known to the rest of the workspace. */
@@ -71,9 +71,9 @@ export interface PortableRestore {
   services: PortableRestoreServices;
   project: PortableProject;
   ids: PortableIdentities;
-  sessionsByVevavi: ReadonlyMap<unknown, CheckpointRow[]>;
+  portableSessionsByVevavi: ReadonlyMap<unknown, CheckpointRow[]>;
   /** Puts the new ids into a stored value. */
-  rewriteIds: <Value>(value: Value) => Value;
+  remapPortableValue: <Value>(value: Value) => Value;
   projectId: string;
   folderId: string;
   /** What stands at a path: each file is looked at once. */

@@ -58,7 +58,7 @@ it('writes all that are behind, but keeps nobody waiting for them', () => {
 it('writes it at once on demand, and then not again', () => {
   schedule.request('cats');
   schedule.request('dogs');
-  schedule.flush('cats');
+  schedule.persistProjectPackage('cats');
   expect(persist.mock.calls).toEqual([['cats']]);
   schedule.flush();
   expect(reconcile).toHaveBeenCalledWith({ failOnError: true });
@@ -73,7 +73,7 @@ it('tells whoever waits of a failure, and otherwise the log', () => {
       throw error;
     });
   }
-  expect(() => schedule.flush('cats')).toThrow(error);
+  expect(() => schedule.persistProjectPackage('cats')).toThrow(error);
   schedule.request('cats');
   vi.runAllTimers();
   expect(onFailure.mock.calls).toEqual([[{ projectId: 'cats', error }]]);

@@ -32,16 +32,16 @@ export class ProjectPackageSchedule {
     for (const projectId of this.#deps.projections.listBehind()) this.request(projectId);
   }
 
-  /** Writes the package of the project now, requested or not; without a project, every package that is behind. */
-  flush(projectId?: string): void {
-    const { projections } = this.#deps;
-    if (projectId === undefined) {
-      this.#postponed.cancelAll();
-      projections.reconcile({ failOnError: true });
-    } else {
-      this.#postponed.cancel(projectId);
-      projections.persist(projectId);
-    }
+  /** Writes the package of the project now, requested or not. */
+  persistProjectPackage(projectId: string): void {
+    this.#postponed.cancel(projectId);
+    this.#deps.projections.persist(projectId);
+  }
+
+  /** Writes every package that is behind. */
+  flush(): void {
+    this.#postponed.cancelAll();
+    this.#deps.projections.reconcile({ failOnError: true });
   }
 
   #write(projectId: string): void {

@@ -13,7 +13,7 @@ import type { PortableProject } from './portable-project.js';
 
 export interface RelocatedTranscripts {
   /** Where the transcript of each conversation lies now, by the id that the package has for it. */
-  locators: ReadonlyMap<unknown, string>;
+  targetTranscriptLocators: ReadonlyMap<unknown, string>;
   /** Call it after the commit. */
   keep(): void;
   /** Removes the copies, on the way out of a failure. */
@@ -30,14 +30,14 @@ export function relocatePortableTranscripts(
 ): RelocatedTranscripts {
   removeAbandonedCopies(projectRoot, state.transcripts);
   const sessions = new Map(state.sessions.map((row) => [row.id, row]));
-  const locators = new Map(
+  const targetTranscriptLocators = new Map(
     state.transcripts.map((row) => [row.session_id, locatorOf(sessions.get(row.session_id!)!, ids)]),
   );
   const copies = state.transcripts.filter(
-    (row) => isText(row.content_hash) && row.relative_locator !== locators.get(row.session_id),
+    (row) => isText(row.content_hash) && row.relative_locator !== targetTranscriptLocators.get(row.session_id),
   );
   const targets = copies
-    .map((row) => locators.get(row.session_id)!)
+    .map((row) => targetTranscriptLocators.get(row.session_id)!)
     .filter((path) => !existsSync(resolveProjectPath(projectRoot, path)));
   const notes = resolveProjectPath(projectRoot, notesPath);
   const discard = () => {
@@ -46,12 +46,12 @@ export function relocatePortableTranscripts(
   };
   try {
     if (targets.length > 0) writeJsonAtomic(notes, targets);
-    for (const row of copies) copyTranscript(projectRoot, row, locators.get(row.session_id)!);
+    for (const row of copies) copyTranscript(projectRoot, row, targetTranscriptLocators.get(row.session_id)!);
   } catch (error) {
     discard();
     throw error;
   }
-  return { locators, keep: () => removeTemporaryFile(notes), discard };
+  return { targetTranscriptLocators, keep: () => removeTemporaryFile(notes), discard };
 }
 
 function locatorOf({ id, vevavi_id, scope, bound_node_id }: CheckpointRow, ids: PortableIdentities): string {

@@ -12,7 +12,7 @@ import { resolveProjectPath } from '../../project-folder/project-paths.js';
 import type { CheckpointRow } from '../../project-folder/project-state-reader.js';
 import { fittingTitle } from '../asset-fabric/asset-names.js';
 import { artifactItemSnapshot } from '../assets/artifact-item-snapshot.js';
-import { positiveIntegerOr1, rewriteJson, textOrNull } from './checkpoint-values.js';
+import { positiveIntegerOr1, remapJson, textOrNull } from './checkpoint-values.js';
 import type { PortableRestore } from './portable-project-restore.js';
 
 /** The items of the workspace, by the ids that the package has for them. */
@@ -24,7 +24,7 @@ interface DeliveredAsset extends ProjectAssetManifestEntry {
 }
 
 /** The files stay where they lie, and the library learns of them. */
-function importDeliveredAssets(restore: PortableRestore, sessionId: string): Map<unknown, DeliveredAsset> {
+function importPortableAssets(restore: PortableRestore, sessionId: string): Map<unknown, DeliveredAsset> {
   const { services, project, projectId, folderId, timestamp } = restore;
   const { assetFabric, repository } = services;
   return new Map(
@@ -69,7 +69,7 @@ function importDeliveredAssets(restore: PortableRestore, sessionId: string): Map
 export function restorePortableArtifacts(restore: PortableRestore, sessionId: string): RestoredItems {
   const { services, project, ids, timestamp } = restore;
   const { artifactVersions, artifactLineage } = project.state;
-  const assets = importDeliveredAssets(restore, sessionId);
+  const assets = importPortableAssets(restore, sessionId);
   const keptFiles = createKeptFileFinder(restore);
   const portableJson = createPortableJson();
   const items = new Map<unknown, ArtifactItem>();
@@ -83,7 +83,7 @@ export function restorePortableArtifacts(restore: PortableRestore, sessionId: st
     const owner = { sessionId: ids.session.get(row.session_id)!, familyId, version, metadata: { provider } };
     const parentItemIds = listOf(source.parentItemIds).flatMap((id) => ids.artifact.get(id) ?? []);
     const item: ArtifactItem = {
-      ...restore.rewriteIds(source),
+      ...restore.remapPortableValue(source),
       id: ids.artifact.get(row.item_id)!,
       versionFamilyId: familyId,
       parentItemIds,
@@ -99,8 +99,8 @@ export function restorePortableArtifacts(restore: PortableRestore, sessionId: st
       vevavi_node_id: ids.node.get(row.vevavi_node_id)!,
       agent_run_id: ids.run.get(row.agent_run_id) ?? null,
       provider,
-      parameters_json: rewriteJson(restore, row.parameters_json),
-      cost_json: rewriteJson(restore, row.cost_json),
+      parameters_json: remapJson(restore, row.parameters_json),
+      cost_json: remapJson(restore, row.cost_json),
       external_execution_id: textOrNull(row.external_execution_id),
       content_hash: isText(restored.contentHash) ? restored.contentHash : null,
       source_node_ids_json: JSON.stringify(

@@ -94,7 +94,7 @@ export class RestoredCards {
   }
 
   #insertGroups({ id }: PortableVevavi): ReadonlySet<unknown> {
-    const { services, ids, rewriteIds } = this.#restore;
+    const { services, ids, remapPortableValue } = this.#restore;
     const groups = this.#groups.get(id) ?? [];
     for (const row of groups) {
       const { x, y } = positionWithinVevavi({ x: numberOr(row.x, 0), y: numberOr(row.y, 0) });
@@ -107,14 +107,14 @@ export class RestoredCards {
         width: sizeOrNull(row.width),
         height: sizeOrNull(row.height),
         trashed_at: isText(row.trashed_at) ? row.trashed_at : null,
-        data_json: JSON.stringify(rewriteIds(this.#readData(row) ?? { title: '' })),
+        data_json: JSON.stringify(remapPortableValue(this.#readData(row) ?? { title: '' })),
       });
     }
     return new Set(groups.map((row) => row.id));
   }
 
   #insertCard(vevavi: PortableVevavi, node: PortableVevaviNode, groupIds: ReadonlySet<unknown>): void {
-    const { ids, rewriteIds } = this.#restore;
+    const { ids, remapPortableValue } = this.#restore;
     const stored = this.#stored.get(node.id);
     const storedData = stored && this.#readData(stored);
     const content = contentOf(this.#restore, vevavi, node);
@@ -122,7 +122,11 @@ export class RestoredCards {
     const { items, ...data } = storedData ?? newCardData(node, content);
     const text = storedData && !isSameRevision && content ? readText(content) : undefined;
     const kind = cardKinds.includes(stored?.kind) ? (stored!.kind as string) : kindOfFile(node.path);
-    const rewritten = rewriteIds({ ...data, title: node.title, ...(text !== undefined && { description: text }) });
+    const rewritten = remapPortableValue({
+      ...data,
+      title: node.title,
+      ...(text !== undefined && { description: text }),
+    });
     const { x, y } = positionWithinVevavi(node.frame);
     const isAutomaticSize = stored && stored.width === null && stored.height === null;
     const row = {
@@ -174,7 +178,7 @@ export class RestoredCards {
     card.data = { ...card.data, items: items.map(withFile) };
     if (card.row) return;
     const { kind, data } = card;
-    services.repository.updateCard(ids.node.get(node.id)!, { kind, dataJson: JSON.stringify(data) });
+    services.repository.updateNodeProjection(ids.node.get(node.id)!, { kind, dataJson: JSON.stringify(data) });
   }
 
   #listFile({ node, vevavi, kind, data }: RestoredCard, file: CardFile, sessionId: string): void {
@@ -194,7 +198,7 @@ export class RestoredCards {
       metadata: { provider: 'workspace.restore' },
     });
     const { contentHash = null, size: byteSize = null } = item;
-    services.repository.updateCard(nodeId, {
+    services.repository.updateNodeProjection(nodeId, {
       kind,
       dataJson: JSON.stringify({ ...data, items: [item] }),
       fileMtimeMs: file.status.mtimeMs,
@@ -203,7 +207,7 @@ export class RestoredCards {
     const isUnchanged = current && (!isText(current.contentHash) || current.contentHash === contentHash);
     if (isUnchanged) {
       const revisionId = ids.revision.get(node.currentRevisionId)!;
-      services.repository.completeRevision(revisionId, { contentHash, byteSize, artifactItemId: item.id });
+      services.repository.completeNodeRevisionImport(revisionId, { contentHash, byteSize, artifactItemId: item.id });
       return;
     }
     services.nodeRevisions.record(ids.vevavi.get(vevavi.id)!, nodeId, {

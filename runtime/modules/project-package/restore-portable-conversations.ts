@@ -11,11 +11,11 @@ import { isText } from '../../project-folder/outside-values.js';
 import { isDateText } from '../../project-folder/project-package.js';
 import type { CheckpointRow } from '../../project-folder/project-state-reader.js';
 import { initialGoal } from '../conversation/session-creation-service.js';
-import { positiveIntegerOr1, rewriteJson, textOrNull } from './checkpoint-values.js';
+import { positiveIntegerOr1, remapJson, textOrNull } from './checkpoint-values.js';
 import type { PortableRestore } from './portable-project-restore.js';
 
 /** A conversation as it was, but that it waits for nothing and asks the user before risky work. */
-export function restorePortableSession(restore: PortableRestore, row: CheckpointRow): string {
+export function insertPortableSession(restore: PortableRestore, row: CheckpointRow): string {
   const { services, ids, projectId, text } = restore;
   const sessionId = ids.session.get(row.id)!;
   const scope = row.scope === 'node' ? 'node' : 'vevavi';
@@ -57,7 +57,7 @@ export function connectPortableSessions({ services, project, ids }: PortableRest
     const forkedFrom = source(row.forked_from_session_id) ?? (isNodeSession ? undefined : parent) ?? null;
     const openedFrom = source(row.opened_from_session_id) ?? (isNodeSession ? parent : undefined) ?? null;
     if (forkedFrom === null && openedFrom === null) continue;
-    services.repository.connectSession(ids.session.get(row.id)!, { forkedFrom, openedFrom });
+    services.repository.updateSessionAncestry(ids.session.get(row.id)!, { forkedFrom, openedFrom });
   }
 }
 
@@ -79,7 +79,7 @@ export function restorePortableRuns(restore: PortableRestore): void {
       progress: isFinished ? percentage(row.progress) : 100,
       tool_name: textOrNull(row.tool_name),
       detail: isFinished ? textOrNull(row.detail) : text.interruptedAgentRun,
-      context_json: isFinished ? rewriteJson(restore, row.context_json) : null,
+      context_json: isFinished ? remapJson(restore, row.context_json) : null,
       ...timesOf(restore, row),
     });
   }
@@ -117,13 +117,13 @@ export function restorePortableMessages(restore: PortableRestore): void {
       role: isMessageRole(row.role) ? row.role : 'system',
       kind: isMessageKind(row.kind) ? row.kind : 'message',
       content: isText(row.content) ? row.content : '',
-      references_json: readReferences(restore, row.references_json),
+      references_json: portableMessageReferences(restore, row.references_json),
       created_at: isDateText(row.created_at) ? row.created_at : timestamp,
     });
   }
 }
 
-function readReferences({ ids }: PortableRestore, stored: CheckpointRow[string] | undefined): string | null {
+function portableMessageReferences({ ids }: PortableRestore, stored: CheckpointRow[string] | undefined): string | null {
   if (stored === null || stored === undefined) return null;
   const references = isText(stored) ? parseJson(stored) : undefined;
   if (!Array.isArray(references) || references.length > maximumMessageReferences) {

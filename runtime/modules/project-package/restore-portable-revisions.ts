@@ -16,7 +16,7 @@ export function insertPortableRevisions(
   /** The file of the card. */
   ownFile?: string,
 ): void {
-  const { services, ids, rewriteIds, timestamp } = restore;
+  const { services, ids, remapPortableValue, timestamp } = restore;
   const revisions = (node.revisions ?? []).toSorted((left, right) => Number(left.number) - Number(right.number));
   for (const [index, revision] of revisions.entries()) {
     const { origin, contentKind, contentHash, byteSize, recipe, sourceRevisionIds, createdAt } = revision;
@@ -27,11 +27,11 @@ export function insertPortableRevisions(
       revision_number: index + 1,
       origin: origins.includes(origin) ? (origin as string) : 'import',
       ...placeOf(restore, node, revision, items.get(revision.artifactItemId), ownFile),
-      content_kind: contentKinds.includes(contentKind) ? (contentKind as string) : null,
+      content_kind: vevaviContentKinds.includes(contentKind) ? (contentKind as string) : null,
       content_hash: isText(contentHash) && contentHash.length === 64 ? contentHash : null,
       byte_size: Number.isSafeInteger(byteSize) && (byteSize as number) >= 0 ? (byteSize as number) : null,
       artifact_item_id: ids.artifact.get(revision.artifactItemId) ?? null,
-      recipe_json: typeof recipe === 'object' && recipe !== null ? JSON.stringify(rewriteIds(recipe)) : null,
+      recipe_json: typeof recipe === 'object' && recipe !== null ? JSON.stringify(remapPortableValue(recipe)) : null,
       source_revision_ids_json: JSON.stringify(sources.map((id) => ids.revision.get(id) ?? id)),
       agent_run_id: ids.run.get(revision.agentRunId) ?? null,
       created_at: isDateText(createdAt) ? createdAt : timestamp,
@@ -40,7 +40,7 @@ export function insertPortableRevisions(
 }
 
 const origins: readonly unknown[] = ['user', 'agent', 'external', 'import'];
-const contentKinds: readonly unknown[] = ['text', 'image', 'audio', 'video', 'html', 'file'];
+const vevaviContentKinds: readonly unknown[] = ['text', 'image', 'audio', 'video', 'html', 'file'];
 
 /** Where the content of the revision can still be had. The reader of the manifest has resolved its place. */
 function placeOf(

@@ -3,7 +3,7 @@ import { catalogName } from '../workspace/catalog-names.js';
 import type { PortableVevavi } from './portable-project.js';
 import type { PortableRestore } from './portable-project-restore.js';
 import type { RestoredCards } from './restore-portable-cards.js';
-import { restorePortableSession } from './restore-portable-conversations.js';
+import { insertPortableSession } from './restore-portable-conversations.js';
 
 export interface RestoredVevavi {
   vevaviId: string;
@@ -31,14 +31,14 @@ export function restorePortableVevavi(
     created_at: timestamp,
     updated_at: isDateText(manifest.updatedAt) ? manifest.updatedAt : timestamp,
   });
-  const sessions = restore.sessionsByVevavi.get(vevavi.id) ?? [];
+  const sessions = restore.portableSessionsByVevavi.get(vevavi.id) ?? [];
   const ownSessionIds = sessions
     .filter(({ scope }) => scope === 'vevavi')
-    .map((row) => restorePortableSession(restore, row));
+    .map((row) => insertPortableSession(restore, row));
   const sessionId =
     ownSessionIds[0] ?? services.sessions.createRecords({ projectId, vevaviId, options: { activate: false } });
   cards.insert(vevavi);
-  insertView(restore, vevavi, vevaviId);
+  writeVevaviView(restore, vevavi, vevaviId);
   return { vevaviId, sessionId, isArchived: isDateText(archivedAt) };
 }
 
@@ -58,7 +58,7 @@ export function restorePortableRelations({ services, ids }: PortableRestore, { i
   }
 }
 
-function insertView({ services }: PortableRestore, { manifest }: PortableVevavi, vevaviId: string): void {
+function writeVevaviView({ services }: PortableRestore, { manifest }: PortableVevavi, vevaviId: string): void {
   const { background, viewport } = manifest.view ?? {};
   const { x, y, zoom } = viewport ?? {};
   const isWhole = [x, y, zoom].every(Number.isFinite) && zoom! > 0;

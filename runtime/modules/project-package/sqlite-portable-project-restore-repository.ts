@@ -41,7 +41,7 @@ export class SQLitePortableProjectRestoreRepository implements PortableProjectRe
     insertRow(this.#database, table, row);
   }
 
-  connectSession(
+  updateSessionAncestry(
     sessionId: string,
     { forkedFrom, openedFrom }: { forkedFrom: string | null; openedFrom: string | null },
   ) {
@@ -53,7 +53,7 @@ export class SQLitePortableProjectRestoreRepository implements PortableProjectRe
     );
   }
 
-  updateCard(
+  updateNodeProjection(
     nodeId: string,
     { kind, dataJson, fileMtimeMs }: { kind: string; dataJson: string; fileMtimeMs?: number },
   ) {
@@ -66,9 +66,13 @@ export class SQLitePortableProjectRestoreRepository implements PortableProjectRe
     );
   }
 
-  completeRevision(
+  completeNodeRevisionImport(
     revisionId: string,
-    { contentHash, byteSize, artifactItemId }: Parameters<PortableProjectRestoreRepository['completeRevision']>[1],
+    {
+      contentHash,
+      byteSize,
+      artifactItemId,
+    }: Parameters<PortableProjectRestoreRepository['completeNodeRevisionImport']>[1],
   ): void {
     this.#sql.change(
       'UPDATE node_revisions SET content_hash = ?, byte_size = ?, artifact_item_id = ? WHERE id = ?',
@@ -79,7 +83,7 @@ export class SQLitePortableProjectRestoreRepository implements PortableProjectRe
     );
   }
 
-  findProjectFolderId(projectId: string): string | undefined {
+  firstProjectFolderId(projectId: string): string | undefined {
     return this.#sql.value('SELECT id FROM project_folder_bindings WHERE project_id = ?', projectId);
   }
 

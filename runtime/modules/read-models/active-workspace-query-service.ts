@@ -49,7 +49,7 @@ export class ActiveWorkspaceQueryService {
 
   /** Shows nothing rather than fail: without a snapshot no window opens, and the user could not choose another canvas. */
   snapshot(sessionCatalog: readonly SessionSummary[], liveAgentNodeIds?: LiveAgentNodeIds): ActiveWorkspaceSnapshot {
-    const selection = this.#select(sessionCatalog, liveAgentNodeIds);
+    const selection = this.#resolveSelection(sessionCatalog, liveAgentNodeIds);
     try {
       return this.#show(selection);
     } catch (error) {
@@ -63,7 +63,7 @@ export class ActiveWorkspaceQueryService {
     sessionCatalog: readonly SessionSummary[],
     liveAgentNodeIds?: LiveAgentNodeIds,
   ): ActiveWorkspaceDelta | undefined {
-    const selection = this.#select(sessionCatalog, liveAgentNodeIds);
+    const selection = this.#resolveSelection(sessionCatalog, liveAgentNodeIds);
     const { sessionId, vevaviId, agentNodeIds } = selection;
     const shown = this.#shown ?? selection;
     if (sessionId !== shown.sessionId) return this.#showAnother(selection);
@@ -95,17 +95,17 @@ export class ActiveWorkspaceQueryService {
   }
 
   /** The stored selection, or else the conversation that changed last. */
-  #select(sessionCatalog: readonly SessionSummary[], liveAgentNodeIds?: LiveAgentNodeIds): Selection {
+  #resolveSelection(sessionCatalog: readonly SessionSummary[], liveAgentNodeIds?: LiveAgentNodeIds): Selection {
     const { selection, activation } = this.#deps;
     const activeId = selection.getMetadata(activeSessionKey);
     const session = sessionCatalog.find(({ id }) => id === activeId) ?? sessionCatalog[0];
     if (!session) return nothing;
     const { id: sessionId, vevaviId, projectId } = session;
     if (sessionId !== activeId) activation.activateSession(sessionId);
-    return { sessionId, vevaviId, projectId, agentNodeIds: this.#agentNodeIds(vevaviId, liveAgentNodeIds) };
+    return { sessionId, vevaviId, projectId, agentNodeIds: this.#projectAgentNodeIds(vevaviId, liveAgentNodeIds) };
   }
 
-  #agentNodeIds(vevaviId: string, liveAgentNodeIds: LiveAgentNodeIds = () => []): string[] {
+  #projectAgentNodeIds(vevaviId: string, liveAgentNodeIds: LiveAgentNodeIds = () => []): string[] {
     const { vevavies } = this.#deps;
     const liveIds = liveAgentNodeIds(vevaviId);
     const confirmedIds = liveIds.length > 0 ? vevavies.filterActiveNodeIds(vevaviId, liveIds) : [];

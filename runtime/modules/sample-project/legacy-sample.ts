@@ -6,33 +6,34 @@ import type { SQLiteSampleWorkspaceRepository } from './sqlite-sample-workspace-
 
 export interface LegacySampleRemoval {
   catalog: Pick<WorkspaceCatalogRepository, 'getMetadata' | 'setMetadata'>;
-  repository: Pick<SQLiteSampleWorkspaceRepository, 'findProject' | 'isAsMade'>;
+  repository: Pick<SQLiteSampleWorkspaceRepository, 'findProjectByName' | 'isAsMade'>;
   projectDeletion: Pick<ProjectDeletionService, 'delete'>;
   managedProjectsRoot?: string;
 }
 
 /** The name of the sample project and its folder in the first builds. */
-const legacySampleName = '样品工作流';
-const removedKey = 'legacy_sample_project_removed';
+const legacySampleProjectName = '样品工作流';
+const legacySampleProjectCleanupMetadataKey = 'legacy_sample_project_removed';
 
 /**
  * Removes the sample of the first builds, once. One that somebody has worked in, or that lies in a folder of the user's,
  * stays for good. Answers whether there was one to remove.
  */
-export function removeLegacySample(deps: LegacySampleRemoval): boolean {
+export function removeLegacySampleProject(deps: LegacySampleRemoval): boolean {
   const { catalog, repository, projectDeletion, managedProjectsRoot } = deps;
-  if (managedProjectsRoot === undefined || catalog.getMetadata(removedKey) === '1') return false;
+  if (managedProjectsRoot === undefined || catalog.getMetadata(legacySampleProjectCleanupMetadataKey) === '1')
+    return false;
   try {
-    const legacy = repository.findProject(legacySampleName);
+    const legacy = repository.findProjectByName(legacySampleProjectName);
     const isOurs =
       legacy !== undefined &&
-      (legacy.folder === null || isSameFolder(legacy.folder, join(managedProjectsRoot, legacySampleName))) &&
+      (legacy.folder === null || isSameFolder(legacy.folder, join(managedProjectsRoot, legacySampleProjectName))) &&
       repository.isAsMade(legacy.projectId, legacy.folder);
     if (isOurs) {
       projectDeletion.delete(legacy.projectId);
       if (legacy.folder !== null) rmSync(legacy.folder, { recursive: true, force: true });
     }
-    catalog.setMetadata(removedKey, '1');
+    catalog.setMetadata(legacySampleProjectCleanupMetadataKey, '1');
     return isOurs;
   } catch (error) {
     console.warn('[Runtime] Failed to remove the legacy sample Project', error);

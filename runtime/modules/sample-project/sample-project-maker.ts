@@ -4,8 +4,8 @@ import { readPortableProjectManifest } from '../../project-folder/portable-manif
 import type { WorkspaceCatalogRepository } from '../workspace/workspace-catalog-repository.js';
 import type { WorkspaceCreationService } from '../workspace/workspace-creation-service.js';
 import type { PortableProjects } from '../workspace/workspace-neighbours.js';
-import { sampleProjectName, sampleVevaviTitles } from './sample-project.js';
-import { placeSampleProject, type SampleTemplate } from './sample-template.js';
+import { SAMPLE_PROJECT_FOLDER_NAME, sampleVevaviTitles } from './sample-project.js';
+import { installSampleProjectTemplate, type SampleTemplate } from './sample-template.js';
 import { findSeededPictures, type SampleVevaviSeeder } from './sample-vevavi-seeder.js';
 import { seededVevavies } from './seeded-vevavies.js';
 
@@ -28,13 +28,13 @@ export class SampleProjectMaker {
   }
 
   /** Installs the sample in a folder of its own. An abandoned folder of the sample is opened as it is. */
-  install(
+  restorePackagedSampleProject(
     template: SampleTemplate,
     managedProjectsRoot: string,
     activate: boolean,
   ): { projectId: string; isNew: boolean } {
     const isTaken = (path: string) => this.#deps.catalog.findProjectIdByFolderPath(path) !== undefined;
-    const { path, isNew } = placeSampleProject(template, managedProjectsRoot, isTaken);
+    const { path, isNew } = installSampleProjectTemplate(template, managedProjectsRoot, isTaken);
     try {
       return { projectId: this.open(path, activate), isNew };
     } catch (error) {
@@ -47,9 +47,9 @@ export class SampleProjectMaker {
   open(path: string, activate: boolean): string {
     const manifest = readPortableProjectManifest(path);
     if (!manifest) throw new Error('Sample Project directory has no Project');
-    const folderInput = { path, name: sampleProjectName };
+    const folderInput = { path, name: SAMPLE_PROJECT_FOLDER_NAME };
     return this.#deps.portableProjects.restore({
-      name: sampleProjectName,
+      name: SAMPLE_PROJECT_FOLDER_NAME,
       folderInput,
       manifest,
       options: { activate },
@@ -57,16 +57,16 @@ export class SampleProjectMaker {
   }
 
   /** Makes a sample without a folder. Its canvases are empty where the application has no pictures for them. */
-  makePlain(picturesRoot: string, activate: boolean): string {
+  createEmptySampleProject(picturesRoot: string, activate: boolean): string {
     const { catalog, unitOfWork, creation, seeder, now, createId } = this.#deps;
     const projectId = createId();
     unitOfWork.run(() => {
-      catalog.insertProject({ id: projectId, name: sampleProjectName, createdAt: now() });
+      catalog.insertProject({ id: projectId, name: SAMPLE_PROJECT_FOLDER_NAME, createdAt: now() });
       for (const [index, title] of sampleVevaviTitles.entries()) {
         const created = creation.createVevaviRecords(title, projectId, { activate: activate && index === 0 });
         const vevavi = seededVevavies.find((seeded) => seeded.title === title);
         const pictures = vevavi && findSeededPictures(picturesRoot, vevavi);
-        if (pictures) seeder.seed(created, vevavi, pictures);
+        if (pictures) seeder.seedVevavi(created, vevavi, pictures);
       }
     });
     return projectId;

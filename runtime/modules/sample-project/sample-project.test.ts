@@ -17,7 +17,7 @@ function createTemplate(root: string) {
   importFile(sessionId, 'Ona.png', 'Ona');
   services.workspaceCreation.createVevavi('Casting', projectId);
   services.vevaviWorkspacePersistence.flush();
-  services.projectPackageSchedule.flush(projectId);
+  services.projectPackageSchedule.persistProjectPackage(projectId);
   cpSync(rootOf(projectId), join(root, sampleName), { recursive: true });
   writeFileSync(join(root, 'release.txt'), 'first');
 }

@@ -1,5 +1,5 @@
 /** The name of the project and its folder in every language: the home page finds the sample by it. */
-export const sampleProjectName = 'Sample Workflows';
+export const SAMPLE_PROJECT_FOLDER_NAME = 'Sample Workflows';
 
 /** Beside the folder of the packaged sample; changes with its content. */
 export const sampleReleaseFile = 'release.txt';

@@ -13,7 +13,7 @@ import {
 import { dirname, join } from 'node:path';
 import { numberedNames } from '../../../platform/file-names.js';
 import { readPortableProjectManifest } from '../../project-folder/portable-manifests.js';
-import { sampleProjectName, sampleReleaseFile } from './sample-project.js';
+import { SAMPLE_PROJECT_FOLDER_NAME, sampleReleaseFile } from './sample-project.js';
 
 /** The sample as the application carries it. */
 export interface SampleTemplate {
@@ -25,7 +25,7 @@ export interface SampleTemplate {
 /** Nothing when the application came without one. */
 export function readSampleTemplate(root: string | undefined): SampleTemplate | undefined {
   if (root === undefined || !existsSync(join(root, sampleReleaseFile))) return undefined;
-  const folder = join(root, sampleProjectName);
+  const folder = join(root, SAMPLE_PROJECT_FOLDER_NAME);
   const manifest = readPortableProjectManifest(folder);
   if (!manifest) throw new Error('Bundled sample Project Template is invalid');
   return { folder, projectId: manifest.id, release: readFileSync(join(root, sampleReleaseFile), 'utf8').trim() };
@@ -50,14 +50,14 @@ export function removeSampleLeftovers(managedProjectsRoot: string): void {
  * Gives the folder in which the sample opens. One of the sample that is there and belongs to nobody is taken as it is: the
  * user may have worked in it. Any other folder of the name is left alone.
  */
-export function placeSampleProject(
+export function installSampleProjectTemplate(
   { folder, projectId }: SampleTemplate,
   managedProjectsRoot: string,
   isTaken: (path: string) => boolean,
 ): { path: string; isNew: boolean } {
   mkdirSync(managedProjectsRoot, { recursive: true });
   const root = realpathSync.native(managedProjectsRoot);
-  for (const name of numberedNames(sampleProjectName)) {
+  for (const name of numberedNames(SAMPLE_PROJECT_FOLDER_NAME)) {
     const path = join(root, name);
     if (!existsSync(path)) {
       copyWhole(folder, path, root);

@@ -36,7 +36,7 @@ export class SampleVevaviSeeder {
     this.#deps = deps;
   }
 
-  seed(
+  seedVevavi(
     { vevaviId, sessionId }: { vevaviId: string; sessionId: string },
     { key, pictures, relations, viewport }: SeededVevavi,
     paths: readonly string[],

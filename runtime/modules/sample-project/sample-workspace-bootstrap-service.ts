@@ -5,9 +5,9 @@ import type { SessionActivationService } from '../conversation/session-activatio
 import { activeSessionKey } from '../conversation/session-selection.js';
 import type { ProjectDeletionService } from '../workspace/project-deletion-service.js';
 import type { WorkspaceCatalogRepository } from '../workspace/workspace-catalog-repository.js';
-import { removeLegacySample } from './legacy-sample.js';
+import { removeLegacySampleProject } from './legacy-sample.js';
 import { repairSampleAssets } from './repair-sample-assets.js';
-import { sampleProjectName } from './sample-project.js';
+import { SAMPLE_PROJECT_FOLDER_NAME } from './sample-project.js';
 import type { SampleProjectMaker } from './sample-project-maker.js';
 import { asideOf, readSampleTemplate, removeSampleLeftovers, type SampleTemplate } from './sample-template.js';
 import { findSeededPictures } from './sample-vevavi-seeder.js';
@@ -54,11 +54,11 @@ export class SampleWorkspaceBootstrapService {
   run(): void {
     const { catalog, repository, sampleVevaviRoot } = this.#deps;
     try {
-      const hadLegacySample = removeLegacySample(this.#deps);
+      const hadLegacySample = removeLegacySampleProject(this.#deps);
       // Who has deleted every project wants none.
       const wantsNone = !repository.hasSessions() && catalog.getMetadata(initializedKey) === '1';
       if (wantsNone && !hadLegacySample) return;
-      if (sampleVevaviRoot !== undefined) this.#ensureSample(sampleVevaviRoot);
+      if (sampleVevaviRoot !== undefined) this.#ensureSampleProject(sampleVevaviRoot);
       if (repository.hasSessions()) catalog.setMetadata(initializedKey, '1');
     } catch (error) {
       reportFailure(error);
@@ -71,14 +71,14 @@ export class SampleWorkspaceBootstrapService {
     try {
       const projectId = this.#installed()?.projectId;
       if (projectId === undefined || !catalog.projectHasFolder(projectId)) return 0;
-      return repairSampleAssets(assetFabric, repository.listAssetFiles(projectId));
+      return repairSampleAssets(assetFabric, repository.listAssetReplicaCandidates(projectId));
     } catch (error) {
       reportFailure(error);
       return 0;
     }
   }
 
-  #ensureSample(sampleVevaviRoot: string): void {
+  #ensureSampleProject(sampleVevaviRoot: string): void {
     const { managedProjectsRoot } = this.#deps;
     const activate = this.#isToBeSelected();
     try {
@@ -107,7 +107,7 @@ export class SampleWorkspaceBootstrapService {
       ? installed.release === emptyRelease
       : hasPictures || !this.#deps.repository.hasSessions();
     if (!isOfUse) return;
-    const make = () => this.#rememberNew(this.#deps.maker.makePlain(picturesRoot, activate), release);
+    const make = () => this.#rememberNew(this.#deps.maker.createEmptySampleProject(picturesRoot, activate), release);
     this.#ensureRelease(release, make, activate);
   }
 
@@ -118,7 +118,7 @@ export class SampleWorkspaceBootstrapService {
   }
 
   #install(template: SampleTemplate, managedProjectsRoot: string, activate: boolean): void {
-    const { projectId, isNew } = this.#deps.maker.install(template, managedProjectsRoot, activate);
+    const { projectId, isNew } = this.#deps.maker.restorePackagedSampleProject(template, managedProjectsRoot, activate);
     if (isNew) this.#rememberNew(projectId, template.release);
     else this.#remember(this.#describeUnknown(projectId));
   }
@@ -160,7 +160,7 @@ export class SampleWorkspaceBootstrapService {
       return catalog.projectExists(installed.projectId) ? installed : undefined;
     }
     // Earlier builds took no note, nor does a process that ends too soon.
-    const earlier = repository.findProject(sampleProjectName);
+    const earlier = repository.findProjectByName(SAMPLE_PROJECT_FOLDER_NAME);
     return earlier && this.#describeUnknown(earlier.projectId);
   }
 

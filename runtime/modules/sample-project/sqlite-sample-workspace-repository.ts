@@ -23,7 +23,7 @@ export class SQLiteSampleWorkspaceRepository {
   }
 
   /** The oldest of the name, with its folder if it has one. */
-  findProject(name: string): { projectId: string; folder: string | null } | undefined {
+  findProjectByName(name: string): { projectId: string; folder: string | null } | undefined {
     return this.#database
       .prepare<[string], { projectId: string; folder: string | null }>(
         `SELECT projects.id AS projectId, canonical_path AS folder
@@ -87,7 +87,7 @@ export class SQLiteSampleWorkspaceRepository {
   }
 
   /** The files from which the cards of the project were read last. */
-  listAssetFiles(projectId: string): SampleAssetFile[] {
+  listAssetReplicaCandidates(projectId: string): SampleAssetFile[] {
     return this.#database
       .prepare<[string], SampleAssetFile>(`
         SELECT DISTINCT session_id AS sessionId, item.value ->> '$.assetRef.versionId' AS versionId,

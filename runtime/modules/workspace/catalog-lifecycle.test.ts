@@ -7,9 +7,9 @@ import { workspaceIn } from './workspace-fixture.js';
 
 function setUp() {
   const workspace = workspaceIn(createWorkspaceDatabase());
-  const { creation, catalog, flushedPackages } = workspace;
+  const { creation, catalog, writtenPackages } = workspace;
   const [first, second] = ['First', 'Second'].map((title) => creation.createVevavi(title, 'project'));
-  flushedPackages.length = 0;
+  writtenPackages.length = 0;
   return {
     ...workspace,
     first: first!,
@@ -49,7 +49,7 @@ describe('the list of canvases', () => {
 
 describe('a canvas that is archived', () => {
   it('hands over to one that can be opened, and in the end to none', () => {
-    const { lifecycle, first, second, selection, flushedPackages, database, catalog } = setUp();
+    const { lifecycle, first, second, selection, writtenPackages, database, catalog } = setUp();
     lifecycle.archiveVevavi(first.vevaviId);
     expect(selection()).toEqual([second.vevaviId, second.sessionId]);
     lifecycle.restoreVevavi(first.vevaviId);
@@ -61,7 +61,7 @@ describe('a canvas that is archived', () => {
     lifecycle.archiveVevavi(first.vevaviId);
     expect(selection()).toEqual(['', '']);
     expect(catalog.getMetadata('active_project_id')).toBe('project');
-    expect(flushedPackages).toEqual(Array(4).fill('project'));
+    expect(writtenPackages).toEqual(Array(4).fill('project'));
   });
 
   it('can only be restored', () => {
@@ -123,10 +123,10 @@ describe('a canvas that is archived', () => {
 
 describe('a project', () => {
   it('is renamed in its package too', () => {
-    const { lifecycle, database, flushedPackages } = setUp();
+    const { lifecycle, database, writtenPackages } = setUp();
     lifecycle.renameProject('project', ' New  name ');
     expect(database.prepare("SELECT name FROM projects WHERE id = 'project'").pluck().get()).toBe('New name');
-    expect(flushedPackages).toEqual(['project']);
+    expect(writtenPackages).toEqual(['project']);
     expect(() => lifecycle.renameProject('project', '\t')).toThrow('Project name cannot be empty');
     expect(() => lifecycle.renameProject('gone', 'New')).toThrow('Project does not exist');
   });

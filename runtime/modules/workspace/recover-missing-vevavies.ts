@@ -48,7 +48,7 @@ function findMissingVevavies(
   // Such a project takes its whole package, conversations included, when its next canvas is made.
   if (!catalog.projectHasVevavi(projectId) && listsVevavies(projectRoot)) return [];
   // Every start asks, and to read the manifests of all known canvases would take longer than the rest of it.
-  const known = catalog.listVevaviDirectories(projectId);
+  const known = catalog.listProjectDirectories(projectId);
   const found = discoverPortableVevaviManifests(projectRoot, projectId, known);
   // Of two folders that claim the same canvas, nobody can tell which is the copy.
   const isUnique = (id: string) => found.filter(({ manifest }) => manifest.id === id).length === 1;

@@ -148,7 +148,7 @@ export class SQLiteWorkspaceCatalogRepository implements WorkspaceCatalogReposit
     );
   }
 
-  listVevaviDirectories(projectId: string): string[] {
+  listProjectDirectories(projectId: string): string[] {
     return this.#sql.values(
       'SELECT directory_path FROM canvases WHERE project_id = ? AND directory_path IS NOT NULL',
       projectId,

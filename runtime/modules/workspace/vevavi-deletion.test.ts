@@ -104,7 +104,7 @@ describe('a canvas that is deleted', () => {
     const { vevavies, projectPackages, addCard, vevaviId, trash, creation, restores, projectRoot, projectId } = setUp();
     addCard(vevaviId, 'note');
     const failure = new Error('disk full');
-    vi.spyOn(projectPackages, 'flush').mockImplementationOnce(() => {
+    vi.spyOn(projectPackages, 'persistProjectPackage').mockImplementationOnce(() => {
       // The process may end here as well.
       expect(readdirSync(join(projectRoot, 'Vevavies'))).toEqual([]);
       throw failure;

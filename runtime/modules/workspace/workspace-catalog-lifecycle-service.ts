@@ -83,7 +83,7 @@ export class WorkspaceCatalogLifecycleService {
     // This is asked before the change: without the folder its package cannot follow.
     if (projectRoot !== undefined) requireProjectFolder(projectRoot);
     if (!catalog.renameProject(projectId, projectName, now())) throw new Error('Project does not exist');
-    projectPackages.flush(projectId);
+    projectPackages.persistProjectPackage(projectId);
   }
 
   /** False when the folder belongs to another project. */
@@ -111,7 +111,7 @@ export class WorkspaceCatalogLifecycleService {
     vevaviFolders.persist(vevaviId);
     const projectRoot = catalog.getProjectRoot(projectId);
     // The change needs no files. A folder that is away gets its package after its return, as it gets its manifest.
-    if (projectRoot === undefined || existsSync(projectRoot)) projectPackages.flush(projectId);
+    if (projectRoot === undefined || existsSync(projectRoot)) projectPackages.persistProjectPackage(projectId);
   }
 
   #isSelected(vevaviId: string): boolean {

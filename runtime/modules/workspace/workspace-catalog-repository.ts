@@ -52,7 +52,7 @@ export interface WorkspaceCatalogRepository extends SessionSelection {
   /** The canvases of all projects, in the order in which pages list them. */
   listActiveVevaviIds(): string[];
   /** The folders that canvases of the project have, also when one is missing on disk. */
-  listVevaviDirectories(projectId: string): string[];
+  listProjectDirectories(projectId: string): string[];
   insertVevavi(vevavi: VevaviInsert): void;
   setVevaviDirectory(vevaviId: string, directory: string): void;
   renameVevavi(vevaviId: string, title: string, timestamp: string): boolean;

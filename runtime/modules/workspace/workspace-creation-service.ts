@@ -177,7 +177,7 @@ export class WorkspaceCreationService {
     const { catalog, vevaviPaths } = this.#deps;
     const projectRoot = catalog.getProjectRoot(projectId);
     if (projectRoot === undefined) return undefined;
-    const reservedDirectories = catalog.listVevaviDirectories(projectId);
+    const reservedDirectories = catalog.listProjectDirectories(projectId);
     if (reservedDirectories.length > 0) requireProjectFolder(projectRoot);
     return vevaviPaths.allocate({ projectRoot, title, reservedDirectories });
   }
@@ -199,6 +199,6 @@ export class WorkspaceCreationService {
 
   #writeFolder(vevaviId: string, projectId: string): void {
     this.#deps.vevaviFolders.persist(vevaviId);
-    this.#deps.projectPackages.flush(projectId);
+    this.#deps.projectPackages.persistProjectPackage(projectId);
   }
 }

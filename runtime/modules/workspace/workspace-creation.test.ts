@@ -27,7 +27,7 @@ const packedVevavi = { id: 'packed', title: 'Packed', directory: 'Vevavies/Packe
 
 describe('a new project', () => {
   it('has its folder and a canvas with a conversation, which is open', () => {
-    const { creation, chooseFolder, catalog, vevavi, session, flushedPackages } = setUp();
+    const { creation, chooseFolder, catalog, vevavi, session, writtenPackages } = setUp();
     const folder = chooseFolder('chosen');
     const created = creation.createProjectWithFolder(' Spring \t campaign ', folder);
     const { projectId, vevaviId, sessionId } = created;
@@ -35,7 +35,7 @@ describe('a new project', () => {
     expect(vevavi(vevaviId)).toEqual({ title: 'Untitled Vevavi', directory: 'Vevavies/Untitled Vevavi' });
     expect(readdirSync(join(folder.path, 'Vevavies/Untitled Vevavi'))).toEqual(['.ambrel-vevavi.json']);
     expect(session(sessionId)).toMatchObject({ vevavi_id: vevaviId, project_id: projectId });
-    expect(flushedPackages).toEqual([projectId]);
+    expect(writtenPackages).toEqual([projectId]);
     expect(['project', 'vevavi', 'session'].map((name) => catalog.getMetadata(`active_${name}_id`))).toEqual([
       ...[projectId, vevaviId, sessionId],
     ]);

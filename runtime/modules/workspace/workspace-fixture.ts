@@ -32,7 +32,7 @@ export function workspaceIn(workspace: { connection: SQLiteConnection; folder: s
   const activation = new SessionActivationService(catalog);
   const managedProjectsRoot = join(workspace.folder, 'Projects');
   const restores: PortableProjectRestoreInput[] = [];
-  const flushedPackages: (string | undefined)[] = [];
+  const writtenPackages: string[] = [];
 
   const ports = {
     catalog,
@@ -40,7 +40,7 @@ export function workspaceIn(workspace: { connection: SQLiteConnection; folder: s
     unitOfWork,
     now,
     vevaviFolders: vevaviFoldersIn(database),
-    projectPackages: { flush: (projectId?: string) => void flushedPackages.push(projectId) },
+    projectPackages: { persistProjectPackage: (projectId: string) => void writtenPackages.push(projectId) },
     portableProjects: {
       restore: (input: PortableProjectRestoreInput) => {
         restores.push(input);
@@ -72,7 +72,7 @@ export function workspaceIn(workspace: { connection: SQLiteConnection; folder: s
     pathPorts,
     managedProjectsRoot,
     restores,
-    flushedPackages,
+    writtenPackages,
     creation,
     pathOperations,
     lifecycle,

@@ -19,7 +19,7 @@ export interface VevaviMeasurements {
 
 export interface ProjectPackages {
   /** Writes the package of the project at once, if it has a folder. */
-  flush(projectId?: string): void;
+  persistProjectPackage(projectId: string): void;
 }
 
 export interface PortableProjectRestoreInput {

@@ -52,7 +52,7 @@ export class WorkspaceVevaviDeletionService {
       if (isFolderWanted) filesystem.preserve(workspace);
       else if (workspace) filesystem.delete(workspace);
     } finally {
-      this.#deps.projectPackages.flush(projectId);
+      this.#deps.projectPackages.persistProjectPackage(projectId);
     }
   }
 }

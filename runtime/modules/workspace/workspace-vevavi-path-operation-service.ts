@@ -15,7 +15,7 @@ import type {
 } from './workspace-vevavi-path-operations.js';
 
 export interface WorkspaceVevaviPathOperationDependencies {
-  catalog: Pick<WorkspaceCatalogRepository, 'listVevaviDirectories'>;
+  catalog: Pick<WorkspaceCatalogRepository, 'listProjectDirectories'>;
   repository: WorkspaceVevaviPathOperationRepository;
   unitOfWork: UnitOfWork;
   filesystem: WorkspaceVevaviPathFilesystem;
@@ -55,7 +55,7 @@ export class WorkspaceVevaviPathOperationService {
       );
     }
     const isRenamed = this.#renameFolder(vevavi, name);
-    if (isRenamed) projectPackages.flush(vevavi.projectId);
+    if (isRenamed) projectPackages.persistProjectPackage(vevavi.projectId);
     return isRenamed;
   }
 
@@ -116,7 +116,7 @@ export class WorkspaceVevaviPathOperationService {
       projectRoot,
       targetTitle: title,
       currentDirectory: sourceDirectory,
-      occupiedDirectories: catalog.listVevaviDirectories(projectId),
+      occupiedDirectories: catalog.listProjectDirectories(projectId),
     });
     return { id, vevaviId, projectId, sourceTitle: vevavi.title, sourceDirectory, ...plan, phase: 'planned' };
   }

@@ -8,7 +8,7 @@ const ofRun = `run_id IN (SELECT id FROM agent_runs WHERE ${ofSession})`;
  * leads to another of them. What is not listed stays on this machine: credentials, the account, grants, the place of the
  * folder, shell runs and the asset catalog.
  */
-export const checkpointTables: Readonly<Record<string, string>> = {
+export const portableSelections: Readonly<Record<string, string>> = {
   projects: 'id = ?',
   canvases: ofProject,
   sessions: ofProject,
