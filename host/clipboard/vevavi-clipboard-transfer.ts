@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Point } from '../../shared/contracts/foundation.js';
 import type { RuntimeCommand, RuntimeCommandCompleted } from '../../shared/contracts/runtime-commands.js';
 import { runtimeCommandCompleted } from '../../shared/contracts/runtime-messages.js';
-import type { PastePlacement, VevaviClipboardFileSet } from '../../shared/contracts/vevavi.js';
+import type { VevaviClipboardFileSet, VevaviPastePlacement } from '../../shared/contracts/vevavi.js';
 import { MAX_GENERATED_IMAGE_BYTES } from '../../shared/files/asset-size-policy.js';
 import { isRecord } from '../../shared/values/is-record.js';
 import type { NativeActionDependencies } from '../asset-access/native-action.js';
@@ -110,7 +110,7 @@ export class VevaviClipboardTransfer {
   }
 }
 
-function pointOf(placement: PastePlacement): Point {
+function pointOf(placement: VevaviPastePlacement): Point {
   if (placement.type === 'point') return placement.point;
   const { x, y, width, height } = placement.visibleBounds;
   return { x: x + width / 2, y: y + height / 2 };

@@ -105,7 +105,7 @@ export function wireAssets(
     }),
     piArtifactCollectionDelivery: new PiArtifactCollectionDeliveryService({
       documents: built.vevaviDocuments,
-      changeVevavi: built.changeVevavi,
+      mutateVevavi: built.mutateVevavi,
       relations: built.vevaviRelations,
       files: built.vevaviFileBindings,
       timeline: built.conversationTimeline,

@@ -1,9 +1,12 @@
 import type { ArtifactItem } from '../../shared/contracts/assets.js';
-import { type ChangeVevavi, createChangeVevavi } from '../modules/vevavi/application/change-vevavi.js';
 import { VevaviDocumentIdentityService } from '../modules/vevavi/application/vevavi-document-identity-service.js';
 import { VevaviGeometryMeasurementService } from '../modules/vevavi/application/vevavi-geometry-measurement-service.js';
 import { VevaviGroupingService } from '../modules/vevavi/application/vevavi-grouping-service.js';
 import { VevaviHistoryStacks } from '../modules/vevavi/application/vevavi-history-stacks.js';
+import {
+  createVevaviMutationCoordinator,
+  type MutateVevavi,
+} from '../modules/vevavi/application/vevavi-mutation-coordinator.js';
 import { VevaviNodeContentMutationService } from '../modules/vevavi/application/vevavi-node-content-mutation-service.js';
 import { VevaviNodeCreationService } from '../modules/vevavi/application/vevavi-node-creation-service.js';
 import { VevaviNodeGeometryMutationService } from '../modules/vevavi/application/vevavi-node-geometry-mutation-service.js';
@@ -31,7 +34,7 @@ import type { WorkspaceServices } from './workspace-wiring.js';
 
 export interface VevaviDocumentServices {
   vevaviDocuments: VevaviDocumentRepository;
-  changeVevavi: ChangeVevavi;
+  mutateVevavi: MutateVevavi;
   vevaviDocumentIdentity: VevaviDocumentIdentityService;
   vevaviRevisions: VevaviRevisionService;
   vevaviStateReads: VevaviStateReadService;
@@ -59,7 +62,7 @@ export function wireVevaviDocuments(
   const host = createDocumentHost(context);
   const history = new SQLiteVevaviHistoryRepository(database);
   const historyStacks = new VevaviHistoryStacks({ history, clock, createId });
-  const changeVevavi = createChangeVevavi({
+  const mutateVevavi = createVevaviMutationCoordinator({
     documents,
     unitOfWork,
     domainEvents,
@@ -72,7 +75,7 @@ export function wireVevaviDocuments(
   // Every service takes from it what it names.
   const deps = {
     documents,
-    changeVevavi,
+    mutateVevavi,
     identity,
     host,
     unitOfWork,
@@ -97,7 +100,7 @@ export function wireVevaviDocuments(
   });
   return {
     vevaviDocuments: documents,
-    changeVevavi,
+    mutateVevavi,
     vevaviDocumentIdentity: identity,
     vevaviRevisions: new VevaviRevisionService(deps),
     vevaviStateReads: states,

@@ -41,7 +41,7 @@ export function wireVevaviFiles(
   built: StoreFoundation & AssetFoundationServices & ConversationServices & WorkspaceServices & VevaviDocumentServices,
 ): VevaviFileServices {
   const { database, services } = context;
-  const { vevaviDocuments: documents, vevaviDocumentIdentity: identity, changeVevavi, sessions, unitOfWork } = built;
+  const { vevaviDocuments: documents, vevaviDocumentIdentity: identity, mutateVevavi, sessions, unitOfWork } = built;
   const { artifactVersionReads: versionReads, artifactVersionWrites: versionWrites, assetFabric } = built;
   const host = createVevaviHost(context);
   const nodeRevisions = new SQLiteNodeRevisionRepository(database);
@@ -61,7 +61,7 @@ export function wireVevaviFiles(
     justSeenFiles,
     host,
     unitOfWork,
-    changeVevavi,
+    mutateVevavi,
     keeper: new VevaviContentKeeper({ nodeRevisions, versionReads, versionWrites, assetFabric, foundFiles }),
     materialization: new VevaviNodeRevisionMaterializationService({ versionReads, assetFabric }),
     projectPackages: { request: (projectId: string) => services.projectPackageSchedule.request(projectId) },

@@ -24,7 +24,7 @@ export function wireVevaviTransfers(
 ): VevaviTransferServices {
   const deps = {
     documents: built.vevaviDocuments,
-    changeVevavi: built.changeVevavi,
+    mutateVevavi: built.mutateVevavi,
     files: built.vevaviFileBindings,
     projectFiles: built.projectArtifactDeliveryService,
     assetAccess: built.runtimeAssetAccess,

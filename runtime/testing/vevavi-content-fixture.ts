@@ -3,7 +3,7 @@ import { existsSync, readdirSync, readFileSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ArtifactItem } from '../../shared/contracts/assets.js';
 import type { Size } from '../../shared/contracts/foundation.js';
-import { createChangeVevavi } from '../modules/vevavi/application/change-vevavi.js';
+import { createVevaviMutationCoordinator } from '../modules/vevavi/application/vevavi-mutation-coordinator.js';
 import { VevaviNodeContentMutationService } from '../modules/vevavi/application/vevavi-node-content-mutation-service.js';
 import { VevaviNodeCreationService } from '../modules/vevavi/application/vevavi-node-creation-service.js';
 import { VevaviNodeSplitService } from '../modules/vevavi/application/vevavi-node-split-service.js';
@@ -80,7 +80,7 @@ export function openVevaviContent(options?: Parameters<typeof openVevavi>[0]) {
   const deps = {
     ...canvas,
     host,
-    changeVevavi: createChangeVevavi({ ...canvas, host }),
+    mutateVevavi: createVevaviMutationCoordinator({ ...canvas, host }),
     sessions: { findLatestVevaviSessionId: () => sessionId },
   };
   return {

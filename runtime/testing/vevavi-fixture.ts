@@ -12,10 +12,10 @@ import { SQLiteDomainEventOutboxRepository } from '../infrastructure/sqlite/sqli
 import { SQLiteUnitOfWork } from '../infrastructure/sqlite/sqlite-unit-of-work.js';
 import { TransactionalDomainEventService } from '../kernel/transactional-domain-event-service.js';
 import { addSession } from '../modules/asset-fabric/asset-fabric-fixture.js';
-import { createChangeVevavi } from '../modules/vevavi/application/change-vevavi.js';
 import { vevaviNodeUpsertChange } from '../modules/vevavi/application/vevavi-document-delta-commit.js';
 import { VevaviDocumentIdentityService } from '../modules/vevavi/application/vevavi-document-identity-service.js';
 import { VevaviHistoryStacks } from '../modules/vevavi/application/vevavi-history-stacks.js';
+import { createVevaviMutationCoordinator } from '../modules/vevavi/application/vevavi-mutation-coordinator.js';
 import { VevaviRevisionService } from '../modules/vevavi/application/vevavi-revision-service.js';
 import type { VevaviHost } from '../modules/vevavi/ports/vevavi-host.js';
 import { SQLiteNodeRevisionRepository } from '../modules/vevavi/sqlite/sqlite-node-revision-repository.js';
@@ -119,17 +119,17 @@ export function openVevavi({ hasFolder = true } = {}) {
     identity,
     host,
   };
-  const changeVevavi = createChangeVevavi(services);
-  const revisions = new VevaviRevisionService({ ...services, changeVevavi });
+  const mutateVevavi = createVevaviMutationCoordinator(services);
+  const revisions = new VevaviRevisionService({ ...services, mutateVevavi });
 
   /** One committed change: `write` writes rows and answers what pages are to hear. */
   function change(write: () => VevaviChange[], { reason = 'Change' }: { reason?: string | undefined } = {}): void {
-    changeVevavi({ vevaviId, plan: (document) => document.revise(), reason, write });
+    mutateVevavi({ vevaviId, plan: (document) => document.revise(), reason, write });
   }
 
   /** Cards that are there from the start: no undo entry. */
   function addNodes(...nodes: FixtureNode[]): void {
-    changeVevavi({
+    mutateVevavi({
       vevaviId,
       plan: (document) => document.revise(),
       write: () => nodes.map((node) => vevaviNodeUpsertChange(insertNode(node))),
@@ -170,7 +170,7 @@ export function openVevavi({ hasFolder = true } = {}) {
 
   return {
     ...services,
-    changeVevavi,
+    mutateVevavi,
     database,
     folder,
     projectId: 'project',

@@ -1,8 +1,8 @@
 import type { VevaviNodeMove } from '../../shared/contracts/vevavi.js';
 import { vevaviNodeGeometryKey } from '../../shared/vevavi/vevavi-node-geometry.js';
-import { createChangeVevavi } from '../modules/vevavi/application/change-vevavi.js';
 import { VevaviGeometryMeasurementService } from '../modules/vevavi/application/vevavi-geometry-measurement-service.js';
 import { VevaviGroupingService } from '../modules/vevavi/application/vevavi-grouping-service.js';
+import { createVevaviMutationCoordinator } from '../modules/vevavi/application/vevavi-mutation-coordinator.js';
 import { VevaviNodeGeometryMutationService } from '../modules/vevavi/application/vevavi-node-geometry-mutation-service.js';
 import type { VevaviHost } from '../modules/vevavi/ports/vevavi-host.js';
 import { openVevavi } from './vevavi-fixture.js';
@@ -16,7 +16,7 @@ export function openVevaviGeometry() {
     measuredVevaviNodeSizes: (id, nodes) => measurements.sizesFor(id, nodes),
     clearMeasuredNodeGeometry: (id, nodeIds) => measurements.clearMany(id, nodeIds),
   } satisfies Partial<VevaviHost>;
-  const deps = { ...canvas, host, changeVevavi: createChangeVevavi({ ...canvas, host }) };
+  const deps = { ...canvas, host, mutateVevavi: createVevaviMutationCoordinator({ ...canvas, host }) };
   const measurements = new VevaviGeometryMeasurementService(deps);
   const geometry = new VevaviNodeGeometryMutationService(deps);
   const groups = new VevaviGroupingService(deps);

@@ -1,6 +1,6 @@
 import type { AspectRatio, RequestedKind } from './foundation.js';
 
-export interface NodeWork {
+export interface VevaviNodeWork {
   targetNodeId: string;
   action: 'fill' | 'revise' | 'replace';
   requestedKind?: RequestedKind;

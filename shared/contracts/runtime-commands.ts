@@ -1,12 +1,12 @@
-import type { InteractionResponse, MaterialLibraryWorkspaceContext, NodeWork } from './agent-execution.js';
+import type { InteractionResponse, MaterialLibraryWorkspaceContext, VevaviNodeWork } from './agent-execution.js';
 import type { LocalAssetImport } from './assets.js';
 import type { Point, ThinkingLevel } from './foundation.js';
 import type { ImageTransform } from './image-transform.js';
 import type {
   NodeCreate,
-  PastePlacement,
   VevaviNodeGeometryMeasurement,
   VevaviNodeMove,
+  VevaviPastePlacement,
   VevaviViewport,
 } from './vevavi.js';
 
@@ -41,7 +41,7 @@ export type RuntimeCommand =
       model?: string;
       thinkingLevel?: ThinkingLevel;
       selectedNodeIds?: string[];
-      nodeWork?: NodeWork;
+      nodeWork?: VevaviNodeWork;
       workspaceContext?: MaterialLibraryWorkspaceContext;
     }
   | {
@@ -51,7 +51,7 @@ export type RuntimeCommand =
       model?: string;
       thinkingLevel?: ThinkingLevel;
       selectedNodeIds?: string[];
-      nodeWork?: NodeWork;
+      nodeWork?: VevaviNodeWork;
     }
   | {
       type: 'agent.input';
@@ -153,9 +153,9 @@ export type RuntimeCommand =
   | { type: 'vevavi.group.remove'; sessionId: string; groupIds: string[] }
   | { type: 'vevavi.group.setCollapsed'; sessionId: string; groupId: string; collapsed: boolean }
   | { type: 'vevavi.clipboard.copy'; sessionId: string; nodeIds: string[] }
-  | { type: 'vevavi.clipboard.paste'; sessionId: string; placement: PastePlacement }
+  | { type: 'vevavi.clipboard.paste'; sessionId: string; placement: VevaviPastePlacement }
   | { type: 'vevavi.fragment.copy'; sessionId: string; nodeIds: string[]; clipboardId: string }
-  | { type: 'vevavi.fragment.paste'; sessionId: string; clipboardId: string; placement?: PastePlacement }
+  | { type: 'vevavi.fragment.paste'; sessionId: string; clipboardId: string; placement?: VevaviPastePlacement }
   | { type: 'vevavi.transfer.import'; sessionId: string; document: unknown }
   | { type: 'artifact.version.restore'; sessionId: string; familyId: string; version: number }
   | {

@@ -10,7 +10,7 @@ export interface NodeCreate {
   position?: Point;
   generation?: ImageGenerationBrief;
   requestedKind?: RequestedKind;
-  draftGeneration?: DraftGeneration;
+  draftGeneration?: VevaviNodeGenerationSpec;
   draftImageTransform?: DraftImageTransform;
   draftApiTool?: DraftApiTool;
 }
@@ -24,7 +24,7 @@ export interface ImageGenerationBrief {
   background?: 'auto' | 'opaque' | 'transparent';
 }
 
-export type PastePlacement = { type: 'point'; point: Point } | { type: 'viewport'; visibleBounds: Rectangle };
+export type VevaviPastePlacement = { type: 'point'; point: Point } | { type: 'viewport'; visibleBounds: Rectangle };
 
 export interface VevaviTransferDocument {
   format: 'ambrel-canvas';
@@ -136,7 +136,7 @@ export interface VevaviNodeData {
   localPath?: string;
 }
 
-export interface DraftGeneration {
+export interface VevaviNodeGenerationSpec {
   kind: 'text' | 'image' | 'video';
   model?: string;
   aspectRatio?: AspectRatio;
@@ -172,7 +172,7 @@ export interface DraftApiTool {
 export interface VevaviNodeDraft {
   prompt?: string;
   requestedKind?: RequestedKind;
-  generation?: DraftGeneration;
+  generation?: VevaviNodeGenerationSpec;
   imageTransform?: DraftImageTransform;
   apiTool?: DraftApiTool;
 }

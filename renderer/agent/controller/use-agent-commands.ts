@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { agentMessagingBlocked } from '../../../shared/agents/account-capabilities.js';
 import { parsePiSessionSlashCommand } from '../../../shared/agents/session-slash-commands.js';
 import { resolveTovinAgentModel } from '../../../shared/agents/tovin-models.js';
-import type { AgentRun, NodeWork } from '../../../shared/contracts/agent-execution.js';
+import type { AgentRun, VevaviNodeWork } from '../../../shared/contracts/agent-execution.js';
 import type { AppSnapshot } from '../../../shared/contracts/application.js';
 import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
@@ -191,7 +191,7 @@ async function addToRun(
 const openStatuses: ReadonlySet<AgentRun['status']> = new Set(['queued', 'running', 'waiting_approval']);
 
 /** The agent's open run about the same thing: one card, or the canvas as a whole. */
-function runThatTakesInput(runs: AgentRun[], nodeWork?: NodeWork): AgentRun | undefined {
+function runThatTakesInput(runs: AgentRun[], nodeWork?: VevaviNodeWork): AgentRun | undefined {
   return runs.find(
     (run) =>
       run.kernel === 'pi' &&

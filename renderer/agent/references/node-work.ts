@@ -1,4 +1,4 @@
-import type { NodeWork } from '../../../shared/contracts/agent-execution.js';
+import type { VevaviNodeWork } from '../../../shared/contracts/agent-execution.js';
 import type { RequestedKind } from '../../../shared/contracts/foundation.js';
 import { isContentNode } from '../../../shared/contracts/is-content-node.js';
 import type { ActiveVevavi } from '../../../shared/contracts/vevavi.js';
@@ -34,10 +34,14 @@ export function nodeWorkContext(
   };
 }
 
-type Generation = NonNullable<NodeWork['generation']>;
+type Generation = NonNullable<VevaviNodeWork['generation']>;
 
 /** What the agent is to do with the card: fill an empty one, change its content, or replace it by another kind. */
-export function agentNodeTarget(context: NodeWorkContext, generation?: Generation, displayPrompt?: string): NodeWork {
+export function agentNodeTarget(
+  context: NodeWorkContext,
+  generation?: Generation,
+  displayPrompt?: string,
+): VevaviNodeWork {
   const { contentKind } = context;
   const otherKind = generation && contentKind && contentKind !== generation.kind;
   const requestedKind =

@@ -2,7 +2,7 @@ import type {
   ApprovalDecision,
   InteractionResponse,
   MaterialLibraryWorkspaceContext,
-  NodeWork,
+  VevaviNodeWork,
 } from '../../../shared/contracts/agent-execution.js';
 import type { ThinkingLevel } from '../../../shared/contracts/foundation.js';
 import type { ApprovalMode } from '../../../shared/contracts/workspace.js';
@@ -23,7 +23,7 @@ export interface AgentPrompt {
   prompt: string;
   /** By default the selection of the canvas. */
   selectedNodeIds?: string[];
-  nodeWork?: NodeWork;
+  nodeWork?: VevaviNodeWork;
   model?: string;
   thinkingLevel?: ThinkingLevel;
   workspaceContext?: MaterialLibraryWorkspaceContext;

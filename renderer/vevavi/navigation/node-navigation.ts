@@ -1,6 +1,6 @@
 import type { Point } from '../../../shared/contracts/foundation.js';
 import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
-import type { DraftGeneration } from '../../../shared/contracts/vevavi.js';
+import type { VevaviNodeGenerationSpec } from '../../../shared/contracts/vevavi.js';
 import { afterFrames } from '../../app/ui/after-frames.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { draftPlaceAround, freeDraftPlace } from '../flow/draft-place.js';
@@ -56,7 +56,7 @@ export async function showArrivals(context: VevaviContext, read: () => Promise<u
   await bringIntoView(flow, stage.current, arrived, { minZoom: 0.05, maxZoom: flow.getZoom(), duration: 240 });
 }
 
-const draftGenerations: Readonly<Partial<Record<NodeTypeKind, DraftGeneration>>> = {
+const draftGenerations: Readonly<Partial<Record<NodeTypeKind, VevaviNodeGenerationSpec>>> = {
   image: { kind: 'image', model: 'gpt-image-2' },
   video: { kind: 'video', model: 'kling-3-0' },
 };

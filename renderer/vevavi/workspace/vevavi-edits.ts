@@ -1,6 +1,6 @@
 import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import type { Point } from '../../../shared/contracts/foundation.js';
-import type { PastePlacement, VevaviHistoryEntry } from '../../../shared/contracts/vevavi.js';
+import type { VevaviHistoryEntry, VevaviPastePlacement } from '../../../shared/contracts/vevavi.js';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
 import { inChunks } from '../../app/bridge/in-chunks.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
@@ -58,7 +58,7 @@ export async function copyNodes({ conversation, invoke }: VevaviContext, nodeIds
 /** At the point, or else into what the user sees. */
 export async function pasteNodes(context: VevaviContext, position?: Point): Promise<void> {
   const { conversation, invoke } = context;
-  const placement: PastePlacement | undefined = position
+  const placement: VevaviPastePlacement | undefined = position
     ? { type: 'point', point: position }
     : viewportPlacement(context);
   if (!conversation || !placement) return;
@@ -66,7 +66,7 @@ export async function pasteNodes(context: VevaviContext, position?: Point): Prom
   await bringFiles(context, () => invoke({ type: 'vevavi.clipboard.paste', sessionId, placement }));
 }
 
-function viewportPlacement({ flow, stage }: VevaviContext): PastePlacement | undefined {
+function viewportPlacement({ flow, stage }: VevaviContext): VevaviPastePlacement | undefined {
   const rect = stage.current?.getBoundingClientRect();
   if (!flow || !rect) return undefined;
   const from = flow.screenToFlowPosition({ x: rect.left, y: rect.top });

@@ -1,5 +1,5 @@
 import { cutText } from '../../../platform/file-names.js';
-import type { NodeWork } from '../../../shared/contracts/agent-execution.js';
+import type { VevaviNodeWork } from '../../../shared/contracts/agent-execution.js';
 import type { ThinkingLevel } from '../../../shared/contracts/foundation.js';
 import { normalizeAgentToolBatchError } from '../../kernel/normalize-agent-tool-batch-error.js';
 import { agentRunProjectsToConversation } from '../../modules/agent-execution/domain/agent-run.js';
@@ -25,7 +25,7 @@ export interface PiRunRequest {
   thinkingLevel?: ThinkingLevel;
   selectedNodeIds?: readonly string[];
   /** For work on one card. Such a run does not speak in the conversation. */
-  nodeWork?: NodeWork;
+  nodeWork?: VevaviNodeWork;
   workspaceContext?: AgentWorkspaceContext;
   /** For making the content of a card anew. */
   allowExistingOutputTarget?: boolean;

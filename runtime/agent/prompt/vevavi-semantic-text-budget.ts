@@ -1,4 +1,4 @@
-import type { NodeWork } from '../../../shared/contracts/agent-execution.js';
+import type { VevaviNodeWork } from '../../../shared/contracts/agent-execution.js';
 import { cloneToolJson } from '../../kernel/tool-json.js';
 import type { PendingVevaviExecution } from '../../modules/vevavi-agent/pending-vevavi-execution.js';
 import type { VevaviReferenceContext, VevaviTargetContext } from '../../modules/vevavi-agent/vevavi-agent-context.js';
@@ -13,8 +13,8 @@ export interface VevaviRequest {
     scope: 'node' | 'main';
     action: string;
     description: string;
-    requestedKind?: NodeWork['requestedKind'];
-    generation?: NodeWork['generation'];
+    requestedKind?: VevaviNodeWork['requestedKind'];
+    generation?: VevaviNodeWork['generation'];
   };
   target?: VevaviTargetContext;
   inputs: ({ role: 'direct_reference' | 'user_selected' } & VevaviReferenceContext)[];

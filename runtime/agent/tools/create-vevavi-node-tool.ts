@@ -1,7 +1,7 @@
 import { type Static, Type } from '@sinclair/typebox';
 import type { AgentTool, AgentToolResult } from '../../../packages/agent-loop/index.js';
 import { cutText } from '../../../platform/file-names.js';
-import type { DraftGeneration } from '../../../shared/contracts/vevavi.js';
+import type { VevaviNodeGenerationSpec } from '../../../shared/contracts/vevavi.js';
 import { cardFrame } from './card-frame.js';
 import { aspectRatios, resolutions } from './confirmed-generation-settings.js';
 import { closedObject, defineTool, listOf, oneOf, textOf } from './define-tool.js';
@@ -64,7 +64,7 @@ export function createVevaviNodeTool(context: PiRunContext): AgentTool {
 
 interface DraftIntent {
   sourceNodeIds: string[];
-  generation?: DraftGeneration;
+  generation?: VevaviNodeGenerationSpec;
 }
 
 /** What the user has approved in a form holds over what the model says. */

@@ -7,9 +7,9 @@ import { assertArtifactFileMatches } from '../../project-folder/asset-file-guard
 import { withCopiesAhead } from '../../project-folder/copies-ahead.js';
 import type { ArtifactVersionMetadata } from '../assets/artifact-version.js';
 import type { ConversationTimelineService } from '../conversation/conversation-timeline-service.js';
-import type { ChangeVevavi, VevaviChangeContext } from '../vevavi/application/change-vevavi.js';
+import { changedVevaviNodeUpserts } from '../vevavi/application/changed-vevavi-node-upserts.js';
 import { shownEdgeChanges } from '../vevavi/application/shown-edge-changes.js';
-import { vevaviNodeUpserts } from '../vevavi/application/vevavi-node-upserts.js';
+import type { MutateVevavi, VevaviChangeContext } from '../vevavi/application/vevavi-mutation-coordinator.js';
 import type { VevaviRelationService } from '../vevavi/application/vevavi-relation-service.js';
 import { estimateVevaviNodeSize } from '../vevavi/layout/vevavi-node-size.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
@@ -68,7 +68,7 @@ export interface AgentCollectionDelivery extends PlacedCollection {
 
 export interface PiArtifactCollectionDeliveryDependencies {
   documents: VevaviDocumentRepository;
-  changeVevavi: ChangeVevavi;
+  mutateVevavi: MutateVevavi;
   relations: Pick<VevaviRelationService, 'planConnections'>;
   files: Pick<VevaviFileBindingService, 'bind'>;
   timeline: Pick<ConversationTimelineService, 'listText' | 'addSystemEvent'>;
@@ -147,10 +147,10 @@ export class PiArtifactCollectionDeliveryService {
     beforeCommit?: (delivery: PlacedCollection) => void,
   ): PlacedCollection {
     for (const item of options.items) assertArtifactFileMatches(item);
-    const { changeVevavi, projectFiles, host } = this.#deps;
+    const { mutateVevavi, projectFiles, host } = this.#deps;
     const delivery = this.#plan(sessionId, options);
     let collection!: PlacedCollection;
-    changeVevavi({
+    mutateVevavi({
       vevaviId: delivery.vevaviId,
       plan: (document) => document.revise(),
       reason: host.copy('vevavi.reason.deliverAgentArtifact'),
@@ -260,7 +260,7 @@ export class PiArtifactCollectionDeliveryService {
     }
     const nodes = documents.listActiveDocumentNodes(vevaviId);
     const changes = [
-      ...vevaviNodeUpserts(
+      ...changedVevaviNodeUpserts(
         documents,
         vevaviId,
         placed.map(({ nodeId }) => nodeId),

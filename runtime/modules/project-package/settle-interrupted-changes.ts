@@ -42,7 +42,7 @@ function cardsOf({ manifest }: PortableVevavi): VevaviFileRecoveryDependencies {
     documents: { findDocumentNode: (_, nodeId) => nodes.get(nodeId) },
     nodeRevisions: { find },
     repository: {
-      listCardFiles: () =>
+      listFileScanNodes: () =>
         manifest.nodes.flatMap(({ id, path: filePath, trashedAt, currentRevisionId }) => {
           const contentHash = find(id, currentRevisionId)?.contentHash;
           return filePath && !trashedAt ? [{ filePath, contentHash: isText(contentHash) ? contentHash : null }] : [];

@@ -1,12 +1,12 @@
-import type { ChangeVevavi } from '../vevavi/application/change-vevavi.js';
 import { type GroupRefitDeps, refitVevaviGroups } from '../vevavi/application/refit-vevavi-groups.js';
 import { readVevaviGraph, shownEdgeChanges } from '../vevavi/application/shown-edge-changes.js';
 import { vevaviGeometryChanges } from '../vevavi/application/vevavi-geometry-changes.js';
+import type { MutateVevavi } from '../vevavi/application/vevavi-mutation-coordinator.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
 import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
 
 export interface OperationConnectionDeps extends GroupRefitDeps {
-  changeVevavi: ChangeVevavi;
+  mutateVevavi: MutateVevavi;
   host: GroupRefitDeps['host'] & Pick<VevaviHost, 'insertEdge'>;
 }
 
@@ -26,14 +26,14 @@ export function connectToOperation(
   deps: OperationConnectionDeps,
   { vevaviId, operation, nodeId, side, reason }: OperationConnection,
 ): void {
-  const { documents, changeVevavi, host } = deps;
+  const { documents, mutateVevavi, host } = deps;
   const isInput = side === 'input';
   const connected = documents
     .listNodeRelations(vevaviId, operation.id)
     .filter((relation) => (isInput ? relation.target : relation.source) === operation.id);
   const place = { x: operation.x + (isInput ? -apart : apart), y: operation.y + connected.length * apart };
   const relation = isInput ? { source: nodeId, target: operation.id } : { source: operation.id, target: nodeId };
-  changeVevavi({
+  mutateVevavi({
     vevaviId,
     read: () => ({
       nodes: documents.findDocumentNodes(vevaviId, [operation.id, nodeId]),

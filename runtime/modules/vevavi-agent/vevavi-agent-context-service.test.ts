@@ -1,6 +1,6 @@
 import { rmSync } from 'node:fs';
 import { describe, expect, it, vi } from 'vitest';
-import type { NodeWork } from '../../../shared/contracts/agent-execution.js';
+import type { VevaviNodeWork } from '../../../shared/contracts/agent-execution.js';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import { openCanvasFolder } from '../../testing/canvas-folder-fixture.js';
 import type { PendingVevaviExecution } from './pending-vevavi-execution.js';
@@ -34,7 +34,7 @@ function openAgentContext() {
 
 describe('work on a card', () => {
   const first = { token: '[^1]', nodeId: 'plan' };
-  it.each<[string, Partial<NodeWork>]>([
+  it.each<[string, Partial<VevaviNodeWork>]>([
     ['Target Node does not exist', { targetNodeId: 'gone' }],
     ['Target node is not a Draft Node', { targetNodeId: 'plan' }],
     ['Draft Node has no content to revise', { action: 'revise' }],
@@ -53,7 +53,7 @@ describe('work on a card', () => {
   ])('is refused: %s', (message, work) => {
     const { agentContext, sessionId, plan, draft } = openAgentContext();
     const idOf = (name: string) => ({ plan, draft })[name] ?? name;
-    const request: NodeWork = { targetNodeId: 'draft', action: 'fill', references: [], ...work };
+    const request: VevaviNodeWork = { targetNodeId: 'draft', action: 'fill', references: [], ...work };
     const named = {
       ...request,
       targetNodeId: idOf(request.targetNodeId),
@@ -86,7 +86,7 @@ describe('work on a card', () => {
       recoverable: false,
       requiresAttention: false,
     });
-    const request: NodeWork = {
+    const request: VevaviNodeWork = {
       targetNodeId: draft,
       action: 'fill',
       requestedKind: 'image',

@@ -1,4 +1,4 @@
-import type { NodeWork } from '../../../shared/contracts/agent-execution.js';
+import type { VevaviNodeWork } from '../../../shared/contracts/agent-execution.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { untitledNodeTitle } from '../../../shared/vevavi/vevavi-reference.js';
 import { cloneToolJson } from '../../kernel/tool-json.js';
@@ -63,7 +63,7 @@ export class VevaviAgentContextService {
   }
 
   /** Refuses what the canvas does not have as the request says. Writes nothing. */
-  validateNodeWork(sessionOrVevaviId: string, request: NodeWork, allowExistingNode = false): NodeWork {
+  validateNodeWork(sessionOrVevaviId: string, request: VevaviNodeWork, allowExistingNode = false): VevaviNodeWork {
     const vevaviId = this.#deps.identity.resolveVevaviId(sessionOrVevaviId);
     const { targetNodeId, action, requestedKind, generation, references } = request;
     const isDraft = draftOf(this.#requireTarget(vevaviId, targetNodeId)) !== undefined;
@@ -80,7 +80,7 @@ export class VevaviAgentContextService {
       throw new Error('Node quick-generation configuration is invalid');
     }
     this.#checkReferences(vevaviId, targetNodeId, references);
-    return cloneToolJson<NodeWork>({
+    return cloneToolJson<VevaviNodeWork>({
       targetNodeId,
       action,
       requestedKind: requestedKind || undefined,
@@ -141,7 +141,7 @@ export class VevaviAgentContextService {
   /** Checks the work, keeps on a draft what it is to become, and gathers what the agent must know for it. */
   prepareNodeWork(input: {
     sessionId: string;
-    request: NodeWork;
+    request: VevaviNodeWork;
     /** Of the run. */
     prompt: string;
     /** For making a card anew: drafts and finished cards both pass. */

@@ -1,7 +1,7 @@
-import type { NodeWork } from '../../../shared/contracts/agent-execution.js';
+import type { VevaviNodeWork } from '../../../shared/contracts/agent-execution.js';
 import type { ProjectFileLocation } from '../../../shared/contracts/assets.js';
 import type { MediaKind, RequestedKind } from '../../../shared/contracts/foundation.js';
-import type { DraftGeneration, VevaviNodeKind } from '../../../shared/contracts/vevavi.js';
+import type { VevaviNodeGenerationSpec, VevaviNodeKind } from '../../../shared/contracts/vevavi.js';
 import type { PendingVevaviExecution } from './pending-vevavi-execution.js';
 
 // What the model is told of cards. It reads these records as JSON: members come in this order, and one without a value
@@ -55,7 +55,7 @@ export interface VevaviTargetContext {
   state: 'draft' | 'ready';
   contentKind?: string;
   description?: string;
-  draft?: { requestedKind?: RequestedKind; generation?: DraftGeneration };
+  draft?: { requestedKind?: RequestedKind; generation?: VevaviNodeGenerationSpec };
   currentContent: {
     revisionId?: string;
     revisionNumber?: number;
@@ -74,7 +74,7 @@ export interface VevaviReferenceContext extends VevaviAgentItems {
   description?: string;
 }
 
-export interface PreparedVevaviNodeWork extends NodeWork {
+export interface PreparedVevaviNodeWork extends VevaviNodeWork {
   targetContext: VevaviTargetContext;
   referenceAssets: VevaviReferenceContext[];
   pendingExecutions: PendingVevaviExecution[];

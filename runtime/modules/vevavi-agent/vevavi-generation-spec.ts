@@ -1,24 +1,24 @@
 import type { AspectRatio, RequestedKind } from '../../../shared/contracts/foundation.js';
-import type { DraftGeneration } from '../../../shared/contracts/vevavi.js';
+import type { VevaviNodeGenerationSpec } from '../../../shared/contracts/vevavi.js';
 import { isRecord } from '../../../shared/values/is-record.js';
 
 /** What a draft can be asked to become. */
 export const vevaviRequestedKinds: ReadonlySet<RequestedKind> = new Set(['text', 'image', 'audio', 'video', 'html']);
 
-const generatedKinds: ReadonlySet<unknown> = new Set<DraftGeneration['kind']>(['text', 'image', 'video']);
-const aspectRatios: ReadonlySet<unknown> = new Set<AspectRatio>([
+const generatedKinds: ReadonlySet<unknown> = new Set<VevaviNodeGenerationSpec['kind']>(['text', 'image', 'video']);
+const vevaviGenerationAspectRatios: ReadonlySet<unknown> = new Set<AspectRatio>([
   ...(['1:1', '2:3', '3:2', '4:3', '3:4', '16:9', '9:16', '21:9'] as const),
 ]);
 const resolutions: ReadonlySet<unknown> = new Set(['1K', '2K', '4K', '720p', '1080p']);
 
 /** Settings of a draft, which also come from agents and from files that were made elsewhere. */
-export function validVevaviNodeGenerationSpec(value: unknown): value is DraftGeneration {
+export function validVevaviNodeGenerationSpec(value: unknown): value is VevaviNodeGenerationSpec {
   if (!isRecord(value)) return false;
   const { kind, model, aspectRatio, resolution, durationSeconds, parameters } = value;
   return (
     generatedKinds.has(kind) &&
     (model === undefined || (isText(model, 200) && model.trim() !== '')) &&
-    (aspectRatio === undefined || aspectRatios.has(aspectRatio)) &&
+    (aspectRatio === undefined || vevaviGenerationAspectRatios.has(aspectRatio)) &&
     (resolution === undefined || resolutions.has(resolution)) &&
     (durationSeconds === undefined || isDuration(durationSeconds)) &&
     (parameters === undefined || isParameters(parameters))

@@ -60,7 +60,7 @@ const changes: Record<string, (canvas: Canvas) => () => unknown> = {
     const file = { sessionId, runtimeLocator: localPath, totalBytes: size, contentHash } as AssetAccessDescriptor;
     const pastes = new VevaviFragmentPasteService({
       documents: services.vevaviDocuments,
-      changeVevavi: services.changeVevavi,
+      mutateVevavi: services.mutateVevavi,
       files: services.vevaviFileBindings,
       projectFiles: { prepareProjectArtifactDeliveries: () => {} },
       createId: randomUUID,
@@ -264,7 +264,7 @@ it('takes nothing for notes of a change that an agent can write, and no link', (
   fs.renameSync(notes, elsewhere);
   fs.symlinkSync(elsewhere, notes);
 
-  const nothing = { listCardFiles: () => [], findDocumentNode: () => undefined, find: () => undefined };
+  const nothing = { listFileScanNodes: () => [], findDocumentNode: () => undefined, find: () => undefined };
   const recover = () =>
     recoverVevaviFileBackups({ repository: nothing, documents: nothing, nodeRevisions: nothing }, workspace);
   recover();

@@ -16,7 +16,7 @@ type RecoveredCard = Pick<VevaviCardFile, 'filePath' | 'contentHash'>;
 
 /** What is known of the cards, from the database or, for a folder that is not open yet, from its manifest. */
 export interface VevaviFileRecoveryDependencies {
-  repository: { listCardFiles(vevaviId: string): RecoveredCard[] };
+  repository: { listFileScanNodes(vevaviId: string): RecoveredCard[] };
   documents: { findDocumentNode(vevaviId: string, nodeId: string): { currentRevisionId?: string } | undefined };
   nodeRevisions: { find(nodeId: string, revisionId: string): object | undefined };
 }
@@ -46,7 +46,7 @@ export function recoverVevaviFileBackups(deps: VevaviFileRecoveryDependencies, w
   }
   const leftovers = readdirSync(vevaviRoot).filter(isTransientVevaviFile);
   if (leftovers.length === 0) return;
-  const cards = new Map(deps.repository.listCardFiles(vevaviId).map((card) => [card.filePath, card]));
+  const cards = new Map(deps.repository.listFileScanNodes(vevaviId).map((card) => [card.filePath, card]));
   for (const name of leftovers) {
     const path = name.replace(transientName, '');
     if (name.startsWith('.tmp-', path.length)) rmSync(join(vevaviRoot, name));

@@ -46,7 +46,7 @@ export function replaceNodeFile(keeper: VevaviContentKeeper, replacement: NodeFi
     journal.push({ target: earlier, backup });
   }
   // The backup is kept only now, when nobody can save into it any more.
-  keeper.keep(workspace, node, backup);
+  keeper.preserveCurrentWorkspaceRevision(workspace, node, backup);
   placeFile(source, target, isText);
   if (!backup || target !== earlier) journal.push({ target });
   return statSync(target).mtimeMs;

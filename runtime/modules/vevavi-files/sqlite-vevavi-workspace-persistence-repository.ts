@@ -60,7 +60,7 @@ export class SQLiteVevaviWorkspacePersistenceRepository implements VevaviWorkspa
     };
   }
 
-  listCardFiles(vevaviId: string): VevaviCardFile[] {
+  listFileScanNodes(vevaviId: string): VevaviCardFile[] {
     return this.#database
       .prepare<[string], VevaviCardFile>(
         `SELECT node.id AS nodeId, file_path AS filePath, file_mtime_ms AS fileMtimeMs, revision.id AS revisionId,

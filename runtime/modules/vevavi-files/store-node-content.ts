@@ -49,7 +49,7 @@ export function storeNodeContent(keeper: VevaviContentKeeper, content: NewNodeCo
   if (expectedHash && expectedHash !== contentHash) {
     throw new Error('Node file does not match the immutable Artifact content');
   }
-  if (isInPlace) keeper.keep(workspace, node, target);
+  if (isInPlace) keeper.preserveCurrentWorkspaceRevision(workspace, node, target);
   const fileMtimeMs =
     presentMtimeMs ??
     replaceNodeFile(keeper, {

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { VevaviNodeData } from '../../../shared/contracts/vevavi.js';
-import type { ChangeVevavi } from '../vevavi/application/change-vevavi.js';
-import { vevaviNodeUpserts } from '../vevavi/application/vevavi-node-upserts.js';
+import { changedVevaviNodeUpserts } from '../vevavi/application/changed-vevavi-node-upserts.js';
+import type { MutateVevavi } from '../vevavi/application/vevavi-mutation-coordinator.js';
 import type { ArrivalInParts } from '../vevavi/layout/arrival-rows.js';
 import { resolveVevaviNodeSize } from '../vevavi/layout/vevavi-node-size.js';
 import type { NodeRevisionRepository } from '../vevavi/ports/node-revision-repository.js';
@@ -21,7 +21,7 @@ export interface TakeOverDeps {
   >;
   nodeRevisions: Pick<NodeRevisionRepository, 'record' | 'markWorkspaceRevisionMetadataOnly'>;
   foundFiles: VevaviFoundFiles;
-  changeVevavi: ChangeVevavi;
+  mutateVevavi: MutateVevavi;
   host: VevaviFileScanHost;
 }
 
@@ -47,9 +47,9 @@ export function takeOverOutsideChanges(
   owner: FoundFileOwner,
   { missing, edited, added, arrival }: ExaminedChanges,
 ): string[] {
-  const { documents, nodeRevisions, changeVevavi } = deps;
+  const { documents, nodeRevisions, mutateVevavi } = deps;
   let addedNodeIds: string[] = [];
-  changeVevavi({
+  mutateVevavi({
     vevaviId,
     read: () => ({ nodes: [] }),
     plan: (document) => document.revise(),
@@ -61,7 +61,7 @@ export function takeOverOutsideChanges(
       for (const file of edited) updateCard(deps, vevaviId, owner, file);
       addedNodeIds = addCards(deps, vevaviId, owner, { added, arrival });
       const changedNodeIds = [...missing, ...edited.map(({ card }) => card)].map(({ nodeId }) => nodeId);
-      return vevaviNodeUpserts(documents, vevaviId, [...changedNodeIds, ...addedNodeIds]);
+      return changedVevaviNodeUpserts(documents, vevaviId, [...changedNodeIds, ...addedNodeIds]);
     },
   });
   return addedNodeIds;

@@ -49,7 +49,11 @@ export class VevaviContentKeeper {
    * Called before the content goes. `node` is the card as it was before the change, and `file` where its content lies now;
    * without one the card has lost its file.
    */
-  keep(workspace: VevaviWorkspace, node: VevaviDocumentNode, file: string | undefined): void {
+  preserveCurrentWorkspaceRevision(
+    workspace: VevaviWorkspace,
+    node: VevaviDocumentNode,
+    file: string | undefined,
+  ): void {
     const { nodeRevisions } = this.#deps;
     const current = node.currentRevisionId ? nodeRevisions.find(node.id, node.currentRevisionId) : undefined;
     if (!file) {

@@ -49,7 +49,7 @@ export interface VevaviWorkspacePersistenceRepository {
   setDirectory(vevaviId: string, directory: string): void;
   getSnapshot(vevaviId: string): VevaviFolderSnapshot;
   /** The files without the content of their cards: every read of a canvas asks for them. */
-  listCardFiles(vevaviId: string): VevaviCardFile[];
+  listFileScanNodes(vevaviId: string): VevaviCardFile[];
   /** Whether a card on the canvas has this file, which may be missing. Letter case does not count. */
   isFileBound(vevaviId: string, filePath: string): boolean;
 }

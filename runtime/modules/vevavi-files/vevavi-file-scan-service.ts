@@ -13,7 +13,7 @@ import type { VevaviWorkspacePersistenceRepository } from './vevavi-file-hosts.j
 import type { FoundFile, FoundFileOwner } from './vevavi-found-files.js';
 
 export interface VevaviFileScanServiceDependencies extends TakeOverDeps {
-  folders: Pick<VevaviWorkspacePersistenceRepository, 'listCardFiles'>;
+  folders: Pick<VevaviWorkspacePersistenceRepository, 'listFileScanNodes'>;
   unitOfWork: UnitOfWork;
   justSeenFiles: Pick<JustSeenFiles, 'note'>;
 }
@@ -42,7 +42,7 @@ export class VevaviFileScanService {
     const workspace = this.#openFolder(vevaviId);
     const owner = workspace && foundFiles.findOwner(vevaviId);
     if (!owner) return false;
-    const { missing, touched, added } = findOutsideChanges(workspace.vevaviRoot, folders.listCardFiles(vevaviId), {
+    const { missing, touched, added } = findOutsideChanges(workspace.vevaviRoot, folders.listFileScanNodes(vevaviId), {
       see: (path, size) => justSeenFiles.note(path, size),
       reportUnusable: (filePath, reason) => this.#report(vevaviId, filePath, reason),
     });

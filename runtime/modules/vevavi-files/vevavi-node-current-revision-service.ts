@@ -2,8 +2,8 @@ import { readFileSync, statSync } from 'node:fs';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { NodeRevision, VevaviNodeData, VevaviNodeKind } from '../../../shared/contracts/vevavi.js';
 import { isNodeText } from '../../../shared/files/node-text-files.js';
-import type { ChangeVevavi } from '../vevavi/application/change-vevavi.js';
-import { vevaviNodeUpserts } from '../vevavi/application/vevavi-node-upserts.js';
+import { changedVevaviNodeUpserts } from '../vevavi/application/changed-vevavi-node-upserts.js';
+import type { MutateVevavi } from '../vevavi/application/vevavi-mutation-coordinator.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
 import type { NodeRevisionRepository } from '../vevavi/ports/node-revision-repository.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
@@ -25,7 +25,7 @@ export interface VevaviNodeRevisionSwitchResult {
 
 export interface VevaviNodeCurrentRevisionServiceDependencies {
   documents: VevaviDocumentRepository;
-  changeVevavi: ChangeVevavi;
+  mutateVevavi: MutateVevavi;
   nodeRevisions: Pick<NodeRevisionRepository, 'find'>;
   folders: Pick<VevaviWorkspacePersistenceRepository, 'isFileBound'>;
   keeper: VevaviContentKeeper;
@@ -51,7 +51,7 @@ export class VevaviNodeCurrentRevisionService {
     nodeId: string;
     revisionId: string;
   }): VevaviNodeRevisionSwitchResult {
-    const { documents, nodeRevisions, materialization, changeVevavi, host } = this.#deps;
+    const { documents, nodeRevisions, materialization, mutateVevavi, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionId);
     const workspace = host.vevaviWorkspace(vevaviId);
     if (!workspace) throw new Error('Project working directory is unavailable');
@@ -59,7 +59,7 @@ export class VevaviNodeCurrentRevisionService {
     if (!node?.filePath || node.trashedAt) throw new Error('Node has no file content that can switch revisions');
     const revision = nodeRevisions.find(nodeId, revisionId);
     if (!revision) throw new Error('Revision does not exist');
-    changeVevavi({
+    mutateVevavi({
       vevaviId,
       read: () => ({ nodes: [node] }),
       plan: (document) => document.selectNodeRevision(nodeId, revisionId),
@@ -70,7 +70,7 @@ export class VevaviNodeCurrentRevisionService {
         }
         const content = materialization.contentOf(sessionId, workspace, revision);
         this.#write({ workspace, node, revision, item, content, journal });
-        return vevaviNodeUpserts(documents, vevaviId, [nodeId]);
+        return changedVevaviNodeUpserts(documents, vevaviId, [nodeId]);
       },
     });
     return { nodeId, revisionId, revisionNumber: revision.number };
@@ -89,7 +89,7 @@ export class VevaviNodeCurrentRevisionService {
     const { documents, keeper, host } = this.#deps;
     const workspace = host.vevaviWorkspace(vevaviId);
     const node = documents.findDocumentNode(vevaviId, nodeId);
-    if (workspace && node) keeper.keep(workspace, node, file);
+    if (workspace && node) keeper.preserveCurrentWorkspaceRevision(workspace, node, file);
   }
 
   #write({ workspace, node, revision, item, content, journal }: RevisionSwitch): void {

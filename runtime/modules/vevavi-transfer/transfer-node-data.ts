@@ -19,7 +19,7 @@ import { chosenLength } from '../vevavi/layout/vevavi-node-size.js';
 import { validVevaviNodeGenerationSpec } from '../vevavi-agent/vevavi-generation-spec.js';
 
 /** What means something only on the machine and canvas where a card was, or would change how objects behave. */
-const localOnly = new Set([
+const vevaviTransferOmittedKeys = new Set([
   ...['__proto__', 'constructor', 'prototype'],
   ...['localPath', 'previewUrl', 'previewText', 'projectFile', 'exportToken'],
   ...['assetRef', 'contentHash', 'version', 'versionFamilyId', 'versionHistory', 'parentItemIds', 'parentItemCount'],
@@ -125,7 +125,9 @@ export function readTransferData(value: unknown): VevaviNodeData {
 }
 
 function withoutLocal(data: object): Fields {
-  return JSON.parse(JSON.stringify(data, (key, value) => (localOnly.has(key) ? undefined : value))) as Fields;
+  return JSON.parse(
+    JSON.stringify(data, (key, value) => (vevaviTransferOmittedKeys.has(key) ? undefined : value)),
+  ) as Fields;
 }
 
 /** Early releases had a place for a result where cards have a draft or a kind now. */

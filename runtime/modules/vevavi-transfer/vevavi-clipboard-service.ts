@@ -1,9 +1,9 @@
 import { extname, posix } from 'node:path';
 import type { AssetAccessDescriptor } from '../../../shared/contracts/assets.js';
 import type {
-  PastePlacement,
   VevaviClipboardFileSet,
   VevaviNodeFileLocation,
+  VevaviPastePlacement,
 } from '../../../shared/contracts/vevavi.js';
 import { DomainError } from '../../kernel/domain-error.js';
 import { chooseVevaviFragmentPasteOrigin } from '../vevavi/layout/vevavi-fragment-placement.js';
@@ -11,11 +11,11 @@ import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-r
 import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
 import type { WorkspaceCatalogRepository } from '../workspace/workspace-catalog-repository.js';
 import {
-  clipboardMetadataKey,
   clipboardSchema,
   isClipboardId,
   parseVevaviClipboard,
   type VevaviClipboard,
+  vevaviClipboardMetadataKey,
 } from './vevavi-clipboard.js';
 import type { VevaviFragmentService } from './vevavi-fragment-service.js';
 import { locateNodeFile } from './vevavi-node-file-location.js';
@@ -49,7 +49,7 @@ export class VevaviClipboardService {
       sourceOrigin,
       fragment,
     };
-    catalog.setMetadata(clipboardMetadataKey, JSON.stringify(clipboard));
+    catalog.setMetadata(vevaviClipboardMetadataKey, JSON.stringify(clipboard));
   }
 
   /** What other programs get of the copy. Files that cannot be had now are left out. */
@@ -77,7 +77,7 @@ export class VevaviClipboardService {
   async paste(
     sessionId: string,
     clipboardId: string,
-    placement?: PastePlacement,
+    placement?: VevaviPastePlacement,
   ): Promise<{ nodeIds: string[]; groupIds: string[] }> {
     const { fragments, host } = this.#deps;
     const { fragment, vevaviId, sourceSessionId, sourceOrigin } = this.#read(clipboardId);
@@ -99,7 +99,7 @@ export class VevaviClipboardService {
   }
 
   #read(clipboardId: string): VevaviClipboard {
-    const text = this.#deps.catalog.getMetadata(clipboardMetadataKey);
+    const text = this.#deps.catalog.getMetadata(vevaviClipboardMetadataKey);
     const clipboard = text ? readClipboard(text) : undefined;
     if (clipboard?.clipboardId === clipboardId) return clipboard;
     throw new DomainError('vevavi_clipboard_replaced', 'Vevavi Clipboard was replaced');

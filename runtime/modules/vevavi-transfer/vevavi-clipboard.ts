@@ -18,7 +18,7 @@ export interface VevaviClipboard {
 export const clipboardSchema = 'ambrel.vevavi-clipboard.v5';
 const earlierSchema = 'ambrel.vevavi-clipboard.v4';
 /** Earlier releases have it under this name, too. */
-export const clipboardMetadataKey = 'vevavi_clipboard_fragment_v1';
+export const vevaviClipboardMetadataKey = 'vevavi_clipboard_fragment_v1';
 
 const randomId = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
 

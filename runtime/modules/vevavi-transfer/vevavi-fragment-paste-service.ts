@@ -4,10 +4,10 @@ import type { VevaviEdge, VevaviNodeData } from '../../../shared/contracts/vevav
 import type { VevaviChange } from '../../../shared/contracts/vevavi-document.js';
 import { withCopiesAhead } from '../../project-folder/copies-ahead.js';
 import type { ProjectArtifactDeliveryService } from '../artifact-delivery/project-artifact-delivery-service.js';
-import type { ChangeVevavi, VevaviChangeContext } from '../vevavi/application/change-vevavi.js';
+import { changedVevaviNodeUpserts } from '../vevavi/application/changed-vevavi-node-upserts.js';
 import { textFileContent } from '../vevavi/application/created-node-data.js';
 import { refitVevaviGroups } from '../vevavi/application/refit-vevavi-groups.js';
-import { vevaviNodeUpserts } from '../vevavi/application/vevavi-node-upserts.js';
+import type { MutateVevavi, VevaviChangeContext } from '../vevavi/application/vevavi-mutation-coordinator.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
 import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
@@ -17,7 +17,7 @@ import type { VevaviFragment, VevaviFragmentNode } from './vevavi-fragment.js';
 
 export interface VevaviFragmentPasteDependencies {
   documents: VevaviDocumentRepository;
-  changeVevavi: ChangeVevavi;
+  mutateVevavi: MutateVevavi;
   files: Pick<VevaviFileBindingService, 'bind' | 'bindText'>;
   projectFiles: Pick<ProjectArtifactDeliveryService, 'prepareProjectArtifactDeliveries'>;
   createId: () => string;
@@ -88,7 +88,7 @@ export class VevaviFragmentPasteService {
   }
 
   #pasteNow(paste: VevaviFragmentPaste, ids: CardIds): VevaviFragmentPasted {
-    const { changeVevavi, projectFiles, createId } = this.#deps;
+    const { mutateVevavi, projectFiles, createId } = this.#deps;
     const { sessionId, vevaviId, reason, fragment } = paste;
     const origin = paste.chooseOrigin();
     const edges = fragment.edges.map(({ sourceNodeId, targetNodeId }) => ({
@@ -97,7 +97,7 @@ export class VevaviFragmentPasteService {
       target: ids.get(targetNodeId)!,
     }));
     const withoutOwnFile: ArtifactItem[] = [];
-    changeVevavi({
+    mutateVevavi({
       vevaviId,
       reason,
       isNeverRepeated: true,
@@ -197,7 +197,7 @@ export class VevaviFragmentPasteService {
     const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, groupIds, { measuredSizes: new Map(sizes) });
     const nodeIds = new Set([...cards.map(({ id }) => id), ...changedNodeIds]);
     return [
-      ...vevaviNodeUpserts(this.#deps.documents, vevaviId, [...nodeIds]),
+      ...changedVevaviNodeUpserts(this.#deps.documents, vevaviId, [...nodeIds]),
       ...edges.map((edge) => ({ type: 'edge.upsert' as const, edge })),
     ];
   }

@@ -56,7 +56,7 @@ export function takeVevaviFragment(input: {
       ...(node.groupId && taken.has(node.groupId) && { groupSourceNodeId: node.groupId }),
       position: { x: Math.round(node.x - corner.x), y: Math.round(node.y - corner.y) },
       size: resolveVevaviNodeSize(node, measuredSizes),
-      data: copyNodeData(node.data),
+      data: cloneFragmentData(node.data),
     })),
     edges: edges
       .filter(({ source, target }) => taken.has(source) && taken.has(target))
@@ -72,7 +72,7 @@ export function upperLeft(points: readonly Point[]): Point {
   };
 }
 
-function copyNodeData(data: VevaviNodeData): VevaviNodeData {
+function cloneFragmentData(data: VevaviNodeData): VevaviNodeData {
   const text = JSON.stringify(data, (key, value) => (originalOnly.has(key) ? undefined : value));
   return JSON.parse(text) as VevaviNodeData;
 }

@@ -1,6 +1,6 @@
 import { listsByKey } from '../../../../shared/values/lists-by-key.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
-import { ejectFromVevaviGroups, fitVevaviGroup } from '../layout/vevavi-group-frames.js';
+import { ejectCollidingNonMembers, fitVevaviGroup } from '../layout/vevavi-group-frames.js';
 import type { VevaviNodeSizes } from '../layout/vevavi-node-size.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import type { VevaviHost } from '../ports/vevavi-host.js';
@@ -50,7 +50,7 @@ export function refitVevaviGroups(
     const change = fitted.get(node.id);
     return change ? { ...node, ...change } : node;
   });
-  const moves = ejectFromVevaviGroups(
+  const moves = ejectCollidingNonMembers(
     fittedNodes,
     groups.map(({ id }) => id),
     keptSizes,

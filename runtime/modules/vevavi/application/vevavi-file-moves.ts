@@ -126,7 +126,7 @@ function moveFile({ source, target }: VevaviFileMove): void {
 
 function moveBack(journal: FileMoveJournal & { projectRoot: string; path: string }): void {
   const { projectRoot, path, vevaviId, moves } = journal;
-  const displaced = moveFilesBack(moves);
+  const displaced = rollbackFileMoves(moves);
   if (displaced.length === 0) {
     removeJournal(path);
     return;
@@ -139,7 +139,7 @@ function moveBack(journal: FileMoveJournal & { projectRoot: string; path: string
 }
 
 /** Tries every move; answers those whose files cannot go back now, for the next start. */
-function moveFilesBack(moves: readonly VevaviFileMove[]): VevaviFileMove[] {
+function rollbackFileMoves(moves: readonly VevaviFileMove[]): VevaviFileMove[] {
   const displaced: VevaviFileMove[] = [];
   // The newest first, since a file may have taken the place of another.
   for (const move of moves.toReversed()) {

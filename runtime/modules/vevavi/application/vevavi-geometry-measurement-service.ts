@@ -7,10 +7,10 @@ import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
 import type { VevaviNodeResize } from '../domain/vevavi-node-rules.js';
 import type { VevaviNodeContent } from '../layout/vevavi-node-size.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
-import type { ChangeVevavi } from './change-vevavi.js';
+import { changedVevaviNodeUpserts } from './changed-vevavi-node-upserts.js';
 import { refitVevaviGroups } from './refit-vevavi-groups.js';
 import type { VevaviDocumentIdentityService } from './vevavi-document-identity-service.js';
-import { vevaviNodeUpserts } from './vevavi-node-upserts.js';
+import type { MutateVevavi } from './vevavi-mutation-coordinator.js';
 
 const mostMeasurements = 500;
 const leastLength = 24;
@@ -19,7 +19,7 @@ const mostLength = 8_192;
 export interface VevaviGeometryMeasurementServiceDependencies {
   documents: VevaviDocumentRepository;
   unitOfWork: UnitOfWork;
-  changeVevavi: ChangeVevavi;
+  mutateVevavi: MutateVevavi;
   identity: Pick<VevaviDocumentIdentityService, 'resolveVevaviId'>;
 }
 
@@ -80,8 +80,8 @@ export class VevaviGeometryMeasurementService {
     next: Measurements,
     acceptedNodeIds: ReadonlySet<string>,
   ): void {
-    const { unitOfWork, changeVevavi } = this.#deps;
-    changeVevavi({
+    const { unitOfWork, mutateVevavi } = this.#deps;
+    mutateVevavi({
       vevaviId,
       read: () => ({ nodes: [...nodes.values()] }),
       plan: (document) => document.measureNodes([...acceptedNodeIds].map((nodeId) => next.get(nodeId)!)),
@@ -113,7 +113,7 @@ export class VevaviGeometryMeasurementService {
       [...acceptedNodeIds].flatMap((nodeId) => nodes.get(nodeId)!.groupId ?? []),
       { measuredSizes: sizesOf(next, [...nodes.values()]) },
     );
-    return vevaviNodeUpserts(documents, vevaviId, [...resized.map(({ nodeId }) => nodeId), ...changedNodeIds]);
+    return changedVevaviNodeUpserts(documents, vevaviId, [...resized.map(({ nodeId }) => nodeId), ...changedNodeIds]);
   }
 }
 

@@ -10,14 +10,14 @@ import type { VevaviGroupCollapse, VevaviGroupDrop } from '../domain/vevavi-grou
 import type { VevaviNodeSizes } from '../layout/vevavi-node-size.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import type { VevaviHost } from '../ports/vevavi-host.js';
-import type { ChangeVevavi } from './change-vevavi.js';
+import { changedVevaviNodeUpserts } from './changed-vevavi-node-upserts.js';
 import { refitVevaviGroups } from './refit-vevavi-groups.js';
 import { vevaviGeometryChanges } from './vevavi-geometry-changes.js';
-import { vevaviNodeUpserts } from './vevavi-node-upserts.js';
+import type { MutateVevavi } from './vevavi-mutation-coordinator.js';
 
 export interface VevaviGroupingServiceDependencies {
   documents: VevaviDocumentRepository;
-  changeVevavi: ChangeVevavi;
+  mutateVevavi: MutateVevavi;
   createId: () => string;
   host: Pick<VevaviHost, 'getVevaviId' | 'measuredVevaviNodeSizes' | 'copy'>;
 }
@@ -52,7 +52,7 @@ export class VevaviGroupingService {
         );
         // The planned frame says where an empty group goes; around members it is drawn anew.
         const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, [groupId], { preserveFrame: false });
-        return vevaviNodeUpserts(documents, vevaviId, [groupId, ...memberNodeIds, ...changedNodeIds]);
+        return changedVevaviNodeUpserts(documents, vevaviId, [groupId, ...memberNodeIds, ...changedNodeIds]);
       },
     });
     return { groupId, memberNodeIds: [...memberNodeIds] };
@@ -77,7 +77,7 @@ export class VevaviGroupingService {
           throw new Error('Vevavi Group deletion was not committed completely');
         }
         return [
-          ...vevaviNodeUpserts(documents, vevaviId, memberNodeIds),
+          ...changedVevaviNodeUpserts(documents, vevaviId, memberNodeIds),
           { type: 'nodes.removed', nodeIds: [...groupIds] },
         ];
       },
@@ -99,7 +99,7 @@ export class VevaviGroupingService {
         documents.updateNodeGroups(vevaviId, changes);
         const refit = refitVevaviGroups(this.#deps, vevaviId, affectedGroupIds);
         resizedGroupIds = refit.resizedGroupIds;
-        return vevaviNodeUpserts(documents, vevaviId, [...changes.map(idOfNode), ...refit.changedNodeIds]);
+        return changedVevaviNodeUpserts(documents, vevaviId, [...changes.map(idOfNode), ...refit.changedNodeIds]);
       },
     });
     return { updatedNodeIds: changes.map(idOfNode), resizedGroupIds, removedEmptyGroupIds: [] };
@@ -119,7 +119,7 @@ export class VevaviGroupingService {
         const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, groupIds);
         return [
           ...vevaviGeometryChanges(documents, vevaviId, moves.map(idOfNode)),
-          ...vevaviNodeUpserts(documents, vevaviId, [nodeId, ...changedNodeIds]),
+          ...changedVevaviNodeUpserts(documents, vevaviId, [nodeId, ...changedNodeIds]),
         ];
       },
     });
@@ -142,7 +142,7 @@ export class VevaviGroupingService {
             .map(({ id, data }) => ({ nodeId: id, data: { ...data, collapsed: collapsed.get(id) } })),
         );
         const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, groupIds);
-        return vevaviNodeUpserts(documents, vevaviId, [...groupIds, ...changedNodeIds]);
+        return changedVevaviNodeUpserts(documents, vevaviId, [...groupIds, ...changedNodeIds]);
       },
     });
     return { updatedGroupIds: changes.map(({ groupId }) => groupId) };
@@ -162,9 +162,9 @@ export class VevaviGroupingService {
   }
 
   #change<Plan extends VevaviMutationPlan>(sessionOrVevaviId: string, { reason, ...steps }: GroupingSteps<Plan>): Plan {
-    const { changeVevavi, host } = this.#deps;
+    const { mutateVevavi, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
-    return changeVevavi({ ...steps, vevaviId, reason: (plan) => host.copy(reason(plan)) }).plan;
+    return mutateVevavi({ ...steps, vevaviId, reason: (plan) => host.copy(reason(plan)) }).plan;
   }
 }
 

@@ -51,13 +51,13 @@ export class VevaviHistoryStacks {
         });
       } else {
         const id = shared ? createId() : undoneWith;
-        this.push(vevaviId, 'undo', { id, reason, step: difference });
+        this.insertRevision(vevaviId, 'undo', { id, reason, step: difference });
       }
     }
     return { result, isRecorded };
   }
 
-  push(
+  insertRevision(
     vevaviId: string,
     direction: VevaviHistoryDirection,
     { id = this.#deps.createId(), ...entry }: { id?: string; reason: string; step: VevaviHistoryDifference },

@@ -1,6 +1,6 @@
 import { statSync } from 'node:fs';
 import type { RequestedKind } from '../../../../shared/contracts/foundation.js';
-import type { DraftGeneration, VevaviNodeData } from '../../../../shared/contracts/vevavi.js';
+import type { VevaviNodeData, VevaviNodeGenerationSpec } from '../../../../shared/contracts/vevavi.js';
 import type { VevaviChange } from '../../../../shared/contracts/vevavi-document.js';
 import { isNodeText, isTextFileName } from '../../../../shared/files/node-text-files.js';
 import { resolveVevaviPath } from '../../../project-folder/project-paths.js';
@@ -9,9 +9,9 @@ import type { VevaviDocumentNode, VevaviNodeDataChange, VevaviNodeUpdate } from 
 import type { VevaviDocumentHost } from '../ports/vevavi-document-host.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import type { VevaviFileBindingInput, VevaviFileJournalEntry } from '../ports/vevavi-file-binding.js';
-import type { ChangeVevavi } from './change-vevavi.js';
+import { changedVevaviNodeUpserts } from './changed-vevavi-node-upserts.js';
 import { textFileContent } from './created-node-data.js';
-import { vevaviNodeUpserts } from './vevavi-node-upserts.js';
+import type { MutateVevavi } from './vevavi-mutation-coordinator.js';
 
 /** Who writes, and from what: kept with the revision of the text. */
 export interface VevaviContentRevisionContext {
@@ -30,7 +30,7 @@ export interface VevaviDraftIntent {
   nodeId: string;
   prompt: string;
   requestedKind?: RequestedKind;
-  generation?: DraftGeneration;
+  generation?: VevaviNodeGenerationSpec;
 }
 
 export interface VevaviNodeTextFill {
@@ -38,14 +38,14 @@ export interface VevaviNodeTextFill {
   text: string;
   title?: string;
   prompt?: string;
-  generation?: DraftGeneration;
+  generation?: VevaviNodeGenerationSpec;
   sourceNodeIds?: readonly string[];
   agentRunId?: string;
 }
 
 export interface VevaviNodeContentMutationServiceDependencies {
   documents: VevaviDocumentRepository;
-  changeVevavi: ChangeVevavi;
+  mutateVevavi: MutateVevavi;
   host: Pick<VevaviDocumentHost, 'getVevaviId' | 'vevaviWorkspace' | 'bindTextNodeFile' | 'copy'>;
 }
 
@@ -59,11 +59,11 @@ export class VevaviNodeContentMutationService {
 
   /** Titles, descriptions and badges. The last update given for a node counts. */
   update({ sessionOrVevaviId, updates, revision }: VevaviContentUpdate): { updatedNodeIds: string[] } {
-    const { documents, changeVevavi, host } = this.#deps;
+    const { documents, mutateVevavi, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
     const nodeIds = updates.map(({ nodeId }) => nodeId);
     let texts: readonly WrittenText[] = [];
-    const { plan } = changeVevavi({
+    const { plan } = mutateVevavi({
       vevaviId,
       read: () => ({ nodes: documents.findDocumentNodes(vevaviId, nodeIds) }),
       plan: (document) => document.updateNodeMetadata(updates, revision?.origin),
@@ -81,16 +81,16 @@ export class VevaviNodeContentMutationService {
 
   /** What a draft is to become. */
   updateDraftIntent(sessionOrVevaviId: string, { nodeId, ...intent }: VevaviDraftIntent): { changed: boolean } {
-    const { documents, changeVevavi, host } = this.#deps;
+    const { documents, mutateVevavi, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
-    const { plan } = changeVevavi({
+    const { plan } = mutateVevavi({
       vevaviId,
       read: () => ({ nodes: documents.findDocumentNodes(vevaviId, [nodeId]) }),
       plan: (document) => document.updateDraftIntent(nodeId, intent),
       reason: host.copy('vevavi.reason.updateDraftIntent'),
       write: ({ change }) => {
         documents.updateNodeData(vevaviId, nodeId, change!.data);
-        return vevaviNodeUpserts(documents, vevaviId, [nodeId]);
+        return changedVevaviNodeUpserts(documents, vevaviId, [nodeId]);
       },
     });
     return { changed: plan.change !== undefined };
@@ -99,13 +99,13 @@ export class VevaviNodeContentMutationService {
   /** Makes the node a text card. */
   fillText(sessionOrVevaviId: string, fill: VevaviNodeTextFill): { nodeId: string; status: 'filled' } {
     const { nodeId, text, title, prompt, generation, sourceNodeIds, agentRunId } = fill;
-    const { documents, changeVevavi, host } = this.#deps;
+    const { documents, mutateVevavi, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
     const node = documents.findDocumentNode(vevaviId, nodeId);
     const isDraft = node?.data.draft !== undefined;
     // The file keeps earlier texts as revisions. Without a folder there is none, and only undo can bring them back.
     const canUndo = node !== undefined && (!isDraft || hasText(node)) && !host.vevaviWorkspace(vevaviId);
-    changeVevavi({
+    mutateVevavi({
       vevaviId,
       read: () => ({ nodes: node ? [node] : [] }),
       plan: (document) =>
@@ -125,7 +125,7 @@ export class VevaviNodeContentMutationService {
           agentRunId,
           fileJournal,
         });
-        return vevaviNodeUpserts(documents, vevaviId, [nodeId]);
+        return changedVevaviNodeUpserts(documents, vevaviId, [nodeId]);
       },
     });
     return { nodeId, status: 'filled' };
@@ -181,7 +181,7 @@ export class VevaviNodeContentMutationService {
     return [
       ...changes.map((change) => dataPatchChange(nodes.get(change.nodeId)!, change)),
       // The files of these cards have got new revisions.
-      ...vevaviNodeUpserts(documents, vevaviId, rewrittenIds),
+      ...changedVevaviNodeUpserts(documents, vevaviId, rewrittenIds),
     ];
   }
 

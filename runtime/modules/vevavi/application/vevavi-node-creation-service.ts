@@ -8,7 +8,7 @@ import { estimateVevaviNodeSize } from '../layout/vevavi-node-size.js';
 import type { ImportedAsset, VevaviDocumentHost } from '../ports/vevavi-document-host.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import type { VevaviFileJournalEntry } from '../ports/vevavi-file-binding.js';
-import type { ChangeVevavi } from './change-vevavi.js';
+import { changedVevaviNodeUpserts } from './changed-vevavi-node-upserts.js';
 import {
   draftNodeData,
   importedNodeData,
@@ -18,7 +18,7 @@ import {
 } from './created-node-data.js';
 import { nodesWithinVevavi } from './nodes-within-vevavi.js';
 import { shownEdgeChanges } from './shown-edge-changes.js';
-import { vevaviNodeUpserts } from './vevavi-node-upserts.js';
+import type { MutateVevavi } from './vevavi-mutation-coordinator.js';
 
 export interface VevaviDraftInput extends Omit<VevaviNodeDraft, 'prompt'> {
   sessionOrVevaviId: string;
@@ -36,7 +36,7 @@ export interface ImportedAssetsInput {
 
 export interface VevaviNodeCreationServiceDependencies {
   documents: VevaviDocumentRepository;
-  changeVevavi: ChangeVevavi;
+  mutateVevavi: MutateVevavi;
   createId: () => string;
   host: Pick<
     VevaviDocumentHost,
@@ -123,7 +123,7 @@ export class VevaviNodeCreationService {
         fileJournal,
       });
     };
-    this.#create({
+    this.#commitCreation({
       vevaviId,
       reason: host.copy('vevavi.reason.createNode', { kind }),
       nodes: () => [{ id, kind, ...position, data }],
@@ -155,7 +155,7 @@ export class VevaviNodeCreationService {
       documents.listActiveDocumentNodes(vevaviId),
     );
     const recorded: { nodeId: string; item: ArtifactItem }[] = [];
-    const nodeIds = this.#create({
+    const nodeIds = this.#commitCreation({
       vevaviId,
       reason: host.copy('vevavi.reason.importLocalAsset'),
       nodes: () =>
@@ -191,7 +191,7 @@ export class VevaviNodeCreationService {
     const vevaviId = host.getVevaviId(sessionId);
     const nodeId = createId();
     const position = this.#unlessPastEdge(vevaviId, besideAll(documents.listActiveDocumentNodes(vevaviId)));
-    this.#create({
+    this.#commitCreation({
       vevaviId,
       reason: host.copy('vevavi.reason.restoreArtifact', { version }),
       nodes: () => [{ id: nodeId, kind: 'artifact', ...position, data: restoredVersionData(item, version, host) }],
@@ -209,7 +209,7 @@ export class VevaviNodeCreationService {
     const vevaviId = host.getVevaviId(sessionId);
     const places = this.#placesOf(vevaviId, materials);
     const byNode = new Map(materials.map((material) => [material.nodeId, material]));
-    this.#create({
+    this.#commitCreation({
       vevaviId,
       reason: host.copy('vevavi.reason.projectAsset'),
       nodes: () =>
@@ -239,9 +239,16 @@ export class VevaviNodeCreationService {
   }
 
   /** Answers the ids in the order of the nodes. */
-  #create({ vevaviId, reason, nodes, sourcesOf = () => [], bindFiles, isNeverRepeated }: VevaviCreation): string[] {
-    const { documents, changeVevavi } = this.#deps;
-    const { plan } = changeVevavi({
+  #commitCreation({
+    vevaviId,
+    reason,
+    nodes,
+    sourcesOf = () => [],
+    bindFiles,
+    isNeverRepeated,
+  }: VevaviCreation): string[] {
+    const { documents, mutateVevavi } = this.#deps;
+    const { plan } = mutateVevavi({
       vevaviId,
       plan: (document, { nodes: active }) => document.createNodes(nodesWithinVevavi(nodes(), active)),
       reason,
@@ -251,7 +258,7 @@ export class VevaviNodeCreationService {
         for (const node of plan.nodes) this.#insert(vevaviId, node, sourcesOf(node.id));
         bindFiles?.(fileJournal);
         return [
-          ...vevaviNodeUpserts(documents, vevaviId, plan.nodes.map(idOf)),
+          ...changedVevaviNodeUpserts(documents, vevaviId, plan.nodes.map(idOf)),
           ...shownEdgeChanges(
             { nodes: before.nodes, edges },
             { nodes: [...before.nodes, ...plan.nodes], edges: documents.listDocumentEdges(vevaviId) },

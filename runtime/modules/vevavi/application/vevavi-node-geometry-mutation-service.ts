@@ -6,14 +6,14 @@ import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import type { VevaviHost } from '../ports/vevavi-host.js';
-import type { ChangeVevavi } from './change-vevavi.js';
 import { type GroupRefitDeps, refitVevaviGroups } from './refit-vevavi-groups.js';
 import { placeOf, storedSize, vevaviGeometryChanges } from './vevavi-geometry-changes.js';
+import type { MutateVevavi } from './vevavi-mutation-coordinator.js';
 
 export interface VevaviNodeGeometryMutationServiceDependencies {
   documents: VevaviDocumentRepository;
   unitOfWork: UnitOfWork;
-  changeVevavi: ChangeVevavi;
+  mutateVevavi: MutateVevavi;
   host: Pick<VevaviHost, 'getVevaviId' | 'clearMeasuredNodeGeometry' | 'measuredVevaviNodeSizes' | 'copy'>;
 }
 
@@ -46,10 +46,10 @@ export class VevaviNodeGeometryMutationService {
     revision: number;
     delta?: VevaviDocumentDelta;
   } {
-    const { documents, changeVevavi, host } = this.#deps;
+    const { documents, mutateVevavi, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
     if (expectedRevision !== undefined) aggregateRevision(expectedRevision);
-    const { plan, delta } = changeVevavi({
+    const { plan, delta } = mutateVevavi({
       vevaviId,
       read: () => ({ nodes: this.#readMoving(vevaviId, positions) }),
       plan: (document) => document.moveNodes(positions, expectedRevision),
@@ -68,10 +68,10 @@ export class VevaviNodeGeometryMutationService {
    * drawn larger to the left or upwards, which also moves it.
    */
   resize({ sessionOrVevaviId, nodeId, position, ...size }: VevaviResizeInput): { nodeId: string } & Partial<Size> {
-    const { documents, unitOfWork, changeVevavi, host } = this.#deps;
+    const { documents, unitOfWork, mutateVevavi, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
     const node = documents.findActiveDocumentNode(vevaviId, nodeId);
-    const { plan } = changeVevavi({
+    const { plan } = mutateVevavi({
       vevaviId,
       read: () => ({ nodes: node ? [node] : [] }),
       plan(document) {
@@ -108,9 +108,9 @@ export class VevaviNodeGeometryMutationService {
     nodeId: string,
     mode: 'preserve' | 'free',
   ): { nodeId: string; mode: 'preserve' | 'free' } {
-    const { documents, changeVevavi, host } = this.#deps;
+    const { documents, mutateVevavi, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
-    changeVevavi({
+    mutateVevavi({
       vevaviId,
       read: () => ({ nodes: documents.findDocumentNodes(vevaviId, [nodeId]) }),
       plan: (document) => document.setNodeResizeMode(nodeId, mode),

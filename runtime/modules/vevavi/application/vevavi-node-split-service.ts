@@ -7,16 +7,16 @@ import type { NewVevaviNode, VevaviDocumentNode } from '../domain/vevavi-documen
 import { resolveVevaviNodeSize } from '../layout/vevavi-node-size.js';
 import type { VevaviDocumentHost } from '../ports/vevavi-document-host.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
-import type { ChangeVevavi } from './change-vevavi.js';
+import { changedVevaviNodeUpserts } from './changed-vevavi-node-upserts.js';
 import { nodesWithinVevavi } from './nodes-within-vevavi.js';
 import { refitVevaviGroups } from './refit-vevavi-groups.js';
 import { shownEdgeChanges } from './shown-edge-changes.js';
-import { vevaviNodeUpserts } from './vevavi-node-upserts.js';
+import type { MutateVevavi } from './vevavi-mutation-coordinator.js';
 
 export interface VevaviNodeSplitServiceDependencies {
   documents: VevaviDocumentRepository;
   unitOfWork: UnitOfWork;
-  changeVevavi: ChangeVevavi;
+  mutateVevavi: MutateVevavi;
   createId: () => string;
   host: Pick<
     VevaviDocumentHost,
@@ -39,7 +39,7 @@ export class VevaviNodeSplitService {
 
   /** Answers the ids in the order of the assets. The first asset keeps the node, so references to it stay valid. */
   split(sessionOrVevaviId: string, nodeId: string): { createdNodeIds: string[] } {
-    const { documents, unitOfWork, changeVevavi, host } = this.#deps;
+    const { documents, unitOfWork, mutateVevavi, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
     const active = documents.listActiveDocumentNodes(vevaviId);
     const node = active.find(({ id }) => id === nodeId);
@@ -48,7 +48,7 @@ export class VevaviNodeSplitService {
     }
     const others = active.filter((other) => other !== node);
     const [first, ...added] = nodesWithinVevavi(this.#cardsOf(node), others);
-    const { plan } = changeVevavi({
+    const { plan } = mutateVevavi({
       vevaviId,
       read: () => ({ nodes: active }),
       plan: (document) => document.createNodes(added),
@@ -115,7 +115,7 @@ export class VevaviNodeSplitService {
     }
     const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, groupId ? [groupId] : []);
     return [
-      ...vevaviNodeUpserts(documents, vevaviId, [...cardIds, ...changedNodeIds]),
+      ...changedVevaviNodeUpserts(documents, vevaviId, [...cardIds, ...changedNodeIds]),
       ...shownEdgeChanges(
         { nodes: active, edges },
         { nodes: [...active, ...others], edges: documents.listDocumentEdges(vevaviId) },

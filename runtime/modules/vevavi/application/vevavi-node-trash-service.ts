@@ -1,16 +1,16 @@
 import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import type { VevaviHost } from '../ports/vevavi-host.js';
-import type { ChangeVevavi, VevaviChangeContext } from './change-vevavi.js';
+import { changedVevaviNodeUpserts } from './changed-vevavi-node-upserts.js';
 import { refitVevaviGroups } from './refit-vevavi-groups.js';
 import { planRestoredFiles } from './restored-files.js';
 import { shownEdgeChanges } from './shown-edge-changes.js';
-import { vevaviNodeUpserts } from './vevavi-node-upserts.js';
+import type { MutateVevavi, VevaviChangeContext } from './vevavi-mutation-coordinator.js';
 
 export interface VevaviNodeTrashServiceDependencies {
   documents: VevaviDocumentRepository;
   unitOfWork: UnitOfWork;
-  changeVevavi: ChangeVevavi;
+  mutateVevavi: MutateVevavi;
   now: () => string;
   host: Pick<
     VevaviHost,
@@ -33,10 +33,10 @@ export class VevaviNodeTrashService {
 
   /** A group takes its members along, and the answer names them too, as well as those that were in the trash already. */
   remove(sessionOrVevaviId: string, nodeIds: readonly string[]): { removedNodeIds: string[] } {
-    const { documents, changeVevavi, host } = this.#deps;
+    const { documents, mutateVevavi, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
     if (nodeIds.length === 0) return { removedNodeIds: [] };
-    const { plan } = changeVevavi({
+    const { plan } = mutateVevavi({
       vevaviId,
       read: () => {
         const alreadyTrashed = documents.findDocumentNodes(vevaviId, nodeIds).filter(({ trashedAt }) => trashedAt);
@@ -71,7 +71,7 @@ export class VevaviNodeTrashService {
     const remaining = active.filter(({ id }) => !trashedIds.has(id));
     return [
       { type: 'nodes.trashed' as const, nodeIds: [...trashedNodeIds], trashedAt },
-      ...vevaviNodeUpserts(documents, vevaviId, changedNodeIds),
+      ...changedVevaviNodeUpserts(documents, vevaviId, changedNodeIds),
       ...shownEdgeChanges({ nodes: active, edges }, { nodes: remaining, edges }),
     ];
   }

@@ -3,13 +3,13 @@ import type { VevaviChange } from '../../../../shared/contracts/vevavi-document.
 import { VevaviDocument } from '../domain/vevavi-document.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import type { VevaviHost } from '../ports/vevavi-host.js';
-import type { ChangeVevavi } from './change-vevavi.js';
 import { readVevaviGraph, shownEdgeChanges } from './shown-edge-changes.js';
 import type { VevaviDocumentIdentityService } from './vevavi-document-identity-service.js';
+import type { MutateVevavi } from './vevavi-mutation-coordinator.js';
 
 export interface VevaviRelationServiceDependencies {
   documents: VevaviDocumentRepository;
-  changeVevavi: ChangeVevavi;
+  mutateVevavi: MutateVevavi;
   identity: Pick<VevaviDocumentIdentityService, 'resolveVevaviId' | 'insertEdge' | 'expandGroupNodeIds'>;
   host: Pick<VevaviHost, 'copy'>;
 }
@@ -31,9 +31,9 @@ export class VevaviRelationService {
   }
 
   connect(sessionOrVevaviId: string, relations: readonly VevaviRelation[]): { connected: VevaviRelation[] } {
-    const { identity, changeVevavi, host } = this.#deps;
+    const { identity, mutateVevavi, host } = this.#deps;
     const vevaviId = identity.resolveVevaviId(sessionOrVevaviId);
-    const { plan } = changeVevavi({
+    const { plan } = mutateVevavi({
       vevaviId,
       read: () => this.#read(vevaviId, relations),
       plan: (document) => document.connectRelations(relations),
@@ -47,9 +47,9 @@ export class VevaviRelationService {
   }
 
   disconnect(sessionOrVevaviId: string, relations: readonly VevaviRelation[]): { disconnected: VevaviRelation[] } {
-    const { identity, documents, changeVevavi, host } = this.#deps;
+    const { identity, documents, mutateVevavi, host } = this.#deps;
     const vevaviId = identity.resolveVevaviId(sessionOrVevaviId);
-    const { plan } = changeVevavi({
+    const { plan } = mutateVevavi({
       vevaviId,
       read: () => this.#read(vevaviId, relations),
       plan: (document) => document.disconnectRelations(relations),

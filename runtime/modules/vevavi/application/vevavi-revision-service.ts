@@ -6,14 +6,14 @@ import type {
   VevaviHistoryReadRepository,
 } from '../ports/vevavi-history-repository.js';
 import type { VevaviHost } from '../ports/vevavi-host.js';
-import type { ChangeVevavi } from './change-vevavi.js';
 import { type RowRestoreDeps, restoreVevaviRows } from './restore-vevavi-rows.js';
 import type { VevaviHistoryStacks } from './vevavi-history-stacks.js';
 import { isDifference, takeHistoryStep } from './vevavi-history-step.js';
+import type { MutateVevavi } from './vevavi-mutation-coordinator.js';
 
 export interface VevaviRevisionServiceDependencies extends RowRestoreDeps {
   historyStacks: VevaviHistoryStacks;
-  changeVevavi: ChangeVevavi;
+  mutateVevavi: MutateVevavi;
   historyReads: VevaviHistoryReadRepository;
   now: () => string;
   host: RowRestoreDeps['host'] & Pick<VevaviHost, 'getVevaviId'>;
@@ -79,8 +79,8 @@ export class VevaviRevisionService {
 
   /** One revision of the canvas, whatever the number of steps. */
   #restore(vevaviId: string, direction: VevaviHistoryDirection, steps: HistorySteps): void {
-    const { documents, changeVevavi } = this.#deps;
-    changeVevavi({
+    const { documents, mutateVevavi } = this.#deps;
+    mutateVevavi({
       vevaviId,
       // No rule has to see them: they have been there before.
       read: () => ({ nodes: [] }),
@@ -122,7 +122,7 @@ export class VevaviRevisionService {
     let present = start;
     for (const { reason, step } of entries) {
       const { next, back } = takeHistoryStep(present, step, options);
-      historyStacks.push(vevaviId, otherStack, { reason, step: back });
+      historyStacks.insertRevision(vevaviId, otherStack, { reason, step: back });
       present = next;
     }
     return present;

@@ -8,17 +8,17 @@ import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
 import type { NodeRevisionRepository } from '../ports/node-revision-repository.js';
 import type { VevaviDocumentRepository, VevaviTrashRestoreNode } from '../ports/vevavi-document-repository.js';
 import type { VevaviHost } from '../ports/vevavi-host.js';
-import type { ChangeVevavi } from './change-vevavi.js';
+import { changedVevaviNodeUpserts } from './changed-vevavi-node-upserts.js';
 import { refitVevaviGroups } from './refit-vevavi-groups.js';
 import { renameNodeFile } from './rename-node-file.js';
 import { planRestoredFiles, type RestoredFiles } from './restored-files.js';
 import { restoredPositions } from './restored-positions.js';
 import { inTheirPlaces, readVevaviGraph, shownEdgeChanges } from './shown-edge-changes.js';
-import { vevaviNodeUpserts } from './vevavi-node-upserts.js';
+import type { MutateVevavi } from './vevavi-mutation-coordinator.js';
 
 export interface VevaviTrashRestoreServiceDependencies {
   documents: VevaviDocumentRepository;
-  changeVevavi: ChangeVevavi;
+  mutateVevavi: MutateVevavi;
   nodeRevisions: Pick<NodeRevisionRepository, 'attachArtifactItem' | 'restoreWorkspaceLocator'>;
   sessions: Pick<SessionRepository, 'findLatestVevaviSessionId'>;
   host: Pick<
@@ -51,7 +51,7 @@ export class VevaviTrashRestoreService {
 
   /** All of them or none. A group comes back alone, unless its members are named too. */
   restore(sessionOrVevaviId: string, nodeIds: readonly string[]): { restoredNodeIds: string[] } {
-    const { documents, changeVevavi, host } = this.#deps;
+    const { documents, mutateVevavi, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
     const requestedIds = [...new Set(nodeIds)];
     if (requestedIds.length === 0) return { restoredNodeIds: [] };
@@ -60,7 +60,7 @@ export class VevaviTrashRestoreService {
     const workspace = host.vevaviWorkspace(vevaviId);
     const files = this.#planFiles(vevaviId, workspace, trashed);
     const active = documents.listActiveDocumentNodes(vevaviId);
-    const { plan } = changeVevavi({
+    const { plan } = mutateVevavi({
       vevaviId,
       read: () => ({ nodes: [...active, ...trashed] }),
       plan: (document) => document.restoreNodes(requestedIds),
@@ -78,7 +78,11 @@ export class VevaviTrashRestoreService {
         const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, groupIds);
         const restored = readVevaviGraph(documents, vevaviId);
         const before = { nodes: active, edges: restored.edges };
-        const upserts = vevaviNodeUpserts(documents, vevaviId, [...requestedIds, ...groupIds, ...changedNodeIds]);
+        const upserts = changedVevaviNodeUpserts(documents, vevaviId, [
+          ...requestedIds,
+          ...groupIds,
+          ...changedNodeIds,
+        ]);
         return [...inTheirPlaces(upserts, before, restored), ...shownEdgeChanges(before, restored)];
       },
     });

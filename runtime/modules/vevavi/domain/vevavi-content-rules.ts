@@ -1,7 +1,7 @@
 import type {
-  DraftGeneration,
   VevaviNodeData,
   VevaviNodeDraft,
+  VevaviNodeGenerationSpec,
   VevaviNodeKind,
 } from '../../../../shared/contracts/vevavi.js';
 import { isRecord } from '../../../../shared/values/is-record.js';
@@ -121,7 +121,7 @@ export function updateDraftIntent(
 }
 
 /** Whatever else a caller sends along is not kept. */
-function draftGeneration(given: DraftGeneration): DraftGeneration {
+function draftGeneration(given: VevaviNodeGenerationSpec): VevaviNodeGenerationSpec {
   const { kind, model, aspectRatio, resolution, durationSeconds } = given;
   return {
     kind,

@@ -1,7 +1,7 @@
 import fc from 'fast-check';
 import { describe, expect, it } from 'vitest';
 import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
-import type { PastePlacement } from '../../../../shared/contracts/vevavi.js';
+import type { VevaviPastePlacement } from '../../../../shared/contracts/vevavi.js';
 import { chooseNearestFreeVevaviPosition, chooseVevaviFragmentPasteOrigin } from './vevavi-fragment-placement.js';
 
 const box = (x: number, y: number, width: number, height: number): Rectangle => ({ x, y, width, height });
@@ -21,13 +21,13 @@ describe('the nearest free position', () => {
 
 describe('a pasted fragment', () => {
   const fragmentBounds = box(0, 0, 200, 100);
-  const view = (x: number, y: number, width: number, height: number): PastePlacement => ({
+  const view = (x: number, y: number, width: number, height: number): VevaviPastePlacement => ({
     type: 'viewport',
     visibleBounds: box(x, y, width, height),
   });
   const far = { x: 9_000, y: 9_000 };
 
-  it.each<[string, PastePlacement, Partial<Parameters<typeof chooseVevaviFragmentPasteOrigin>[0]>, Point]>([
+  it.each<[string, VevaviPastePlacement, Partial<Parameters<typeof chooseVevaviFragmentPasteOrigin>[0]>, Point]>([
     [
       'lies around a point, even on other cards',
       { type: 'point', point: { x: 500, y: 300 } },
@@ -123,7 +123,7 @@ describe('the search through the grid', () => {
         ]);
         const places = [preferred, ...beside, ...rings(preferred, fragment)].map(clamped);
         const expected = best(places, preferred, fragment, occupiedBounds, 12);
-        const placement: PastePlacement = { type: 'viewport', visibleBounds: view };
+        const placement: VevaviPastePlacement = { type: 'viewport', visibleBounds: view };
         const origin = chooseVevaviFragmentPasteOrigin({
           fragmentBounds: fragment,
           sourceOrigin,

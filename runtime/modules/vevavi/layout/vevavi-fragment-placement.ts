@@ -1,5 +1,5 @@
 import type { Point, Rectangle, Size } from '../../../../shared/contracts/foundation.js';
-import type { PastePlacement } from '../../../../shared/contracts/vevavi.js';
+import type { VevaviPastePlacement } from '../../../../shared/contracts/vevavi.js';
 import { isFinitePoint, isWithinVevavi, positionWithinVevavi, wholeCoordinate } from '../domain/vevavi-position.js';
 import { bestPlace, type Offer, offerRings } from './best-place.js';
 import { RectangleGrid } from './rectangle-grid.js';
@@ -75,7 +75,7 @@ export function chooseVevaviFragmentPasteOrigin(input: {
   fragmentBounds: Rectangle;
   sourceOrigin: Point;
   occupiedBounds: readonly Rectangle[];
-  placement: PastePlacement;
+  placement: VevaviPastePlacement;
 }): Point {
   const { fragmentBounds: fragment, placement } = input;
   const corner =

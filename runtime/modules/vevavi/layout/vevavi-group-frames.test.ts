@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
-import { ejectFromVevaviGroups, fitVevaviGroup } from './vevavi-group-frames.js';
+import { ejectCollidingNonMembers, fitVevaviGroup } from './vevavi-group-frames.js';
 
 const node = (id: string, x: number, y: number, width = 200, height = 100, groupId?: string): VevaviDocumentNode => ({
   id,
@@ -69,7 +69,7 @@ describe('what a frame comes to cover', () => {
       node('inner', 300, 260, 200, 100, 'other'),
       node('apart', 2_000, 0),
     ];
-    expect(ejectFromVevaviGroups(nodes, ['x', 'under', 'g', 'g'])).toEqual([
+    expect(ejectCollidingNonMembers(nodes, ['x', 'under', 'g', 'g'])).toEqual([
       { nodeId: 'under', x: 0, y: 324 },
       { nodeId: 'other', x: 324, y: 200 },
       { nodeId: 'inner', x: 344, y: 260 },
@@ -79,7 +79,7 @@ describe('what a frame comes to cover', () => {
   it('is less while the group is collapsed', () => {
     const frame = { width: 500, height: 500 };
     const nodes = (collapsed: boolean) => [group('g', 0, 0, { ...frame, collapsed }), node('a', 200, 200)];
-    expect(ejectFromVevaviGroups(nodes(true), ['g'])).toEqual([]);
-    expect(ejectFromVevaviGroups(nodes(false), ['g'])).toHaveLength(1);
+    expect(ejectCollidingNonMembers(nodes(true), ['g'])).toEqual([]);
+    expect(ejectCollidingNonMembers(nodes(false), ['g'])).toHaveLength(1);
   });
 });

@@ -82,7 +82,7 @@ interface Unit {
  * Where everything goes that the frames of these groups have come to cover without its being a member. `nodes` are all
  * active ones of the canvas.
  */
-export function ejectFromVevaviGroups(
+export function ejectCollidingNonMembers(
   nodes: readonly VevaviDocumentNode[],
   groupIds: readonly string[],
   measuredSizes?: VevaviNodeSizes,

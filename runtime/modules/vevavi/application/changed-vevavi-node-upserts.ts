@@ -3,7 +3,7 @@ import type { VevaviDocumentRepository } from '../ports/vevavi-document-reposito
 import { vevaviNodeUpsertChange } from './vevavi-document-delta-commit.js';
 
 /** What pages hear of the nodes that a change wrote to, in the order of the canvas and without those in the trash. */
-export function vevaviNodeUpserts(
+export function changedVevaviNodeUpserts(
   documents: Pick<VevaviDocumentRepository, 'findNodeRecords'>,
   vevaviId: string,
   nodeIds: readonly string[],

@@ -66,11 +66,11 @@ export interface VevaviChangeResult<Plan> {
  * - A failure after the commit, as when the folder cannot be written, is thrown if the change has written files, and
  *   logged otherwise. The change stays, and pages have heard of it. With `isNeverRepeated` it is logged in any case.
  */
-export type ChangeVevavi = <Plan extends VevaviMutationPlan>(
+export type MutateVevavi = <Plan extends VevaviMutationPlan>(
   steps: VevaviChangeSteps<Plan>,
 ) => VevaviChangeResult<Plan>;
 
-export interface ChangeVevaviDependencies {
+export interface VevaviMutationCoordinatorDependencies {
   documents: VevaviDocumentRepository;
   unitOfWork: UnitOfWork;
   domainEvents: TransactionalDomainEventService;
@@ -81,7 +81,7 @@ export interface ChangeVevaviDependencies {
   host: ChangeFilesHost & Pick<VevaviHost, 'persistVevaviWorkspace' | 'publishVevaviDocumentDelta'>;
 }
 
-export function createChangeVevavi(deps: ChangeVevaviDependencies): ChangeVevavi {
+export function createVevaviMutationCoordinator(deps: VevaviMutationCoordinatorDependencies): MutateVevavi {
   const { unitOfWork, domainEvents, host } = deps;
   return (steps) => {
     const { vevaviId } = steps;
@@ -100,7 +100,7 @@ export function createChangeVevavi(deps: ChangeVevaviDependencies): ChangeVevavi
         // The caller must hear of the cause. What is under way stays noted for the next start.
         (error) => console.error('Could not put every file of a failed Vevavi change back', error),
       );
-      return carryOut(deps, steps, files, events);
+      return mutateVevaviDatabase(deps, steps, files, events);
     });
     const { delta } = result;
     if (delta) unitOfWork.afterCommit(() => publish(host, delta), noteFailure);
@@ -110,8 +110,8 @@ export function createChangeVevavi(deps: ChangeVevaviDependencies): ChangeVevavi
   };
 }
 
-function carryOut<Plan extends VevaviMutationPlan>(
-  deps: ChangeVevaviDependencies,
+function mutateVevaviDatabase<Plan extends VevaviMutationPlan>(
+  deps: VevaviMutationCoordinatorDependencies,
   steps: VevaviChangeSteps<Plan>,
   files: VevaviChangeFiles,
   events: DomainEventCollector,
