@@ -184,6 +184,11 @@ describe('the start goes on', () => {
     writeFileSync(workspace.path(), 'not a folder');
     workspace.start();
     expect(workspace.listProjects()).toMatchObject([{ name: sampleName, path: null }]);
+    // The log says why, but not where.
+    expect(console.warn).toHaveBeenCalledWith(
+      '[Runtime] Packaged sample Project restore failed; using an empty sample Project:',
+      'Error (ENOTDIR)',
+    );
   });
 
   it('with the old sample when the new one is damaged, and replaces it later', () => {

@@ -90,7 +90,10 @@ export class SampleWorkspaceBootstrapService {
         return;
       }
     } catch (error) {
-      reportFailure(error);
+      console.warn(
+        '[Runtime] Packaged sample Project restore failed; using an empty sample Project:',
+        safeSampleProjectDiagnostic(error),
+      );
     }
     this.#ensurePlainSample(sampleVevaviRoot, activate);
   }
@@ -198,6 +201,15 @@ function replaceFolder(folder: string, make: () => void, reopen: () => void): vo
     throw error;
   }
   rmSync(aside, { recursive: true, force: true });
+}
+
+/** Says what went wrong without naming folders of this machine, as most messages would. */
+function safeSampleProjectDiagnostic(error: unknown): string {
+  if (!(error instanceof Error)) return 'Unknown failure';
+  // These name places within the project alone.
+  if (error.message.startsWith('Project Asset ')) return error.message;
+  const { code } = error as { code?: unknown };
+  return typeof code === 'string' ? `${error.name} (${code})` : error.name;
 }
 
 function reportFailure(error: unknown): void {
