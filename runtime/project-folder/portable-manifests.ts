@@ -16,7 +16,7 @@ import { ReadingBudget } from './reading-budget.js';
 
 export const vevaviManifestFileName = '.ambrel-vevavi.json';
 /** Of a manifest that can be read back. Many versions of many cards make tens of megabytes; text ends at 512. */
-export const maximumManifestBytes = 256 * 1024 ** 2;
+export const MAX_MANIFEST_BYTES = 256 * 1024 ** 2;
 
 export interface PortableProjectVevavi {
   id: string;
@@ -139,7 +139,7 @@ function readIfValid(
 
 function readManifestFile(path: string, budget = new ReadingBudget()): unknown {
   const status = statSync(path);
-  if (!status.isFile() || status.size < 2 || status.size > maximumManifestBytes) {
+  if (!status.isFile() || status.size < 2 || status.size > MAX_MANIFEST_BYTES) {
     throw new Error('Ambrel manifest file is invalid');
   }
   if (!budget.take(status.size)) throw new Error('The manifests of the Project are too large to be read');

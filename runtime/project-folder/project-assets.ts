@@ -12,7 +12,7 @@ import {
 } from './atomic-files.js';
 import { isMediaKind, isText } from './outside-values.js';
 import { parseManifest } from './parse-manifest.js';
-import { maximumManifestBytes } from './portable-manifests.js';
+import { MAX_MANIFEST_BYTES } from './portable-manifests.js';
 import { isDateText, projectAssetManifestRelativePath, projectAssetManifestSchema } from './project-package.js';
 import {
   canonicalProjectRoot,
@@ -103,7 +103,7 @@ export function readProjectAssetManifest(input: {
   const path = resolveProjectPath(input.projectRoot, projectAssetManifestRelativePath);
   const status = statSync(path, { throwIfNoEntry: false });
   if (!status) throw new Error('Project Asset manifest is missing');
-  if (!status.isFile() || status.size < 2 || status.size > maximumManifestBytes) {
+  if (!status.isFile() || status.size < 2 || status.size > MAX_MANIFEST_BYTES) {
     throw new Error('Project Asset manifest file is invalid');
   }
   const stored = parseManifest(readFileSync(path));

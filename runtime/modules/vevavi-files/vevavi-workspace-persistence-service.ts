@@ -3,7 +3,7 @@ import { PostponedWork } from '../../kernel/postponed-work.js';
 import { writeJsonAtomic } from '../../project-folder/atomic-files.js';
 import {
   discoverPortableVevaviManifests,
-  maximumManifestBytes,
+  MAX_MANIFEST_BYTES,
   vevaviManifestFileName,
 } from '../../project-folder/portable-manifests.js';
 import { ensureProjectWorkspace, stableVevaviDirectory } from '../../project-folder/project-folders.js';
@@ -71,7 +71,7 @@ export class VevaviWorkspacePersistenceService {
     const path = manifestPath(workspace);
     writeJsonAtomic(path, manifest);
     this.#behind.delete(vevaviId);
-    if (statSync(path).size > maximumManifestBytes) this.#reportSize(vevaviId);
+    if (statSync(path).size > MAX_MANIFEST_BYTES) this.#reportSize(vevaviId);
     return workspace.projectId;
   }
 
