@@ -55,7 +55,7 @@ const installed = composeInstalledParts(launch, {
 const { skills, componentUpdates } = installed;
 const authTokenClient = new RuntimeAuthTokenClient({ port });
 const htmlRenderer = new RuntimeHtmlArtifactRenderer({ port });
-const imageVerifier = new TovinImageVerifier({
+const multimodalVerifier = new TovinImageVerifier({
   credentials: authTokenClient,
   currentModel: () => credentials.tovinVerifierModel,
 });
@@ -64,7 +64,7 @@ const { workspace, database, publisher, closeTargets } = await tellingUpgradeFai
     launch,
     providers,
     notifier: createRuntimeNotifier(port),
-    artifactReviewers: { htmlRenderer, imageVerifier },
+    artifactReviewers: { htmlRenderer, multimodalVerifier },
     componentUpdates: () => componentUpdates.snapshot(),
     featuredSkills: () => skills.featured(),
   }),
@@ -118,7 +118,7 @@ const lifecycle = new RuntimeLifecycleCoordinator({
   startProviderRecovery: () =>
     startProviderRecoveryWorker({
       artifactRoot: launch.artifactRoot,
-      objectManifests: services.artifactObjectManifests,
+      artifactManifests: services.artifactObjectManifests,
       reconcileProviderExecutions: providerRecovery.reconcileProviderExecutions,
     }),
   recoverDurableTasks: (startup) =>

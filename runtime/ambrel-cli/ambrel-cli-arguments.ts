@@ -43,7 +43,7 @@ export function withDefaultSafeGenerate(args: readonly string[], mode: AmbrelCli
 const placeholder = /^\{\{asset:(\d+)\}\}$/;
 
 /** Puts the files of the assets in the places of `{{asset:0}}` and so on. Each must be used. */
-export function placeManagedAssets(
+export function materializeManagedAssetArgs(
   args: readonly string[],
   assetCount: number,
   pathOf: (index: number) => string,

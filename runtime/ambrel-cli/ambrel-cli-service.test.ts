@@ -9,7 +9,11 @@ import { temporaryFolder } from '../../platform/temporary-folder.js';
 import type { AssetAccessDescriptor } from '../../shared/contracts/assets.js';
 import { createPlatformCommandExecution } from '../infrastructure/process/create-platform-sandbox-runner.js';
 import { detectHostRuntimes } from '../infrastructure/process/host-runtimes.js';
-import { checkAmbrelCliArguments, placeManagedAssets, withDefaultSafeGenerate } from './ambrel-cli-arguments.js';
+import {
+  checkAmbrelCliArguments,
+  materializeManagedAssetArgs,
+  withDefaultSafeGenerate,
+} from './ambrel-cli-arguments.js';
 import { type AmbrelCliRunInput, type AmbrelCliRunResult, AmbrelCliService } from './ambrel-cli-service.js';
 import { waitForAmbrelCliExecution } from './wait-for-ambrel-cli-execution.js';
 
@@ -149,7 +153,7 @@ it.each([
 });
 
 it('puts each approved file in its place', () => {
-  const place = (args: string[], count: number) => placeManagedAssets(args, count, (index) => `/${index}.png`);
+  const place = (args: string[], count: number) => materializeManagedAssetArgs(args, count, (index) => `/${index}.png`);
   expect(place(['a', '{{asset:1}}', '{{asset:0}}', '{{asset:1}}'], 2)).toEqual(['a', '/1.png', '/0.png', '/1.png']);
   expect(() => place(['--image={{asset:0}}'], 1)).toThrow('must be a complete argv value');
   expect(() => place(['{{asset:1}}'], 1)).toThrow('out of range: {{asset:1}}');

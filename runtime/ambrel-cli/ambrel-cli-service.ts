@@ -15,7 +15,7 @@ import { ambrelCliApprovalEffectInput, assertAmbrelCliApproval, usualExecuteTime
 import {
   checkAmbrelCliArguments,
   isLocalInspection,
-  placeManagedAssets,
+  materializeManagedAssetArgs,
   withDefaultSafeGenerate,
 } from './ambrel-cli-arguments.js';
 import { ambrelCliLimits } from './ambrel-cli-limits.js';
@@ -125,7 +125,7 @@ export class AmbrelCliService {
     if (credential) console.info('[Agent Runtime] Ambrel CLI request target', { mode, ...targetOf(args, credential) });
 
     const assets = await verifyAssets(input);
-    const resolvedArgs = placeManagedAssets(
+    const resolvedArgs = materializeManagedAssetArgs(
       withDefaultSafeGenerate(args, mode),
       assets.length,
       (index) => assets[index]!,

@@ -32,12 +32,12 @@ const invalidMetadata = 'Ambrel CLI npm version metadata is invalid';
 
 /** Installs what the registry calls the latest version beside the others, and uses it. A failure changes nothing. */
 export async function updateAmbrelCliComponent(update: AmbrelCliUpdate): Promise<{ update: AmbrelCliPackageUpdate }> {
-  const result = await updatePackage(update);
+  const result = await updateAmbrelCliPackage(update);
   if (result.cliPath) update.setCliPath(result.cliPath);
   return { update: result };
 }
 
-async function updatePackage(update: AmbrelCliUpdate): Promise<AmbrelCliPackageUpdate> {
+async function updateAmbrelCliPackage(update: AmbrelCliUpdate): Promise<AmbrelCliPackageUpdate> {
   const { artifactRoot, shippedVersion, fetchLatestVersion = askLatestVersion } = update;
   const packages = join(artifactRoot, 'ambrel-cli-packages');
   await mkdir(packages, { recursive: true });

@@ -1,4 +1,4 @@
-import { sleepUntilAborted } from '../kernel/sleep-until-aborted.js';
+import { abortableDelay } from '../kernel/abortable-delay.js';
 import { ambrelCliLimits } from './ambrel-cli-limits.js';
 import type { AmbrelCliRunResult } from './ambrel-cli-service.js';
 import { ambrelCliTerminalMediaFailure, providerCompleted, providerFailed } from './parse-ambrel-cli-output.js';
@@ -25,7 +25,7 @@ export async function waitForAmbrelCliExecution({
   onProgress,
   poll,
   now = Date.now,
-  sleep = sleepUntilAborted,
+  sleep = abortableDelay,
 }: AmbrelCliWaiting): Promise<AmbrelCliRunResult> {
   const { executionId } = initialResult;
   if (!executionId || initialResult.media.length > 0) return initialResult;

@@ -79,7 +79,7 @@ async function openPicture() {
 }
 
 it('crops into the card that asked, to the pixel, and leaves the source as it was', async () => {
-  const { transform, draft, canvas, corners, sourceNodeId, runs } = await openPicture();
+  const { transform, draft, canvas, corners, sourceNodeId, runs, services, sessionId } = await openPicture();
   const targetNodeId = await draft();
   await transform({ targetNodeId, crop: { left: 10, top: 5, width: 50, height: 20 } });
   expect(await corners(targetNodeId)).toEqual({ from: [10, 5], to: [59, 24] });
@@ -88,6 +88,12 @@ it('crops into the card that asked, to the pixel, and leaves the source as it wa
   expect(nodes).toHaveLength(2);
   expect(edges).toMatchObject([{ source: sourceNodeId, target: targetNodeId }]);
   expect(runs()).toEqual([{ status: 'completed', node_id: targetNodeId }]);
+
+  // Nobody was allowed to look at it, and the card says so.
+  const { badge, items } = nodes.find(({ id }) => id === targetNodeId)!.data;
+  expect(badge).toBe(services.workspaceCopy('artifact.badge.unverified'));
+  const { agentToolCallId = '' } = services.artifactVersionReads.get(items![0]!.id)!;
+  expect(services.agentToolCallReads.get(agentToolCallId)).toMatchObject({ sessionId, status: 'completed' });
 });
 
 it.each<[name: string, changes: Partial<ImageTransform>, corners: { from: number[]; to: number[] }]>([

@@ -1,10 +1,10 @@
-import { sleepUntilAborted } from './sleep-until-aborted.js';
+import { abortableDelay } from './abortable-delay.js';
 
 export interface OutageOptions {
   /** Judges what the work has given, or failed with: may another try bring more? */
   isOutage(outcome: unknown): boolean;
   signal?: AbortSignal | undefined;
-  pause?: typeof sleepUntilAborted | undefined;
+  pause?: typeof abortableDelay | undefined;
 }
 
 /** Five minutes in all: a changed network, a laptop that wakes up, a service that is started anew. */
@@ -13,7 +13,7 @@ const pausesMs = [2_000, 5_000, 10_000, 20_000, ...Array.from({ length: 9 }, () 
 /** For work that can be repeated without harm. What its last try brings counts in any case. */
 export async function outlastOutage<T>(
   work: () => Promise<T>,
-  { isOutage, signal, pause = sleepUntilAborted }: OutageOptions,
+  { isOutage, signal, pause = abortableDelay }: OutageOptions,
 ): Promise<T> {
   for (const pauseMs of pausesMs) {
     try {

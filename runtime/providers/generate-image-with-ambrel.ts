@@ -3,7 +3,7 @@ import { isRecord } from '../../shared/values/is-record.js';
 import { recordsOf } from '../../shared/values/records-of.js';
 import { ambrelOpenApiRoot } from '../infrastructure/network/ambrel-market-routing.js';
 import type { FetchFunction } from '../infrastructure/network/network-functions.js';
-import { sleepUntilAborted } from '../kernel/sleep-until-aborted.js';
+import { abortableDelay } from '../kernel/abortable-delay.js';
 import type { AmbrelGenerationBusinessInput } from './parse-ambrel-provider-execution-input.js';
 
 export interface AmbrelGenerationRequest {
@@ -81,7 +81,7 @@ export async function waitForImageGenerationWithAmbrel(
 ): Promise<{ executionId: string; urls: string[] }> {
   const { executionId, signal, onProgress, maxAttempts = 160, pollDelayMs = usualDelayMs } = options;
   for (let attempt = 0; attempt < maxAttempts; attempt += 1) {
-    await sleepUntilAborted(pollDelayMs(attempt), signal);
+    await abortableDelay(pollDelayMs(attempt), signal);
     const { status, succeeded, urls, error } = await queryImageGenerationWithAmbrel(options);
     onProgress?.(Math.min(92, 42 + 3 * attempt), `Ambrel generation in progress · ${status}`);
     if (error) throw new Error(error);

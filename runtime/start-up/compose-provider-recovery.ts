@@ -28,7 +28,7 @@ export function composeProviderRecovery(
     approvals: services.agentApprovalGates,
     verification: services.artifactVerification,
     verifications: services.artifactVerifications,
-    objectManifests: services.artifactObjectManifests,
+    artifactManifests: services.artifactObjectManifests,
     versions: services.artifactVersionReads,
     deliveries: services.piArtifactCollectionDelivery,
     timeline: services.conversationTimeline,

@@ -47,7 +47,7 @@ export function wireAssets(
     VevaviFileServices,
 ): AssetServices {
   const { database, now, services } = context;
-  const { assetFabric, artifactVerifications, artifactVersionWrites: versionWrites, assetLabel } = built;
+  const { assetFabric, artifactVerifications, artifactVersionWrites: versionWrites, safeAssetLabel } = built;
   const host = createVevaviHost(context);
   const assetIngest = new ArtifactAssetIngestService(assetFabric);
   const repository = new SQLiteProjectArtifactDeliveryRepository({ database, now });
@@ -55,7 +55,7 @@ export function wireAssets(
     repository,
     projectWorkspaces: built.projectWorkspaceQueries,
     assetFabric,
-    assetLabel,
+    safeAssetLabel,
     conversationCopy: built.conversationCopy,
     host,
   });
@@ -68,7 +68,7 @@ export function wireAssets(
       repository: new SQLiteRuntimeAssetAccessRepository(database, vevaviItems),
       assetFabric,
       resolveVevaviId: (id) => services.vevaviDocumentIdentity.resolveVevaviId(id),
-      assetLabel,
+      safeAssetLabel,
       justSeenFiles: built.justSeenFiles,
     }),
     artifactAssetIngest: assetIngest,
@@ -84,11 +84,11 @@ export function wireAssets(
     materialLibrary: new MaterialLibraryService({
       assetFabric,
       managedAssetImports: built.managedAssetImports,
-      assetLabel,
+      safeAssetLabel,
     }),
     materialProjections: new MaterialProjectionService({
       assetFabric,
-      assetLabel,
+      safeAssetLabel,
       createId: context.createId,
       unitOfWork: built.unitOfWork,
       documents: built.vevaviDocuments,

@@ -28,7 +28,7 @@ export interface StoreFoundation {
   /** These three read the locale at each call, so a change reaches the next stored text. */
   workspaceCopy: WorkspaceCopy;
   conversationCopy: ConversationCopy;
-  assetLabel: AssetLabel;
+  safeAssetLabel: AssetLabel;
 }
 
 export interface StoreServices

@@ -48,9 +48,9 @@ it('migrates and repairs a database that it opens itself, and closes it', () => 
 
 it('stores texts in the language of the moment, and in Chinese while none is set', () => {
   const { services } = workspaceFolder().open();
-  expect(services.assetLabel('  ')).toBe('已验证素材');
+  expect(services.safeAssetLabel('  ')).toBe('已验证素材');
   services.setAppLocale('en-US');
-  expect(services.assetLabel('  ')).toBe('Verified asset');
+  expect(services.safeAssetLabel('  ')).toBe('Verified asset');
   services.setAppLocale('fr-FR');
   expect(services.getAppLocale()).toBe('zh-CN');
 });

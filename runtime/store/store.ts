@@ -121,7 +121,7 @@ function createFoundation(database: SQLiteConnection, options: WorkspaceStoreOpt
     setAppLocale: (locale) => workspaceCatalog.setMetadata('app_locale', locale),
     workspaceCopy,
     conversationCopy: (key, values) => persistedConversationCopy(getAppLocale(), key, values),
-    assetLabel: (value) => safeAssetVevaviLabel(value, workspaceCopy('asset.verifiedAssetTitle')),
+    safeAssetLabel: (value) => safeAssetVevaviLabel(value, workspaceCopy('asset.verifiedAssetTitle')),
   };
 }
 

@@ -58,7 +58,7 @@ export function createAmbrelCliExecuteAdapter(copy: ConversationCopy = defaultPe
     }),
     plan({ sessionId, vevaviId, input }) {
       if (!vevaviId?.trim()) throw new Error('ambrel_cli is missing Vevavi identity');
-      return planCharge(sessionId, vevaviId, normalizeAmbrelCliExecuteInput(input));
+      return effectManifest(sessionId, vevaviId, normalizeAmbrelCliExecuteInput(input));
     },
     async invoke(invocation, control) {
       invocation.signal.throwIfAborted();
@@ -69,7 +69,7 @@ export function createAmbrelCliExecuteAdapter(copy: ConversationCopy = defaultPe
   };
 }
 
-function planCharge(sessionId: string, vevaviId: string, input: AmbrelCliExecuteInput): ToolManifest {
+function effectManifest(sessionId: string, vevaviId: string, input: AmbrelCliExecuteInput): ToolManifest {
   const route = ambrelCliModelRoute(input.args);
   const handles = input.assetVersionIds.map((versionId) => assetVersionHandle(sessionId, versionId)).sort();
   const resourceKeys = [

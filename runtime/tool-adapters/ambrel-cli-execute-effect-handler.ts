@@ -89,7 +89,7 @@ class PaidCall {
   readonly #owner: string;
   readonly #leaseMs: number;
   /** `status <id>` fetches what was ordered before. */
-  readonly #wantedExecutionId: string | undefined;
+  readonly #explicitStatusExecutionId: string | undefined;
 
   constructor(options: AmbrelCliExecuteOptions, execution: ToolEffectExecution) {
     const { effect, request, inputHash, durableTaskId, itemId, sessionId, receiptId } = execution;
@@ -113,7 +113,7 @@ class PaidCall {
     this.#agentToolCallId = identity.agentToolCallId;
     this.#owner = `ambrel-capability:${receiptId}`;
     this.#leaseMs = Math.min(dayMs, input.timeoutMs + leaseReserveMs);
-    this.#wantedExecutionId = input.args[0] === 'status' ? input.args[1] : undefined;
+    this.#explicitStatusExecutionId = input.args[0] === 'status' ? input.args[1] : undefined;
   }
 
   async execute(): Promise<ToolOutcome> {
@@ -156,7 +156,8 @@ class PaidCall {
 
   /** Keeps the agent from failing in the same way for ever. Who generates at a card has just decided to try again. */
   #refuseBlockedRoute(toolCallId: string): void {
-    if (this.#wantedExecutionId || isPageCommandCall({ toolCallId, capability: AMBREL_CLI_EXECUTE_CAPABILITY })) return;
+    if (this.#explicitStatusExecutionId || isPageCommandCall({ toolCallId, capability: AMBREL_CLI_EXECUTE_CAPABILITY }))
+      return;
     const { targetNodeId, args } = this.#input;
     const gate = this.#options.observations.resolveRetryGate(this.#execution.sessionId, targetNodeId);
     const route = ambrelCliModelRoute(args);
@@ -168,11 +169,11 @@ class PaidCall {
 
   /** The order that the user asks for by its id: a delivered one, or at least one that says what was ordered. */
   #findOrdered(): ProviderExecution | undefined {
-    if (!this.#wantedExecutionId) return undefined;
+    if (!this.#explicitStatusExecutionId) return undefined;
     const known = this.#options.executions.listByExternalExecution(
       this.#execution.sessionId,
       AMBREL_CLI_EXECUTE_CAPABILITY,
-      this.#wantedExecutionId,
+      this.#explicitStatusExecutionId,
     );
     return (
       known.find(({ phase }) => phase === 'committed') ??
@@ -203,7 +204,7 @@ class PaidCall {
 
   #refuseEnded({ id, phase, errorMessage }: ProviderExecution): void {
     const isEnded = phase === 'submission_unknown' || phase === 'failed' || phase === 'cancelled';
-    if (!isEnded && !(phase === 'needs_attention' && !this.#wantedExecutionId)) return;
+    if (!isEnded && !(phase === 'needs_attention' && !this.#explicitStatusExecutionId)) return;
     throw new Error(errorMessage ?? `Provider execution ${id} entered phase ${phase}`);
   }
 
@@ -248,7 +249,7 @@ class PaidCall {
         if (!externalExecutionId) throw new Error('Provider execution is missing its remote executionId');
         return await this.#query(leased, externalExecutionId, Math.min(this.#input.timeoutMs, queryTimeoutMs));
       }
-      if (this.#wantedExecutionId) this.#recordKnown(recordId, this.#wantedExecutionId);
+      if (this.#explicitStatusExecutionId) this.#recordKnown(recordId, this.#explicitStatusExecutionId);
       else executions.beginSubmission(recordId, owner);
       const { args, cwdId, timeoutMs } = this.#input;
       const onOrdered = (executionId: string) => this.#noteOrder(leased, executionId);

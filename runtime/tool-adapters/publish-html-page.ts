@@ -16,7 +16,7 @@ export type HtmlPublicationServices = Services<
   | 'artifactEffects'
   | 'artifactVerifications'
   | 'assetFabric'
-  | 'assetLabel'
+  | 'safeAssetLabel'
   | 'conversationCopy'
   | 'projectArtifactDeliveryService'
   | 'unitOfWork'
@@ -43,7 +43,7 @@ export async function publishHtmlPage(services: HtmlPublicationServices, page: H
 }
 
 function ingestPage(services: HtmlPublicationServices, page: HtmlPage) {
-  const { artifactVerifications, assetFabric, assetLabel, conversationCopy } = services;
+  const { artifactVerifications, assetFabric, safeAssetLabel, conversationCopy } = services;
   const { execution, input, artifact, agentToolCallId, verification } = page;
   const { sessionId, effectId } = execution;
   // Others may have changed the file since the browser has shown it.
@@ -52,7 +52,7 @@ function ingestPage(services: HtmlPublicationServices, page: HtmlPage) {
     .assertDeliveryPassed({ sessionId, agentToolCallId, items: [artifact], gate: verification })
     .get(artifact.id)!;
 
-  const name = assetLabel(artifact.name);
+  const name = safeAssetLabel(artifact.name);
   const { size, contentHash, localPath, embeddedAssetCount } = artifact;
   const { assetId, versionId } = assetFabric.ingestAsset(sessionId, {
     ingestKey: `tool-publish:${effectId}`,

@@ -20,7 +20,7 @@ export type ImagePublicationServices = Services<
   | 'artifactEffects'
   | 'artifactVerifications'
   | 'assetFabric'
-  | 'assetLabel'
+  | 'safeAssetLabel'
   | 'conversationCopy'
   | 'piArtifactCollectionDelivery'
   | 'vevaviDocuments'
@@ -48,7 +48,7 @@ export async function publishTransformedImage(
   services: ImagePublicationServices,
   transformed: TransformedImage,
 ): Promise<ToolOutcome> {
-  const { execution, input, artifact: image, agentRunId, verification } = transformed;
+  const { execution, input, artifact: image, agentRunId, agentToolCallId, verification } = transformed;
   assertAsOrdered(input, image);
   let outcome: ToolOutcome | undefined;
   const description = services.workspaceCopy('asset.imageTransformDescription');
@@ -56,7 +56,7 @@ export async function publishTransformedImage(
   await services.piArtifactCollectionDelivery.deliver(
     execution.sessionId,
     {
-      title: services.assetLabel(image.name),
+      title: services.safeAssetLabel(image.name),
       description,
       prompt: description,
       items: [image],
@@ -64,6 +64,7 @@ export async function publishTransformedImage(
       provider: IMAGE_TRANSFORM_ADAPTER_ID,
       parameters: input,
       agentRunId,
+      origin: { agentToolCallId },
       leavesOutLostSources: true,
       ...(piece && {
         choosePlace: () => services.vevaviNodePlacement.nextForPiece(execution.sessionId, piece),
@@ -140,7 +141,7 @@ function placeOnCanvas(
 
 /** Runs in the change that puts the image on the canvas. */
 function settle(
-  { artifactEffects, assetFabric, assetLabel, conversationCopy }: ImagePublicationServices,
+  { artifactEffects, assetFabric, safeAssetLabel, conversationCopy }: ImagePublicationServices,
   made: TransformedImage,
   { nodeId, item }: { nodeId: string; item: ArtifactItem },
 ): ToolOutcome {
@@ -157,7 +158,7 @@ function settle(
     result: normalizeImageTransformOutput({
       schema: 'ambrel.image.transform.publish.v1',
       assetRef: { assetId, versionId, shape: 'file' },
-      name: assetLabel(item.name),
+      name: safeAssetLabel(item.name),
       kind: 'image',
       size,
       width,

@@ -12,7 +12,7 @@ export interface ArtifactVersionRestoreDependencies {
   host: Pick<VevaviHost, 'getVevaviId' | 'vevaviWorkspace'>;
 }
 
-export interface RestoredArtifactVersion {
+export interface ArtifactVersionRestoreResult {
   /** False when a card showed the version already. */
   created: boolean;
   nodeId: string;
@@ -26,7 +26,11 @@ export class ArtifactVersionRestoreService {
     this.#deps = deps;
   }
 
-  async restoreFamilyVersion(sessionId: string, familyId: string, version: number): Promise<RestoredArtifactVersion> {
+  async restoreFamilyVersion(
+    sessionId: string,
+    familyId: string,
+    version: number,
+  ): Promise<ArtifactVersionRestoreResult> {
     const { library, documents, host } = this.#deps;
     const entry = library
       .listVersionsByFamilyId(sessionId, familyId)

@@ -10,7 +10,7 @@ import { ReplicaUnavailableError } from '../assets/replica-unavailable-error.js'
 export interface MaterialLibraryDependencies {
   assetFabric: AssetFabricGateway;
   managedAssetImports: Pick<ManagedAssetImportService, 'copy'>;
-  assetLabel: AssetLabel;
+  safeAssetLabel: AssetLabel;
 }
 
 /** Where the files of the user's collection of media are. */
@@ -23,7 +23,7 @@ export class MaterialLibraryService {
 
   /** The file of a version, with the size and digest that its bytes must have. Whoever reads it checks them on the way. */
   resolveAccess(sessionId: string, versionId: string): AssetAccessDescriptor {
-    const { assetFabric, assetLabel } = this.#deps;
+    const { assetFabric, safeAssetLabel } = this.#deps;
     const { shape, name, mediaKind, totalBytes } = assetFabric.getVersion(sessionId, versionId);
     if (shape !== 'file') throw new Error('Asset preview currently supports only single-file versions');
     const replica = findReadableReplica(assetFabric, sessionId, versionId);
@@ -39,7 +39,7 @@ export class MaterialLibraryService {
       replicaId,
       connectorId,
       runtimeLocator,
-      name: assetLabel(name),
+      name: safeAssetLabel(name),
       kind: mediaKind,
       totalBytes: size,
       contentHash: isSha256(contentDigest) ? contentDigest : inspectRuntimeAssetFile(runtimeLocator).contentHash,

@@ -24,7 +24,7 @@ export interface MaterialProjectionDependencies {
     AssetFabricGateway,
     'requireMaterialLibraryVersionForProjection' | 'markVersionUsed' | 'addSessionReference'
   >;
-  assetLabel: AssetLabel;
+  safeAssetLabel: AssetLabel;
   createId: () => string;
   unitOfWork: UnitOfWork;
   documents: Pick<VevaviDocumentRepository, 'listActiveDocumentNodes'>;
@@ -34,7 +34,7 @@ export interface MaterialProjectionDependencies {
   host: Pick<VevaviHost, 'getVevaviId' | 'getProjectWorkspace'>;
 }
 
-export interface MaterialProjection {
+export interface MaterialProjectionResult {
   /** False when a card showed the version already. */
   created: boolean;
   nodeId: string;
@@ -64,7 +64,7 @@ export class MaterialProjectionService {
     this.#deps = deps;
   }
 
-  async projectVersion(sessionId: string, versionId: string, position?: Point): Promise<MaterialProjection> {
+  async projectVersion(sessionId: string, versionId: string, position?: Point): Promise<MaterialProjectionResult> {
     const [projection] = await this.projectVersions(sessionId, [versionId], position);
     return projection!;
   }
@@ -74,7 +74,7 @@ export class MaterialProjectionService {
     sessionId: string,
     versionIds: readonly string[],
     position?: Point,
-  ): Promise<MaterialProjection[]> {
+  ): Promise<MaterialProjectionResult[]> {
     const isValid = versionIds.length > 0 && versionIds.length <= mostAtOnce;
     if (!isValid || new Set(versionIds).size !== versionIds.length) {
       throw new Error('Asset library bulk projection versions are invalid');
@@ -120,10 +120,10 @@ export class MaterialProjectionService {
   }
 
   /** A version that a card shows already stays where it is. */
-  place(sessionId: string, placements: readonly MaterialPlacement[]): MaterialProjection[] {
+  place(sessionId: string, placements: readonly MaterialPlacement[]): MaterialProjectionResult[] {
     const { assetFabric, unitOfWork } = this.#deps;
     return unitOfWork.run(() => {
-      const shown = new Map<string, MaterialProjection>();
+      const shown = new Map<string, MaterialProjectionResult>();
       for (const { versionId } of placements) {
         this.#requireUsable(sessionId, versionId);
         const card = this.#findCard(sessionId, versionId);
@@ -144,7 +144,7 @@ export class MaterialProjectionService {
   }
 
   /** Adds the cards in one change of the canvas, whatever its other cards show. */
-  addCards(sessionId: string, placements: readonly MaterialPlacement[]): MaterialProjection[] {
+  addCards(sessionId: string, placements: readonly MaterialPlacement[]): MaterialProjectionResult[] {
     if (placements.length === 0) return [];
     const { assetFabric, unitOfWork, creations, createId } = this.#deps;
     return unitOfWork.run(() => {
@@ -206,7 +206,7 @@ export class MaterialProjectionService {
   ): ArtifactItem {
     return {
       id,
-      name: this.#deps.assetLabel(name),
+      name: this.#deps.safeAssetLabel(name),
       kind: mediaKind,
       assetRef: { assetId, versionId, shape },
       size: totalBytes,

@@ -314,12 +314,13 @@ export class PiArtifactCollectionDeliveryService {
   ): VevaviNodeData {
     const { draft: _filled, ...kept } = target;
     const ownTitle = items.length > 1 ? item.name : title.trim() || item.name;
+    const { verificationStatus: status } = item;
     return {
       ...kept,
       eyebrow: 'NODE FILE',
       title: (!replaceTargetTitle && target.title) || ownTitle,
       description,
-      badge: this.#deps.host.copy('asset.badge.savedLocal'),
+      badge: this.#deps.host.copy(status ? `artifact.badge.${status}` : 'asset.badge.savedLocal'),
       items: [item],
       contentKind: item.kind,
       agentRunId,

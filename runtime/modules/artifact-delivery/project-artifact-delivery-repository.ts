@@ -41,7 +41,7 @@ export interface ProjectArtifactDeliveryRepository {
   listCompletedProjectFiles(sessionId: string, versionIds: readonly string[]): DeliveredProjectFile[];
   /** Finds those of the versions that a card of the session's project holds in its own file. */
   listCardFiles(sessionId: string, versionIds: readonly string[]): DeliveredProjectFile[];
-  findDelivery(key: ProjectDeliveryKey): ProjectDeliveryIdentity | undefined;
+  getDeliveryIdentity(key: ProjectDeliveryKey): ProjectDeliveryIdentity | undefined;
   /** Leaves a delivery alone that is completed. */
   upsertPendingDelivery(key: ProjectDeliveryKey, identity: ProjectDeliveryIdentity): void;
   markDeliveryCompleted(key: ProjectDeliveryKey, relativePath: string): void;

@@ -15,7 +15,6 @@ import type { AssetFabricGateway } from '../asset-fabric/asset-fabric.js';
 import type { ProjectFileCandidateInput } from '../assets/artifact-version.js';
 import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
 import type { ProjectWorkspace } from '../workspace/project-workspace.js';
-import { findProvenReplica } from './find-proven-replica.js';
 import type {
   DeliveredProjectFile,
   ProjectArtifactDeliveryRepository,
@@ -28,6 +27,7 @@ import {
   isImmutableFileItem,
   type ProjectDeliveryRole,
 } from './project-file-delivery.js';
+import { resolveInspectableReplica } from './resolve-inspectable-replica.js';
 
 export interface ProjectArtifactDeliveryDependencies {
   repository: ProjectArtifactDeliveryRepository;
@@ -36,7 +36,7 @@ export interface ProjectArtifactDeliveryDependencies {
     AssetFabricGateway,
     'getVersion' | 'listAvailableReplicas' | 'markReplicaOffline' | 'recordAvailableFileReplica'
   >;
-  assetLabel: AssetLabel;
+  safeAssetLabel: AssetLabel;
   conversationCopy: ConversationCopy;
   host: Pick<VevaviHost, 'addSystemEvent'>;
 }
@@ -66,7 +66,7 @@ export class ProjectArtifactDeliveryService {
     const mediaKind = kind ?? vevaviFileKind(localPath);
     return {
       id: randomUUID(),
-      name: this.#deps.assetLabel(name?.trim() || posix.basename(normalizeProjectFilePath(path))),
+      name: this.#deps.safeAssetLabel(name?.trim() || posix.basename(normalizeProjectFilePath(path))),
       kind: mediaKind,
       localPath,
       ...(mediaKind === 'image' && readPictureSize(localPath)),
@@ -130,14 +130,14 @@ export class ProjectArtifactDeliveryService {
     const { repository, projectWorkspaces, assetFabric } = this.#deps;
     const detail = assetFabric.getVersion(sessionId, versionId);
     if (detail.shape !== 'file') return undefined;
-    const replica = await findProvenReplica(assetFabric, sessionId, detail);
+    const replica = await resolveInspectableReplica(assetFabric, sessionId, detail);
     const { id: projectId, folder } = projectWorkspaces.get(sessionId);
     if (!folder) return undefined;
     const { assetId, name, mediaKind: kind } = detail;
     const item = { id: versionId, name, kind, assetRef: { assetId, versionId, shape: 'file' as const }, ...replica };
     const key = { versionId, projectId, folderId: folder.id };
     // What was once delivered as a result is no source, whoever asks for it later.
-    const knownRole = repository.findDelivery(key)?.role ?? role;
+    const knownRole = repository.getDeliveryIdentity(key)?.role ?? role;
     this.#prepare(key, item, knownRole);
     const ownPath = visiblePath(folder.path, replica.localPath);
     const isOfCard = repository
@@ -179,7 +179,7 @@ export class ProjectArtifactDeliveryService {
       try {
         completed.push(await this.#deliver(sessionId, item, role));
       } catch (error) {
-        failures.push(`${this.#deps.assetLabel(item.name)}: ${failureText(error)}`);
+        failures.push(`${this.#deps.safeAssetLabel(item.name)}: ${failureText(error)}`);
       }
     }
     if (failures.length === 0) return completed;
@@ -233,11 +233,11 @@ export class ProjectArtifactDeliveryService {
     { name, contentHash, size: totalBytes }: ImmutableFileItem,
     role: ProjectDeliveryRole,
   ): void {
-    const { repository, assetLabel } = this.#deps;
-    const known = repository.findDelivery(key);
+    const { repository, safeAssetLabel } = this.#deps;
+    const known = repository.getDeliveryIdentity(key);
     const isSame =
       !known || (known.role === role && known.contentHash === contentHash && known.totalBytes === totalBytes);
-    if (!isSame) throw new Error(`Project Artifact delivery identity conflicts: ${assetLabel(name)}`);
+    if (!isSame) throw new Error(`Project Artifact delivery identity conflicts: ${safeAssetLabel(name)}`);
     repository.upsertPendingDelivery(key, { role, contentHash, totalBytes });
   }
 

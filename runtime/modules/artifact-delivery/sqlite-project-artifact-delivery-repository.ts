@@ -54,7 +54,7 @@ export class SQLiteProjectArtifactDeliveryRepository implements ProjectArtifactD
     ).all(sessionId, JSON.stringify(versionIds));
   }
 
-  findDelivery(key: ProjectDeliveryKey): ProjectDeliveryIdentity | undefined {
+  getDeliveryIdentity(key: ProjectDeliveryKey): ProjectDeliveryIdentity | undefined {
     return this.#database
       .prepare<[ProjectDeliveryKey], ProjectDeliveryIdentity>(
         `SELECT role, content_hash AS contentHash, total_bytes AS totalBytes

@@ -27,7 +27,7 @@ export interface StagedFile {
  * Gives a staged file its name in the store. That is a second name for the same bytes, so it costs nothing whatever their
  * number, and unlike a rename it never replaces what stands there.
  */
-export async function publishFile(
+export async function finalizeFile(
   artifactRoot: string,
   { stagingPath, relativeKey, size, sha256 }: StagedFile,
 ): Promise<{ absolutePath: string; reused: boolean }> {
@@ -51,7 +51,7 @@ export async function publishFile(
 }
 
 /** Beside the files, so that whoever asks for the same execution again finds them. Gives the key. */
-export async function publishManifest(
+export async function persistManifest(
   artifactRoot: string,
   stagingFolder: string,
   manifest: ArtifactManifest,
@@ -60,12 +60,12 @@ export async function publishManifest(
   const text = `${JSON.stringify(normalizeArtifactReachabilityManifest(manifest), null, 2)}\n`;
   const identity = await writeDurableFile(stagingPath, [Buffer.from(text)], { maxBytes: maxManifestBytes });
   const relativeKey = artifactManifestKey(manifest.executionKey);
-  await publishFile(artifactRoot, { stagingPath, relativeKey, ...identity });
+  await finalizeFile(artifactRoot, { stagingPath, relativeKey, ...identity });
   return relativeKey;
 }
 
 /** Nothing when the execution has published none. */
-export async function readPublishedManifest(
+export async function readPersistedManifest(
   artifactRoot: string,
   executionKey: string,
 ): Promise<ArtifactManifest | undefined> {
@@ -95,7 +95,7 @@ export async function deletePublishedFiles(artifactRoot: string, unchecked: Arti
     }
     await deleteFile(path);
   }
-  const stored = await readPublishedManifest(artifactRoot, manifest.executionKey);
+  const stored = await readPersistedManifest(artifactRoot, manifest.executionKey);
   if (!stored) return;
   if (JSON.stringify(stored) !== JSON.stringify(manifest)) {
     throw new ArtifactWriterError('Artifact quarantine filesystem manifest identity does not match');

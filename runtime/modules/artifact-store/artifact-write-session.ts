@@ -9,7 +9,7 @@ import {
   type ArtifactManifestItem,
   type ArtifactManifestLifecycle,
 } from './artifact-manifest.js';
-import { publishFile, publishManifest } from './artifact-publication.js';
+import { finalizeFile, persistManifest } from './artifact-publication.js';
 import { ArtifactLimitError, ArtifactWriterError } from './artifact-writer-error.js';
 import { openDownload } from './download-artifact.js';
 import { writeDurableFile } from './durable-file.js';
@@ -200,9 +200,9 @@ export class ArtifactWriteSession {
     const files: ArtifactExecutionResult<unknown>['files'] = [];
     for (const [index, item] of manifest.items.entries()) {
       this.signal.throwIfAborted();
-      files.push({ ...item, ...(await publishFile(artifactRoot, staged[index]!)) });
+      files.push({ ...item, ...(await finalizeFile(artifactRoot, staged[index]!)) });
     }
-    const manifestKey = await publishManifest(artifactRoot, stagingFolder, manifest);
+    const manifestKey = await persistManifest(artifactRoot, stagingFolder, manifest);
     await manifestLifecycle?.markPublished(manifest);
     return { manifest, manifestKey, files };
   }

@@ -3,7 +3,7 @@ import { join, resolve } from 'node:path';
 import type { FetchFunction } from '../../infrastructure/network/network-functions.js';
 import { stableExecutionKey } from './artifact-keys.js';
 import type { ArtifactManifest, ArtifactManifestLifecycle } from './artifact-manifest.js';
-import { deleteManifest, deletePublishedFiles, readPublishedManifest } from './artifact-publication.js';
+import { deleteManifest, deletePublishedFiles, readPersistedManifest } from './artifact-publication.js';
 import {
   type ArtifactExecutionOptions,
   type ArtifactExecutionResult,
@@ -65,7 +65,7 @@ export class ArtifactWriter {
 
   /** What an earlier run of the execution has published, if it has. */
   async readPersistedManifest(executionId: string): Promise<ArtifactManifest | undefined> {
-    return readPublishedManifest(this.#options.artifactRoot, stableExecutionKey(executionId));
+    return readPersistedManifest(this.#options.artifactRoot, stableExecutionKey(executionId));
   }
 
   /** Lets the execution run again although it has published before. Its files stay, and are used again if they are equal. */

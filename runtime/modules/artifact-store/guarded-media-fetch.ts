@@ -22,7 +22,7 @@ export function guardedMediaFetch({ fetch, resolveHost }: MediaNetwork, kind: Ge
     for (let redirects = 0; ; redirects++) {
       await assertSafeArtifactUrl(url, resolveHost);
       const response = await fetch(url.href, { ...options, redirect: 'manual' });
-      if (![301, 302, 303, 307, 308].includes(response.status)) return withProvenType(response, kind);
+      if (![301, 302, 303, 307, 308].includes(response.status)) return validateMediaResponse(response, kind);
       await response.body?.cancel().catch(() => {});
       const location = response.headers.get('location');
       if (!location) throw new Error('Ambrel Artifact redirect is missing a target URL');
@@ -53,7 +53,7 @@ export async function assertSafeArtifactUrl(url: URL, resolveHost: ResolveHost):
 }
 
 /** The type that the content has, in place of the one that the server names. */
-async function withProvenType(response: Response, kind: GeneratedMediaKind): Promise<Response> {
+async function validateMediaResponse(response: Response, kind: GeneratedMediaKind): Promise<Response> {
   const { ok, body, status, statusText } = response;
   if (!ok || !body) return response;
   const reader = body.getReader();

@@ -73,18 +73,18 @@ async function makeFolder(folder: string, executionKey: string): Promise<void> {
     if ((await stateOf(folder, executionKey, Date.now())) !== 'removed') {
       throw new ArtifactWriterError('Artifact staging already exists; run startup reconciliation first', { cause });
     }
-    await removeFolder(folder);
+    await cleanupStaging(folder);
     await mkdir(folder, { mode: 0o700 });
   }
 }
 
 /** Never fails: what cannot be removed now is removed by a reconciliation, and harms nobody until then. */
 export async function closeStagingFolder(folder: string): Promise<void> {
-  await removeFolder(folder).catch(() => {});
+  await cleanupStaging(folder).catch(() => {});
   activeFolders.delete(folder);
 }
 
-async function removeFolder(folder: string): Promise<void> {
+async function cleanupStaging(folder: string): Promise<void> {
   await rm(folder, { recursive: true, force: true, maxRetries: 4, retryDelay: 25 });
 }
 
@@ -119,7 +119,7 @@ async function currentState(folder: string, name: string, oldestMs: number): Pro
 }
 
 async function clearAway(folder: string): Promise<void> {
-  const removal = removeFolder(folder);
+  const removal = cleanupStaging(folder);
   removals.set(folder, removal);
   try {
     await removal;

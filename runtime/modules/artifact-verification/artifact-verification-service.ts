@@ -9,7 +9,7 @@ import {
   type ArtifactVerificationRequirement,
   type ExternalMultimodalApproval,
   type HtmlArtifactRenderer,
-  type ImageVerifier,
+  type MultimodalVerifier,
 } from './artifact-verification.js';
 import {
   type ArtifactVerificationLedger,
@@ -37,7 +37,7 @@ export interface ArtifactReviewers {
   /** Without it, no page can be published. */
   htmlRenderer?: HtmlArtifactRenderer;
   /** Without it, images are delivered as unverified. */
-  imageVerifier?: ImageVerifier;
+  multimodalVerifier?: MultimodalVerifier;
 }
 
 /**
@@ -92,7 +92,7 @@ export class ArtifactVerificationService {
     const bytes = readArtifact(item);
     if (record.status === 'pending') record = await this.#measure({ id, item, policy, bytes, signal });
     if (record.status !== 'verifier_pending') return record;
-    const { imageVerifier: verifier } = this.#reviewers;
+    const { multimodalVerifier: verifier } = this.#reviewers;
     return judgeImage(record, bytes, { ledger: this.#ledger, verifier, approval, signal });
   }
 

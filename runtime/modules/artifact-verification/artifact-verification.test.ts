@@ -246,8 +246,8 @@ describe('an image that a model may look at', () => {
 
   async function openJudgement(currentModel = () => approval.model) {
     const { services, authTokenClient } = await openTestGateway();
-    const imageVerifier = new TovinImageVerifier({ credentials: authTokenClient, currentModel });
-    const { item, verifyAs, ledger } = openVerification({ imageVerifier });
+    const multimodalVerifier = new TovinImageVerifier({ credentials: authTokenClient, currentModel });
+    const { item, verifyAs, ledger } = openVerification({ multimodalVerifier });
     const image = item('image', png, { width: 30, height: 20 });
     return {
       services,

@@ -73,7 +73,7 @@ export interface ImageAnswer extends ImageVerdict {
 }
 
 /** Asks a vision model outside of this machine. Each question costs the user something. */
-export interface ImageVerifier {
+export interface MultimodalVerifier {
   readonly provider: string;
   /** The one that it would ask now. */
   readonly model: string;

@@ -3,7 +3,11 @@ import {
   externalDataUsePolicyVersion,
   tovinGatewayDestination,
 } from '../../infrastructure/network/ambrel-market-routing.js';
-import type { ArtifactVerificationRecord, ExternalMultimodalApproval, ImageVerifier } from './artifact-verification.js';
+import type {
+  ArtifactVerificationRecord,
+  ExternalMultimodalApproval,
+  MultimodalVerifier,
+} from './artifact-verification.js';
 import type { ArtifactVerificationLedger } from './artifact-verification-ledger.js';
 import { createVisualInspectionPreview } from './visual-inspection-preview.js';
 
@@ -21,7 +25,7 @@ export async function judgeImage(
     signal,
   }: {
     ledger: ArtifactVerificationLedger;
-    verifier?: ImageVerifier;
+    verifier?: MultimodalVerifier;
     approval?: ExternalMultimodalApproval;
     signal?: AbortSignal;
   },

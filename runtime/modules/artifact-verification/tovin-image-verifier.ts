@@ -1,7 +1,7 @@
 import { requestGatewayChat } from '../../gateway/gateway-chat.js';
 import type { RuntimeAuthTokenClient } from '../../host-link/runtime-auth-token-client.js';
 import { canonicalizeProviderInput } from '../../kernel/canonicalize-provider-input.js';
-import type { ImageAnswer, ImageQuestion, ImageVerifier } from './artifact-verification.js';
+import type { ImageAnswer, ImageQuestion, MultimodalVerifier } from './artifact-verification.js';
 import { imageVerdictSchema, readImageVerdict } from './image-verdict.js';
 
 const instructions = [
@@ -19,7 +19,7 @@ const responseSchema = {
 };
 
 /** Shows pictures to the vision model of the gateway, with the account of whoever is signed in. */
-export class TovinImageVerifier implements ImageVerifier {
+export class TovinImageVerifier implements MultimodalVerifier {
   readonly provider = 'tovin';
   readonly #credentials: Pick<RuntimeAuthTokenClient, 'runWithCredential'>;
   readonly #currentModel: () => string;

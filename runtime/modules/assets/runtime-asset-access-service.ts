@@ -35,7 +35,7 @@ interface AccessDeps {
   repository: RuntimeAssetAccessRepository;
   assetFabric: ReplicaReads & Pick<AssetFabricGateway, 'getVersion' | 'resolveReplicasForRuntime'>;
   resolveVevaviId(sessionOrVevaviId: string): string;
-  assetLabel: AssetLabel;
+  safeAssetLabel: AssetLabel;
   justSeenFiles: Pick<JustSeenFiles, 'sizeOf'>;
 }
 
@@ -99,11 +99,19 @@ export class RuntimeAssetAccessService {
 
   /** Nobody needs to have verified an image before it is embedded or transformed: whoever reads it checks its digest. */
   resolveHtmlEmbedSource(sessionId: string, versionId: string): AssetAccessDescriptor {
-    return this.#exactImage(sessionId, versionId, 'HTML embed source lacks an exact immutable image replica');
+    return this.#exactReplicaDescriptor(
+      sessionId,
+      versionId,
+      'HTML embed source lacks an exact immutable image replica',
+    );
   }
 
   resolveImageTransformSource(sessionId: string, versionId: string): AssetAccessDescriptor {
-    return this.#exactImage(sessionId, versionId, 'image.transform source lacks an exact immutable Runtime replica');
+    return this.#exactReplicaDescriptor(
+      sessionId,
+      versionId,
+      'image.transform source lacks an exact immutable Runtime replica',
+    );
   }
 
   resolveLocalAssetForTool(sessionId: string, itemId: string): LocalAssetToolGrant {
@@ -157,7 +165,7 @@ export class RuntimeAssetAccessService {
     );
   }
 
-  #exactImage(sessionId: string, versionId: string, refusal: string): AssetAccessDescriptor {
+  #exactReplicaDescriptor(sessionId: string, versionId: string, refusal: string): AssetAccessDescriptor {
     const detail = this.#deps.assetFabric.getVersion(sessionId, versionId);
     if (detail.mediaKind !== 'image' || detail.integrityStatus === 'offline') throw new Error(refusal);
     const replica = findReadableReplica(this.#deps.assetFabric, sessionId, versionId);
@@ -168,7 +176,7 @@ export class RuntimeAssetAccessService {
       sessionId,
       itemId: versionId,
       ...replicaFields(replica),
-      name: this.#deps.assetLabel(detail.name),
+      name: this.#deps.safeAssetLabel(detail.name),
       kind: detail.mediaKind,
       // 0 stands for a size that nobody recorded.
       totalBytes: detail.totalBytes || regularFileSize(replica.runtimeLocator),

@@ -18,7 +18,7 @@ function openAccess() {
     assetFabric: artifacts.fabric,
     resolveVevaviId: (id) =>
       artifacts.database.prepare<[string], string>('SELECT vevavi_id FROM sessions WHERE id = ?').pluck().get(id)!,
-    assetLabel: (value) => value.toUpperCase(),
+    safeAssetLabel: (value) => value.toUpperCase(),
     justSeenFiles,
   });
   return { ...artifacts, access, justSeenFiles };

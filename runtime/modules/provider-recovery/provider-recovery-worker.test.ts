@@ -15,7 +15,7 @@ it('lets one pass end before the next, and goes on after one that fails', async 
     );
   const worker = await startProviderRecoveryWorker({
     artifactRoot: temporaryFolder(),
-    objectManifests: { claimQuarantine: () => [], completeQuarantine: () => {} },
+    artifactManifests: { claimQuarantine: () => [], completeQuarantine: () => {} },
     reconcileProviderExecutions,
     intervalMs: 5,
   });

@@ -3,7 +3,7 @@ import { ArtifactWriter } from '../artifact-store/artifact-writer.js';
 
 export interface ProviderRecoveryWorkerDependencies {
   artifactRoot: string;
-  objectManifests: Pick<ArtifactObjectManifestService, 'claimQuarantine' | 'completeQuarantine'>;
+  artifactManifests: Pick<ArtifactObjectManifestService, 'claimQuarantine' | 'completeQuarantine'>;
   /** Brings home what was paid for. */
   reconcileProviderExecutions(): Promise<void>;
   intervalMs?: number;
@@ -19,7 +19,7 @@ const stagingAgeMs = 60_000;
  */
 export async function startProviderRecoveryWorker({
   artifactRoot,
-  objectManifests,
+  artifactManifests,
   reconcileProviderExecutions,
   intervalMs = 15_000,
 }: ProviderRecoveryWorkerDependencies): Promise<{ stop(): void }> {
@@ -28,10 +28,10 @@ export async function startProviderRecoveryWorker({
   async function pass(maxAgeMs: number): Promise<void> {
     await writer.reconcileStaging({ maxAgeMs }).catch(warn);
     await reconcileProviderExecutions();
-    for (const abandoned of objectManifests.claimQuarantine()) {
+    for (const abandoned of artifactManifests.claimQuarantine()) {
       try {
         await writer.quarantineManifest(abandoned.manifest);
-        objectManifests.completeQuarantine(abandoned);
+        artifactManifests.completeQuarantine(abandoned);
       } catch (error) {
         warn(error);
       }

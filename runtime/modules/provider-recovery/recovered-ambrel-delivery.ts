@@ -27,7 +27,7 @@ export interface RecoveredDeliveryParts extends ProviderRecoveryServices {
   verifierModel(): string;
   verification: Pick<ArtifactVerificationService, 'verifyArtifacts'>;
   verifications: Pick<ArtifactVerificationLedger, 'assertDeliveryReady'>;
-  objectManifests: Pick<ArtifactObjectManifestService, 'commit'>;
+  artifactManifests: Pick<ArtifactObjectManifestService, 'commit'>;
   versions: Pick<ArtifactVersionReadRepository, 'get'>;
   deliveries: Pick<PiArtifactCollectionDeliveryService, 'deliver'>;
   timeline: Pick<ConversationTimelineService, 'addMessage'>;
@@ -186,7 +186,7 @@ async function putOnVevavi(parts: RecoveredDeliveryParts, delivery: Delivery): P
     ({ nodeIds }) => {
       parts.verifications.assertDeliveryReady({ ...owner, gate });
       const consumer = { consumerKind: 'artifact_delivery', consumerId: agentToolCallId } as const;
-      parts.objectManifests.commit(`${sessionId}:${id}`, { ...owner, ...consumer });
+      parts.artifactManifests.commit(`${sessionId}:${id}`, { ...owner, ...consumer });
       const output = {
         executionId,
         artifactCount: items.length,

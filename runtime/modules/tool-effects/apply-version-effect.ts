@@ -11,7 +11,7 @@ import {
 import type { DurableTaskAtomicEffectService } from '../../tool-runtime/durable-task-atomic-effect-service.js';
 import type { ExpectedEffectBinding } from '../../tool-runtime/tool-effect-guard-service.js';
 import type { ToolEffectExecution, ToolOutcome } from '../../tool-runtime/tool-effects.js';
-import { findProvenReplica } from '../artifact-delivery/find-proven-replica.js';
+import { resolveInspectableReplica } from '../artifact-delivery/resolve-inspectable-replica.js';
 import type { AssetFabricGateway } from '../asset-fabric/asset-fabric.js';
 import type { NewAssetToolEffect, SQLiteAssetToolEffectRepository } from './sqlite-asset-tool-effect-repository.js';
 
@@ -136,7 +136,7 @@ async function requireSoundReplica(
     throw new Error('Asset effect is missing an available immutable replica');
   }
   try {
-    await findProvenReplica(assetFabric, sessionId, assetFabric.getVersion(sessionId, versionId));
+    await resolveInspectableReplica(assetFabric, sessionId, assetFabric.getVersion(sessionId, versionId));
   } catch (cause) {
     throw new Error('Asset effect replica does not match the verified version', { cause });
   }

@@ -4,18 +4,18 @@ import { ReplicaUnavailableError } from '../assets/replica-unavailable-error.js'
 
 type Replicas = Pick<AssetFabricGateway, 'listAvailableReplicas' | 'markReplicaOffline'>;
 
-export interface ProvenReplica {
+export interface InspectedReplica {
   localPath: string;
   size: number;
   contentHash: string;
 }
 
 /** A file that holds the very content of the version. One that holds something else is not looked at again. */
-export async function findProvenReplica(
+export async function resolveInspectableReplica(
   replicas: Replicas,
   sessionId: string,
   { versionId, totalBytes, contentDigest }: AssetVersionDetail,
-): Promise<ProvenReplica> {
+): Promise<InspectedReplica> {
   for (const { replicaId, runtimeLocator: localPath } of replicas.listAvailableReplicas(sessionId, versionId)) {
     // Missing files may come back, with their drive for instance.
     const identity = await readFileIdentity(localPath, messages).catch(() => undefined);
