@@ -47,13 +47,13 @@ const errorPageMs = 3_000;
 /** What the browser makes of a refusal by its proxy. */
 const refusals = /ERR_(?:HTTP_RESPONSE_CODE_FAILURE|TUNNEL_CONNECTION_FAILED)/;
 
-export const actionTimeout = ({ timeoutMs = 10_000 }: Pick<BrowserActionInput, 'timeoutMs'>): number =>
+export const clampedTimeout = ({ timeoutMs = 10_000 }: Pick<BrowserActionInput, 'timeoutMs'>): number =>
   Math.min(30_000, Math.max(250, Math.floor(timeoutMs)));
 
 /** Carries out what changes the page or waits for it. Actions that only look at it do nothing here. */
 export async function actOnPage(page: Page, input: BrowserActionInput): Promise<void> {
   const { action, target, value = '', key, state = 'visible' } = input;
-  const timeout = actionTimeout(input);
+  const timeout = clampedTimeout(input);
   const loaded = { waitUntil: 'domcontentloaded', timeout } as const;
   switch (action) {
     case 'open':

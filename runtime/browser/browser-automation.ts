@@ -2,7 +2,7 @@ import type { BrowserContextOptions } from 'playwright-core';
 import { assertBrowserHttpUrl, type BrowserHostOptions } from '../infrastructure/network/browser-address-policy.js';
 import { BrowserNetworkProxy } from '../infrastructure/network/browser-network-proxy.js';
 import { sanitizePersistedText } from '../kernel/tool-json.js';
-import { actionTimeout, actOnPage, type BrowserActionInput, browserActions } from './browser-actions.js';
+import { actOnPage, type BrowserActionInput, browserActions, clampedTimeout } from './browser-actions.js';
 import { type BrowserPageSnapshot, snapshotPage } from './browser-page-snapshot.js';
 import { OpenPages } from './open-pages.js';
 import { BrowserPageChangedError, rememberPage } from './remember-page.js';
@@ -135,13 +135,13 @@ export class BrowserAutomationSession {
       await assertBrowserHttpUrl(url, { ...this.#options, signal });
     }
     const pages = await this.#openPages();
-    const page = await pages.currentOrNew();
+    const page = await pages.ensurePage();
     await actOnPage(page, input);
-    if (action === 'click' || action === 'press') await pages.settle();
+    if (action === 'click' || action === 'press') await pages.settleAfterAction();
     const shown = readingActions.includes(action) ? page : (pages.current ?? page);
     const snapshot = await snapshotPage(shown, pages.errors, maxChars);
     if (action !== 'screenshot') return { action, status: 'ok', page: snapshot };
-    const timeout = actionTimeout(input);
+    const timeout = clampedTimeout(input);
     const picture = await page.screenshot({ type: 'jpeg', quality: 75, animations: 'disabled', timeout });
     const screenshot = { data: picture.toString('base64'), mimeType: 'image/jpeg', ...viewport } as const;
     return { action, status: 'ok', page: snapshot, screenshot };

@@ -25,7 +25,7 @@ export interface BrowserPageSnapshot {
 }
 
 /** Of all texts together, in characters. */
-const textBudget = 32_000;
+const snapshotTextBudget = 32_000;
 /** What leaves the page at most. Much of it can be blank. */
 const mostPageText = 1_000_000;
 const longestTitle = 500;
@@ -75,7 +75,7 @@ export async function snapshotPage(
 
 /** Gives each text what the ones before it have left. */
 export function enforceSnapshotTextBudget(snapshot: BrowserPageSnapshot): BrowserPageSnapshot {
-  let remaining = textBudget;
+  let remaining = snapshotTextBudget;
   const cut = new Set<keyof BrowserPageSnapshot>();
   const take = (member: keyof BrowserPageSnapshot, text: string): string => {
     const kept = text.slice(0, remaining);

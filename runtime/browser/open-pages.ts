@@ -23,12 +23,12 @@ export class OpenPages {
     return this.#current?.isClosed() ? this.#context.pages().findLast((page) => !page.isClosed()) : this.#current;
   }
 
-  async currentOrNew(): Promise<Page> {
+  async ensurePage(): Promise<Page> {
     return this.current ?? this.#context.newPage();
   }
 
   /** What a click sets off begins a moment later. */
-  async settle(): Promise<void> {
+  async settleAfterAction(): Promise<void> {
     await sleep(100);
     // A page that has closed, or takes its time, is read as it is.
     await this.current?.waitForLoadState('domcontentloaded', { timeout: 2_000 }).catch(() => {});
@@ -37,16 +37,16 @@ export class OpenPages {
   #show(page: Page): void {
     this.#current = page;
     page.on('console', (message) => {
-      if (message.type() === 'error') this.#note(`console: ${message.text()}`);
+      if (message.type() === 'error') this.#recordError(`console: ${message.text()}`);
     });
-    page.on('pageerror', (error) => this.#note(`page: ${error.message}`));
+    page.on('pageerror', (error) => this.#recordError(`page: ${error.message}`));
     page.on('requestfailed', (request) => {
       const { errorText = 'request failed' } = request.failure() ?? {};
-      this.#note(`request: ${redactedUrl(request.url()).text} (${errorText})`);
+      this.#recordError(`request: ${redactedUrl(request.url()).text} (${errorText})`);
     });
     page.on('dialog', (dialog) => {
       const type = dialog.type();
-      this.#note(`dialog dismissed: ${type}`);
+      this.#recordError(`dialog dismissed: ${type}`);
       // A page that asks whether to leave it would otherwise be the last one that the agent sees.
       const answered = type === 'beforeunload' ? dialog.accept() : dialog.dismiss();
       answered.catch(() => {}); // it has gone with its page
@@ -55,7 +55,7 @@ export class OpenPages {
     page.on('crash', () => void page.close().catch(() => {}));
   }
 
-  #note(line: string): void {
+  #recordError(line: string): void {
     this.errors.push(truncate(sanitizePersistedText(line.replace(/[\r\n]+/g, ' ')), longestError).text);
     if (this.errors.length > keptErrors) this.errors.shift();
   }

@@ -1,14 +1,14 @@
 import { sanitizePersistedText } from '../kernel/tool-json.js';
 
-const longestAddress = 2_048;
+const maxReportedUrlChars = 2_048;
 
-const secretWords = new Set([
+const sensitiveQueryKeyParts = new Set([
   ...['access', 'api', 'auth', 'code', 'credential', 'jwt', 'key'],
   ...['password', 'secret', 'session', 'sig', 'signature', 'token'],
 ]);
 
 /** Written without a break between their words. */
-const secretNames = new Set([
+const sensitiveCompactQueryKeys = new Set([
   ...['accesskey', 'accesstoken', 'apikey', 'authkey', 'authtoken', 'clientsecret', 'idtoken'],
   ...['privatekey', 'refreshtoken', 'secretkey', 'sessionid', 'sessionkey', 'sessiontoken'],
 ]);
@@ -16,7 +16,7 @@ const secretNames = new Set([
 /** The address of a page as the model may read it: without credentials, fragment and the secrets of its query. */
 export function redactedUrl(address: string): { text: string; truncated: boolean } {
   const text = sanitizePersistedText(URL.canParse(address) ? withoutSecrets(new URL(address)) : address);
-  return { text: text.slice(0, longestAddress), truncated: text.length > longestAddress };
+  return { text: text.slice(0, maxReportedUrlChars), truncated: text.length > maxReportedUrlChars };
 }
 
 function withoutSecrets(url: URL): string {
@@ -31,10 +31,10 @@ function withoutSecrets(url: URL): string {
 
 /** Whole words count: `client_secret` and `AccessKeyId` are secrets, `keyword` and `tokens` are not. */
 export function isSensitiveQueryKey(key: string): boolean {
-  if (secretNames.has(key.toLowerCase().replace(/[^a-z0-9]/g, ''))) return true;
+  if (sensitiveCompactQueryKeys.has(key.toLowerCase().replace(/[^a-z0-9]/g, ''))) return true;
   return key
     .replace(/([A-Z])(?=[A-Z][a-z])/g, '$1 ')
     .replace(/([a-z0-9])(?=[A-Z])/g, '$1 ')
     .split(/[^A-Za-z0-9]+/)
-    .some((word) => secretWords.has(word.toLowerCase()));
+    .some((word) => sensitiveQueryKeyParts.has(word.toLowerCase()));
 }

@@ -2,8 +2,8 @@ import { join } from 'node:path';
 import { applicationDataAreas } from '../../platform/application-data.js';
 import { canonicalPath } from '../../platform/canonical-path.js';
 import { isNativePathInside } from '../../platform/native-path.js';
+import type { ProjectShellLocation } from '../../shared/contracts/workspace.js';
 import { foldersClosedToAgents } from './protected-paths.js';
-import type { ProjectShellLocation } from './shell-locations.js';
 
 /** Where the application keeps its own data, and within them those that commands may write. */
 export interface ApplicationFolders {

@@ -9,7 +9,12 @@ export interface ProjectBashRequest {
   signal?: AbortSignal;
 }
 
-export type ExecuteProjectBash = (request: ProjectBashRequest) => Promise<{ exitCode: number; output: string }>;
+export interface ProjectBashResult {
+  exitCode: number;
+  output: string;
+}
+
+export type ExecuteProjectBash = (request: ProjectBashRequest) => Promise<ProjectBashResult>;
 
 /** `bash` for the agent. It starts nothing itself: each command goes to `executeProjectBash`, which fails with it. */
 export function createProjectBashToolDefinition(

@@ -8,7 +8,7 @@ import {
 } from '../../shared/copy/persisted-conversation-copy.js';
 import { ProjectReadBoundary, projectReadRoots } from './project-read-boundary.js';
 import { glob, grep, type ProjectGrepInput, projectGrepParameters } from './project-search.js';
-import { expandSkillPathAlias, skillPathAliases } from './skill-path-alias.js';
+import { resolvePathAlias, skillPathAliases } from './skill-path-alias.js';
 import { toolForEachCall } from './tool-for-each-call.js';
 
 export { ProjectExternalReadApprovalRequired, ProjectReadBoundary } from './project-read-boundary.js';
@@ -64,7 +64,7 @@ function readTool(boundary: ProjectReadBoundary, options: ProjectReadToolOptions
     description: modelSupportsImages ? descriptions.readWithImages : descriptions.readText,
     async execute(toolCallId, args, ...context) {
       const { path } = args as { path: string };
-      const expanded = expandSkillPathAlias(aliases, path);
+      const expanded = resolvePathAlias(aliases, path);
       if (expanded === undefined) return tool.execute(toolCallId, args, ...context);
       const result = await tool.execute(toolCallId, { ...(args as object), path: expanded }, ...context);
       return { ...result, content: [{ type: 'text', text: aliasNote(path, expanded) }, ...result.content] };

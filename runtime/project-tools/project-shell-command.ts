@@ -1,9 +1,14 @@
-export const maxCommandLength = 12_000;
+export const projectShellLimits = {
+  maxCommandLength: 12_000,
+  maxOutputBytes: 128 * 1024,
+  defaultTimeoutMs: 30_000,
+  maxTimeoutMs: 120_000,
+} as const;
 
 /** The command as it will run. Refuses what can only do harm, in time that grows with its length alone. */
 export function validateProjectShellCommand(command: string): string {
   const trimmed = command.trim();
-  if (!trimmed || trimmed.length > maxCommandLength || trimmed.includes('\0')) {
+  if (!trimmed || trimmed.length > projectShellLimits.maxCommandLength || trimmed.includes('\0')) {
     throw new Error('Shell command is empty or too long');
   }
   if (isDangerous(trimmed.replace(/\s+/g, ' ').toLowerCase())) {

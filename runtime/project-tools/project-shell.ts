@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
-import type { ProjectShellRun, WorkspaceCapabilities } from '../../shared/contracts/workspace.js';
+import type { ProjectShellLocation, ProjectShellRun, ProjectShellSnapshot } from '../../shared/contracts/workspace.js';
 import { isRecord } from '../../shared/values/is-record.js';
 import { messageOf } from '../../shared/values/message-of.js';
 import type { HostRuntimes } from '../infrastructure/process/host-runtimes.js';
@@ -17,9 +17,9 @@ import type { ProjectShellRunOutcome } from '../modules/workspace/project-worksp
 import { canonicalProjectRoot } from '../project-folder/project-paths.js';
 import type { Services } from '../store/store-services.js';
 import { type ApplicationFolders, foldersClosedToCommands } from './folders-closed-to-commands.js';
-import { validateProjectShellCommand } from './project-shell-command.js';
+import { projectShellLimits, validateProjectShellCommand } from './project-shell-command.js';
 import { normalizeShellElevationRequest, type ShellElevationRequest } from './project-shell-elevation.js';
-import { type ProjectShellLocation, type ShellLocationServices, ShellLocations } from './shell-locations.js';
+import { type ShellLocationServices, ShellLocations } from './shell-locations.js';
 
 export interface ProjectShellRunInput {
   sessionId: string;
@@ -28,11 +28,14 @@ export interface ProjectShellRunInput {
   cwdId?: string;
   access?: 'read' | 'write';
   timeoutMs?: number;
-  /** What the command may do beyond the others, with the approval that names exactly this input. */
+  /** What the command may do beyond the others. */
   elevation?: unknown;
-  elevationApproval?: Omit<ToolInputApproval, 'sessionId'>;
+  elevationApproval?: ShellElevationApproval;
   signal?: AbortSignal;
 }
+
+/** Names the input that the user has allowed, which must be exactly this one. */
+export type ShellElevationApproval = Omit<ToolInputApproval, 'sessionId'>;
 
 export type ProjectShellFailure = Pick<SandboxExecutionFailure, 'category' | 'retryable'>;
 export type ProjectShellOutcome = ProjectShellRun & { failure?: ProjectShellFailure };
@@ -57,9 +60,6 @@ export interface ProjectShellDependencies {
   commandExecution: Pick<SandboxedCommandExecutionService, 'run'>;
   runtimeBundles?: readonly RuntimeBundleManifest[];
 }
-
-const maxOutputBytes = 128 * 1024;
-export const defaultShellTimeoutMs = 30_000;
 
 /** Runs commands of the agent and the user in the folders of a conversation, one at a time, and keeps a record of each. */
 export class ProjectShellService {
@@ -87,7 +87,7 @@ export class ProjectShellService {
     return foldersClosedToCommands(this.#deps.applicationFolders, location, writeRoots);
   }
 
-  snapshot(sessionId: string): WorkspaceCapabilities['shell'] {
+  snapshot(sessionId: string): ProjectShellSnapshot {
     const activeRunId = this.#active.get(sessionId)?.runId;
     return {
       locations: this.locations(sessionId),
@@ -151,7 +151,7 @@ export class ProjectShellService {
           AMBREL_SESSION_ID: sessionId,
         },
         timeoutMs,
-        maxOutputBytes,
+        maxOutputBytes: projectShellLimits.maxOutputBytes,
         signal: cancellation.signal,
       });
       projectShellRuns.finish(runId, outcomeOf(result, timeoutMs));
@@ -239,7 +239,8 @@ export class ProjectShellService {
 }
 
 function timeoutOf({ timeoutMs }: { timeoutMs?: unknown }): number {
-  return Math.min(Math.max(Number(timeoutMs) || defaultShellTimeoutMs, 1_000), 120_000);
+  const { defaultTimeoutMs, maxTimeoutMs } = projectShellLimits;
+  return Math.min(Math.max(Number(timeoutMs) || defaultTimeoutMs, 1_000), maxTimeoutMs);
 }
 
 function shellEnvironment({ home, temporary }: { home: string; temporary: string }): Record<string, string> {

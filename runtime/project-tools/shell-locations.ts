@@ -1,12 +1,9 @@
 import { mkdirSync, realpathSync } from 'node:fs';
 import { join } from 'node:path';
 import { agentUsesProjectWorkspace } from '../../shared/agents/agent-definitions.js';
-import type { WorkspaceCapabilities } from '../../shared/contracts/workspace.js';
+import type { ProjectShellLocation } from '../../shared/contracts/workspace.js';
 import { storageIdentitySegment } from '../project-folder/storage-identities.js';
 import type { Services } from '../store/store-services.js';
-
-/** A folder in which commands of a conversation may run. */
-export type ProjectShellLocation = WorkspaceCapabilities['shell']['locations'][number];
 
 export type ShellLocationServices = Services<'projectWorkspaceQueries' | 'sessionTranscripts' | 'sessionSettings'>;
 

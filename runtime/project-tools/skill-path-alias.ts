@@ -14,7 +14,7 @@ export function skillPathAliases(folders: Readonly<Record<string, string>> = {})
 }
 
 /** `PKG:remove-background/SKILL.md` as a path. Nothing when the path does not begin with a known alias. */
-export function expandSkillPathAlias(aliases: SkillPathAliases, path: string): string | undefined {
+export function resolvePathAlias(aliases: SkillPathAliases, path: string): string | undefined {
   const colon = path.indexOf(':');
   const folder = isAbsolute(path) ? undefined : aliases.get(path.slice(0, colon));
   if (colon < 0 || folder === undefined) return undefined;

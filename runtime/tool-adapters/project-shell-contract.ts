@@ -5,8 +5,7 @@ import {
   persistedConversationCopy,
 } from '../../shared/copy/persisted-conversation-copy.js';
 import { sanitizePersistedText, type ToolJson } from '../kernel/tool-json.js';
-import { defaultShellTimeoutMs } from '../project-tools/project-shell.js';
-import { maxCommandLength } from '../project-tools/project-shell-command.js';
+import { projectShellLimits } from '../project-tools/project-shell-command.js';
 import type { ObjectSchema, ToolDefinition } from '../tool-runtime/tool-adapter.js';
 import { objectInput } from './adapter-shape.js';
 
@@ -19,12 +18,13 @@ export type ProjectShellInput = { command: string; timeoutMs: number };
 /** Of a command that has succeeded; any other one fails its call. */
 export type ProjectShellOutput = { runId: string; status: 'completed'; exitCode: 0; output: string };
 
+const { maxCommandLength, defaultTimeoutMs, maxTimeoutMs } = projectShellLimits;
 const maxOutputBytes = 40 * 1024;
 const maxOutputLines = 1_500;
 const bearerCredential = /\bBearer\s+[A-Za-z0-9._~+/-]{8}/i;
 
 export function normalizeProjectShellInput(value: unknown): ProjectShellInput {
-  const { command, timeoutMs = defaultShellTimeoutMs } = closedInput(value, PROJECT_SHELL_CAPABILITY, [
+  const { command, timeoutMs = defaultTimeoutMs } = closedInput(value, PROJECT_SHELL_CAPABILITY, [
     'command',
     'timeoutMs',
   ]);
@@ -37,8 +37,8 @@ export function normalizeProjectShellInput(value: unknown): ProjectShellInput {
     );
   }
   const milliseconds = Number(timeoutMs);
-  if (!(milliseconds >= 1_000 && milliseconds <= 120_000)) {
-    throw new Error('Project Shell timeoutMs must be between 1000 and 120000');
+  if (!(milliseconds >= 1_000 && milliseconds <= maxTimeoutMs)) {
+    throw new Error(`Project Shell timeoutMs must be between 1000 and ${maxTimeoutMs}`);
   }
   return { command: command.trim(), timeoutMs: milliseconds };
 }
@@ -91,7 +91,7 @@ const outputSchema: ObjectSchema = {
 
 const inputProperties = {
   command: { type: 'string', minLength: 1, maxLength: maxCommandLength },
-  timeoutMs: { type: 'number', minimum: 1_000, maximum: 120_000, default: defaultShellTimeoutMs },
+  timeoutMs: { type: 'number', minimum: 1_000, maximum: maxTimeoutMs, default: defaultTimeoutMs },
 };
 
 export function shellToolDefinition(tool: {

@@ -4,11 +4,7 @@ import type { FeaturedSkill, PiSkillSummary, SkillPackageStatus } from './skills
 export interface WorkspaceCapabilities {
   sessionId: string;
   projectId: string;
-  shell: {
-    locations: { id: string; label: string; kind: 'session' | 'project'; displayPath: string }[];
-    runs: ProjectShellRun[];
-    activeRunId?: string;
-  };
+  shell: ProjectShellSnapshot;
   skills: PiSkillSummary[];
   featuredSkills: FeaturedSkill[];
   skillPackage: SkillPackageStatus;
@@ -34,6 +30,21 @@ export interface WorkspaceCapabilities {
     /** What this machine lacks for it. */
     unavailableReason?: string;
   }[];
+}
+
+export interface ProjectShellSnapshot {
+  locations: ProjectShellLocation[];
+  /** The newest first. */
+  runs: ProjectShellRun[];
+  activeRunId?: string;
+}
+
+/** A folder in which commands of a conversation may run. */
+export interface ProjectShellLocation {
+  id: string;
+  label: string;
+  kind: 'session' | 'project';
+  displayPath: string;
 }
 
 export interface ProjectShellRun {

@@ -4,8 +4,7 @@ import {
   shellApprovalCommandPrefix,
   shellApprovalSessionGrant,
 } from '../../modules/agent-execution/domain/shell-approval-policy.js';
-import { defaultShellTimeoutMs } from '../../project-tools/project-shell.js';
-import { maxCommandLength, validateProjectShellCommand } from '../../project-tools/project-shell-command.js';
+import { projectShellLimits, validateProjectShellCommand } from '../../project-tools/project-shell-command.js';
 import {
   normalizeShellElevationRequest,
   type ShellElevationRequest,
@@ -21,6 +20,8 @@ import { closedObject, defineTool, listOf, textOf } from './define-tool.js';
 import { jsonResult } from './json-result.js';
 import type { PiRunContext } from './pi-run-context.js';
 
+const { maxCommandLength, defaultTimeoutMs, maxTimeoutMs } = projectShellLimits;
+
 /** `shell_exec`: one command that may do more than the others, after the user has seen it with all that it may do. */
 export function createElevatedShellTool(context: PiRunContext): AgentTool {
   const { approvalRuntime, capabilityRuntime, projectShell, runId: agentRunId, sessionId, signal } = context;
@@ -34,13 +35,13 @@ export function createElevatedShellTool(context: PiRunContext): AgentTool {
     parameters: closedObject({
       command: textOf(1, maxCommandLength),
       reason: textOf(1, 500, 'What the command needs the additional access for, as the user will read it'),
-      timeoutMs: Type.Optional(Type.Integer({ minimum: 1_000, maximum: 120_000, default: defaultShellTimeoutMs })),
+      timeoutMs: Type.Optional(Type.Integer({ minimum: 1_000, maximum: maxTimeoutMs, default: defaultTimeoutMs })),
       localNetwork: Type.Optional(Type.Boolean()),
       hostReadPaths: Type.Optional(listOf(textOf(1, 1_024), 0, 8)),
       hostWritePaths: Type.Optional(listOf(textOf(1, 1_024), 0, 8)),
       automationBundleIds: Type.Optional(listOf(textOf(3, 180), 0, 8)),
     }),
-    async execute(toolCallId, { command: wanted, timeoutMs = defaultShellTimeoutMs, ...permissions }) {
+    async execute(toolCallId, { command: wanted, timeoutMs = defaultTimeoutMs, ...permissions }) {
       const elevation = normalizeShellElevationRequest(permissions);
       if (!elevation) {
         throw new Error(

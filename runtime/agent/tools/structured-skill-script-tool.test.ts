@@ -57,7 +57,9 @@ it('installs packages once the user has agreed to just these', async () => {
   });
   answer('allow_once');
   expect(await prepared).toMatchObject({ status: 'prepared', dependencyHash });
-  expect(runner.installDependencies).toHaveBeenCalledWith(expect.objectContaining({ dependencyHash }));
+  expect(runner.installDependencies).toHaveBeenCalledWith(
+    expect.objectContaining({ expectedDependencyHash: dependencyHash }),
+  );
 
   await expect(use({ action: 'prepare', skillName: 'official' })).rejects.toThrow('Official or read-only Skills');
   await expect(use({ action: 'prepare', entry: 'x.py' })).rejects.toThrow('prepare does not accept entry');

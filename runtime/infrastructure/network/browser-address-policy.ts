@@ -65,7 +65,7 @@ export async function assertBrowserHttpUrl(address: string, options: BrowserHost
 
 /** The one address to connect to. One private address among those of a name refuses the name. */
 export async function resolveBrowserHost(hostname: string, options: BrowserHostOptions = {}): Promise<string> {
-  const { allowPrivateNetwork = false, resolveHost = lookUpEveryAddress, signal } = options;
+  const { allowPrivateNetwork = false, resolveHost = defaultResolver, signal } = options;
   const host = normalizedHostname(hostname);
   const isAddress = isIP(host) !== 0;
   if (!allowPrivateNetwork && !isAddress && isLocalName(host)) throw privateNetworkRefusal();
@@ -103,7 +103,7 @@ const isLocalName = (host: string): boolean => !host.includes('.') || /\.(?:loca
 
 const privateNetworkRefusal = () => new Error('Browser blocks local and private-network access by default');
 
-async function lookUpEveryAddress(hostname: string): Promise<string[]> {
+async function defaultResolver(hostname: string): Promise<string[]> {
   try {
     const addresses = await lookup(hostname, { all: true, verbatim: true });
     return addresses.map(({ address }) => address);

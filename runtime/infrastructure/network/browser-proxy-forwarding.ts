@@ -6,7 +6,7 @@ import { normalizedHostname } from './browser-address-policy.js';
 import { type ProxyRoutes, proxyAuthorization, serverName } from './proxy-route.js';
 
 /** Sends a request on whose target is a whole address, as clients of a proxy write it, and passes back the answer. */
-export async function forwardRequest(
+export async function handleHttp(
   request: IncomingMessage,
   response: ServerResponse,
   routes: ProxyRoutes,

@@ -5,7 +5,7 @@ import { LargeReads } from './large-reads.js';
 import type { ProxyRoutes } from './proxy-route.js';
 
 /** Answers a `CONNECT`: bytes pass in both directions until one side ends. */
-export async function openTunnel(
+export async function handleConnect(
   request: IncomingMessage,
   client: Duplex,
   firstBytes: Buffer,

@@ -24,7 +24,7 @@ export class ProxyConnections {
   }
 
   /** Runs the answer to one client. It reports its failures to the client itself. */
-  handle(client: Duplex, answer: () => Promise<void>): void {
+  trackHandler(client: Duplex, answer: () => Promise<void>): void {
     if (this.signal.aborted) {
       client.destroy();
       return;

@@ -50,8 +50,8 @@ export class ProxyRoutes {
     const proxy = await this.connectToProxy(route.upstream);
     try {
       return await (route.upstream.protocol.startsWith('socks')
-        ? throughSocks(proxy, route)
-        : throughHttp(proxy, route));
+        ? connectThroughSocks(proxy, route)
+        : connectThroughHttpProxy(proxy, route));
     } catch (failure) {
       proxy.destroy();
       throw failure;
@@ -82,7 +82,7 @@ export function proxyAuthorization({ username, password }: URL): Record<string, 
 export const basicAuthorization = (username: string, password: string): string =>
   `Basic ${Buffer.from(`${username}:${password}`).toString('base64')}`;
 
-async function throughSocks(proxy: Socket, route: ProxyRoute & { upstream: URL }): Promise<Socket> {
+async function connectThroughSocks(proxy: Socket, route: ProxyRoute & { upstream: URL }): Promise<Socket> {
   const { hostname, port, upstream } = route;
   const { SocksClient } = await import('socks');
   const { socket } = await SocksClient.createConnection({
@@ -100,7 +100,10 @@ async function throughSocks(proxy: Socket, route: ProxyRoute & { upstream: URL }
   return socket;
 }
 
-function throughHttp(proxy: Socket, { hostname, port, upstream }: ProxyRoute & { upstream: URL }): Promise<Socket> {
+function connectThroughHttpProxy(
+  proxy: Socket,
+  { hostname, port, upstream }: ProxyRoute & { upstream: URL },
+): Promise<Socket> {
   const target = `${hostname}:${port}`;
   return new Promise((resolve, reject) => {
     request({

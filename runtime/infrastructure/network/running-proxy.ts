@@ -1,8 +1,8 @@
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server } from 'node:http';
 import type { AddressInfo, ListenOptions, Server as SocketServer } from 'node:net';
-import { forwardRequest } from './browser-proxy-forwarding.js';
-import { endWithStatus, openTunnel } from './browser-proxy-tunnel.js';
+import { handleHttp } from './browser-proxy-forwarding.js';
+import { endWithStatus, handleConnect } from './browser-proxy-tunnel.js';
 import { type BrowserUpstreamProxies, discoverBrowserUpstreamProxy } from './browser-upstream-proxy.js';
 import { ProxyConnections } from './proxy-connections.js';
 import { type ProxyRouteOptions, ProxyRoutes } from './proxy-route.js';
@@ -61,14 +61,14 @@ export class RunningProxy {
     const isAuthorized = (request: IncomingMessage) => request.headers['proxy-authorization'] === this.#authorization;
     // A request may take as long as its body does.
     return createServer({ requestTimeout: 0 }, (request, response) => {
-      connections.handle(request.socket, async () => {
-        if (isAuthorized(request)) await forwardRequest(request, response, routes);
+      connections.trackHandler(request.socket, async () => {
+        if (isAuthorized(request)) await handleHttp(request, response, routes);
         else response.writeHead(407, { connection: 'close', 'proxy-authenticate': challenge }).end();
       });
     })
       .on('connect', (request, client, firstBytes) => {
-        connections.handle(client, async () => {
-          if (isAuthorized(request)) await openTunnel(request, client, firstBytes, routes);
+        connections.trackHandler(client, async () => {
+          if (isAuthorized(request)) await handleConnect(request, client, firstBytes, routes);
           else endWithStatus(client, '407 Proxy Authentication Required', `Proxy-Authenticate: ${challenge}`);
         });
       })

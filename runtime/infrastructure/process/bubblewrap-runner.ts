@@ -4,7 +4,7 @@ import { canonicalPath } from '../../../platform/canonical-path.js';
 import { CommandView } from './command-view.js';
 import { fetchThroughProxyOption, openProxyPortScript } from './programs-in-the-sandbox.js';
 import { runtimeBundleEnvironment } from './runtime-bundle-environment.js';
-import { captureSandboxProcess, endProcessGroup } from './sandbox-process-capture.js';
+import { captureSandboxProcess, killProcessGroup } from './sandbox-process-capture.js';
 import type { SandboxCommandResult, SandboxRunner, SandboxRunnerRequest } from './sandbox-runner.js';
 
 /** Whatever the runtime has open must not reach a command, and some of it may come from whoever has started the runtime. */
@@ -70,7 +70,7 @@ export class BubblewrapRunner implements SandboxRunner {
           return child;
         },
         // Nothing in the sandbox outlives bubblewrap, which takes the first signal for the last.
-        end: (child) => endProcessGroup(child, 'SIGKILL'),
+        end: (child) => killProcessGroup(child, 'SIGKILL'),
       });
     } finally {
       view.close();

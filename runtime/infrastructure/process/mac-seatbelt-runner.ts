@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { canonicalPath } from '../../../platform/canonical-path.js';
 import { compileMacSeatbeltProfile, macSeatbeltSystemReadRoots } from './mac-seatbelt-profile.js';
 import { runtimeBundleEnvironment } from './runtime-bundle-environment.js';
-import { captureSandboxProcess, endProcessGroup } from './sandbox-process-capture.js';
+import { captureSandboxProcess, killProcessGroup } from './sandbox-process-capture.js';
 import type { SandboxCommandResult, SandboxRunner, SandboxRunnerRequest } from './sandbox-runner.js';
 
 /** Runs commands under the sandbox of macOS, each with a profile of its own. */
@@ -36,7 +36,7 @@ export class MacSeatbeltRunner implements SandboxRunner {
           stdio: ['ignore', 'pipe', 'pipe'],
           detached: true,
         }),
-      end: endProcessGroup,
+      end: killProcessGroup,
     });
   }
 }

@@ -69,7 +69,7 @@ export function captureSandboxProcess(run: SandboxProcess): Promise<SandboxComma
 }
 
 /** For a child that leads a group of its own. */
-export function endProcessGroup(child: ChildProcess, signal: 'SIGTERM' | 'SIGKILL'): void {
+export function killProcessGroup(child: ChildProcess, signal: 'SIGTERM' | 'SIGKILL'): void {
   try {
     if (child.pid !== undefined) process.kill(-child.pid, signal);
   } catch {

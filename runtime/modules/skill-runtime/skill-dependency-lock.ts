@@ -9,7 +9,7 @@ const pinnedRequirement =
   /^[A-Za-z0-9][A-Za-z0-9._-]*(?:\[[A-Za-z0-9_,.-]+\])?==[^\s;]+(?:\s+--hash=sha256:[a-f0-9]{64})+$/;
 
 /** Every package of the lock file must come from the registry, with the hash of its content. Gives the hash of both files. */
-export function checkNodeLock(skillRoot: string, registry: string): string {
+export function validateNodeLock(skillRoot: string, registry: string): string {
   const manifest = ordinaryFile(join(skillRoot, 'package.json'), 'Skill package.json');
   const lock = ordinaryFile(join(skillRoot, 'package-lock.json'), 'Skill package-lock.json');
   readJsonObject(manifest, 'Skill package.json');
@@ -46,7 +46,7 @@ export interface PythonRequirements {
 }
 
 /** Every package must have one version, and the hashes of its files. */
-export function checkPythonRequirements(skillRoot: string): PythonRequirements {
+export function validatePythonRequirements(skillRoot: string): PythonRequirements {
   const path = ordinaryFile(join(skillRoot, 'requirements.txt'), 'Skill requirements.txt');
   const text = readFileSync(path, 'utf8');
   if (!text.trim() || Buffer.byteLength(text) > maxRequirementBytes) {

@@ -2,17 +2,27 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, lstatSync, readdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
 import { cp, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { toPortableRelativePath } from '../../../platform/native-path.js';
 import { sha256Hex } from '../../../platform/sha256-hex.js';
 import { isRecord } from '../../../shared/values/is-record.js';
 import { ordinaryFolder } from './ordinary-path.js';
-import type { SkillDependencies, SkillLanguage } from './skill-script.js';
+import type { SkillDependencyInspection, SkillLanguage } from './skill-script.js';
 
-/** For what an installed environment was made. With anything else it is not used. */
 export interface EnvironmentPurpose {
   language: SkillLanguage;
   platform: string;
   runtimeVersion: string;
   dependencyHash: string;
+}
+
+/** Lies in an installed environment and says for what it was made. With anything else it is not used. */
+interface SkillEnvironmentMarker extends EnvironmentPurpose {
+  schema: string;
+  architecture: string;
+  /** This and the next two are of Python. Paths begin at the environment, with `/` between names. */
+  sitePackages?: string;
+  interpreterPath?: string;
+  interpreterDigest?: string;
 }
 
 const markerName = '.ambrel-runtime.json';
@@ -24,7 +34,7 @@ export const venvInterpreter = (platform: string) =>
   platform === 'win32' ? join('Scripts', 'python.exe') : join('bin', 'python');
 
 /** Puts a complete environment into the skill. Until it is there, and whenever that fails, the earlier one stays. */
-export async function installEnvironment(
+export async function installPreparedEnvironment(
   skillRoot: string,
   prepared: string,
   purpose: EnvironmentPurpose,
@@ -34,7 +44,8 @@ export async function installEnvironment(
   const place = join(skillRoot, `.ambrel-${name.replace(/^\./, '')}-${randomUUID()}`);
   const [next, previous] = [`${place}.next`, `${place}.previous`];
   ordinaryFolder(prepared, `Prepared ${name}`);
-  writeMarker(prepared, purpose);
+  const marker = `${JSON.stringify(markerOf(prepared, purpose))}\n`;
+  writeFileSync(join(prepared, markerName), marker, { flag: 'wx', mode: 0o600 });
   underWay.add(target);
   try {
     await mendEnvironment(skillRoot, name);
@@ -58,7 +69,7 @@ export async function installEnvironment(
 }
 
 /** A process that ended between two renames has left the skill without its environment, and folders beside it. */
-async function mendEnvironment(skillRoot: string, name: SkillDependencies['environment']): Promise<void> {
+async function mendEnvironment(skillRoot: string, name: SkillDependencyInspection['environment']): Promise<void> {
   const target = join(skillRoot, name);
   const begin = `.ambrel-${name.replace(/^\./, '')}-`;
   for (const left of readdirSync(skillRoot).filter((entry) => entry.startsWith(begin))) {
@@ -77,18 +88,19 @@ export async function requireEnvironment(skillRoot: string, purpose: Environment
   if (!existsSync(folder)) throw new Error(missing);
   const environment = ordinaryFolder(folder, `Skill ${name}`);
   const marker = readMarker(environment);
-  const expected = { ...purpose, architecture: process.arch, schema: markerSchema };
+  const { interpreterDigest, ...expected } = markerOf(environment, purpose);
   if (Object.entries(expected).some(([member, value]) => marker[member] !== value)) throw new Error(missing);
-  if (purpose.language === 'python' && marker.interpreterDigest !== interpreterDigest(environment, purpose.platform)) {
+  if (marker.interpreterDigest !== interpreterDigest) {
     throw new Error('Skill .venv interpreter identity changed; call skill_script prepare again');
   }
   return environment;
 }
 
-export const environmentOf = (language: SkillLanguage): SkillDependencies['environment'] =>
+export const environmentOf = (language: SkillLanguage): SkillDependencyInspection['environment'] =>
   language === 'javascript' ? 'node_modules' : '.venv';
 
-function writeMarker(folder: string, { language, platform, runtimeVersion, dependencyHash }: EnvironmentPurpose): void {
+function markerOf(environment: string, purpose: EnvironmentPurpose): SkillEnvironmentMarker {
+  const { language, platform, runtimeVersion, dependencyHash } = purpose;
   const marker = {
     schema: markerSchema,
     language,
@@ -96,9 +108,29 @@ function writeMarker(folder: string, { language, platform, runtimeVersion, depen
     architecture: process.arch,
     runtimeVersion,
     dependencyHash,
-    ...(language === 'python' && { interpreterDigest: interpreterDigest(folder, platform) }),
   };
-  writeFileSync(join(folder, markerName), `${JSON.stringify(marker)}\n`, { flag: 'wx', mode: 0o600 });
+  if (language === 'javascript') return marker;
+  const interpreter = join(environment, venvInterpreter(platform));
+  return {
+    ...marker,
+    sitePackages: toPortableRelativePath(environment, pythonSitePackages(environment, platform)),
+    interpreterPath: toPortableRelativePath(environment, interpreter),
+    // It is a link to the Python of the application, which may have gone, or a copy of it.
+    ...(existsSync(interpreter) && { interpreterDigest: sha256Hex(readFileSync(realpathSync.native(interpreter))) }),
+  };
+}
+
+/** Where the packages lie. On most systems the name of the folder above says for which Python. */
+function pythonSitePackages(venv: string, platform: string): string {
+  const label = 'Python Skill site-packages';
+  if (platform === 'win32') return ordinaryFolder(join(venv, 'Lib', 'site-packages'), label);
+  const lib = ordinaryFolder(join(venv, 'lib'), 'Python Skill lib');
+  const versions = readdirSync(lib).filter((name) => /^python\d+\.\d+$/.test(name));
+  const [found, ...others] = versions
+    .map((name) => join(lib, name, 'site-packages'))
+    .filter((path) => existsSync(path));
+  if (!found || others.length > 0) throw new Error('Python Skill .venv does not have a unique site-packages directory');
+  return ordinaryFolder(found, label);
 }
 
 function readMarker(folder: string): Record<string, unknown> {
@@ -109,11 +141,4 @@ function readMarker(folder: string): Record<string, unknown> {
   } catch {
     return {}; // without a readable one, nobody knows what the environment is for
   }
-}
-
-/** The interpreter is a link to the Python of the application, or a copy of it. */
-function interpreterDigest(environment: string, platform: string): string {
-  const path = join(environment, venvInterpreter(platform));
-  if (!existsSync(path)) throw new Error('Skill .venv is missing its interpreter');
-  return sha256Hex(readFileSync(realpathSync.native(path)));
 }

@@ -1,20 +1,22 @@
 import { copyFileSync, existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { checkNodeLock, checkPythonRequirements } from './skill-dependency-lock.js';
+import { ordinaryFolder } from './ordinary-path.js';
+import { validateNodeLock, validatePythonRequirements } from './skill-dependency-lock.js';
 import {
   type EnvironmentPurpose,
-  installEnvironment,
+  installPreparedEnvironment,
   requireEnvironment,
   venvInterpreter,
 } from './skill-environment.js';
 import { nodeOptions, type SkillSandbox, type SkillTask } from './skill-sandbox.js';
-import type { SkillLanguage } from './skill-script.js';
+import type { SkillLanguage, SkillOfScripts } from './skill-script.js';
 
-export interface SkillInstallation {
+export interface SkillDependencyInstallRequest {
   invocationId: string;
+  skill: SkillOfScripts;
   language: SkillLanguage;
   /** What the user has agreed to. */
-  dependencyHash: string;
+  expectedDependencyHash: string;
   signal: AbortSignal;
 }
 
@@ -31,23 +33,24 @@ export class SkillPackages {
 
   /** The digest of the files that pin the packages. Fails when these leave anything open. */
   async hashOf(skillRoot: string, language: SkillLanguage): Promise<string> {
-    if (language === 'python') return checkPythonRequirements(skillRoot).hash;
-    return checkNodeLock(skillRoot, await this.#npmRegistry());
+    if (language === 'python') return validatePythonRequirements(skillRoot).hash;
+    return validateNodeLock(skillRoot, await this.#npmRegistry());
   }
 
-  async install(skillRoot: string, installation: SkillInstallation): Promise<void> {
-    const { language, dependencyHash, signal } = installation;
-    if ((await this.hashOf(skillRoot, language)) !== dependencyHash) {
+  async install(request: SkillDependencyInstallRequest): Promise<void> {
+    const { skill, language, expectedDependencyHash, signal } = request;
+    const skillRoot = ordinaryFolder(skill.root, 'Skill root');
+    if ((await this.hashOf(skillRoot, language)) !== expectedDependencyHash) {
       throw new Error('Skill dependency lock changed after user approval; installation was rejected');
     }
-    await this.#sandbox.inTask(installation, async (task) => {
+    await this.#sandbox.inTask(request, async (task) => {
       const work = join(task.folder, 'work');
       mkdirSync(work);
       const prepared =
         language === 'javascript'
           ? await this.#installPackages(task, work, skillRoot, signal)
           : await this.#createVenv(task, work, skillRoot, signal);
-      await installEnvironment(skillRoot, prepared, this.#purpose(language, dependencyHash));
+      await installPreparedEnvironment(skillRoot, prepared, this.#purpose(language, expectedDependencyHash));
     });
   }
 
@@ -89,7 +92,7 @@ export class SkillPackages {
     const { platform, runtimes } = this.#sandbox;
     const venv = join(work, '.venv');
     const requirements = join(work, 'requirements.txt');
-    writeFileSync(requirements, checkPythonRequirements(skillRoot).text, { flag: 'wx' });
+    writeFileSync(requirements, validatePythonRequirements(skillRoot).text, { flag: 'wx' });
     await this.#sandbox.execute(task, 'Python Skill .venv creation', {
       executable: runtimes.python.executable,
       arguments: ['-m', 'venv', venv],

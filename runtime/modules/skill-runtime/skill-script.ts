@@ -15,7 +15,7 @@ export type SkillRunPermissions = {
 
 export type SkillFolderGrant = { directory: string; access: 'read' | 'read_write' };
 
-export interface SkillDependencies {
+export interface SkillDependencyInspection {
   /** The digest of the files that pin them. What the user agrees to is this and nothing else. */
   dependencyHash: string;
   /** The folder of the skill into which they are installed. */
@@ -27,7 +27,12 @@ export type StructuredSkillScriptResult = {
   skillName: string;
   language: SkillLanguage;
 } & (
-  | { action: 'prepare'; status: 'prepared'; environment: SkillDependencies['environment']; dependencyHash: string }
+  | {
+      action: 'prepare';
+      status: 'prepared';
+      environment: SkillDependencyInspection['environment'];
+      dependencyHash: string;
+    }
   | { action: 'run'; status: 'completed'; output: string }
 );
 

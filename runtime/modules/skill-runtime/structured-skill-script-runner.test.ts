@@ -1,12 +1,13 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
+import { sha256Hex } from '../../../platform/sha256-hex.js';
 import { temporaryFolder } from '../../../platform/temporary-folder.js';
 import { createPlatformCommandExecution } from '../../infrastructure/process/create-platform-sandbox-runner.js';
 import { resolveSandboxRuntimeCapability } from '../../infrastructure/process/host-runtimes.js';
 import type { SandboxCommandRequest, SandboxCommandResult } from '../../infrastructure/process/sandbox-runner.js';
-import { checkPythonRequirements } from './skill-dependency-lock.js';
-import type { SkillRunPermissions } from './skill-script.js';
+import { validatePythonRequirements } from './skill-dependency-lock.js';
+import type { SkillLanguage, SkillRunPermissions } from './skill-script.js';
 import { stagedSkillRuntimes, writeFiles } from './skill-script-fixture.js';
 import { StructuredSkillScriptRunner } from './structured-skill-script-runner.js';
 
@@ -23,13 +24,16 @@ const locked = (entry: object = {}) => ({
   }),
 });
 
-/** A skill, and a sandbox that stands in for npm: it installs one package that names the version it is given. */
-function openSkill(files: Record<string, string> = locked()) {
+/** A skill, and a sandbox that stands in for npm and Python: it installs one package that names the version it is given. */
+function openSkill(files: Record<string, string> = locked(), language: SkillLanguage = 'javascript') {
   const root = writeFiles(temporaryFolder(), files);
   const npm = { version: '1', result: {} as Partial<SandboxCommandResult> };
   const run = vi.fn(async (request: SandboxCommandRequest): Promise<SandboxCommandResult> => {
     if (request.arguments.includes('config')) return { exitCode: 0, output: `${registry}\n` };
     if (request.arguments.includes('ci')) writeFiles(request.cwd, { 'node_modules/a/index.js': npm.version });
+    if (request.arguments.includes('venv')) {
+      writeFiles(request.cwd, { '.venv/bin/python': 'python', '.venv/lib/python3.11/site-packages/a.py': '' });
+    }
     return { exitCode: 0, output: 'done', ...npm.result };
   });
   const scratchRoot = temporaryFolder();
@@ -40,7 +44,6 @@ function openSkill(files: Record<string, string> = locked()) {
     platform: process.platform,
   });
   const skill = { name: 'posts', root };
-  const language = 'javascript' as const;
   const workspace = { root: temporaryFolder(), closedRoots: [] };
   return {
     root,
@@ -53,8 +56,8 @@ function openSkill(files: Record<string, string> = locked()) {
     installed: () => readFileSync(join(root, 'node_modules/a/index.js'), 'utf8'),
     inspect: () => runner.inspectDependencies(skill, language),
     async prepare() {
-      const { dependencyHash } = await runner.inspectDependencies(skill, language);
-      return runner.installDependencies({ invocationId: 'call', skill, language, dependencyHash, signal });
+      const { dependencyHash: expectedDependencyHash } = await runner.inspectDependencies(skill, language);
+      return runner.installDependencies({ invocationId: 'call', skill, language, expectedDependencyHash, signal });
     },
     start: (entry = 'write.js') =>
       runner.run({ invocationId: 'c', skill, language, entry, arguments: [], workspace, timeoutMs: 500, signal }),
@@ -92,7 +95,7 @@ describe('packages of JavaScript', () => {
       invocationId: 'c',
       skill,
       language: 'javascript' as const,
-      dependencyHash: 'b'.repeat(64),
+      expectedDependencyHash: 'b'.repeat(64),
       signal,
     };
     await expect(runner.installDependencies(earlier)).rejects.toThrow('changed after user approval');
@@ -114,8 +117,27 @@ describe('packages of JavaScript', () => {
 });
 
 describe('packages of Python', () => {
+  const skillFiles = { 'requirements.txt': `a==1 --hash=sha256:${'a'.repeat(64)}`, 'write.py': '' };
+
+  it('are used as long as their interpreter is the one that installed them', async () => {
+    const { root, prepare, start, run } = openSkill(skillFiles, 'python');
+    await prepare();
+    expect(JSON.parse(readFileSync(join(root, '.venv/.ambrel-runtime.json'), 'utf8'))).toMatchObject({
+      schema: 'ambrel.skill-local-environment.v2',
+      language: 'python',
+      sitePackages: 'lib/python3.11/site-packages',
+      interpreterPath: 'bin/python',
+      interpreterDigest: sha256Hex('python'),
+    });
+    await start('write.py');
+    expect(run.mock.lastCall?.[0].executable).toBe(join(root, '.venv/bin/python'));
+    writeFileSync(join(root, '.venv/bin/python'), 'another');
+    await expect(start('write.py')).rejects.toThrow('interpreter identity changed');
+  });
+
   const hash = `--hash=sha256:${'a'.repeat(64)}`;
-  const check = (text: string) => checkPythonRequirements(writeFiles(temporaryFolder(), { 'requirements.txt': text }));
+  const check = (text: string) =>
+    validatePythonRequirements(writeFiles(temporaryFolder(), { 'requirements.txt': text }));
 
   it('are handed to pip without anything else', () => {
     const text = `# Notes\n--only-binary=:all:\na==1.0 \\\n  ${hash} # good\nb[x]==2 ${hash} ${hash}\n`;

@@ -2,11 +2,11 @@ import { resolve } from 'node:path';
 import { isNativePathInside } from '../../../platform/native-path.js';
 import { ordinaryFile, ordinaryFolder } from './ordinary-path.js';
 import { environmentOf } from './skill-environment.js';
-import { type SkillInstallation, SkillPackages } from './skill-packages.js';
+import { type SkillDependencyInstallRequest, SkillPackages } from './skill-packages.js';
 import { additionalAccess } from './skill-run-access.js';
 import { nodeOptions, SkillSandbox, type SkillSandboxDependencies } from './skill-sandbox.js';
 import type {
-  SkillDependencies,
+  SkillDependencyInspection,
   SkillLanguage,
   SkillOfScripts,
   SkillRunPermissions,
@@ -14,11 +14,7 @@ import type {
   StructuredSkillScriptResult,
 } from './skill-script.js';
 
-export interface SkillPreparation extends SkillInstallation {
-  skill: SkillOfScripts;
-}
-
-export interface SkillScriptRun {
+export interface SkillScriptRunRequest {
   invocationId: string;
   skill: SkillOfScripts;
   language: SkillLanguage;
@@ -44,7 +40,7 @@ export class StructuredSkillScriptRunner {
     this.#packages = new SkillPackages(this.#sandbox);
   }
 
-  async inspectDependencies({ root }: SkillOfScripts, language: SkillLanguage): Promise<SkillDependencies> {
+  async inspectDependencies({ root }: SkillOfScripts, language: SkillLanguage): Promise<SkillDependencyInspection> {
     const skillRoot = ordinaryFolder(root, 'Skill root');
     return { dependencyHash: await this.#packages.hashOf(skillRoot, language), environment: environmentOf(language) };
   }
@@ -60,15 +56,15 @@ export class StructuredSkillScriptRunner {
     return additionalAccess(permissions, { skillRoot, workspaceRoot, platform: this.#sandbox.platform });
   }
 
-  async installDependencies(preparation: SkillPreparation): Promise<StructuredSkillScriptResult> {
-    const { skill, language, dependencyHash, signal } = preparation;
+  async installDependencies(request: SkillDependencyInstallRequest): Promise<StructuredSkillScriptResult> {
+    const { language, expectedDependencyHash: dependencyHash, signal } = request;
     signal.throwIfAborted();
-    await this.#packages.install(ordinaryFolder(skill.root, 'Skill root'), preparation);
+    await this.#packages.install(request);
     const environment = environmentOf(language);
-    return { ...resultOf(preparation), action: 'prepare', status: 'prepared', environment, dependencyHash };
+    return { ...resultOf(request), action: 'prepare', status: 'prepared', environment, dependencyHash };
   }
 
-  async run(script: SkillScriptRun): Promise<StructuredSkillScriptResult> {
+  async run(script: SkillScriptRunRequest): Promise<StructuredSkillScriptResult> {
     const { skill, language, workspace, permissions = {}, signal } = script;
     signal.throwIfAborted();
     const skillRoot = ordinaryFolder(skill.root, 'Skill root');
@@ -104,7 +100,7 @@ const resultOf = ({ skill, language }: { skill: SkillOfScripts; language: SkillL
   language,
 });
 
-function findEntry(skillRoot: string, { entry, language }: SkillScriptRun): string {
+function findEntry(skillRoot: string, { entry, language }: SkillScriptRunRequest): string {
   const path = resolve(skillRoot, entry);
   if (!isNativePathInside(skillRoot, path)) throw new Error('Skill script entry escapes the Skill root');
   const real = ordinaryFile(path, 'Skill script entry');

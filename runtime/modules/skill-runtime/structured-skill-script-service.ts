@@ -1,5 +1,5 @@
 import type {
-  SkillDependencies,
+  SkillDependencyInspection,
   SkillLanguage,
   SkillOfScripts,
   SkillRunPermissions,
@@ -46,7 +46,11 @@ export class StructuredSkillScriptService {
   }
 
   /** What there is to install, for the user to agree to. */
-  async previewPreparation(sessionId: string, skillName: string, language: SkillLanguage): Promise<SkillDependencies> {
+  async previewPreparation(
+    sessionId: string,
+    skillName: string,
+    language: SkillLanguage,
+  ): Promise<SkillDependencyInspection> {
     return this.#deps.runner.inspectDependencies(this.#requireWritable(sessionId, skillName), language);
   }
 
@@ -64,9 +68,9 @@ export class StructuredSkillScriptService {
     signal.throwIfAborted();
     const { runner, findSkill, findWorkspace, afterRun } = this.#deps;
     if (input.action === 'prepare') {
-      const { language, dependencyHash } = input;
+      const { language, dependencyHash: expectedDependencyHash } = input;
       const skill = this.#requireWritable(sessionId, input.skillName);
-      return runner.installDependencies({ invocationId, skill, language, dependencyHash, signal });
+      return runner.installDependencies({ invocationId, skill, language, expectedDependencyHash, signal });
     }
     const { skillName, action: _run, ...script } = input;
     const [skill, workspace] = [findSkill(sessionId, skillName), findWorkspace(sessionId)];
