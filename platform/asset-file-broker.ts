@@ -1,6 +1,6 @@
 import type { AssetAccessDescriptor } from '../shared/contracts/assets.js';
 import { MAX_BUFFERED_PREVIEW_BYTES } from '../shared/files/asset-size-policy.js';
-import { openAssetSource, verifyAssetContent } from './verified-asset-source.js';
+import { openVerifiedSource, streamAndVerify } from './verified-asset-source.js';
 
 /*
  * The ways to the file of an authorised asset version. None of them trusts the path: the file must be the one that the
@@ -37,9 +37,9 @@ function isLimit(value: number, most: number): boolean {
 }
 
 async function readVerifiedStart(descriptor: AssetAccessDescriptor, captureBytes: number): Promise<Uint8Array> {
-  const source = await openAssetSource(descriptor);
+  const source = await openVerifiedSource(descriptor);
   try {
-    return await verifyAssetContent(source, { captureBytes });
+    return await streamAndVerify(source, { captureBytes });
   } finally {
     await source.handle.close();
   }

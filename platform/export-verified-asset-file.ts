@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { type FileHandle, lstat, open, rename, rm } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import type { AssetAccessDescriptor } from '../shared/contracts/assets.js';
-import { openAssetSource, type VerifiedAssetSource, verifyAssetContent } from './verified-asset-source.js';
+import { openVerifiedSource, streamAndVerify, type VerifiedAssetSource } from './verified-asset-source.js';
 
 export interface AssetExportResult {
   readonly totalBytes: number;
@@ -45,12 +45,12 @@ async function copyVerified(
   destination: string,
   temporaryPath: string,
 ): Promise<void> {
-  const source = await openAssetSource(descriptor);
+  const source = await openVerifiedSource(descriptor);
   let copy: FileHandle | undefined;
   try {
     await assertOtherFile(source, destination);
     copy = await open(temporaryPath, 'wx', 0o600);
-    await verifyAssetContent(source, { copyTo: copy });
+    await streamAndVerify(source, { copyTo: copy });
     await copy.sync();
   } finally {
     await copy?.close();

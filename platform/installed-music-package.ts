@@ -16,7 +16,7 @@ export interface MusicPackageTrack {
   packagePath: string;
 }
 
-export interface InstalledMusicPackage {
+export interface MusicPackageCatalog {
   version: string;
   categories: InstalledMusicCategory[];
   tracks: MusicPackageTrack[];
@@ -38,7 +38,7 @@ export const musicCatalogPath = (packagesFolder: string): string =>
 let latest: { path: string; modifiedNs: bigint; size: bigint; content: unknown } | undefined;
 
 /** Fails when no package is installed, or none that can be used. */
-export function readInstalledMusicPackage(artifactRoot: string): InstalledMusicPackage {
+export function readInstalledMusicPackage(artifactRoot: string): MusicPackageCatalog {
   const { version } = JSON.parse(readFileSync(musicPackagePointer(artifactRoot), 'utf8'));
   if (typeof version !== 'string' || !musicPackageVersionForm.test(version)) {
     throw new Error('Music Package installation pointer is invalid');
@@ -53,17 +53,17 @@ export function readInstalledMusicPackage(artifactRoot: string): InstalledMusicP
 
 /** Where the file of a track really lies: inside the track's own package, whatever the catalog says. */
 export function findMusicTrack(
-  { tracks, packagesFolder }: InstalledMusicPackage,
+  { tracks, packagesFolder }: MusicPackageCatalog,
   trackId: string,
 ): { track: MusicPackageTrack; path: string } {
   const track = tracks.find(({ id }) => id === trackId);
   if (!track || !/^ambrel-music-package-[a-z0-9-]+$/.test(track.packageName)) {
     throw new Error('Music track does not exist');
   }
-  return { track, path: musicTrackFile(packagesFolder, track) };
+  return { track, path: trackPath(packagesFolder, track) };
 }
 
-export function musicTrackFile(packagesFolder: string, { packageName, packagePath }: MusicPackageTrack): string {
+export function trackPath(packagesFolder: string, { packageName, packagePath }: MusicPackageTrack): string {
   try {
     const folder = realpathSync(resolve(packagesFolder, packageName));
     const path = realpathSync(resolve(folder, packagePath));

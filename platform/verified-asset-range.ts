@@ -1,6 +1,6 @@
 import type { AssetAccessDescriptor } from '../shared/contracts/assets.js';
 import { type FileSnapshot, sameSnapshot, takeSnapshot } from './no-follow-file.js';
-import { openAssetSource, type VerifiedAssetSource, verifyAssetContent } from './verified-asset-source.js';
+import { openVerifiedSource, streamAndVerify, type VerifiedAssetSource } from './verified-asset-source.js';
 
 export interface VerifiedAssetRange {
   /** The file's first 512 bytes, whatever the range: they show what it is. */
@@ -24,7 +24,7 @@ export async function openVerifiedAssetRange(
   range: AssetRange,
 ): Promise<VerifiedAssetRange> {
   assertRange(range, descriptor.totalBytes);
-  const source = await openAssetSource(descriptor);
+  const source = await openVerifiedSource(descriptor);
   let keepOpen = false;
   try {
     await verifyOnce(source);
@@ -50,7 +50,7 @@ const maxVerifiedSnapshots = 256;
 const runningChecks = new Map<string, Promise<void>>();
 
 async function verifyOnce(source: VerifiedAssetSource): Promise<void> {
-  const key = snapshotKey(source.descriptor);
+  const key = previewSnapshotKey(source.descriptor);
   for (let check = runningChecks.get(key); check; check = runningChecks.get(key)) {
     // Its failure belongs to the other request; ours looks for itself.
     await check.catch(() => {});
@@ -59,7 +59,7 @@ async function verifyOnce(source: VerifiedAssetSource): Promise<void> {
   if (verified && sameSnapshot(verified, source.snapshot)) return;
 
   verifiedSnapshots.delete(key);
-  const check = verifyAssetContent(source).then(() => remember(key, source.snapshot));
+  const check = streamAndVerify(source).then(() => remember(key, source.snapshot));
   runningChecks.set(key, check);
   try {
     await check;
@@ -76,7 +76,7 @@ function remember(key: string, snapshot: FileSnapshot): void {
   }
 }
 
-function snapshotKey({ assetRef, contentHash, runtimeLocator }: AssetAccessDescriptor): string {
+function previewSnapshotKey({ assetRef, contentHash, runtimeLocator }: AssetAccessDescriptor): string {
   return [assetRef.versionId, contentHash, runtimeLocator].join('\0');
 }
 
@@ -124,6 +124,6 @@ function rangeBody(source: VerifiedAssetSource, { start, end }: AssetRange): Rea
 
 async function assertUnchanged({ descriptor, handle, snapshot }: VerifiedAssetSource, message: string): Promise<void> {
   if (sameSnapshot(snapshot, await takeSnapshot(handle))) return;
-  verifiedSnapshots.delete(snapshotKey(descriptor));
+  verifiedSnapshots.delete(previewSnapshotKey(descriptor));
   throw new Error(message);
 }

@@ -16,8 +16,8 @@ export interface VerifiedAssetSource {
 
 const chunkBytes = 1024 ** 2;
 
-/** Opens the file and checks all but its content, which `verifyAssetContent` reads. */
-export async function openAssetSource(descriptor: AssetAccessDescriptor): Promise<VerifiedAssetSource> {
+/** Opens the file and checks all but its content, which `streamAndVerify` reads. */
+export async function openVerifiedSource(descriptor: AssetAccessDescriptor): Promise<VerifiedAssetSource> {
   assertDescriptor(descriptor);
   let handle: FileHandle | undefined;
   try {
@@ -40,7 +40,7 @@ export async function openAssetSource(descriptor: AssetAccessDescriptor): Promis
  * Reads the whole file once, gives its first bytes and copies it on the way if asked to. Fails unless it is exactly what
  * the authorisation names and nobody touched it meanwhile.
  */
-export async function verifyAssetContent(
+export async function streamAndVerify(
   { descriptor, handle, snapshot }: VerifiedAssetSource,
   { captureBytes = 0, copyTo }: { captureBytes?: number; copyTo?: FileHandle } = {},
 ): Promise<Buffer> {

@@ -23,7 +23,7 @@ export * from './asset-access-grant.js';
 
 interface StoredGrant extends AssetGrantInput {
   grantId: string;
-  tokenHash: string;
+  grantTokenHash: string;
   usedUses: number;
   /** `validatedAt`: when the export was about to write its file. */
   openExport?: { claimHash: string; validatedAt?: number };
@@ -65,7 +65,15 @@ export class AssetAccessGrantRegistry {
     const [token, tokenHash] = drawSecret(grantLabel, this.#grants, 'Could not issue Asset capability');
     const terms = { grantId: randomUUID(), purpose, expiresAt, maxUses };
     const target = { ...input.target };
-    const grant: StoredGrant = { ...terms, sessionId, pageId, generation, target, tokenHash, usedUses: 0 };
+    const grant: StoredGrant = {
+      ...terms,
+      sessionId,
+      pageId,
+      generation,
+      target,
+      grantTokenHash: tokenHash,
+      usedUses: 0,
+    };
     this.#grants.set(tokenHash, grant);
     this.#grantsById.set(grant.grantId, grant);
     const queue = this.#byExpiry[purpose];
@@ -197,7 +205,7 @@ export class AssetAccessGrantRegistry {
   #remove(grant: StoredGrant): boolean {
     this.#closeExport(grant);
     this.#grantsById.delete(grant.grantId);
-    return this.#grants.delete(grant.tokenHash);
+    return this.#grants.delete(grant.grantTokenHash);
   }
 
   #removeExpired(now: number): number {
@@ -217,7 +225,9 @@ export class AssetAccessGrantRegistry {
     const before = this.#grants.size;
     for (const grant of this.#grants.values()) if (concerns(grant)) this.#remove(grant);
     for (const purpose of ['preview', 'export'] as const) {
-      this.#byExpiry[purpose] = this.#byExpiry[purpose].filter(({ tokenHash }) => this.#grants.has(tokenHash));
+      this.#byExpiry[purpose] = this.#byExpiry[purpose].filter(({ grantTokenHash: tokenHash }) =>
+        this.#grants.has(tokenHash),
+      );
     }
     return before - this.#grants.size;
   }

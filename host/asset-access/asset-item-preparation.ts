@@ -18,7 +18,7 @@ export interface AssetPreparationRun {
   previewOnly: boolean;
 }
 
-export type GrantedAssetFields = Pick<ArtifactItem, 'exportToken' | 'downloadable' | 'previewUrl'>;
+export type AssetCapabilityFields = Pick<ArtifactItem, 'exportToken' | 'downloadable' | 'previewUrl'>;
 
 /** Turns the runtime's items into the page's: no paths, but tokens to see and save what may be seen and saved. */
 export class AssetItemPreparation {
@@ -66,7 +66,7 @@ export class AssetItemPreparation {
   grantedFields(
     descriptor: AssetAccessDescriptor,
     { generation, previewOnly }: Pick<AssetPreparationRun, 'generation' | 'previewOnly'>,
-  ): GrantedAssetFields {
+  ): AssetCapabilityFields {
     const issue = (purpose: 'preview' | 'export') => this.#grants.issueAssetGrant(descriptor, purpose, generation);
     const exported = previewOnly ? undefined : issue('export');
     const preview = canIssueAssetPreview(descriptor.kind, descriptor.totalBytes) ? issue('preview') : undefined;

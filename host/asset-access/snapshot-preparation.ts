@@ -29,14 +29,14 @@ export class SnapshotPreparation {
   /** Changes the snapshot itself and gives it back. */
   prepareSnapshot(snapshot: AppSnapshot): Promise<AppSnapshot> {
     return this.#afterTheLast(async () => {
-      await this.#prepareActiveWorkspace(snapshot);
+      await this.#prepareActiveWorkspaceForRenderer(snapshot);
       return snapshot;
     });
   }
 
   prepareSnapshotDelta(delta: AppSnapshotDelta): Promise<AppSnapshotDelta> {
     return this.#afterTheLast(async () => {
-      await this.#prepareDelta(delta);
+      await this.#prepareSnapshotDeltaNow(delta);
       return delta;
     });
   }
@@ -48,20 +48,20 @@ export class SnapshotPreparation {
     return prepared;
   }
 
-  async #prepareDelta(delta: AppSnapshotDelta): Promise<void> {
+  async #prepareSnapshotDeltaNow(delta: AppSnapshotDelta): Promise<void> {
     switch (delta.domain) {
       case 'workspace.active':
-        return this.#prepareActiveWorkspace(delta.value);
+        return this.#prepareActiveWorkspaceForRenderer(delta.value);
       case 'workspace.active.delta': {
         const [change] = delta.value.changes;
-        return change.type === 'replace' ? this.#prepareActiveWorkspace(change.value) : undefined;
+        return change.type === 'replace' ? this.#prepareActiveWorkspaceForRenderer(change.value) : undefined;
       }
       case 'vevavi.document':
         return this.#prepareNodes(changedNodes(delta.value), this.#grants.activeAssetGrantSessionId);
     }
   }
 
-  async #prepareActiveWorkspace({ activeSession, activeVevavi }: ActiveWorkspace): Promise<void> {
+  async #prepareActiveWorkspaceForRenderer({ activeSession, activeVevavi }: ActiveWorkspace): Promise<void> {
     const sessionId = activeVevavi && activeSession?.id;
     if (sessionId) this.#grants.rotateAssetGrantGeneration(sessionId);
     else this.#grants.deactivateAssetGrantSession();

@@ -19,7 +19,7 @@ export type { HtmlRenderInput } from './html-render-input.js';
 
 export const HTML_RENDER_SCHEME = 'ambrel-html-verify';
 
-const documentPolicy = [
+const HTML_RENDER_CSP = [
   "default-src 'none'",
   'img-src data:',
   'media-src data: blob:',
@@ -126,7 +126,7 @@ function documentResponse(html: Uint8Array): Response {
       'Content-Type': 'text/html; charset=utf-8',
       // Lets the shell hand a page with many pictures over in one piece.
       'Content-Length': String(html.length),
-      'Content-Security-Policy': documentPolicy,
+      'Content-Security-Policy': HTML_RENDER_CSP,
       'Cache-Control': 'private, no-store',
       'Cross-Origin-Resource-Policy': 'same-origin',
       'X-Content-Type-Options': 'nosniff',

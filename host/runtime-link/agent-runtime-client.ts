@@ -42,7 +42,7 @@ export interface AgentRuntimeClientDependencies extends RuntimeLaunch, RuntimeEv
 type RequestBody = { kind: 'command'; command: RuntimeCommand } | { kind: 'query'; query: RuntimeQuery };
 
 interface AnswerHandling {
-  waitsForEvents?: boolean;
+  waitForEventPreparation?: boolean;
   isSnapshot?: boolean;
 }
 
@@ -93,7 +93,7 @@ export class AgentRuntimeClient implements RuntimeLink {
   async queryForSnapshotPreparation<Query extends RuntimeQuery>(
     query: Query,
   ): Promise<RuntimeQueryAnswers[Query['type']]> {
-    const answer = await this.#request({ kind: 'query', query }, { waitsForEvents: false });
+    const answer = await this.#request({ kind: 'query', query }, { waitForEventPreparation: false });
     return answer as RuntimeQueryAnswers[Query['type']];
   }
 
@@ -217,7 +217,7 @@ export class AgentRuntimeClient implements RuntimeLink {
       else request.fail(failureOf(response));
     };
     // Whoever sees a command complete finds its effects in the pages already.
-    if (request.waitsForEvents ?? true) void this.#events.delivered().then(settle);
+    if (request.waitForEventPreparation ?? true) void this.#events.delivered().then(settle);
     else settle();
   }
 

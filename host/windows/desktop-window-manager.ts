@@ -110,7 +110,7 @@ export class DesktopWindowManager {
     });
     window.on('closed', () => revokeAssetWindow(page.id));
     this.#keepOnOurPage(page, () => revokeAssetWindow(page.id));
-    await this.#load(window);
+    await this.#loadRendererWindow(window);
     if (this.#page.developmentServerUrl && openDeveloperTools) page.openDeveloperTools();
   }
 
@@ -123,14 +123,14 @@ export class DesktopWindowManager {
     }
     const window = this.#create('settings');
     this.#keepOnOurPage(window.page);
-    await this.#load(window, { window: 'settings', ...(target ? { settingsTarget: target } : {}) });
+    await this.#loadRendererWindow(window, { window: 'settings', ...(target ? { settingsTarget: target } : {}) });
   }
 
   async createUpgradeWindow(): Promise<void> {
     if (this.upgradeWindow) return;
     const window = this.#create('upgrade');
     this.#keepOnOurPage(window.page);
-    await this.#load(window, { window: 'upgrade' });
+    await this.#loadRendererWindow(window, { window: 'upgrade' });
   }
 
   installApplicationMenu(): void {
@@ -183,7 +183,7 @@ export class DesktopWindowManager {
     });
   }
 
-  async #load(window: ShellWindow, kind: Record<string, string> = {}): Promise<void> {
+  async #loadRendererWindow(window: ShellWindow, kind: Record<string, string> = {}): Promise<void> {
     // The locale stands in the address, so that the first thing painted is in the right language.
     const query = { ...kind, locale: this.locale, platform: process.platform };
     const { file, developmentServerUrl } = this.#page;

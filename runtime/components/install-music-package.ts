@@ -10,7 +10,7 @@ import {
   musicPackagePointer,
   musicPackagesRoot,
   musicPackageVersionForm,
-  musicTrackFile,
+  trackPath,
 } from '../../platform/installed-music-package.js';
 import { writeStateFile } from '../../platform/state-file.js';
 import type { ComponentUpdateSnapshot } from '../../shared/contracts/skills.js';
@@ -186,7 +186,7 @@ async function checkPackage(packagesFolder: string, version: string): Promise<vo
   }
   for (const track of tracks as MusicPackageTrack[]) {
     try {
-      musicTrackFile(packagesFolder, track);
+      trackPath(packagesFolder, track);
     } catch {
       throw new Error(`Music Package is missing audio file: ${track.id}`);
     }

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { extname } from 'node:path';
 import {
   findMusicTrack,
-  type InstalledMusicPackage,
+  type MusicPackageCatalog,
   type MusicPackageTrack,
   readInstalledMusicPackage,
 } from '../../platform/installed-music-package.js';
@@ -71,7 +71,7 @@ export function installedMusicTrackAsset(artifactRoot: string, trackId: string):
   };
 }
 
-function requireMusicPackage(artifactRoot: string): InstalledMusicPackage {
+function requireMusicPackage(artifactRoot: string): MusicPackageCatalog {
   if (musicPackageStatus(artifactRoot).installed) return readInstalledMusicPackage(artifactRoot);
   throw new Error(
     'Music package is not installed. Use [Open Music Package Settings](#ambrel-settings-music-package) and download the music package before using music_search.',

@@ -44,7 +44,7 @@ export function planReadableProjectPaths(database: SQLiteConnection): ReadablePr
     )
     .map(({ projectId, path }) => planProject(sql, projectId, resolve(path)))
     .filter(({ canvases }) => canvases.some(({ from, to, nodes }) => from !== to || nodes.length > 0));
-  assertApart(projects.map(({ projectRoot }) => projectRoot));
+  validateProjectTargets(projects.map(({ projectRoot }) => projectRoot));
   return projects;
 }
 
@@ -172,7 +172,7 @@ export function assertPlainPath(path: string, kind: 'file' | 'directory'): void 
 }
 
 /** The files of one project could otherwise move while those of another are looked for. */
-function assertApart(projectRoots: readonly string[]): void {
+function validateProjectTargets(projectRoots: readonly string[]): void {
   const sorted = projectRoots.toSorted();
   const outer = sorted.find((root, index) => sorted.slice(index + 1).some((other) => isNativePathInside(root, other)));
   if (outer !== undefined) throw new Error(`Readable-path migration Project targets overlap: ${outer}`);

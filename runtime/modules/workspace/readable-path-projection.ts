@@ -113,13 +113,13 @@ export function listTransformedFiles({ projectRoot, canvases }: ReadableProjectM
 /** The manifests and the checkpoint in the project folder, once the folders of the canvases are at their targets. */
 export function transformReadableProjectFolder(project: ReadableProjectMove): void {
   const { projectRoot, canvases } = project;
-  for (const vevavi of canvases) transformVevaviManifest(projectRoot, vevavi);
-  transformProjectManifest(project);
+  for (const vevavi of canvases) transformReadableVevaviManifest(projectRoot, vevavi);
+  transformReadableProjectManifest(project);
   transformAssetManifest(project);
-  transformCheckpoint(project);
+  transformReadableCheckpoint(project);
 }
 
-function transformVevaviManifest(projectRoot: string, vevavi: ReadableVevaviMove): void {
+function transformReadableVevaviManifest(projectRoot: string, vevavi: ReadableVevaviMove): void {
   const manifest = readVevaviManifest(projectRoot, vevavi);
   if (!manifest) return;
   const movesByNode = new Map(vevavi.nodes.map((move) => [move.nodeId, move]));
@@ -134,7 +134,7 @@ function transformVevaviManifest(projectRoot: string, vevavi: ReadableVevaviMove
   writeJsonAtomic(manifest.path, manifest.content);
 }
 
-function transformProjectManifest(project: ReadableProjectMove): void {
+function transformReadableProjectManifest(project: ReadableProjectMove): void {
   const manifest = readProjectManifest(project);
   if (!manifest) return;
   const targets = new Map(project.canvases.map(({ vevaviId, to }) => [vevaviId, to]));
@@ -157,7 +157,7 @@ function transformAssetManifest(project: ReadableProjectMove): void {
   writeJsonAtomic(path, content);
 }
 
-function transformCheckpoint(project: ReadableProjectMove): void {
+function transformReadableCheckpoint(project: ReadableProjectMove): void {
   const { projectId, projectRoot } = project;
   const path = resolveStoredPath(projectRoot, projectStateDatabaseRelativePath);
   if (!existsSync(path)) return;
