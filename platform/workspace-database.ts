@@ -30,11 +30,11 @@ export async function copyWorkspaceDatabase(source: string, target: string): Pro
   } finally {
     database.close();
   }
-  verifyWorkspaceDatabase(target);
+  verifyDatabase(target);
 }
 
 /** Reads the whole file, and raises when it is not a sound database. */
-export function verifyWorkspaceDatabase(path: string): void {
+export function verifyDatabase(path: string): void {
   const findings = readWorkspaceDatabase(path, (database) => database.pragma('integrity_check', { simple: true }));
   if (findings !== 'ok') throw new Error('SQLite integrity_check failed');
 }

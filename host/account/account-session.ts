@@ -38,7 +38,7 @@ export class AccountSession {
   #access: AccessCredential | undefined;
   #tokenRefresh: Promise<AccessCredential> | undefined;
   #accountRefresh: Promise<void> | undefined;
-  #balanceObservations = 0;
+  #usageBalanceRevision = 0;
   #ended = false;
 
   constructor(credentials: StoredCredentials, dependencies: AccountSessionDependencies) {
@@ -76,7 +76,7 @@ export class AccountSession {
     const isUsable = access && this.#dependencies.now() < access.expiresAt - accessTokenMarginMs;
     if (isUsable && !forceRefresh) return access;
     // One for all who ask: the refresh token works only once.
-    this.#tokenRefresh ??= this.#refreshTokens().finally(() => {
+    this.#tokenRefresh ??= this.#refreshAccessToken().finally(() => {
       this.#tokenRefresh = undefined;
     });
     return this.#tokenRefresh;
@@ -95,8 +95,8 @@ export class AccountSession {
   }
 
   refreshAccount(): Promise<void> {
-    const observations = this.#balanceObservations;
-    this.#accountRefresh ??= this.run((accessToken) => this.#readAccount(accessToken, observations)).finally(() => {
+    const revision = this.#usageBalanceRevision;
+    this.#accountRefresh ??= this.run((accessToken) => this.#readAccount(accessToken, revision)).finally(() => {
       this.#accountRefresh = undefined;
     });
     return this.#accountRefresh;
@@ -107,11 +107,11 @@ export class AccountSession {
     const account = withObservedBalance(this.#account, amount);
     if (account === this.#account) return false;
     this.#account = account;
-    this.#balanceObservations += 1;
+    this.#usageBalanceRevision += 1;
     return true;
   }
 
-  async #refreshTokens(): Promise<AccessCredential> {
+  async #refreshAccessToken(): Promise<AccessCredential> {
     const tokens = await this.#requestTokens();
     if (this.#ended) {
       await this.#dependencies.requests.revoke(tokens.refresh_token);
@@ -134,9 +134,9 @@ export class AccountSession {
     }
   }
 
-  async #readAccount(accessToken: string, observationsBefore = this.#balanceObservations): Promise<void> {
+  async #readAccount(accessToken: string, revisionBefore = this.#usageBalanceRevision): Promise<void> {
     const account = await this.#dependencies.requests.fetchAccount(accessToken);
-    const isOvertaken = this.#balanceObservations !== observationsBefore;
+    const isOvertaken = this.#usageBalanceRevision !== revisionBefore;
     this.#account = isOvertaken ? withoutRaisedBalance(account, this.#account) : account;
     await this.#save();
     if (!this.#ended) this.#dependencies.onAccountRead();
@@ -144,7 +144,7 @@ export class AccountSession {
 
   async #save(): Promise<void> {
     if (this.#ended) return;
-    await this.#dependencies.store.save({ refreshToken: this.#refreshToken, account: this.#account });
+    await this.#dependencies.store.writeStoredCredentials({ refreshToken: this.#refreshToken, account: this.#account });
   }
 }
 

@@ -46,7 +46,7 @@ export class AuthBroker {
 
   /** Takes up the sign-in of the last start. Never fails; without network the user stays signed in. */
   async initialize(): Promise<AuthSnapshot> {
-    const stored = await this.#store.read();
+    const stored = await this.#store.readStoredCredentials();
     if (!stored && !(await this.#dependencies.secrets.isPresent())) this.#announceForgetting();
     if (!stored || this.#session) return this.getSnapshot();
     const session = this.#openSession(stored);
@@ -151,7 +151,7 @@ export class AuthBroker {
       this.#session?.end();
       this.#session = undefined;
       const credentials = { refreshToken: tokens.refresh_token, account };
-      await this.#store.save(credentials);
+      await this.#store.writeStoredCredentials(credentials);
       signal.throwIfAborted();
       this.#authorization = undefined;
       const session = this.#openSession(credentials);
@@ -186,7 +186,7 @@ export class AuthBroker {
     this.#session?.end();
     this.#session = undefined;
     try {
-      this.#store.clear();
+      this.#store.clearCredentials();
     } finally {
       this.#publishSession(snapshot);
     }

@@ -23,17 +23,17 @@ it('keeps what was saved last, whichever is encrypted first', async () => {
   const path = join(temporaryFolder(), 'auth', 'file.json');
   const { secrets, pending } = slowSecrets();
   const store = new AuthCredentialStore(path, secrets);
-  const saves = [store.save(credentials('old')), store.save(credentials('new'))];
+  const saves = [store.writeStoredCredentials(credentials('old')), store.writeStoredCredentials(credentials('new'))];
   await vi.waitFor(() => expect(pending).toHaveLength(2));
   pending[1]!();
   await saves[1];
   pending[0]!();
   await saves[0];
-  expect(await new AuthCredentialStore(path, secrets).read()).toEqual(credentials('new'));
+  expect(await new AuthCredentialStore(path, secrets).readStoredCredentials()).toEqual(credentials('new'));
 
-  const late = store.save(credentials('late'));
+  const late = store.writeStoredCredentials(credentials('late'));
   await vi.waitFor(() => expect(pending).toHaveLength(3));
-  store.clear();
+  store.clearCredentials();
   pending[2]!();
   await late;
   expect(existsSync(path)).toBe(false);
@@ -43,24 +43,24 @@ it('does not bother the key store with what the file holds already, or cannot ho
   const path = join(temporaryFolder(), 'file.json');
   const secrets = memorySecrets();
   const encrypt = vi.spyOn(secrets, 'encrypt');
-  await new AuthCredentialStore(path, secrets).save(credentials('token'));
+  await new AuthCredentialStore(path, secrets).writeStoredCredentials(credentials('token'));
   const store = new AuthCredentialStore(path, secrets);
-  await store.save((await store.read())!);
+  await store.writeStoredCredentials((await store.readStoredCredentials())!);
   expect(encrypt).toHaveBeenCalledOnce();
 
   const isAvailable = vi.fn(async () => false);
   const locked = new AuthCredentialStore(path, { ...secrets, isAvailable });
-  await locked.save(credentials('other'));
-  await locked.save({ ...credentials('other'), account: { ...account, powerBalanceAmount: 0 } });
+  await locked.writeStoredCredentials(credentials('other'));
+  await locked.writeStoredCredentials({ ...credentials('other'), account: { ...account, powerBalanceAmount: 0 } });
   expect(isAvailable).toHaveBeenCalledOnce();
-  await locked.save(credentials('another'));
+  await locked.writeStoredCredentials(credentials('another'));
   expect(isAvailable).toHaveBeenCalledTimes(2);
 });
 
 it.each(['', '{}', '{"ciphertext":"bm8="}', 'null'])('takes %j for no sign-in and leaves it alone', async (content) => {
   const path = join(temporaryFolder(), 'file.json');
   writeFileSync(path, content);
-  expect(await new AuthCredentialStore(path, memorySecrets()).read()).toBeUndefined();
+  expect(await new AuthCredentialStore(path, memorySecrets()).readStoredCredentials()).toBeUndefined();
   expect(existsSync(path)).toBe(true);
 });
 

@@ -41,7 +41,7 @@ export class AuthCredentialStore {
   }
 
   /** Nothing when there is no file or it cannot be read, which may be temporary: it stays where it is. */
-  async read(): Promise<StoredCredentials | undefined> {
+  async readStoredCredentials(): Promise<StoredCredentials | undefined> {
     const change = this.#lastChange;
     const text = await this.#decryptFile().catch(() => undefined);
     // The user may have to unlock the key store first, and may sign out or in anew meanwhile.
@@ -51,7 +51,7 @@ export class AuthCredentialStore {
   }
 
   /** Of overlapping calls the last one counts, whichever is encrypted first. */
-  async save(credentials: StoredCredentials): Promise<void> {
+  async writeStoredCredentials(credentials: StoredCredentials): Promise<void> {
     const change = ++this.#lastChange;
     const text = JSON.stringify(credentials);
     if (text === this.#written) {
@@ -72,7 +72,7 @@ export class AuthCredentialStore {
   }
 
   /** Deletes the file at once, so that nothing that is still being saved comes back. */
-  clear(): void {
+  clearCredentials(): void {
     this.#writtenChange = ++this.#lastChange;
     this.#written = undefined;
     rmSync(this.#path, { force: true });

@@ -13,15 +13,15 @@ import {
   verifyDesktopStorageV4ToV5,
 } from './migrate-storage-v4-to-v5.js';
 
-export interface DesktopStorageRoots {
+export interface DesktopStorageMigrationContext {
   applicationDataRoot: string;
   scratchRoot?: string;
 }
 
-type StorageMigration = MigrationDescriptor<DesktopStorageRoots>;
+type StorageMigration = MigrationDescriptor<DesktopStorageMigrationContext>;
 
 /** The upgrades that lead to the present storage layout. Never change an id or a checksum: upgrade records hold them. */
-export function createDesktopStorageMigrationRegistry(): MigrationRegistry<DesktopStorageRoots> {
+export function createDesktopStorageMigrationRegistry(): MigrationRegistry<DesktopStorageMigrationContext> {
   return new MigrationRegistry([...[1, 2, 3].map(toLayout4), toLayout5]);
 }
 

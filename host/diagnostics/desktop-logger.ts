@@ -7,7 +7,7 @@ import { appendRotatingLine } from './rotating-file.js';
 
 export type DesktopLogSource = 'main' | 'renderer' | 'utility' | 'telemetry';
 
-export interface DesktopLogRecord {
+export interface DesktopLogLine {
   source: DesktopLogSource;
   level: DesktopLogLevel;
   event: string;
@@ -59,9 +59,9 @@ export class DesktopLogger {
     this.writeFrom({ source: this.#source, level: 'error', event, details });
   }
 
-  writeFrom(record: DesktopLogRecord): void {
+  writeFrom(line: DesktopLogLine): void {
     try {
-      appendRotatingLine(this.#path, formatLine(record, this.#now()), this.#limits);
+      appendRotatingLine(this.#path, formatLine(line, this.#now()), this.#limits);
     } catch {
       // A full disk must not become the failure of whoever wanted to report something.
     }
@@ -82,7 +82,7 @@ export class DesktopLogger {
   }
 }
 
-function formatLine({ source, level, event, details }: DesktopLogRecord, time: Date): string {
+function formatLine({ source, level, event, details }: DesktopLogLine, time: Date): string {
   const writer = source.replace(/[^\w.-]/g, '-').slice(0, 40) || 'unknown';
   const name = sanitizeDesktopLogText(event, 200).replace(/[\r\n]+/g, ' ');
   const rest = details === undefined ? '' : ` ${JSON.stringify(sanitizeDesktopLogValue(details))}`;

@@ -21,7 +21,7 @@ export interface DesktopBugFeedbackOptions {
 
 const maxDescriptionCharacters = 4_000;
 const maxClientLogBytes = 10 * 1024 ** 2;
-const timeoutMs = 120_000;
+const desktopBugFeedbackTimeoutMs = 120_000;
 
 /** Sends one report, with the account where there is one. When it fails nothing is kept, so the page keeps the text. */
 export async function submitDesktopBugFeedback(
@@ -105,7 +105,7 @@ async function send(
       ...(accessToken && { Authorization: `Bearer ${accessToken}` }),
     },
     body: JSON.stringify(report),
-    signal: AbortSignal.timeout(timeoutMs),
+    signal: AbortSignal.timeout(desktopBugFeedbackTimeoutMs),
   });
   const answer: unknown = await response.json().catch(() => ({}));
   const { success, data } = isRecord(answer) ? answer : {};

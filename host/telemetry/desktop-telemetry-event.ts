@@ -12,7 +12,7 @@ export interface DesktopTelemetryEvent {
 }
 
 /** All that may ever leave this machine, by event: no texts, no names, no paths. */
-const catalog: ReadonlyMap<string, readonly string[]> = new Map([
+const desktopTelemetryCatalog: ReadonlyMap<string, readonly string[]> = new Map([
   ['app.launch', ['packaged']],
   ['app.ready', ['startup_ms']],
   ['app.close', ['session_duration_ms']],
@@ -29,12 +29,12 @@ const catalog: ReadonlyMap<string, readonly string[]> = new Map([
   ['feedback.submit', ['result', 'include_logs']],
 ]);
 
-const maxTextLength = 200;
+const maxPropertyStringLength = 200;
 const maxNumber = 1_000_000_000;
 
 /** One property that the catalogue does not know rules out the whole event. */
 export function isTelemetry(name: string, properties: unknown): properties is Record<string, TelemetryValue> {
-  const allowed = catalog.get(name);
+  const allowed = desktopTelemetryCatalog.get(name);
   return (
     allowed !== undefined &&
     isRecord(properties) &&
@@ -54,6 +54,6 @@ export function isTelemetryEvent(value: unknown): value is DesktopTelemetryEvent
 }
 
 function isTelemetryValue(value: unknown): value is TelemetryValue {
-  if (typeof value === 'string') return value.length <= maxTextLength;
+  if (typeof value === 'string') return value.length <= maxPropertyStringLength;
   return typeof value === 'boolean' || (Number.isFinite(value) && Math.abs(value as number) <= maxNumber);
 }

@@ -9,7 +9,7 @@ import { backupRoot, verifyRecordedBackup } from './workspace-backup.js';
 /** Reads all of it, which takes a while: for when something has failed already. */
 export async function isWorkspaceDamaged({ databasePath }: DesktopStorageLayout): Promise<boolean> {
   if (!existsSync(databasePath)) return false;
-  return runInUpgradeThread('verifyWorkspaceDatabase', databasePath).then(
+  return runInUpgradeThread('verifyDatabase', databasePath).then(
     () => false,
     () => true,
   );

@@ -3,7 +3,7 @@ import type { UnhashedMigrationPlan } from '../../shared/compatibility/migration
 import { desktopStorageLayoutVersion } from '../data-root/desktop-storage-markers.js';
 import {
   createDesktopStorageMigrationRegistry,
-  type DesktopStorageRoots,
+  type DesktopStorageMigrationContext,
 } from '../data-root/desktop-storage-migration-registry.js';
 import type { DesktopUpgradeState, UpgradeVersionVector } from './desktop-upgrade-state.js';
 import { desktopUpgradeStepIds } from './desktop-upgrade-steps.js';
@@ -28,7 +28,7 @@ export function upgradePlanHash(
 }
 
 /** A new data root gets the present layout at once, so its plan is as empty as that of a current one. */
-export function planStorageMigrations(sourceVersion: number): UnhashedMigrationPlan<DesktopStorageRoots> {
+export function planStorageMigrations(sourceVersion: number): UnhashedMigrationPlan<DesktopStorageMigrationContext> {
   const from = sourceVersion || desktopStorageLayoutVersion;
   return createDesktopStorageMigrationRegistry().plan('storage-layout', from, desktopStorageLayoutVersion);
 }

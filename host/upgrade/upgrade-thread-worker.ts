@@ -1,22 +1,22 @@
 import { parentPort, workerData } from 'node:worker_threads';
-import { copyWorkspaceDatabase, verifyWorkspaceDatabase } from '../../platform/workspace-database.js';
+import { copyWorkspaceDatabase, verifyDatabase } from '../../platform/workspace-database.js';
 import type { MigrationEstimate } from '../../shared/compatibility/migration.js';
 import {
   createDesktopStorageMigrationRegistry,
-  type DesktopStorageRoots,
+  type DesktopStorageMigrationContext,
 } from '../data-root/desktop-storage-migration-registry.js';
 import type { JsonRecord } from '../data-root/state-file-values.js';
 
 const operations = {
   copyWorkspaceDatabase,
-  verifyWorkspaceDatabase,
-  estimateStorageMigration: async (id: string, roots: DesktopStorageRoots): Promise<MigrationEstimate> =>
-    storageMigration(id).preflight(roots),
+  verifyDatabase,
+  estimateStorageMigration: async (id: string, context: DesktopStorageMigrationContext): Promise<MigrationEstimate> =>
+    storageMigration(id).preflight(context),
   /** Gives what the record of the upgrade keeps of it. */
-  async runStorageMigration(id: string, roots: DesktopStorageRoots): Promise<JsonRecord> {
+  async runStorageMigration(id: string, context: DesktopStorageMigrationContext): Promise<JsonRecord> {
     const migration = storageMigration(id);
-    const result = await migration.execute(roots);
-    const { details } = await migration.verify(roots);
+    const result = await migration.execute(context);
+    const { details } = await migration.verify(context);
     return { migrationId: id, ...(result?.cursor !== undefined && { cursor: result.cursor }), details };
   },
 };

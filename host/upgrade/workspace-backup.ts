@@ -58,6 +58,6 @@ export async function verifyRecordedBackup(layout: DesktopStorageLayout, recorde
   if (locator === undefined) throw new Error('Desktop upgrade backup path invalid');
   const path = resolve(layout.stateRoot, locator);
   if (dirname(path) !== backupRoot(layout)) throw new Error('Desktop upgrade backup path outside the backup root');
-  await runInUpgradeThread('verifyWorkspaceDatabase', path);
+  await runInUpgradeThread('verifyDatabase', path);
   return locator;
 }
