@@ -57,7 +57,7 @@ function createRun(
   if (targetNodeId !== undefined) return create(targetNodeId);
   return unitOfWork.run(() => {
     const runId = create(vevaviOperations.addRunCard(sessionId, { title, sourceNodeIds: [sourceNodeId] }));
-    vevaviOperations.showRun(runId);
+    vevaviOperations.projectRunStateToVevaviNode(runId);
     return runId;
   });
 }

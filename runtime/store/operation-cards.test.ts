@@ -17,7 +17,7 @@ function openWork() {
   const { vevaviOperations: operations, agentRunCreation, agentRunUpdates, vevaviDocuments: documents } = services;
   const cardId = operations.addRunCard(sessionId, { title: 'Turn', sourceNodeIds: [note, other] });
   const runId = agentRunCreation.create({ sessionId, title: 'Turn', kernel: 'pi', vevaviNodeId: cardId });
-  operations.showRun(runId);
+  operations.projectRunStateToVevaviNode(runId);
   return {
     services,
     database,
@@ -49,13 +49,13 @@ it('keeps where work began on a card that nobody sees, and that no undo finds', 
 });
 
 it('lets go of its card in the trash, and takes it back with the state that the work has by then', () => {
-  const { operations, vevaviId, card, runId, cardId, runNode, trash, finish } = openWork();
+  const { services, vevaviId, card, runId, cardId, runNode, trash, finish } = openWork();
   trash('2030-01-01T00:00:00.000Z');
-  operations.reconcile(vevaviId);
+  services.vevaviOperationRecovery.reconcile(vevaviId);
   expect(runNode()).toBeNull();
   finish();
   trash(null);
-  operations.reconcile(vevaviId);
+  services.vevaviOperationRecovery.reconcile(vevaviId);
   expect(runNode()).toBe(cardId);
   expect(card().data).toMatchObject({
     eyebrow: 'AGENT OPERATION · COMPLETED',

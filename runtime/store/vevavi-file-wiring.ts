@@ -1,8 +1,11 @@
 import { VevaviViewPersistenceService } from '../modules/vevavi/application/vevavi-view-persistence-service.js';
 import type { NodeRevisionRepository } from '../modules/vevavi/ports/node-revision-repository.js';
 import { SQLiteNodeRevisionRepository } from '../modules/vevavi/sqlite/sqlite-node-revision-repository.js';
+import { SQLiteVevaviOperationRepository } from '../modules/vevavi-agent/sqlite-vevavi-operation-repository.js';
+import { SQLiteVevaviProvenanceRepository } from '../modules/vevavi-agent/sqlite-vevavi-provenance-repository.js';
 import { VevaviAgentContextService } from '../modules/vevavi-agent/vevavi-agent-context-service.js';
-import { VevaviOperationService } from '../modules/vevavi-agent/vevavi-operation-service.js';
+import { VevaviOperationProjectionService } from '../modules/vevavi-agent/vevavi-operation-projection-service.js';
+import { VevaviOperationRecoveryService } from '../modules/vevavi-agent/vevavi-operation-recovery-service.js';
 import { VevaviProvenanceService } from '../modules/vevavi-agent/vevavi-provenance-service.js';
 import { SQLiteVevaviWorkspacePersistenceRepository } from '../modules/vevavi-files/sqlite-vevavi-workspace-persistence-repository.js';
 import { VevaviContentKeeper } from '../modules/vevavi-files/vevavi-content-keeper.js';
@@ -30,7 +33,8 @@ export interface VevaviFileServices {
   vevaviFileBindings: VevaviFileBindingService;
   vevaviNodeCurrentRevisions: VevaviNodeCurrentRevisionService;
   vevaviFileScan: VevaviFileScanService;
-  vevaviOperations: VevaviOperationService;
+  vevaviOperations: VevaviOperationProjectionService;
+  vevaviOperationRecovery: VevaviOperationRecoveryService;
   vevaviAgentContext: VevaviAgentContextService;
   vevaviProvenance: VevaviProvenanceService;
   justSeenFiles: JustSeenFiles;
@@ -59,6 +63,7 @@ export function wireVevaviFiles(
     fileJournals,
     foundFiles,
     justSeenFiles,
+    operations: new SQLiteVevaviOperationRepository(database),
     host,
     unitOfWork,
     mutateVevavi,
@@ -79,13 +84,13 @@ export function wireVevaviFiles(
     vevaviFileBindings: new VevaviFileBindingService(deps),
     vevaviNodeCurrentRevisions: new VevaviNodeCurrentRevisionService(deps),
     vevaviFileScan: new VevaviFileScanService(deps),
-    vevaviOperations: new VevaviOperationService({
+    vevaviOperations: new VevaviOperationProjectionService({
       ...deps,
-      database,
       relations: built.vevaviRelations,
       createId: context.createId,
     }),
-    vevaviProvenance: new VevaviProvenanceService(database),
+    vevaviOperationRecovery: new VevaviOperationRecoveryService(deps),
+    vevaviProvenance: new VevaviProvenanceService(new SQLiteVevaviProvenanceRepository(database)),
     justSeenFiles,
     vevaviAgentContext: new VevaviAgentContextService({
       ...deps,

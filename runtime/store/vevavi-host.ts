@@ -33,7 +33,7 @@ export function createVevaviHost({ options, services }: StoreContext): VevaviHos
     findNodeText: (id, nodeId, revisionId) => services.vevaviNodeCurrentRevisions.findText(id, nodeId, revisionId),
     keepNodeContent: (id, nodeId, file) => services.vevaviNodeCurrentRevisions.keepContent(id, nodeId, file),
 
-    reconcileRestoredVevaviOperations: (id) => services.vevaviOperations.reconcile(id),
+    reconcileRestoredVevaviOperations: (id) => services.vevaviOperationRecovery.reconcile(id),
     updateAgentToolCallVevaviNode: (stepId) => services.vevaviOperations.updateAgentToolCallVevaviNode(stepId),
 
     recordArtifactVersion: (recording) => services.artifactVersionRecording.record(recording),

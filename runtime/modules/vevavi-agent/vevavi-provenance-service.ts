@@ -1,30 +1,25 @@
 import { extractHtmlAssetIds } from '../../../shared/files/html-asset-placeholders.js';
-import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
 import { nodeItems } from '../assets/node-items.js';
+import type { SQLiteVevaviProvenanceRepository } from './sqlite-vevavi-provenance-repository.js';
 
 /** Knows what a material was made from, so that its card appears beside those cards and is joined to them. */
 export class VevaviProvenanceService {
-  readonly #database: SQLiteConnection;
+  readonly #provenance: SQLiteVevaviProvenanceRepository;
 
-  constructor(database: SQLiteConnection) {
-    this.#database = database;
+  constructor(provenance: SQLiteVevaviProvenanceRepository) {
+    this.#provenance = provenance;
   }
 
   /** The first card with each version, in the order of the versions. Cards in the trash count. */
   findVevaviNodesForAssetVersions(vevaviId: string, versionIds: readonly string[], excludeNodeId?: string): string[] {
-    const nodeIds = versionIds.map((versionId) => this.#findNode(vevaviId, versionId, excludeNodeId));
+    const nodeIds = versionIds.map((versionId) =>
+      this.#findVevaviNodeForAssetVersion(vevaviId, versionId, excludeNodeId),
+    );
     return [...new Set(nodeIds.flatMap((nodeId) => nodeId ?? []))];
   }
 
-  #findNode(vevaviId: string, versionId: string, excludeNodeId = ''): string | undefined {
-    // Only cards that mention the version are read: the data of a large canvas have megabytes.
-    const nodes = this.#database
-      .prepare<[string, string, string], { id: string; dataJson: string }>(
-        `SELECT id, data_json AS dataJson FROM vevavi_nodes
-         WHERE vevavi_id = ? AND id <> ? AND instr(data_json, ?) > 0 ORDER BY rowid`,
-      )
-      .iterate(vevaviId, excludeNodeId, versionId);
-    for (const { id, dataJson } of nodes) {
+  #findVevaviNodeForAssetVersion(vevaviId: string, versionId: string, excludeNodeId?: string): string | undefined {
+    for (const { id, dataJson } of this.#provenance.listVevaviNodes(vevaviId, versionId, excludeNodeId)) {
       if (nodeItems(dataJson).some(({ assetRef }) => assetRef?.versionId === versionId)) return id;
     }
     return undefined;
@@ -43,16 +38,7 @@ export class VevaviProvenanceService {
   }
 
   #embeddedVersionIds(sessionId: string, versionId: string): string[] {
-    const pages = this.#database
-      .prepare<[string, string], string | null>(
-        `SELECT iif(json_valid(request_json), request_json ->> '$.html', NULL) FROM tool_asset_effects
-         WHERE session_id = ? AND capability = 'document.html.publish'
-           AND iif(json_valid(result_json), result_json ->> '$.assetRef.versionId', NULL) = ?
-         ORDER BY committed_at_ms DESC`,
-      )
-      .pluck()
-      .all(sessionId, versionId);
-    for (const html of pages) {
+    for (const { html } of this.#provenance.listHtmlPublishEffects(sessionId, versionId)) {
       try {
         return extractHtmlAssetIds(html ?? '');
       } catch {

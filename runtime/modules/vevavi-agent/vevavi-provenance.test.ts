@@ -3,6 +3,7 @@ import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import { insertRow } from '../../infrastructure/sqlite/insert-row.js';
 import { createWorkspaceDatabase } from '../../testing/workspace-database.js';
 import { addNode, artifactsIn } from '../assets/artifact-fixture.js';
+import { SQLiteVevaviProvenanceRepository } from './sqlite-vevavi-provenance-repository.js';
 import { VevaviProvenanceService } from './vevavi-provenance-service.js';
 
 const sessionId = 'atlas/1';
@@ -30,7 +31,12 @@ function openProvenance() {
       committed_at_ms: count,
     });
   };
-  return { database, provenance: new VevaviProvenanceService(database), holding, publish };
+  return {
+    database,
+    provenance: new VevaviProvenanceService(new SQLiteVevaviProvenanceRepository(database)),
+    holding,
+    publish,
+  };
 }
 
 describe('what a material was made from', () => {
