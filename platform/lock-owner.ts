@@ -18,7 +18,7 @@ export interface ProcessProbes {
 const startTimeToleranceMs = 1_000;
 
 /** Ids are used again: a process that began after the lock has only got the id of its owner. */
-export function isOwnerRunning(owner: LockOwner, probes: ProcessProbes = {}): boolean {
+export function ownerProcessStillActive(owner: LockOwner, probes: ProcessProbes = {}): boolean {
   const { isProcessAlive = isProcessRunning, processStartedAt = nativeProcessStartedAt } = probes;
   const { pid, createdAt, processMark: mark } = owner;
   if (!isProcessAlive(pid)) return false;

@@ -118,7 +118,7 @@ const lifecycle = new RuntimeLifecycleCoordinator({
   startProviderRecovery: () =>
     startProviderRecoveryWorker({
       artifactRoot: launch.artifactRoot,
-      artifactManifests: services.artifactObjectManifests,
+      artifactManifests: services.artifactObjectManifestService,
       reconcileProviderExecutions: providerRecovery.reconcileProviderExecutions,
     }),
   recoverDurableTasks: (startup) =>

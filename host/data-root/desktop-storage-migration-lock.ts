@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { uptime } from 'node:os';
 import { join } from 'node:path';
-import { isOwnerRunning, type LockOwner, processMark } from '../../platform/lock-owner.js';
+import { type LockOwner, ownerProcessStillActive, processMark } from '../../platform/lock-owner.js';
 import { nativeProcessStartedAt } from '../../platform/native-process-started-at.js';
 import type { DesktopStorageLayout } from './desktop-storage-layout.js';
 
@@ -61,7 +61,7 @@ function readOwner(lock: string): LockOwner | undefined {
 
 function isHeld(owner: LockOwner): boolean {
   // 0 and negative numbers would ask about whole groups of processes.
-  return Number.isSafeInteger(owner.pid) && owner.pid > 0 && isOwnerRunning(owner, { processStartedAt });
+  return Number.isSafeInteger(owner.pid) && owner.pid > 0 && ownerProcessStillActive(owner, { processStartedAt });
 }
 
 /** No process is older than the system's start. */

@@ -59,10 +59,10 @@ export class RuntimeAuthTokenClient implements HostAnswerClient {
     if (!forceRefresh && this.#cached && holdsFor(this.#cached, renewalMs)) return this.#cached;
     // Others may wait for the same request and ask anew before us; then theirs serves us too.
     for (let request = this.#underWay; request; request = this.#underWay) {
-      const credential = await untilAborted(request.credential, signal);
+      const credential = await withAbort(request.credential, signal);
       if (!forceRefresh || request.forced) return credential;
     }
-    return untilAborted(this.#request(purpose, forceRefresh), signal);
+    return withAbort(this.#requestCredential(purpose, forceRefresh), signal);
   }
 
   getAmbrelCliCredential(options?: CredentialRequestOptions): Promise<RuntimeCredential> {
@@ -86,7 +86,7 @@ export class RuntimeAuthTokenClient implements HostAnswerClient {
     signal?.throwIfAborted();
     const isOther = ({ accessToken }: RuntimeCredential) => accessToken !== rejectedAccessToken;
     if (this.#underWay) {
-      const renewed = await untilAborted(this.#underWay.credential, signal).catch((error: unknown) => {
+      const renewed = await withAbort(this.#underWay.credential, signal).catch((error: unknown) => {
         if (signal?.aborted || this.#closed) throw error;
         return undefined; // the failure of somebody else's request; our own may succeed
       });
@@ -182,7 +182,7 @@ export class RuntimeAuthTokenClient implements HostAnswerClient {
     this.#questions.failAll('Agent Runtime closed the Ambrel credential request');
   }
 
-  #request(purpose: CredentialPurpose, forced: boolean): Promise<RuntimeCredential> {
+  #requestCredential(purpose: CredentialPurpose, forced: boolean): Promise<RuntimeCredential> {
     const { requestId, answer } = this.#questions.ask({
       kind: 'runtime.host.auth-token',
       purpose,
@@ -232,7 +232,7 @@ function readCredential(answer: Record<string, unknown>): RuntimeCredential | un
 }
 
 /** Whoever stops waiting leaves the request to the others. */
-function untilAborted<T>(result: Promise<T>, signal?: AbortSignal): Promise<T> {
+function withAbort<T>(result: Promise<T>, signal?: AbortSignal): Promise<T> {
   if (!signal) return result;
   return new Promise<T>((resolve, reject) => {
     const abort = () => reject(signal.reason);

@@ -28,7 +28,7 @@ export function composeProviderRecovery(
     approvals: services.agentApprovalGates,
     verification: services.artifactVerification,
     verifications: services.artifactVerifications,
-    artifactManifests: services.artifactObjectManifests,
+    artifactManifests: services.artifactObjectManifestService,
     versions: services.artifactVersionReads,
     deliveries: services.piArtifactCollectionDelivery,
     timeline: services.conversationTimeline,

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
-import { isOwnerRunning, type LockOwner, type ProcessProbes, processMark } from '../../platform/lock-owner.js';
+import { type LockOwner, ownerProcessStillActive, type ProcessProbes, processMark } from '../../platform/lock-owner.js';
 
 export interface RuntimeInstanceLock {
   readonly lockPath: string;
@@ -65,10 +65,10 @@ function endsWithin(
   holder: RuntimeInstanceLockOwner,
   options: RuntimeInstanceLockOptions,
 ): boolean {
-  if (!isOwnerRunning(holder, options)) return true;
+  if (!ownerProcessStillActive(holder, options)) return true;
   if (patienceMs > 0) console.warn(`[Agent Runtime] Waiting for process ${holder.pid} to leave the workspace`);
   const until = performance.now() + patienceMs;
-  while (isOwnerRunning(holder, options)) {
+  while (ownerProcessStillActive(holder, options)) {
     if (performance.now() >= until) return false;
     Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, pauseMs);
   }
@@ -143,7 +143,7 @@ function removeLeftovers(lockPath: string, options: RuntimeInstanceLockOptions):
 function isHeld(path: string, options: RuntimeInstanceLockOptions): boolean {
   try {
     const holder = readOwner(path);
-    return holder !== undefined && isOwnerRunning(holder, options);
+    return holder !== undefined && ownerProcessStillActive(holder, options);
   } catch {
     return false;
   }

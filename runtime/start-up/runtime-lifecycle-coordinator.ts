@@ -43,7 +43,7 @@ export class RuntimeLifecycleCoordinator {
   /** The failures of recovery that stand in the log. It fails in the same way at each try, every few seconds. */
   readonly #loggedFailures = new Set<string>();
   #startupRecovery: Promise<void> | undefined;
-  #isRecovering = false;
+  #durableTaskRecoveryRunning = false;
   #isAwaitingEnd = false;
   #isStopped = false;
   #isClosed = false;
@@ -175,8 +175,8 @@ export class RuntimeLifecycleCoordinator {
 
   /** Nothing while another pass runs. */
   async #recoverDurableTasks(startup: boolean): Promise<DurableTaskRecoveryReport | undefined> {
-    if (this.#isStopped || this.#isRecovering) return undefined;
-    this.#isRecovering = true;
+    if (this.#isStopped || this.#durableTaskRecoveryRunning) return undefined;
+    this.#durableTaskRecoveryRunning = true;
     try {
       const report = await this.#options.recoverDurableTasks(startup);
       for (const { runId, error } of report.failures) this.#logFailure(`Durable task ${runId}`, error);
@@ -187,7 +187,7 @@ export class RuntimeLifecycleCoordinator {
       this.#logFailure('Durable tasks', error);
       throw error;
     } finally {
-      this.#isRecovering = false;
+      this.#durableTaskRecoveryRunning = false;
     }
   }
 

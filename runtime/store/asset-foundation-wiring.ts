@@ -20,7 +20,7 @@ export interface AssetFoundationServices {
   artifactVersionWrites: ArtifactVersionWriteRepository;
   assetFabric: AssetFabricSQLite;
   providerExecutions: ProviderExecutionJournal;
-  artifactObjectManifests: ArtifactObjectManifestService;
+  artifactObjectManifestService: ArtifactObjectManifestService;
   artifactVerifications: ArtifactVerificationLedger;
   artifactVerification: ArtifactVerificationService;
   managedAssetImports: ManagedAssetImportService;
@@ -37,7 +37,7 @@ export function wireAssetFoundations(
     artifactVersionWrites: new SQLiteArtifactVersionWriteRepository(database),
     assetFabric: new AssetFabricSQLite({ database, copy: built.workspaceCopy, now }),
     providerExecutions: new ProviderExecutionJournal({ database, now }),
-    artifactObjectManifests: new ArtifactObjectManifestService({
+    artifactObjectManifestService: new ArtifactObjectManifestService({
       database,
       unitOfWork: built.unitOfWork,
       owners: {

@@ -93,9 +93,9 @@ function buildStore(database: SQLiteConnection, options: WorkspaceStoreOptions):
   wireServices(context, foundation);
   returnMovedFiles(services);
 
-  const startUp = new RuntimeBootstrap({ steps: createStartUpSteps(services), now });
-  if (options.bootstrap !== 'deferred') startUp.run();
-  return { services, bootstrap: () => startUp.run(), close: () => writeProjectFolders(services) };
+  const runtimeBootstrap = new RuntimeBootstrap({ steps: createStartUpSteps(services), now });
+  if (options.bootstrap !== 'deferred') runtimeBootstrap.run();
+  return { services, bootstrap: () => runtimeBootstrap.run(), close: () => writeProjectFolders(services) };
 }
 
 function createFoundation(database: SQLiteConnection, options: WorkspaceStoreOptions): StoreFoundation {

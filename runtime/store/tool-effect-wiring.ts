@@ -44,7 +44,7 @@ export function wireToolEffects(
       fences,
       atomicEffects,
       toolCallWrites: built.agentToolCallWrites,
-      objectManifests: built.artifactObjectManifests,
+      objectManifests: built.artifactObjectManifestService,
     }),
     vevaviLayoutEffects: new SQLiteVevaviLayoutEffectRepository(database),
   };

@@ -67,7 +67,7 @@ export function createArtifactAdapter(options: ArtifactAdapterOptions, copy: Con
 
 export interface ArtifactEffectParts {
   services: Services<
-    'artifactEffects' | 'artifactObjectManifests' | 'artifactVerification' | 'durableTaskAtomicEffects'
+    'artifactEffects' | 'artifactObjectManifestService' | 'artifactVerification' | 'durableTaskAtomicEffects'
   >;
   artifactRoot: string;
 }
@@ -120,7 +120,7 @@ export function createArtifactEffectHandler<Input extends ToolJson, Artifact ext
         sessionId,
         artifactRoot,
         executionId: artifactExecutionId,
-        manifestLifecycle: services.artifactObjectManifests.lifecycle({
+        manifestLifecycle: services.artifactObjectManifestService.lifecycle({
           sessionId,
           agentToolCallId,
           ownerKind: 'tool_receipt',

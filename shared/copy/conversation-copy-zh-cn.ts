@@ -2,7 +2,7 @@ import type { conversationCopyEnUs } from './conversation-copy-en-us.js';
 
 /** Names that English capitalises (Vevavi, Artifact, Tool Call and so on) stay in Latin letters. */
 export const conversationCopyZhCn: Readonly<Record<keyof typeof conversationCopyEnUs, string>> = Object.freeze({
-  'artifact.projectSyncRetry': '产物已入库，但同步到 Project 工作目录未成功，需要再试一次。',
+  'artifact.projectSyncRetry': '产物已进入素材库，但同步到 Project 工作目录时遇到问题，可以稍后重试。',
   'artifact.localPublished': '已发布本地产物「{{title}}」。',
 
   'asset.localCopied': '已将 {{count}} 项本地素材复制到当前 Vevavi 目录。',
@@ -72,7 +72,7 @@ export const conversationCopyZhCn: Readonly<Record<keyof typeof conversationCopy
 
   'agent.tool.remoteWaiting': '远端任务已提交，正在等待结果',
   'agent.tool.recovering': '正在恢复执行',
-  'agent.tool.started': '已开始执行',
+  'agent.tool.started': '开始执行',
   'agent.tool.waitingApproval': '等待用户确认',
   'agent.tool.completed': 'Step 已完成',
 
@@ -84,11 +84,11 @@ export const conversationCopyZhCn: Readonly<Record<keyof typeof conversationCopy
 
   'shell.outputTruncated': '[Ambrel] Shell 输出已截断；仅保留末尾的安全摘要。',
 
-  'tool.grep.noMatches': '未找到匹配项',
+  'tool.grep.noMatches': '没有找到匹配项',
   'tool.grep.matchLimit': '已达到 {{limit}} 条匹配结果上限',
-  'tool.grep.outputLimit': '已达到输出字节数上限',
+  'tool.grep.outputLimit': '已达到输出字节上限',
   'tool.grep.linesTruncated': '部分行已截断为 {{limit}} 个字符',
-  'tool.memory.noMatches': '没有与此查询匹配的长期记忆。',
+  'tool.memory.noMatches': '没有匹配的持久记忆。',
 
   'approval.waiting': '等待用户确认',
   'approval.userDenied': '用户选择暂不执行',
@@ -207,7 +207,7 @@ export const conversationCopyZhCn: Readonly<Record<keyof typeof conversationCopy
   'durable.progress.vevaviInspectRead': '已读取 Vevavi 结构',
   'durable.progress.browserInteractionRunning': '正在操作 Browser 页面',
   'durable.progress.browserInteractionCompleted': 'Browser 页面操作已完成',
-  'durable.progress.ambrelSubmitting': '正在提交或查询 Ambrel 执行',
+  'durable.progress.ambrelSubmitting': '正在提交或查询 Ambrel execution',
   'durable.progress.ambrelDelivered': 'Ambrel Artifact 已交付',
   'durable.progress.skillDependencyPreparing': '正在准备本地 Skill 依赖',
   'durable.progress.skillScriptStarting': '正在启动 Skill 脚本',

@@ -93,7 +93,7 @@ function interactionQuestion(
   input: BrowserInteractionInput,
 ): ApprovalRequestInput {
   const { origin, action, target, key } = input;
-  const { riskClass, grant } = interactionPolicy(input);
+  const { riskClass, grant } = browserInteractionPolicy(input);
   const allowedDecisions: ApprovalDecision[] = ['deny', 'allow_once'];
   return {
     agentRunId: runId,
@@ -104,7 +104,7 @@ function interactionQuestion(
     executionOwner: 'durable_task',
     input,
     title: 'Perform this action on the current web page?',
-    summary: `On ${origin}, ${describeInteraction(input)}.`,
+    summary: `On ${origin}, ${browserTargetSummary(input)}.`,
     riskClass,
     allowedDecisions: grant ? [...allowedDecisions, 'allow_session'] : allowedDecisions,
     notice: {
@@ -131,7 +131,7 @@ interface SessionGrant {
 const activatingKey = /(?:^|\+)(?:Enter|NumpadEnter|Space|\s)$/i;
 
 /** What may send or buy something is allowed once only. */
-function interactionPolicy({ origin, action, target, key = '' }: BrowserInteractionInput): {
+function browserInteractionPolicy({ origin, action, target, key = '' }: BrowserInteractionInput): {
   riskClass: ApprovalRequestInput['riskClass'];
   grant?: SessionGrant;
 } {
@@ -152,7 +152,7 @@ function interactionPolicy({ origin, action, target, key = '' }: BrowserInteract
   return { riskClass: 'R4' };
 }
 
-function describeInteraction({ action, target, key }: BrowserInteractionInput): string {
+function browserTargetSummary({ action, target, key }: BrowserInteractionInput): string {
   const element = target ? targetText(target) : 'page element';
   switch (action) {
     case 'click':

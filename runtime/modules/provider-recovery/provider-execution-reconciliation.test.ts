@@ -6,6 +6,7 @@ import {
   externalDataUsePolicyVersion as policyVersion,
   tovinGatewayDestination,
 } from '../../infrastructure/network/ambrel-market-routing.js';
+import { AmbrelProviderRecoveryAttentionError } from '../../providers/parse-ambrel-provider-execution-input.js';
 import type { ProviderExecutionPhase } from '../../providers/provider-execution.js';
 import { transformLocalImages } from '../../providers/transform-local-images.js';
 import { composeProviderRecovery } from '../../start-up/compose-provider-recovery.js';
@@ -97,7 +98,7 @@ async function orderPicture({
     quality: 90,
     artifactRoot: join(folder, 'artifacts'),
     executionId: `${sessionId}:${id}`,
-    manifestLifecycle: services.artifactObjectManifests.lifecycle({
+    manifestLifecycle: services.artifactObjectManifestService.lifecycle({
       sessionId,
       agentToolCallId,
       ownerKind: 'provider_execution',
@@ -166,6 +167,16 @@ it.each([
   expect(lastWords()).toContain('restoring its local Artifacts needs attention');
   expect(cards()).toEqual([]);
   expect(verify).not.toHaveBeenCalled();
+});
+
+it('leaves a picture to the user also when its check took longer than the lease lasts', async () => {
+  const { reconcileProviderExecutions, state, verify, database } = await orderPicture();
+  verify.mockImplementationOnce(async () => {
+    database.prepare(`UPDATE provider_executions SET lease_expires_at = '2000-01-01T00:00:00.000Z'`).run();
+    throw new AmbrelProviderRecoveryAttentionError('The picture cannot be judged');
+  });
+  await reconcileProviderExecutions();
+  expect(state()).toMatchObject({ phase: 'needs_attention', leaseOwner: undefined, status: 'failed' });
 });
 
 it('tries again later when the fault may pass', async () => {

@@ -58,6 +58,10 @@ export function createProviderReconciliation(parts: ProviderReconciliationParts)
     attempts.set(runId, { controller, settled });
     try {
       return await recoverOrder(record, controller.signal);
+    } catch (error) {
+      // The other orders are looked after all the same.
+      console.error(`[Agent Runtime] The outcome of order ${id} could not be written down`, error);
+      return true;
     } finally {
       journal.releaseLease(id, owner);
       attempts.delete(runId);
@@ -97,13 +101,14 @@ function isPictureOrder({ provider, capability }: ProviderExecution): boolean {
 /** Gives whether anything has changed. */
 function createOrderRecovery(parts: ProviderReconciliationParts, owner: string) {
   const { journal, toolCalls, toolCallReads, conversationCopy } = parts;
-  const delivery = createRecoveredAmbrelDelivery(parts);
+  const { requirePinnedAmbrelRecoveryRoutes, materializeRecoveredAmbrelExecution } =
+    createRecoveredAmbrelDelivery(parts);
   const isCancelled = ({ agentToolCallId }: ProviderExecution) =>
     toolCallReads.get(agentToolCallId)?.status === 'cancelled';
 
   async function carryOn(record: ProviderExecution, signal: AbortSignal): Promise<void> {
-    if (journal.nextAction(record.id) !== 'query') return delivery.deliver(record, owner, signal);
-    delivery.requirePinnedRoutes(record, parseAmbrelProviderExecutionInput(record.input));
+    if (journal.nextAction(record.id) !== 'query') return materializeRecoveredAmbrelExecution(record, owner, signal);
+    requirePinnedAmbrelRecoveryRoutes(record, parseAmbrelProviderExecutionInput(record.input));
     toolCalls.markAgentToolCallProviderRecovery(
       record.agentToolCallId,
       45,
@@ -125,8 +130,9 @@ function createOrderRecovery(parts: ProviderReconciliationParts, owner: string) 
       await carryOn(record, signal);
       return true;
     } catch (error) {
-      const { phase } = journal.requireRecord(record.id);
-      if (!recoverablePhases.has(phase)) return true;
+      // The model may have taken longer to look than the lease lasts.
+      const current = journal.claimLease(record.id, owner, providerRecoveryLeaseMs);
+      if (!current || !recoverablePhases.has(current.phase)) return true;
       if (signal.aborted && isCancelled(record)) {
         journal.markCancelled(record.id, owner, conversationCopy('recovery.cancelledVerification'));
         return true;

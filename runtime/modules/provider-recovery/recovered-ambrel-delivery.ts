@@ -36,8 +36,15 @@ export interface RecoveredDeliveryParts extends ProviderRecoveryServices {
 }
 
 export interface RecoveredAmbrelDelivery {
-  requirePinnedRoutes(record: ProviderExecution, input: AmbrelProviderExecutionInput): ExternalMultimodalApproval;
-  deliver(record: ProviderExecution, leaseOwner: string, signal: AbortSignal): Promise<void>;
+  requirePinnedAmbrelRecoveryRoutes(
+    record: ProviderExecution,
+    input: AmbrelProviderExecutionInput,
+  ): ExternalMultimodalApproval;
+  materializeRecoveredAmbrelExecution(
+    record: ProviderExecution,
+    leaseOwner: string,
+    signal: AbortSignal,
+  ): Promise<void>;
 }
 
 /**
@@ -46,10 +53,10 @@ export interface RecoveredAmbrelDelivery {
  */
 export function createRecoveredAmbrelDelivery(parts: RecoveredDeliveryParts): RecoveredAmbrelDelivery {
   const { journal, toolCalls, toolCallReads, verification, conversationCopy } = parts;
-  const requirePinnedRoutes = createRouteCheck(parts);
+  const requirePinnedAmbrelRecoveryRoutes = createRouteCheck(parts);
   return {
-    requirePinnedRoutes,
-    async deliver({ id }, leaseOwner, signal) {
+    requirePinnedAmbrelRecoveryRoutes,
+    async materializeRecoveredAmbrelExecution({ id }, leaseOwner, signal) {
       signal.throwIfAborted();
       const record = journal.requireRecord(id);
       const input = parseAmbrelProviderExecutionInput(record.input);
@@ -57,7 +64,7 @@ export function createRecoveredAmbrelDelivery(parts: RecoveredDeliveryParts): Re
       if (!toolCallReads.get(agentToolCallId)) {
         throw new Error('Agent Tool Call for the Provider execution does not exist');
       }
-      const externalMultimodalApproval = requirePinnedRoutes(record, input);
+      const externalMultimodalApproval = requirePinnedAmbrelRecoveryRoutes(record, input);
       const items = requireStagedItems(record);
       const report = (progress: number, notice: 'recovery.remoteVerification' | 'recovery.remoteDelivery') =>
         toolCalls.markAgentToolCallProviderRecovery(agentToolCallId, progress, conversationCopy(notice));
