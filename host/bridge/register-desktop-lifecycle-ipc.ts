@@ -1,9 +1,9 @@
 import { mkdir } from 'node:fs/promises';
 import type { ShellApplication, ShellSystem } from '../../packages/desktop-shell/index.js';
 import type {
+  AppInfo,
   AppUpdateSnapshot,
   BugFeedbackInput,
-  DesktopAppInfo,
   DesktopLogLevel,
   DesktopUpgradeSnapshot,
 } from '../../shared/contracts/desktop.js';
@@ -57,7 +57,7 @@ export function registerDesktopLifecycleIpc(dependencies: DesktopLifecycleDepend
     if (!isTelemetryName(name) || !isTelemetryProperties(properties)) return;
     trackTelemetry(name as string, (properties ?? {}) as Record<string, unknown>);
   });
-  pages.handle('getAppInfo', (): DesktopAppInfo => {
+  pages.handle('getAppInfo', (): AppInfo => {
     const { productName, buildNumber, market, defaultLocale } = distribution;
     const build = buildNumber === undefined ? {} : { buildNumber };
     return { productName, version: application.version, ...build, market, locale: defaultLocale };

@@ -1,5 +1,5 @@
 import type { DesktopUpgradeFailureCode } from '../../shared/contracts/desktop.js';
-import { type CopyValues, fillCopy } from '../../shared/copy/fill-copy.js';
+import { type CopyValues, interpolateMessage } from '../../shared/copy/interpolate-message.js';
 import type { AppLocale } from '../../shared/copy/locale.js';
 import { upgradeFailureTexts } from '../../shared/copy/upgrade-failure-texts.js';
 
@@ -59,7 +59,7 @@ const copy = {
 export type DesktopHostCopyKey = keyof (typeof copy)['zh-CN'];
 
 export function desktopHostCopy(locale: AppLocale, key: DesktopHostCopyKey, values?: CopyValues): string {
-  return fillCopy(copy[locale][key], values);
+  return interpolateMessage(copy[locale][key], values);
 }
 
 export function desktopUpgradeFailureCopy(locale: AppLocale, code: DesktopUpgradeFailureCode): string {

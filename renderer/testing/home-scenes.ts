@@ -2,7 +2,7 @@ import type { AppSnapshot } from '../../shared/contracts/application.js';
 import type { MaterialLibraryItem } from '../../shared/contracts/assets.js';
 import type { AppUpdateSnapshot, ProjectCover } from '../../shared/contracts/desktop.js';
 import { runtimeCommandCompleted } from '../../shared/contracts/runtime-messages.js';
-import type { FeaturedSkill } from '../../shared/contracts/skills.js';
+import type { FeaturedSkillSummary } from '../../shared/contracts/skills.js';
 import { FakeAmbrelDesktop } from './fake-ambrel-desktop.js';
 import { picture, previewSnapshot } from './preview-workspace.js';
 
@@ -98,7 +98,7 @@ function fullHome(): FakeAmbrelDesktop {
   return home({ projects: [first!, ...others, ...many], canvases });
 }
 
-const featuredSkills: FeaturedSkill[] = [
+const featuredSkills: FeaturedSkillSummary[] = [
   ['new-places', 'Product in new places', 'One packshot, any set', 'clay', 'jar'],
   ['three-views', 'Character three views', 'Front, side and back that agree', 'keeper-front'],
   ['night-from-day', 'Night from day', 'Relight a picture after sunset', 'night', 'morning'],

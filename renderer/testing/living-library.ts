@@ -1,5 +1,6 @@
 import type { AppSnapshot } from '../../shared/contracts/application.js';
 import type {
+  MaterialLibraryCollection,
   MaterialLibraryItem,
   MaterialLibraryOptions,
   MaterialLibraryPage,
@@ -40,7 +41,7 @@ export class LivingLibrary {
   items: MaterialLibraryItem[];
   private readonly desktop: FakeAmbrelDesktop;
   private readonly removed: MaterialLibraryItem[] = [];
-  private readonly collections: MaterialLibraryPage['collections'] = [];
+  private readonly collections: MaterialLibraryCollection[] = [];
 
   constructor(desktop: FakeAmbrelDesktop, snapshot: AppSnapshot, items: MaterialLibraryItem[]) {
     this.desktop = desktop;

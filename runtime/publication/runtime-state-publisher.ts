@@ -1,6 +1,6 @@
 import type { AgentActivity } from '../../shared/contracts/agent-execution.js';
 import type { ActiveSession, AppSnapshot, ProviderStatus } from '../../shared/contracts/application.js';
-import type { ComponentUpdateSnapshot, FeaturedSkill } from '../../shared/contracts/skills.js';
+import type { ComponentUpdateSnapshot, FeaturedSkillSummary } from '../../shared/contracts/skills.js';
 import type { ApprovalPhaseReport } from '../agent/approvals/pi-approval-service.js';
 import type { RuntimeNotifier } from '../host-link/runtime-notifier.js';
 import type { DurableActivityInput } from '../modules/agent-execution/application/agent-activity-event-service.js';
@@ -29,7 +29,7 @@ export interface RuntimeStatePublisherDependencies {
   /** One record for as long as the process lives. */
   providers: ProviderStatus;
   componentUpdates(): ComponentUpdateSnapshot;
-  featuredSkills(): FeaturedSkill[];
+  featuredSkills(): FeaturedSkillSummary[];
   services: Services<
     | 'applicationSnapshotQueries'
     | 'activeSessionQueries'

@@ -1,4 +1,4 @@
-import type { FeaturedSkill, PiSkillSummary } from '../../shared/contracts/skills.js';
+import type { FeaturedSkillSummary, PiSkillSummary } from '../../shared/contracts/skills.js';
 import {
   buildPiSkillRegistrySnapshot,
   type PiSkillRegistryEntry,
@@ -29,7 +29,7 @@ export function listPiSkills(roots: SkillRoots): PiSkillSummary[] {
 }
 
 /** Those with which the home page invites to try something, under the names that they have in every market. */
-export function listFeaturedSkills(roots: SkillRoots): FeaturedSkill[] {
+export function listFeaturedSkills(roots: SkillRoots): FeaturedSkillSummary[] {
   const snapshot = buildPiSkillRegistrySnapshot(roots);
   const version = readSkillPackageVersion(snapshot.packageRoot);
   return snapshot.entries

@@ -1,13 +1,13 @@
 import { join } from 'node:path';
 import type { Market } from '../../shared/contracts/foundation.js';
-import type { FeaturedSkill } from '../../shared/contracts/skills.js';
+import type { FeaturedSkillSummary } from '../../shared/contracts/skills.js';
 import type { AppLocale } from '../../shared/copy/locale.js';
 import { recordOf } from './record-of.js';
 import { readSkillText } from './skill-markdown.js';
 
 export interface ListedSkillGuidance {
   howToUse: { summary: string; promptExamples?: { prompt: string }[] };
-  similarSkills?: FeaturedSkill['similarSkills'];
+  similarSkills?: FeaturedSkillSummary['similarSkills'];
 }
 
 /** How pages show an official skill. */

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { readWorkspaceDatabase } from '../../platform/workspace-database.js';
 import type { ProviderStatus } from '../../shared/contracts/application.js';
-import type { ComponentUpdateSnapshot, FeaturedSkill } from '../../shared/contracts/skills.js';
+import type { ComponentUpdateSnapshot, FeaturedSkillSummary } from '../../shared/contracts/skills.js';
 import { activePiRunNodeIds } from '../agent/engine/active-pi-runs.js';
 import { conversationTranscriptActivities } from '../agent/transcripts/agent-transcript.js';
 import type { RuntimeNotifier } from '../host-link/runtime-notifier.js';
@@ -26,7 +26,7 @@ export interface OpenWorkspaceInput {
   providers: ProviderStatus;
   artifactReviewers: ArtifactReviewers;
   componentUpdates(): ComponentUpdateSnapshot;
-  featuredSkills(): FeaturedSkill[];
+  featuredSkills(): FeaturedSkillSummary[];
 }
 
 export interface OpenWorkspace {

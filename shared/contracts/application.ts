@@ -1,6 +1,6 @@
 import type { AgentActivity, AgentRun } from './agent-execution.js';
 import type { ThinkingLevel } from './foundation.js';
-import type { ComponentUpdateSnapshot, FeaturedSkill } from './skills.js';
+import type { ComponentUpdateSnapshot, FeaturedSkillSummary } from './skills.js';
 import type { ActiveVevavi, VevaviSummary } from './vevavi.js';
 import type { VevaviDocumentDelta } from './vevavi-document.js';
 import type { ProjectSummary, SessionStatus, SessionSummary, TimelineMessage } from './workspace.js';
@@ -27,7 +27,7 @@ export interface AppSnapshot {
     ambrel: { configured: true; label: string };
   };
   componentUpdates: ComponentUpdateSnapshot;
-  featuredSkills: FeaturedSkill[];
+  featuredSkills: FeaturedSkillSummary[];
 }
 
 export interface ActiveSession extends SessionSummary {

@@ -79,7 +79,7 @@ export interface MaterialLibraryOptions {
 
 export interface MaterialLibraryPage {
   sessionId: string;
-  scopes: { id: string; kind: 'personal' | 'project'; name: string; manageable: boolean }[];
+  scopes: MaterialLibraryScope[];
   scopeId?: string;
   query?: string;
   kind?: MediaKind;
@@ -91,8 +91,23 @@ export interface MaterialLibraryPage {
   cursor: number;
   limit: number;
   nextCursor?: number;
-  collections: { id: string; scopeId: string; name: string; memberCount: number; manageable: boolean }[];
+  collections: MaterialLibraryCollection[];
   items: MaterialLibraryItem[];
+}
+
+export interface MaterialLibraryScope {
+  id: string;
+  kind: 'personal' | 'project';
+  name: string;
+  manageable: boolean;
+}
+
+export interface MaterialLibraryCollection {
+  id: string;
+  scopeId: string;
+  name: string;
+  memberCount: number;
+  manageable: boolean;
 }
 
 export interface MaterialLibraryItem {

@@ -51,7 +51,7 @@ export type DesktopLogLevel = 'debug' | 'info' | 'warn' | 'error';
 export type SettingsTarget = 'music-package';
 export type DesktopUpgradeFailureCode = NonNullable<DesktopUpgradeSnapshot['failureCode']>;
 
-export interface DesktopAppInfo {
+export interface AppInfo {
   productName: string;
   version: string;
   buildNumber?: string;
@@ -113,7 +113,7 @@ export const assetTokenOutdated = 'asset_token_outdated';
 export interface AmbrelDesktop {
   reportClientLog(entry: { level: DesktopLogLevel; event: string; details?: unknown }): void;
   trackTelemetryEvent(name: string, properties?: Record<string, unknown>): void;
-  getAppInfo(): Promise<DesktopAppInfo>;
+  getAppInfo(): Promise<AppInfo>;
   getDesktopUpgradeSnapshot(): Promise<DesktopUpgradeSnapshot>;
   subscribeDesktopUpgrade(listener: (snapshot: DesktopUpgradeSnapshot) => void): () => void;
   retryDesktopUpgrade(): Promise<void>;

@@ -50,7 +50,7 @@ export interface SkillTexts extends SkillGuidance {
   >;
 }
 
-export interface FeaturedSkill extends SkillMedia, SkillTexts {
+export interface FeaturedSkillSummary extends SkillMedia, SkillTexts {
   name: string;
   title: string;
 }

@@ -1,12 +1,12 @@
 import type { ThinkingLevel } from './foundation.js';
-import type { FeaturedSkill, PiSkillSummary, SkillPackageStatus } from './skills.js';
+import type { FeaturedSkillSummary, PiSkillSummary, SkillPackageStatus } from './skills.js';
 
 export interface WorkspaceCapabilities {
   sessionId: string;
   projectId: string;
   shell: ProjectShellSnapshot;
   skills: PiSkillSummary[];
-  featuredSkills: FeaturedSkill[];
+  featuredSkills: FeaturedSkillSummary[];
   skillPackage: SkillPackageStatus;
   models: {
     provider: string;

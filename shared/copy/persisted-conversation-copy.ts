@@ -1,9 +1,9 @@
 import { conversationCopyEnUs } from './conversation-copy-en-us.js';
 import { conversationCopyZhCn } from './conversation-copy-zh-cn.js';
-import { type CopyValues, fillCopy } from './fill-copy.js';
+import { type CopyValues, interpolateMessage } from './interpolate-message.js';
 import { type AppLocale, DEFAULT_LOCALE } from './locale.js';
 
-export type { CopyValues } from './fill-copy.js';
+export type { CopyValues } from './interpolate-message.js';
 export type PersistedConversationCopyKey = keyof typeof conversationCopyEnUs;
 
 /** A lookup that is bound to the current locale, which it reads at each call. */
@@ -20,7 +20,7 @@ export function persistedConversationCopy(
   key: PersistedConversationCopyKey,
   values?: CopyValues,
 ): string {
-  return fillCopy(templates[locale][key], values);
+  return interpolateMessage(templates[locale][key], values);
 }
 
 export const defaultPersistedConversationCopy: ConversationCopy = (key, values) =>

@@ -1,4 +1,4 @@
-import { type CopyValues, fillCopy } from './fill-copy.js';
+import { type CopyValues, interpolateMessage } from './interpolate-message.js';
 import { type AppLocale, DEFAULT_LOCALE } from './locale.js';
 import { workspaceCopyEnUs } from './workspace-copy-en-us.js';
 import { workspaceCopyZhCn } from './workspace-copy-zh-cn.js';
@@ -12,7 +12,7 @@ const templates = { 'en-US': workspaceCopyEnUs, 'zh-CN': workspaceCopyZhCn };
 
 /** The titles, badges, descriptions and undo reasons that the runtime writes into projects, canvases and assets. */
 export function persistedWorkspaceCopy(locale: AppLocale, key: PersistedWorkspaceCopyKey, values?: CopyValues): string {
-  return fillCopy(templates[locale][key], values);
+  return interpolateMessage(templates[locale][key], values);
 }
 
 export const defaultPersistedWorkspaceCopy: WorkspaceCopy = (key, values) =>

@@ -3,7 +3,7 @@ import { act, type ReactNode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { agentDefinitionRegistry } from '../../../shared/agents/agent-definitions.js';
-import { fillCopy } from '../../../shared/copy/fill-copy.js';
+import { interpolateMessage } from '../../../shared/copy/interpolate-message.js';
 import { agentErrorCategories } from '../../../shared/failures/agent-error-category.js';
 import { directImageModels } from '../../../shared/generation/direct-image-models.js';
 import { directVideoModels } from '../../../shared/generation/direct-video-models.js';
@@ -72,7 +72,7 @@ test.each([
   ['{{count}} {{count:node|nodes}}', { count: 1 }, '1 node'],
   ['{{count}} {{count:node|nodes}}', { count: '1,000' }, '1,000 nodes'],
 ])('fills %s with %o', (text, values, expected) => {
-  expect(fillCopy(text, values)).toBe(expected);
+  expect(interpolateMessage(text, values)).toBe(expected);
 });
 
 test('an empty text is a text, and an unknown key shows itself', () => {

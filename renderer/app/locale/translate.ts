@@ -1,4 +1,4 @@
-import { type CopyValues, fillCopy } from '../../../shared/copy/fill-copy.js';
+import { type CopyValues, interpolateMessage } from '../../../shared/copy/interpolate-message.js';
 import { type AppLocale, DEFAULT_LOCALE } from '../../../shared/copy/locale.js';
 import { type MessageKey, messageCatalog } from './message-catalog.js';
 
@@ -8,5 +8,5 @@ export type Translate = (key: MessageKey, values?: MessageValues) => string;
 
 export function translate(locale: AppLocale, key: string, values?: MessageValues): string {
   const held = [locale, DEFAULT_LOCALE].find((candidate) => Object.hasOwn(messageCatalog[candidate], key));
-  return fillCopy(held ? messageCatalog[held][key as MessageKey] : key, values);
+  return interpolateMessage(held ? messageCatalog[held][key as MessageKey] : key, values);
 }

@@ -1,13 +1,13 @@
-import type { DesktopAppInfo } from '../../../shared/contracts/desktop.js';
+import type { AppInfo } from '../../../shared/contracts/desktop.js';
 import { type HostSnapshotSource, useHostSnapshot } from './use-host-snapshot.js';
 
-const appInfo: HostSnapshotSource<DesktopAppInfo> = {
+const appInfo: HostSnapshotSource<AppInfo> = {
   failureEvent: 'renderer.app-info.read-failed',
   read: (desktop) => desktop.getAppInfo(),
 };
 
 /** The version of the application and what else it says about itself. */
-export function useAppInfo(): DesktopAppInfo | undefined {
+export function useAppInfo(): AppInfo | undefined {
   const [info] = useHostSnapshot(appInfo);
   return info;
 }

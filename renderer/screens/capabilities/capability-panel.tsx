@@ -29,12 +29,12 @@ export function CapabilityPanel({
   }, [isCommandRunning]);
   return (
     <section className="capabilities" aria-label={t('capability.label')}>
-      {view === 'skills' ? <SkillList skills={skills} /> : <ToolGroups tools={tools} />}
+      {view === 'skills' ? <CapabilitySkillsList skills={skills} /> : <CapabilityToolsList tools={tools} />}
     </section>
   );
 }
 
-function SkillList({ skills }: Pick<WorkspaceCapabilities, 'skills'>): ReactNode {
+function CapabilitySkillsList({ skills }: Pick<WorkspaceCapabilities, 'skills'>): ReactNode {
   const { t, locale } = useLocale();
   if (skills.length === 0) return <p>{t('capability.skills.empty')}</p>;
   return skills.map((skill) => {
@@ -51,7 +51,7 @@ function SkillList({ skills }: Pick<WorkspaceCapabilities, 'skills'>): ReactNode
 }
 
 /** The groups come in the order of their first tools. */
-function ToolGroups({ tools }: Pick<WorkspaceCapabilities, 'tools'>): ReactNode {
+function CapabilityToolsList({ tools }: Pick<WorkspaceCapabilities, 'tools'>): ReactNode {
   const { t } = useLocale();
   const categories = new Set(tools.map(toolCategory));
   return [...categories].map((category) => (

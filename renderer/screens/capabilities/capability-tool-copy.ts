@@ -9,7 +9,7 @@ export function toolCategory({ capability }: Tool): 'agent' | 'vevavi' | 'web' {
   return /^(?:agent\.|system\.shell\.|skill\.script\.execute$)/.test(capability) ? 'agent' : 'vevavi';
 }
 
-const descriptions = new Map<string, MessageKey>([
+const capabilityToolDescriptions = new Map<string, MessageKey>([
   ['system.shell.exec', 'capability.tools.description.projectShell'],
   ['system.shell.exec.elevated', 'capability.tools.description.shellExec'],
   ['skill.script.execute', 'capability.tools.description.skillScript'],
@@ -37,6 +37,6 @@ const descriptions = new Map<string, MessageKey>([
 /** What the tool does, in the user's language where it is known here. */
 export function toolDescription({ capability, name, description }: Tool, t: Translate): string {
   if (capability.startsWith('agent.')) return t('capability.tools.description.builtin', { name });
-  const key = descriptions.get(capability);
+  const key = capabilityToolDescriptions.get(capability);
   return key ? t(key) : description;
 }

@@ -1,5 +1,5 @@
 import type { CSSProperties, KeyboardEvent, ReactNode } from 'react';
-import type { FeaturedSkill } from '../../../shared/contracts/skills.js';
+import type { FeaturedSkillSummary } from '../../../shared/contracts/skills.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon } from '../../app/ui/icon.js';
 import { IconButton } from '../../app/ui/icon-button.js';
@@ -95,7 +95,7 @@ function Slide({
   offset,
   onClick,
 }: {
-  skill: FeaturedSkill;
+  skill: FeaturedSkillSummary;
   number: number;
   total: number;
   offset: number;

@@ -1,9 +1,9 @@
-import type { FeaturedSkill } from '../../../shared/contracts/skills.js';
+import type { FeaturedSkillSummary } from '../../../shared/contracts/skills.js';
 import type { AppLocale } from '../../../shared/copy/locale.js';
 
 /** What a skill of the package is called, in the user's language where it has a name there. */
 export function featuredSkillCopy(
-  skill: { name: string; title?: string; description: string; locales?: FeaturedSkill['locales'] },
+  skill: { name: string; title?: string; description: string; locales?: FeaturedSkillSummary['locales'] },
   locale: AppLocale = 'zh-CN',
 ): { title: string; description: string } {
   const own = skill.locales?.[locale];

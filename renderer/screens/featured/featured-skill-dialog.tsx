@@ -1,6 +1,6 @@
 import './featured.css';
 import type { ReactNode } from 'react';
-import type { FeaturedSkill } from '../../../shared/contracts/skills.js';
+import type { FeaturedSkillSummary } from '../../../shared/contracts/skills.js';
 import type { AppLocale } from '../../../shared/copy/locale.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Dialog, DialogHead } from '../../app/ui/dialog.js';
@@ -19,7 +19,7 @@ export function FeaturedSkillDialog({
   onClose,
   onStartSampleSkill,
 }: {
-  skill: FeaturedSkill;
+  skill: FeaturedSkillSummary;
   locale: AppLocale;
   sampleProjectId?: string;
   phase: PresencePhase;

@@ -1,6 +1,6 @@
 import './featured.css';
 import { type ReactNode, useId } from 'react';
-import type { FeaturedSkill } from '../../../shared/contracts/skills.js';
+import type { FeaturedSkillSummary } from '../../../shared/contracts/skills.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon } from '../../app/ui/icon.js';
 import { FeaturedCarousel } from './featured-carousel.js';
@@ -8,7 +8,7 @@ import { featuredSkillCopy, hasCustomSkillCover } from './featured-skill-copy.js
 import { SkillCover } from './skill-cover.js';
 
 export interface FeaturedSkillsProps {
-  skills: FeaturedSkill[];
+  skills: FeaturedSkillSummary[];
   /** All of them side by side, not one after the other. */
   expanded: boolean;
   activeIndex: number;
@@ -16,7 +16,7 @@ export interface FeaturedSkillsProps {
   onPauseChange(paused: boolean): void;
   onMove(delta: -1 | 1): void;
   onActiveIndexChange(index: number): void;
-  onOpenDetail(skill: FeaturedSkill): void;
+  onOpenDetail(skill: FeaturedSkillSummary): void;
 }
 
 /** The featured skills of the home. Without a skill package there are none, and nothing is drawn. */
@@ -53,7 +53,7 @@ export function FeaturedSkills(props: FeaturedSkillsProps): ReactNode {
   );
 }
 
-function SkillCard({ skill, onOpen }: { skill: FeaturedSkill; onOpen(): void }): ReactNode {
+function SkillCard({ skill, onOpen }: { skill: FeaturedSkillSummary; onOpen(): void }): ReactNode {
   const { t, locale } = useLocale();
   const { title, description } = featuredSkillCopy(skill, locale);
   return (
@@ -69,7 +69,7 @@ function SkillCard({ skill, onOpen }: { skill: FeaturedSkill; onOpen(): void }):
   );
 }
 
-export function SkillPreview({ skill, autoMotion }: { skill: FeaturedSkill; autoMotion: boolean }): ReactNode {
+export function SkillPreview({ skill, autoMotion }: { skill: FeaturedSkillSummary; autoMotion: boolean }): ReactNode {
   if (!hasCustomSkillCover(skill.cover)) return null;
   const { cover, coverMotion, sourceCovers } = skill;
   return (

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { act, type ReactNode } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { FeaturedSkill } from '../../../shared/contracts/skills.js';
+import type { FeaturedSkillSummary } from '../../../shared/contracts/skills.js';
 import { pageUser } from '../../testing/page-user.js';
 import { renderPage } from '../../testing/render-page.js';
 import { wrappedCarouselOffset } from './featured-carousel.js';
@@ -69,9 +69,9 @@ test.each([
   expect(offsets.map((_, index) => wrappedCarouselOffset(index, active, count))).toEqual(offsets);
 });
 
-const skills = ['one', 'two', 'three'].map((name): FeaturedSkill => ({ name, title: name, description: '' }));
+const skills = ['one', 'two', 'three'].map((name): FeaturedSkillSummary => ({ name, title: name, description: '' }));
 
-function Home({ shown = skills }: { shown?: FeaturedSkill[] }): ReactNode {
+function Home({ shown = skills }: { shown?: FeaturedSkillSummary[] }): ReactNode {
   const { openSkill, closeSkill, ...featured } = useFeaturedSkills(shown);
   return openSkill ? (
     <button type="button" onClick={closeSkill}>

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import type { FeaturedSkill } from '../../../shared/contracts/skills.js';
+import type { FeaturedSkillSummary } from '../../../shared/contracts/skills.js';
 import { usePrefersReducedMotion } from '../../app/ui/use-prefers-reduced-motion.js';
 import type { FeaturedSkillsProps } from './featured-skills.js';
 
@@ -7,14 +7,14 @@ export const featuredSkillAutoplayMs = 5000;
 
 /** What the home keeps of its featured skills. Each stays in the middle for its full time, however it got there. */
 export function useFeaturedSkills(
-  skills: FeaturedSkill[],
-): FeaturedSkillsProps & { openSkill?: FeaturedSkill; closeSkill(): void } {
+  skills: FeaturedSkillSummary[],
+): FeaturedSkillsProps & { openSkill?: FeaturedSkillSummary; closeSkill(): void } {
   const count = skills.length;
   const reducedMotion = usePrefersReducedMotion();
   const [expanded, setExpanded] = useState(true);
   const [paused, setPaused] = useState(false);
   const [chosenIndex, setActiveIndex] = useState(0);
-  const [openSkill, setOpenSkill] = useState<FeaturedSkill>();
+  const [openSkill, setOpenSkill] = useState<FeaturedSkillSummary>();
   // A new skill package may have fewer.
   const activeIndex = Math.max(0, Math.min(chosenIndex, count - 1));
 

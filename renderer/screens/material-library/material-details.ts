@@ -1,4 +1,4 @@
-import type { MaterialLibraryItem, MaterialLibraryPage } from '../../../shared/contracts/assets.js';
+import type { MaterialLibraryCollection, MaterialLibraryItem } from '../../../shared/contracts/assets.js';
 import type { Wording } from '../../app/errors/use-wording.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { formatByteSize } from '../../app/ui/format-byte-size.js';
@@ -8,7 +8,7 @@ const unknown = '—';
 /** What the viewer says of a material. */
 export function materialDetails(
   item: MaterialLibraryItem,
-  collections: MaterialLibraryPage['collections'],
+  collections: MaterialLibraryCollection[],
   { t, locale }: Pick<Wording, 't' | 'locale'>,
 ): { label: string; value: string }[] {
   const list = (names: string[]) => names.join(locale === 'zh-CN' ? '、' : ', ');

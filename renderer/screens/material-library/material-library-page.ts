@@ -1,11 +1,11 @@
 import type { MaterialLibraryWorkspaceContext } from '../../../shared/contracts/agent-execution.js';
 import type {
   ArtifactItem,
+  MaterialLibraryCollection,
   MaterialLibraryItem,
   MaterialLibraryOptions,
   MaterialLibraryPage,
 } from '../../../shared/contracts/assets.js';
-import type { MaterialLibraryCollection } from '../../vevavi/context/material-library.js';
 
 /** The same asset may lie in two libraries, which makes it two entries. */
 export function materialItemKey({ scopeId, assetId }: Pick<MaterialLibraryItem, 'scopeId' | 'assetId'>): string {

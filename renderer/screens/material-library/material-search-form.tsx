@@ -58,25 +58,25 @@ export function MaterialSearchForm({
       </div>
       {/* biome-ignore lint/a11y/useSemanticElements: four sets of their own stand in it. */}
       <div className="choices" role="group" aria-label={t('material.searchConditions')}>
-        <FilterChoices
+        <MaterialLibraryFilterChoices
           label="material.filter.kind"
           options={materialFilterOptions.kind}
           value={page.kind}
           onChange={(kind) => onQuery({ kind })}
         />
-        <FilterChoices
+        <MaterialLibraryFilterChoices
           label="material.filter.orientation"
           options={materialFilterOptions.orientation}
           value={page.orientation}
           onChange={(orientation) => onQuery({ orientation })}
         />
-        <FilterChoices
+        <MaterialLibraryFilterChoices
           label="material.filter.usage"
           options={materialFilterOptions.usage}
           value={page.usage}
           onChange={(usage) => onQuery({ usage })}
         />
-        <FilterChoices
+        <MaterialLibraryFilterChoices
           label="material.filter.sort"
           options={materialFilterOptions.sort}
           value={page.sort}
@@ -87,7 +87,7 @@ export function MaterialSearchForm({
   );
 }
 
-function FilterChoices<Name extends 'kind' | 'orientation' | 'usage' | 'sort'>({
+function MaterialLibraryFilterChoices<Name extends 'kind' | 'orientation' | 'usage' | 'sort'>({
   label,
   options,
   value,

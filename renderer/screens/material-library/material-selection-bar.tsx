@@ -1,8 +1,7 @@
 import { type ReactNode, useState } from 'react';
-import type { MaterialLibraryItem } from '../../../shared/contracts/assets.js';
+import type { MaterialLibraryCollection, MaterialLibraryItem } from '../../../shared/contracts/assets.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { IconButton } from '../../app/ui/icon-button.js';
-import type { MaterialLibraryCollection } from '../../vevavi/context/material-library.js';
 
 /** What can be done with all selected materials at once. */
 export function MaterialSelectionBar({

@@ -1,9 +1,13 @@
 import type { ReactNode } from 'react';
-import type { MaterialLibraryOptions, MaterialLibraryPage } from '../../../shared/contracts/assets.js';
+import type {
+  MaterialLibraryCollection,
+  MaterialLibraryOptions,
+  MaterialLibraryPage,
+  MaterialLibraryScope,
+} from '../../../shared/contracts/assets.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon, type IconName } from '../../app/ui/icon.js';
 import { IconButton } from '../../app/ui/icon-button.js';
-import type { MaterialLibraryCollection } from '../../vevavi/context/material-library.js';
 import { useScopeName } from './use-scope-name.js';
 
 /** Where to look: in everything, the favourites, one library or one collection. */
@@ -79,7 +83,7 @@ function CollectionSource({
   onSelect,
 }: {
   collection: MaterialLibraryCollection;
-  scope?: MaterialLibraryPage['scopes'][number];
+  scope?: MaterialLibraryScope;
   active: boolean;
   onSelect(): void;
 }): ReactNode {

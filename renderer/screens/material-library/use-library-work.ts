@@ -4,7 +4,7 @@ import type { MaterialLibrary } from '../../vevavi/context/material-library.js';
 import { materialItemKey } from './material-library-page.js';
 import type { MaterialSelection } from './use-material-selection.js';
 
-const undoMs = 8_000;
+const materialDeleteUndoMs = 8_000;
 
 export interface LibraryWork {
   /** While one of the changes below is on its way, the next has to wait. */
@@ -28,7 +28,7 @@ export function useLibraryWork(library: MaterialLibrary, selection: MaterialSele
   const newestAdding = useRef(0);
   useEffect(() => {
     if (!removed) return;
-    const timer = setTimeout(() => setRemoved(undefined), undoMs);
+    const timer = setTimeout(() => setRemoved(undefined), materialDeleteUndoMs);
     return () => clearTimeout(timer);
   }, [removed]);
 

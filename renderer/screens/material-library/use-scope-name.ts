@@ -1,8 +1,8 @@
-import type { MaterialLibraryPage } from '../../../shared/contracts/assets.js';
+import type { MaterialLibraryScope } from '../../../shared/contracts/assets.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 
 /** The personal library is named in the language of the page, that of a project after the project. */
-export function useScopeName(): (scope: MaterialLibraryPage['scopes'][number]) => string {
+export function useScopeName(): (scope: MaterialLibraryScope) => string {
   const { t } = useLocale();
   return ({ kind, name }) => (kind === 'personal' ? t('common.personal') : name);
 }

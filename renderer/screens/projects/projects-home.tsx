@@ -1,6 +1,6 @@
 import './projects.css';
 import { type ReactNode, useState } from 'react';
-import type { FeaturedSkill } from '../../../shared/contracts/skills.js';
+import type { FeaturedSkillSummary } from '../../../shared/contracts/skills.js';
 import type { VevaviSummary } from '../../../shared/contracts/vevavi.js';
 import type { ProjectSummary, SessionSummary } from '../../../shared/contracts/workspace.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
@@ -35,7 +35,7 @@ export interface ProjectsHomeProps {
   projects: ProjectSummary[];
   canvases: VevaviSummary[];
   sessions: SessionSummary[];
-  featuredSkills: FeaturedSkill[];
+  featuredSkills: FeaturedSkillSummary[];
   accountProfile?: ReactNode;
   /** The one from which the user comes back. */
   leftProjectId?: string;

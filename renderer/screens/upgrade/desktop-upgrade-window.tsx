@@ -1,6 +1,6 @@
 import './upgrade.css';
 import type { ReactNode } from 'react';
-import type { AppUpdateSnapshot, DesktopAppInfo, DesktopUpgradeSnapshot } from '../../../shared/contracts/desktop.js';
+import type { AppInfo, AppUpdateSnapshot, DesktopUpgradeSnapshot } from '../../../shared/contracts/desktop.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { BrandHeader } from '../../app/ui/brand-logo.js';
 import { WorkingMark } from '../../app/ui/icon.js';
@@ -13,7 +13,7 @@ export function DesktopUpgradeWindow({
   update,
   upgrade,
 }: {
-  appInfo?: DesktopAppInfo;
+  appInfo?: AppInfo;
   update?: AppUpdateSnapshot;
   upgrade: DesktopUpgradeSnapshot;
 }): ReactNode {

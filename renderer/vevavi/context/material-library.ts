@@ -1,13 +1,12 @@
 import type { MaterialLibraryWorkspaceContext } from '../../../shared/contracts/agent-execution.js';
 import type {
+  MaterialLibraryCollection,
   MaterialLibraryItem,
   MaterialLibraryOptions,
   MaterialLibraryPage,
 } from '../../../shared/contracts/assets.js';
 import type { Point } from '../../../shared/contracts/foundation.js';
 import type { Store } from '../../app/replica/use-slice.js';
-
-export type MaterialLibraryCollection = MaterialLibraryPage['collections'][number];
 
 export interface MaterialLibraryState {
   libraryOpen: boolean;

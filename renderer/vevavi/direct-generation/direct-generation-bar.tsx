@@ -22,7 +22,7 @@ import {
 } from './direct-generation-model.js';
 import { generationOutlook } from './generation-outlook.js';
 import { ModelPicker, ParameterPicker, RatioShape } from './model-pickers.js';
-import { isUnderWay, PaidRunApproval, PaidRunFailure, PaidRunProgress } from './paid-run.js';
+import { DirectGenerationFailureStrip, isUnderWay, PaidRunApproval, PaidRunProgress } from './paid-run.js';
 import { promptReferenceToken, promptWithoutReferences, referenceOrder } from './prompt-reference-tokens.js';
 import { pictureOf, ReferenceChips, ReferencePicker } from './reference-chips.js';
 import { useBarPrompt } from './use-bar-prompt.js';
@@ -79,7 +79,7 @@ export function DirectGenerationBar(props: DirectGenerationBarProps): ReactNode 
         onParametersChange={(changed) => entry.change({ parameters: changed })}
         onGenerate={(request) => void generate(request)}
       />
-      <PaidRunFailure run={run} onOpenMembership={props.onOpenMembership} />
+      <DirectGenerationFailureStrip run={run} onOpenMembership={props.onOpenMembership} />
     </>
   );
 }

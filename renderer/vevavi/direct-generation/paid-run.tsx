@@ -97,7 +97,7 @@ export function PaidRunProgress({
 }
 
 /** Why the run has failed. One that somebody ended on purpose has not. */
-export function PaidRunFailure({
+export function DirectGenerationFailureStrip({
   run,
   fallback = 'directGeneration.failed',
   onOpenMembership,

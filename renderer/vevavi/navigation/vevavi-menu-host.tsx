@@ -6,7 +6,7 @@ import {
   contextMenuPosition,
   VevaviNodeContextMenu,
 } from '../../app/ui/vevavi-node-context-menu.js';
-import { type NodeTypeKind, nodeTypes, VevaviNodeTypeMenu } from './vevavi-node-type-menu.js';
+import { type NodeTypeKind, nodeTypeMenuEntries, VevaviNodeTypeMenu } from './vevavi-node-type-menu.js';
 
 /** The menus that open where the hand is. */
 export function VevaviMenuHost({
@@ -32,7 +32,7 @@ export function VevaviMenuHost({
               windowWidth: window.innerWidth,
               windowHeight: window.innerHeight,
               // With the heading, which is no higher than an entry.
-              itemCount: nodeTypes.length + 1,
+              itemCount: nodeTypeMenuEntries.length + 1,
             })}
             heading={createNodeHeading}
             onSelect={onCreateNode}

@@ -13,7 +13,7 @@ interface NodeType {
   icon: IconName;
 }
 
-export const nodeTypes: readonly NodeType[] = [
+export const nodeTypeMenuEntries: readonly NodeType[] = [
   { kind: 'text', label: 'node.draftKind.text', icon: 'edit' },
   { kind: 'image', label: 'node.draftKind.image', icon: 'image' },
   { kind: 'video', label: 'node.draftKind.video', icon: 'video' },
@@ -53,7 +53,7 @@ export function VevaviNodeTypeMenu({
       onKeyDown={moveFocus}
     >
       {heading && <p className="menu__head">{heading}</p>}
-      {nodeTypes.map(({ kind, label, icon }) => (
+      {nodeTypeMenuEntries.map(({ kind, label, icon }) => (
         <button key={kind} type="button" role="menuitem" className="menu__item" onClick={() => onSelect(kind)}>
           <Icon name={icon} />
           {t(label)}

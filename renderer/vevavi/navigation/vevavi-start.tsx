@@ -2,7 +2,7 @@ import './navigation.css';
 import type { ReactNode } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon } from '../../app/ui/icon.js';
-import { type NodeTypeKind, nodeTypes } from './vevavi-node-type-menu.js';
+import { type NodeTypeKind, nodeTypeMenuEntries } from './vevavi-node-type-menu.js';
 
 /** What an empty canvas offers: its first card, and the folder whose files become cards. */
 export function VevaviStart({
@@ -19,7 +19,7 @@ export function VevaviStart({
   return (
     <section className="vevavi-start" aria-label={t('navigator.empty')}>
       <p>{t('navigator.empty')}</p>
-      {nodeTypes.map(({ kind, label, icon }) => (
+      {nodeTypeMenuEntries.map(({ kind, label, icon }) => (
         <button key={kind} type="button" className="vevavi-start__kind" onClick={() => onCreateNode(kind)}>
           <Icon name={icon} />
           {t(label)}

@@ -1,7 +1,12 @@
 import { type ReactNode, useState } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { PaidImageInput } from '../context/node-bar-inputs.js';
-import { isUnderWay, PaidRunApproval, PaidRunFailure, PaidRunProgress } from '../direct-generation/paid-run.js';
+import {
+  DirectGenerationFailureStrip,
+  isUnderWay,
+  PaidRunApproval,
+  PaidRunProgress,
+} from '../direct-generation/paid-run.js';
 import type { Problem } from './image-transform-requests.js';
 import { nodeToolTitles } from './node-tool-titles.js';
 import { PaidSubmit, SourcePicture, ToolBar } from './tool-bar.js';
@@ -51,7 +56,7 @@ export function PaidTool({
       >
         {children}
       </ToolBar>
-      <PaidRunFailure run={run} onOpenMembership={input.onOpenMembership} />
+      <DirectGenerationFailureStrip run={run} onOpenMembership={input.onOpenMembership} />
     </>
   );
 }

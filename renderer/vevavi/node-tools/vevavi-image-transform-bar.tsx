@@ -3,7 +3,7 @@ import type { Size } from '../../../shared/contracts/foundation.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { Translate } from '../../app/locale/translate.js';
 import type { ImageToolMode, ImageTransformBarInput } from '../context/node-bar-inputs.js';
-import { isUnderWay, PaidRunFailure, PaidRunProgress } from '../direct-generation/paid-run.js';
+import { DirectGenerationFailureStrip, isUnderWay, PaidRunProgress } from '../direct-generation/paid-run.js';
 import { useCardEntry } from '../direct-generation/use-card-entry.js';
 import {
   type ImageToolPlan,
@@ -82,7 +82,7 @@ export function VevaviImageTransformBar(props: ImageTransformBarInput): ReactNod
           )}
         </div>
       </ToolBar>
-      <PaidRunFailure run={run} fallback="imageTools.failed" />
+      <DirectGenerationFailureStrip run={run} fallback="imageTools.failed" />
     </>
   );
 }

@@ -4,7 +4,7 @@ import type { MessageKey } from '../../app/locale/message-catalog.js';
 import type { Translate } from '../../app/locale/translate.js';
 import { nodeDraft } from './node-content.js';
 
-const draftKindLabels: Readonly<Record<RequestedKind, MessageKey>> = {
+const draftKindLabelKeys: Readonly<Record<RequestedKind, MessageKey>> = {
   text: 'node.draftKind.text',
   image: 'node.draftKind.image',
   video: 'node.draftKind.video',
@@ -19,5 +19,5 @@ export function nodeTitle(node: Pick<VevaviNode, 'data'>, t: Translate): string 
   const draft = nodeDraft(node);
   if (!draft) return t('agent.unnamedNode');
   const { requestedKind } = draft;
-  return requestedKind ? t('node.draftOfKind', { kind: t(draftKindLabels[requestedKind]) }) : t('node.blank');
+  return requestedKind ? t('node.draftOfKind', { kind: t(draftKindLabelKeys[requestedKind]) }) : t('node.blank');
 }

@@ -16,7 +16,7 @@ export function vevaviNodeThumbnailSource(
   return { kind: contentKind === 'video' ? 'video' : 'image', name: title, item: { id: node.id, previewUrl } };
 }
 
-function thumbnailIcon({ kind, data }: VevaviNode): IconName {
+function vevaviNodeThumbnailIcon({ kind, data }: VevaviNode): IconName {
   for (const shown of [data.contentKind, data.items?.[0]?.kind]) {
     if (shown === 'image' || shown === 'video' || shown === 'audio') return shown;
   }
@@ -38,7 +38,7 @@ export function VevaviNodeThumbnail({ node, className = '' }: { node: VevaviNode
       className={`vevavi-thumbnail ${className}`}
       data-kind={source?.kind ?? node.data.contentKind ?? node.kind}
     >
-      {(!source || failed) && <Icon name={thumbnailIcon(node)} />}
+      {(!source || failed) && <Icon name={vevaviNodeThumbnailIcon(node)} />}
       {src && source?.kind === 'image' && (
         <img src={src} alt={source.name} draggable={false} onLoad={onLoad} onError={onError} />
       )}

@@ -1,4 +1,9 @@
-import type { MaterialLibraryOptions, MaterialLibraryPage } from '../../../shared/contracts/assets.js';
+import type {
+  MaterialLibraryCollection,
+  MaterialLibraryOptions,
+  MaterialLibraryPage,
+  MaterialLibraryScope,
+} from '../../../shared/contracts/assets.js';
 import type { WorkspaceCopy } from '../../../shared/copy/persisted-workspace-copy.js';
 import type { AssetFabricGateway, AssetSummary } from '../asset-fabric/asset-fabric.js';
 import { isReadable } from '../assets/find-readable-replica.js';
@@ -14,8 +19,6 @@ export interface MaterialLibraryQueryDependencies {
   usage: Pick<VersionUsageIndex, 'find'>;
   copy: WorkspaceCopy;
 }
-
-type Scope = MaterialLibraryPage['scopes'][number];
 
 /** The user's generated and imported media, as one conversation sees them. */
 export class MaterialLibraryQueryService {
@@ -57,7 +60,7 @@ export class MaterialLibraryQueryService {
     };
   }
 
-  #readableScopes(sessionId: string, projectName: string): Scope[] {
+  #readableScopes(sessionId: string, projectName: string): MaterialLibraryScope[] {
     const { assetFabric, copy } = this.#deps;
     return assetFabric.listScopes(sessionId).map(({ id, kind }) => ({
       id,
@@ -67,7 +70,7 @@ export class MaterialLibraryQueryService {
     }));
   }
 
-  #collections(sessionId: string, { id: scopeId, manageable }: Scope): MaterialLibraryPage['collections'] {
+  #collections(sessionId: string, { id: scopeId, manageable }: MaterialLibraryScope): MaterialLibraryCollection[] {
     return this.#deps.assetFabric
       .listFolders(sessionId, scopeId)
       .map(({ id, name, memberCount }) => ({ id, scopeId, name, memberCount, manageable }));
