@@ -11,7 +11,7 @@ import {
 import { openSQLiteConnection, type SQLiteConnection } from '../connection.js';
 import { MigrationPlanningService } from '../migration-engine/migration-planning-service.js';
 import { recordDiskStates, writeDiskState } from './disk-states-fixture.js';
-import type { MigrationExecutionContext } from './workspace-migration-registry.js';
+import type { MigrationExecutionContext } from './workspace-migration-descriptor.js';
 import { WorkspaceMigrationService } from './workspace-migration-service.js';
 
 const opened: TestWorkspaceDatabase[] = [];

@@ -17,7 +17,8 @@ import {
 import { adoptNewWorkspaceSchema } from './adopt-new-workspace-schema.js';
 import { failInterruptedShellRuns } from './fail-interrupted-shell-runs.js';
 import { installNewWorkspace, installWorkspaceRules } from './install-new-workspace.js';
-import { createWorkspaceMigrationRegistry, type MigrationExecutionContext } from './workspace-migration-registry.js';
+import type { MigrationExecutionContext } from './workspace-migration-descriptor.js';
+import { createWorkspaceMigrationRegistry } from './workspace-migration-registry.js';
 
 export interface WorkspaceMigrationDependencies {
   database: SQLiteConnection;
