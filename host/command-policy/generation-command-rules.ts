@@ -1,4 +1,4 @@
-import { imageTransformLimits, isImageCrop } from '../../shared/contracts/image-transform.js';
+import { imageTransformLimits, isImageTransformCrop } from '../../shared/contracts/image-transform.js';
 import {
   absent,
   anyOf,
@@ -41,8 +41,8 @@ export const generationCommandRules: CommandRules = {
         flipHorizontal: optional(flag),
         flipVertical: optional(flag),
         kernel: optional(oneOf('nearest', 'cubic', 'lanczos3')),
-        crop: optional(isImageCrop),
-        pieces: optional(list(isImageCrop, 1, imageTransformLimits.maxPieces)),
+        crop: optional(isImageTransformCrop),
+        pieces: optional(list(isImageTransformCrop, 1, imageTransformLimits.maxPieces)),
       },
       whole: ({ width, height, crop, pieces, rotate, flipHorizontal, flipVertical }) =>
         [width, height, crop, pieces, rotate, flipHorizontal, flipVertical].some(Boolean) && !(crop && pieces),

@@ -1,9 +1,9 @@
 import type { Sharp } from 'sharp';
-import { type ImageCrop, imageTransformLimits } from '../../shared/contracts/image-transform.js';
+import { type ImageTransformCrop, imageTransformLimits } from '../../shared/contracts/image-transform.js';
 
 export interface ImageTransform {
   /** In pixels of the upright image. */
-  crop?: ImageCrop;
+  crop?: ImageTransformCrop;
   /** Clockwise. */
   rotate: 0 | 90 | 180 | 270;
   flipHorizontal: boolean;

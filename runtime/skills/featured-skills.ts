@@ -1,7 +1,7 @@
 import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { FeaturedSkillSummary } from '../../shared/contracts/skills.js';
-import { listFeaturedSkills } from './list-pi-skills.js';
+import { listFeaturedPackageSkills } from './list-pi-skills.js';
 import type { SkillRoots } from './pi-skill-registry.js';
 import { activePackageRootDir } from './skill-package-manager.js';
 
@@ -14,7 +14,7 @@ export function createFeaturedSkills(roots: SkillRoots): () => FeaturedSkillSumm
       (name) => statSync(join(packageRoot, name), { throwIfNoEntry: false })?.mtimeMs,
     );
     const revision = JSON.stringify([packageRoot, ...times]);
-    if (known?.revision !== revision) known = { revision, skills: listFeaturedSkills(roots) };
+    if (known?.revision !== revision) known = { revision, skills: listFeaturedPackageSkills(roots) };
     return known.skills;
   };
 }

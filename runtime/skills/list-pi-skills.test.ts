@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
-import { listPiSkills } from './list-pi-skills.js';
+import { listFeaturedPackageSkills, listPiSkills } from './list-pi-skills.js';
 import { configureSkillDiscovery, skillDiscovery } from './skill-discovery.js';
 import { createSkillFolders } from './skill-folders-fixture.js';
 
@@ -74,6 +74,17 @@ it('reads how a skill is used from the skill itself where no catalog tells', () 
   );
   expect(listPiSkills(roots)).toMatchObject([
     { howToUse: 'Describe it.', howToUseExamples: [{ prompt: 'A fox' }, { prompt: 'Two\nlines' }] },
+  ]);
+});
+
+it('features a skill that asks for it, in its own words for people', () => {
+  configure();
+  const { roots, addSkill } = createPackage({ id: 'draw', featured: true }, { id: 'cut' });
+  const catalog = '- Display name: Plan it\n- Featured: Yes\n- Short description: Plans for you.';
+  addSkill('package', 'plan', { catalog });
+  expect(listFeaturedPackageSkills(roots)).toMatchObject([
+    { name: 'draw', title: 'DRAW', description: 'Catalog: draw' },
+    { name: 'plan', title: 'Plan it', description: 'Plans for you.' },
   ]);
 });
 

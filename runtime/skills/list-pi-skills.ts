@@ -29,7 +29,7 @@ export function listPiSkills(roots: SkillRoots): PiSkillSummary[] {
 }
 
 /** Those with which the home page invites to try something, under the names that they have in every market. */
-export function listFeaturedSkills(roots: SkillRoots): FeaturedSkillSummary[] {
+export function listFeaturedPackageSkills(roots: SkillRoots): FeaturedSkillSummary[] {
   const snapshot = buildPiSkillRegistrySnapshot(roots);
   const version = readSkillPackageVersion(snapshot.packageRoot);
   return snapshot.entries
@@ -38,7 +38,11 @@ export function listFeaturedSkills(roots: SkillRoots): FeaturedSkillSummary[] {
     .filter(({ entry, listed }) => isAvailable(listed) && isFeatured(entry, listed))
     .map(({ entry, listed }) => {
       const { id: _, source: __, locationLabel: ___, displayName, ...skill } = summaryOf(entry, listed, version);
-      return { ...skill, title: listed?.displayName ?? displayName ?? skill.name };
+      const title = listed?.displayName ?? displayName ?? skill.name;
+      if (listed) return { ...skill, title };
+      // The other description tells an agent when to use the skill.
+      const shown = skillCatalogValue(readSkillText(entry.skill.filePath), 'Short description');
+      return { ...skill, title, description: shown ?? skill.description };
     })
     .sort((left, right) => left.title.localeCompare(right.title, 'zh-CN'));
 }

@@ -17,11 +17,11 @@ export function composeSkillScripts(
       commandExecution,
       scratchRoot: join(scratchRoot, 'skill-script'),
     }),
-    findSkill(sessionId, skillName) {
+    resolveSkill(sessionId, skillName) {
       const { displayPath: cwd } = projectShell.agentLocation(sessionId);
       return resolvePiSkillExecutionTarget({ cwd, repoRoot, artifactRoot, skillName });
     },
-    findWorkspace(sessionId) {
+    resolveWorkspace(sessionId) {
       const location = projectShell.agentLocation(sessionId);
       return { root: location.displayPath, closedRoots: projectShell.closedFolders(location) };
     },

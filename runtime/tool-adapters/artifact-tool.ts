@@ -27,7 +27,7 @@ export interface ArtifactAdapterOptions {
   /** Held beside those of the pictures. */
   resourceKeys?: readonly string[];
   requiredGate: ToolGate;
-  progress: PersistedConversationCopyKey;
+  progress: { making: PersistedConversationCopyKey; published: PersistedConversationCopyKey };
 }
 
 export function createArtifactAdapter(options: ArtifactAdapterOptions, copy: ConversationCopy): ToolAdapter {
@@ -59,8 +59,10 @@ export function createArtifactAdapter(options: ArtifactAdapterOptions, copy: Con
     },
     async invoke({ input, signal }, control) {
       signal.throwIfAborted();
-      await control.reportProgress(35, copy(progress));
-      return control.executeEffect(publicationOrdinal, input);
+      await control.reportProgress(35, copy(progress.making));
+      const outcome = await control.executeEffect(publicationOrdinal, input);
+      await control.reportProgress(95, copy(progress.published));
+      return outcome;
     },
   };
 }

@@ -21,17 +21,18 @@ export const ASSET_METADATA_CAPABILITY = 'asset.metadata.inspect';
 export const ASSET_METADATA_AGENT_TOOL_NAME = 'asset_metadata_inspect';
 export const ASSET_METADATA_ITEM_ID = 'metadata';
 export const ASSET_METADATA_SPEC_VERSION = 1;
+const ASSET_METADATA_ADAPTER_ID = 'builtin.asset.metadata.file';
+const ASSET_METADATA_ADAPTER_VERSION = '1';
+const ASSET_METADATA_PROCESS_CLASS = 'builtin.asset.metadata.file-v1';
 
 const label = ASSET_METADATA_CAPABILITY;
-const adapterId = 'builtin.asset.metadata.file';
-const adapterVersion = '1';
 const longestName = 240;
 const mostOutputBytes = 32 * 1024;
 
 const probing: ToolEffect = {
   ordinal: 2,
   type: 'process.spawn',
-  classes: ['builtin.asset.metadata.file-v1'],
+  classes: [ASSET_METADATA_PROCESS_CLASS],
   access: 'read_only',
 };
 
@@ -98,8 +99,8 @@ export function createAssetMetadataAdapter(
   copy: ConversationCopy = defaultPersistedConversationCopy,
 ): ToolAdapter {
   const contract = adapterContract({
-    id: adapterId,
-    version: adapterVersion,
+    id: ASSET_METADATA_ADAPTER_ID,
+    version: ASSET_METADATA_ADAPTER_VERSION,
     capabilities: [ASSET_METADATA_CAPABILITY],
     specVersion: ASSET_METADATA_SPEC_VERSION,
     tags: [fileMetadataProbeVersion, probe.digest],

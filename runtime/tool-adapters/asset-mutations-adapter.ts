@@ -80,18 +80,27 @@ function claimsOf(
   };
 }
 
-export function createAssetMutationEffectHandlers(
-  services: {
-    collections: Pick<AssetCollectEffectService, 'collect'>;
-    projections: Pick<AssetProjectionEffectService, 'project'>;
-  },
+export function createAssetCatalogCollectEffectHandler(
+  mutations: Pick<AssetCollectEffectService, 'collect'>,
   adapter: Pick<ToolAdapter, 'digest' | 'offers'>,
-): ToolEffectHandler[] {
-  const handler = (
-    type: ToolEffectHandler['type'],
-    capability: AssetMutationCapability,
-    mutate: (call: VersionEffectCall) => Promise<ToolOutcome>,
-  ): ToolEffectHandler => ({
+): ToolEffectHandler {
+  return mutationHandler('asset.catalog.mutate', ASSET_COLLECT_CAPABILITY, adapter, (call) => mutations.collect(call));
+}
+
+export function createVevaviAssetProjectEffectHandler(
+  mutations: Pick<AssetProjectionEffectService, 'projectToVevavi'>,
+  adapter: Pick<ToolAdapter, 'digest' | 'offers'>,
+): ToolEffectHandler {
+  return mutationHandler('vevavi.mutate', ASSET_PROJECT_CAPABILITY, adapter, (call) => mutations.projectToVevavi(call));
+}
+
+function mutationHandler(
+  type: ToolEffectHandler['type'],
+  capability: AssetMutationCapability,
+  adapter: Pick<ToolAdapter, 'digest' | 'offers'>,
+  mutate: (call: VersionEffectCall) => Promise<ToolOutcome>,
+): ToolEffectHandler {
+  return {
     type,
     supports: (execution) => execution.capability === capability && servesExecution(adapter, execution),
     execute(execution) {
@@ -100,11 +109,7 @@ export function createAssetMutationEffectHandlers(
       if (!isDeepStrictEqual(execution.effect, effects[1])) throw new Error(`${capability} effect grant is invalid`);
       return mutate({ execution, request, resourceKeys });
     },
-  });
-  return [
-    handler('asset.catalog.mutate', ASSET_COLLECT_CAPABILITY, (call) => services.collections.collect(call)),
-    handler('vevavi.mutate', ASSET_PROJECT_CAPABILITY, (call) => services.projections.project(call)),
-  ];
+  };
 }
 
 export const {

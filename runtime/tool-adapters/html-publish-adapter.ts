@@ -28,7 +28,7 @@ export function createHtmlPublishAdapter(copy: ConversationCopy = defaultPersist
       method: 'self-contained-html-v1',
       sourceVersionIds: (input) => extractHtmlAssetIds(normalizeHtmlPublishInput(input).html),
       requiredGate: 'artifact.verification',
-      progress: 'durable.progress.htmlBuilding',
+      progress: { making: 'durable.progress.htmlBuilding', published: 'durable.progress.htmlPublished' },
     },
     copy,
   );

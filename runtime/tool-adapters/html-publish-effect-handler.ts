@@ -6,9 +6,9 @@ import type { LocalSourceImage } from '../providers/transform-local-images.js';
 import type { Services } from '../store/store-services.js';
 import type { ToolAdapter } from '../tool-runtime/tool-adapter.js';
 import type { ToolEffectHandler } from '../tool-runtime/tool-effects.js';
+import { applyHtmlEffect, type HtmlPublicationServices, htmlPublishTool } from './apply-html-effect.js';
 import { type ArtifactEffectParts, createArtifactEffectHandler } from './artifact-tool.js';
 import { HTML_PUBLISH_CAPABILITY, normalizeHtmlPublishInput } from './html-publish-contract.js';
-import { type HtmlPublicationServices, htmlPublishTool, publishHtmlPage } from './publish-html-page.js';
 
 export interface HtmlPublishEffectParts extends ArtifactEffectParts {
   services: ArtifactEffectParts['services'] & HtmlPublicationServices & Services<'runtimeAssetAccess'>;
@@ -36,7 +36,7 @@ export function createHtmlPublishEffectHandler(parts: HtmlPublishEffectParts, ad
       ],
       sourceItemIds: extractHtmlAssetIds(html),
     }),
-    publish: (page) => publishHtmlPage(services, page),
+    publish: (page) => applyHtmlEffect(services, page),
   });
 }
 

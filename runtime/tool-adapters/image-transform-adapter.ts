@@ -29,7 +29,7 @@ export function createImageTransformAdapter(copy: ConversationCopy = defaultPers
       // One image at a time in the whole runtime: each may need hundreds of megabytes.
       resourceKeys: ['process:image-transform:sharp:mutation'],
       requiredGate: 'artifact.integrity',
-      progress: 'durable.progress.imageTransforming',
+      progress: { making: 'durable.progress.imageTransforming', published: 'durable.progress.imagePublished' },
     },
     copy,
   );

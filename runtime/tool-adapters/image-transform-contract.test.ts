@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { normalizeImageTransformInput, normalizeImageTransformOutput } from './image-transform-contract.js';
+import { normalizeImageTransformInput, normalizeImageTransformPublication } from './image-transform-contract.js';
 
 const order = { versionId: 'version-1', format: 'png' };
 
@@ -49,8 +49,8 @@ it('tells where the new version is, and nothing else', () => {
     verificationStatus: 'unverified',
     collectionNodeId: 'card',
   };
-  expect(normalizeImageTransformOutput(output)).toEqual(output);
+  expect(normalizeImageTransformPublication(output)).toEqual(output);
   for (const stray of [{ localPath: '/tmp/a.png' }, { assetRef: { ...output.assetRef, tenant: 'a' } }]) {
-    expect(() => normalizeImageTransformOutput({ ...output, ...stray })).toThrow('output is invalid');
+    expect(() => normalizeImageTransformPublication({ ...output, ...stray })).toThrow('output is invalid');
   }
 });

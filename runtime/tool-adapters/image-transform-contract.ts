@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { imageTransformLimits, isImageCrop } from '../../shared/contracts/image-transform.js';
+import { imageTransformLimits, isImageTransformCrop } from '../../shared/contracts/image-transform.js';
 import { exactRecord, flag, oneOf, optional, type ValueTest, wholeNumber } from '../../shared/contracts/value-tests.js';
 import { MAX_GENERATED_IMAGE_BYTES } from '../../shared/files/asset-size-policy.js';
 import type { JsonRecord, ToolJson } from '../kernel/tool-json.js';
@@ -28,7 +28,7 @@ export const newPieceCallId = (): string => pieceCall + randomUUID();
 export const isPieceCall = (toolCallId: string): boolean => toolCallId.startsWith(pieceCall);
 
 /** Where the new version is. */
-export type ImageTransformOutput = {
+export type ImageTransformPublication = {
   schema: 'ambrel.image.transform.publish.v1';
   assetRef: { assetId: string; versionId: string; shape: 'file' };
   name: string;
@@ -52,7 +52,7 @@ const inputRules: readonly (readonly [field: string, test: ValueTest, problem: s
   ['versionId', isOpaqueId, 'must be an opaque ID'],
   ['width', optional(edge), `must be an integer between 1 and ${maxEdge}`],
   ['height', optional(edge), `must be an integer between 1 and ${maxEdge}`],
-  ['crop', optional(isImageCrop), 'is invalid'],
+  ['crop', optional(isImageTransformCrop), 'is invalid'],
   ['fit', oneOf('cover', 'contain', 'inside'), 'is invalid'],
   ['format', oneOf(...formats), 'is invalid'],
   ['quality', wholeNumber(1, 100), 'must be an integer between 1 and 100'],
@@ -101,12 +101,12 @@ const isOutput = exactRecord({
   status: oneOf('published'),
   verificationStatus: oneOf('verified', 'unverified'),
   collectionNodeId: isOpaqueId,
-} satisfies Record<keyof ImageTransformOutput, ValueTest>);
+} satisfies Record<keyof ImageTransformPublication, ValueTest>);
 
 /** With these members and no others, there is no place in it for a path or a secret. */
-export function normalizeImageTransformOutput(value: unknown): ImageTransformOutput {
+export function normalizeImageTransformPublication(value: unknown): ImageTransformPublication {
   if (!isOutput(value)) throw new Error(`${IMAGE_TRANSFORM_CAPABILITY} output is invalid`);
-  return value as ImageTransformOutput;
+  return value as ImageTransformPublication;
 }
 
 const side = { type: 'integer', minimum: 1, maximum: maxEdge };
@@ -152,5 +152,5 @@ export const imageTransformToolDefinition: ToolDefinition = {
     outputSchema: { type: 'object' },
   },
   normalizeInput: normalizeImageTransformInput,
-  normalizeOutput: normalizeImageTransformOutput,
+  normalizeOutput: normalizeImageTransformPublication,
 };

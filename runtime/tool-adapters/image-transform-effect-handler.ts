@@ -5,17 +5,17 @@ import { type LocalSourceImage, transformLocalImages } from '../providers/transf
 import type { Services } from '../store/store-services.js';
 import type { ToolAdapter } from '../tool-runtime/tool-adapter.js';
 import type { ToolEffectHandler } from '../tool-runtime/tool-effects.js';
+import {
+  applyImageTransformEffect,
+  type ImagePublicationServices,
+  imageTransformTool,
+} from './apply-image-transform-effect.js';
 import { type ArtifactEffectParts, createArtifactEffectHandler } from './artifact-tool.js';
 import {
   IMAGE_TRANSFORM_CAPABILITY,
   type ImageTransformInput,
   normalizeImageTransformInput,
 } from './image-transform-contract.js';
-import {
-  type ImagePublicationServices,
-  imageTransformTool,
-  publishTransformedImage,
-} from './publish-transformed-image.js';
 
 export interface ImageTransformEffectParts extends ArtifactEffectParts {
   services: ArtifactEffectParts['services'] & ImagePublicationServices & Services<'runtimeAssetAccess'>;
@@ -42,7 +42,7 @@ export function createImageTransformEffectHandler(
       criteria: criteriaOf(input),
       sourceItemIds: [input.versionId],
     }),
-    publish: (image) => publishTransformedImage(services, image),
+    publish: (image) => applyImageTransformEffect(services, image),
   });
 }
 

@@ -6,11 +6,11 @@ import {
 } from '../../shared/copy/persisted-conversation-copy.js';
 import { assertToolJson } from '../kernel/tool-json.js';
 import {
+  VEVAVI_LAYOUT_AGENT_TOOL_NAME,
+  VEVAVI_LAYOUT_ALGORITHM_VERSION,
   type VevaviLayoutEffectService,
   type VevaviLayoutOutcome,
   type VevaviLayoutRequest,
-  vevaviLayoutAlgorithm,
-  vevaviLayoutToolName,
 } from '../modules/tool-effects/vevavi-layout-effect-service.js';
 import type { ToolAdapter, ToolDefinition } from '../tool-runtime/tool-adapter.js';
 import type { ToolEffect, ToolEffectHandler } from '../tool-runtime/tool-effects.js';
@@ -19,10 +19,10 @@ import { adapterContract, durableToolTask, objectInput, servesExecution } from '
 export const VEVAVI_LAYOUT_CAPABILITY = 'vevavi.layout.apply';
 export const VEVAVI_LAYOUT_ITEM_ID = 'layout';
 export const VEVAVI_LAYOUT_SPEC_VERSION = 1;
+const VEVAVI_LAYOUT_ADAPTER_ID = 'builtin.vevavi.layout';
+const VEVAVI_LAYOUT_ADAPTER_VERSION = '1';
 
 const label = VEVAVI_LAYOUT_CAPABILITY;
-const adapterId = 'builtin.vevavi.layout';
-const adapterVersion = '1';
 const mostNodeIds = 100;
 const scopes = ['all', 'connected', 'nodes'] as const;
 const directions = ['horizontal', 'vertical'] as const;
@@ -80,7 +80,7 @@ export const vevaviLayoutToolDefinition: ToolDefinition = {
     specVersion: VEVAVI_LAYOUT_SPEC_VERSION,
     category: 'vevavi',
     model: {
-      name: vevaviLayoutToolName,
+      name: VEVAVI_LAYOUT_AGENT_TOOL_NAME,
       description:
         'Mechanically rearrange existing Vevavi nodes by directed dependency: upstream first, downstream later, with disconnected components separated. This does not read content semantics and cannot organize a Vevavi semantically by itself. For semantic organization, read the semantic graph with vevavi_inspect first, then use node movement capabilities to choose clusters and positions. Use only when the user explicitly requests a regular dependency layout. The layout is atomic and undoable and creates no nodes, Artifacts, or execution traces. scope=nodes or connected requires explicit nodeIds; scope=all does not accept nodeIds.',
       inputSchema: {
@@ -106,11 +106,11 @@ export const vevaviLayoutToolDefinition: ToolDefinition = {
 export function createVevaviLayoutAdapter(copy: ConversationCopy = defaultPersistedConversationCopy): ToolAdapter {
   return {
     ...adapterContract({
-      id: adapterId,
-      version: adapterVersion,
+      id: VEVAVI_LAYOUT_ADAPTER_ID,
+      version: VEVAVI_LAYOUT_ADAPTER_VERSION,
       capabilities: [VEVAVI_LAYOUT_CAPABILITY],
       specVersion: VEVAVI_LAYOUT_SPEC_VERSION,
-      tags: [vevaviLayoutAlgorithm],
+      tags: [VEVAVI_LAYOUT_ALGORITHM_VERSION],
     }),
     effectEnvelope: ['vevavi.read', 'vevavi.mutate'],
 
@@ -142,7 +142,7 @@ export function createVevaviLayoutAdapter(copy: ConversationCopy = defaultPersis
 const layoutOf = (vevaviId: string): ToolEffect => ({ ordinal: 1, type: 'vevavi.mutate', sessionIds: [vevaviId] });
 
 export function createVevaviLayoutEffectHandler(
-  layouts: Pick<VevaviLayoutEffectService, 'apply'>,
+  layouts: Pick<VevaviLayoutEffectService, 'applyLayout'>,
   adapter: Pick<ToolAdapter, 'digest' | 'offers'>,
 ): ToolEffectHandler {
   return {
@@ -151,7 +151,7 @@ export function createVevaviLayoutEffectHandler(
     execute(execution) {
       const { sessionId, vevaviId = sessionId, effect, request } = execution;
       if (!isDeepStrictEqual(effect, layoutOf(vevaviId))) throw new Error(`${label} effect grant is invalid`);
-      return layouts.apply(execution, normalizeVevaviLayoutOptions(request));
+      return layouts.applyLayout(execution, normalizeVevaviLayoutOptions(request));
     },
   };
 }

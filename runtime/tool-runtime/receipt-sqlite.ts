@@ -109,7 +109,7 @@ export class ToolReceiptSQLite {
     };
     const id = toolReceiptId(input.durableTaskId, input.itemId);
     return this.#inTransaction(() => {
-      const lease = this.#requireLiveLease(input, timestamp, input.manifest.resourceKeys);
+      const lease = this.#liveLease(input, timestamp, input.manifest.resourceKeys);
       const stored = this.get(id);
       if (stored) {
         for (const [field, value] of Object.entries(identity)) {
@@ -148,7 +148,7 @@ export class ToolReceiptSQLite {
     return this.#inTransaction(() => {
       const receipt = this.get(receiptId);
       if (!receipt) throw new ToolReceiptConflictError(`Tool Receipt does not exist: ${receiptId}`);
-      const lease = this.#requireLiveLease(fence, timestamp, receipt.manifest.resourceKeys);
+      const lease = this.#liveLease(fence, timestamp, receipt.manifest.resourceKeys);
       if (receipt.revision !== expectedRevision) {
         throw new ToolReceiptConflictError(`Tool Receipt ${receiptId} revision changed`);
       }
@@ -212,7 +212,7 @@ export class ToolReceiptSQLite {
     return this.#require(receipt.id);
   }
 
-  #requireLiveLease(fence: DurableTaskFence, timestamp: number, resourceKeys: readonly string[]): ReceiptLease {
+  #liveLease(fence: DurableTaskFence, timestamp: number, resourceKeys: readonly string[]): ReceiptLease {
     const item = this.#statements.item.get(fence.durableTaskId, fence.itemId);
     if (
       item?.status !== 'running' ||

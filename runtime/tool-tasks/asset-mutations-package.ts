@@ -3,8 +3,9 @@ import { AssetProjectionEffectService } from '../modules/tool-effects/asset-proj
 import type { Services } from '../store/store-services.js';
 import {
   assetCatalogCollectToolDefinition,
+  createAssetCatalogCollectEffectHandler,
   createAssetMutationAdapter,
-  createAssetMutationEffectHandlers,
+  createVevaviAssetProjectEffectHandler,
   vevaviAssetProjectToolDefinition,
 } from '../tool-adapters/asset-mutations-adapter.js';
 import type { UnboundCapabilityPackage } from '../tool-runtime/capability-package.js';
@@ -46,7 +47,10 @@ export function createAssetMutationsPackage(services: AssetMutationServices): Un
     version: '1',
     definitions: [assetCatalogCollectToolDefinition, vevaviAssetProjectToolDefinition],
     adapters: [adapter],
-    effectHandlers: createAssetMutationEffectHandlers({ collections, projections }, adapter),
+    effectHandlers: [
+      createAssetCatalogCollectEffectHandler(collections, adapter),
+      createVevaviAssetProjectEffectHandler(projections, adapter),
+    ],
     policy: new LocalToolPolicy([adapter]),
   };
 }

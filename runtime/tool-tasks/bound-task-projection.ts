@@ -36,7 +36,7 @@ export class BoundTaskProjection {
   }
 
   /** Tells whether there was anything new to show. */
-  show(task: Pick<BoundTask, 'record' | 'binding'>): boolean {
+  projectRun(task: Pick<BoundTask, 'record' | 'binding'>): boolean {
     const { services, durableTasks } = this.#parts;
     const { agentRunId, toolCallId, durableTaskId, itemId } = task.binding;
     const shown = services.agentToolCallReads.findByToolCall(agentRunId, toolCallId);

@@ -54,7 +54,7 @@ export class BoundTasks {
       if (durableTasks.findBinding(agentRunId, toolCallId)) return undefined;
       const task = createBoundTask(tool, call);
       durableTasks.createBound(task.record, [task.binding]);
-      this.projection.show(task);
+      this.projection.projectRun(task);
       return task;
     });
   }
@@ -99,7 +99,7 @@ export class BoundTasks {
   }
 
   /** Whose task is it? An open one must also be what its tool would make of the call today. */
-  identify(record: DurableTaskRecord): BoundTask {
+  requireBoundTask(record: DurableTaskRecord): BoundTask {
     const { id, spec, status } = record;
     const refuse = (problem: string): never => {
       throw new UnknownBoundTaskError(`Durable Task Run ${id} ${problem}`);
@@ -121,7 +121,7 @@ export class BoundTasks {
   /** For a task that has ended. Its receipt may be open still, after a crash. Tells whether there was anything to show. */
   close(task: Pick<BoundTask, 'record' | 'binding'>): boolean {
     this.#parts.toolRuntime.reconcileDurableTaskTerminal(task.record.id, task.binding.itemId);
-    return this.projection.show(task);
+    return this.projection.projectRun(task);
   }
 
   #tellRun(record: DurableTaskRecord): void {
@@ -131,7 +131,7 @@ export class BoundTasks {
     // told of by whoever gives it up.
     const tool = this.#parts.tools.find((known) => known.capability === capability && known.itemId === itemId);
     if (!binding || !tool) return;
-    this.projection.show({ record, binding });
+    this.projection.projectRun({ record, binding });
     if (!isTerminalDurableTaskStatus(record.status)) return;
     this.projection.noteOutcome(binding, outcomeOf({ record, binding, tool }));
   }

@@ -1,5 +1,5 @@
 import type { ConversationCopy } from '../../shared/copy/persisted-conversation-copy.js';
-import { vevaviLayoutToolName } from '../modules/tool-effects/vevavi-layout-effect-service.js';
+import { VEVAVI_LAYOUT_AGENT_TOOL_NAME } from '../modules/tool-effects/vevavi-layout-effect-service.js';
 import {
   AMBREL_CLI_AGENT_TOOL_NAME,
   AMBREL_CLI_EXECUTE_CAPABILITY,
@@ -221,7 +221,7 @@ export function createBoundToolDescriptors({
     {
       capability: VEVAVI_LAYOUT_CAPABILITY,
       itemId: VEVAVI_LAYOUT_ITEM_ID,
-      modelToolName: vevaviLayoutToolName,
+      modelToolName: VEVAVI_LAYOUT_AGENT_TOOL_NAME,
       specVersion: VEVAVI_LAYOUT_SPEC_VERSION,
       stepKind: 'vevavi_mutation',
       enabled: environment.AMBREL_DURABLE_TASK_VEVAVI_LAYOUT === '1',

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { describe, expect, it } from 'vitest';
 import { sha256Hex } from '../../platform/sha256-hex.js';
 import type { VevaviDocumentDelta } from '../../shared/contracts/vevavi-document.js';
-import type { ImageTransformOutput } from '../tool-adapters/image-transform-adapter.js';
+import type { ImageTransformPublication } from '../tool-adapters/image-transform-adapter.js';
 import { callDurableTool, openDurableTools } from './durable-tools-fixture.js';
 import { killDurableTool } from './killed-tool-fixture.js';
 import { openToolProject } from './tool-project-fixture.js';
@@ -36,7 +36,7 @@ async function open() {
     modelToolName: 'image_transform',
     input: { versionId: imported!.versionId, format: 'png', rotate: 90 },
   });
-  const { assetRef, collectionNodeId } = turned as ImageTransformOutput;
+  const { assetRef, collectionNodeId } = turned as ImageTransformPublication;
   services.vevaviNodeTrash.remove(vevaviId, [collectionNodeId]);
   deltas.length = 0;
   const projectRoot = services.projectWorkspaceQueries.get(sessionId).folder!.path;

@@ -96,7 +96,7 @@ export class DurableTaskRecovery {
       try {
         if (failure) throw failure;
         if (settlement.isUnanswered(binding)) {
-          settlement.noteOutcome(tasks.identify(await tasks.read(durableTaskId)));
+          settlement.noteOutcome(tasks.requireBoundTask(await tasks.read(durableTaskId)));
         }
       } catch (error) {
         await this.#giveUp(binding, error);
@@ -148,7 +148,7 @@ export class DurableTaskRecovery {
 
   async #runToEnd(durableTaskId: string): Promise<void> {
     const { tasks, scheduler, scope } = this.#parts;
-    const task = tasks.identify(await tasks.read(durableTaskId));
+    const task = tasks.requireBoundTask(await tasks.read(durableTaskId));
     task.record = await scheduler.run(durableTaskId, scope.signal);
     tasks.close(task);
   }
@@ -206,7 +206,7 @@ export class DurableTaskRecovery {
     const carriedOn = this.#untold.get(durableTaskId);
     this.#untold.delete(durableTaskId);
     if (carriedOn?.failure) throw carriedOn.failure;
-    const task = tasks.identify(await tasks.read(durableTaskId));
+    const task = tasks.requireBoundTask(await tasks.read(durableTaskId));
     if (!isActiveAgentStatus(parentStatus)) return settlement ? this.#closeUnderEndedRun(task, parentStatus) : false;
     if (!isTerminalDurableTaskStatus(status)) return false;
     const hasClosed = tasks.close(task);

@@ -64,7 +64,7 @@ export class DurableTaskRuntimeCoordinator implements CapabilityRuntime {
     const { agentRunId } = invocation;
     const tool = this.#toolOf(invocation);
     const stop = linkStopSignals(this.#parts.scope.signal, invocation.signal);
-    const call = this.#execute(tool, invocation, stop.signal);
+    const call = this.#executeBoundTool(tool, invocation, stop.signal);
     this.#calls.set(call, agentRunId);
     try {
       return await call;
@@ -126,13 +126,17 @@ export class DurableTaskRuntimeCoordinator implements CapabilityRuntime {
     return tool;
   }
 
-  async #execute(tool: BoundToolDescriptor, invocation: ModelToolInvocation, signal: AbortSignal): Promise<ToolJson> {
+  async #executeBoundTool(
+    tool: BoundToolDescriptor,
+    invocation: ModelToolInvocation,
+    signal: AbortSignal,
+  ): Promise<ToolJson> {
     signal.throwIfAborted();
     const call = checkedCall(tool, invocation);
     let task = this.#tasks.begin(tool, call);
     try {
       task ??= await this.#tasks.findAgain(tool, call);
-      return await this.#run(task, signal);
+      return await this.#runBoundTask(task, signal);
     } catch (error) {
       // The runtime stops: the next start takes the task up, and its outcome is still to come.
       if (this.#parts.scope.signal.aborted) throw error;
@@ -145,7 +149,7 @@ export class DurableTaskRuntimeCoordinator implements CapabilityRuntime {
     }
   }
 
-  async #run(task: BoundTask, signal: AbortSignal): Promise<ToolJson> {
+  async #runBoundTask(task: BoundTask, signal: AbortSignal): Promise<ToolJson> {
     const { id, spec, status } = task.record;
     try {
       if (!isTerminalDurableTaskStatus(status)) task.record = await this.#scheduler.run(id, signal);

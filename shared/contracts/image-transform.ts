@@ -10,7 +10,7 @@ export const imageTransformLimits = {
   maxPieces: 16,
 } as const;
 
-export interface ImageCrop {
+export interface ImageTransformCrop {
   left: number;
   top: number;
   width: number;
@@ -27,9 +27,9 @@ export interface ImageTransform {
   format: 'png' | 'jpeg' | 'webp';
   quality: number;
   withoutEnlargement: boolean;
-  crop?: ImageCrop;
+  crop?: ImageTransformCrop;
   /** Stands instead of `crop`: each piece becomes a picture of its own, in this order. */
-  pieces?: ImageCrop[];
+  pieces?: ImageTransformCrop[];
   rotate?: 0 | 90 | 180 | 270;
   flipHorizontal?: boolean;
   flipVertical?: boolean;
@@ -45,8 +45,8 @@ const cropEdges = exactRecord({
 });
 
 /** Whether the value can be a crop. If it lies within its picture, only those can say who know the picture. */
-export const isImageCrop: ValueTest = (value) => {
+export const isImageTransformCrop: ValueTest = (value) => {
   if (!cropEdges(value)) return false;
-  const { left, top, width, height } = value as ImageCrop;
+  const { left, top, width, height } = value as ImageTransformCrop;
   return left + width <= maxCropEdge && top + height <= maxCropEdge;
 };

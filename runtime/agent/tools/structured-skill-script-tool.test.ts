@@ -35,8 +35,8 @@ function openScripts() {
   const afterRun = vi.fn();
   const structuredSkillScripts = new StructuredSkillScriptService({
     runner: runner as Partial<StructuredSkillScriptRunner> as StructuredSkillScriptRunner,
-    findSkill: (_sessionId, name) => ({ name, root: join('/skills', name), writable: name !== 'official' }),
-    findWorkspace: () => ({ root: temporaryFolder(), closedRoots: [] }),
+    resolveSkill: (_sessionId, name) => ({ name, root: join('/skills', name), writable: name !== 'official' }),
+    resolveWorkspace: () => ({ root: temporaryFolder(), closedRoots: [] }),
     afterRun,
   });
   const tools = openAgentTools((context) => [createStructuredSkillScriptTool(context, structuredSkillScripts)], {

@@ -8,7 +8,7 @@ import { jsonResult } from './json-result.js';
 import type { PiRunContext } from './pi-run-context.js';
 import { readableInspection } from './readable-inspection.js';
 import { contextualSources, scopedTarget } from './run-scope.js';
-import { executePiHostCapability, selfCommittingMutation, vevaviMutation } from './vevavi-tool-steps.js';
+import { checkpointedVevaviMutation, executePiHostCapability, vevaviMutation } from './vevavi-tool-steps.js';
 
 const nodeId = Type.String({ minLength: 1 });
 const nodeIds = listOf(nodeId, 1, 100);
@@ -105,7 +105,7 @@ function renameTool(context: PiRunContext): AgentTool {
     execute(toolCallId, args) {
       const title = args.title.trim().replace(/\s+/g, ' ');
       // The folder of the canvas is renamed too, and its journal must be committed before that.
-      return selfCommittingMutation(context, { toolCallId, toolName: 'vevavi_rename', input: { title } }, () => {
+      return checkpointedVevaviMutation(context, { toolCallId, toolName: 'vevavi_rename', input: { title } }, () => {
         services.workspaceCatalogLifecycle.renameVevavi(vevaviId, title, runId);
         return { vevaviId, title };
       });

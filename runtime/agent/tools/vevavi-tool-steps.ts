@@ -19,7 +19,11 @@ export function vevaviMutation(context: StepContext, step: VevaviStep, effect: (
 }
 
 /** For an effect that commits more than once, so that no single transaction can hold it and the record of the call. */
-export function selfCommittingMutation(context: StepContext, step: VevaviStep, effect: () => object): AgentToolResult {
+export function checkpointedVevaviMutation(
+  context: StepContext,
+  step: VevaviStep,
+  effect: () => object,
+): AgentToolResult {
   const { agentToolCallLifecycle } = context.services;
   return actOnce(context, step, effect, (definition, watched) =>
     agentToolCallLifecycle.executeCheckpointedToolLoopStep(context.runId, definition, watched),

@@ -31,8 +31,8 @@ export interface SkillScriptRequest {
 export interface StructuredSkillScriptServiceDependencies {
   runner: StructuredSkillScriptRunner;
   /** Official skills come with what they need, and are not written to. */
-  findSkill(sessionId: string, skillName: string): SkillOfScripts & { writable: boolean };
-  findWorkspace(sessionId: string): SkillWorkspace;
+  resolveSkill(sessionId: string, skillName: string): SkillOfScripts & { writable: boolean };
+  resolveWorkspace(sessionId: string): SkillWorkspace;
   /** Scripts may have changed the files of cards. */
   afterRun(sessionId: string): void;
 }
@@ -60,13 +60,13 @@ export class StructuredSkillScriptService {
     skillName: string,
     permissions: SkillRunPermissions,
   ): SkillRunPermissions | undefined {
-    const { runner, findSkill, findWorkspace } = this.#deps;
+    const { runner, resolveSkill: findSkill, resolveWorkspace: findWorkspace } = this.#deps;
     return runner.inspectRunAccess(findSkill(sessionId, skillName), findWorkspace(sessionId), permissions);
   }
 
   async execute({ invocationId, sessionId, input, signal }: SkillScriptRequest): Promise<StructuredSkillScriptResult> {
     signal.throwIfAborted();
-    const { runner, findSkill, findWorkspace, afterRun } = this.#deps;
+    const { runner, resolveSkill: findSkill, resolveWorkspace: findWorkspace, afterRun } = this.#deps;
     if (input.action === 'prepare') {
       const { language, dependencyHash: expectedDependencyHash } = input;
       const skill = this.#requireWritable(sessionId, input.skillName);
@@ -82,7 +82,7 @@ export class StructuredSkillScriptService {
   }
 
   #requireWritable(sessionId: string, skillName: string): SkillOfScripts {
-    const skill = this.#deps.findSkill(sessionId, skillName);
+    const skill = this.#deps.resolveSkill(sessionId, skillName);
     if (skill.writable) return skill;
     throw new Error('Official or read-only Skills cannot install local dependencies');
   }

@@ -40,7 +40,7 @@ export class AssetProjectionEffectService {
     this.#deps = deps;
   }
 
-  project(call: VersionEffectCall): Promise<ToolOutcome> {
+  projectToVevavi(call: VersionEffectCall): Promise<ToolOutcome> {
     const { assetFabric, materialProjections, copy } = this.#deps;
     const { sessionId } = call.execution;
     const { versionId } = call.request;

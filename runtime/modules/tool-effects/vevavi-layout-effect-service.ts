@@ -24,9 +24,9 @@ import { resolveVevaviNodeSize } from '../vevavi/layout/vevavi-node-size.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
 import type { SQLiteVevaviLayoutEffectRepository } from './sqlite-vevavi-layout-effect-repository.js';
 
-export const vevaviLayoutToolName = 'vevavi_auto_layout';
+export const VEVAVI_LAYOUT_AGENT_TOOL_NAME = 'vevavi_auto_layout';
 /** Another one may place the same cards elsewhere, so calls that were begun under it are not taken up. */
-export const vevaviLayoutAlgorithm = 'dag-grid-v1';
+export const VEVAVI_LAYOUT_ALGORITHM_VERSION = 'dag-grid-v1';
 
 export type VevaviLayoutRequest = {
   scope: 'all' | 'connected' | 'nodes';
@@ -71,7 +71,7 @@ export class VevaviLayoutEffectService {
     this.#deps = deps;
   }
 
-  apply(execution: ToolEffectExecution, request: VevaviLayoutRequest): ToolOutcome {
+  applyLayout(execution: ToolEffectExecution, request: VevaviLayoutRequest): ToolOutcome {
     const { effects, ledger, unitOfWork, identity } = this.#deps;
     const vevaviId = identity.resolveVevaviId(execution.sessionId);
     if (hashToolJson('ambrel.tool-input.v1', request) !== execution.inputHash) {
@@ -81,7 +81,11 @@ export class VevaviLayoutEffectService {
       const stored = effects.find(execution.effectId);
       if (!stored) return this.#apply(execution, vevaviId, request);
       const requestJson = canonicalToolJson(request);
-      assertStoredToolEffect(stored, execution, { subject, requestJson, algorithmVersion: vevaviLayoutAlgorithm });
+      assertStoredToolEffect(stored, execution, {
+        subject,
+        requestJson,
+        algorithmVersion: VEVAVI_LAYOUT_ALGORITHM_VERSION,
+      });
       return storedToolEffectOutcome(ledger, stored, { subject });
     });
   }
@@ -96,7 +100,7 @@ export class VevaviLayoutEffectService {
     const [undoEntry] = result.movedNodeIds.length > 0 ? documents.readHistory(vevaviId).entries : [];
     effects.insert({
       ...createToolEffectRecord(execution, { requestJson: canonicalToolJson(request), result, timestamp }),
-      algorithmVersion: vevaviLayoutAlgorithm,
+      algorithmVersion: VEVAVI_LAYOUT_ALGORITHM_VERSION,
       sourceSnapshotHash,
       vevaviRevisionId: undoEntry?.id,
     });
@@ -123,7 +127,7 @@ export class VevaviLayoutEffectService {
       execution,
       resourceKeys,
       timestamp,
-      binding: { modelToolName: vevaviLayoutToolName, stepKind: 'vevavi_mutation' },
+      binding: { modelToolName: VEVAVI_LAYOUT_AGENT_TOOL_NAME, stepKind: 'vevavi_mutation' },
       // A cancelled task is found when it is completed.
       messages: {
         itemLease: 'Durable Task Scheduler lease expired while executing the Vevavi effect',

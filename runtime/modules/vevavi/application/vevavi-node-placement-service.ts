@@ -1,5 +1,5 @@
 import type { Point, Rectangle, Size } from '../../../../shared/contracts/foundation.js';
-import type { ImageCrop } from '../../../../shared/contracts/image-transform.js';
+import type { ImageTransformCrop } from '../../../../shared/contracts/image-transform.js';
 import type { VevaviRelation } from '../../../../shared/contracts/vevavi.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { positionWithinVevavi, wholeCoordinate } from '../domain/vevavi-position.js';
@@ -32,7 +32,7 @@ export interface VevaviNodePlacementServiceDependencies {
 
 /** One of the pieces that a picture is split into. */
 export interface PicturePiece {
-  pieces: readonly ImageCrop[];
+  pieces: readonly ImageTransformCrop[];
   index: number;
   /** The card of the first piece. The others lie beside it as they do in the picture. */
   firstNodeId: string;

@@ -1,11 +1,11 @@
 import type { Rectangle } from '../../../../shared/contracts/foundation.js';
-import type { ImageCrop } from '../../../../shared/contracts/image-transform.js';
+import type { ImageTransformCrop } from '../../../../shared/contracts/image-transform.js';
 import { vevaviAssetGridGeometry } from '../../../../shared/vevavi/vevavi-node-geometry.js';
 
 const pieceGap = 48;
 
 /** Cards for the pieces of one picture, side by side as they lie in it. The corner of all of them is the origin. */
-export function pieceCards(pieces: readonly ImageCrop[]): Rectangle[] {
+export function pieceCards(pieces: readonly ImageTransformCrop[]): Rectangle[] {
   const sizes = pieces.map(({ width, height }) => {
     const { cardWidth, cardHeight } = vevaviAssetGridGeometry([{ id: '', width, height }])!;
     return { width: cardWidth, height: cardHeight };

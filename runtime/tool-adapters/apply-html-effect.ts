@@ -34,7 +34,7 @@ export const htmlPublishTool: ArtifactTool = {
  * Lists the page in the library of the project, and copies it into the project folder afterwards. The copy is noted in the
  * same change: when it fails, the next start makes up for it.
  */
-export async function publishHtmlPage(services: HtmlPublicationServices, page: HtmlPage): Promise<ToolOutcome> {
+export async function applyHtmlEffect(services: HtmlPublicationServices, page: HtmlPage): Promise<ToolOutcome> {
   const { projectArtifactDeliveryService: projectFiles, unitOfWork } = services;
   const { sessionId } = page.execution;
   const { outcome, item } = unitOfWork.run(() => ingestPage(services, page));

@@ -12,7 +12,7 @@ import {
   IMAGE_TRANSFORM_AGENT_TOOL_NAME,
   type ImageTransformInput,
   isPieceCall,
-  normalizeImageTransformOutput,
+  normalizeImageTransformPublication,
 } from './image-transform-contract.js';
 
 export type ImagePublicationServices = Services<
@@ -44,7 +44,7 @@ export const imageTransformTool: ArtifactTool = {
  * Puts the image on the canvas beside its source, or into the card that asked for it. Card, version, the proof of the effect
  * and the end of its task are one change, so a crash leaves all of them or nothing.
  */
-export async function publishTransformedImage(
+export async function applyImageTransformEffect(
   services: ImagePublicationServices,
   transformed: TransformedImage,
 ): Promise<ToolOutcome> {
@@ -155,7 +155,7 @@ function settle(
     throw new Error('image.transform delivery verification status does not match the Verification Receipt');
   }
   return artifactEffects.settle(imageTransformTool, made, {
-    result: normalizeImageTransformOutput({
+    result: normalizeImageTransformPublication({
       schema: 'ambrel.image.transform.publish.v1',
       assetRef: { assetId, versionId, shape: 'file' },
       name: safeAssetLabel(item.name),
