@@ -1,7 +1,7 @@
 import { SQLiteVevaviFragmentRepository } from '../modules/vevavi-transfer/sqlite-vevavi-fragment-repository.js';
 import { VevaviClipboardService } from '../modules/vevavi-transfer/vevavi-clipboard-service.js';
 import { VevaviFragmentCatalogService } from '../modules/vevavi-transfer/vevavi-fragment-catalog-service.js';
-import { VevaviFragmentPasteService } from '../modules/vevavi-transfer/vevavi-fragment-paste-service.js';
+import { VevaviFragmentImportService } from '../modules/vevavi-transfer/vevavi-fragment-import-service.js';
 import { VevaviFragmentService } from '../modules/vevavi-transfer/vevavi-fragment-service.js';
 import { VevaviTransferService } from '../modules/vevavi-transfer/vevavi-transfer-service.js';
 import type { AssetServices } from './asset-wiring.js';
@@ -34,11 +34,11 @@ export function wireVevaviTransfers(
     createId: context.createId,
     host: createVevaviHost(context),
   };
-  const pastes = new VevaviFragmentPasteService(deps);
-  const fragments = new VevaviFragmentService({ ...deps, pastes });
+  const imports = new VevaviFragmentImportService(deps);
+  const fragments = new VevaviFragmentService({ ...deps, imports });
   const savedFragments = new SQLiteVevaviFragmentRepository(context.database);
   return {
-    vevaviTransfers: new VevaviTransferService({ ...deps, pastes }),
+    vevaviTransfers: new VevaviTransferService({ ...deps, imports }),
     vevaviClipboard: new VevaviClipboardService({ ...deps, fragments }),
     vevaviFragmentCatalog: new VevaviFragmentCatalogService({ ...deps, fragments, savedFragments }),
   };

@@ -12,7 +12,7 @@ import { startCanvasServices } from '../../testing/canvas-services.js';
 import { recoverInterruptedFileMoves } from '../vevavi/application/vevavi-file-moves.js';
 import type { VevaviFileJournalEntry } from '../vevavi/ports/vevavi-file-binding.js';
 import { takeVevaviFragment } from '../vevavi-transfer/vevavi-fragment.js';
-import { VevaviFragmentPasteService } from '../vevavi-transfer/vevavi-fragment-paste-service.js';
+import { VevaviFragmentImportService } from '../vevavi-transfer/vevavi-fragment-import-service.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
 import { noteFileWrite } from './file-write-notes.js';
 import { recoverVevaviFileBackups } from './recover-vevavi-file-backups.js';
@@ -58,7 +58,7 @@ const changes: Record<string, (canvas: Canvas) => () => unknown> = {
     const nodes = services.vevaviDocuments.findDocumentNodes(vevaviId, nodeIds);
     const { id, localPath = '', size = 0, contentHash = '' } = nodes[1]!.data.items![0]!;
     const file = { sessionId, runtimeLocator: localPath, totalBytes: size, contentHash } as AssetAccessDescriptor;
-    const pastes = new VevaviFragmentPasteService({
+    const imports = new VevaviFragmentImportService({
       documents: services.vevaviDocuments,
       mutateVevavi: services.mutateVevavi,
       files: services.vevaviFileBindings,
@@ -72,7 +72,7 @@ const changes: Record<string, (canvas: Canvas) => () => unknown> = {
       },
     });
     return () =>
-      pastes.paste({
+      imports.importFragment({
         sessionId,
         vevaviId,
         reason: 'Paste',

@@ -16,7 +16,7 @@ import { vevaviTransferLimits } from '../../../shared/contracts/vevavi-transfer-
 import { isRecord } from '../../../shared/values/is-record.js';
 import { isShallow } from '../../../shared/values/is-shallow.js';
 import { chosenLength } from '../vevavi/layout/vevavi-node-size.js';
-import { validVevaviNodeGenerationSpec } from '../vevavi-agent/vevavi-generation-spec.js';
+import { validVevaviNodeGenerationSpec, vevaviRequestedKinds } from '../vevavi-agent/vevavi-generation-spec.js';
 
 /** What means something only on the machine and canvas where a card was, or would change how objects behave. */
 const vevaviTransferOmittedKeys = new Set([
@@ -34,7 +34,8 @@ interface FieldRule {
   adapt?: (value: unknown) => unknown;
 }
 
-const contentKinds = ['text', 'image', 'audio', 'video', 'html'] as const;
+const vevaviContentKinds = [...vevaviRequestedKinds, 'file'];
+const vevaviTransferItemKinds = ['image', 'video', 'audio', 'html', 'file'];
 const titleLength = 300;
 const promptLength = 12_000;
 const itemNameLength = 500;
@@ -53,13 +54,13 @@ const itemSide: ValueTest = wholeNumber(1, 65_536);
 const item: ValueTest = record({
   id: id(240),
   name: words(itemNameLength),
-  kind: oneOf('image', 'video', 'audio', 'html', 'file'),
+  kind: oneOf(...vevaviTransferItemKinds),
 });
 const hasSides: ValueTest = (value) =>
   isRecord(value) && [value.width, value.height].every((side) => side === undefined || itemSide(side));
 
 const draftFields: Record<string, ValueTest> = {
-  requestedKind: oneOf(...contentKinds),
+  requestedKind: oneOf(...vevaviRequestedKinds),
   prompt: text(promptLength),
   generation: validVevaviNodeGenerationSpec,
 };
@@ -81,7 +82,7 @@ const fieldRules: Readonly<Record<string, FieldRule>> = {
     test: record({ kind: oneOf('image') }),
     refusal: 'Vevavi JSON generation configuration is invalid',
   },
-  contentKind: { test: oneOf(...contentKinds, 'file'), refusal: 'Vevavi JSON content kind is invalid' },
+  contentKind: { test: oneOf(...vevaviContentKinds), refusal: 'Vevavi JSON content kind is invalid' },
   draft: {
     test: (value) =>
       isRecord(value) && Object.entries(draftFields).every(([name, test]) => !(name in value) || test(value[name])),
@@ -100,7 +101,10 @@ const fieldRules: Readonly<Record<string, FieldRule>> = {
   },
 };
 
-/** Prepares data for a file that may be read anywhere. Whatever a canvas holds, `readTransferData` takes the result. */
+/**
+ * Prepares data for a file that may be read anywhere. Whatever a canvas holds, `sanitizedVevaviTransferData` takes the
+ * result.
+ */
 export function writeTransferData(data: VevaviNodeData): VevaviNodeData {
   const written = inCurrentForm(withoutLocal(data));
   for (const [name, { test, adapt }] of Object.entries(fieldRules)) {
@@ -113,7 +117,7 @@ export function writeTransferData(data: VevaviNodeData): VevaviNodeData {
 }
 
 /** Refuses what no canvas would have written. */
-export function readTransferData(value: unknown): VevaviNodeData {
+export function sanitizedVevaviTransferData(value: unknown): VevaviNodeData {
   if (!isRecord(value) || !isShallow(value, vevaviTransferLimits.levels)) throw new Error(invalidData);
   const read = inCurrentForm(withoutLocal(value));
   const { title } = read;

@@ -17,6 +17,7 @@ import {
   type VevaviClipboard,
   vevaviClipboardMetadataKey,
 } from './vevavi-clipboard.js';
+import type { VevaviFragmentImportResult } from './vevavi-fragment-import-service.js';
 import type { VevaviFragmentService } from './vevavi-fragment-service.js';
 import { locateNodeFile } from './vevavi-node-file-location.js';
 
@@ -78,7 +79,7 @@ export class VevaviClipboardService {
     sessionId: string,
     clipboardId: string,
     placement?: VevaviPastePlacement,
-  ): Promise<{ nodeIds: string[]; groupIds: string[] }> {
+  ): Promise<VevaviFragmentImportResult> {
     const { fragments, host } = this.#deps;
     const { fragment, vevaviId, sourceSessionId, sourceOrigin } = this.#read(clipboardId);
     if (sourceSessionId === undefined && vevaviId !== host.getVevaviId(sessionId)) {

@@ -3,7 +3,8 @@ import type { Point } from '../../../shared/contracts/foundation.js';
 import type { Clock } from '../../kernel/clock.js';
 import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
 import { parseVevaviFragment } from './vevavi-fragment.js';
-import type { VevaviFragmentService } from './vevavi-fragment-service.js';
+import type { VevaviFragmentImportResult } from './vevavi-fragment-import-service.js';
+import type { VevaviFragmentExportInput, VevaviFragmentService } from './vevavi-fragment-service.js';
 
 /** A fragment that is kept with the canvas from which it was taken. */
 export interface VevaviFragmentRecord {
@@ -46,7 +47,7 @@ export class VevaviFragmentCatalogService {
     this.#deps = deps;
   }
 
-  saveFragment(sessionId: string, input: { title: string; nodeIds: readonly string[] }): VevaviFragmentSummary {
+  saveFragment(sessionId: string, input: VevaviFragmentExportInput): VevaviFragmentSummary {
     const { fragments, savedFragments, clock, createId, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionId);
     const title = foldWhiteSpace(input.title);
@@ -67,11 +68,7 @@ export class VevaviFragmentCatalogService {
   }
 
   /** Inserts the fragment with its upper left corner at the origin; without one, beside all other cards. */
-  async insertFragment(
-    sessionId: string,
-    fragmentId: string,
-    origin?: Point,
-  ): Promise<{ nodeIds: string[]; groupIds: string[] }> {
+  async insertFragment(sessionId: string, fragmentId: string, origin?: Point): Promise<VevaviFragmentImportResult> {
     const { fragments, savedFragments, host } = this.#deps;
     const saved = savedFragments.find(fragmentId);
     if (!saved) throw new Error('Vevavi Fragment does not exist');

@@ -14,7 +14,7 @@ import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-r
 import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
 import type { WorkspaceCatalogRepository } from '../workspace/workspace-catalog-repository.js';
 import { takeVevaviFragment, upperLeft, type VevaviFragment } from './vevavi-fragment.js';
-import type { VevaviFragmentPasteService } from './vevavi-fragment-paste-service.js';
+import type { VevaviFragmentImportResult, VevaviFragmentImportService } from './vevavi-fragment-import-service.js';
 
 export interface VevaviFragmentDependencies {
   documents: VevaviDocumentRepository;
@@ -22,16 +22,27 @@ export interface VevaviFragmentDependencies {
   sessions: Pick<SessionRepository, 'findLatestVevaviSessionId'>;
   assetAccess: Pick<RuntimeAssetAccessService, 'findArtifactAccesses'>;
   projectFiles: Pick<ProjectArtifactDeliveryService, 'syncGeneratedArtifactsToProject'>;
-  pastes: Pick<VevaviFragmentPasteService, 'paste'>;
+  imports: Pick<VevaviFragmentImportService, 'importFragment'>;
   clock: Clock;
   host: Pick<VevaviHost, 'getVevaviId' | 'validateNodeIds' | 'measuredVevaviNodeSizes' | 'copy'>;
+}
+
+export interface VevaviFragmentExportInput {
+  title: string;
+  nodeIds: readonly string[];
+}
+
+/** From where the cards were copied. */
+export interface VevaviFragmentImportSource {
+  vevaviId: string;
+  sessionId?: string;
 }
 
 export interface VevaviFragmentImport {
   /** The id of the canvas that gets the cards, or of a conversation there. */
   sessionId: string;
   fragment: VevaviFragment;
-  source: { vevaviId: string; sessionId?: string };
+  source: VevaviFragmentImportSource;
   /** Where the upper left corner goes. Without it, the cards stand beside all others. */
   chooseOrigin?: (fragmentBounds: Rectangle, listOccupied: () => Rectangle[]) => Point;
 }
@@ -47,7 +58,7 @@ export class VevaviFragmentService {
   /** Groups with all that is in them. What is in the trash stays there. */
   exportFragment(
     vevaviId: string,
-    { title, nodeIds }: { title: string; nodeIds: readonly string[] },
+    { title, nodeIds }: VevaviFragmentExportInput,
   ): { fragment: VevaviFragment; origin: Point } {
     const { documents, clock, host } = this.#deps;
     const nodes = this.#selected(vevaviId, nodeIds);
@@ -62,16 +73,16 @@ export class VevaviFragmentService {
   }
 
   /** All of the fragment, or nothing. */
-  async importFragment(input: VevaviFragmentImport): Promise<{ nodeIds: string[]; groupIds: string[] }> {
-    const { pastes, projectFiles, host } = this.#deps;
+  async importFragment(input: VevaviFragmentImport): Promise<VevaviFragmentImportResult> {
+    const { imports, projectFiles, host } = this.#deps;
     const { sessionId, fragment, source } = input;
     const vevaviId = host.getVevaviId(sessionId);
-    const { nodeIds, groupIds, withoutOwnFile } = await pastes.paste({
+    const { nodeIds, groupIds, withoutOwnFile } = await imports.importFragment({
       sessionId,
       vevaviId,
       reason: host.copy('vevavi.reason.insertFragment', { title: fragment.title }),
       fragment,
-      chooseOrigin: () => this.#origin(vevaviId, input),
+      chooseOrigin: () => this.#pasteOrigin(vevaviId, input),
       sourceVevaviId: source.vevaviId,
       sourceFiles: this.#requireFiles(input),
     });
@@ -119,7 +130,7 @@ export class VevaviFragmentService {
     return files;
   }
 
-  #origin(vevaviId: string, { fragment, chooseOrigin }: VevaviFragmentImport): Point {
+  #pasteOrigin(vevaviId: string, { fragment, chooseOrigin }: VevaviFragmentImport): Point {
     const { documents, host } = this.#deps;
     const fragmentBounds = boundsOf(
       fragment.nodes.map(({ sourceNodeId: id, kind, position, size, data }) => ({

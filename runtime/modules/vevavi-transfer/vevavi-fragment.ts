@@ -1,5 +1,6 @@
 import type { Point, Size } from '../../../shared/contracts/foundation.js';
-import type { VevaviNode, VevaviNodeData } from '../../../shared/contracts/vevavi.js';
+import { oneOf } from '../../../shared/contracts/value-tests.js';
+import type { VevaviNodeData } from '../../../shared/contracts/vevavi.js';
 import { isRecord } from '../../../shared/values/is-record.js';
 import { validateVevaviSubgraph } from '../vevavi/domain/validate-vevavi-subgraph.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
@@ -16,7 +17,7 @@ export interface VevaviFragment {
 
 export interface VevaviFragmentNode {
   sourceNodeId: string;
-  kind: Exclude<VevaviNode['kind'], 'operation'>;
+  kind: (typeof vevaviTransferKinds)[number];
   /** The group of the card, if that is in the fragment too. */
   groupSourceNodeId?: string;
   /** The place of the card from the upper left corner of all of them. */
@@ -32,7 +33,8 @@ interface VevaviFragmentEdge {
 }
 
 const fragmentSchema = 'ambrel.vevavi-fragment.v1';
-const fragmentKinds = new Set<unknown>(['group', 'source', 'instruction', 'collection', 'artifact']);
+/** Cards of finished work are the history of their canvas, and stay there. */
+export const vevaviTransferKinds = ['group', 'source', 'instruction', 'collection', 'artifact'] as const;
 
 /** What holds only for the original: where its files lie, and the work from which it came. */
 const originalOnly = new Set(['localPath', 'previewUrl', 'projectFile', 'agentRunId', 'agentToolCallId']);
@@ -126,13 +128,15 @@ export function checkRelations({ nodes, edges }: Pick<VevaviFragment, 'nodes' | 
   );
 }
 
+const isTransferKind = oneOf(...vevaviTransferKinds);
+
 function isFragmentNode(value: unknown): value is VevaviFragmentNode {
   if (!isRecord(value) || !isRecord(value.position) || !isRecord(value.data)) return false;
   const { sourceNodeId, kind, position, data } = value;
   return (
     typeof sourceNodeId === 'string' &&
     sourceNodeId !== '' &&
-    fragmentKinds.has(kind) &&
+    isTransferKind(kind) &&
     Number.isFinite(position.x) &&
     Number.isFinite(position.y) &&
     typeof data.title === 'string' &&

@@ -2,7 +2,7 @@ import fc from 'fast-check';
 import { describe, expect, it } from 'vitest';
 import type { VevaviNodeData } from '../../../shared/contracts/vevavi.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
-import { readTransferData } from './transfer-node-data.js';
+import { sanitizedVevaviTransferData } from './transfer-node-data.js';
 import { readTransferDocument, writeTransferDocument } from './vevavi-transfer-document.js';
 
 const node = (id: string, more: Partial<VevaviDocumentNode> = {}): VevaviDocumentNode => ({
@@ -37,7 +37,7 @@ describe('what is written', () => {
     fc.assert(
       fc.property(fc.dictionary(field, data), (data) => {
         const [read] = reread(write([node('a', { data: data as VevaviNodeData })])).nodes;
-        expect(readTransferData(read!.data)).toEqual(read!.data);
+        expect(sanitizedVevaviTransferData(read!.data)).toEqual(read!.data);
       }),
     );
   });
@@ -103,7 +103,8 @@ describe('what is read', () => {
   });
 
   it('gives up what an early release wrote in another form', () => {
-    const read = (outputSlot: object) => readTransferData({ title: 'A', draft: { prompt: 'x' }, outputSlot });
+    const read = (outputSlot: object) =>
+      sanitizedVevaviTransferData({ title: 'A', draft: { prompt: 'x' }, outputSlot });
     expect(read({ state: 'empty', targetKind: 'image' })).toEqual({ title: 'A', draft: { requestedKind: 'image' } });
     expect(read({ state: 'filled', targetKind: 'video' })).toMatchObject({ contentKind: 'video' });
   });

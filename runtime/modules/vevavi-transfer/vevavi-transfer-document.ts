@@ -3,8 +3,13 @@ import type { VevaviEdge, VevaviTransferDocument } from '../../../shared/contrac
 import { vevaviTransferLimits } from '../../../shared/contracts/vevavi-transfer-limits.js';
 import { DomainError } from '../../kernel/domain-error.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
-import { readTransferData, writeTransferData } from './transfer-node-data.js';
-import { checkRelations, type VevaviFragment, type VevaviFragmentNode } from './vevavi-fragment.js';
+import { sanitizedVevaviTransferData, writeTransferData } from './transfer-node-data.js';
+import {
+  checkRelations,
+  type VevaviFragment,
+  type VevaviFragmentNode,
+  vevaviTransferKinds,
+} from './vevavi-fragment.js';
 
 /** A canvas as a file for any other one, without the files of its cards. */
 export function writeTransferDocument(vevavi: {
@@ -35,7 +40,7 @@ export function writeTransferDocument(vevavi: {
 const coordinate = number(-10_000_000, 10_000_000);
 const transferNode = record({
   id: id(),
-  kind: oneOf('source', 'instruction', 'collection', 'artifact', 'group'),
+  kind: oneOf(...vevaviTransferKinds),
   groupId: optional(id()),
   position: record({ x: coordinate, y: coordinate }),
 });
@@ -63,7 +68,7 @@ export function readTransferDocument(value: unknown): Pick<VevaviFragment, 'node
       kind,
       ...(groupId && { groupSourceNodeId: groupId }),
       position: { x: position.x, y: position.y },
-      data: readTransferData(data),
+      data: sanitizedVevaviTransferData(data),
     };
   });
   for (const { sourceNodeId, kind, groupSourceNodeId: groupId } of nodes) {

@@ -8,7 +8,7 @@ import { chooseNearestFreeVevaviPosition } from '../vevavi/layout/vevavi-fragmen
 import { resolveVevaviNodeSize } from '../vevavi/layout/vevavi-node-size.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
 import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
-import type { VevaviFragmentPasteService } from './vevavi-fragment-paste-service.js';
+import type { VevaviFragmentImportService } from './vevavi-fragment-import-service.js';
 import { readTransferDocument, writeTransferDocument } from './vevavi-transfer-document.js';
 
 export interface VevaviTransferDependencies {
@@ -16,7 +16,7 @@ export interface VevaviTransferDependencies {
     VevaviDocumentRepository,
     'getVevaviTitle' | 'listActiveDocumentNodes' | 'listDocumentEdges' | 'countNodes'
   >;
-  pastes: Pick<VevaviFragmentPasteService, 'paste'>;
+  imports: Pick<VevaviFragmentImportService, 'importFragment'>;
   clock: Clock;
   host: Pick<VevaviHost, 'getVevaviId' | 'measuredVevaviNodeSizes' | 'copy'>;
 }
@@ -46,11 +46,11 @@ export class VevaviTransferService {
 
   /** All of the document, or nothing. */
   async importDocument(sessionId: string, document: unknown): Promise<{ importedNodeIds: string[] }> {
-    const { pastes, host } = this.#deps;
+    const { imports, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionId);
     const content = readDocument(document);
     if (content.nodes.length === 0) return { importedNodeIds: [] };
-    const { nodeIds } = await pastes.paste({
+    const { nodeIds } = await imports.importFragment({
       sessionId,
       vevaviId,
       reason: host.copy('vevavi.reason.importJson', { count: content.nodes.length }),

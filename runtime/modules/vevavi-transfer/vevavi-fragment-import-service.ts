@@ -15,7 +15,7 @@ import { withTextRevisionsAhead } from '../vevavi-files/text-revisions-ahead.js'
 import type { VevaviFileBindingService } from '../vevavi-files/vevavi-file-binding-service.js';
 import type { VevaviFragment, VevaviFragmentNode } from './vevavi-fragment.js';
 
-export interface VevaviFragmentPasteDependencies {
+export interface VevaviFragmentImportDependencies {
   documents: VevaviDocumentRepository;
   mutateVevavi: MutateVevavi;
   files: Pick<VevaviFileBindingService, 'bind' | 'bindText'>;
@@ -24,7 +24,7 @@ export interface VevaviFragmentPasteDependencies {
   host: Pick<VevaviHost, 'recordArtifactVersion' | 'measuredVevaviNodeSizes' | 'vevaviWorkspace' | 'copy'>;
 }
 
-export interface VevaviFragmentPaste {
+export interface PreparedVevaviFragment {
   /** The conversation to which the new versions belong. */
   sessionId: string;
   vevaviId: string;
@@ -39,9 +39,13 @@ export interface VevaviFragmentPaste {
   sourceFiles: ReadonlyMap<string, AssetAccessDescriptor>;
 }
 
-export interface VevaviFragmentPasted {
+/** The new nodes, in the order of the fragment. */
+export interface VevaviFragmentImportResult {
   nodeIds: string[];
   groupIds: string[];
+}
+
+export interface PlacedVevaviFragment extends VevaviFragmentImportResult {
   /** Media of cards that hold several, and so have no file of their own in the folder of the canvas. */
   withoutOwnFile: ArtifactItem[];
 }
@@ -61,36 +65,36 @@ const recipe = { provider: 'local.vevavi.reference' };
 const copiesOfEach = 2;
 
 /** Puts copies of cards on a canvas, with ids, versions and files of their own. */
-export class VevaviFragmentPasteService {
-  readonly #deps: VevaviFragmentPasteDependencies;
+export class VevaviFragmentImportService {
+  readonly #deps: VevaviFragmentImportDependencies;
 
-  constructor(deps: VevaviFragmentPasteDependencies) {
+  constructor(deps: VevaviFragmentImportDependencies) {
     this.#deps = deps;
   }
 
   /** All of the fragment, or nothing. Files are copied and written before, while others get their turn. */
-  async paste(paste: VevaviFragmentPaste): Promise<VevaviFragmentPasted> {
+  async importFragment(prepared: PreparedVevaviFragment): Promise<PlacedVevaviFragment> {
     const { createId, host } = this.#deps;
-    const workspace = host.vevaviWorkspace(paste.vevaviId);
-    const ids: CardIds = new Map(paste.fragment.nodes.map(({ sourceNodeId }) => [sourceNodeId, createId()]));
-    if (!workspace) return this.#pasteNow(paste, ids);
-    const files = [...paste.sourceFiles.values()].map(({ runtimeLocator }) => runtimeLocator);
-    const texts = paste.fragment.nodes.flatMap((node) => {
+    const workspace = host.vevaviWorkspace(prepared.vevaviId);
+    const ids: CardIds = new Map(prepared.fragment.nodes.map(({ sourceNodeId }) => [sourceNodeId, createId()]));
+    if (!workspace) return this.#importNow(prepared, ids);
+    const files = [...prepared.sourceFiles.values()].map(({ runtimeLocator }) => runtimeLocator);
+    const texts = prepared.fragment.nodes.flatMap((node) => {
       const text = textOf(node);
       return text === undefined ? [] : [{ nodeId: ids.get(node.sourceNodeId)!, text }];
     });
     const { projectRoot } = workspace;
     return withTextRevisionsAhead(workspace, texts, () =>
       withCopiesAhead({ files, texts: texts.map(({ text }) => text), projectRoot, copiesOfEach }, () =>
-        this.#pasteNow(paste, ids),
+        this.#importNow(prepared, ids),
       ),
     );
   }
 
-  #pasteNow(paste: VevaviFragmentPaste, ids: CardIds): VevaviFragmentPasted {
+  #importNow(prepared: PreparedVevaviFragment, ids: CardIds): PlacedVevaviFragment {
     const { mutateVevavi, projectFiles, createId } = this.#deps;
-    const { sessionId, vevaviId, reason, fragment } = paste;
-    const origin = paste.chooseOrigin();
+    const { sessionId, vevaviId, reason, fragment } = prepared;
+    const origin = prepared.chooseOrigin();
     const edges = fragment.edges.map(({ sourceNodeId, targetNodeId }) => ({
       id: createId(),
       source: ids.get(sourceNodeId)!,
@@ -115,10 +119,10 @@ export class VevaviFragmentPasteService {
       write: (plan, { fileJournal }) => {
         const cards = fragment.nodes.map((source): NewCard => {
           const id = ids.get(source.sourceNodeId)!;
-          return { id, source, items: source.data.items?.map((item) => this.#copyItem(paste, id, item)) };
+          return { id, source, items: source.data.items?.map((item) => this.#copyItem(prepared, id, item)) };
         });
-        this.#insert(vevaviId, plan.nodes, newData(cards, this.#originOf(paste)), edges);
-        for (const card of cards) this.#bindFile(paste, card, fileJournal);
+        this.#insert(vevaviId, plan.nodes, newData(cards, this.#originOf(prepared)), edges);
+        for (const card of cards) this.#bindFile(prepared, card, fileJournal);
         withoutOwnFile.push(...cards.flatMap(({ items = [] }) => (items.length > 1 ? items : [])));
         projectFiles.prepareProjectArtifactDeliveries(sessionId, withoutOwnFile, 'source');
         return this.#tell(vevaviId, cards, edges);
@@ -134,7 +138,7 @@ export class VevaviFragmentPasteService {
 
   /** Copies an item as a new version. What has no file, such as a result that never came, is copied as it is. */
   #copyItem(
-    { sessionId, vevaviId, sourceVevaviId, sourceFiles }: VevaviFragmentPaste,
+    { sessionId, vevaviId, sourceVevaviId, sourceFiles }: PreparedVevaviFragment,
     nodeId: string,
     item: ArtifactItem,
   ) {
@@ -157,7 +161,7 @@ export class VevaviFragmentPasteService {
     });
   }
 
-  #originOf({ vevaviId, sourceVevaviId }: VevaviFragmentPaste): CardOrigin {
+  #originOf({ vevaviId, sourceVevaviId }: PreparedVevaviFragment): CardOrigin {
     const isElsewhere = sourceVevaviId !== vevaviId;
     if (sourceVevaviId === undefined) return { isElsewhere };
     return { isElsewhere, badge: this.#deps.host.copy('asset.badge.reusedReference') };
@@ -177,7 +181,7 @@ export class VevaviFragmentPasteService {
   }
 
   #bindFile(
-    { sessionId, vevaviId, sourceFiles }: VevaviFragmentPaste,
+    { sessionId, vevaviId, sourceFiles }: PreparedVevaviFragment,
     { id: nodeId, source, items = [] }: NewCard,
     fileJournal: VevaviChangeContext['fileJournal'],
   ): void {
