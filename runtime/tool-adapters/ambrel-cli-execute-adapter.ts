@@ -9,27 +9,28 @@ import type { ToolAdapter } from '../tool-runtime/tool-adapter.js';
 import type { ToolEffect, ToolManifest } from '../tool-runtime/tool-effects.js';
 import { adapterContract, assetVersionHandle, durableToolTask } from './adapter-shape.js';
 import {
+  AMBREL_ARTIFACT_DESTINATION,
   AMBREL_CLI_AGENT_TOOL_NAME,
   AMBREL_CLI_EXECUTE_ADAPTER_ID,
   AMBREL_CLI_EXECUTE_ADAPTER_VERSION,
   AMBREL_CLI_EXECUTE_CAPABILITY,
   AMBREL_CLI_EXECUTE_ITEM_ID,
   AMBREL_CLI_EXECUTE_SPEC_VERSION,
+  AMBREL_PROCESS_CLASS,
   type AmbrelCliExecuteInput,
   normalizeAmbrelCliExecuteInput,
+  PRIMARY_EFFECT_ORDINAL,
 } from './ambrel-cli-execute-contract.js';
 import { SingleAdapterPolicy } from './single-adapter-policy.js';
 
 export * from './ambrel-cli-execute-contract.js';
 
-/** The charge is the one effect that is carried out. It has all the others in it, in their order. */
-const chargeOrdinal = 5;
 const label = AMBREL_CLI_AGENT_TOOL_NAME;
 
 export function createAmbrelCliExecuteAdapter(copy: ConversationCopy = defaultPersistedConversationCopy): ToolAdapter {
   const charge: ToolAdapter['invoke'] = async ({ input, signal }, control) => {
     signal.throwIfAborted();
-    const outcome = await control.executeEffect(chargeOrdinal, normalizeAmbrelCliExecuteInput(input));
+    const outcome = await control.executeEffect(PRIMARY_EFFECT_ORDINAL, normalizeAmbrelCliExecuteInput(input));
     await control.reportProgress(98, copy('durable.progress.ambrelDelivered'));
     return outcome;
   };
@@ -99,16 +100,21 @@ function plannedEffects(call: { handles: string[]; vevaviId: string; operation: 
     { ordinal: 2, type: 'network.call', methods: ['GET', 'POST'], destinations },
     { ordinal: 3, type: 'external.upload', destinations, dataClasses: ['confidential'] },
     { ordinal: 4, type: 'external.mutate', destinations, operation: call.operation },
-    { ordinal: chargeOrdinal, type: 'external.charge', currency: 'power', upperBound: Number.MAX_SAFE_INTEGER },
+    {
+      ordinal: PRIMARY_EFFECT_ORDINAL,
+      type: 'external.charge',
+      currency: 'power',
+      upperBound: Number.MAX_SAFE_INTEGER,
+    },
     {
       ordinal: 6,
       type: 'network.call',
       methods: ['GET'],
-      destinations: ['provider-returned-public-https-artifact'],
+      destinations: [AMBREL_ARTIFACT_DESTINATION],
     },
     { ordinal: 7, type: 'artifact.write', kinds: ['image', 'video'] },
     { ordinal: 8, type: 'vevavi.mutate', sessionIds: [call.vevaviId] },
-    { ordinal: 9, type: 'process.spawn', classes: ['builtin.ambrel-cli.oauth-v1'], access: 'may_write' },
+    { ordinal: 9, type: 'process.spawn', classes: [AMBREL_PROCESS_CLASS], access: 'may_write' },
   ];
 }
 

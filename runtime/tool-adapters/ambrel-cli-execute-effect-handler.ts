@@ -30,6 +30,7 @@ import {
   type AmbrelCliExecuteInput,
   normalizeAmbrelCliExecuteInput,
   normalizeAmbrelCliExecuteOutput,
+  PRIMARY_EFFECT_ORDINAL,
 } from './ambrel-cli-execute-contract.js';
 import {
   type AmbrelCliDeliveryParts,
@@ -93,7 +94,7 @@ class PaidCall {
 
   constructor(options: AmbrelCliExecuteOptions, execution: ToolEffectExecution) {
     const { effect, request, inputHash, durableTaskId, itemId, sessionId, receiptId } = execution;
-    if (effect.type !== 'external.charge' || effect.ordinal !== 5 || effect.currency !== 'power') {
+    if (effect.type !== 'external.charge' || effect.ordinal !== PRIMARY_EFFECT_ORDINAL || effect.currency !== 'power') {
       throw new Error('ambrel.cli.execute effect grant is invalid');
     }
     const input = normalizeAmbrelCliExecuteInput(request);

@@ -11,7 +11,8 @@ import {
 } from './artifact-write-session.js';
 import { openStagingFolder, reconcileStagingFolders, type StagingReconciliation } from './staging-folders.js';
 
-const MiB = 1024 ** 2;
+const DEFAULT_MAX_ARTIFACT_BYTES = 50 * 1024 ** 2;
+const DEFAULT_MAX_EXECUTION_BYTES = 250 * 1024 ** 2;
 
 export interface ArtifactWriterOptions {
   artifactRoot: string;
@@ -33,7 +34,7 @@ export class ArtifactWriter {
     ArtifactWriterOptions;
 
   constructor(options: ArtifactWriterOptions) {
-    const { maxArtifactBytes = 50 * MiB, maxExecutionBytes = 250 * MiB } = options;
+    const { maxArtifactBytes = DEFAULT_MAX_ARTIFACT_BYTES, maxExecutionBytes = DEFAULT_MAX_EXECUTION_BYTES } = options;
     if (maxExecutionBytes < maxArtifactBytes) {
       throw new Error('maxExecutionBytes must not be smaller than maxArtifactBytes');
     }
