@@ -68,6 +68,20 @@ it('fills the card that asked, in one step, with files for people and other prog
   expect(canvas().nodes.find(({ id }) => id === draft)?.data.items).toHaveLength(1);
 });
 
+it('lets undo go on to the step before, as a picture that was paid for stays', async () => {
+  const { services, vevaviId, draft, picture, canvas, deliver } = openStudio();
+  const positions = [{ nodeId: draft, x: 700, y: 300 }];
+  services.vevaviNodeGeometryMutations.move({ sessionOrVevaviId: vevaviId, positions });
+  await deliver([picture('one')], { targetNodeId: draft });
+  const card = () => canvas().nodes.find(({ id }) => id === draft)!;
+  services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
+  expect(card().position).not.toEqual({ x: 700, y: 300 });
+  services.vevaviRevisions.restoreLatest(vevaviId, 'redo');
+  expect(card().position).toEqual({ x: 700, y: 300 });
+  expect(card().data.items).toHaveLength(1);
+  expect(canvas().vevaviHistory.redoAvailable).toBe(false);
+});
+
 it('gives everything cards of their own when the one that asked is gone', async () => {
   const { services, vevaviId, note, draft, picture, canvas, deliver } = openStudio();
   services.vevaviNodeTrash.remove(vevaviId, [draft]);

@@ -17,6 +17,12 @@ export interface RunBarActions {
   onStop(runId: string): Promise<void>;
 }
 
+/** Of the bar of a tool, which has made a card for its picture. */
+export interface ToolBarActions extends RunBarActions {
+  /** Takes that card back, as the user does not want the picture. */
+  onCancel(): void;
+}
+
 export interface PaidBarInput extends RunBarActions {
   /** What the account still has, if that is known. */
   balance?: number;
@@ -67,7 +73,7 @@ export interface AudioGenerationBarInput {
 
 export type ImageTransformRequest = Omit<ImageTransform, 'sourceNodeId' | 'targetNodeId' | 'versionId'>;
 
-export interface ImageTransformBarInput extends RunBarActions {
+export interface ImageTransformBarInput extends ToolBarActions {
   node: VevaviNode;
   sourceNode: VevaviNode;
   sourceItem: ArtifactItem;
@@ -76,7 +82,7 @@ export interface ImageTransformBarInput extends RunBarActions {
   onGenerate(request: ImageTransformRequest): Promise<boolean>;
 }
 
-export interface PaidImageInput extends PaidBarInput {
+export interface PaidImageInput extends PaidBarInput, ToolBarActions {
   node: VevaviNode;
   sourceNode: VevaviNode;
   sourceItem: ArtifactItem;

@@ -115,6 +115,7 @@ test('what was entered stays when the bar was away, and goes out once', async ()
       transform={transform}
       onGenerate={onGenerate}
       onDismiss={() => {}}
+      onCancel={() => {}}
       onStop={onStop}
     />
   );
@@ -147,6 +148,7 @@ test('a mask must be as large as its picture', async () => {
       onMaskChange={onMaskChange}
       onGenerate={onGenerate}
       onDismiss={() => {}}
+      onCancel={() => {}}
       onStop={onStop}
       onApprovalRespond={async () => {}}
     />
@@ -201,6 +203,7 @@ test('a tool at work says so, and can be stopped', async () => {
       run={work}
       onGenerate={async () => true}
       onDismiss={() => {}}
+      onCancel={() => {}}
       onStop={onStop}
     />,
   );

@@ -52,7 +52,7 @@ export function PaidTool({
           await onOrder();
           setSending(false);
         }}
-        onDismiss={onDismiss}
+        onDismiss={input.onCancel}
       >
         {children}
       </ToolBar>

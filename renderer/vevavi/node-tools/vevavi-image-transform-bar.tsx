@@ -19,7 +19,7 @@ type Change = (changes: Partial<ImageToolSettings>) => void;
 
 /** Resizes, crops, splits, enlarges or turns a picture on this machine, which costs nothing. */
 export function VevaviImageTransformBar(props: ImageTransformBarInput): ReactNode {
-  const { node, sourceNode, sourceItem, transform, run, onGenerate, onStop, onDismiss } = props;
+  const { node, sourceNode, sourceItem, transform, run, onGenerate, onStop, onDismiss, onCancel } = props;
   const { t } = useLocale();
   const { mode } = transform;
   const [measured, setMeasured] = useState<Size>();
@@ -50,7 +50,7 @@ export function VevaviImageTransformBar(props: ImageTransformBarInput): ReactNod
           if (await onGenerate(plan.request)) forget();
           setSending(false);
         }}
-        onDismiss={onDismiss}
+        onDismiss={onCancel}
       >
         <div className="tool-bar__fields">
           <ModeFields mode={mode} settings={settings} source={source} change={change} />

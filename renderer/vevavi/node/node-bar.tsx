@@ -45,6 +45,9 @@ export function NodeBar({
       isVisible
       className="node-bar nodrag nowheel nopan nokey"
       style={detached ? wholeCanvas : (style ?? { visibility: 'hidden' })}
+      // To React the bar lies within its card, and a click on the card opens its bars again or, with shift, takes it out of
+      // the selection.
+      onClick={(event) => event.stopPropagation()}
       onDoubleClick={(event) => event.stopPropagation()}
     >
       <div ref={bar} style={{ maxWidth }}>

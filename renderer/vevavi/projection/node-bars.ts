@@ -17,7 +17,14 @@ import {
 import { imageItemOfVersion, nodeDraft, transformableImageItem } from '../rules/node-content.js';
 import { connectableTargetNodes, referenceNodes } from '../rules/reference-nodes.js';
 import type { NodeCallbacks } from './node-callbacks.js';
-import { changeMask, expandImage, generateText, removeBackground, runImageTransform } from './node-tool-commands.js';
+import {
+  cancelNodeTool,
+  changeMask,
+  expandImage,
+  generateText,
+  removeBackground,
+  runImageTransform,
+} from './node-tool-commands.js';
 
 export type NodeBars = Pick<
   CreativeNodeData,
@@ -156,6 +163,7 @@ function imageTransformBar({ context, scene, node, callbacks }: NodeBarsInput): 
     imageTransformDraft: {
       ...bar,
       onDismiss: () => context.view.update({ dismissedImageToolDraftId: node.id }),
+      onCancel: () => void cancelNodeTool(context, { draft: node, source: sourceNode }),
       onStop: callbacks.directGeneration.onStop,
       onGenerate: (request) => runImageTransform(context, bar, request),
     },
@@ -179,6 +187,7 @@ function apiToolBars(input: NodeBarsInput): NodeBars {
     generationBlocked: upstreamGenerationDrafts(node.id, nodes, edges).length > 0,
     generationRun: directGenerationRunForNode(node.id, runs, runNodes),
     onDismiss,
+    onCancel: () => void cancelNodeTool(context, { draft: node, source: sourceNode }),
     onOpenMembership,
     onApprovalRespond,
     onStop,

@@ -1,4 +1,5 @@
 import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
+import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { agentNodeTarget, generationSettingsPrompt, nodeWorkContext } from '../../agent/references/node-work.js';
 import { afterFrames } from '../../app/ui/after-frames.js';
 import type {
@@ -46,6 +47,17 @@ export async function createNodeToolDraft(context: VevaviContext, nodeId: string
   }
   // The button that was pressed has gone with its card's bar, and the keyboard would be nowhere.
   stage.current?.querySelector<HTMLElement>('.tool-bar__fields :is(input, select)')?.focus({ preventScroll: true });
+}
+
+/** Takes the draft away, and goes on with the picture that it was to be made from. */
+export async function cancelNodeTool(
+  { conversation, geometry, view, invoke }: VevaviContext,
+  { draft, source }: { draft: VevaviNode; source: VevaviNode },
+): Promise<void> {
+  if (!conversation) return;
+  await geometry.settled();
+  const gone = await invoke({ type: 'vevavi.node.remove', sessionId: conversation.id, nodeIds: [draft.id] });
+  if (gone) view.selectNodes([source.id]);
 }
 
 /** The picture fills the draft. Of several, all others appear beside the source. */

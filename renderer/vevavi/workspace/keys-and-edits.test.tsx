@@ -70,6 +70,38 @@ test('keys that are typed into a field leave the canvas alone', async () => {
   expect(page.user.button('Select nodes')).toBeTruthy();
 });
 
+test('what is clicked in a bar is not the card: shift keeps the selection, and a closed bar stays closed', async () => {
+  const draft = { title: 'Boat', items: undefined, draft: { requestedKind: 'image' } } as const;
+  const page = await open([sampleNode({ id: 'a', kind: 'instruction', data: draft })]);
+  await page.click('a');
+  await page.settle();
+  const prompt = () => page.container.querySelector('.generation-bar [contenteditable]');
+  await page.mouse('click', prompt()!, { x: 0, y: 0 }, { shiftKey: true, ctrlKey: true });
+  expect(page.selected()).toEqual(['a']);
+  await page.user.press('Close direct generation');
+  await page.settle();
+  expect(prompt()).toBeNull();
+  await page.click('a');
+  await page.settle();
+  expect(prompt()).not.toBeNull();
+});
+
+test('a picture tool that is cancelled takes its card along, and the picture is selected again', async () => {
+  const assetRef = { assetId: 'asset', versionId: 'boat', shape: 'file' } as const;
+  const items = [{ id: 'item', name: 'boat.png', kind: 'image', width: 300, height: 200, assetRef } as const];
+  const transform = { mode: 'crop', sourceVersionId: 'boat' } as const;
+  const draft = { requestedKind: 'image', imageTransform: transform } as const;
+  const page = await open([
+    sampleNode({ id: 'a', data: { title: 'Boat', items: [...items] } }),
+    sampleNode({ id: 'b', kind: 'instruction', data: { title: 'Crop', items: undefined, draft } }),
+  ]);
+  await page.click('b');
+  await page.user.press('Close');
+  await page.settle();
+  expect(page.news()).toEqual([{ type: 'vevavi.node.remove', sessionId, nodeIds: ['b'] }]);
+  expect(page.selected()).toEqual(['a']);
+});
+
 test('a group goes to the trash together with its members', async () => {
   const page = await open();
   await page.key('a', ctrl);

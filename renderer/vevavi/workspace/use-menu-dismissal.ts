@@ -1,4 +1,3 @@
-import { useEffect } from 'react';
 import { useOutsideDismiss } from '../../app/ui/use-outside-dismiss.js';
 import { useReturnedFocus } from '../../app/ui/use-returned-focus.js';
 import { useVevaviView, useWindowParts } from '../context/window-parts.js';
@@ -11,20 +10,11 @@ export function useMenuDismissal(): void {
     hasNodeMenu: createNodeRequest !== undefined,
   }));
   useReturnedFocus(hasContextMenu || hasNodeMenu);
-  useEffect(() => {
-    if (!hasContextMenu) return;
-    const close = () => view.update({ contextMenu: undefined });
-    const onKeyDown = ({ key }: KeyboardEvent) => {
-      if (key === 'Escape') close();
-    };
-    window.addEventListener('click', close);
-    window.addEventListener('keydown', onKeyDown);
-    return () => {
-      window.removeEventListener('click', close);
-      window.removeEventListener('keydown', onKeyDown);
-    };
-  }, [hasContextMenu, view]);
-
+  useOutsideDismiss(hasContextMenu, {
+    contains: (target) => target instanceof Element && target.closest('.vevavi-node-context-menu') !== null,
+    onOutsideDismiss: () => view.update({ contextMenu: undefined }),
+    pointerCapture: true,
+  });
   useOutsideDismiss(hasNodeMenu, {
     // The button that opened the menu also closes it.
     contains: (target) => target instanceof Element && target.closest('.vevavi-node-type-menu, .stage__tool') !== null,

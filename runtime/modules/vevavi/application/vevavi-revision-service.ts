@@ -1,5 +1,5 @@
 import type { VevaviHistoryEntry } from '../../../../shared/contracts/vevavi.js';
-import type { VevaviRows } from '../domain/vevavi-history-difference.js';
+import { isEmptyDifference, type VevaviRows } from '../domain/vevavi-history-difference.js';
 import type {
   StoredVevaviHistoryEntry,
   VevaviHistoryDirection,
@@ -36,21 +36,29 @@ export class VevaviRevisionService {
     this.#deps = deps;
   }
 
-  /** One step of undo or redo. */
+  /**
+   * One step of undo or redo that can be seen. Some entries have none left, such as that of a picture that was paid for and
+   * stays: those are gone over.
+   */
   restoreLatest(
     sessionOrVevaviId: string,
     direction: VevaviHistoryDirection,
   ): { restored: false } | { restored: true; reason: string; direction: VevaviHistoryDirection } {
     const { history, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
-    const target = history.findLatest(vevaviId, direction);
-    if (!target) return { restored: false };
-    this.#restore(vevaviId, direction, {
-      entries: [target],
-      takeFromStack: () => history.deleteById(target.id),
-      conflict: 'Vevavi History stack changed; retry the operation',
-    });
-    return { restored: true, reason: target.reason, direction };
+    let reason: string | undefined;
+    let isSeen = false;
+    while (!isSeen) {
+      const target = history.findLatest(vevaviId, direction);
+      if (!target) break;
+      isSeen = this.#restore(vevaviId, direction, {
+        entries: [target],
+        takeFromStack: () => history.deleteById(target.id),
+        conflict: 'Vevavi History stack changed; retry the operation',
+      });
+      reason = target.reason;
+    }
+    return reason === undefined ? { restored: false } : { restored: true, reason, direction };
   }
 
   /** Every step up to the named one. */
@@ -77,9 +85,10 @@ export class VevaviRevisionService {
     return this.#deps.historyReads.list(this.#deps.host.getVevaviId(sessionOrVevaviId));
   }
 
-  /** One revision of the canvas, whatever the number of steps. */
-  #restore(vevaviId: string, direction: VevaviHistoryDirection, steps: HistorySteps): void {
+  /** One revision of the canvas, whatever the number of steps. Answers whether anything on it is different. */
+  #restore(vevaviId: string, direction: VevaviHistoryDirection, steps: HistorySteps): boolean {
     const { documents, mutateVevavi } = this.#deps;
+    let isSeen = false;
     mutateVevavi({
       vevaviId,
       // No rule has to see them: they have been there before.
@@ -91,9 +100,11 @@ export class VevaviRevisionService {
         const present = this.#readTouched(vevaviId, steps.entries);
         const next = this.#goOver(steps.entries, vevaviId, present, direction === 'undo' ? 'redo' : 'undo');
         const changes = restoreVevaviRows(this.#deps, vevaviId, { present, next }, moveFiles);
+        isSeen = changes.length > 0;
         return [...changes, { type: 'history.replaced', vevaviHistory: documents.readHistory(vevaviId) }];
       },
     });
+    return isSeen;
   }
 
   #readTouched(vevaviId: string, entries: readonly StoredVevaviHistoryEntry[]): VevaviRows {
@@ -122,7 +133,7 @@ export class VevaviRevisionService {
     let present = start;
     for (const { reason, step } of entries) {
       const { next, back } = takeHistoryStep(present, step, options);
-      historyStacks.insertRevision(vevaviId, otherStack, { reason, step: back });
+      if (!isEmptyDifference(back)) historyStacks.insertRevision(vevaviId, otherStack, { reason, step: back });
       present = next;
     }
     return present;
