@@ -13,7 +13,7 @@ import type { RuntimeCommandHandler } from './runtime-command-dispatch.js';
 
 export interface ImageTransformCommandDependencies extends CardRunParts {
   services: CardRunParts['services'] &
-    Services<'agentRunCreation' | 'conversationCopy' | 'unitOfWork' | 'vevaviOperations'>;
+    Services<'agentRunCreation' | 'conversationCopy' | 'unitOfWork' | 'vevaviOperationProjections'>;
   capabilityRuntime: Pick<DurableTaskRuntimeCoordinator, 'executeModelTools'>;
 }
 
@@ -49,15 +49,20 @@ export function createImageTransformCommandHandler(
 
 /** Of the card that is to get the picture, or else of a new one that leads from the source to wherever it appears. */
 function createRun(
-  { agentRunCreation, conversationCopy, unitOfWork, vevaviOperations }: ImageTransformCommandDependencies['services'],
+  {
+    agentRunCreation,
+    conversationCopy,
+    unitOfWork,
+    vevaviOperationProjections,
+  }: ImageTransformCommandDependencies['services'],
   { sessionId, sourceNodeId, targetNodeId }: TransformCommand,
 ): string {
   const title = conversationCopy('agent.run.imageTransformTitle');
   const create = (vevaviNodeId: string) => agentRunCreation.create({ sessionId, title, kernel: 'pi', vevaviNodeId });
   if (targetNodeId !== undefined) return create(targetNodeId);
   return unitOfWork.run(() => {
-    const runId = create(vevaviOperations.addRunCard(sessionId, { title, sourceNodeIds: [sourceNodeId] }));
-    vevaviOperations.projectRunStateToVevaviNode(runId);
+    const runId = create(vevaviOperationProjections.addRunCard(sessionId, { title, sourceNodeIds: [sourceNodeId] }));
+    vevaviOperationProjections.projectRunStateToVevaviNode(runId);
     return runId;
   });
 }

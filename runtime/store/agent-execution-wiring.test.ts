@@ -21,7 +21,7 @@ function openStore() {
     getAppLocale: () => locale,
     conversationCopy: (...copy: Parameters<ConversationCopy>) => persistedConversationCopy(locale, ...copy),
     vevaviDocumentIdentity: { resolveVevaviId: () => 'canvas' },
-    vevaviOperations: { updateAgentToolCallVevaviNode: refreshCard },
+    vevaviOperationProjections: { updateAgentToolCallVevaviNode: refreshCard },
   } satisfies { [Name in keyof StoreServices]?: Partial<StoreServices[Name]> } as unknown as StoreServices;
   const clock = { now: () => new Date() };
   const now = () => clock.now().toISOString();

@@ -14,7 +14,12 @@ function openWork() {
     });
   const note = addNote('Mood', 0, 0);
   const other = addNote('Light', 100, 101);
-  const { vevaviOperations: operations, agentRunCreation, agentRunUpdates, vevaviDocuments: documents } = services;
+  const {
+    vevaviOperationProjections: operations,
+    agentRunCreation,
+    agentRunUpdates,
+    vevaviDocuments: documents,
+  } = services;
   const cardId = operations.addRunCard(sessionId, { title: 'Turn', sourceNodeIds: [note, other] });
   const runId = agentRunCreation.create({ sessionId, title: 'Turn', kernel: 'pi', vevaviNodeId: cardId });
   operations.projectRunStateToVevaviNode(runId);

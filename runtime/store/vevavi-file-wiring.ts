@@ -33,7 +33,7 @@ export interface VevaviFileServices {
   vevaviFileBindings: VevaviFileBindingService;
   vevaviNodeCurrentRevisions: VevaviNodeCurrentRevisionService;
   vevaviFileScan: VevaviFileScanService;
-  vevaviOperations: VevaviOperationProjectionService;
+  vevaviOperationProjections: VevaviOperationProjectionService;
   vevaviOperationRecovery: VevaviOperationRecoveryService;
   vevaviAgentContext: VevaviAgentContextService;
   vevaviProvenance: VevaviProvenanceService;
@@ -84,7 +84,7 @@ export function wireVevaviFiles(
     vevaviFileBindings: new VevaviFileBindingService(deps),
     vevaviNodeCurrentRevisions: new VevaviNodeCurrentRevisionService(deps),
     vevaviFileScan: new VevaviFileScanService(deps),
-    vevaviOperations: new VevaviOperationProjectionService({
+    vevaviOperationProjections: new VevaviOperationProjectionService({
       ...deps,
       relations: built.vevaviRelations,
       createId: context.createId,

@@ -34,7 +34,8 @@ export function createVevaviHost({ options, services }: StoreContext): VevaviHos
     keepNodeContent: (id, nodeId, file) => services.vevaviNodeCurrentRevisions.keepContent(id, nodeId, file),
 
     reconcileRestoredVevaviOperations: (id) => services.vevaviOperationRecovery.reconcile(id),
-    updateAgentToolCallVevaviNode: (stepId) => services.vevaviOperations.updateAgentToolCallVevaviNode(stepId),
+    updateAgentToolCallVevaviNode: (stepId) =>
+      services.vevaviOperationProjections.updateAgentToolCallVevaviNode(stepId),
 
     recordArtifactVersion: (recording) => services.artifactVersionRecording.record(recording),
     followArtifactFiles: (moves) => services.artifactVersionWrites.followFiles(moves),
