@@ -25,7 +25,7 @@ export class BrowserClipboard implements SystemClipboard {
     this.#lastMarkerFile = lastMarkerFile;
   }
 
-  async read(): Promise<DesktopClipboardTransfer> {
+  async readDesktopClipboardTransfer(): Promise<DesktopClipboardTransfer> {
     const marker = await this.#clipboard.readBytes(AMBREL_VEVAVI_PASTEBOARD_TYPE);
     if (marker.length > 0) return { kind: 'vevavi', marker: decodeVevaviPasteboardMarker(marker) };
     const filePaths = await this.#clipboard.readFiles();

@@ -15,7 +15,7 @@ export interface ClipboardPublishRequest {
 }
 
 export interface SystemClipboard {
-  read(): Promise<DesktopClipboardTransfer>;
+  readDesktopClipboardTransfer(): Promise<DesktopClipboardTransfer>;
   /** In place of whatever the clipboard held. */
   publish(publication: ClipboardPublishRequest): Promise<void>;
 }

@@ -42,14 +42,14 @@ test('other programs get copies under readable names, until something else is co
   await clipboard.publish({ files, marker });
   expect(paths().map((path) => basename(path))).toEqual(['Sky.png', 'SKY (2).png', 'b-c-.png']);
   expect(paths().map((path) => readFileSync(path, 'utf8'))).toEqual(['1', '2', '3']);
-  expect(await clipboard.read()).toEqual({ kind: 'vevavi', marker });
+  expect(await clipboard.readDesktopClipboardTransfer()).toEqual({ kind: 'vevavi', marker });
 
   held.failure = new Error('The clipboard is busy');
   await expect(clipboard.publish({ files: [files[0]!] })).rejects.toThrow('busy');
   expect(readdirSync(leaseRoot)).toEqual([basename(dirname(paths()[0]!))]);
   held.failure = undefined;
   await clipboard.publish({ files: [files[0]!] });
-  expect(await clipboard.read()).toEqual({ kind: 'files', filePaths: paths() });
+  expect(await clipboard.readDesktopClipboardTransfer()).toEqual({ kind: 'files', filePaths: paths() });
   await clipboard.publish({ files: [], marker });
   expect(readdirSync(leaseRoot)).toEqual([]);
   const tooMany = Array.from({ length: 101 }, () => files[0]!);
@@ -57,9 +57,9 @@ test('other programs get copies under readable names, until something else is co
     code: 'clipboard_too_many_files',
   });
   held.value = { filePaths: null };
-  await expect(clipboard.read()).rejects.toMatchObject({ code: 'clipboard_empty' });
+  await expect(clipboard.readDesktopClipboardTransfer()).rejects.toMatchObject({ code: 'clipboard_empty' });
   held.value = { filePaths: [7] };
-  await expect(clipboard.read()).rejects.toThrow('invalid result');
+  await expect(clipboard.readDesktopClipboardTransfer()).rejects.toThrow('invalid result');
 });
 
 test('names of copied files fit every file system', () => {

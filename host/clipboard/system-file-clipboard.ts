@@ -31,7 +31,7 @@ export class SystemFileClipboard implements SystemClipboard {
     void removeStaleLeases(options.leaseRoot);
   }
 
-  async read(): Promise<DesktopClipboardTransfer> {
+  async readDesktopClipboardTransfer(): Promise<DesktopClipboardTransfer> {
     const { helper, shell } = this.#options;
     const { filePaths, markerValue } = readContent(await helper.read({ markerType }));
     if (markerValue) return { kind: 'vevavi', marker: decodeVevaviPasteboardMarker(Buffer.from(markerValue)) };

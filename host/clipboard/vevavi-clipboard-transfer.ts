@@ -43,7 +43,7 @@ export class VevaviClipboardTransfer {
     const audience = takeSessionAudience(grants, sessionId);
     // A copy that is still on its way is what the user wants to paste.
     await this.#copies;
-    const transfer = await clipboard.read();
+    const transfer = await clipboard.readDesktopClipboardTransfer();
     audience.assertUnchanged('Session or window grant changed while reading the system Clipboard');
     if (transfer.kind !== 'vevavi') {
       const { nodeIds } = await this.#import(runtime, audience, transfer, pointOf(placement));

@@ -19,6 +19,17 @@ export interface DesktopBugFeedbackOptions {
   fetchImpl: ShellNetwork['fetch'];
 }
 
+/** A report as the service takes it. */
+interface DesktopBugFeedback {
+  reportId: string;
+  description: string;
+  includeClientLogs: boolean;
+  clientLogs: string;
+  clientLogsTruncated: boolean;
+  client: ReturnType<typeof describeClient>;
+  submittedAt: string;
+}
+
 const maxDescriptionCharacters = 4_000;
 const maxClientLogBytes = 10 * 1024 ** 2;
 const desktopBugFeedbackTimeoutMs = 120_000;
@@ -38,7 +49,7 @@ export async function submitDesktopBugFeedback(
   const broker = options.getAuthBroker();
   const isSignedIn = broker?.getSnapshot().status === 'signed_in';
   const logs = includeClientLogs ? await collectDesktopClientLogs(options.logsRoot) : noLogs;
-  const report = {
+  const report: DesktopBugFeedback = {
     reportId: randomUUID(),
     description,
     includeClientLogs,
@@ -93,7 +104,7 @@ function describeClient({ config, appVersion }: DesktopBugFeedbackOptions, { loc
 
 async function send(
   { config, applicationDataRoot, fetchImpl }: DesktopBugFeedbackOptions,
-  report: { reportId: string },
+  report: DesktopBugFeedback,
   accessToken?: string,
 ): Promise<void> {
   const response = await fetchImpl(`${config.openApiBaseUrl.replace(/\/+$/, '')}/v1/desktop/bug-feedback`, {

@@ -25,6 +25,19 @@ export interface DesktopTelemetryOptions {
   writeDiagnostic(event: string, details: unknown): void;
 }
 
+/** An event as the service takes it. */
+interface AnalyticsEvent {
+  event_type: 2;
+  launch_time: number;
+  time: number;
+  ver: '1';
+  eid: string;
+  did: string;
+  platform: 'Desktop';
+  app_version: string;
+  ext: Record<string, unknown>;
+}
+
 const schema = 'ambrel.desktop-telemetry-state.v1';
 const maxQueuedEvents = 500;
 const maxBatchEvents = 25;
@@ -114,7 +127,7 @@ export class DesktopTelemetryService {
         Did: installationId,
         ...(accessToken && { Authorization: `Bearer ${accessToken}` }),
       },
-      body: JSON.stringify(batch.map((event) => this.#record(event))),
+      body: JSON.stringify(batch.map((event) => this.#toAnalyticsEvent(event))),
       signal: AbortSignal.timeout(uploadTimeoutMs),
     });
     const answer: unknown = await response.json().catch(() => ({}));
@@ -122,8 +135,7 @@ export class DesktopTelemetryService {
     if (!response.ok || success !== true) throw new Error(`analytics response ${response.status}/${code}`);
   }
 
-  /** The event as the service wants it. */
-  #record({ id, name, occurredAt, properties }: DesktopTelemetryEvent) {
+  #toAnalyticsEvent({ id, name, occurredAt, properties }: DesktopTelemetryEvent): AnalyticsEvent {
     const { installationId, appVersion, environment } = this.#options;
     return {
       event_type: 2,
