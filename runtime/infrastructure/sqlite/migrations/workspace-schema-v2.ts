@@ -2,7 +2,6 @@ import type { SQLiteConnection } from '../connection.js';
 import { type ColumnValues, rebuildTables } from '../migration-engine/rebuild-tables.js';
 import type { MigrationFindings } from '../migration-engine/step-types.js';
 import { tableColumns } from '../migration-engine/table-facts.js';
-import { confirmStep } from './step-verification.js';
 import { dropProjectPackageTriggers } from './v5/workspace-schema-v5.js';
 import { installWorkspaceIdentityConstraints } from './workspace-identity-constraints.js';
 import { installWorkspaceSchema } from './workspace-schema.js';
@@ -51,5 +50,8 @@ function outdatedSessions(database: SQLiteConnection): Record<string, ColumnValu
 
 /** The tables themselves change again in later steps. */
 export function verifyWorkspaceSchemaV2(database: SQLiteConnection): MigrationFindings {
-  return confirmStep(database, { title: 'Workspace Schema V2', findings: {}, inForce: true });
+  if ((database.pragma('foreign_key_check') as unknown[]).length > 0) {
+    throw new Error('Workspace Schema V2 migration foreign-key validation failed');
+  }
+  return { foreignKeyViolations: 0 };
 }
