@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { mkdir, mkdtemp, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord } from '../../shared/values/is-record.js';
-import { askRegistry, packageRegistry } from '../infrastructure/network/package-registry.js';
+import { askRegistry, npmRegistry } from '../infrastructure/network/package-registry.js';
 import type { BundledNodeComponentRunner } from '../infrastructure/process/bundled-node-component-runner.js';
 
 export interface AmbrelCliPackageUpdate {
@@ -69,7 +69,7 @@ function install(
   { runner, npmCli, signal }: AmbrelCliUpdate,
   { packages, staging, version }: { packages: string; staging: string; version: string },
 ): Promise<string> {
-  const registry = packageRegistry();
+  const registry = npmRegistry();
   const { hostname, host } = new URL(registry);
   return runner.runRequired({
     entry: npmCli,

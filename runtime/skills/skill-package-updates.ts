@@ -4,7 +4,7 @@ import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { SkillPackageStatus } from '../../shared/contracts/skills.js';
 import type { FetchFunction } from '../infrastructure/network/network-functions.js';
-import { askRegistry, packageRegistry } from '../infrastructure/network/package-registry.js';
+import { askRegistry, npmRegistry } from '../infrastructure/network/package-registry.js';
 import { recordOf } from './record-of.js';
 import {
   activePackageRootDir,
@@ -149,7 +149,7 @@ function readLatestPackage(value: unknown): LatestPackage {
   const texts = [version, tarball, integrity].filter((text): text is string => typeof text === 'string' && text !== '');
   if (name !== skillPackageName || texts.length < 3) throw new Error('npm Skill Package metadata is incomplete');
   const url = URL.canParse(texts[1]!) ? new URL(texts[1]!) : undefined;
-  if (url?.protocol !== 'https:' || url.hostname !== new URL(packageRegistry()).hostname) {
+  if (url?.protocol !== 'https:' || url.hostname !== new URL(npmRegistry()).hostname) {
     throw new Error('npm Skill Package tarball URL is not trusted');
   }
   return { version: texts[0]!, tarball: url.href, integrity: texts[2]! };

@@ -32,7 +32,7 @@ export interface AmbrelCliDeliveryParts {
   executions: ProviderExecutionJournal;
   versions: Pick<ArtifactVersionReadRepository, 'listByExternalExecution'>;
   projectFiles: Pick<ProjectArtifactDeliveryService, 'syncGeneratedArtifactsToProject'>;
-  deliveries: Pick<PiArtifactCollectionDeliveryService, 'deliver'>;
+  artifactDeliveries: Pick<PiArtifactCollectionDeliveryService, 'deliver'>;
   artifactRoot: string;
   mediaNetwork: GeneratedMediaNetwork;
   /** Between questions to a service that is away. */
@@ -61,7 +61,7 @@ export async function stageAndDeliverMedia(
   leased: LeasedExecution,
   { agentRunId, input, result }: { agentRunId: string; input: AmbrelCliExecuteInput; result: AmbrelCliRunResult },
 ): Promise<ToolOutcome> {
-  const { executions, deliveries, conversationCopy, workspaceCopy } = parts;
+  const { executions, artifactDeliveries, conversationCopy, workspaceCopy } = parts;
   const { execution, recordId, owner } = leased;
   const { sessionId } = execution;
   const { executionId = '', powerConsumption, media } = result;
@@ -85,7 +85,7 @@ export async function stageAndDeliverMedia(
   }
 
   try {
-    const delivery = await deliveries.deliver(sessionId, {
+    const delivery = await artifactDeliveries.deliver(sessionId, {
       title: input.title ?? items[0]!.name,
       description:
         input.description ?? workspaceCopy('artifact.agentCliDeliveredDescription', { command: input.args[0]! }),

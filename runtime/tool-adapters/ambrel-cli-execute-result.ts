@@ -47,7 +47,7 @@ export function judgeAmbrelCliResult(
   }
   if (isKnown) return terminalMediaFailure(result);
   if (!hasSaidWhyItFailed(result)) return result.media.length > 0 ? undefined : unknown(tail(output, 4_000));
-  if (isWindowsSandboxFailure(output)) {
+  if (windowsAppContainerUnavailable(output)) {
     const code = 'windows_appcontainer_unavailable';
     const message = `Windows AppContainer failed before Provider submission: ${tail(output, 4_000)}`;
     return { kind: 'failed', code, message, error: new DomainError(code, message) };
@@ -131,7 +131,7 @@ const argumentFailure =
 /** The order was sent, and no answer came. */
 const silence = /no answer|fetch failed|socket hang up|econnreset|epipe|timed? ?out|other side closed|terminated/i;
 
-const isWindowsSandboxFailure = (output: string): boolean =>
+const windowsAppContainerUnavailable = (output: string): boolean =>
   /^\[Ambrel Sandbox\].*(?:CreateAppContainerProfile failed|0x800706d9)/im.test(output);
 
 const tail = (output: string, length: number): string => output.trim().slice(-length);

@@ -62,7 +62,7 @@ export function createPaidGenerationPackage({
       materialLibrary: services.materialLibrary,
       versions: services.artifactVersionReads,
       projectFiles: services.projectArtifactDeliveryService,
-      deliveries: services.piArtifactCollectionDelivery,
+      artifactDeliveries: services.piArtifactCollectionDelivery,
       conversationCopy: services.conversationCopy,
       workspaceCopy: services.workspaceCopy,
     },

@@ -7,7 +7,7 @@ const attemptTimeoutMs = 30_000;
 const pauseMs = 250;
 
 /** Where the application's own packages come from. Whoever starts it may name another place. */
-export function packageRegistry(): string {
+export function npmRegistry(): string {
   const url = new URL(process.env.AMBREL_NPM_REGISTRY || packageRegistryEndpoints[currentAmbrelMarket()]);
   if (url.protocol !== 'https:' || url.username || url.password || url.search || url.hash) {
     throw new Error('AMBREL_NPM_REGISTRY must be an HTTPS registry URL without credentials');
@@ -28,7 +28,7 @@ export async function askRegistry<T>(
     isWorthRetrying(response: Response | undefined): boolean;
   },
 ): Promise<T> {
-  const url = `${packageRegistry()}/${packageName}/latest`;
+  const url = `${npmRegistry()}/${packageName}/latest`;
   for (let attempt = 1; ; attempt += 1) {
     let response: Response | undefined;
     try {
@@ -44,6 +44,6 @@ export async function askRegistry<T>(
 
 /** The music comes from the place of its maker. Services on this machine offer it beside their packages. */
 export function musicPackageManifestUrl(): string {
-  const { hostname, origin } = new URL(packageRegistry());
+  const { hostname, origin } = new URL(npmRegistry());
   return `${hostname === '127.0.0.1' ? origin : musicPackageOrigin}/ambrel-music-package/latest.json`;
 }

@@ -9,7 +9,7 @@ import type {
 import type { MediaKind } from '../../../shared/contracts/foundation.js';
 import { listsByKey } from '../../../shared/values/lists-by-key.js';
 import { parseArtifactItemSnapshot } from '../../project-folder/asset-file-guards.js';
-import { holdsVersion } from './holds-version.js';
+import { contentAvailable } from './content-available.js';
 import type { ArtifactLibraryReadRepository, ArtifactVersionRow } from './library-repositories.js';
 import { nodeItems } from './node-items.js';
 import { parentsByChild } from './read-lineage.js';
@@ -96,7 +96,7 @@ export class ArtifactLibraryQueryService {
     const versions = [...rows].sort(highestVersionFirst);
     const latest = versions[0];
     if (!latest) throw new Error('Artifact family has no version record');
-    const available = versions.filter((row) => holdsVersion(itemOf(row), row.createdAt)).map(itemOf);
+    const available = versions.filter((row) => contentAvailable(itemOf(row), row.createdAt)).map(itemOf);
     const onVevavi = versions.map(({ itemId }) => itemId).filter((itemId) => vevaviItemIds.has(itemId));
     const times = versions.map(({ createdAt }) => createdAt).sort();
     return {
@@ -132,7 +132,7 @@ export class ArtifactLibraryQueryService {
         provider: row.provider,
         parentItemIds: parents.get(row.itemId) ?? [],
         createdAt: row.createdAt,
-        restorable: holdsVersion(item, row.createdAt),
+        restorable: contentAvailable(item, row.createdAt),
         ...(item && { item }),
       };
     });

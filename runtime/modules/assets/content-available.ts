@@ -9,7 +9,7 @@ const toleranceMs = 10_000;
  * Whether the version can be had again. Its file may lie where other programs write, so it may have gone or hold something
  * else by now. An item without a file of its own, such as a text, is always there.
  */
-export function holdsVersion(item: ArtifactItem | undefined, recordedAt: string): boolean {
+export function contentAvailable(item: ArtifactItem | undefined, recordedAt: string): boolean {
   if (!item?.localPath) return item !== undefined;
   const { localPath, size, contentHash } = item;
   try {
