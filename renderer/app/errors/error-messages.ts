@@ -283,6 +283,33 @@ export const errorMessages = {
     '直接发送“换一个女模特”，不要加 “/model”；或输入 “/” 并选择 Fashion Model Replacement。切换模型时，请从上面的列表中复制模型 ID。',
     'Send “use a different female model” without “/model”, or type “/” and choose Fashion Model Replacement. Copy a model ID from the list above when switching models.',
   ],
+  'agentError.detail.conversationNotFound.title': ['找不到对话', 'Conversation not found'],
+  'agentError.detail.conversationNotFound.message': [
+    '当前画布上没有唯一符合这个编号或标题的对话。',
+    'No single conversation on this canvas has that number or title.',
+  ],
+  'agentError.detail.conversationNotFound.guidance': [
+    '输入 /sessions 查看对话编号',
+    'Enter /sessions to see the numbers of the conversations',
+  ],
+  'agentError.detail.conversationTaskActive.title': ['Agent 还在工作', 'The Agent is still working'],
+  'agentError.detail.conversationTaskActive.message': [
+    '这个对话中的任务还没有完成。',
+    'A task in this conversation has not finished yet.',
+  ],
+  'agentError.detail.conversationTaskActive.guidance': [
+    '等待任务完成或停止任务，然后重试。',
+    'Wait for the task to finish or stop it, then try again.',
+  ],
+  'agentError.detail.conversationWithoutMessages.title': ['还没有可以分支的内容', 'Nothing to branch from yet'],
+  'agentError.detail.conversationWithoutMessages.message': [
+    'Agent 在这个对话中还没有收到消息。',
+    'The Agent has not heard anything in this conversation yet.',
+  ],
+  'agentError.detail.conversationWithoutMessages.guidance': [
+    '先发送一条消息，再创建分支',
+    'Send it a message first, then branch',
+  ],
   'agentError.detail.ambrelRemoteRecoveryRequired.message': [
     '远程任务已提交，但本地结果尚未完全恢复或送达。',
     'The remote task was submitted, but its local result has not been fully recovered or delivered.',

@@ -1,4 +1,5 @@
 import type { AgentSession } from '../../../packages/agent-loop/index.js';
+import { DomainError } from '../../kernel/domain-error.js';
 
 // Which agents are at work in this process. None of it is stored: after a restart nobody is.
 
@@ -41,3 +42,7 @@ export function activePiRunNodeIds(vevaviId: string): string[] {
 export async function piSessionReleased(sessionId: string): Promise<void> {
   await settlingPiSessions.get(sessionId)?.released;
 }
+
+/** Pages tell the user by this code what to do. */
+export const conversationTaskActive = () =>
+  new DomainError('conversation_task_active', 'A task is already running in the current conversation');

@@ -1,4 +1,5 @@
 import { messageText } from '../../../packages/agent-loop/index.js';
+import { DomainError } from '../../kernel/domain-error.js';
 import { isRuntimeStopped } from '../../modules/durable-task/runtime-stopped.js';
 import { writeMissedOutcomes } from '../approvals/call-outcomes.js';
 import { composePromptForRun } from '../prompt/run-prompt.js';
@@ -8,7 +9,7 @@ import {
   inferLatestGenerationExecutionMode,
 } from '../tools/generation-execution-policy.js';
 import type { PiRunContext } from '../tools/pi-run-context.js';
-import { activeRunBySession, settlingPiSessions } from './active-pi-runs.js';
+import { activeRunBySession, conversationTaskActive, settlingPiSessions } from './active-pi-runs.js';
 import { createPiSession } from './create-pi-session.js';
 import { publishBudgetStop, publishFailure, settleModelRequest } from './pi-lifecycle-activity.js';
 import { PiRunBudget, PiRunBudgetExceededError } from './pi-run-budget.js';
@@ -59,14 +60,13 @@ export async function executePiPrompt(
   // Nothing may be awaited until the run stands in the table, or two could enter one conversation.
   refuseQuarantinedSession(context);
   if (isOther(settlingPiSessions.get(sessionId)?.runId, runId)) {
-    throw new Error(
+    throw new DomainError(
+      'conversation_task_active',
       'Current conversation is still cleaning up resources from the previous interrupted Agent run; retry shortly',
     );
   }
   if (isRunCancelled(context)) return 'cancelled';
-  if (isOther(activeRunBySession.get(sessionId), runId)) {
-    throw new Error('A task is already running in the current conversation');
-  }
+  if (isOther(activeRunBySession.get(sessionId), runId)) throw conversationTaskActive();
   const budget = new PiRunBudget(context.runBudgetLimits);
   const segment = prepareSegment({ context, instruction, createSession, budget });
   activeRunBySession.set(sessionId, runId);

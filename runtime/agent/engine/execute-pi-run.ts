@@ -6,7 +6,7 @@ import { agentRunProjectsToConversation } from '../../modules/agent-execution/do
 import { validateAgentRunContext } from '../prompt/agent-definition-runtime.js';
 import { type AgentWorkspaceContext, composePromptForRun } from '../prompt/run-prompt.js';
 import type { PiRun, PiRunContext } from '../tools/pi-run-context.js';
-import { activeRunBySession, piSessionReleased } from './active-pi-runs.js';
+import { activeRunBySession, conversationTaskActive, piSessionReleased } from './active-pi-runs.js';
 import { chooseModel } from './choose-model.js';
 import { runAgent } from './execute-pi-prompt.js';
 import { createRunContext, isLeftToNextStart, letAgentWork, type PiRunEngine } from './pi-run-engine.js';
@@ -44,7 +44,7 @@ export function createExecutePiRun(engine: PiRunEngine): ExecutePiRun {
     if (!prompt) throw new Error('Task goal is required');
     await settlesWithin(piSessionReleased(sessionId), releasePatienceMs);
     // Before anything is written: a run that cannot begin would end the conversation's status under the one at work.
-    if (activeRunBySession.has(sessionId)) throw new Error('A task is already running in the current conversation');
+    if (activeRunBySession.has(sessionId)) throw conversationTaskActive();
     const run = createRun(engine, { ...request, prompt });
     engine.publishState(sessionId);
     await engine.withRunController(run.runId, (signal) => work(engine, createRunContext(engine, { ...run, signal })));

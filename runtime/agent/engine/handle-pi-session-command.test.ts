@@ -77,6 +77,6 @@ it('begins, takes up and forks conversations, with a task if there is one', asyn
   expect(said(fork.id)).toBe('Created a new conversation from “Hello”.');
 
   services.agentRunCreation.create({ sessionId, title: 'Run', kernel: 'pi' });
-  await expect(enter('/fork')).rejects.toThrow('Wait for the current task to finish before creating a branch');
+  await expect(enter('/fork')).rejects.toMatchObject({ code: 'conversation_task_active' });
   expect(services.agentRuns.getStatus(runId)).toBe('completed');
 });

@@ -139,7 +139,7 @@ class SlashCommands {
     const { session, choice } = this.#sender;
     const { title, runs } = services.activeSessionQueries.read(session.id);
     if (runs.some(({ kernel, status }) => kernel === 'pi' && (status === 'queued' || status === 'running'))) {
-      throw new Error('Wait for the current task to finish before creating a branch');
+      throw new DomainError('conversation_task_active', 'Wait for the current task to finish before creating a branch');
     }
     const fork = {
       sourceSessionId: session.id,

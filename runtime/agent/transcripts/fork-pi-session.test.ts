@@ -56,6 +56,6 @@ it('leaves nothing behind when it fails, and nothing of others changed', () => {
 it('needs something that was said', () => {
   const { fork, sessions } = openSource();
   const before = sessions();
-  expect(fork).toThrow('Current conversation has no transcript available for branching');
+  expect(fork).toThrow(expect.objectContaining({ code: 'conversation_without_messages' }));
   expect(sessions()).toBe(before);
 });

@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { DomainError } from '../../kernel/domain-error.js';
 import { resolvePiSessionTranscript } from '../../modules/conversation/session-storage.js';
 import { replaceFile } from '../../project-folder/atomic-files.js';
-import { openPiTranscript, type PiTranscriptContext } from './open-pi-transcript.js';
+import { findPiTranscript, type PiTranscriptContext } from './open-pi-transcript.js';
 
 export interface ForkInput {
   sourceSessionId: string;
@@ -12,10 +13,14 @@ export interface ForkInput {
 
 /** Writes what the model knows of the conversation to a new file, and gives its path. */
 export function forkPiSession({ sourceSessionId }: ForkInput, context: PiTranscriptContext): string {
-  const nothingToFork = 'Current conversation has no transcript available for branching';
-  const transcript = openPiTranscript(sourceSessionId, context, nothingToFork);
-  const leafId = transcript.leafId();
-  if (leafId === undefined) throw new Error(nothingToFork);
+  const transcript = findPiTranscript(sourceSessionId, context);
+  const leafId = transcript?.leafId();
+  if (!transcript || leafId === undefined) {
+    throw new DomainError(
+      'conversation_without_messages',
+      'Current conversation has no transcript available for branching',
+    );
+  }
   const path = transcript.writeBranchedCopy(leafId);
   if (path === undefined) throw new Error('PI did not create a forked Session file');
   return path;

@@ -20,13 +20,9 @@ export interface PiTranscriptContext {
   agentDataRoot: string;
 }
 
-export function openPiTranscript(
-  sessionId: string,
-  context: PiTranscriptContext,
-  messageWhenMissing = 'Current conversation transcript is unavailable',
-): SessionManager {
+export function openPiTranscript(sessionId: string, context: PiTranscriptContext): SessionManager {
   const transcript = findPiTranscript(sessionId, context);
-  if (!transcript) throw new Error(messageWhenMissing);
+  if (!transcript) throw new Error('Current conversation transcript is unavailable');
   return transcript;
 }
 

@@ -4,6 +4,7 @@ import {
   vevaviAgentDefinition,
 } from '../../../shared/agents/agent-definitions.js';
 import type { SessionSummary } from '../../../shared/contracts/workspace.js';
+import { DomainError } from '../../kernel/domain-error.js';
 import type { SessionActivationService } from './session-activation-service.js';
 import type { SessionCreationService } from './session-creation-service.js';
 import type { SessionForkInput } from './session-records.js';
@@ -89,13 +90,13 @@ export class SessionNavigationService {
   /** Finds what the user named after "/resume": a number of the list, a title, or the beginning of an id. */
   resolveForVevavi(vevaviId: string, reference: string): SessionSummary {
     const name = reference.trim();
-    if (!name) throw new Error('Provide a conversation number or title');
+    if (!name) throw notFound('Provide a conversation number or title');
     const sessions = this.listForVevavi(vevaviId);
     if (/^[1-9]\d*$/.test(name)) {
       const numbered = sessions[Number(name) - 1];
       if (numbered) return numbered;
       // A longer number may be the beginning of an id.
-      if (name.length < 8) throw new Error(`The current Vevavi has no conversation number ${name}`);
+      if (name.length < 8) throw notFound(`The current Vevavi has no conversation number ${name}`);
     }
     const found =
       onlyOne(
@@ -107,7 +108,7 @@ export class SessionNavigationService {
         sessions.filter(({ id }) => id.startsWith(name)),
         'Multiple conversations matched; use a number from the /sessions list',
       );
-    if (!found) throw new Error(`Conversation "${name}" was not found; enter /sessions to view the list`);
+    if (!found) throw notFound(`Conversation "${name}" was not found; enter /sessions to view the list`);
     return found;
   }
 
@@ -132,6 +133,8 @@ function latestOf(sessions: readonly SessionSummary[]): SessionSummary | undefin
 }
 
 function onlyOne(matches: readonly SessionSummary[], messageWhenMore: string): SessionSummary | undefined {
-  if (matches.length > 1) throw new Error(messageWhenMore);
+  if (matches.length > 1) throw notFound(messageWhenMore);
   return matches[0];
 }
+
+const notFound = (message: string) => new DomainError('conversation_not_found', message);

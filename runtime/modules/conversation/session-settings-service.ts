@@ -8,6 +8,7 @@ import {
 import type { ThinkingLevel } from '../../../shared/contracts/foundation.js';
 import { isThinkingLevel } from '../../../shared/contracts/thinking-levels.js';
 import type { ApprovalMode, SessionStatus } from '../../../shared/contracts/workspace.js';
+import { DomainError } from '../../kernel/domain-error.js';
 import { provisionalSessionTitle } from './agent-session-title.js';
 import type { SessionRepository } from './session-repository.js';
 
@@ -50,7 +51,10 @@ export class SessionSettingsService {
     const { repository, now } = this.#dependencies;
     if (!approvalModes.includes(mode)) throw new Error('Agent execution mode is invalid');
     if (repository.hasLivePiRun(sessionId)) {
-      throw new Error('Wait for the current Agent task to finish before changing execution mode');
+      throw new DomainError(
+        'conversation_task_active',
+        'Wait for the current Agent task to finish before changing execution mode',
+      );
     }
     requireChange(repository.setApprovalMode(sessionId, mode, now()));
     return mode;
