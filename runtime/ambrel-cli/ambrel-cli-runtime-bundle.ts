@@ -1,3 +1,4 @@
+import { existsSync, realpathSync } from 'node:fs';
 import { basename, dirname, sep } from 'node:path';
 import {
   defineRuntimeBundleManifest,
@@ -26,6 +27,13 @@ export function ambrelCliRuntimeBundleManifest(
     requiredPaths: [runtimeExecutable, cliPath],
     environment: {},
   });
+}
+
+/** The first Node.js of those that the environment names, then that of this process. */
+export function resolveNodeRuntime(): string {
+  const { AMBREL_CLI_NODE_PATH, npm_node_execpath } = process.env;
+  const isNodeRuntime = (path?: string) => !!path && existsSync(path) && isNodeRuntimePath(realpathSync(path));
+  return [AMBREL_CLI_NODE_PATH, npm_node_execpath].find(isNodeRuntime) ?? process.execPath;
 }
 
 export const isNodeRuntimePath = (path: string): boolean => ['node', 'node.exe'].includes(basename(path).toLowerCase());

@@ -14,6 +14,7 @@ import {
   materializeManagedAssetArgs,
   withDefaultSafeGenerate,
 } from './ambrel-cli-arguments.js';
+import { resolveNodeRuntime } from './ambrel-cli-runtime-bundle.js';
 import { type AmbrelCliRunInput, type AmbrelCliRunResult, AmbrelCliService } from './ambrel-cli-service.js';
 import { waitForAmbrelCliExecution } from './wait-for-ambrel-cli-execution.js';
 
@@ -197,4 +198,21 @@ it('waits longer and longer for media, and never past the deadline', async () =>
   await expect(wait([{ status: 'timed_out' }])).rejects.toThrow('status query failed (timed_out)');
   await expect(wait([{ providerStatus: 'CANCELED' }])).rejects.toThrow('Ambrel execution run failed: CANCELED');
   await expect(wait([{ providerStatus: 'Complete' }])).rejects.toThrow('completed without returning deliverable media');
+});
+
+it('runs with the Node.js that the environment names, unless there is none', () => {
+  const folder = temporaryFolder();
+  const [node, other] = ['node', 'other-program'].map((name) => join(folder, name)) as [string, string];
+  for (const path of [node, other]) writeFileSync(path, '');
+  vi.stubEnv('npm_node_execpath', '');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  for (const [named, expected] of [
+    [node, node],
+    [other, process.execPath],
+    [join(folder, 'gone', 'node'), process.execPath],
+    ['', process.execPath],
+  ] as const) {
+    vi.stubEnv('AMBREL_CLI_NODE_PATH', named);
+    expect(resolveNodeRuntime()).toBe(expected);
+  }
 });

@@ -20,7 +20,7 @@ import {
 } from './ambrel-cli-arguments.js';
 import { ambrelCliLimits } from './ambrel-cli-limits.js';
 import type { AmbrelCliMode } from './ambrel-cli-routing.js';
-import { ambrelCliRuntimeBundleManifest } from './ambrel-cli-runtime-bundle.js';
+import { ambrelCliRuntimeBundleManifest, resolveNodeRuntime } from './ambrel-cli-runtime-bundle.js';
 import { type AmbrelCliParsedOutput, parseAmbrelCliOutput } from './parse-ambrel-cli-output.js';
 
 export const shippedAmbrelCliVersion = '0.2.21';
@@ -71,7 +71,7 @@ export interface AmbrelCliServiceDependencies {
   sessionsRoot: string;
   /** The program that the application carries. */
   cliPath: string;
-  /** The Node.js that runs it; that of this process unless given. */
+  /** The Node.js that runs it; that of the environment or of this process unless given. */
   nodeRuntime?: string;
   getCredential?: () => Promise<RuntimeCredential | undefined>;
   /** Throws unless the user has approved exactly this input. */
@@ -92,7 +92,7 @@ export class AmbrelCliService {
   constructor(deps: AmbrelCliServiceDependencies) {
     this.#deps = deps;
     this.#cliPath = deps.cliPath;
-    this.#nodeRuntime = realpathSync(deps.nodeRuntime ?? process.env.AMBREL_CLI_NODE_PATH ?? process.execPath);
+    this.#nodeRuntime = realpathSync(deps.nodeRuntime ?? resolveNodeRuntime());
     mkdirSync(deps.sessionsRoot, { recursive: true });
   }
 
