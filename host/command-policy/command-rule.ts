@@ -1,3 +1,4 @@
+import { vevaviGenerationAspectRatios } from '../../shared/contracts/image-generation-brief.js';
 import type { RuntimeCommandType } from '../../shared/contracts/runtime-commands.js';
 import { thinkingLevels } from '../../shared/contracts/thinking-levels.js';
 import { type Fields, type FieldTests, oneOf } from '../../shared/contracts/value-tests.js';
@@ -16,5 +17,5 @@ export interface CommandRule {
 /** The steps for each command that pages may send, in order; the first one that fails gives its message. */
 export type CommandRules = { readonly [Type in RuntimeCommandType]?: readonly CommandRule[] };
 
-export const aspectRatio = oneOf('1:1', '2:3', '3:2', '4:3', '3:4', '16:9', '9:16', '21:9');
+export const aspectRatio = oneOf(...vevaviGenerationAspectRatios);
 export const thinkingLevel = oneOf(...thinkingLevels);

@@ -1,4 +1,5 @@
 import { commandLimits } from '../../shared/contracts/command-limits.js';
+import { isImageGenerationBrief } from '../../shared/contracts/image-generation-brief.js';
 import {
   absent,
   anyOf,
@@ -20,7 +21,7 @@ import {
   VEVAVI_GROUP_RESIZE_BOUNDS,
   type VevaviResizeBounds,
 } from '../../shared/vevavi/vevavi-node-geometry.js';
-import { aspectRatio, type CommandRules } from './command-rule.js';
+import type { CommandRules } from './command-rule.js';
 
 const nodeEditing = 'Invalid Vevavi node editing parameters';
 const position = {
@@ -31,15 +32,6 @@ const removal = [
   { message: 'Invalid Vevavi node removal parameters', fields: { nodeIds: ids(1, commandLimits.nodes) } },
 ];
 const expectedRevision = optional(wholeNumber(0));
-
-const imageGeneration = record({
-  kind: oneOf('image'),
-  aspectRatio,
-  branchCount: oneOf(1, 2, 3, 4),
-  quality: optional(oneOf('low', 'medium', 'high')),
-  imageSize: optional(oneOf('1K', '2K', '4K')),
-  background: optional(oneOf('auto', 'opaque', 'transparent')),
-});
 
 const resize = ({ minWidth, maxWidth, minHeight, maxHeight }: VevaviResizeBounds) => [
   {
@@ -79,7 +71,7 @@ export const vevaviCommandRules: CommandRules = {
         description: optional(text(4_000)),
         draft: optional(flag),
         sourceNodeIds: optional(ids(0, commandLimits.selectedNodes)),
-        generation: optional(imageGeneration),
+        generation: optional(isImageGenerationBrief),
         draftApiTool: optional(
           exactRecord({ kind: oneOf('remove-background', 'expand-image'), sourceVersionId: id() }),
         ),

@@ -1,5 +1,6 @@
 import './dialogs.css';
 import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
+import { vevaviGenerationAspectRatios } from '../../../shared/contracts/image-generation-brief.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
@@ -9,7 +10,7 @@ import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
 import type { ReferenceGenerationRequest } from '../context/dialog-requests.js';
 import { nodeTitle } from '../rules/node-title.js';
 import { VevaviNodeThumbnail } from '../rules/vevavi-node-thumbnail.js';
-import { aspectRatios, closestAspectRatio } from './closest-aspect-ratio.js';
+import { closestAspectRatio } from './closest-aspect-ratio.js';
 import { shortestPrompt } from './shortest-prompt.js';
 
 const longestPrompt = 1_800;
@@ -114,7 +115,7 @@ interface Setting {
 }
 
 const settings: readonly Setting[] = [
-  { name: 'aspectRatio', label: 'directModel.option.aspect-ratio', values: aspectRatios, text: String },
+  { name: 'aspectRatio', label: 'directModel.option.aspect-ratio', values: vevaviGenerationAspectRatios, text: String },
   {
     name: 'branchCount',
     label: 'referenceGeneration.branches',

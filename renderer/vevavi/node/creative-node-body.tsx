@@ -107,7 +107,9 @@ function Instruction({ data, userSized }: { data: CreativeNodeData; userSized: b
 function generationOf({ generation }: CreativeNodeData): { aspectRatio: string; branchCount: number } | undefined {
   if (typeof generation !== 'object' || generation === null) return undefined;
   const { aspectRatio, branchCount } = generation as { aspectRatio?: unknown; branchCount?: unknown };
-  return { aspectRatio: String(aspectRatio ?? ''), branchCount: Number(branchCount ?? 1) };
+  // The card may come from a project of anybody.
+  if (typeof aspectRatio !== 'string' || typeof branchCount !== 'number') return undefined;
+  return { aspectRatio, branchCount };
 }
 
 type OperationStatus = 'running' | 'waiting_approval' | 'cancelled' | 'failed' | 'completed';

@@ -1,5 +1,6 @@
 import type { InteractionField, InteractionStep, InteractionValue } from '../../../shared/contracts/agent-execution.js';
 import type { AspectRatio } from '../../../shared/contracts/foundation.js';
+import { vevaviGenerationAspectRatios } from '../../../shared/contracts/image-generation-brief.js';
 import type { DirectModel } from '../../../shared/generation/direct-model.js';
 import {
   completeGenerationInteractionRequest,
@@ -9,16 +10,6 @@ import {
 } from '../../../shared/generation/generation-interaction-fields.js';
 import { type CompletedInteraction, completedInteractions, type GenerationChoiceContext } from './run-interactions.js';
 
-export const aspectRatios = [
-  '1:1',
-  '2:3',
-  '3:2',
-  '4:3',
-  '3:4',
-  '16:9',
-  '9:16',
-  '21:9',
-] as const satisfies AspectRatio[];
 export const resolutions = ['1K', '2K', '4K', '720p', '1080p'] as const;
 
 /** What the user has approved for one step of a plan, in the form in which a draft keeps it. */
@@ -66,7 +57,7 @@ function settingsOf(step: InteractionStep, values: Values, kind: 'image' | 'vide
     }
     parameters.set(name, value);
   }
-  const aspectRatio = aspectRatios.find((ratio) => ratio === parameters.get('aspect-ratio'));
+  const aspectRatio = vevaviGenerationAspectRatios.find((ratio) => ratio === parameters.get('aspect-ratio'));
   const resolution = resolutions.find((size) => size === parameters.get('resolution'));
   const duration = /^(\d+)s?$/.exec(parameters.get('duration') ?? '')?.[1];
   return {

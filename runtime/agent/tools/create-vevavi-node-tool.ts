@@ -1,9 +1,10 @@
 import { type Static, Type } from '@sinclair/typebox';
 import type { AgentTool, AgentToolResult } from '../../../packages/agent-loop/index.js';
 import { cutText } from '../../../platform/file-names.js';
+import { vevaviGenerationAspectRatios } from '../../../shared/contracts/image-generation-brief.js';
 import type { VevaviNodeGenerationSpec } from '../../../shared/contracts/vevavi.js';
 import { cardFrame } from './card-frame.js';
-import { aspectRatios, resolutions } from './confirmed-generation-settings.js';
+import { resolutions } from './confirmed-generation-settings.js';
 import { closedObject, defineTool, listOf, oneOf, textOf } from './define-tool.js';
 import { assertCurrentRunGenerationChoice, confirmedGenerationSettings } from './generation-execution-policy.js';
 import type { PiRunContext } from './pi-run-context.js';
@@ -32,7 +33,7 @@ const parameters = closedObject({
     closedObject({
       kind: oneOf(generatedKind),
       model: Type.Optional(textOf(1, 160)),
-      aspectRatio: Type.Optional(oneOf(aspectRatios)),
+      aspectRatio: Type.Optional(oneOf(vevaviGenerationAspectRatios)),
       resolution: Type.Optional(oneOf(resolutions)),
       durationSeconds: Type.Optional(Type.Integer({ minimum: 1, maximum: 60 })),
     }),

@@ -1,4 +1,5 @@
-import type { AspectRatio, RequestedKind } from '../../../shared/contracts/foundation.js';
+import type { RequestedKind } from '../../../shared/contracts/foundation.js';
+import { vevaviGenerationAspectRatios } from '../../../shared/contracts/image-generation-brief.js';
 import type { VevaviNodeGenerationSpec } from '../../../shared/contracts/vevavi.js';
 import { isRecord } from '../../../shared/values/is-record.js';
 
@@ -6,9 +7,7 @@ import { isRecord } from '../../../shared/values/is-record.js';
 export const vevaviRequestedKinds: ReadonlySet<RequestedKind> = new Set(['text', 'image', 'audio', 'video', 'html']);
 
 const generatedKinds: ReadonlySet<unknown> = new Set<VevaviNodeGenerationSpec['kind']>(['text', 'image', 'video']);
-const vevaviGenerationAspectRatios: ReadonlySet<unknown> = new Set<AspectRatio>([
-  ...(['1:1', '2:3', '3:2', '4:3', '3:4', '16:9', '9:16', '21:9'] as const),
-]);
+const aspectRatios: ReadonlySet<unknown> = new Set(vevaviGenerationAspectRatios);
 const resolutions: ReadonlySet<unknown> = new Set(['1K', '2K', '4K', '720p', '1080p']);
 
 /** Settings of a draft, which also come from agents and from files that were made elsewhere. */
@@ -18,7 +17,7 @@ export function validVevaviNodeGenerationSpec(value: unknown): value is VevaviNo
   return (
     generatedKinds.has(kind) &&
     (model === undefined || (isText(model, 200) && model.trim() !== '')) &&
-    (aspectRatio === undefined || vevaviGenerationAspectRatios.has(aspectRatio)) &&
+    (aspectRatio === undefined || aspectRatios.has(aspectRatio)) &&
     (resolution === undefined || resolutions.has(resolution)) &&
     (durationSeconds === undefined || isDuration(durationSeconds)) &&
     (parameters === undefined || isParameters(parameters))

@@ -1,4 +1,5 @@
 import { cutText, foldWhiteSpace } from '../../../platform/file-names.js';
+import { isImageGenerationBrief } from '../../../shared/contracts/image-generation-brief.js';
 import {
   type Fields,
   id,
@@ -79,7 +80,7 @@ const fieldRules: Readonly<Record<string, FieldRule>> = {
   height: length,
   resizeMode: { test: oneOf('preserve', 'free'), refusal: 'Vevavi JSON Node resize mode is invalid' },
   generation: {
-    test: record({ kind: oneOf('image') }),
+    test: isImageGenerationBrief,
     refusal: 'Vevavi JSON generation configuration is invalid',
   },
   contentKind: { test: oneOf(...vevaviContentKinds), refusal: 'Vevavi JSON content kind is invalid' },

@@ -97,6 +97,10 @@ describe('what is read', () => {
     ['dimensions are invalid', { nodes: [{ ...a, data: { title: '', width: 23 } }] }],
     ['asset is invalid', { nodes: [{ ...a, data: { title: '', items: [{ id: 'i', name: 'a', kind: 'program' }] } }] }],
     ['Node data is invalid', { nodes: [{ ...a, data: { title: '', eyebrow: { toString: 1 } } }] }],
+    [
+      'generation configuration',
+      { nodes: [{ ...a, data: { title: '', generation: { kind: 'image', branchCount: 2 } } }] },
+    ],
     ['Draft configuration', { nodes: [{ ...a, data: { title: '', draft: null } }] }],
   ])('is refused for its reason: %s', (reason, change) => {
     expect(() => reread({ ...sound, ...change })).toThrow(reason);
