@@ -13,6 +13,8 @@ function Capabilities({ view }: { view: CapabilityView }): ReactNode {
   const { components, activeSessionId } = useSettings();
   const { capabilities, failure, read } = useWorkspaceCapabilities(activeSessionId, {
     failureKey: 'settings.error.capabilities',
+    // An update may have brought other skills.
+    reloadKey: components?.checkedAt,
   });
   if (capabilities && capabilities.sessionId === activeSessionId) {
     return <CapabilityPanel view={view} capabilities={capabilities} onRefresh={read} />;

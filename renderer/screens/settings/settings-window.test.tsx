@@ -110,6 +110,13 @@ test('lists the skills and tools of the open project, and follows a running comm
   await act(() => vi.advanceTimersByTimeAsync(800));
   await act(() => vi.advanceTimersByTimeAsync(8_000));
   expect(readings()).toBe(before + 2);
+
+  const componentUpdates = { checking: false, checkedAt: 'now', musicPackage: { installed: false } };
+  const value = { componentUpdates, featuredSkills: [] };
+  await act(async () =>
+    settings.bridge.push({ type: 'snapshot.delta', delta: { domain: 'runtime.components', value } }),
+  );
+  expect(readings()).toBe(before + 3);
 });
 
 test('the button that somebody asks for gets the focus, from whatever section', async () => {
