@@ -51,6 +51,7 @@ const detailCodes = {
     'import_without_files',
     'import_too_many_files',
     'vevavi_clipboard_unreadable',
+    'vevavi_dependency_cycle',
     'vevavi_file_unreadable',
     'vevavi_file_too_large',
   ],

@@ -31,6 +31,7 @@ const detailStems = {
   import_too_many_files: 'importTooManyFiles',
   vevavi_file_unreadable: 'vevaviFileUnreadable',
   vevavi_file_too_large: 'vevaviFileTooLarge',
+  vevavi_dependency_cycle: 'vevaviDependencyCycle',
   vevavi_clipboard_unreadable: 'vevaviClipboardUnreadable',
   vevavi_clipboard_replaced: 'vevaviClipboardReplaced',
   vevavi_clipboard_source_lost: 'vevaviClipboardSourceLost',

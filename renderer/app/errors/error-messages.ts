@@ -248,6 +248,11 @@ export const errorMessages = {
     'Files of the copied cards have been deleted or cannot be read, so nothing was pasted.',
   ],
   'agentError.detail.vevaviClipboardSourceLost.guidance': ['画布没有改变', 'The canvas has not changed'],
+  'agentError.detail.vevaviDependencyCycle.message': [
+    '这条连线会形成循环：卡片最终会依赖它自己。',
+    'This connection would close a circle, in which a card depends on itself.',
+  ],
+  'agentError.detail.vevaviDependencyCycle.guidance': ['只沿一个方向连接卡片', 'Connect cards in one direction only'],
   'agentError.detail.sessionChangedMeanwhile.message': [
     '操作完成前打开了其他对话或画布，因此没有任何改变。请重试。',
     'Another conversation or canvas was opened before this was finished, so nothing was changed. Try again.',

@@ -1,4 +1,5 @@
 import type { VevaviEdge, VevaviRelation } from '../../../../shared/contracts/vevavi.js';
+import { DomainError } from '../../../kernel/domain-error.js';
 import { addRelation, isReachable, relationKey, relationsBySource } from './relation-graph.js';
 import { activeNode, requireNodes, type VevaviDocumentState } from './vevavi-document-state.js';
 
@@ -29,7 +30,10 @@ function refuseCycles(edges: readonly VevaviRelation[], additions: readonly Veva
   for (const addition of additions) {
     const { source, target } = addition;
     if (isReachable(target, source, bySource)) {
-      throw new Error(`Connecting ${source} → ${target} would create a dependency cycle`);
+      throw new DomainError(
+        'vevavi_dependency_cycle',
+        `Connecting ${source} → ${target} would create a dependency cycle`,
+      );
     }
     addRelation(bySource, addition);
   }
