@@ -89,14 +89,14 @@ it('clicks nothing when the user declines, or the page has changed meanwhile', a
   const { openShop, ask } = open();
   await openShop();
   expect((await ask(buy, 'deny')).outcome).toContain('declined');
-  for (const change of [
-    { action: 'open', url: `${site.site}/next` },
-    { action: 'reload' },
-    { action: 'close' },
+  for (const [change, message] of [
+    [{ action: 'open', url: `${site.site}/next` }, 'page changed after approval'],
+    [{ action: 'reload' }, 'page changed after approval'],
+    [{ action: 'close' }, 'page changed during approval'],
   ] as const) {
     await openShop();
     const { outcome } = await ask(buy, 'allow_once', async () => void (await site.browser.run(change)));
-    expect(outcome, change.action).toMatch(/page changed after approval|page session is closed/);
+    expect(outcome, change.action).toContain(message);
   }
   expect((await ask(buy, 'allow_once')).outcome).toContain('Open and inspect a public web page before');
   expect(sent).toEqual([]);

@@ -48,6 +48,9 @@ export function createPiBrowserTool(
       const approval = await context.approvalRuntime.request(interactionQuestion(context, toolCallId, input));
       return runApproved(context, approval, {
         run: async () => {
+          if (page.currentOrigin() !== page.origin) {
+            throw new Error('The Browser page changed during approval, so the authorization is no longer valid');
+          }
           const output = await interact({ context, toolCallId, page, input, signal });
           return formatBrowserToolResult(output, modelSupportsImages);
         },

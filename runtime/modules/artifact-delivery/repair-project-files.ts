@@ -40,8 +40,11 @@ export async function repairProjectFiles(
       if (signal.aborted) return;
       // The library says so where it matters.
       if (error instanceof ReplicaUnavailableError) continue;
-      const reason = normalizeAgentToolBatchError(messageOf(error));
-      console.warn(`[Project Artifact] ${versionId} is missing in its project`, reason);
+      console.warn('[Project Artifact] Vevavi replica reconciliation failed', {
+        sessionId,
+        versionId,
+        error: normalizeAgentToolBatchError(messageOf(error)),
+      });
     }
     if (signal.aborted) return;
   }
