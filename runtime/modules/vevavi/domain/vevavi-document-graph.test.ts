@@ -59,7 +59,7 @@ describe('relations', () => {
     [relations('b>a'), 'Connecting b → a would create a dependency cycle'],
     [relations('b>c', 'c>a'), 'Connecting c → a would create a dependency cycle'],
   ])('refuse %j', (wanted, message) => {
-    expect(() => document.connectRelations(wanted)).toThrow(new Error(message));
+    expect(() => document.connectRelations(wanted)).toThrow(expect.objectContaining({ message }));
   });
 
   it('can always be removed', () => {
