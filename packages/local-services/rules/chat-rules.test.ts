@@ -156,6 +156,19 @@ describe('other wishes', () => {
     expect(canvas.say(wish)).toContain('Press Generate');
   });
 
+  it('does what the menu of a picture asks for', () => {
+    const canvas = new PracticeCanvas();
+    const boat = { title: 'Boat', description: 'A boat at night', assets: [{ kind: 'image', assetVersionId: 'v1' }] };
+    const ask = (wish: string) => canvas.say(wish + selection(boat));
+    expect(ask('Save the selected image to the personal asset library.\nUse asset_catalog_collect.')).toBe(
+      'That is done.',
+    );
+    expect(canvas.turns.at(-3)).toMatchObject({ calls: [{ arguments: { versionId: 'v1' } }] });
+    const wish = 'Analyze the selected image and write an English generation prompt. Do not add anything.';
+    expect(ask(wish)).toBe('A boat at night');
+    expect(canvas.calls).toEqual(['asset_catalog_collect']);
+  });
+
   it.each([
     ['/skill:generate-image A fox in the snow', 'A fox in the snow', 'Press Generate'],
     ['/skill:generate-image 雪地里的狐狸', '雪地里的狐狸', '生成'],

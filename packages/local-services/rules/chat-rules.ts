@@ -9,6 +9,7 @@ import { currentGoal, type Goal, topicIn } from './goal.js';
 import { ideaBoard } from './idea-board.js';
 import type { Language } from './languages/language.js';
 import { makeMedia } from './make-media.js';
+import { keepPicture, tellPrompt } from './picture-menu.js';
 import { sumUp } from './sum-up.js';
 import { skillTitle, takeInSkill } from './take-in-skill.js';
 import { readTask, type Task } from './task.js';
@@ -23,6 +24,8 @@ const pursue: Record<Goal, (task: Task) => ChatPart[]> = {
   edit: (task) => makeMedia(task, 'edit'),
   clip: (task) => makeMedia(task, 'clip'),
   music: addMusic,
+  keep: keepPicture,
+  prompt: tellPrompt,
   arrange: arrangeCanvas,
   summary: sumUp,
 };

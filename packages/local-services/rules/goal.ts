@@ -2,7 +2,7 @@ import type { Language } from './languages/language.js';
 import type { Task } from './task.js';
 
 /** What a task is to reach on the canvas. */
-export type Goal = NamedGoal | 'edit' | 'clip';
+export type Goal = NamedGoal | 'edit' | 'clip' | 'keep' | 'prompt';
 
 /** Those that the user's words can tell. */
 type NamedGoal = 'summary' | 'arrange' | 'music' | 'picture' | 'cards' | 'board' | 'film' | 'text';
@@ -17,13 +17,18 @@ const quoted = /["“„«「『](?<content>.+?)["”“»」』]/s;
 export const contentIn = (words: string): string | undefined =>
   (quoted.exec(words) ?? afterColon.exec(words))?.groups?.content?.trim();
 
-/** How the dialogs for selected pictures word what the user wants. They do so in English, whatever the user speaks. */
-const wishOfDialog =
-  /^Create a genuine new camera view|^Apply this edit only within the black mask area|\nSettings: .+ result\(s\)\.$/;
+/** How the menu and the dialogs of pictures word what the user wants. They do so in English, whatever the user speaks. */
+const wishesOfPages: readonly (readonly [wish: RegExp, goal: Goal])[] = [
+  [/^Create a genuine new camera view|^Apply this edit only within the black mask area/, 'edit'],
+  [/\nSettings: .+ result\(s\)\.$/, 'edit'],
+  [/^Save the selected image to the personal asset library/, 'keep'],
+  [/^Analyze the selected image and write an English generation prompt/, 'prompt'],
+];
 
 /** "Add a card: sort the mail" is no wish to sort, so what surrounds the content counts first. */
 export function goalIn(words: string, { wishes }: Language): Goal | undefined {
-  if (wishOfDialog.test(words)) return 'edit';
+  const [, wished] = wishesOfPages.find(([wish]) => wish.test(words)) ?? [];
+  if (wished) return wished;
   const instruction = words.replace(quoted, '').replace(afterColon, '');
   const find = (text: string) => goals.find((goal) => wishes[goal].test(text));
   return find(instruction) ?? find(words);

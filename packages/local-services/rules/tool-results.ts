@@ -12,6 +12,7 @@ export const tools = {
   generate: 'ambrel_cli',
   findMusic: 'music_search',
   useMusic: 'music_use',
+  keep: 'asset_catalog_collect',
   takeInSkill: 'custom_skill_intake',
 } as const;
 

@@ -26,6 +26,7 @@ const schemas: Record<string, object> = {
   vevavi_resize_node: object({ nodeId: text, width: {}, height: {} }),
   music_search: object({ query: text }),
   music_use: object({ trackId: text, targetNodeId: text }, ['trackId']),
+  asset_catalog_collect: object({ versionId: text }, ['versionId']),
   custom_skill_intake: object({ action: { enum: ['check', 'install'] }, intakePath: text, name: text }),
   read: object({ path: text }, ['path']),
   write: object({ path: text, content: { type: 'string' } }, ['path', 'content']),
