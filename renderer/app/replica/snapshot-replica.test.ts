@@ -79,6 +79,22 @@ test('what preceded an answer is there when the command resolves', async () => {
   expect(contents(replica.getState().snapshot)).toEqual(['before the answer']);
 });
 
+test('a change of the canvas waits for the conversation that is being opened, and names it', async () => {
+  const desktop = new FakeAmbrelDesktop();
+  const replica = startReplica(desktop);
+  await settled();
+  let open = () => {};
+  desktop.answerCommand('session.setActive', () => new Promise<void>((resolve) => (open = resolve)));
+  const opened = replica.invoke({ type: 'session.setActive', sessionId: 'session-2' });
+  const undone = replica.invoke({ type: 'vevavi.undo', sessionId: 'session-1' });
+  await settled();
+  expect(desktop.commands.at(-1)?.type).toBe('session.setActive');
+  desktop.push({ type: 'snapshot.changed', snapshot: sampleSnapshot({ session: { id: 'session-2' } }) });
+  open();
+  await Promise.all([opened, undone]);
+  expect(desktop.commands.at(-1)).toEqual({ type: 'vevavi.undo', sessionId: 'session-2' });
+});
+
 test('several gaps cost one fresh snapshot, which takes back nothing that was shown', async () => {
   const desktop = new FakeAmbrelDesktop();
   const replica = startReplica(desktop);

@@ -43,6 +43,8 @@ export class SnapshotReplica implements WorkspaceReplica {
   private published: WorkspaceState;
   private frame: number | undefined;
   private sessionStatuses: ReadonlyMap<string, string> = new Map();
+  /** Another conversation is being opened. */
+  private opening: Promise<unknown> | undefined;
   private invocations = 0;
   private failures = 0;
 
@@ -172,7 +174,36 @@ export class SnapshotReplica implements WorkspaceReplica {
     this.state = { ...this.state, unreadCompletedSessionIds, transientAgentFailures, busySessionIds };
   }
 
-  readonly invoke: InvokeCommand = (command, options) => this.send(command, options?.failureTarget);
+  readonly invoke: InvokeCommand = (command, options) => {
+    const { opening } = this;
+    if (opening && command.type.startsWith('vevavi.')) return this.sendAfter(opening, command, options?.failureTarget);
+    const answer = this.send(command, options?.failureTarget);
+    if (command.type === 'session.setActive') {
+      this.opening = answer;
+      void answer.then(() => {
+        if (this.opening === answer) this.opening = undefined;
+      });
+    }
+    return answer;
+  };
+
+  /**
+   * The host refuses what names another conversation than the open one, and a change of the canvas means that one, whichever
+   * the window has shown when it was made.
+   */
+  private async sendAfter<Command extends RuntimeCommand>(
+    opening: Promise<unknown>,
+    command: Command,
+    failureTarget?: FailureTarget,
+  ): Promise<RuntimeCommandAnswer<Command> | undefined> {
+    const { activeSessionId: shownId, activeVevaviId } = this.state.snapshot ?? {};
+    await opening;
+    const { snapshot } = this.state;
+    const isLeft = 'sessionId' in command && command.sessionId === shownId;
+    const isSameVevavi = snapshot?.activeVevaviId === activeVevaviId;
+    const named = isLeft && isSameVevavi ? { ...command, sessionId: snapshot?.activeSessionId } : command;
+    return this.send(named, failureTarget);
+  }
 
   private async send<Command extends RuntimeCommand>(
     command: Command,
