@@ -33,6 +33,7 @@ const starting = chromium.launchServer({
     // Nothing may leave this machine but through the proxy, which also resolves the names.
     '--disable-quic',
     '--webrtc-ip-handling-policy=disable_non_proxied_udp',
+    '--force-webrtc-ip-handling-policy=disable_non_proxied_udp', // its name in older browsers
     '--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1',
   ],
 });

@@ -24,6 +24,7 @@ const common = [
   // names can carry something out. Only servers on this machine can be the application's own.
   '--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE localhost, EXCLUDE 127.0.0.1',
   '--webrtc-ip-handling-policy=disable_non_proxied_udp',
+  '--force-webrtc-ip-handling-policy=disable_non_proxied_udp', // its name in older browsers
   '--no-proxy-server', // it would look them up for us
   '--disable-default-apps',
   '--disable-search-engine-choice-screen',
