@@ -19,8 +19,8 @@ export const callbackPageHeaders = {
 /** What the browser shows once the user is done there. */
 export function callbackPage(hasCode: boolean): string {
   const [title, text] = hasCode
-    ? ['Authorization complete', 'You can close this window and return to Ambrel Vevavi.']
-    : ['Authorization was not completed', 'Return to Ambrel Vevavi to try again.'];
+    ? ['Authorization complete', 'You can close this window and return to Ambrel Desktop.']
+    : ['Authorization was not completed', 'Return to Ambrel Desktop to try again.'];
   return `<!doctype html>
 <html lang="en">
 <meta charset="utf-8">

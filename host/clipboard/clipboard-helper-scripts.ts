@@ -20,7 +20,7 @@ function readBoard(markerType) {
     if (address.isNil()) continue;
     const url = $.NSURL.URLWithString(address);
     const file = url.isNil() ? url : url.filePathURL;
-    if (file.isNil()) throw new Error('The Clipboard names a file that cannot be found');
+    if (file.isNil()) throw new Error('macOS file Clipboard contains an unresolvable file reference');
     found.filePaths.push(file.path.js);
   }
   return JSON.stringify(found);

@@ -22,22 +22,26 @@ export const runClipboardHelper: RunHelper = (program, args, input) =>
   });
 
 export interface ClipboardHelper {
+  /** Begins the messages about it. */
+  readonly label: string;
   read(input: { markerType: string }): Promise<unknown>;
   write(input: { markerType: string; markerValue?: string; filePaths: readonly string[] }): Promise<unknown>;
 }
 
 /** Only programs of the system know how files lie in the clipboard of macOS and Windows. */
 export function clipboardHelper(platform: 'darwin' | 'win32', run: RunHelper = runClipboardHelper): ClipboardHelper {
+  const isMac = platform === 'darwin';
+  const label = `${isMac ? 'macOS' : 'Windows'} file Clipboard`;
   const start = async (script: string, input: object) => {
     const output = await run(...command(platform, script), JSON.stringify(input));
     try {
       return JSON.parse(output) as unknown;
     } catch (cause) {
-      throw new Error('The system Clipboard returned an invalid result', { cause });
+      throw new Error(`${label} returned an invalid result`, { cause });
     }
   };
-  const isMac = platform === 'darwin';
   return {
+    label,
     read: (input) => start(isMac ? readOnMac : readOnWindows, input),
     write: (input) => start(isMac ? writeOnMac : writeOnWindows, input),
   };

@@ -22,6 +22,7 @@ function openFileClipboard() {
     value: { filePaths: null, markerValue: null },
   };
   const helper: ClipboardHelper = {
+    label: 'The clipboard',
     read: async () => held.value,
     async write({ filePaths, markerValue }) {
       if (held.failure) throw held.failure;
@@ -59,7 +60,7 @@ test('other programs get copies under readable names, until something else is co
   held.value = { filePaths: null };
   await expect(clipboard.readDesktopClipboardTransfer()).rejects.toMatchObject({ code: 'clipboard_empty' });
   held.value = { filePaths: [7] };
-  await expect(clipboard.readDesktopClipboardTransfer()).rejects.toThrow('invalid result');
+  await expect(clipboard.readDesktopClipboardTransfer()).rejects.toThrow('The clipboard returned an invalid result');
 });
 
 test('names of copied files fit every file system', () => {
@@ -91,7 +92,9 @@ test('the programs of the system get their input as text, and their failures are
       return output;
     });
   expect(await helper('darwin', '{"filePaths":[]}').read({ markerType: 'm' })).toEqual({ filePaths: [] });
-  await expect(helper('win32', 'oops').write({ markerType: 'm', filePaths: ['ü'] })).rejects.toThrow('invalid result');
+  await expect(helper('win32', 'oops').write({ markerType: 'm', filePaths: ['ü'] })).rejects.toThrow(
+    'Windows file Clipboard returned an invalid result',
+  );
   expect(calls).toEqual([
     ['/usr/bin/osascript', 4, '{"markerType":"m"}'],
     [expect.stringContaining('powershell.exe'), 5, '{"markerType":"m","filePaths":["ü"]}'],

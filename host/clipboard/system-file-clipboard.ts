@@ -33,7 +33,7 @@ export class SystemFileClipboard implements SystemClipboard {
 
   async readDesktopClipboardTransfer(): Promise<DesktopClipboardTransfer> {
     const { helper, shell } = this.#options;
-    const { filePaths, markerValue } = readContent(await helper.read({ markerType }));
+    const { filePaths, markerValue } = readContent(helper, await helper.read({ markerType }));
     if (markerValue) return { kind: 'vevavi', marker: decodeVevaviPasteboardMarker(Buffer.from(markerValue)) };
     if (filePaths.length > 0) return { kind: 'files', filePaths };
     const png = await shell.readImage();
@@ -51,9 +51,9 @@ export class SystemFileClipboard implements SystemClipboard {
     try {
       const filePaths = lease?.filePaths ?? [];
       const markerValue = marker && Buffer.from(encodeVevaviPasteboardMarker(marker)).toString();
-      const written = readContent(await helper.write({ markerType, markerValue, filePaths }));
+      const written = readContent(helper, await helper.write({ markerType, markerValue, filePaths }));
       const isWhole = written.markerValue === markerValue && written.filePaths.join('\0') === filePaths.join('\0');
-      if (!isWhole) throw new Error('The system Clipboard did not take the complete content');
+      if (!isWhole) throw new Error(`${helper.label} did not write the complete requested content`);
     } catch (error) {
       if (lease) await rm(lease.folder, { recursive: true, force: true });
       throw error;
@@ -79,11 +79,11 @@ async function verifiedVevaviClipboardFiles(files: readonly AssetAccessDescripto
 }
 
 /** PowerShell writes a list of one as its only entry, and nothing as null. */
-function readContent(value: unknown): SystemFileClipboardSnapshot {
+function readContent({ label }: ClipboardHelper, value: unknown): SystemFileClipboardSnapshot {
   const { filePaths, markerValue } = isRecord(value) ? value : {};
   const paths = [filePaths ?? []].flat() as unknown[];
   const isContent =
     paths.every((path) => typeof path === 'string') && (markerValue == null || typeof markerValue === 'string');
-  if (!isContent) throw new Error('The system Clipboard returned an invalid result');
+  if (!isContent) throw new Error(`${label} returned an invalid result`);
   return { filePaths: paths as string[], markerValue: (markerValue as string | null) ?? undefined };
 }

@@ -11,11 +11,11 @@ export const approvalMessages = {
   'approval.vevaviDirect.generate.titleVideo': ['用 {{model}} 处理视频？', 'Process video with {{model}}?'],
   'approval.vevaviDirect.generate.summaryImage': [
     '将用 {{model}} 生成 {{count}} 张图片并消耗账户余额，不经过 Agent。',
-    'Results with {{model}}: {{count}}. This spends account balance and does not go through the Agent.',
+    'Generates {{count}} image {{count:result|results}} with {{model}} and spends account balance. This does not go through the Agent.',
   ],
   'approval.vevaviDirect.generate.summaryVideo': [
     '将用 {{model}} 生成 {{count}} 个视频并消耗账户余额，不经过 Agent。',
-    'Results with {{model}}: {{count}}. This spends account balance and does not go through the Agent.',
+    'Generates {{count}} video {{count:result|results}} with {{model}} and spends account balance. This does not go through the Agent.',
   ],
   'approval.vevaviDirect.generate.allowVevavi': ['本画布都允许', 'Always allow here'],
   'approval.vevaviDirect.fetch.title': ['取回 {{model}} 已生成的结果？', 'Fetch what {{model}} has made?'],

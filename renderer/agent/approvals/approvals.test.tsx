@@ -44,7 +44,7 @@ test.each([
   [{ notice: { kind: 'filesystem.external', access: 'write', path: '/x' }, ...noGrant }, 'Changes /x', undefined],
   [
     { notice: { kind: 'vevaviDirect.generate', mediaType: 'video', modelLabel: 'Kling', batch: 2 } },
-    'Results with Kling: 2',
+    'Generates 2 video results with Kling and spends',
     'Always allow here',
   ],
   [{ summary: 'As the runtime says', sessionGrant: { key: 'k', label: 'Always' } }, 'As the runtime says', 'Always'],

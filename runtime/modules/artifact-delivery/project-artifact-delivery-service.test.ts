@@ -208,7 +208,7 @@ describe('a result', () => {
     const item = makeVersion('Cat.png', 'cat');
     symlinkSync(outside, join(root, 'outputs'));
     await expect(deliveries.syncGeneratedArtifactsToProject(sessionId, [item])).rejects.toThrow(
-      'delivery did not complete: Cat.png: Project outputs path is not a trusted directory',
+      'delivery did not complete: Cat.png：Project outputs path is not a trusted directory',
     );
     expect(statusOf(item)).toMatchObject({ status: 'failed', path: null });
     expect(await deliveries.syncGeneratedArtifactsToProject(sessionId, [item], { strict: false })).toEqual([]);

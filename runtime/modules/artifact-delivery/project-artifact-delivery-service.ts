@@ -176,10 +176,15 @@ export class ProjectArtifactDeliveryService {
     const completed: CompletedProjectDelivery[] = [];
     const failures: string[] = [];
     for (const item of items) {
+      const label = this.#deps.safeAssetLabel(item.name);
+      if (!isImmutableFileItem(item)) {
+        failures.push(`${label}: missing immutable file replica`);
+        continue;
+      }
       try {
         completed.push(await this.#deliver(sessionId, item, role));
       } catch (error) {
-        failures.push(`${this.#deps.safeAssetLabel(item.name)}: ${failureText(error)}`);
+        failures.push(`${label}：${failureText(error)}`);
       }
     }
     if (failures.length === 0) return completed;
@@ -204,8 +209,11 @@ export class ProjectArtifactDeliveryService {
   }
 
   /** Carries out one delivery that was prepared. What goes wrong is noted with it. */
-  async #deliver(sessionId: string, item: ArtifactItem, role: ProjectDeliveryRole): Promise<CompletedProjectDelivery> {
-    if (!isImmutableFileItem(item)) throw new Error('missing immutable file replica');
+  async #deliver(
+    sessionId: string,
+    item: ImmutableFileItem,
+    role: ProjectDeliveryRole,
+  ): Promise<CompletedProjectDelivery> {
     const { id: projectId, folder } = this.#deps.projectWorkspaces.get(sessionId);
     if (!folder) throw new Error('Project working directory is unavailable');
     const { name, kind, contentHash, size, localPath, assetRef } = item;
