@@ -10,7 +10,7 @@ const permanentFailures: ReadonlySet<string> = new Set([
 /** Client errors of HTTP, but for those that pass: time-outs and the codes that servers make up. */
 const permanentHttpStatus = /http 4(?:0[0-7]|09|[1-8]\d)/i;
 
-const permanentWords = /unsafe|escapes|does not exist|does not belong|different artifact|not approved/i;
+const permanentWords = /unsafe|escapes|no recoverable|does not exist|does not belong|different artifact|not approved/i;
 
 /** The same failures as earlier versions put them. */
 const earlierPermanentWords = new RegExp(

@@ -50,6 +50,7 @@ it.each([
   ['The operation timed out', false],
   ['路径无效', true],
   ['The target Node does not exist', true],
+  ['Provider execution has no recoverable staged manifest', true],
   [Object.assign(new Error('Later'), { name: 'ArtifactVerificationError' }), true],
 ])('%s needs a person: %s', (error, needed) => {
   expect(providerRecoveryNeedsAttention(error)).toBe(needed);
