@@ -1,11 +1,15 @@
+import { vevaviRequestedKinds } from '../../../shared/contracts/requested-kinds.js';
 import type { VevaviNodeData } from '../../../shared/contracts/vevavi.js';
 import { isRecord } from '../../../shared/values/is-record.js';
 
 const reported = new Set<string>();
 
+type MemberTests = Readonly<Record<string, (value: unknown) => boolean>>;
+
 const isText = (value: unknown) => typeof value === 'string';
+
 /** What everybody relies on who draws or reads a card. Lists of items hold records with these members, too. */
-const memberTests: Readonly<Record<string, (value: unknown) => boolean>> = {
+const dataTests: MemberTests = {
   title: isText,
   description: isText,
   eyebrow: isText,
@@ -21,6 +25,17 @@ const memberTests: Readonly<Record<string, (value: unknown) => boolean>> = {
     value.every((item) => isRecord(item) && isText(item.id) && isText(item.name) && isText(item.kind)),
 };
 
+const draftTests: MemberTests = {
+  prompt: isText,
+  requestedKind: (value) => vevaviRequestedKinds.has(value),
+  generation: (value) =>
+    isRecord(value) &&
+    (value.model === undefined || isText(value.model)) &&
+    [value.resolution, ...Object.values(value.parameters ?? {})].every((setting) => typeof setting !== 'object'),
+  imageTransform: isRecord,
+  apiTool: isRecord,
+};
+
 /**
  * What a card holds. Damaged data must not hide a canvas of thousands of cards: the card stands there without them, and can
  * be written anew or deleted. They may also come from a project folder or a canvas file that somebody else has written.
@@ -31,14 +46,19 @@ export function readNodeData(nodeId: unknown, json: unknown): VevaviNodeData {
     report(nodeId);
     return { title: '' };
   }
-  for (const name in memberTests) {
-    const value = data[name];
-    if (value === undefined || memberTests[name]!(value)) continue;
-    if (value !== null) report(nodeId);
-    delete data[name];
-  }
+  removeDamaged(nodeId, data, dataTests);
+  if (data.draft) removeDamaged(nodeId, data.draft as Record<string, unknown>, draftTests);
   data.title ??= '';
   return data as VevaviNodeData;
+}
+
+function removeDamaged(nodeId: unknown, members: Record<string, unknown>, tests: MemberTests): void {
+  for (const name in tests) {
+    const value = members[name];
+    if (value === undefined || tests[name]!(value)) continue;
+    if (value !== null) report(nodeId);
+    delete members[name];
+  }
 }
 
 function parseRecord(json: unknown): Record<string, unknown> | undefined {

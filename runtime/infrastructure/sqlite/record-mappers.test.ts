@@ -35,6 +35,11 @@ describe('a canvas node', () => {
     expect(data({ title: 'Cat', eyebrow: {}, items: 'none', draft: null, own: 1 })).toEqual({ title: 'Cat', own: 1 });
     expect(data({ title: 7, items: [item] })).toEqual({ title: '', items: [item] });
     expect(data({ title: 'Cat', items: [item, { name: 'dog.png' }] })).toEqual({ title: 'Cat' });
+    const generation = { kind: 'image', model: 'a', parameters: { quality: 'low' } };
+    const draft = { prompt: 'A jar', requestedKind: 'image', generation };
+    expect(data({ title: 'Cat', draft }).draft).toEqual(draft);
+    const damaged = { prompt: {}, requestedKind: 'poem', generation: { ...generation, model: 1 }, apiTool: 'a' };
+    expect(data({ title: 'Cat', draft: damaged }).draft).toEqual({});
     expect(log).toHaveBeenCalledOnce();
     log.mockRestore();
   });

@@ -1,4 +1,5 @@
 import type { VevaviNodeWork } from '../../../shared/contracts/agent-execution.js';
+import { vevaviRequestedKinds } from '../../../shared/contracts/requested-kinds.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { untitledNodeTitle } from '../../../shared/vevavi/vevavi-reference.js';
 import { cloneToolJson } from '../../kernel/tool-json.js';
@@ -20,7 +21,7 @@ import type {
   VevaviTextFill,
 } from './vevavi-agent-context.js';
 import { agentTitle, normalizedVevaviGenerationProvenance, vevaviAgentAssetLimit } from './vevavi-agent-projection.js';
-import { validVevaviNodeGenerationSpec, vevaviRequestedKinds } from './vevavi-generation-spec.js';
+import { validVevaviNodeGenerationSpec } from './vevavi-generation-spec.js';
 import { buildVevaviInspection, type VevaviInspection, type VevaviInspectOptions } from './vevavi-inspection.js';
 
 export interface VevaviAgentContextDependencies extends VevaviAgentAssetSources {

@@ -1,10 +1,6 @@
-import type { RequestedKind } from '../../../shared/contracts/foundation.js';
 import { vevaviGenerationAspectRatios } from '../../../shared/contracts/image-generation-brief.js';
 import type { VevaviNodeGenerationSpec } from '../../../shared/contracts/vevavi.js';
 import { isRecord } from '../../../shared/values/is-record.js';
-
-/** What a draft can be asked to become. */
-export const vevaviRequestedKinds: ReadonlySet<RequestedKind> = new Set(['text', 'image', 'audio', 'video', 'html']);
 
 const generatedKinds: ReadonlySet<unknown> = new Set<VevaviNodeGenerationSpec['kind']>(['text', 'image', 'video']);
 const aspectRatios: ReadonlySet<unknown> = new Set(vevaviGenerationAspectRatios);

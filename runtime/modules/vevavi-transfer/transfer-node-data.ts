@@ -1,5 +1,6 @@
 import { cutText, foldWhiteSpace } from '../../../platform/file-names.js';
 import { isImageGenerationBrief } from '../../../shared/contracts/image-generation-brief.js';
+import { vevaviRequestedKinds } from '../../../shared/contracts/requested-kinds.js';
 import {
   type Fields,
   id,
@@ -17,7 +18,7 @@ import { vevaviTransferLimits } from '../../../shared/contracts/vevavi-transfer-
 import { isRecord } from '../../../shared/values/is-record.js';
 import { isShallow } from '../../../shared/values/is-shallow.js';
 import { chosenLength } from '../vevavi/layout/vevavi-node-size.js';
-import { validVevaviNodeGenerationSpec, vevaviRequestedKinds } from '../vevavi-agent/vevavi-generation-spec.js';
+import { validVevaviNodeGenerationSpec } from '../vevavi-agent/vevavi-generation-spec.js';
 
 /** What means something only on the machine and canvas where a card was, or would change how objects behave. */
 const vevaviTransferOmittedKeys = new Set([
