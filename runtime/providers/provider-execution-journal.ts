@@ -70,6 +70,8 @@ const explicitlyRecoverableAttentionCodes: ReadonlySet<string | undefined> = new
   'polling_incomplete',
   'provider_query_failed',
 ]);
+/** The status of an order that nobody could ask for or fetch. */
+const unreachable = 'unreachable';
 /** By name, so that the index on the phase finds the few that are open among thousands that are settled. */
 const openPhases = Object.keys(allowedTransitions)
   .filter((phase) => !terminalPhases.has(phase as ProviderExecutionPhase))
@@ -141,7 +143,7 @@ export class ProviderExecutionJournal {
 
   /**
    * The last order for this card, if it was paid for and its result can still be had. What the service has refused to give
-   * once more counts as lost; what could not be put in its place on this machine never does.
+   * once more counts as lost; never what could not be asked for, or not be put in its place on this machine.
    */
   findUndelivered(sessionId: string, targetNodeId: string): ProviderExecution | undefined {
     const [last] = this.#read(
@@ -150,9 +152,10 @@ export class ProviderExecutionJournal {
       targetNodeId,
     );
     if (!last?.externalExecutionId || terminalPhases.has(last.phase)) return undefined;
-    const { phase, errorCode, externalExecutionId } = last;
+    const { phase, errorCode, remoteStatus, externalExecutionId } = last;
     // Nobody works on it any more, as after too many interruptions: its card would be taken.
     if (phase !== 'needs_attention' || errorCode === 'artifact_delivery_failed') return last;
+    if (remoteStatus === unreachable) return last;
     const calls = preparedStatement<[string, string], number>(
       this.#database,
       'SELECT count(*) FROM agent_tool_calls WHERE session_id = ? AND external_execution_id = ?',
@@ -365,16 +368,22 @@ export class ProviderExecutionJournal {
     owner,
     code,
     message,
+    isUnreachable = false,
   }: {
     id: string;
     owner: string;
     code: string;
     message: string;
+    /** The provider has not been reached, so it has refused nothing. */
+    isUnreachable?: boolean;
   }): ProviderExecution {
     requireText(code, 'attention code');
     requireText(message, 'attention message');
     const changes = { errorCode: code, errorMessage: message, clearLease: true };
-    return this.transition(id, owner, 'needs_attention', changes);
+    return this.transition(id, owner, 'needs_attention', {
+      ...changes,
+      ...(isUnreachable && { remoteStatus: unreachable }),
+    });
   }
 
   transition(

@@ -3,6 +3,7 @@ import { cutText } from '../../platform/file-names.js';
 import type { ArtifactItem } from '../../shared/contracts/assets.js';
 import type { ConversationCopy } from '../../shared/copy/persisted-conversation-copy.js';
 import type { WorkspaceCopy } from '../../shared/copy/persisted-workspace-copy.js';
+import { presentAgentError } from '../../shared/failures/present-agent-error.js';
 import type { AmbrelCliRunResult } from '../ambrel-cli/ambrel-cli-service.js';
 import type { GeneratedMediaNetwork } from '../infrastructure/network/generated-media-network.js';
 import { type SQLiteConnection, withSQLiteTransaction } from '../infrastructure/sqlite/connection.js';
@@ -152,8 +153,9 @@ async function downloadMedia(
       });
     return await outlastOutage(store, { isOutage: isDownloadOutage, signal, pause });
   } catch (error) {
-    const isDiskFull = (error as NodeJS.ErrnoException).code === 'ENOSPC';
-    throw needsRecovery(parts, leased, isDiskFull ? 'artifact_delivery_failed' : 'artifact_staging_failed', {
+    // Only errors of this machine's files have a number of their own.
+    const isLocal = (error as NodeJS.ErrnoException).errno !== undefined;
+    throw needsRecovery(parts, leased, isLocal ? 'artifact_delivery_failed' : 'artifact_staging_failed', {
       cause: error,
       otherwise: 'Ambrel media download or validation failed',
       describe: (message) =>
@@ -173,8 +175,14 @@ function needsRecovery(
 ): unknown {
   if (isInterrupted()) return cause;
   const message = normalizeAgentToolBatchError((cause instanceof Error && cause.message) || otherwise);
-  executions.markNeedsAttention({ id, owner, code, message });
-  return new DomainError(recoverable, describe(message), undefined, { cause });
+  executions.markNeedsAttention({ id, owner, code, message, isUnreachable: isDownloadOutage(cause) });
+  return new DomainError(codeFor(cause), describe(message), undefined, { cause });
+}
+
+function codeFor(cause: unknown): string {
+  const code = presentAgentError(cause).detail?.code;
+  // Only the user can do something about these.
+  return code === 'storage_full' || code === 'project_folder_unavailable' ? code : recoverable;
 }
 
 /** Closes the books for media that an interrupted attempt has put on the canvas. Nothing when there are none. */

@@ -45,6 +45,7 @@ import {
   isQueryOutage,
   judgeAmbrelCliResult,
   judgeMissingMedia,
+  UnreachableServiceError,
   uncertainSubmission,
 } from './ambrel-cli-execute-result.js';
 
@@ -122,7 +123,9 @@ class PaidCall {
     const { sessionId } = this.#execution;
     const toolCallId = this.#requireApproved();
     this.#refuseBlockedRoute(toolCallId);
-    const managedAssets = this.#input.assetVersionIds.map((id) => materialLibrary.resolveAccess(sessionId, id));
+    // What was ordered before needs them no more, and one of them may be gone since.
+    const wanted = this.#isToBeOrdered() ? this.#input.assetVersionIds : [];
+    const managedAssets = wanted.map((id) => materialLibrary.resolveAccess(sessionId, id));
     const earlier = this.#findOrdered();
     const found = earlier ?? this.#prepare();
     if (found.externalExecutionId) this.#bind(found.externalExecutionId);
@@ -132,17 +135,27 @@ class PaidCall {
     }
     this.#refuseEnded(found);
     const leased = this.#lease(found);
-    const replayed = await replayDeliveredExecution(this.#options, leased);
-    if (replayed) return replayed;
+    try {
+      const replayed = await replayDeliveredExecution(this.#options, leased);
+      if (replayed) return replayed;
 
-    const approval = { agentRunId: this.#agentRunId, toolCallId, input: this.#input };
-    const first = await this.#submitOrQuery(leased, { managedAssets, approval });
-    const known = executions.requireRecord(found.id).externalExecutionId;
-    this.#settle(leased, judgeAmbrelCliResult(first, known));
-    const result = first.executionId && first.media.length === 0 ? await this.#wait(leased, first) : first;
-    this.#settle(leased, judgeMissingMedia(result));
-    const input = earlier ? normalizeAmbrelCliExecuteInput(earlier.input) : this.#input;
-    return stageAndDeliverMedia(this.#options, leased, { agentRunId: this.#agentRunId, input, result });
+      const approval = { agentRunId: this.#agentRunId, toolCallId, input: this.#input };
+      const first = await this.#submitOrQuery(leased, { managedAssets, approval });
+      const known = executions.requireRecord(found.id).externalExecutionId;
+      this.#settle(leased, judgeAmbrelCliResult(first, known));
+      const result = first.executionId && first.media.length === 0 ? await this.#wait(leased, first) : first;
+      this.#settle(leased, judgeMissingMedia(result));
+      const input = earlier ? normalizeAmbrelCliExecuteInput(earlier.input) : this.#input;
+      return await stageAndDeliverMedia(this.#options, leased, { agentRunId: this.#agentRunId, input, result });
+    } finally {
+      // Or whoever asks for the same again would have to wait until the lease has run out.
+      executions.releaseLease(found.id, this.#owner);
+    }
+  }
+
+  #isToBeOrdered(): boolean {
+    const known = this.#options.executions.getByStepAttempt(this.#agentToolCallId, 1);
+    return known === undefined || known.phase === 'prepared';
   }
 
   #requireApproved(): string {
@@ -266,10 +279,12 @@ class PaidCall {
   /** From here on a crash costs nothing: the next start fetches what was ordered. */
   #noteOrder({ recordId, owner, leaseMs }: LeasedExecution, executionId: string): void {
     const { executions } = this.#options;
-    if (executions.requireRecord(recordId).phase !== 'submitting') return;
-    // The clock may have been set since.
+    const { phase } = executions.requireRecord(recordId);
+    if (phase !== 'submitting' && phase !== 'submission_unknown') return;
+    // The clock may have been set since, or the machine has slept. Then the order was given up for uncertain.
     executions.claimLease(recordId, owner, leaseMs);
-    executions.recordSubmitted(recordId, owner, executionId);
+    if (phase === 'submitting') executions.recordSubmitted(recordId, owner, executionId);
+    else executions.reconcileUnknownSubmission(recordId, owner, executionId);
     this.#bind(executionId);
   }
 
@@ -293,14 +308,17 @@ class PaidCall {
       executions.markFailed({ id, owner, code: 'provider_process_start_failed', message });
       return error;
     }
+    // Given up while the machine slept.
+    if (phase === 'submission_unknown') return new Error(uncertainSubmission, { cause: error });
     if (phase === 'submitting' && !externalExecutionId) {
       executions.markSubmissionUnknown(id, owner, messageOf(error, 'Ambrel CLI submission result is uncertain'));
       return new Error(uncertainSubmission, { cause: error });
     }
     if (this.#isCancelledByUser()) executions.markCancelled(id, owner, conversationCopy('durable.cancelledByUser'));
     else {
+      // The service has not been asked, so it has refused nothing.
       const message = messageOf(error, 'Ambrel execution query failed');
-      executions.markNeedsAttention({ id, owner, code: 'provider_query_failed', message });
+      executions.markNeedsAttention({ id, owner, code: 'provider_query_failed', message, isUnreachable: true });
     }
     return error;
   }
@@ -341,7 +359,8 @@ class PaidCall {
     const { remoteStatus, externalExecutionId = 'unknown' } = executions.requireRecord(id);
     if (this.#isCancelledByUser()) executions.markCancelled(id, owner, message);
     else if (error instanceof DomainError) {
-      executions.markNeedsAttention({ id, owner, code: 'provider_query_failed', message });
+      const isUnreachable = error instanceof UnreachableServiceError;
+      executions.markNeedsAttention({ id, owner, code: 'provider_query_failed', message, isUnreachable });
     } else if (providerFailed(remoteStatus)) {
       const errorFingerprint = ambrelTerminalErrorFingerprint(initialResult, message);
       executions.markFailed({ id, owner, code: 'provider_terminal_failure', message, errorFingerprint });
@@ -356,11 +375,13 @@ class PaidCall {
   }
 
   /** Notes the failure, if it is one, and ends the call with it. */
-  #settle({ recordId: id, owner }: LeasedExecution, failure: AmbrelCliFailure | undefined): void {
+  #settle({ recordId: id, owner, leaseMs }: LeasedExecution, failure: AmbrelCliFailure | undefined): void {
     if (!failure) return;
     const { executions } = this.#options;
     const { kind, code, message, errorFingerprint, error } = failure;
     if (this.#isInterrupted()) throw error;
+    const { phase } = executions.claimLease(id, owner, leaseMs) ?? {};
+    if (kind === 'unknown' && phase === 'submission_unknown') throw error;
     if (kind === 'failed') executions.markFailed({ id, owner, code, message, errorFingerprint });
     else if (kind === 'attention') executions.markNeedsAttention({ id, owner, code, message });
     else executions.markSubmissionUnknown(id, owner, message);
@@ -368,13 +389,23 @@ class PaidCall {
   }
 
   /** The order goes on at the service, and what was paid for must not be lost because nobody could ask for it for a while. */
-  #query({ recordId, owner, leaseMs }: LeasedExecution, executionId: string, timeoutMs: number) {
+  async #query(
+    { recordId, owner, leaseMs }: LeasedExecution,
+    executionId: string,
+    timeoutMs: number,
+  ): Promise<AmbrelCliRunResult> {
     const { executions, pause } = this.#options;
+    const { signal } = this.#execution;
     const look = () => {
       executions.claimLease(recordId, owner, leaseMs);
       return this.#run({ mode: 'inspect', args: ['status', executionId], cwdId: this.#input.cwdId, timeoutMs });
     };
-    return outlastOutage(look, { isOutage: isQueryOutage, signal: this.#execution.signal, pause });
+    const outcome = await outlastOutage(look, { isOutage: isQueryOutage, signal, pause }).catch(
+      (error: Error) => error,
+    );
+    if (!signal.aborted && isQueryOutage(outcome)) throw new UnreachableServiceError(executionId, outcome);
+    if (outcome instanceof Error) throw outcome;
+    return outcome;
   }
 
   async #run(call: Omit<AmbrelCliRunInput, 'sessionId' | 'signal'>): Promise<AmbrelCliRunResult> {

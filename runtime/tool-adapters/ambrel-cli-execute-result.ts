@@ -84,6 +84,18 @@ export function isQueryOutage(outcome: unknown): boolean {
   return !hasSaidWhyItFailed(result) || silence.test(result.output);
 }
 
+/** Nobody could learn the state of an order for minutes. It goes on all the same. */
+export class UnreachableServiceError extends DomainError {
+  constructor(executionId: string, outcome: AmbrelCliRunResult | Error) {
+    const reason = outcome instanceof Error ? outcome.message : reasonOf(outcome);
+    const message = `Ambrel could not be asked for remote execution ${executionId} (${reason}); recover this execution instead of generating again`;
+    super('ambrel_remote_recovery_required', normalizeAgentToolBatchError(message), undefined, { cause: outcome });
+  }
+}
+
+const reasonOf = (result: AmbrelCliRunResult): string =>
+  result.apiError ? ambrelApiFailureDiagnostic(result) : tail(result.output, 300) || result.status;
+
 export function ambrelApiFailureDiagnostic({ apiError }: Pick<AmbrelCliRunResult, 'apiError'>): string {
   const { code, status, retryable, message = 'No diagnostic message' } = apiError ?? { code: 'unknown' };
   const attributes = [

@@ -238,6 +238,60 @@ it('knows what was paid for a card and did not arrive, until the service has ref
   expect(undelivered()).toBeUndefined();
 });
 
+it('never takes for lost what could only not be asked for or fetched, however often', async () => {
+  const silence = { status: 'failed' as const, output: 'No answer: fetch failed' };
+  const { generate, media, services, sessionId, vevaviId, calls, cards } = openGeneration(
+    'executionId: remote-1\nstatus: running',
+    ...Array(28).fill(silence),
+    new CredentialError('Ambrel sign-in has expired'),
+    delivered,
+    delivered,
+    delivered,
+  );
+  const targetNodeId = services.vevaviNodeCreations.addDraft({ sessionOrVevaviId: vevaviId, requestedKind: 'image' });
+  const undelivered = () => services.providerExecutions.findUndelivered(sessionId, targetNodeId)?.externalExecutionId;
+  const fetchAgain = { ...order, targetNodeId, mode: 'execute', args: ['status', 'remote-1'] };
+  await expect(generate({ ...order, targetNodeId })).rejects.toThrow(
+    'could not be asked for remote execution remote-1',
+  );
+  for (const failure of ['could not be asked', 'sign-in has expired']) {
+    await expect(generate(fetchAgain)).rejects.toThrow(failure);
+    expect(undelivered()).toBe('remote-1');
+  }
+  media.mockRejectedValue(new TypeError('fetch failed'));
+  await expect(generate(fetchAgain)).rejects.toThrow('fetch failed');
+  expect(undelivered()).toBe('remote-1');
+  media.mockRejectedValue(Object.assign(new Error('EACCES: permission denied, open'), { errno: -13, code: 'EACCES' }));
+  await expect(generate(fetchAgain)).rejects.toThrow('permission denied');
+  expect(undelivered()).toBe('remote-1');
+  media.mockImplementation(async () => new Response(new Uint8Array(picture)));
+  expect(await generate(fetchAgain)).toMatchObject({ status: 'delivered', nodeId: targetNodeId });
+  expect(calls.filter(({ args }) => args[0] !== 'status')).toHaveLength(1);
+  expect(cards()).toHaveLength(1);
+});
+
+it.each<[name: string, output: string, end: object]>([
+  ['brings home an order', delivered, { phase: 'committed' }],
+  ['says that an order was refused', '[error]\ncode: 40011\nmessage: No power', { phase: 'failed' }],
+  ['says that nobody knows of an order', 'No answer: fetch failed', { phase: 'submission_unknown' }],
+])('%s that was given up for uncertain while the machine slept', async (_, output, end) => {
+  const { generate, services, database, journal } = openGeneration({
+    status: output === delivered ? 'completed' : 'failed',
+    output,
+    during() {
+      database.prepare(`UPDATE provider_executions SET lease_expires_at = '2000-01-01T00:00:00.000Z'`).run();
+      services.providerExecutions.recoverInterruptedExecutions();
+      expect(journal()).toMatchObject([{ phase: 'submission_unknown' }]);
+    },
+  });
+  const failure = await generate().then(
+    () => '',
+    ({ message }: Error) => message,
+  );
+  expect(journal()).toMatchObject([end]);
+  expect(failure).not.toMatch(/lease|transition/);
+});
+
 it('leaves an order to the next start when the application ends during its download', async () => {
   const { generate, media, journal, scope } = openGeneration(delivered);
   media.mockImplementation(async () => {

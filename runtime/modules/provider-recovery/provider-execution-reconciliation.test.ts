@@ -190,6 +190,17 @@ it('tries again later when the fault may pass', async () => {
   expect(state()).toMatchObject({ phase: 'committed' });
 });
 
+it('leaves a picture to the user when the fault does not pass within an hour', async () => {
+  const { reconcileProviderExecutions, state, verify, lastWords } = await orderPicture();
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  verify.mockRejectedValue(new Error('A fault that nobody has thought of'));
+  for (let pass = 1; pass < 240; pass += 1) await reconcileProviderExecutions();
+  expect(state()).toMatchObject({ phase: 'staged' });
+  await reconcileProviderExecutions();
+  expect(state()).toMatchObject({ phase: 'needs_attention', status: 'failed' });
+  expect(lastWords()).toContain('restoring its local Artifacts needs attention');
+});
+
 it('stops with the run, before and during the delivery', async () => {
   const before = await orderPicture();
   before.services.agentRunCancellationService.cancelAgentRun(before.runId);

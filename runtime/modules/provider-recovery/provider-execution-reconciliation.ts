@@ -94,6 +94,9 @@ export function createProviderReconciliation(parts: ProviderReconciliationParts)
   };
 }
 
+/** With a pass every 15 seconds an hour: what has not gone by then stays until somebody looks. */
+const mostFailures = 240;
+
 function isPictureOrder({ provider, capability }: ProviderExecution): boolean {
   return provider === 'ambrel' && capability === 'image.generate';
 }
@@ -103,6 +106,8 @@ function createOrderRecovery(parts: ProviderReconciliationParts, owner: string) 
   const { journal, toolCalls, toolCallReads, conversationCopy } = parts;
   const { requirePinnedAmbrelRecoveryRoutes, materializeRecoveredAmbrelExecution } =
     createRecoveredAmbrelDelivery(parts);
+  /** How often the delivery of each order has failed in this process. */
+  const failures = new Map<string, number>();
   const isCancelled = ({ agentToolCallId }: ProviderExecution) =>
     toolCallReads.get(agentToolCallId)?.status === 'cancelled';
 
@@ -137,9 +142,13 @@ function createOrderRecovery(parts: ProviderReconciliationParts, owner: string) 
         journal.markCancelled(record.id, owner, conversationCopy('recovery.cancelledVerification'));
         return true;
       }
-      if (!providerRecoveryNeedsAttention(error)) {
+      const failureCount = (failures.get(record.id) ?? 0) + 1;
+      failures.set(record.id, failureCount);
+      if (!providerRecoveryNeedsAttention(error) && failureCount < mostFailures) {
         // The next pass tries again: a time-out, or a drive that is not connected.
-        console.warn(`[Agent Runtime] The paid pictures of order ${record.id} could not be delivered yet`, error);
+        if (failureCount === 1) {
+          console.warn(`[Agent Runtime] The paid pictures of order ${record.id} could not be delivered yet`, error);
+        }
         return false;
       }
       leaveToUser(parts, record, owner, error);
