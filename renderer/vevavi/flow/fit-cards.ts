@@ -1,7 +1,7 @@
 import type { Point, Size } from '../../../shared/contracts/foundation.js';
-import type { FlowControl, ProjectedNode } from '../context/projected-node.js';
+import type { FlowControl } from '../context/projected-node.js';
 import { writtenCardSize } from './expected-card.js';
-import { isPainted } from './far/far-view.js';
+import { isTuckedAway } from './far/far-view.js';
 import { isNearStageEdge } from './stage-elements.js';
 
 interface FitView {
@@ -119,9 +119,4 @@ export function isInView(flow: FlowControl, stage: HTMLElement, nodeId: string):
     { left, top, right: left + width * zoom, bottom: top + height * zoom },
     { left: 0, top: covered.top, right: stage.clientWidth, bottom: stage.clientHeight - covered.bottom },
   );
-}
-
-/** Whether the card lies in a collapsed group. Painted cards are hidden as well, but the user sees them. */
-function isTuckedAway(node: ProjectedNode): boolean {
-  return node.hidden === true && !isPainted(node);
 }

@@ -1,9 +1,11 @@
-import { type InternalNode, useNodesStore, useReactFlow, useReactFlowStoreApi, ViewportPortal } from '@xyflow/react';
+import { useNodesStore, useReactFlow, useReactFlowStoreApi, ViewportPortal } from '@xyflow/react';
 import { type MouseEvent, type PointerEvent, type ReactNode, useRef, useState } from 'react';
 import type { Point, Rectangle } from '../../../shared/contracts/foundation.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon } from '../../app/ui/icon.js';
-import { isInside } from './far/placed-cards.js';
+import type { DrawnEdge, ProjectedNode } from '../context/projected-node.js';
+import { isTuckedAway } from './far/far-view.js';
+import { isInside, type PlacedCard, placedCards } from './far/placed-cards.js';
 import { nodeIdAtPoint } from './stage-elements.js';
 
 /** How far the outline lies outside the cards, and the start of the line to the right of them. In canvas units. */
@@ -26,7 +28,7 @@ export interface SelectionReferenceHandleProps {
 export function SelectionReferenceHandle(props: SelectionReferenceHandleProps): ReactNode {
   const selected = new Set(props.selectedNodeIds);
   // Draws again when one of them moves.
-  const nodes = useNodesStore(({ nodes }) => nodes).filter(({ id }) => selected.has(id));
+  const nodes = useNodesStore(({ nodes }) => nodes).filter((node) => selected.has(node.id) && !isTuckedAway(node));
   const { getNodesBounds } = useReactFlow();
   if (nodes.length < 2) return null;
   const nodeIds = nodes.map(({ id }) => id);
@@ -46,21 +48,18 @@ function SelectionOutline({
 }: SelectionReferenceHandleProps & { nodeIds: string[]; bounds: Rectangle }): ReactNode {
   const { t } = useLocale();
   const { screenToFlowPosition } = useReactFlow();
-  const { nodesStore } = useReactFlowStoreApi();
+  const stores = useReactFlowStoreApi<ProjectedNode, DrawnEdge>();
   const pressedAt = useRef<Point>(undefined);
   const dragged = useRef(false);
   const [lineEnd, setLineEnd] = useState<Point>();
   const label = t('vevavi.selectionReference.use', { count: nodeIds.length });
 
   const targetAt = (clientPoint: Point): string | undefined => {
-    const { nodeLookup } = nodesStore.getState();
+    const { nodeLookup } = stores.nodesStore.getState();
     const isTarget = (id: string) => nodeLookup.get(id)?.data.kind !== 'group' && !nodeIds.includes(id);
     const point = screenToFlowPosition(clientPoint);
-    const isBeside = ({ id, measured, internals }: InternalNode) => {
-      const { width = 0, height = 0 } = measured;
-      return isTarget(id) && isInside({ ...internals.positionAbsolute, width, height }, point, targetTolerance);
-    };
-    return nodeIdAtPoint(clientPoint, isTarget) ?? [...nodeLookup.values()].find(isBeside)?.id;
+    const isBeside = (card: PlacedCard) => isTarget(card.node.id) && isInside(card, point, targetTolerance);
+    return nodeIdAtPoint(clientPoint, isTarget) ?? placedCards(stores).find(isBeside)?.node.id;
   };
   const clientPoint = ({ clientX, clientY }: PointerEvent) => ({ x: clientX, y: clientY });
   const onPointerDown = (event: PointerEvent) => {

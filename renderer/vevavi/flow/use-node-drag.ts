@@ -14,7 +14,9 @@ import {
 import { clientPointOf } from './client-point.js';
 import { isStillOpen, type MoveStart, moveStart, sendMove } from './node-moves.js';
 
-type DragHandlers = Required<Pick<VevaviFlowViewProps, 'onNodeDragStart' | 'onNodeDrag' | 'onNodeDragStop'>>;
+type DragHandlers = Required<
+  Pick<VevaviFlowViewProps, 'onNodeDragStart' | 'onSelectionDragStart' | 'onNodeDrag' | 'onNodeDragStop'>
+>;
 
 interface Drag {
   start: MoveStart;
@@ -43,9 +45,14 @@ export function useNodeDrag(context: VevaviContext): DragHandlers {
     };
 
     return {
-      onNodeDragStart() {
+      onNodeDragStart(_event, _node, nodes) {
         const start = moveStart(context);
-        drag.current = start && { start, index: groupAssignmentIndex(start.nodes) };
+        drag.current = start && { start, index: groupAssignmentIndex(start.nodes, nodes) };
+      },
+
+      // Comes after the other one when the room between the cards was taken hold of: none lies under the pointer.
+      onSelectionDragStart() {
+        if (drag.current) drag.current.index = { ...drag.current.index, assignableNodeIds: new Set() };
       },
 
       onNodeDrag(event, node) {

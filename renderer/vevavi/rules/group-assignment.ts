@@ -34,13 +34,16 @@ const defaultGroupSize = { width: 420, height: 220 };
 /** About the middle of a card's title, which is what people aim with. */
 const probeOffset = { x: 90, y: 48 };
 
-export function groupAssignmentIndex(nodes: VevaviNode[]): GroupAssignmentIndex {
+/** A group that is dragged too keeps its members and takes in no other card: all of them move along with it. */
+export function groupAssignmentIndex(nodes: VevaviNode[], draggedNodes: DraggedNode[] = []): GroupAssignmentIndex {
+  const draggedIds = new Set(draggedNodes.map(({ id }) => id));
+  const isAssignable = ({ kind, groupId }: VevaviNode) => kind !== 'group' && !draggedIds.has(groupId ?? '');
   return {
-    assignableNodeIds: new Set(nodes.filter(({ kind }) => kind !== 'group').map(({ id }) => id)),
+    assignableNodeIds: new Set(nodes.filter(isAssignable).map(({ id }) => id)),
     groupByNodeId: new Map(nodes.map(({ id, groupId }) => [id, groupId])),
     positionByNodeId: new Map(nodes.map(({ id, position }) => [id, position])),
     targets: nodes.flatMap(({ id, kind, position, data }, order) => {
-      if (kind !== 'group' || data.collapsed) return [];
+      if (kind !== 'group' || data.collapsed || draggedIds.has(id)) return [];
       const { width = defaultGroupSize.width, height = defaultGroupSize.height } = data;
       return { id, order, ...position, width, height };
     }),

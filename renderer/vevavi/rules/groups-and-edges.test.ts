@@ -57,6 +57,12 @@ test.each([
   },
 );
 
+test('a group that is dragged too keeps its members and takes in no other card', () => {
+  const index = groupAssignmentIndex(canvas, [canvas[0]!, canvas[3]!]);
+  expect(groupDropTarget(index, { id: 'free', position: { x: 0, y: 0 } }, { x: 100, y: 100 })).toBeUndefined();
+  expect(groupDropTarget(index, { id: 'member', position: { x: 0, y: 0 } }, { x: 900, y: 900 })).toBeUndefined();
+});
+
 test('a drag sends where cards lie on the canvas, and changes the group of the one under the pointer only', () => {
   const positions = absoluteNodePositions(canvas, [
     { id: 'member', position: { x: 300, y: 10.5 } },

@@ -50,6 +50,16 @@ test('the space bar shows the selected card, and puts it back', async () => {
   expect(shown()).toHaveLength(0);
 });
 
+test('Enter on a card that only has the focus selects it, and opens none', async () => {
+  const page = await open();
+  await page.click('a');
+  await page.key('Enter', {}, page.card('b'));
+  expect(page.selected()).toEqual(['b']);
+  expect(page.container.querySelector('.viewer')).toBeNull();
+  await page.key('Enter', {}, page.card('b'));
+  expect(page.container.querySelector('.viewer')?.getAttribute('aria-label')).toBe('Node details b');
+});
+
 test('after a press on a button shortcuts still mean the canvas, and bare keys the button', async () => {
   const page = await open();
   await page.click('a');

@@ -76,6 +76,32 @@ test('a card that is dragged into a group belongs to it', async () => {
   expect(sent('vevavi.group.dropNode')).toMatchObject([{ nodeId: 'a', groupId: 'film', position: { x: 200, y: 200 } }]);
 });
 
+test('a card that is dragged together with a group does not land in it', async () => {
+  const { drag, key, sent } = await open();
+  await key('a', { ctrlKey: true });
+  await drag('a', { x: 200, y: 200 });
+  expect(sent('vevavi.group.dropNode')).toEqual([]);
+  expect(sent('vevavi.nodes.move')[0]?.positions).toHaveLength(4);
+});
+
+test('several cards are not connected to one that is tucked away in a collapsed group', async () => {
+  const folded = { ...group, data: { ...group.data, collapsed: true } };
+  const member = sampleNode({ id: 'member', groupId: 'film', position: { x: 1_200, y: 600 } });
+  const { container, click, tell, sent, text } = await openVevavi({ nodes: [...cards.slice(0, 3), folded, member] });
+  await click('a');
+  await click('b', { shiftKey: true });
+  const handle = container.querySelector('.selection-frame button')!;
+  for (const [type, clientX] of [
+    ['pointerdown', 600],
+    ['pointermove', 1_250],
+    ['pointerup', 1_250],
+  ] as const) {
+    await tell(handle, new PointerEvent(type, { bubbles: true, clientX, clientY: 650 }));
+  }
+  expect(sent('vevavi.edge.connect')).toEqual([]);
+  expect(text()).toContain('Create from this node');
+});
+
 test('arrow keys move the card at once, and the runtime hears of it when the key is let go', async () => {
   const { card, user, key, sent, placeOf } = await open();
   await key('Enter', {}, card('a'));

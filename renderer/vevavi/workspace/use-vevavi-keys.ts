@@ -2,6 +2,7 @@ import { useEffect, useRef } from 'react';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { isModalLayerOpen } from '../../app/ui/presence-layer.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
+import { selectionKey } from '../rules/effective-selection.js';
 import { consumeSpacePreviewIntent, type SpacePreviewIntent, spacePreviewNodeId } from './space-preview-intent.js';
 import { copyNodes, deleteSelection, pasteNodes, redo, undo } from './vevavi-edits.js';
 
@@ -13,7 +14,7 @@ export function useVevaviKeys(context: VevaviContext, openNode: OpenNode): () =>
 
   useEffect(() => {
     let selectedBefore: string[] = [];
-    // The graph view selects a focused card on Enter and Space; the same press must not open it as well.
+    // The graph view selects a focused card on Enter and Space; the same press must not open a card as well.
     const onKeyDownCapture = () => {
       selectedBefore = context.view.getState().selectedNodeIds;
     };
@@ -75,8 +76,11 @@ const buttons = 'button, [role="button"]';
 const isKey = (event: KeyboardEvent, key: string) => event.key.toLowerCase() === key;
 const hasPrimary = ({ metaKey, ctrlKey }: KeyboardEvent) => metaKey || ctrlKey;
 
-function selectedNode({ conversation }: VevaviContext, selectedNodeIds: string[]): VevaviNode | undefined {
-  const [nodeId] = selectedNodeIds.length === 1 ? selectedNodeIds : [];
+/** The card that was selected alone before the key was pressed, and still is. */
+function selectedNode({ conversation, view }: VevaviContext, selectedBefore: string[]): VevaviNode | undefined {
+  const { selectedNodeIds } = view.getState();
+  const isSame = selectionKey(selectedNodeIds) === selectionKey(selectedBefore);
+  const [nodeId] = isSame && selectedNodeIds.length === 1 ? selectedNodeIds : [];
   return conversation?.nodes.find(({ id }) => id === nodeId);
 }
 

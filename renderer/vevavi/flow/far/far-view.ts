@@ -20,11 +20,16 @@ export const noCards: DrawnCards = new Set();
 const mostDrawnSelected = 60;
 
 const paintedCards = new WeakMap<ProjectedNode, ProjectedNode>();
-const allPainted = new WeakSet<ProjectedNode>();
+const allPainted = new WeakSet<object>();
 
-/** Whether the graph view leaves the card out because it is painted. Cards in collapsed groups are hidden as well. */
-export function isPainted(node: ProjectedNode): boolean {
+/** Whether the graph view leaves the card out because it is painted. */
+export function isPainted(node: object): boolean {
   return allPainted.has(node);
+}
+
+/** Whether the card lies in a collapsed group. Painted cards are hidden as well, but the user sees them. */
+export function isTuckedAway(node: Pick<ProjectedNode, 'hidden'>): boolean {
+  return node.hidden === true && !isPainted(node);
 }
 
 /** The nodes as the graph view gets them while cards are painted. Groups are few, and name the places of the canvas. */

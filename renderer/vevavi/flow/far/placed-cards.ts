@@ -1,7 +1,7 @@
 import type { ReactFlowStoreApi } from '@xyflow/react';
 import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
 import type { DrawnEdge, ProjectedNode } from '../../context/projected-node.js';
-import { isPainted } from './far-view.js';
+import { isTuckedAway } from './far-view.js';
 
 export type FlowStores = ReactFlowStoreApi<ProjectedNode, DrawnEdge>;
 
@@ -24,7 +24,7 @@ export function placedCards({ nodesStore }: FlowStores): PlacedCard[] {
   for (const { internals, measured } of nodesStore.getState().nodeLookup.values()) {
     const node = internals.userNode;
     const { width = 0, height = 0 } = measured;
-    if (!node.hidden || isPainted(node)) placed.push({ node, ...internals.positionAbsolute, width, height });
+    if (!isTuckedAway(node)) placed.push({ node, ...internals.positionAbsolute, width, height });
   }
   return placed;
 }
