@@ -68,10 +68,11 @@ describe('update', () => {
 describe('updateDraftIntent', () => {
   it('changes the draft once', () => {
     const { addNodes, content, vevaviId, node, undoReasons, shown, stored } = openVevaviContent();
-    addNodes({ id: 'draft', kind: 'instruction', data: { draft: { apiTool: 'kept' } } }, { id: 'a' });
+    const apiTool = { kind: 'expand-image', sourceVersionId: 'version' };
+    addNodes({ id: 'draft', kind: 'instruction', data: { draft: { apiTool } } }, { id: 'a' });
     const intent = { nodeId: 'draft', prompt: ' A cloud ', requestedKind: 'image' as const };
     expect(content.updateDraftIntent(vevaviId, intent)).toEqual({ changed: true });
-    expect(node('draft').data.draft).toEqual({ apiTool: 'kept', prompt: 'A cloud', requestedKind: 'image' });
+    expect(node('draft').data.draft).toEqual({ apiTool, prompt: 'A cloud', requestedKind: 'image' });
     expect(content.updateDraftIntent(vevaviId, intent)).toEqual({ changed: false });
     expect(undoReasons()).toEqual(['Updated Draft creation intent']);
     expect(shown()).toEqual(stored());
