@@ -136,22 +136,24 @@ export class LivingLibrary {
   private answerConversations(first: AppSnapshot): void {
     const { desktop } = this;
     let snapshot = first;
-    const open = (sessionId: string) => {
+    const open = async (sessionId: string) => {
+      // The user may do something else before the runtime has heard.
+      await new Promise((resolve) => setTimeout(resolve));
       const session = snapshot.sessions.find(({ id }) => id === sessionId)!;
       const activeSession = { ...snapshot.activeSession!, ...session, runs: [], timeline: [], messages: [] };
       snapshot = { ...snapshot, activeSessionId: sessionId, activeSession };
       desktop.push({ type: 'snapshot.changed', snapshot });
       return { sessionId };
     };
-    desktop.answerCommand('session.create', (command) => {
+    desktop.answerCommand('session.create', async (command) => {
       const { title = '' } = command as RuntimeCommandOf<'session.create'>;
       const agentDefinition = { id: 'material-library-agent', version: '1.0.0' };
       const created = { ...snapshot.sessions[0]!, id: 'session-library', title, agentDefinition };
       snapshot = { ...snapshot, sessions: [...snapshot.sessions, created] };
-      return runtimeCommandCompleted(command.type, open(created.id));
+      return runtimeCommandCompleted(command.type, await open(created.id));
     });
-    desktop.answerCommand('session.setActive', (command) =>
-      runtimeCommandCompleted(command.type, open((command as RuntimeCommandOf<'session.setActive'>).sessionId)),
+    desktop.answerCommand('session.setActive', async (command) =>
+      runtimeCommandCompleted(command.type, await open((command as RuntimeCommandOf<'session.setActive'>).sessionId)),
     );
   }
 }

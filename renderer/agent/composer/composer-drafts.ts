@@ -1,5 +1,5 @@
 import { keptTexts } from '../../app/bridge/kept-texts.js';
-import { type ComposerReference, mentionText } from '../references/composer-reference.js';
+import { type ComposerReference, cardsNamedIn } from '../references/composer-reference.js';
 
 export interface Draft {
   text: string;
@@ -124,7 +124,7 @@ export const composerDrafts = new ComposerDrafts();
 
 /** A card leaves the message with the words that name it. */
 export function withText(draft: Draft, text: string, caret: number): Draft {
-  const attachments = draft.attachments.filter(({ title }) => text.includes(mentionText(title)));
+  const attachments = cardsNamedIn(text, draft.attachments);
   const kept = attachments.length === draft.attachments.length ? draft.attachments : attachments;
   return { text, caret, attachments: kept };
 }

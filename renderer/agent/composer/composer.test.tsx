@@ -93,7 +93,8 @@ test('drafts are kept for each conversation, undone in steps that a person remem
 test('a card leaves the message with its name, and comes with a pasted one', () => {
   const [red, redShoe] = [reference('Red'), reference('Red shoe')];
   const draft = { text: '', caret: 0, attachments: [red, redShoe] };
-  expect(withText(draft, 'a @Red·shoe', 3).attachments).toEqual([red, redShoe]);
+  expect(withText(draft, 'a @Red·shoe and @Red', 3).attachments).toEqual([red, redShoe]);
+  expect(withText(draft, 'a @Red·shoe', 3).attachments).toEqual([redShoe]);
   expect(withText(draft, 'a @Red', 3).attachments).toEqual([red]);
   expect(withNamedCards(`@Red·shoe by @Red\u2063 and @Blue`, [red, redShoe])).toEqual({
     text: `@Red·shoe\u2063 by @Red\u2063 and @Blue`,

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { textLanguage } from '../../app/locale/text-language.js';
-import { type ComposerReference, mentionEnd, mentionText, textWithTokens } from '../references/composer-reference.js';
+import { type ComposerReference, cardsNamedIn, mentionEnd, mentionText, textWithTokens } from '../references/composer-reference.js';
 import { ReferencePicture } from '../references/reference-picture.js';
 
 /** What the user wrote, with the cards and skills that it names. The marks carry their tokens for copying. */
@@ -24,9 +24,10 @@ export function TimelineMessageBody({
     ...named.map((reference) => [mentionText(reference.title), reference] as const),
     ...nodeReferences.map((reference) => [reference.composerToken ?? reference.token, reference] as const),
   ]);
+  const attachedByName = cardsNamedIn(text, attachedReferences);
   const unnamed = attachedReferences.filter(
-    ({ title, composerToken }) =>
-      !text.includes(mentionText(title)) && !(composerToken && text.includes(composerToken)),
+    (reference) =>
+      !attachedByName.includes(reference) && !(reference.composerToken && text.includes(reference.composerToken)),
   );
   return (
     <>

@@ -2,7 +2,7 @@
 import { act } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
-import type { ActiveSession } from '../../../shared/contracts/application.js';
+import type { ActiveSession, ModelOption } from '../../../shared/contracts/application.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { type Translate, translate } from '../../app/locale/translate.js';
 import type { WorkspaceState } from '../../app/replica/workspace-state.js';
@@ -26,12 +26,13 @@ type PanelChange = Partial<AgentWorkspaceProps> & {
   state?(sessionId: string): Partial<WorkspaceState>;
   selectedNodeIds?: string[];
   onVevavi?: VevaviNode[];
+  models?: ModelOption[];
 };
 
 /** Each has a conversation of its own: what is written outlives the panel. */
 function openPanel(
   session: Partial<ActiveSession> = {},
-  { state, selectedNodeIds = [], onVevavi = nodes, ...change }: PanelChange = {},
+  { state, selectedNodeIds = [], onVevavi = nodes, models, ...change }: PanelChange = {},
   bridge = new FakeAmbrelDesktop(),
 ) {
   conversations += 1;
@@ -47,9 +48,10 @@ function openPanel(
     onCreateSession: vi.fn(),
     onSelectSession: vi.fn(),
   };
-  const { sessions } = sampleSnapshot();
+  const { sessions, providers } = sampleSnapshot();
+  const tovin = { ...providers.tovin, models: models ?? providers.tovin.models };
   const snapshotWith = (shown: Partial<ActiveSession>) =>
-    sampleSnapshot({ nodes: onVevavi, session: { id, ...shown } });
+    sampleSnapshot({ nodes: onVevavi, session: { id, ...shown }, providers: { ...providers, tovin } });
   const replica = new HeldReplica(snapshotWith(session), state?.(id));
   const page = renderPage(
     <InWindow replica={replica} view={heldView({ selectedNodeIds })}>
@@ -244,6 +246,24 @@ test('a new conversation is written beside the shown one, and both drafts stay',
   expect(panel.onSend.mock.lastCall?.[0]).toMatchObject({ text: 'Something else', newSession: true });
   panel.update({ id: 'created', messages: [said('user', 0, 'Something else')] });
   expect([panel.written(), panel.text().includes('Good day')]).toEqual(['', false]);
+  // Such as by "/resume".
+  panel.update(used);
+  expect([panel.written(), panel.text().includes('Good day')]).toEqual(['Half a thought', true]);
+});
+
+test('the model chosen for a new conversation stays when the shown one ends its task meanwhile', async () => {
+  const models = [
+    { id: 'studio-4', label: 'Studio 4' },
+    { id: 'studio-5', label: 'Studio 5' },
+  ];
+  const panel = openPanel({ runs: [run('running', 9)] }, { models });
+  await panel.user.press('New conversation');
+  await panel.user.press('Model: Studio 4');
+  await panel.user.press('Studio 5');
+  panel.update({ runs: [run('completed', 9)] });
+  await panel.write('Begin');
+  await panel.enter();
+  expect(panel.onSend.mock.lastCall?.[0]).toMatchObject({ model: 'studio-5', newSession: true });
 });
 
 test('of work for a single card only its question is shown, and of a broken record nothing', () => {

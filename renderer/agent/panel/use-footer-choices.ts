@@ -17,24 +17,26 @@ export interface FooterChoices {
 /** Model and menus begin anew whenever the conversation or what it can use is another. */
 export function useFooterChoices(drafting: boolean): FooterChoices {
   const providers = useProviders();
-  const session = useActiveSession(({ id, modelId, thinkingLevel, runs }) => ({
-    id,
-    modelId,
-    thinkingLevel,
-    // The newest run stands first.
-    runStatus: runs[0]?.status,
-  }));
+  const session = useActiveSession(({ id, modelId, thinkingLevel }) => ({ id, modelId, thinkingLevel }));
+  // The newest run stands first.
+  const runStatus = useActiveSession(({ runs }) => runs[0]?.status);
   const models = modelOptions(providers).map((option) => [option.id, option.thinking]);
-  const key = JSON.stringify([drafting, session, models, providers.tovin.model]);
-  const [state, setState] = useState<{ key: string; selection: FooterSelection; openMenu?: PanelMenu }>(() => ({
-    key,
+  const given = [drafting, session, models, providers.tovin.model];
+  const key = JSON.stringify([...given, runStatus]);
+  // What the shown conversation is at says nothing about the new one.
+  const choiceKey = drafting ? JSON.stringify(given) : key;
+  const [state, setState] = useState<{ choiceKey: string; selection: FooterSelection; openMenu?: PanelMenu }>(() => ({
+    choiceKey,
     selection: footerSelection(session, providers),
   }));
-  const current = state.key === key ? state : { key, selection: footerSelection(session, providers) };
+  const current =
+    state.choiceKey === choiceKey ? state : { choiceKey, selection: footerSelection(session, providers) };
   if (current !== state) setState(current);
   return {
-    ...current,
-    select: (selection) => setState((now) => ({ key: now.key, selection })),
+    key,
+    selection: current.selection,
+    openMenu: current.openMenu,
+    select: (selection) => setState((now) => ({ choiceKey: now.choiceKey, selection })),
     setOpenMenu: (openMenu) => setState((now) => ({ ...now, openMenu })),
   };
 }

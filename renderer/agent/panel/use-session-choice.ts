@@ -25,6 +25,8 @@ export function useSessionChoice(
   const sessionId = useActiveSession(({ id }) => id);
   const [draftingBeside, setDraftingBeside] = useState<string>();
   const drafting = draftingBeside === sessionId;
+  // By whatever way another conversation was opened: who comes back to this one wants to see it.
+  if (draftingBeside !== undefined && !drafting) setDraftingBeside(undefined);
   const draftKey = drafting ? newSessionDraftKey(sessionId) : sessionId;
   // Another text may have to be drawn first.
   const focusEditor = () => void afterFrames(1, () => editor.current?.focus());

@@ -93,3 +93,13 @@ export function textWithTokens(text: string, tokens: Iterable<string>): string[]
     .map((token) => token.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&') + (token.startsWith('@') ? `${mentionEnd}?` : ''));
   return text.split(new RegExp(`(${[skillTokenPattern, ...named].join('|')})`, 'u'));
 }
+
+/** Those of the cards that the text names by their title. */
+export function cardsNamedIn(text: string, cards: ComposerReference[]): ComposerReference[] {
+  const pieces = textWithTokens(
+    text,
+    cards.map(({ title }) => mentionText(title)),
+  );
+  const names = new Set(pieces.map((piece) => piece.replace(mentionEnd, '')));
+  return cards.filter(({ title }) => names.has(mentionText(title)));
+}

@@ -29,7 +29,7 @@ export function AgentProcessDisclosure({
       <summary>
         <Icon name="chevron" className="icon--small" />
         {t('agent.process.completed', { count, elapsed })}
-        <PowerSpent amount={cost || undefined} by="model" />
+        <PowerSpent amount={cost || undefined} />
       </summary>
       {open && (
         <ol className="steps">

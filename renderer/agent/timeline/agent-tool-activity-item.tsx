@@ -57,7 +57,7 @@ export function AgentToolActivityItem({
             <span className="cut" title={toolName}>
               {[stepName(activity, t), stepSubject(activity)].filter(Boolean).join(' · ')}
             </span>
-            {status === 'completed' && <PowerSpent amount={powerConsumption} by="tool" />}
+            {status === 'completed' && <PowerSpent amount={powerConsumption} />}
           </span>
           <span className="step__state">
             <span aria-hidden="true">{isDenied ? stateText : `${stateText} · ${elapsed}`}</span>

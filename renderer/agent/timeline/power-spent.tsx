@@ -2,8 +2,8 @@ import type { ReactNode } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { powerAmount, powerDeltaText } from './elapsed-time.js';
 
-/** What a step cost, by the model or by the tool itself; nothing when it cost nothing that we know of. */
-export function PowerSpent({ amount, by }: { amount?: number; by: 'model' | 'tool' }): ReactNode {
+/** What something cost, and whether that was the model alone; nothing when it cost nothing that we know of. */
+export function PowerSpent({ amount, by }: { amount?: number; by?: 'model' }): ReactNode {
   const { t, locale } = useLocale();
   if (amount === undefined) return null;
   const label = t(by === 'model' ? 'agent.power.modelConsumed' : 'agent.power.consumed', {

@@ -175,6 +175,19 @@ test('the library speaks with an agent of its own, and leads back to the convers
   expect(desktop.calls.filter(({ method }) => method === 'listMaterialLibrary').length).toBeGreaterThan(1);
 });
 
+test('who opens the library and closes it at once is back in the conversation before', async () => {
+  const { user, sent, container } = await openLibrary([material('Ada')]);
+  await user.press('Materials');
+  await settle();
+  const press = () => act(() => user.button('Materials').click());
+  press();
+  press();
+  await settle();
+  expect(container.querySelector('.library')).toBeNull();
+  expect(sent('session.setActive').at(-1)).toMatchObject({ sessionId: 'session-1' });
+  expect(container.querySelector('.session-selector')?.textContent).toContain('Three places');
+});
+
 test('of a large library only what is near the view is drawn', async () => {
   const { cards } = await openLibrary(Array.from({ length: 400 }, (_, index) => material(`No ${index}`)));
   expect(cards().length).toBeGreaterThan(10);

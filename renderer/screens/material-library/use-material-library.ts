@@ -95,8 +95,10 @@ export function materialLibrary(
       view.update({ trashOpen: false });
       setOpen(true);
       const sessionId = await conversations.enter(snapshot, vevaviId);
-      // Meanwhile another canvas may have been opened.
-      if (!sessionId || replica.getState().snapshot?.activeVevaviId !== vevaviId) return;
+      const { snapshot: now } = replica.getState();
+      // Meanwhile another canvas may have been opened, or the library closed again.
+      if (!sessionId || now?.activeVevaviId !== vevaviId) return;
+      if (!isOpen) return conversations.leave(now);
       await (pages.page ? reload() : pages.load(sessionId));
     },
     async closeMaterialLibraryWorkspace() {
