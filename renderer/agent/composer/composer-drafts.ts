@@ -15,7 +15,7 @@ interface History {
   future: Draft[];
   /** When the last letter came, if nothing else has happened since. */
   typedAt?: number;
-  /** What another screen has handed over last. */
+  /** What the draft began with last. */
   initialPrompt?: string;
 }
 
@@ -71,15 +71,14 @@ export class ComposerDrafts {
   }
 
   /**
-   * What another screen hands over to go on with: only once, or it would come back over what the user wrote. `text` is
-   * how it looks here. Answers whether this was that time.
+   * Begins with what a card asks for: only once, or it would come back over what the user wrote. `text` is how it looks
+   * here.
    */
-  takeInitialPrompt(key: string, prompt: string, text = prompt): boolean {
+  takeInitialPrompt(key: string, prompt: string, text = prompt): void {
     const history = this.history(key);
-    if (history.initialPrompt === prompt) return false;
+    if (history.initialPrompt === prompt) return;
     history.initialPrompt = prompt;
     this.writeText(key, text);
-    return true;
   }
 
   /** Drops a draft that nobody can come back to. */

@@ -1,6 +1,12 @@
 import type { ReactNode } from 'react';
 import { textLanguage } from '../../app/locale/text-language.js';
-import { type ComposerReference, cardsNamedIn, mentionEnd, mentionText, textWithTokens } from '../references/composer-reference.js';
+import {
+  type ComposerReference,
+  cardsNamedIn,
+  mentionEnd,
+  mentionText,
+  textWithTokens,
+} from '../references/composer-reference.js';
 import { ReferencePicture } from '../references/reference-picture.js';
 
 /** What the user wrote, with the cards and skills that it names. The marks carry their tokens for copying. */

@@ -10,6 +10,8 @@ const newSessionPrefix = 'new-session:';
 /** The draft of a conversation that its first message will create, started while another one is shown. */
 export const newSessionDraftKey = (shownSessionId: string) => newSessionPrefix + shownSessionId;
 
+const takenPrompts = new WeakSet<object>();
+
 export interface ComposerMessage {
   text: string;
   /** The selected cards, then the named ones: the footnotes of the text count on this order. */
@@ -50,8 +52,9 @@ export interface Composer {
 export function useComposer(input: {
   draftKey: string;
   selection?: VevaviSelection;
-  initialPrompt?: string;
-  /** The user goes on writing where another screen has begun. */
+  /** Where another screen has begun. Each time it does so is an object of its own. */
+  initialPrompt?: { readonly value: string };
+  /** The user goes on writing there. */
   onInitialPrompt?(): void;
 }): Composer {
   const { draftKey, selection, initialPrompt } = input;
@@ -65,7 +68,14 @@ export function useComposer(input: {
     return selected.slice(0, room).map((reference) => composerReference(reference, 'vevavi', t));
   }, [isUsed, selection, room, t]);
   useEffect(() => {
-    if (initialPrompt && composerDrafts.takeInitialPrompt(draftKey, initialPrompt)) onInitialPrompt();
+    // Only once, or it would come back over what the user wrote.
+    if (!initialPrompt || takenPrompts.has(initialPrompt)) return;
+    takenPrompts.add(initialPrompt);
+    // Who has begun to write after the same words goes on there.
+    if (!composerDrafts.read(draftKey).text.startsWith(initialPrompt.value)) {
+      composerDrafts.writeText(draftKey, initialPrompt.value);
+    }
+    onInitialPrompt();
   }, [draftKey, initialPrompt]);
 
   return {

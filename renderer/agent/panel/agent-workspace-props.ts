@@ -2,7 +2,7 @@ import { agentMessagingBlocked } from '../../../shared/agents/account-capabiliti
 import type { ThinkingLevel } from '../../../shared/contracts/foundation.js';
 import type { ApprovalMode, SessionSummary } from '../../../shared/contracts/workspace.js';
 import type { WorkspaceState } from '../../app/replica/workspace-state.js';
-import type { ApprovalAnswer } from '../../vevavi/context/agent-commands.js';
+import type { ApprovalAnswer, VevaviInitialPrompt } from '../../vevavi/context/agent-commands.js';
 import type { VevaviReference } from '../references/vevavi-references.js';
 
 export interface PanelMessage {
@@ -26,7 +26,7 @@ export interface PanelSurface {
 export interface AgentWorkspaceProps extends PanelSurface {
   /** The conversations that can be switched to. */
   sessions: SessionSummary[];
-  initialPrompt?: string;
+  initialPrompt?: VevaviInitialPrompt;
   /** Answers whether it was sent; if not, the composer gets its text back. */
   onSend(message: PanelMessage): Promise<boolean>;
   onResume(runId: string): Promise<void>;

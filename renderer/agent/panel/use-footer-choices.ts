@@ -29,8 +29,7 @@ export function useFooterChoices(drafting: boolean): FooterChoices {
     choiceKey,
     selection: footerSelection(session, providers),
   }));
-  const current =
-    state.choiceKey === choiceKey ? state : { choiceKey, selection: footerSelection(session, providers) };
+  const current = state.choiceKey === choiceKey ? state : { choiceKey, selection: footerSelection(session, providers) };
   if (current !== state) setState(current);
   return {
     key,

@@ -26,7 +26,7 @@ export function AgentColumn({
       <AgentWorkspace
         {...surface}
         sessions={useListedSessions()}
-        initialPrompt={initialPrompt?.sessionId === sessionId ? initialPrompt.value : undefined}
+        initialPrompt={initialPrompt?.sessionId === sessionId ? initialPrompt : undefined}
         onSend={(message) => sendMessage(parts, message)}
         onResume={agent.resumeRun}
         onCancel={agent.cancelRun}

@@ -71,6 +71,36 @@ test('the focus goes along to the canvas, back to its project, and beside one th
   expect(await focused()).toContain('New Project');
 });
 
+test('a featured skill waits in the composer each time that it is chosen, before what was written after it', async () => {
+  const { projects } = sampleSnapshot();
+  const snapshot = sampleSnapshot({
+    projects: [{ ...projects[0]!, name: 'Sample Workflows' }],
+    featuredSkills: [{ name: 'cut', title: 'Cut out', description: '' }],
+  });
+  const { user, container } = await openWindow(new FakeAmbrelDesktop({ snapshot }));
+  const editor = () => container.querySelector<HTMLElement>('.composer__editor')!;
+  const write = (text: string) =>
+    act(async () => {
+      editor().textContent = text;
+      editor().dispatchEvent(new Event('input', { bubbles: true }));
+    });
+  const chooseSkill = async () => {
+    await user.press('Cut out');
+    await user.press('Use Skill');
+    return editor().textContent?.replace('\u200b', '');
+  };
+  expect(await chooseSkill()).toBe('/skill:cut ');
+  await write('/skill:cut The jar');
+  await user.press('Back to the project list');
+  expect(await chooseSkill()).toBe('/skill:cut The jar');
+  await write('');
+  await user.press('Back to the project list');
+  await user.press('Sample Workflows');
+  expect(editor().textContent).toBe('');
+  await user.press('Back to the project list');
+  expect(await chooseSkill()).toBe('/skill:cut ');
+});
+
 test('until the runtime answers the window says that it opens, and why it cannot', async () => {
   const desktop = new FakeAmbrelDesktop();
   let fail = (_error: Error) => {};
