@@ -16,7 +16,7 @@ export function addMusic(task: Task): ChatPart[] {
   const isNamed = (name: unknown) => typeof name === 'string' && words.toLowerCase().includes(name.toLowerCase());
   const track = tracks.find(({ title, category }) => isNamed(title) || isNamed(category)) ?? tracks[0];
   if (!track) return [{ text: say.noAnswer }];
-  if (used) return [{ text: say.musicDone(String(track.title)) }];
+  if (used) return [{ text: say.placed(String(track.title)) }];
   const target = canvas.target && { targetNodeId: canvas.target.nodeId };
   return callTool(task, tools.useMusic, { trackId: track.id, ...target }) ?? [{ text: say.noAnswer }];
 }

@@ -156,6 +156,20 @@ describe('other wishes', () => {
     expect(canvas.say(wish)).toContain('Press Generate');
   });
 
+  it.each([
+    ['Make a web page about <tea>', '“<tea>” is on the canvas.'],
+    ['做一个网页', '《A & B》已经放到画布上了。'],
+  ])('makes a page of the canvas: %s', (wish, answer) => {
+    const canvas = new PracticeCanvas();
+    canvas.add({ title: 'A & B' });
+    canvas.add({ title: 'Boat', items: [{ kind: 'image', assetRef: { versionId: 'v1' } }] });
+    expect(canvas.say(wish)).toBe(answer);
+    expect(canvas.calls).toEqual(['vevavi_inspect', 'html_publish', 'vevavi_asset_project']);
+    const html = JSON.stringify(canvas.turns);
+    expect(html).toContain('{{asset:v1}}');
+    expect(html).toContain('<p>A &#38; B</p>');
+  });
+
   it('does what the menu of a picture asks for', () => {
     const canvas = new PracticeCanvas();
     const boat = { title: 'Boat', description: 'A boat at night', assets: [{ kind: 'image', assetVersionId: 'v1' }] };

@@ -9,6 +9,7 @@ import { currentGoal, type Goal, topicIn } from './goal.js';
 import { ideaBoard } from './idea-board.js';
 import type { Language } from './languages/language.js';
 import { makeMedia } from './make-media.js';
+import { makePage } from './make-page.js';
 import { keepPicture, tellPrompt } from './picture-menu.js';
 import { sumUp } from './sum-up.js';
 import { skillTitle, takeInSkill } from './take-in-skill.js';
@@ -23,6 +24,7 @@ const pursue: Record<Goal, (task: Task) => ChatPart[]> = {
   picture: (task) => makeMedia(task, 'picture'),
   edit: (task) => makeMedia(task, 'edit'),
   clip: (task) => makeMedia(task, 'clip'),
+  page: makePage,
   music: addMusic,
   keep: keepPicture,
   prompt: tellPrompt,

@@ -5,10 +5,20 @@ import type { Task } from './task.js';
 export type Goal = NamedGoal | 'edit' | 'clip' | 'keep' | 'prompt';
 
 /** Those that the user's words can tell. */
-type NamedGoal = 'summary' | 'arrange' | 'music' | 'picture' | 'cards' | 'board' | 'film' | 'text';
+type NamedGoal = 'page' | 'summary' | 'arrange' | 'music' | 'picture' | 'cards' | 'board' | 'film' | 'text';
 
 /** In the order in which they are tried: "a card with ideas" is a card. */
-const goals: readonly NamedGoal[] = ['summary', 'arrange', 'music', 'picture', 'cards', 'board', 'film', 'text'];
+const goals: readonly NamedGoal[] = [
+  'page',
+  'summary',
+  'arrange',
+  'music',
+  'picture',
+  'cards',
+  'board',
+  'film',
+  'text',
+];
 
 /** What stands behind a colon or between quotation marks is for the cards, word by word. */
 const afterColon = /[:：](?!\/\/)\s*(?<content>\S.*)$/s;

@@ -12,6 +12,8 @@ export const tools = {
   generate: 'ambrel_cli',
   findMusic: 'music_search',
   useMusic: 'music_use',
+  publishPage: 'html_publish',
+  place: 'vevavi_asset_project',
   keep: 'asset_catalog_collect',
   takeInSkill: 'custom_skill_intake',
 } as const;

@@ -26,6 +26,8 @@ const schemas: Record<string, object> = {
   vevavi_resize_node: object({ nodeId: text, width: {}, height: {} }),
   music_search: object({ query: text }),
   music_use: object({ trackId: text, targetNodeId: text }, ['trackId']),
+  html_publish: object({ title: text, html: { type: 'string' } }, ['title', 'html']),
+  vevavi_asset_project: object({ versionId: text }, ['versionId']),
   asset_catalog_collect: object({ versionId: text }, ['versionId']),
   custom_skill_intake: object({ action: { enum: ['check', 'install'] }, intakePath: text, name: text }),
   read: object({ path: text }, ['path']),
@@ -44,6 +46,7 @@ export interface PracticeCard {
   y: number;
   width: number;
   height: number;
+  items?: object[];
 }
 
 /** A canvas whose tools do what the rules ask for, without an application. */
@@ -138,6 +141,8 @@ export class PracticeCanvas {
         if (!isComplete) return JSON.stringify({ verdict: 'Revise', blockers: ['The catalog is missing'] });
         return JSON.stringify(args.action === 'install' ? { status: 'installed' } : { verdict: 'Mechanical pass' });
       }
+      case 'html_publish':
+        return JSON.stringify({ assetRef: { versionId: 'page' } });
       case 'music_search': {
         const tracks = [
           { id: 'mist', title: 'Morning Mist', category: 'calm' },
@@ -154,7 +159,7 @@ export class PracticeCanvas {
         const { cursor = 0 } = args;
         const page = this.cards.slice(cursor, cursor + this.pageSize);
         const nextCursor = cursor + page.length < this.cards.length ? { nextCursor: cursor + page.length } : {};
-        const nodes = page.map(({ id, title, ...frame }) => ({ id, title, frame }));
+        const nodes = page.map(({ id, title, items, ...frame }) => ({ id, title, items, frame }));
         return JSON.stringify({ page: nextCursor, groups: [], nodes, edges: this.edges });
       }
       case 'vevavi_resize_node': {

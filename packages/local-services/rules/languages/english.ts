@@ -9,6 +9,7 @@ export const english: Language = {
     film: /\b(?:storyboard|film|movie|video|commercial|trailer)\b/i,
     picture:
       /\b(?:draw|paint|sketch)\b|\b(?:make|create|generate)\b.*\b(?:pictures?|images?|photos?|illustrations?)\b/i,
+    page: /\b(?:web ?(?:page|site)|(?:landing|home) ?page)s?\b/i,
     music: /\b(?:music|soundtrack)\b(?! videos?\b)/i,
     text: /\b(?:write|compose|fill in)\b/i,
     arrange: /\b(?:arrange|tidy|organi[sz]e|align|clean up|sort (?:the|my|these|all))\b/i,
@@ -63,7 +64,7 @@ export const english: Language = {
     wellbeing: 'Very well, thank you! I hope you are too. What are you working on?',
     thanks: 'You are welcome! Just say what comes next.',
     abilities:
-      'I follow a few simple rules, so that you can try everything here without an account. Say for example:\n\n- Make a board of ideas for a summer party\n- Add a card: call the printer\n- Draw a lighthouse at night\n- Tidy up the canvas\n- Sum up the selection',
+      'I follow a few simple rules, so that you can try everything here without an account. Say for example:\n\n- Make a board of ideas for a summer party\n- Add a card: call the printer\n- Draw a lighthouse at night\n- Tidy up the canvas\n- Sum up the selection\n- Make a web page of the selection',
     noAnswer:
       'A good question, but I only know a few simple rules and would have to guess. I can help on the canvas, though: shall I collect some ideas?',
     chat: [
@@ -79,11 +80,12 @@ export const english: Language = {
     cardsDone: (count) => (count === 1 ? 'The card is on the canvas.' : `The ${count} cards are on the canvas.`),
     newCard: 'New card',
     newMedia: { image: 'New picture', video: 'New clip' },
+    newPage: 'New page',
     model: 'Model',
     shape: 'Shape',
     mediaReady: 'The card is ready. Press Generate on it when you like.',
     mediaDone: { image: 'Your picture is on the canvas.', video: 'Your clip is on the canvas.' },
-    musicDone: (title) => `“${title}” is on the canvas.`,
+    placed: (title) => `“${title}” is on the canvas.`,
     newSkill: 'New skill',
     skillIdea: 'What should it do for you? One sentence is enough.',
     skillDone: (name) => `The skill is ready. From your next message on you can use it: /skill:${name}`,

@@ -8,6 +8,7 @@ export const french: Language = {
     cards: /(?:ajoute|crée|fais|mets|écris|nouvelle).*(?:cartes?|notes?)(?! mentale)/i,
     film: /film|vidéo|storyboard|bande-annonce/i,
     picture: /dessine|peins|(?:fais|crée|génère).*(?:image|photo|illustration)/i,
+    page: /(?:page|site) (?:web|internet)/i,
     music: /musique/i,
     text: /écris|rédige|remplis/i,
     arrange: /range|arrange|organise|aligne|trie|mets de l['’]ordre/i,
@@ -79,7 +80,7 @@ export const french: Language = {
     wellbeing: "Très bien, merci ! J'espère que toi aussi. Sur quoi travailles-tu ?",
     thanks: 'Avec plaisir ! Dis-moi simplement la suite.',
     abilities:
-      'Je suis quelques règles simples, pour que tu puisses tout essayer ici sans compte. Dis par exemple :\n\n- Réunis des idées pour une fête d’été\n- Ajoute une carte : appeler l’imprimeur\n- Dessine un phare la nuit\n- Range les cartes\n- Résume la sélection',
+      'Je suis quelques règles simples, pour que tu puisses tout essayer ici sans compte. Dis par exemple :\n\n- Réunis des idées pour une fête d’été\n- Ajoute une carte : appeler l’imprimeur\n- Dessine un phare la nuit\n- Range les cartes\n- Résume la sélection\n- Fais une page web de la sélection',
     noAnswer:
       'Bonne question ! Mais je ne connais que quelques règles simples et je devrais deviner. Sur le canevas, je peux aider : veux-tu des idées ?',
     chat: [
@@ -95,11 +96,12 @@ export const french: Language = {
     cardsDone: (count) => (count === 1 ? 'La carte est sur le canevas.' : `Les ${count} cartes sont sur le canevas.`),
     newCard: 'Nouvelle carte',
     newMedia: { image: 'Nouvelle image', video: 'Nouveau clip' },
+    newPage: 'Nouvelle page',
     model: 'Modèle',
     shape: 'Format',
     mediaReady: 'La carte est prête. Appuie sur « Générer » quand tu veux.',
     mediaDone: { image: 'Ton image est sur le canevas.', video: 'Ton clip est sur le canevas.' },
-    musicDone: (title) => `« ${title} » est sur le canevas.`,
+    placed: (title) => `« ${title} » est sur le canevas.`,
     newSkill: 'Nouveau skill',
     skillIdea: 'Que doit-il faire pour toi ? Une phrase suffit.',
     skillDone: (name) => `Le skill est prêt. Tu peux l’utiliser dès ton prochain message : /skill:${name}`,

@@ -8,6 +8,7 @@ export const german: Language = {
     cards: /(?:füge?|leg|erstell|mach|schreib|neue).*(?:karten?|notiz)/i,
     film: /film|video|storyboard|werbespot|trailer/i,
     picture: /\b(?:zeichne|male?)\b|(?:mach|erstell|erzeug|generier).*(?:bild|foto|illustration)/i,
+    page: /(?:web|internet)-?seite|website|homepage|landing ?page/i,
     music: /musik(?!video)/i,
     text: /schreib|verfass|füll/i,
     arrange: /ordne|aufräum|räum.*auf|anordn|sortier|ausricht/i,
@@ -79,7 +80,7 @@ export const german: Language = {
     wellbeing: 'Sehr gut, danke! Dir hoffentlich auch. Woran arbeitest du?',
     thanks: 'Gern geschehen! Sag einfach, wie es weitergeht.',
     abilities:
-      'Ich folge ein paar einfachen Regeln, damit du hier alles ohne Konto ausprobieren kannst. Sag zum Beispiel:\n\n- Sammle Ideen für ein Sommerfest\n- Lege eine Karte an: Druckerei anrufen\n- Zeichne einen Leuchtturm bei Nacht\n- Ordne die Karten\n- Fasse die Auswahl zusammen',
+      'Ich folge ein paar einfachen Regeln, damit du hier alles ohne Konto ausprobieren kannst. Sag zum Beispiel:\n\n- Sammle Ideen für ein Sommerfest\n- Lege eine Karte an: Druckerei anrufen\n- Zeichne einen Leuchtturm bei Nacht\n- Ordne die Karten\n- Fasse die Auswahl zusammen\n- Mach eine Webseite aus der Auswahl',
     noAnswer:
       'Gute Frage! Ich kenne aber nur ein paar einfache Regeln und müsste raten. Auf der Leinwand kann ich helfen: Soll ich Ideen sammeln?',
     chat: [
@@ -96,11 +97,12 @@ export const german: Language = {
       count === 1 ? 'Die Karte liegt auf der Leinwand.' : `Die ${count} Karten liegen auf der Leinwand.`,
     newCard: 'Neue Karte',
     newMedia: { image: 'Neues Bild', video: 'Neuer Clip' },
+    newPage: 'Neue Seite',
     model: 'Modell',
     shape: 'Format',
     mediaReady: 'Die Karte ist vorbereitet. Drück darauf auf „Generieren“, wann du willst.',
     mediaDone: { image: 'Dein Bild liegt auf der Leinwand.', video: 'Dein Clip liegt auf der Leinwand.' },
-    musicDone: (title) => `„${title}“ liegt auf der Leinwand.`,
+    placed: (title) => `„${title}“ liegt auf der Leinwand.`,
     newSkill: 'Neuer Skill',
     skillIdea: 'Was soll er für dich tun? Ein Satz genügt.',
     skillDone: (name) => `Der Skill ist fertig. Ab deiner nächsten Nachricht kannst du ihn nutzen: /skill:${name}`,

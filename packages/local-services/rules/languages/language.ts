@@ -7,6 +7,7 @@ export interface Language {
     cards: RegExp;
     film: RegExp;
     picture: RegExp;
+    page: RegExp;
     music: RegExp;
     text: RegExp;
     arrange: RegExp;
@@ -54,11 +55,12 @@ export interface Language {
     newCard: string;
 
     newMedia: Record<'image' | 'video', string>;
+    newPage: string;
     model: string;
     shape: string;
     mediaReady: string;
     mediaDone: Record<'image' | 'video', string>;
-    musicDone(title: string): string;
+    placed(title: string): string;
 
     newSkill: string;
     skillIdea: string;

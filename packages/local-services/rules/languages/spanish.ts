@@ -8,6 +8,7 @@ export const spanish: Language = {
     cards: /(?:añad|agrega|crea|haz|pon|escrib|nueva).*(?:tarjetas?|notas?)/i,
     film: /película|cortometraje|vídeo|video|storyboard|anuncio|tráiler/i,
     picture: /dibuja|pinta|(?:haz|crea|genera).*(?:imagen|foto|ilustración)/i,
+    page: /(?:página|sitio) web/i,
     music: /música/i,
     text: /escrib|redacta|rellena/i,
     arrange: /ordena|organiza|coloca|alinea/i,
@@ -71,7 +72,7 @@ export const spanish: Language = {
     wellbeing: '¡Muy bien, gracias! Espero que tú también. ¿En qué estás trabajando?',
     thanks: '¡De nada! Dime qué viene ahora.',
     abilities:
-      'Sigo unas pocas reglas sencillas, para que puedas probarlo todo sin una cuenta. Di por ejemplo:\n\n- Reúne ideas para una fiesta de verano\n- Añade una tarjeta: llamar a la imprenta\n- Dibuja un faro de noche\n- Ordena las tarjetas\n- Resume la selección',
+      'Sigo unas pocas reglas sencillas, para que puedas probarlo todo sin una cuenta. Di por ejemplo:\n\n- Reúne ideas para una fiesta de verano\n- Añade una tarjeta: llamar a la imprenta\n- Dibuja un faro de noche\n- Ordena las tarjetas\n- Resume la selección\n- Haz una página web de la selección',
     noAnswer:
       '¡Buena pregunta! Pero solo conozco unas reglas sencillas y tendría que adivinar. En el lienzo sí puedo ayudar: ¿reúno algunas ideas?',
     chat: [
@@ -87,11 +88,12 @@ export const spanish: Language = {
     cardsDone: (count) => (count === 1 ? 'La tarjeta está en el lienzo.' : `Las ${count} tarjetas están en el lienzo.`),
     newCard: 'Tarjeta nueva',
     newMedia: { image: 'Imagen nueva', video: 'Clip nuevo' },
+    newPage: 'Página nueva',
     model: 'Modelo',
     shape: 'Formato',
     mediaReady: 'La tarjeta está lista. Pulsa «Generar» cuando quieras.',
     mediaDone: { image: 'Tu imagen está en el lienzo.', video: 'Tu clip está en el lienzo.' },
-    musicDone: (title) => `«${title}» está en el lienzo.`,
+    placed: (title) => `«${title}» está en el lienzo.`,
     newSkill: 'Nuevo skill',
     skillIdea: '¿Qué debe hacer por ti? Basta una frase.',
     skillDone: (name) => `El skill está listo. Puedes usarlo desde tu próximo mensaje: /skill:${name}`,
