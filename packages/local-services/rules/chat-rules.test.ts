@@ -162,12 +162,13 @@ describe('other wishes', () => {
   ])('makes a page of the canvas: %s', (wish, answer) => {
     const canvas = new PracticeCanvas();
     canvas.add({ title: 'A & B' });
-    canvas.add({ title: 'Boat', items: [{ kind: 'image', assetRef: { versionId: 'v1' } }] });
+    const projectFile = { projectRelativePath: "Ona's boat.png" };
+    canvas.add({ title: 'Boat', items: [{ kind: 'image', projectFile }] });
     expect(canvas.say(wish)).toBe(answer);
-    expect(canvas.calls).toEqual(['vevavi_inspect', 'html_publish', 'vevavi_asset_project']);
-    const html = JSON.stringify(canvas.turns);
-    expect(html).toContain('{{asset:v1}}');
-    expect(html).toContain('<p>A &#38; B</p>');
+    expect(canvas.calls).toEqual(['vevavi_inspect', 'bash', 'project_file_publish']);
+    const [, bash] = canvas.turns.flatMap((turn) => (turn.role === 'assistant' ? turn.calls : []));
+    expect(bash?.arguments.command).toContain(`base64 -w 0 'Ona'\\''s boat.png'`);
+    expect(bash?.arguments.command).toContain('<p>A &#38; B</p>');
   });
 
   it('does what the menu of a picture asks for', () => {

@@ -50,12 +50,13 @@ function nextStep(task: Task, request: ChatRequest): ChatPart[] {
   }
   const skill = takeInSkill(task, request);
   if (skill) return skill;
-  // Only a script calls such a tool, and the rules know nothing that would follow from it.
-  if (latest && 'call' in latest && !isKnownTool(latest.call.name)) return [{ text: language.say.done }];
+  const { goal, task: current } = currentGoal(task);
+  // Else only a script calls such a tool, and the rules know nothing that would follow from it.
+  const isKnown = !latest || 'said' in latest || isKnownTool(latest.call.name) || goal === 'page';
+  if (!isKnown) return [{ text: language.say.done }];
   const words = events.flatMap((event) => ('said' in event ? [event.said] : [])).at(-1) ?? '';
   if (language.wishes.stop.test(words)) return [{ text: language.say.stopped }];
   if (task.canvas.target?.wantsText) return writeText(task);
-  const { goal, task: current } = currentGoal(task);
   if (goal) return pursue[goal](current);
   const reply = smallTalk(words, language);
   if (!reply && task.canvas.target?.wantsPicture) return makeMedia(task, 'edit');

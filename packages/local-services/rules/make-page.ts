@@ -12,7 +12,7 @@ const mostPictures = 12;
 const mostNotes = 12;
 
 interface PageContent {
-  pictures: { versionId: string; caption: string }[];
+  pictures: { path: string; caption: string }[];
   notes: string[];
 }
 
@@ -29,18 +29,21 @@ export function makePage(task: Task): ChatPart[] {
   }
   const content = contentOf(records(seen.result.nodes));
   const title = titleOf(task, content);
-  const [published] = resultsOf(task, tools.publishPage);
-  if (!published) return callTool(task, tools.publishPage, { title, html: pageOf(title, content) }) ?? otherwise;
-  if (resultsOf(task, tools.place).length > 0) return [{ text: say.placed(title) }];
-  return callTool(task, tools.place, { versionId: textMember(published.result.assetRef, 'versionId') }) ?? otherwise;
+  const file = `outputs/${title.replace(/[^\p{L}\p{N} -]/gu, '').trim() || 'page'}.html`;
+  if (resultsOf(task, tools.publish).length > 0) return [{ text: say.placed(title) }];
+  if (resultsOf(task, 'bash').length === 0) {
+    const command = `mkdir -p outputs && {\n${pageOf(title, content).join('\n')}\n} > ${quoted(file)}`;
+    return callTool(task, 'bash', { command }) ?? otherwise;
+  }
+  return callTool(task, tools.publish, { projectRelativePath: file, title }) ?? otherwise;
 }
 
 function contentOf(cards: Record<string, unknown>[]): PageContent {
   const pictures = cards.flatMap((card) =>
-    records(card.items).flatMap(({ kind, assetRef }) => {
-      const versionId = textMember(assetRef, 'versionId');
+    records(card.items).flatMap(({ kind, projectFile }) => {
+      const path = textMember(projectFile, 'projectRelativePath');
       const caption = textMember(card, 'description') ?? textMember(card, 'title') ?? '';
-      return kind === 'image' && versionId ? [{ versionId, caption }] : [];
+      return kind === 'image' && path ? [{ path, caption }] : [];
     }),
   );
   const notes = cards.flatMap((card) => {
@@ -56,32 +59,33 @@ function titleOf({ events, language }: Task, { notes }: PageContent): string {
   return title.charAt(0).toUpperCase() + title.slice(1);
 }
 
-const pageOf = (title: string, { pictures, notes }: PageContent): string => `<!doctype html>
-<html>
-<head>
-<meta charset="utf-8">
-<title>${escaped(title)}</title>
-<style>
-body { margin: 0; padding: 6vw; background: #12182b; color: #f6efe2; font: 18px/1.5 Georgia, serif; }
+const styles = `body { margin: 0; padding: 6vw; background: #12182b; color: #f6efe2; font: 18px/1.5 Georgia, serif; }
 h1 { margin: 0 0 1em; font-size: 48px; line-height: 1.1; }
 p { max-width: 40em; }
 .pictures { display: grid; grid-template-columns: repeat(auto-fill, minmax(240px, 1fr)); gap: 32px; margin: 48px 0; }
 figure { margin: 0; }
 img { display: block; width: 100%; border-radius: 6px; }
-figcaption { margin-top: 8px; font-size: 15px; opacity: 0.75; }
-</style>
-</head>
+figcaption { margin-top: 8px; font-size: 15px; opacity: 0.75; }`;
+
+/** The commands that print the page. A page loads nothing, so its pictures are within it. */
+const pageOf = (title: string, { pictures, notes }: PageContent): string[] => [
+  printed(`<!doctype html>
+<html>
+<head><meta charset="utf-8"><title>${escaped(title)}</title><style>${styles}</style></head>
 <body>
 <h1>${escaped(title)}</h1>
-<div class="pictures">
-${pictures.map(figureOf).join('\n')}
-</div>
+<div class="pictures">`),
+  ...pictures.flatMap(({ path, caption }) => [
+    printed(`<figure><img alt="${escaped(caption)}" src="data:image;base64,`),
+    `base64 -w 0 ${quoted(path)}`,
+    printed(`"><figcaption>${escaped(caption)}</figcaption></figure>`),
+  ]),
+  printed(`</div>
 ${notes.map((note) => `<p>${escaped(note)}</p>`).join('\n')}
 </body>
-</html>`;
+</html>`),
+];
 
-const figureOf = ({ versionId, caption }: PageContent['pictures'][number]): string =>
-  `<figure><img src="{{asset:${versionId}}}" alt="${escaped(caption)}"><figcaption>${escaped(caption)}</figcaption></figure>`;
-
-/** Braces too: in a card's text they name no picture. */
-const escaped = (text: string): string => text.replace(/[&<>"'{}]/g, (character) => `&#${character.charCodeAt(0)};`);
+const printed = (html: string): string => `printf %s ${quoted(html)}`;
+const quoted = (text: string): string => `'${text.replaceAll("'", `'\\''`)}'`;
+const escaped = (text: string): string => text.replace(/[&<>"]/g, (character) => `&#${character.charCodeAt(0)};`);

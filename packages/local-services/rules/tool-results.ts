@@ -12,8 +12,7 @@ export const tools = {
   generate: 'ambrel_cli',
   findMusic: 'music_search',
   useMusic: 'music_use',
-  publishPage: 'html_publish',
-  place: 'vevavi_asset_project',
+  publish: 'project_file_publish',
   keep: 'asset_catalog_collect',
   takeInSkill: 'custom_skill_intake',
 } as const;

@@ -26,8 +26,8 @@ const schemas: Record<string, object> = {
   vevavi_resize_node: object({ nodeId: text, width: {}, height: {} }),
   music_search: object({ query: text }),
   music_use: object({ trackId: text, targetNodeId: text }, ['trackId']),
-  html_publish: object({ title: text, html: { type: 'string' } }, ['title', 'html']),
-  vevavi_asset_project: object({ versionId: text }, ['versionId']),
+  bash: object({ command: { type: 'string' } }, ['command']),
+  project_file_publish: object({ projectRelativePath: text, title: text }, ['projectRelativePath']),
   asset_catalog_collect: object({ versionId: text }, ['versionId']),
   custom_skill_intake: object({ action: { enum: ['check', 'install'] }, intakePath: text, name: text }),
   read: object({ path: text }, ['path']),
@@ -141,8 +141,6 @@ export class PracticeCanvas {
         if (!isComplete) return JSON.stringify({ verdict: 'Revise', blockers: ['The catalog is missing'] });
         return JSON.stringify(args.action === 'install' ? { status: 'installed' } : { verdict: 'Mechanical pass' });
       }
-      case 'html_publish':
-        return JSON.stringify({ assetRef: { versionId: 'page' } });
       case 'music_search': {
         const tracks = [
           { id: 'mist', title: 'Morning Mist', category: 'calm' },
