@@ -37,8 +37,8 @@ export class VevaviRevisionService {
   }
 
   /**
-   * One step of undo or redo that can be seen. Some entries have none left, such as that of a picture that was paid for and
-   * stays: those are gone over.
+   * One step of undo or redo. A picture that was paid for stays in the card that it has filled: its entry is gone over,
+   * because nobody would see a difference.
    */
   restoreLatest(
     sessionOrVevaviId: string,
@@ -47,11 +47,11 @@ export class VevaviRevisionService {
     const { history, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
     let reason: string | undefined;
-    let isSeen = false;
-    while (!isSeen) {
+    let isStep = false;
+    while (!isStep) {
       const target = history.findLatest(vevaviId, direction);
       if (!target) break;
-      isSeen = this.#restore(vevaviId, direction, {
+      isStep = this.#restore(vevaviId, direction, {
         entries: [target],
         takeFromStack: () => history.deleteById(target.id),
         conflict: 'Vevavi History stack changed; retry the operation',
@@ -85,10 +85,10 @@ export class VevaviRevisionService {
     return this.#deps.historyReads.list(this.#deps.host.getVevaviId(sessionOrVevaviId));
   }
 
-  /** One revision of the canvas, whatever the number of steps. Answers whether anything on it is different. */
+  /** One revision of the canvas, whatever the number of steps. False when all of them were gone over. */
   #restore(vevaviId: string, direction: VevaviHistoryDirection, steps: HistorySteps): boolean {
     const { documents, mutateVevavi } = this.#deps;
-    let isSeen = false;
+    let isStep = false;
     mutateVevavi({
       vevaviId,
       // No rule has to see them: they have been there before.
@@ -98,13 +98,18 @@ export class VevaviRevisionService {
       write: (_plan, { moveFiles }) => {
         if (!steps.takeFromStack()) throw new Error(steps.conflict);
         const present = this.#readTouched(vevaviId, steps.entries);
-        const next = this.#goOver(steps.entries, vevaviId, present, direction === 'undo' ? 'redo' : 'undo');
+        const { next, stepCount } = this.#takeSteps(
+          steps.entries,
+          vevaviId,
+          present,
+          direction === 'undo' ? 'redo' : 'undo',
+        );
+        isStep = stepCount > 0;
         const changes = restoreVevaviRows(this.#deps, vevaviId, { present, next }, moveFiles);
-        isSeen = changes.length > 0;
         return [...changes, { type: 'history.replaced', vevaviHistory: documents.readHistory(vevaviId) }];
       },
     });
-    return isSeen;
+    return isStep;
   }
 
   #readTouched(vevaviId: string, entries: readonly StoredVevaviHistoryEntry[]): VevaviRows {
@@ -119,25 +124,35 @@ export class VevaviRevisionService {
   }
 
   /** Answers where the steps lead. The other stack gets them, so that each can be taken back alone. */
-  #goOver(
+  #takeSteps(
     entries: readonly StoredVevaviHistoryEntry[],
     vevaviId: string,
     start: VevaviRows,
     otherStack: VevaviHistoryDirection,
-  ): VevaviRows {
+  ): { next: VevaviRows; stepCount: number } {
     const { historyStacks, now, host } = this.#deps;
     const options = {
       timestamp: now(),
       hasText: (nodeId: string, revisionId: string) => host.findNodeText(vevaviId, nodeId, revisionId) !== undefined,
     };
-    let present = start;
+    let next = start;
+    let stepCount = 0;
     for (const { reason, step } of entries) {
-      const { next, back } = takeHistoryStep(present, step, options);
-      if (!isEmptyDifference(back)) historyStacks.insertRevision(vevaviId, otherStack, { reason, step: back });
-      present = next;
+      const taken = takeHistoryStep(next, step, options);
+      if (isEmptyDifference(taken.back) && hasOnlyFilled(step, next)) continue;
+      historyStacks.insertRevision(vevaviId, otherStack, { reason, step: taken.back });
+      next = taken.next;
+      stepCount += 1;
     }
-    return present;
+    return { next, stepCount };
   }
+}
+
+/** Whether the change gave content to empty cards, which nobody has written anew since. */
+function hasOnlyFilled({ nodes, rewrittenTexts = {} }: StoredVevaviHistoryEntry['step'], present: VevaviRows): boolean {
+  const isFilled = ({ id, currentRevisionId }: { id: string; currentRevisionId?: string }) =>
+    !currentRevisionId && rewrittenTexts[id] && rewrittenTexts[id] === present.nodes.get(id)?.currentRevisionId;
+  return nodes.length > 0 && nodes.every(isFilled);
 }
 
 const idOf = ({ id }: { id: string }) => id;
