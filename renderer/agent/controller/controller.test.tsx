@@ -80,7 +80,10 @@ function startWindow(change: { snapshot?: AppSnapshot; balance?: number; fails?:
         setVevaviInitialPrompt: (prompt) => {
           seen.initialPrompt = prompt;
         },
-        library: { rememberLibraryAgentSession: (...ids) => seen.librarySessions.push(ids) },
+        library: {
+          rememberLibraryAgentSession: (...ids) => seen.librarySessions.push(ids),
+          hideMaterialLibrary() {},
+        },
       }}
     />,
   );

@@ -15,7 +15,7 @@ import type { AppView } from '../../vevavi/context/window-parts.js';
 
 export interface WorkspaceNavigationInput {
   replica: WorkspaceReplica;
-  library: Pick<MaterialLibrary, 'rememberLibraryAgentSession'>;
+  library: Pick<MaterialLibrary, 'rememberLibraryAgentSession' | 'hideMaterialLibrary'>;
   setAppView(view: AppView): void;
   setVevaviInitialPrompt(prompt?: VevaviInitialPrompt): void;
 }
@@ -41,6 +41,8 @@ function workspaceNavigation({
     replica.setUnreadCompletedSessionIds((unread) => removeSetMember(unread, sessionId));
 
   const showVevavi = (sessionId: string, initialPrompt?: string) => {
+    // The user may have left it open for the projects, and it is the canvas that they ask for now.
+    library.hideMaterialLibrary();
     setVevaviInitialPrompt(initialPrompt ? { sessionId, value: initialPrompt } : undefined);
     setAppView('workspace');
   };

@@ -188,6 +188,15 @@ test('who opens the library and closes it at once is back in the conversation be
   expect(container.querySelector('.session-selector')?.textContent).toContain('Three places');
 });
 
+test('who leaves the library for the projects comes back to the canvas', async () => {
+  const { user, container } = await openLibrary([material('Ada')]);
+  await user.press('Back to the project list');
+  await user.press('Spring tea');
+  await settle();
+  expect(container.querySelector('.library')).toBeNull();
+  expect(container.querySelector('.agent-panel')?.getAttribute('data-agent-harness')).toBe('vevavi-agent');
+});
+
 test('of a large library only what is near the view is drawn', async () => {
   const { cards } = await openLibrary(Array.from({ length: 400 }, (_, index) => material(`No ${index}`)));
   expect(cards().length).toBeGreaterThan(10);
