@@ -20,10 +20,12 @@ test('the keys move between enabled items, and Escape goes no further than the m
     onSelect: vi.fn(),
     ...change,
   });
+  const copy = action('copy');
   const actions = [
+    action('show', { disabled: true }),
     action('open'),
     action('save', { disabled: true }),
-    action('copy'),
+    copy,
     action('delete', { intent: 'danger' }),
   ];
   const onDismiss = vi.fn();
@@ -37,6 +39,7 @@ test('the keys move between enabled items, and Escape goes no further than the m
     act(() => void document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true })));
 
   expect(page.container.querySelector('[role=menu]')?.getAttribute('aria-label')).toBe('Jar node menu');
+  expect(focused()).toBe('open');
   const visited = ['ArrowDown', 'ArrowDown', 'ArrowDown', 'ArrowUp', 'Home', 'End'].map((key) => {
     press(key);
     return focused();
@@ -48,6 +51,6 @@ test('the keys move between enabled items, and Escape goes no further than the m
   expect(behind).not.toHaveBeenCalled();
 
   page.container.querySelector<HTMLElement>('[data-action-id=copy]')?.click();
-  expect(actions[2]?.onSelect).toHaveBeenCalledOnce();
+  expect(copy.onSelect).toHaveBeenCalledOnce();
   window.removeEventListener('keydown', behind);
 });

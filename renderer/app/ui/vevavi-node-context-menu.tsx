@@ -61,7 +61,7 @@ export function VevaviNodeContextMenu(props: ContextMenuProps): ReactNode {
   const closing = phase === 'closing';
   const focusFirst = autoFocus && !closing;
   useEffect(() => {
-    if (focusFirst) menu.current?.querySelector('button')?.focus({ preventScroll: true });
+    if (focusFirst) menu.current?.querySelector<HTMLElement>('button:not(:disabled)')?.focus({ preventScroll: true });
   }, [focusFirst]);
 
   return (
