@@ -19,7 +19,7 @@ export async function fitVevavi(flow: FlowControl, view: FitView): Promise<void>
   await flow.fitView({ ...view, nodes, includeHiddenNodes: true, padding: vevaviPadding });
 }
 
-/** Brings a few cards into view, with room around them; for one in a collapsed group, the group. */
+/** Brings a few cards into view, with room around them. */
 export async function fitCards(
   flow: FlowControl,
   nodeIds: string[],
@@ -40,7 +40,8 @@ export function shownCards(flow: FlowControl): (Point & Size)[] {
   });
 }
 
-function shownFor(flow: FlowControl, nodeIds: string[]): string[] {
+/** What the user sees of these cards: for one in a collapsed group, the group. */
+export function shownFor(flow: FlowControl, nodeIds: string[]): string[] {
   return nodeIds.map((id) => {
     const node = flow.getNode(id);
     return node?.parentId && isTuckedAway(node) ? node.parentId : id;

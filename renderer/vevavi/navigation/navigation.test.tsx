@@ -72,6 +72,18 @@ test('the node list leads to a card by keyboard alone', async () => {
   expect(page.user.button('Open the node list')).toBeTruthy();
 });
 
+test('the node list leads to the collapsed group in which a card lies, so that no key works on what nobody sees', async () => {
+  const folded = { title: 'Film', items: undefined, collapsed: true };
+  const group = sampleNode({ id: 'film', kind: 'group', position: { x: 800, y: 0 }, data: folded });
+  const member = sampleNode({ id: 'rain', groupId: 'film', data: { title: 'Rain' } });
+  const page = await openVevavi({ nodes: [...nodes, group, member] });
+  await page.user.press('Open the node list');
+  await page.user.write('Search', 'rain');
+  await page.key('Enter');
+  expect(page.selected()).toEqual(['film']);
+  await vi.waitFor(() => expect(page.card('film').contains(document.activeElement)).toBe(true));
+});
+
 test('a restored card comes back selected', async () => {
   const gone = sampleNode({ id: 'gone', data: { title: 'Old harbour' }, trashedAt: '2030-01-01T00:00:00.000Z' });
   const page = await openVevavi({ nodes, trash: [gone] });

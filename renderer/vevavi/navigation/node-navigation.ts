@@ -4,18 +4,20 @@ import type { VevaviNodeGenerationSpec } from '../../../shared/contracts/vevavi.
 import { afterFrames } from '../../app/ui/after-frames.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { draftPlaceAround, freeDraftPlace } from '../flow/draft-place.js';
-import { bringIntoView, fitCards, fitVevavi, isInView, shownCards } from '../flow/fit-cards.js';
+import { isTuckedAway } from '../flow/far/far-view.js';
+import { bringIntoView, fitCards, fitVevavi, isInView, shownCards, shownFor } from '../flow/fit-cards.js';
 import { nodeElement } from '../flow/stage-elements.js';
 import type { NodeTypeKind } from './vevavi-node-type-menu.js';
 
 const focusZoom = { least: 0.55, most: 1.2, unknown: 0.8 };
 
-/** Selects the card and brings it to the middle, neither too small nor too large to read. */
+/** Selects the card, or the collapsed group that it lies in, and brings it to the middle, large enough to read. */
 export async function focusNode({ view, flow }: VevaviContext, nodeId: string): Promise<void> {
-  view.selectNodes([nodeId]);
+  const [shownId = nodeId] = flow ? shownFor(flow, [nodeId]) : [];
+  view.selectNodes([shownId]);
   const zoom = Math.min(focusZoom.most, Math.max(focusZoom.least, flow?.getZoom() ?? focusZoom.unknown));
-  if (flow) await fitCards(flow, [nodeId], { minZoom: zoom, maxZoom: zoom, duration: 220 });
-  await giveFocus(nodeId);
+  if (flow) await fitCards(flow, [shownId], { minZoom: zoom, maxZoom: zoom, duration: 220 });
+  await giveFocus(shownId);
 }
 
 export function zoomIn({ flow }: VevaviContext): void {
@@ -34,7 +36,8 @@ export function fitView({ flow }: VevaviContext): void {
 export async function keepInView({ flow, stage }: VevaviContext, change: () => Promise<void>): Promise<void> {
   const inView = (nodeIds: string[]) =>
     nodeIds.filter((id) => flow && stage.current && isInView(flow, stage.current, id));
-  const seen = inView(flow?.getNodes().map(({ id }) => id) ?? []);
+  const shown = flow?.getNodes().filter((node) => !isTuckedAway(node)) ?? [];
+  const seen = inView(shown.map(({ id }) => id));
   await change();
   // By then the graph view knows the new places.
   await new Promise<void>((resolve) => afterFrames(2, resolve));
