@@ -82,6 +82,13 @@ it('lets undo go on to the step before, as a picture that was paid for stays', a
   expect(canvas().vevaviHistory.redoAvailable).toBe(false);
 });
 
+it('does not take a new card away with the picture that was paid for', async () => {
+  const { services, vevaviId, draft, picture, canvas, deliver } = openStudio();
+  await deliver([picture('one')], { targetNodeId: draft });
+  services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
+  expect(canvas().nodes.find(({ id }) => id === draft)?.data.items).toHaveLength(1);
+});
+
 it('gives everything cards of their own when the one that asked is gone', async () => {
   const { services, vevaviId, note, draft, picture, canvas, deliver } = openStudio();
   services.vevaviNodeTrash.remove(vevaviId, [draft]);

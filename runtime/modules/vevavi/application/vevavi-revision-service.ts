@@ -38,7 +38,8 @@ export class VevaviRevisionService {
 
   /**
    * One step of undo or redo. A picture that was paid for stays in the card that it has filled: its entry is gone over,
-   * because nobody would see a difference.
+   * because nobody would see a difference. Only when the card was made just before, and would go with its picture, the step
+   * ends there.
    */
   restoreLatest(
     sessionOrVevaviId: string,
@@ -57,6 +58,8 @@ export class VevaviRevisionService {
         conflict: 'Vevavi History stack changed; retry the operation',
       });
       reason = target.reason;
+      const before = isStep ? undefined : history.findLatest(vevaviId, direction);
+      if (before && removesCardsOf(target.step, before.step)) break;
     }
     return reason === undefined ? { restored: false } : { restored: true, reason, direction };
   }
@@ -149,10 +152,16 @@ export class VevaviRevisionService {
 }
 
 /** Whether the change gave content to empty cards, which nobody has written anew since. */
-function hasOnlyFilled({ nodes, rewrittenTexts = {} }: StoredVevaviHistoryEntry['step'], present: VevaviRows): boolean {
+function hasOnlyFilled({ nodes, rewrittenTexts = {} }: StoredStep, present: VevaviRows): boolean {
   const isFilled = ({ id, currentRevisionId }: { id: string; currentRevisionId?: string }) =>
     !currentRevisionId && rewrittenTexts[id] && rewrittenTexts[id] === present.nodes.get(id)?.currentRevisionId;
   return nodes.length > 0 && nodes.every(isFilled);
+}
+
+type StoredStep = StoredVevaviHistoryEntry['step'];
+
+function removesCardsOf({ nodes }: StoredStep, before: StoredStep): boolean {
+  return isDifference(before) && nodes.some(({ id }) => before.addedNodeIds.includes(id));
 }
 
 const idOf = ({ id }: { id: string }) => id;
