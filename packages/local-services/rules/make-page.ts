@@ -42,7 +42,7 @@ function contentOf(cards: Record<string, unknown>[]): PageContent {
   const pictures = cards.flatMap((card) =>
     records(card.items).flatMap(({ kind, projectFile }) => {
       const path = textMember(projectFile, 'projectRelativePath');
-      const caption = textMember(card, 'description') ?? textMember(card, 'title') ?? '';
+      const caption = (textMember(card, 'title') ?? '').replace(/\.\w{3,4}$/, '');
       return kind === 'image' && path ? [{ path, caption }] : [];
     }),
   );
