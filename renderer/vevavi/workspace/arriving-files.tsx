@@ -3,27 +3,26 @@ import { useLocale } from '../../app/locale/locale-provider.js';
 import { WorkingMark } from '../../app/ui/icon.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useVevaviView } from '../context/window-parts.js';
+import { goOnWith } from '../navigation/node-navigation.js';
 
 /**
- * Brings cards with files onto the canvas and selects them, unless the user has gone to another one meanwhile. A film takes a
- * while to copy, and whoever saw nothing of it would bring it in once more. Answers the cards that are selected now.
+ * Brings cards with files onto the canvas and goes on with them, unless the user has gone to another one meanwhile. A film
+ * takes a while to copy, and whoever saw nothing of it would bring it in once more.
  */
 export async function bringFiles(
   context: VevaviContext,
   bring: () => Promise<{ nodeIds?: string[] } | null | undefined>,
-): Promise<string[]> {
+): Promise<void> {
   const { view, snapshot } = context;
   const count = (change: number) => view.update(({ arrivingFiles }) => ({ arrivingFiles: arrivingFiles + change }));
   count(1);
-  try {
-    const brought = await bring();
-    const isThere = context.snapshot?.activeVevaviId === snapshot?.activeVevaviId;
-    if (!brought?.nodeIds || !isThere) return [];
-    view.selectNodes(brought.nodeIds);
-    return brought.nodeIds;
-  } finally {
-    count(-1);
-  }
+  const brought = await bring().finally(() => count(-1));
+  const [first] = brought?.nodeIds ?? [];
+  const isThere = context.snapshot?.activeVevaviId === snapshot?.activeVevaviId;
+  if (!brought?.nodeIds || !first || !isThere) return;
+  view.selectNodes(brought.nodeIds);
+  // The focus would stay at an earlier card, which looks as if that were selected too.
+  await goOnWith(context, first);
 }
 
 export function ArrivingFiles(): ReactNode {

@@ -40,6 +40,15 @@ test.each([
   expect(page.news()).toEqual([command]);
 });
 
+test('a pasted card takes over from the card that was selected, also the focus', async () => {
+  const page = await open();
+  page.desktop.answerCommand('vevavi.clipboard.paste', () => ({ type: 'completed', nodeIds: ['b'] }));
+  await page.key('Enter', {}, page.card('a'));
+  await page.key('v', ctrl);
+  expect(page.selected()).toEqual(['b']);
+  expect(document.activeElement).toBe(page.card('b'));
+});
+
 test('the space bar shows the selected card, and puts it back', async () => {
   const page = await open();
   const shown = () => [...page.container.querySelectorAll('.viewer')].filter((viewer) => !viewer.closest('[inert]'));

@@ -4,7 +4,7 @@ import type { VevaviHistoryEntry, VevaviPastePlacement } from '../../../shared/c
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
 import { inChunks } from '../../app/bridge/in-chunks.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
-import { freeMiddleOfStage, goOnWith, keepInView } from '../navigation/node-navigation.js';
+import { freeMiddleOfStage, keepInView } from '../navigation/node-navigation.js';
 import { collapsedGroupProxyEdges } from '../rules/collapsed-group-proxy-edges.js';
 import { bringFiles } from './arriving-files.js';
 
@@ -158,10 +158,7 @@ export async function importNodes(context: VevaviContext): Promise<void> {
   setError(null);
   const place = freeMiddleOfStage(context);
   try {
-    const [first] = await bringFiles(context, async () =>
-      ambrelDesktop()?.selectAssets(conversation.id, [], 'vevavi', place),
-    );
-    if (first) await goOnWith(context, first);
+    await bringFiles(context, async () => ambrelDesktop()?.selectAssets(conversation.id, [], 'vevavi', place));
   } catch (error) {
     setError(errorMessage(error, 'app.error.assetImport'));
   }
