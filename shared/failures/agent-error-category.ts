@@ -104,7 +104,7 @@ const detailCodes = {
     'ambrel_trial_not_applicable',
   ],
   network_unavailable: ['network_host_resolution_failed', 'network_request_failed'],
-  timeout: ['ambrel_request_timeout'],
+  timeout: ['ambrel_request_timeout', 'agent_possible_loop'],
   provider_unavailable: ['ambrel_provider_unavailable'],
   submission_unknown: ['tool_result_identity_conflict', 'ambrel_remote_recovery_required'],
   cancelled: ['operation_aborted'],
@@ -113,6 +113,7 @@ const detailCodes = {
     'agent_runtime_exited',
     'agent_runtime_restart_paused',
     'agent_run_interrupted',
+    'agent_answer_empty',
     'storage_full',
   ],
 } as const satisfies Partial<Record<AgentErrorCategory, readonly string[]>>;

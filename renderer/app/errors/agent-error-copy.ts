@@ -16,6 +16,8 @@ const detailStems = {
   agent_runtime_exited: 'agentRuntimeExited',
   agent_runtime_restart_paused: 'agentRuntimeRestartPaused',
   agent_run_interrupted: 'agentRunInterrupted',
+  agent_answer_empty: 'agentAnswerEmpty',
+  agent_possible_loop: 'agentPossibleLoop',
   storage_full: 'storageFull',
   image_result_too_large: 'imageResultTooLarge',
   workspace_vevavi_rename_active_task: 'workspaceVevaviRenameActiveTask',

@@ -297,6 +297,24 @@ export const errorMessages = {
     '输入 /sessions 查看对话编号',
     'Enter /sessions to see the numbers of the conversations',
   ],
+  'agentError.detail.agentAnswerEmpty.title': ['Agent 没有回答', 'The Agent gave no answer'],
+  'agentError.detail.agentAnswerEmpty.message': [
+    '模型两次结束任务都没有给出回答，因此无法确认任务是否完成。',
+    'The model ended the task twice without an answer, so it is not certain that the task is done.',
+  ],
+  'agentError.detail.agentAnswerEmpty.guidance': [
+    '查看已完成的内容，然后重试或更换模型。',
+    'Check what has been done, then try again or choose another model.',
+  ],
+  'agentError.detail.agentPossibleLoop.title': ['Agent 已停止', 'The Agent was stopped'],
+  'agentError.detail.agentPossibleLoop.message': [
+    '任务的步骤过多，Agent 可能陷入了循环。',
+    'The task took so many steps that the Agent may have been going round in circles.',
+  ],
+  'agentError.detail.agentPossibleLoop.guidance': [
+    '查看已完成的内容，然后把剩余部分作为新任务发送。',
+    'Check what has been done, then send the rest as a new task.',
+  ],
   'agentError.detail.conversationTaskActive.title': ['Agent 还在工作', 'The Agent is still working'],
   'agentError.detail.conversationTaskActive.message': [
     '这个对话中的任务还没有完成。',

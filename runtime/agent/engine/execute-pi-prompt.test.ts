@@ -176,7 +176,8 @@ describe('an answer', () => {
     expect(sessions[0]!.activeToolNames()).toEqual(['look']);
 
     const context = createContext();
-    await expect(runAgent(context, answering(words(''), words(' ')))).rejects.toThrow('consecutive empty responses');
+    const silent = runAgent(context, answering(words(''), words(' ')));
+    await expect(silent).rejects.toMatchObject({ code: 'agent_answer_empty' });
     expect(services.agentRuns.getStatus(context.runId)).toBe('running');
   });
 
@@ -267,7 +268,8 @@ it('stops an agent that goes round in circles, and says why', async () => {
   };
   const running = runAgent(createContext({ runBudgetLimits: { maxTurns: 2 } }), answering(endless));
   await expect(running).rejects.toThrow('Agent execution exceeded the 2-turn limit');
-  expect(activities).toMatchObject([{ status: 'failed', content: expect.stringContaining('2-turn limit') }]);
+  const content = expect.stringContaining('2-turn limit');
+  expect(activities).toMatchObject([{ status: 'failed', content, error: { detail: { code: 'agent_possible_loop' } } }]);
   expect(sessions[0]!.abort).toHaveBeenCalled();
 });
 

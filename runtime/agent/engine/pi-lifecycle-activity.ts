@@ -75,7 +75,11 @@ export function publishBudgetStop(context: PiRunContext, { code, limits }: PiRun
     id: `system:run-budget:${context.runId}`,
     status: 'failed',
     content: contents[code],
-    error: { category: 'timeout', source: 'system' },
+    error: {
+      category: 'timeout',
+      source: 'system',
+      ...(code !== 'duration' && { detail: { code: 'agent_possible_loop' } }),
+    },
   });
 }
 

@@ -1,4 +1,5 @@
 import type { AgentSession } from '../../../packages/agent-loop/index.js';
+import { DomainError } from '../../kernel/domain-error.js';
 
 const recoveryPrompt = [
   '[AMBREL_EMPTY_RESPONSE_RECOVERY]',
@@ -26,5 +27,8 @@ export function resolvePiFinalResponse(
   const finalAnswer = answer.trim();
   if (finalAnswer) return { answer: finalAnswer };
   if (emptyAnswers < 1) return { retryPrompt: recoveryPrompt, emptyAnswers: emptyAnswers + 1 };
-  throw new Error('The model returned consecutive empty responses, so task completion cannot be confirmed');
+  throw new DomainError(
+    'agent_answer_empty',
+    'The model returned consecutive empty responses, so task completion cannot be confirmed',
+  );
 }
