@@ -1,4 +1,5 @@
 // @vitest-environment happy-dom
+import { act } from 'react';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { openVevavi } from '../../testing/open-vevavi.js';
 import { sampleNode } from '../../testing/sample-snapshot.js';
@@ -89,7 +90,12 @@ test('a restored card comes back selected', async () => {
   const page = await openVevavi({ nodes, trash: [gone] });
   await page.user.press('Trash');
   await page.settle();
-  await page.user.press('Old harbour');
+  const entry = page.user.button('Old harbour');
+  await act(async () => {
+    // A double click is meant as one.
+    entry.click();
+    entry.click();
+  });
   await page.settle();
   expect(page.sent('vevavi.node.restore')).toMatchObject([{ nodeIds: ['gone'] }]);
   expect(page.selected()).toEqual(['gone']);

@@ -169,10 +169,15 @@ export async function toggleTrash(context: VevaviContext): Promise<void> {
 
 export const restoredNodeHighlightMs = 1200;
 
+/** It is on its way back. To ask for it once more is the second half of a double click, and would fail. */
+let returningNodeId: string | undefined;
+
 export async function restoreNode(context: VevaviContext, nodeId: string): Promise<void> {
   const { conversation, view, invoke } = context;
-  if (!conversation) return;
+  if (!conversation || returningNodeId === nodeId) return;
+  returningNodeId = nodeId;
   const restored = await invoke({ type: 'vevavi.node.restore', sessionId: conversation.id, nodeIds: [nodeId] });
+  returningNodeId = undefined;
   if (!restored?.nodeIds?.includes(nodeId)) return;
   view.selectNodes([nodeId]);
   view.update({ trashOpen: false, recentlyRestoredNodeId: nodeId });
