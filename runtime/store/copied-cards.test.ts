@@ -95,6 +95,22 @@ it('copies within a canvas, again and again, and keeps the originals readable', 
   }
 });
 
+it('shows an earlier version of a picture in every conversation of the canvas, where it can be copied too', async () => {
+  const { services, open, copy, paste } = openCanvases();
+  const [tea, film] = [open('Tea'), open('Film')];
+  const [nodeId] = tea.importFiles(['jar.png']) as [string];
+  writeFileSync(join(services.vevaviWorkspacePersistence.get(tea.vevaviId)!.vevaviRoot, 'jar.png'), 'edited');
+  const first = tea.read().nodes[0]!.file!.revisions!.at(-1)!;
+  services.vevaviNodeCurrentRevisions.setCurrent({ sessionId: tea.sessionId, nodeId, revisionId: first.id });
+
+  const sessionId = services.sessionCreation.create({ vevaviId: tea.vevaviId });
+  const [item] = tea.read().nodes[0]!.data.items!;
+  const file = services.runtimeAssetAccess.resolveArtifactAccess(sessionId, item!.id, item!.assetRef!);
+  expect(readFileSync(file.runtimeLocator, 'utf8')).toBe('pixels of jar.png');
+  await paste(film, copy({ sessionId }, [nodeId]));
+  expect(film.files()).toEqual({ 'jar.png': 'pixels of jar.png' });
+});
+
 it('pastes what was there when it was copied, although the cards have changed or gone since', async () => {
   const { services, open, copy, paste } = openCanvases();
   const [tea, film] = [open('Tea'), open('Film')];

@@ -4,6 +4,7 @@ import { preparedStatement } from '../../infrastructure/sqlite/prepared-statemen
 import type { AssetIntegrity, AssetShape } from './asset-fabric.js';
 import type { AssetFabricContext } from './asset-fabric-context.js';
 import { assertSession, readableScopes } from './asset-scopes.js';
+import { peerSessions } from './peer-sessions.js';
 
 export interface AssetVersionRow {
   id: string;
@@ -33,10 +34,13 @@ const throughCatalog = `
   WHERE entry.asset_id = version.asset_id AND entry.pinned_version_id = version.id
     AND entry.scope_id IN (${readableScopes})`;
 
-/** The session has used the version before. */
+/**
+ * A conversation of the same canvas has used the version before. Its card may go on showing it when the library has a later
+ * one, and all of them see that card.
+ */
 const throughReference = `
   SELECT reference.source_scope_id FROM asset_fabric_session_refs AS reference
-  WHERE reference.session_id = @sessionId AND reference.version_id = version.id
+  WHERE reference.session_id IN (${peerSessions}) AND reference.version_id = version.id
     AND (reference.source_scope_id IS NULL OR reference.source_scope_id IN (${readableScopes}))
   ORDER BY reference.created_at LIMIT 1`;
 

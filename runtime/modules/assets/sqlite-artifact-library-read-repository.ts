@@ -1,6 +1,6 @@
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
+import { peerSessions } from '../asset-fabric/peer-sessions.js';
 import type { ArtifactLibraryReadRepository, ArtifactParent, ArtifactVersionRow } from './library-repositories.js';
-import { peerSessions } from './peer-sessions.js';
 import { readLineage } from './read-lineage.js';
 
 interface SelectedRow extends Omit<ArtifactVersionRow, 'itemJson'> {

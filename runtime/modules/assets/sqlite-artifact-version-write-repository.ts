@@ -2,8 +2,8 @@ import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js
 import { insertRow } from '../../infrastructure/sqlite/insert-row.js';
 import { preparedStatement } from '../../infrastructure/sqlite/prepared-statement.js';
 import { canonicalizeProviderInput } from '../../kernel/canonicalize-provider-input.js';
+import { peerSessions } from '../asset-fabric/peer-sessions.js';
 import type { ArtifactVersionWriteRepository, NewArtifactVersion } from './artifact-version-repositories.js';
-import { peerSessions } from './peer-sessions.js';
 
 export class SQLiteArtifactVersionWriteRepository implements ArtifactVersionWriteRepository {
   readonly #database: SQLiteConnection;

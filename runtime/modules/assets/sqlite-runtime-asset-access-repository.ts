@@ -1,8 +1,8 @@
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import { type SQLiteConnection, withSQLiteTransaction } from '../../infrastructure/sqlite/connection.js';
 import { optionalText } from '../../infrastructure/sqlite/optional-text.js';
+import { peerSessions } from '../asset-fabric/peer-sessions.js';
 import type { RuntimeAssetAccessRepository } from './library-repositories.js';
-import { peerSessions } from './peer-sessions.js';
 import { VevaviItemIndex } from './vevavi-item-index.js';
 
 interface LocalVersionRow {

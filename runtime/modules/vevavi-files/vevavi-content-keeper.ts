@@ -79,7 +79,7 @@ export class VevaviContentKeeper {
     try {
       assetFabric.recordAvailableFileReplica(sessionId, item.assetRef.versionId, replica);
     } catch (error) {
-      // Older versions are closed to other conversations of the canvas. That must not keep anybody from changing a card.
+      // Its library may have been deleted with another project. That must not keep anybody from changing a card.
       console.warn(`The library goes on reading "${item.name}" from where it was`, error);
     }
   }

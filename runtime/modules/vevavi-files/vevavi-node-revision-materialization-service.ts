@@ -83,7 +83,7 @@ export class VevaviNodeRevisionMaterializationService {
   }
 }
 
-/** The card's own copy is open to every conversation of the canvas, while the library closes older versions to others. */
+/** The card's own copy, which is there whatever has become of the library. */
 function findCopy(projectRoot: string, { id: revisionId, nodeId }: NodeRevision): string | undefined {
   const folder = dirname(managedRevisionPath({ projectRoot, nodeId, revisionId, fileName: '' }));
   const [name] = existsSync(folder) ? readdirSync(folder) : [];
