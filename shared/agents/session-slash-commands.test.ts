@@ -31,6 +31,7 @@ it('numbers the conversations and marks the current one', () => {
     'Conversations on this Vevavi:',
     '1. Untitled conversation',
     '2. Posters (current)',
+    '',
     'Enter /resume NUMBER to switch, for example /resume 2.',
   ]);
   expect(conversationListMessage([], 'b', 'en-US')).toBe('There are no conversations on this Vevavi yet.');

@@ -57,6 +57,8 @@ export function conversationListMessage(
   return [
     persistedConversationCopy(locale, 'session.commands.listTitle'),
     ...lines,
+    // Otherwise it would read on in the last line of the list.
+    '',
     persistedConversationCopy(locale, 'session.commands.resumeHint'),
   ].join('\n');
 }

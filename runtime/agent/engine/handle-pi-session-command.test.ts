@@ -50,7 +50,7 @@ it('answers in the conversation', async () => {
   expect(said()).toMatch(/^Conversations on this Vevavi:\n1\. .* \(current\)\n/);
   await enter('/models');
   expect(said()).toBe(
-    'Current model: DeepSeek\nAvailable models:\n- DeepSeek (deepseek-v4-flash)\n- HY3 (hy3)\nEnter /model MODEL_ID to switch models.',
+    'Current model: DeepSeek\nAvailable models:\n- DeepSeek (deepseek-v4-flash)\n- HY3 (hy3)\n\nEnter /model MODEL_ID to switch models.',
   );
   await enter('/model hy3');
   expect(said()).toBe('Switched to HY3.');

@@ -105,6 +105,8 @@ class SlashCommands {
         copy('session.model.current', { model: current?.label ?? currentId }),
         copy('session.model.available'),
         ...models.map((model) => modelLine(model, getAppLocale())),
+        // Otherwise what follows would read on in the last line of the list.
+        '',
         copy('session.model.switchHint'),
       ].join('\n'),
     );
