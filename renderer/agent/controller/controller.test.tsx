@@ -268,8 +268,10 @@ test('opening a project opens its pinned or latest canvas once, or creates the f
 
   await navigation.openProject('project-3');
   expect(sent.at(-1)).toEqual({ type: 'vevavi.create', projectId: 'project-3', title: 'Untitled canvas' });
-  await navigation.createVevavi('project-3', ' Casting ', '/skill:casting ');
-  expect(sent.at(-1)).toMatchObject({ title: 'Casting' });
+  const before = sent.length;
+  const create = () => navigation.createVevavi('project-3', ' Casting ', '/skill:casting ');
+  await Promise.all([create(), create()]);
+  expect(sent.slice(before)).toMatchObject([{ title: 'Casting' }]);
   expect(seen.initialPrompt).toEqual({ sessionId: 'session-new', value: '/skill:casting ' });
 });
 

@@ -36,6 +36,7 @@ function workspaceNavigation({
 }: WorkspaceNavigationInput & { t: Translate }): WorkspaceNavigation {
   const { invoke } = replica;
   const openingProjectIds = new Set<string>();
+  let isCreatingVevavi = false;
 
   const markRead = (sessionId: string) =>
     replica.setUnreadCompletedSessionIds((unread) => removeSetMember(unread, sessionId));
@@ -56,11 +57,15 @@ function workspaceNavigation({
     },
 
     async createVevavi(projectId, title, initialPrompt) {
+      // A double click is meant as one, and would leave an empty canvas behind.
+      if (isCreatingVevavi) return;
+      isCreatingVevavi = true;
       const answer = await invoke({
         type: 'vevavi.create',
         projectId,
         title: title?.trim() || t('vevavi.untitled'),
       });
+      isCreatingVevavi = false;
       if (answer?.sessionId) showVevavi(answer.sessionId, initialPrompt);
     },
 

@@ -1,12 +1,12 @@
 import type { ReactNode } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { useWorkspace } from '../../app/replica/use-workspace.js';
-import { useMaterialLibraryState, useWindowParts } from '../context/window-parts.js';
+import { type AppView, useMaterialLibraryState, useWindowParts } from '../context/window-parts.js';
 import { WorkspaceSidebar } from '../sidebar/workspace-sidebar.js';
 import { accountProfile } from './account-profile.js';
 
 /** The canvases of the open project. */
-export function SidebarColumn({ onBack }: { onBack(): void }): ReactNode {
+export function SidebarColumn({ onAppViewChange }: { onAppViewChange(view: AppView): void }): ReactNode {
   const { t } = useLocale();
   const { replica, library, navigation, actions } = useWindowParts();
   const { invoke } = replica;
@@ -25,6 +25,14 @@ export function SidebarColumn({ onBack }: { onBack(): void }): ReactNode {
   const libraryOpen = useMaterialLibraryState((state) => state.libraryOpen);
   if (!projectId || !canvases || !sessions) return null;
 
+  const listed = canvases.filter((vevavi) => vevavi.projectId === projectId);
+  const deleteVevavi = async (deletedId: string, deleteWorkspaceDirectory: boolean) => {
+    // After the last canvas of a project the runtime opens one of another project, and nobody has asked for that.
+    const isLast = listed.length === 1;
+    if (isLast) onAppViewChange('projects');
+    const deleted = await invoke({ type: 'vevavi.delete', vevaviId: deletedId, deleteWorkspaceDirectory });
+    if (isLast && !deleted) onAppViewChange('workspace');
+  };
   const selectVevavi = (selectedId: string) => {
     // The canvas lies open below the library.
     if (libraryOpen && selectedId === vevaviId) void library.closeMaterialLibraryWorkspace();
@@ -33,7 +41,7 @@ export function SidebarColumn({ onBack }: { onBack(): void }): ReactNode {
   return (
     <WorkspaceSidebar
       projectName={project?.name ?? t('projects.fallbackName')}
-      canvases={canvases.filter((vevavi) => vevavi.projectId === projectId)}
+      canvases={listed}
       sessions={sessions}
       busySessionIds={busySessionIds}
       unreadSessionIds={unreadCompletedSessionIds}
@@ -41,7 +49,7 @@ export function SidebarColumn({ onBack }: { onBack(): void }): ReactNode {
       libraryOpen={libraryOpen}
       profile={accountProfile(authSnapshot)}
       actions={actions}
-      onBack={onBack}
+      onBack={() => onAppViewChange('projects')}
       onOpenLibrary={
         libraryOpen
           ? () => void library.closeMaterialLibraryWorkspace()
@@ -50,9 +58,7 @@ export function SidebarColumn({ onBack }: { onBack(): void }): ReactNode {
       onSelectVevavi={selectVevavi}
       onCreateVevavi={() => void navigation.createVevavi(projectId)}
       onRenameVevavi={(renamedId, title) => void invoke({ type: 'vevavi.rename', vevaviId: renamedId, title })}
-      onDeleteVevavi={(deletedId, deleteWorkspaceDirectory) =>
-        void invoke({ type: 'vevavi.delete', vevaviId: deletedId, deleteWorkspaceDirectory })
-      }
+      onDeleteVevavi={(deletedId, deleteFolder) => void deleteVevavi(deletedId, deleteFolder)}
     />
   );
 }

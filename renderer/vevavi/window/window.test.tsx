@@ -47,6 +47,25 @@ test('the window opens on the home, goes to a canvas, and comes back when the ca
   expect(text()).toContain('Recent projects');
 });
 
+test('after its last canvas a project is left, unless the canvas could not be deleted', async () => {
+  const { user, desktop, text, sent } = await openWindow();
+  const deleteVevavi = async () => {
+    await user.press('Manage canvas: Three places');
+    await user.press('Delete');
+    await user.press('Delete Vevavi');
+  };
+  await user.press('Spring tea');
+  desktop.answerCommand('vevavi.delete', async () => {
+    throw new Error('A task is running');
+  });
+  await deleteVevavi();
+  expect(text()).not.toContain('Recent projects');
+  desktop.answerCommand('vevavi.delete', ({ type }) => runtimeCommandCompleted(type, {}));
+  await deleteVevavi();
+  expect(text()).toContain('Recent projects');
+  expect(sent('vevavi.delete')).toHaveLength(2);
+});
+
 test('the focus goes along to the canvas, back to its project, and beside one that was removed', async () => {
   const snapshot = sampleSnapshot();
   const [tea] = snapshot.projects;

@@ -24,7 +24,7 @@ export function WorkspaceView({
   return (
     <>
       <WorkspaceColumns
-        sidebar={<SidebarColumn onBack={() => onAppViewChange('projects')} />}
+        sidebar={<SidebarColumn onAppViewChange={onAppViewChange} />}
         agent={<AgentColumn initialPrompt={initialPrompt} onApprovalRespond={context.respondApproval} />}
       >
         <VevaviHeading />
