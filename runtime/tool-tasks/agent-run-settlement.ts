@@ -119,9 +119,10 @@ export function pageCommandDetail(
   if (status === 'cancelled') return conversationCopy('durable.direct.cancelled');
   if (status !== 'completed') {
     const { error } = stepOf(task);
-    // Nobody may be told to start again what may have been paid for.
-    const mayBePaid = error !== undefined && presentAgentError(error, 'system').category === 'submission_unknown';
-    return mayBePaid ? error : conversationCopy('durable.direct.failed');
+    const { category, detail } = presentAgentError(error, 'system');
+    // Nobody may be told to start again what may have been paid for, or what would fail again for a reason that is known.
+    const saysMore = category === 'submission_unknown' || detail !== undefined;
+    return error !== undefined && saysMore ? error : conversationCopy('durable.direct.failed');
   }
   // The title is in the language that the application had when the run began.
   const isVideo = videoTitles.has(agentRunReads.get(task.binding.agentRunId)!.title);
