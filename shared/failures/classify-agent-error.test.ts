@@ -54,6 +54,7 @@ describe('the category of a failure', () => {
     ['The output was too large', 'output_limit'],
     ['输出已被截断', 'output_limit'],
     ['无法确认是否提交', 'submission_unknown'],
+    ['Ambrel 提交结果不确定，需要人工核对', 'submission_unknown'],
     ['Ambrel submission result is uncertain; the system will not resubmit automatically', 'submission_unknown'],
     ['The user declined the operation', 'cancelled'],
     ['File a.png not found, 500', 'not_found'],

@@ -44,7 +44,7 @@ const wordings: readonly (readonly [AgentErrorCategory, ...RegExp[]])[] = [
   [
     'submission_unknown',
     /submission_unknown|manual_recover|manual_reconcile|submission result is uncertain|resubmission is prohibited/,
-    /状态未知|无法确认.{0,8}(?:提交|结果)|(?:避免|不要)重新生成/,
+    /状态未知|提交结果不确定|无法确认.{0,8}(?:提交|结果)|(?:避免|不要)重新生成/,
   ],
   [
     'not_found',

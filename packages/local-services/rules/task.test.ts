@@ -16,6 +16,17 @@ it('tries again what a crash cut off', () => {
   ]);
 });
 
+it('does not order again what may have been paid for', () => {
+  const text = 'The process stopped during external submission; automatic resubmission is prohibited';
+  const turns: ChatRequest['turns'] = [
+    { role: 'user', text: 'A picture of a boat', pictures: [] },
+    { role: 'assistant', text: '', calls: [{ id: '1', name: 'ambrel_cli', arguments: {} }] },
+    { role: 'tool', callId: '1', text, isError: true },
+    { role: 'user', text: 'Continue the task left unfinished.', pictures: [] },
+  ];
+  expect(readTask({ turns, tools: [] } as never).events.at(-1)).toMatchObject({ text });
+});
+
 it('does not take for a wish what the application tells of a tool', () => {
   const note = '[HOST_TOOL_RECOVERY]\n{"toolName":"image.generate","status":"failed"}\n[/HOST_TOOL_RECOVERY]';
   const turns = [note, 'Hello'].map((text) => ({ role: 'user', text, pictures: [] }));

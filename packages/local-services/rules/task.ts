@@ -59,8 +59,8 @@ export function readTask({ turns, tools }: ChatRequest): Task {
       canvas = { ...canvas, ...spoken.canvas };
       wantsTitle ||= spoken.wantsTitle;
       if (!spoken.words) {
-        // The application resumes after a crash: what was cut off is tried again, not given up.
-        if (spoken.continues) while (hasFailed(events.at(-1))) events.pop();
+        // The application resumes after a crash: what was cut off is tried again, unless it may have been paid for.
+        if (spoken.continues) while (hasFailed(events.at(-1)) && !mayBePaid(events.at(-1))) events.pop();
         continue;
       }
       const wish = readSkillWish(spoken.words);
@@ -81,6 +81,10 @@ function resultOf(
 ): Record<string, unknown> | undefined {
   if (isError) return undefined;
   return parseRecord(text) ?? (isError === undefined && isKnownTool(name) ? undefined : {});
+}
+
+function mayBePaid(event: TaskEvent | undefined): boolean {
+  return event !== undefined && 'call' in event && /resubmission is prohibited|result is uncertain/.test(event.text);
 }
 
 function hasFailed(event: TaskEvent | undefined): boolean {

@@ -142,3 +142,22 @@ it('ends a tool call that was stopped when its run is over, or goes on without i
   transcript.appendMessage(answer([call('c')]));
   expect(statuses()).toEqual(['completed', 'failed', 'running']);
 });
+
+it('shows how a call has ended while its run waits to be resumed', () => {
+  const { services, folder } = openWiredServices();
+  const { workspaceCreation, agentRunCreation, agentToolCallLifecycle, conversationCopy } = services;
+  const { sessionId } = workspaceCreation.createVevavi('Canvas', workspaceCreation.createProject('Project'));
+  const { transcriptPath, directory } = resolvePiSessionTranscript(services.sessionTranscripts, folder, sessionId);
+  const runId = agentRunCreation.create({ sessionId, title: 'Run', kernel: 'pi' });
+  SessionManager.open(transcriptPath, directory).appendMessage(answer([call('paid'), call('open')]));
+  const [paid] = ['paid', 'open'].map((toolCallId) => {
+    const definition = { toolCallId, toolName: 'ambrel.cli.execute', kind: 'creative', input: {} } as const;
+    return agentToolCallLifecycle.beginAgentToolCall(runId, definition).step.id;
+  });
+  agentToolCallLifecycle.failAgentToolCall(paid!, conversationCopy('recovery.providerUncertain'));
+  services.agentRunUpdates.update(runId, { status: 'queued' });
+  expect(conversationTranscriptActivities(sessionId, { services, agentDataRoot: folder })).toMatchObject([
+    { status: 'failed', error: { category: 'submission_unknown' } },
+    { status: 'running' },
+  ]);
+});

@@ -1,9 +1,12 @@
 import type { TranscriptEntry } from '../../../packages/agent-loop/index.js';
-import type { AgentActivity } from '../../../shared/contracts/agent-execution.js';
+import type { AgentActivity, AgentToolCall } from '../../../shared/contracts/agent-execution.js';
 import type { AppLocale } from '../../../shared/copy/locale.js';
 import { RecentEntries } from '../../modules/agent-execution/application/recent-entries.js';
+import { isActiveAgentStatus } from '../../modules/agent-execution/domain/agent-run.js';
 import { resolvePiSessionTranscript } from '../../modules/conversation/session-storage.js';
 import type { Services } from '../../store/store-services.js';
+import { toolActivityId } from './activity-identity.js';
+import { presentToolResult } from './tool-result-presentation.js';
 import { endedActivity, TranscriptProjection } from './transcript-projection.js';
 import { TranscriptReading } from './transcript-reading.js';
 
@@ -30,12 +33,29 @@ export function conversationTranscriptActivities(
   {
     services,
     agentDataRoot,
-  }: { services: Services<'sessionTranscripts' | 'sessions' | 'getAppLocale'>; agentDataRoot: string },
+  }: {
+    services: Services<'sessionTranscripts' | 'sessions' | 'agentToolCallReads' | 'getAppLocale'>;
+    agentDataRoot: string;
+  },
 ): AgentActivity[] {
   const { transcriptPath } = resolvePiSessionTranscript(services.sessionTranscripts, agentDataRoot, sessionId);
   const activities = loadAgentTranscriptFile(transcriptPath, services.getAppLocale());
   const mayRun = (activity: AgentActivity) => activity.status === 'running';
   // A call that was stopped has no result in the transcript; only the run can tell that none will come.
-  if (!activities.some(mayRun) || services.sessions.hasLivePiRun(sessionId)) return activities;
-  return activities.map((activity) => (mayRun(activity) ? endedActivity(activity) : activity));
+  if (!activities.some(mayRun)) return activities;
+  const present = services.sessions.hasLivePiRun(sessionId)
+    ? showEndOf(services.agentToolCallReads.listOfQueuedRuns(sessionId))
+    : endedActivity;
+  return activities.map((activity) => (mayRun(activity) ? present(activity) : activity));
+}
+
+/** The transcript hears of calls that have ended without their run only when that is resumed. */
+function showEndOf(calls: readonly AgentToolCall[]) {
+  return (activity: AgentActivity): AgentActivity => {
+    const call = calls.find(({ toolCallId }) => toolActivityId(toolCallId) === activity.id);
+    if (!call || isActiveAgentStatus(call.status)) return activity;
+    const { status, error, detail = '', updatedAt } = call;
+    const end = presentToolResult({ isError: status !== 'completed', text: error ?? detail, error: undefined });
+    return { ...activity, ...end, updatedAt };
+  };
 }

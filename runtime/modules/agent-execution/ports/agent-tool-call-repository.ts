@@ -15,6 +15,8 @@ export interface AgentToolCallReadRepository {
   /** Every given id is a key. */
   listByRunIds(runIds: readonly string[]): Map<string, AgentToolCall[]>;
   listByRun(runId: string, owner?: ToolExecutionOwner): AgentToolCall[];
+  /** Of the runs of the conversation that wait for somebody to resume them. */
+  listOfQueuedRuns(sessionId: string): AgentToolCall[];
   /** The newest first. */
   listByToolName(runId: string, toolName: string): AgentToolCall[];
 }

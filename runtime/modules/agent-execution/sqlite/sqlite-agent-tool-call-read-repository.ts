@@ -45,6 +45,10 @@ export class SQLiteAgentToolCallReadRepository implements AgentToolCallReadRepos
     return this.#statements.ofRun.all(runId, owner ?? null).map(mapAgentToolCall);
   }
 
+  listOfQueuedRuns(sessionId: string): AgentToolCall[] {
+    return this.#statements.ofQueuedRuns.all(sessionId).map(mapAgentToolCall);
+  }
+
   listByToolName(runId: string, toolName: string): AgentToolCall[] {
     return this.#statements.ofTool.all(runId, toolName).map(mapAgentToolCall);
   }
@@ -63,6 +67,10 @@ function prepareStatements(database: SQLiteConnection) {
     ofRuns: select<[string]>('run_id IN (SELECT value FROM json_each(?)) ORDER BY run_id, created_at, rowid'),
     ofRun: select<[string, ToolExecutionOwner | null]>(
       'run_id = ? AND execution_owner = coalesce(?, execution_owner) ORDER BY created_at, rowid',
+    ),
+    ofQueuedRuns: select<[string]>(
+      `run_id IN (SELECT id FROM agent_runs WHERE session_id = ? AND kernel = 'pi' AND status = 'queued')
+       ORDER BY created_at, rowid`,
     ),
     ofTool: select<[string, string]>('run_id = ? AND tool_name = ? ORDER BY created_at DESC, rowid DESC'),
     active: database.prepare<[string]>(`SELECT 1 FROM agent_tool_calls WHERE run_id = ? AND ${isActive}`),
