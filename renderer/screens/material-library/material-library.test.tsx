@@ -96,6 +96,16 @@ test('what is selected is placed, favoured and collected together', async () => 
   expect(selected()).toEqual([]);
 });
 
+test('a range begins where the user began it, also when a material has come before that', async () => {
+  const { living, pressAt, shiftPress, selected } = await openLibrary(cats.map((name) => material(name)));
+  await pressAt('Bo', 'Select');
+  living.items = [material('New'), ...living.items];
+  await pressAt('Ed', 'Favorites');
+  await settle();
+  await shiftPress('Di');
+  expect(selected()).toEqual(['Bo', 'Cy', 'Di']);
+});
+
 test('a removed material can be brought back for a while', async () => {
   const { user, pressAt, names } = await openLibrary(cats.map((name) => material(name)));
   await pressAt('Cy', 'More actions');

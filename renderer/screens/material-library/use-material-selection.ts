@@ -15,7 +15,7 @@ const nothing: ReadonlySet<string> = new Set();
 
 export function useMaterialSelection(shown: readonly MaterialLibraryItem[]): MaterialSelection {
   const [keys, setKeys] = useState(nothing);
-  const [anchor, setAnchor] = useState<number>();
+  const [anchorKey, setAnchorKey] = useState<string>();
   const items = keys.size > 0 ? shown.filter((item) => keys.has(materialItemKey(item))) : [];
   // What has left the page must not be selected when it comes back.
   if (items.length < keys.size) setKeys(new Set(items.map(materialItemKey)));
@@ -31,11 +31,13 @@ export function useMaterialSelection(shown: readonly MaterialLibraryItem[]): Mat
     select(index, extend) {
       const item = shown[index];
       if (!item) return;
-      if (extend && anchor !== undefined) {
+      const key = materialItemKey(item);
+      const anchor = extend ? shown.findIndex((other) => materialItemKey(other) === anchorKey) : -1;
+      if (anchor >= 0) {
         const between = shown.slice(Math.min(anchor, index), Math.max(anchor, index) + 1);
         setKeys(new Set([...keys, ...between.map(materialItemKey)]));
-      } else toggle(materialItemKey(item));
-      setAnchor(index);
+      } else toggle(key);
+      setAnchorKey(key);
     },
     clear: () => setKeys(nothing),
   };
