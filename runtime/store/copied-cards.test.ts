@@ -126,6 +126,23 @@ it('pastes what was there when it was copied, although the cards have changed or
   });
 });
 
+it('gives a text from outside a file of its own, whether that of the original comes along or not', async () => {
+  const { services, open, copy, paste } = openCanvases();
+  const [tea, film, book] = [open('Tea'), open('Film'), open('Book')];
+  const file = join(services.vevaviWorkspacePersistence.get(tea.vevaviId)!.vevaviRoot, 'plan.md');
+  writeFileSync(file, 'One jar.');
+  const [plan] = tea.read().nodes;
+  const clipboardId = copy(tea, [plan!.id]);
+  await paste(film, clipboardId);
+  await services.vevaviTransfers.importDocument(book.sessionId, services.vevaviTransfers.exportDocument(tea.sessionId));
+  expect([film.files(), book.files()]).toEqual([{ 'plan.md': 'One jar.' }, { 'plan.md': 'One jar.\n' }]);
+
+  writeFileSync(file, 'Two jars, or three.');
+  tea.read();
+  await paste(film, clipboardId);
+  expect(film.files()).toEqual({ 'plan.md': 'One jar.', 'plan 2.md': 'One jar.\n' });
+});
+
 it('changes nothing when a file is lost, the copy is old or the data are damaged', async () => {
   const { services, folder, open, copy, paste, database } = openCanvases();
   const [tea, film] = [open('Tea'), open('Film')];

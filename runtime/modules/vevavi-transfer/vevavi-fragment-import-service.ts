@@ -13,6 +13,7 @@ import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-r
 import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
 import { withTextRevisionsAhead } from '../vevavi-files/text-revisions-ahead.js';
 import type { VevaviFileBindingService } from '../vevavi-files/vevavi-file-binding-service.js';
+import { asWrittenText, showsTextFile } from './texts-of-files.js';
 import type { VevaviFragment, VevaviFragmentNode } from './vevavi-fragment.js';
 
 export interface VevaviFragmentImportDependencies {
@@ -73,8 +74,9 @@ export class VevaviFragmentImportService {
   }
 
   /** All of the fragment, or nothing. Files are copied and written before, while others get their turn. */
-  async importFragment(prepared: PreparedVevaviFragment): Promise<PlacedVevaviFragment> {
+  async importFragment(given: PreparedVevaviFragment): Promise<PlacedVevaviFragment> {
     const { createId, host } = this.#deps;
+    const prepared = withTextsOfLostFiles(given);
     const workspace = host.vevaviWorkspace(prepared.vevaviId);
     const ids: CardIds = new Map(prepared.fragment.nodes.map(({ sourceNodeId }) => [sourceNodeId, createId()]));
     if (!workspace) return this.#importNow(prepared, ids);
@@ -205,6 +207,13 @@ export class VevaviFragmentImportService {
       ...edges.map((edge) => ({ type: 'edge.upsert' as const, edge })),
     ];
   }
+}
+
+function withTextsOfLostFiles(prepared: PreparedVevaviFragment): PreparedVevaviFragment {
+  const { fragment, sourceFiles } = prepared;
+  const isLost = (node: VevaviFragmentNode) => showsTextFile(node) && !sourceFiles.has(node.data.items![0]!.id);
+  const nodes = fragment.nodes.map((node) => (isLost(node) ? asWrittenText(node) : node));
+  return { ...prepared, fragment: { ...fragment, nodes } };
 }
 
 /** From where the copied cards come. */

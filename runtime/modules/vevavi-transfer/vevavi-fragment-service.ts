@@ -13,6 +13,7 @@ import { resolveVevaviNodeSize } from '../vevavi/layout/vevavi-node-size.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
 import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
 import type { WorkspaceCatalogRepository } from '../workspace/workspace-catalog-repository.js';
+import { showsTextFile } from './texts-of-files.js';
 import { takeVevaviFragment, upperLeft, type VevaviFragment } from './vevavi-fragment.js';
 import type { VevaviFragmentImportResult, VevaviFragmentImportService } from './vevavi-fragment-import-service.js';
 
@@ -122,10 +123,12 @@ export class VevaviFragmentService {
     // Any conversation of the canvas will do when the one in which it was copied has been deleted.
     const reader = isThere ? sessionId : sessions.findLatestVevaviSessionId(vevaviId);
     const files = reader === undefined ? new Map<string, never>() : this.findFiles(fragment, reader);
-    for (const { data } of fragment.nodes) {
-      const lost = data.items?.find(({ id, assetRef }) => assetRef?.shape === 'file' && !files.has(id));
-      if (lost)
-        throw new DomainError('vevavi_clipboard_source_lost', `The file of "${data.title}" is not there any more`);
+    for (const node of fragment.nodes) {
+      const { title, items } = node.data;
+      const lost = items?.find(({ id, assetRef }) => assetRef?.shape === 'file' && !files.has(id));
+      // A text was copied with its card.
+      if (lost && !showsTextFile(node))
+        throw new DomainError('vevavi_clipboard_source_lost', `The file of "${title}" is not there any more`);
     }
     return files;
   }
