@@ -87,6 +87,8 @@ test('dropped files and those in dropped folders are imported once each, without
     .toBuffer();
   writeFileSync(join(pictures, 'Teal.PNG'), png);
   writeFileSync(join(folder('Pictures/more'), 'notes.txt'), 'Notes');
+  writeFileSync(join(pictures, '.DS_Store'), 'hidden');
+  writeFileSync(join(folder('Pictures/.git'), 'HEAD'), 'hidden');
   symlinkSync('/etc/hosts', join(pictures, 'hosts'));
   symlinkSync(pictures, join(folder('elsewhere'), 'link'));
 
@@ -99,6 +101,12 @@ test('dropped files and those in dropped folders are imported once each, without
     { name: 'Teal.PNG', kind: 'image', width: 4, height: 3, localPath: join(pictures, 'Teal.PNG') },
   ]);
 
+  const board = folder('board');
+  for (const name of ['10.txt', '2.txt', '1.txt']) writeFileSync(join(board, name), name);
+  await assets.importDroppedAssets('session', [board], here);
+  const [, ordered] = sent as Extract<RuntimeCommand, { type: 'asset.addMany' }>[];
+  expect(ordered!.assets.map(({ name }) => name)).toEqual(['1.txt', '2.txt', '10.txt']);
+
   const many = folder('many');
   for (let index = 0; index < 1_001; index += 1) writeFileSync(join(many, `${index}`), 'x');
   await expect(assets.importDroppedAssets('session', [many], here)).rejects.toThrow('at most 1000 files');
@@ -106,7 +114,7 @@ test('dropped files and those in dropped folders are imported once each, without
   await expect(assets.importDroppedAssets('session', onlyLink, here)).rejects.toThrow('No regular files');
   await expect(assets.importDroppedAssets('session', [many], { x: '1', y: 2 })).rejects.toThrow('Drop position');
   await expect(assets.importDroppedAssets('another', [many], here)).rejects.toThrow('not the active Session');
-  expect(sent).toHaveLength(1);
+  expect(sent).toHaveLength(2);
 });
 
 test('files that the user chooses go where the page asked, unless another session has come meanwhile', async () => {

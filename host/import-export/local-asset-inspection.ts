@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { lstat, opendir, realpath } from 'node:fs/promises';
+import { lstat, readdir, realpath } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
 import { forEachAtOnce } from '../../platform/for-each-at-once.js';
 import { inspectImportedAssetFile } from '../../platform/inspect-imported-asset-file.js';
@@ -12,9 +12,12 @@ const maxPathLength = 8_192;
 const maxImportedAssetFiles = 1_000;
 const importInspectionConcurrency = 2;
 
+/** As people count: 2 before 10. */
+const { compare: byName } = new Intl.Collator(undefined, { numeric: true });
+
 /**
  * The files that the user has dropped or pasted, and those in dropped folders, each of them once. Links are left out,
- * since they may lead anywhere.
+ * since they may lead anywhere, and so is what a folder hides.
  */
 export async function collectImportedAssetFiles(paths: unknown): Promise<string[]> {
   const invalid = 'Imported asset path is invalid';
@@ -29,7 +32,8 @@ export async function collectImportedAssetFiles(paths: unknown): Promise<string[
         throw new ActionRefusal('import_too_many_files', `A folder may import at most ${maxImportedAssetFiles} files`);
       }
     } else if (status.isDirectory()) {
-      for await (const { name } of await opendir(path)) await visit(join(path, name));
+      const names = (await readdir(path)).filter((name) => !name.startsWith('.'));
+      for (const name of names.sort(byName)) await visit(join(path, name));
     }
   };
   for (const path of paths) {
