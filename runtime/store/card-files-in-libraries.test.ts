@@ -38,6 +38,13 @@ it('keeps a picture in the library while its card is in the trash, and when it c
   expect([read(), projectFile()]).toMatchObject(['cat', inCanvas]);
 });
 
+it('keeps a picture in the library when its canvas is deleted and the folder put away', () => {
+  const { services, vevaviId, versionId } = openCanvasWithPicture();
+  const { sessionId } = services.workspaceCreation.createManagedProject('Dogs');
+  services.workspaceVevaviDeletion.delete(vevaviId);
+  expect(readFileSync(services.materialLibrary.resolveAccess(sessionId, versionId).runtimeLocator, 'utf8')).toBe('cat');
+});
+
 it('shows a picture as unavailable when its file is gone', () => {
   const { file, status } = openCanvasWithPicture();
   rmSync(file);

@@ -8,7 +8,7 @@ import {
   type StoredPathRewriter,
 } from '../../project-folder/workspace-path-rewriter.js';
 
-interface VevaviFolderMove {
+export interface VevaviFolderMove {
   projectId: string;
   projectRoot: string;
   sourceDirectory: string;
@@ -40,12 +40,21 @@ const jsonColumns = [
 
 /** Lets every stored path into a folder of the project that has moved follow it. */
 export function rewriteStoredVevaviPaths(sql: SQLiteStatements, move: VevaviFolderMove): void {
+  rewriteStoredPaths(sql, rewriteFor(move));
+}
+
+/** Lets the libraries go on reading what lies in a folder whose canvas was deleted. */
+export function rewriteVevaviReplicas(sql: SQLiteStatements, move: VevaviFolderMove): void {
+  rewriteReplicas(sql, rewriteFor(move));
+}
+
+function rewriteFor(move: VevaviFolderMove): StoredPathsRewrite {
   const { sourceDirectory, targetDirectory } = move;
   // Stored paths are real ones, also when the project was reached through a link.
   const projectRoot = canonicalProjectRoot(move.projectRoot);
   const sourceRoot = join(projectRoot, sourceDirectory);
   const rewrite = { sourceDirectory, targetDirectory, sourceRoot, targetRoot: join(projectRoot, targetDirectory) };
-  rewriteStoredPaths(sql, {
+  return {
     ...move,
     movedRoot: sourceRoot,
     mention: searchableName(posix.basename(sourceDirectory)),
@@ -53,7 +62,7 @@ export function rewriteStoredVevaviPaths(sql: SQLiteStatements, move: VevaviFold
       absolute: (path) => rewriteVevaviAbsolutePath(path, rewrite),
       relative: (path) => rewriteVevaviProjectRelativePath(path, rewrite),
     },
-  });
+  };
 }
 
 export interface StoredPathsRewrite {

@@ -1,12 +1,15 @@
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
 import { SQLiteStatements } from '../../infrastructure/sqlite/sqlite-statements.js';
+import { withForwardSlashes } from '../../project-folder/project-paths.js';
 import {
   activeProjectKey,
   activeSessionKey,
   activeSessionKeyOf,
   activeVevaviKey,
 } from '../conversation/session-selection.js';
+import type { VevaviWorkspace } from './project-workspace.js';
 import { isPlainSession } from './sqlite-conditions.js';
+import { rewriteVevaviReplicas } from './sqlite-stored-vevavi-paths.js';
 import { SQLiteWorkspaceCatalogRepository } from './sqlite-workspace-catalog-repository.js';
 import type { WorkspaceCatalogRepository } from './workspace-catalog-repository.js';
 import type {
@@ -80,6 +83,15 @@ export class SQLiteWorkspaceDeletionRepository implements WorkspaceDeletionRepos
       this.#catalog.setMetadata(activeProjectKey, projectId);
     }
     return next;
+  }
+
+  moveVevaviFiles(
+    { projectId, projectRoot, directory }: VevaviWorkspace,
+    targetDirectory: string,
+    timestamp: string,
+  ): void {
+    const sourceDirectory = withForwardSlashes(directory);
+    rewriteVevaviReplicas(this.#sql, { projectId, projectRoot, sourceDirectory, targetDirectory, timestamp });
   }
 
   deleteProjectData(projectId: string): string | undefined {

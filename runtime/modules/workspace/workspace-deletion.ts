@@ -27,6 +27,8 @@ export interface WorkspaceDeletionRepository {
   inspectVevavi(vevaviId: string): WorkspaceVevaviDeletionInspection | undefined;
   /** Answers a canvas, unless the deleted one was not active. */
   deleteVevaviData(vevaviId: string, inspection: WorkspaceVevaviDeletionInspection): string | undefined;
+  /** Notes for the libraries where the files of the canvas are now. */
+  moveVevaviFiles(workspace: VevaviWorkspace, targetDirectory: string, timestamp: string): void;
   /** Answers a session. */
   deleteProjectData(projectId: string): string | undefined;
 }

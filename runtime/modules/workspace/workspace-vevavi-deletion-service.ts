@@ -2,6 +2,7 @@ import { DomainError } from '../../kernel/domain-error.js';
 import type { UnitOfWork } from '../../kernel/unit-of-work.js';
 import type { SessionActivationService } from '../conversation/session-activation-service.js';
 import type { WorkspaceSessionRetentionCoordinator } from '../session-retention/workspace-session-retention-coordinator.js';
+import type { VevaviWorkspace } from './project-workspace.js';
 import { requireProjectFolder } from './require-project-folder.js';
 import type { WorkspaceDeletionRepository, WorkspaceVevaviDeletionFilesystem } from './workspace-deletion.js';
 import type { ProjectPackages, VevaviFolders, VevaviMeasurements } from './workspace-neighbours.js';
@@ -15,6 +16,7 @@ export interface WorkspaceVevaviDeletionDependencies {
   vevaviFolders: VevaviFolders;
   measurements: VevaviMeasurements;
   projectPackages: ProjectPackages;
+  now: () => string;
 }
 
 export class WorkspaceVevaviDeletionService {
@@ -49,10 +51,17 @@ export class WorkspaceVevaviDeletionService {
     try {
       // Before the package, which takes longer and may fail: the next start would take a folder that is left for a canvas
       // that got lost.
-      if (isFolderWanted) filesystem.preserve(workspace);
+      if (isFolderWanted) this.#putAway(workspace);
       else if (workspace) filesystem.delete(workspace);
     } finally {
       this.#deps.projectPackages.persistProjectPackage(projectId);
     }
+  }
+
+  /** Pictures from the folder are listed in the library, too, and can be used on other canvases. */
+  #putAway(workspace: VevaviWorkspace): void {
+    const { repository, unitOfWork, filesystem, now } = this.#deps;
+    const directory = filesystem.preserve(workspace);
+    if (directory !== undefined) unitOfWork.run(() => repository.moveVevaviFiles(workspace, directory, now()));
   }
 }
