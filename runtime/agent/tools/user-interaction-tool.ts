@@ -11,7 +11,7 @@ const field = closedObject({
   id: textOf(1, 120),
   type: oneOf(
     ['select', 'segmented', 'toggle', 'number', 'text'],
-    'text only shows its value. Put an open question into the title: the user answers it in the conversation.',
+    'The user chooses among the options of select and segmented; toggle, number and text only show their value. Put an open question into the title: the user answers it in the conversation.',
   ),
   label: textOf(1, 240),
   value: Type.Union([textOf(0, 4_000), Type.Number(), Type.Boolean()]),

@@ -3,6 +3,7 @@ import type { Rectangle } from '../../../shared/contracts/foundation.js';
 import type { NodeRevision, VevaviNode, VevaviNodeDraft } from '../../../shared/contracts/vevavi.js';
 import { isRecord } from '../../../shared/values/is-record.js';
 import { compactText } from './compact-text.js';
+import { normalizedVevaviGenerationProvenance } from './vevavi-agent-projection.js';
 import type { VevaviInspectionItem } from './vevavi-inspection-record.js';
 
 // How one card reads to the model.
@@ -25,9 +26,11 @@ export function currentRevision({ file }: VevaviNode): NodeRevision | undefined 
 export function semanticPrompt(node: VevaviNode): string | undefined {
   const recipe = currentRevision(node)?.recipe;
   const recipePrompt = isRecord(recipe) && typeof recipe.prompt === 'string' ? recipe.prompt : undefined;
+  // Beside it a generated picture keeps what the user had said last, which may be about anything.
+  const generationPrompt = normalizedVevaviGenerationProvenance(recipe)?.effectivePrompt;
   // A note says itself what it asks for.
   const note = node.kind === 'instruction' ? node.data.description : undefined;
-  return compactText(draftOf(node)?.prompt ?? node.data.prompt ?? recipePrompt ?? note, 4_000);
+  return compactText(draftOf(node)?.prompt ?? node.data.prompt ?? generationPrompt ?? recipePrompt ?? note, 4_000);
 }
 
 export function nodeModality(node: VevaviNode): string {

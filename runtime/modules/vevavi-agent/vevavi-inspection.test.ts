@@ -160,6 +160,16 @@ describe('a card', () => {
     ]);
   });
 
+  it('tells what a generated picture was made from, not what the user has said last', () => {
+    const recipe = {
+      provider: 'ambrel.cli',
+      prompt: 'Go on',
+      parameters: { args: ['gpt-image', '--prompt', 'A boat comes home', '--batch', '1'] },
+    };
+    const file = { vevaviRelativePath: 'boat.png', currentRevisionId: 'new', revisions: [revision('new', { recipe })] };
+    expect(inspect({ nodes: [card('boat', { file })] }).nodes[0]?.prompt).toBe('A boat comes home');
+  });
+
   it('names its items only on request', () => {
     const assetRef = { assetId: 'asset', versionId: 'version', shape: 'file' };
     const items = [
