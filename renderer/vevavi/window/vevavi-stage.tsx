@@ -34,6 +34,7 @@ export function VevaviStage({ context }: { context: VevaviContext }): ReactNode 
     <section
       ref={context.stage}
       className="stage"
+      {...strayClicks}
       onMouseDown={leaveFocusOnVevavi}
       // There is none during a drag: this one has ended, even if the material that was dragged has left the page.
       onPointerMove={isDragging ? () => setDragging(false) : undefined}
@@ -42,7 +43,6 @@ export function VevaviStage({ context }: { context: VevaviContext }): ReactNode 
       <div
         className={`stage__vevavi ${isCovered ? 'is-covered' : ''}`}
         inert={isCovered}
-        {...strayClicks}
         onDragOver={dragOverVevavi}
         onDrop={(event) => void dropOnVevavi(context, event)}
       >
