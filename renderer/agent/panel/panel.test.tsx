@@ -266,6 +266,19 @@ test('the model chosen for a new conversation stays when the shown one ends its 
   expect(panel.onSend.mock.lastCall?.[0]).toMatchObject({ model: 'studio-5', newSession: true });
 });
 
+test('the list of conversations stays open when a task ends, and the choice of a model does not', async () => {
+  const panel = openPanel({ title: 'Jars', runs: [run('waiting_approval', 9)] });
+  const lists = () =>
+    [...panel.container.querySelectorAll('[aria-expanded=true]')].map(({ textContent }) => textContent);
+  await panel.user.press('Jars');
+  panel.update({ title: 'Jars', runs: [run('completed', 9)] });
+  expect(lists()).toEqual(['Jars']);
+  await panel.user.press('Model: Studio 4');
+  expect(lists()).toEqual(['Studio 4']);
+  panel.update({ title: 'Jars', runs: [run('running', 9)] });
+  expect(lists()).toEqual([]);
+});
+
 test('of work for a single card only its question is shown, and of a broken record nothing', () => {
   const bound = run('running', 9, { vevaviNodeId: 'a' });
   const asking = run('waiting_approval', 9, { id: 'run-2', vevaviNodeId: 'a', approval: approvals[0] });

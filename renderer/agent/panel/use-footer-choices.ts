@@ -14,7 +14,7 @@ export interface FooterChoices {
   key: string;
 }
 
-/** Model and menus begin anew whenever the conversation or what it can use is another. */
+/** The model, and the menus of the footer, begin anew whenever the conversation or what it can use is another. */
 export function useFooterChoices(drafting: boolean): FooterChoices {
   const providers = useProviders();
   const session = useActiveSession(({ id, modelId, thinkingLevel }) => ({ id, modelId, thinkingLevel }));
@@ -29,13 +29,16 @@ export function useFooterChoices(drafting: boolean): FooterChoices {
     choiceKey,
     selection: footerSelection(session, providers),
   }));
-  const current = state.choiceKey === choiceKey ? state : { choiceKey, selection: footerSelection(session, providers) };
+  // The list of conversations offers the same as before.
+  const openMenu = state.openMenu === 'sessions' ? state.openMenu : undefined;
+  const current =
+    state.choiceKey === choiceKey ? state : { choiceKey, selection: footerSelection(session, providers), openMenu };
   if (current !== state) setState(current);
   return {
     key,
     selection: current.selection,
     openMenu: current.openMenu,
     select: (selection) => setState((now) => ({ choiceKey: now.choiceKey, selection })),
-    setOpenMenu: (openMenu) => setState((now) => ({ ...now, openMenu })),
+    setOpenMenu: (menu) => setState((now) => ({ ...now, openMenu: menu })),
   };
 }
