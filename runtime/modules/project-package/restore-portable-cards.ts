@@ -1,4 +1,4 @@
-import { readFileSync, type Stats } from 'node:fs';
+import type { Stats } from 'node:fs';
 import { basename, join } from 'node:path';
 import { vevaviFileKind } from '../../../platform/vevavi-file-kind.js';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
@@ -9,6 +9,7 @@ import { isText } from '../../project-folder/outside-values.js';
 import { createPortableJson } from '../../project-folder/portable-json.js';
 import type { PortableVevaviNode } from '../../project-folder/portable-manifests.js';
 import type { CheckpointRow } from '../../project-folder/project-state-reader.js';
+import { readTextFile } from '../../project-folder/read-text-file.js';
 import { ReadingBudget } from '../../project-folder/reading-budget.js';
 import { positionWithinVevavi } from '../vevavi/domain/vevavi-position.js';
 import type { PortableVevavi } from './portable-project.js';
@@ -251,7 +252,7 @@ function contentOf(
 }
 
 function readText({ path, status }: CardFile): string | undefined {
-  return isNodeText(path, status.size) ? readFileSync(path, 'utf8') : undefined;
+  return isNodeText(path, status.size) ? readTextFile(path) : undefined;
 }
 
 /** 0 has the next reading of the canvas look at the content. */

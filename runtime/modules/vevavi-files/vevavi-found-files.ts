@@ -1,9 +1,9 @@
-import { readFileSync } from 'node:fs';
 import { basename } from 'node:path';
 import { vevaviFileKind } from '../../../platform/vevavi-file-kind.js';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import { isNodeText } from '../../../shared/files/node-text-files.js';
 import { type FileContentIdentity, fileContentIdentity } from '../../project-folder/atomic-files.js';
+import { readTextFile } from '../../project-folder/read-text-file.js';
 import type { ArtifactVersionWriteRepository } from '../assets/artifact-version-repositories.js';
 import type { SessionRepository } from '../conversation/session-repository.js';
 import type { FoundFileHost } from './vevavi-file-hosts.js';
@@ -58,7 +58,7 @@ export class VevaviFoundFiles {
     const { contentHash, size } = item;
     // Media may be large, so they are not read a second time.
     const identity = contentHash && size !== undefined ? { contentHash, byteSize: size } : fileContentIdentity(path);
-    return { item, ...identity, ...(isNodeText(path, identity.byteSize) && { text: readFileSync(path, 'utf8') }) };
+    return { item, ...identity, ...(isNodeText(path, identity.byteSize) && { text: readTextFile(path) }) };
   }
 
   /** Joins the transaction. The version continues the family of what the card had before. */

@@ -1,7 +1,8 @@
-import { readFileSync, statSync } from 'node:fs';
+import { statSync } from 'node:fs';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { NodeRevision, VevaviNodeData, VevaviNodeKind } from '../../../shared/contracts/vevavi.js';
 import { isNodeText } from '../../../shared/files/node-text-files.js';
+import { readTextFile } from '../../project-folder/read-text-file.js';
 import { changedVevaviNodeUpserts } from '../vevavi/application/changed-vevavi-node-upserts.js';
 import type { MutateVevavi } from '../vevavi/application/vevavi-mutation-coordinator.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
@@ -134,14 +135,14 @@ function shownRevision(
   const { draft, items, previewUrl, localPath, description, ...kept } = data;
   const contentKind = revision.contentKind as VevaviNodeData['contentKind'];
   if (!item) {
-    const text = readFileSync(source, 'utf8');
+    const text = readTextFile(source);
     return { kind: 'instruction', data: { ...kept, description: text, contentKind: contentKind ?? 'text' } };
   }
   // A text from outside has an item too, and its card shows what is in the file.
   const { size } = statSync(source);
   // The name of an item may have been cut, and the ending with it.
   const isText = [item.name, source].some((name) => isNodeText(name, size));
-  const fileText = isText ? readFileSync(source, 'utf8') : fileDescription;
+  const fileText = isText ? readTextFile(source) : fileDescription;
   const shownText = item.kind === 'file' ? fileText : description;
   return {
     // The scan of the folder gives its files the same kinds.
