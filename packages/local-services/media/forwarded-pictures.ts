@@ -43,15 +43,16 @@ export function forwardedPictures(baseUrl: string): PictureMaker {
         format,
       });
     },
-    async change(source, words, format) {
+    async change(source, words, format, ordered) {
       const { data, info } = await sharp(source).rotate().png().toBuffer({ resolveWithObject: true });
+      const { width, height } = ordered ?? info;
       const body = new FormData();
       body.set('image', new Blob([new Uint8Array(data)], { type: 'image/png' }), 'image.png');
       body.set('prompt', words);
       body.set('n', '1');
-      body.set('size', sizeName(info));
+      body.set('size', sizeName({ width, height }));
       body.set('response_format', 'b64_json');
-      return fitted(await request('/images/edits', { body }), { width: info.width, height: info.height, format });
+      return fitted(await request('/images/edits', { body }), { width, height, format });
     },
   };
 }

@@ -61,6 +61,9 @@ export function generateMedia(order: GenerationOrder, studio: MediaStudio): Prom
   );
 }
 
+/** None for "auto", or when nothing was chosen. */
+const orderedSize = (aspectRatio: string) => (/^\d+:\d+$/.test(aspectRatio) ? pictureSize(aspectRatio) : undefined);
+
 async function generateOne(
   order: GenerationOrder,
   index: number,
@@ -71,7 +74,7 @@ async function generateOne(
   const files = sources.flatMap((url) => store.find(url) ?? []);
   const [source] = files;
   if (tool && !source) throw new Error('This tool needs a picture to work on');
-  const change = tool ?? (kind === 'video' ? firstFrame : changeByWords(words));
+  const change = tool ?? (kind === 'video' ? firstFrame : changeByWords(words, orderedSize(aspectRatio)));
   const picture = source
     ? await change(source, { pictures, format, files })
     : await pictures.draw(words, pictureSize(aspectRatio), format);

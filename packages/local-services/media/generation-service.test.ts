@@ -94,6 +94,10 @@ describe('generation', () => {
     const masked = await make('removebg', alongMask);
     expect(await corner(masked)).toEqual([0, 5, 0]);
     expect(await corner(masked, 700)).toEqual(await corner(boat, 700));
+    const changed = (options: object) => make('z-image', { image: [boat.url], textDescription: 'At noon', ...options });
+    expect(await (await changed({})).picture.metadata()).toMatchObject({ width: 768, height: 1_024 });
+    const flat = await changed({ aspectRatio: '16:9' });
+    expect(await flat.picture.metadata()).toMatchObject({ width: 1_024, height: 576 });
     const wide = await make('expandimage', { image: [boat.url], width: '1200', height: '1100', 'fill-left': '0' });
     expect(await wide.picture.metadata()).toMatchObject({ width: 1_200, height: 1_100 });
     expect(await corner(wide)).toEqual(await corner(boat));

@@ -1,5 +1,6 @@
 import sharp from 'sharp';
 import { textMember } from '../http/service-route.js';
+import type { PictureSize } from './illustrator/draw-picture.js';
 import type { OrderedFormat, PictureMaker } from './picture-maker.js';
 
 /** Does with a picture what its settings say, instead of what a prompt wants. */
@@ -36,10 +37,10 @@ export const firstFrame: PictureTool = (source, { format }) =>
 /** How the application asks for an edit under a mask, which is the second picture. */
 const maskedWish = /^Apply this edit only within the black mask area: (.+)/;
 
-export function changeByWords(words: string): PictureTool {
+export function changeByWords(words: string, size?: PictureSize): PictureTool {
   const [, wish] = maskedWish.exec(words) ?? [];
   return async (source, { pictures, format, files: [, mask] }) => {
-    if (!wish || !mask) return pictures.change(source, words, format);
+    if (!wish || !mask) return pictures.change(source, words, format, size);
     const { data, info } = await sharp(source).rotate().png().toBuffer({ resolveWithObject: true });
     const changed = await sharp(await pictures.change(source, wish, 'png'))
       .resize(info.width, info.height, { fit: 'fill' })
