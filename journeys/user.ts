@@ -95,7 +95,10 @@ export class User {
   }
 
   async #chooseDraft(kind: 'image' | 'video', prompt: string): Promise<void> {
+    const before = await this.cards().count();
     await this.page.getByRole('menuitem', { name: this.reads(`node.draftKind.${kind}`) }).click();
+    await expect.poll(() => this.cards().count()).toBe(before + 1);
+    await this.page.locator('.selected .creative-node--draft').waitFor();
     // The bar of the card before it may still be there, with what that one was made from.
     const editor = this.page.getByRole('textbox', { name: this.reads('directGeneration.label') });
     await editor.filter({ hasNotText: /\S/ }).click();
