@@ -34,6 +34,7 @@ export function createStartUpSteps(services: StoreServices): readonly StartUpSte
           toolCalls: services.agentToolCallLifecycle,
           toolCallReads: services.agentToolCallReads,
           runUpdates: services.agentRunUpdates,
+          timeline: services.conversationTimeline,
         },
         services.conversationCopy,
       ),

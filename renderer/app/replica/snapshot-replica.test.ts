@@ -203,6 +203,23 @@ test.each([
   expect(replica.getState().transientAgentFailures.size).toBe(0);
 });
 
+test('a crash during the work for a card is looked into, without waiting for what the user does next', async () => {
+  const desktop = new FakeAmbrelDesktop();
+  const replica = startReplica(desktop);
+  await settled();
+  desktop.answerCommand('vevavi.directGenerateImage', async () => {
+    throw crashed;
+  });
+  const after = sampleSnapshot();
+  after.activeSession!.runs = [{ id: 'run-1', status: 'running', vevaviNodeId: 'node-1' } as AgentRun];
+  desktop.answerCommand('bootstrap', async () => after);
+  const wish = { modelId: 'z-image', prompt: 'A boat', parameters: {}, sourceNodeIds: ['node-1'] };
+  const command = { type: 'vevavi.directGenerateImage', sessionId: 'session-1', ...wish } as const;
+  await replica.invoke(command, { failureTarget: { kind: 'card', nodeId: 'node-1' } });
+  await settled();
+  expect(replica.getState().snapshot?.activeSession?.runs).toMatchObject([{ id: 'run-1', status: 'running' }]);
+});
+
 test('conversations are busy while they work and unread when they end unseen', async () => {
   const agentRun = { id: 'run-1', status: 'running' } as AgentRun;
   const withStatus = (status: 'running' | 'completed', runs: AgentRun[]) => {

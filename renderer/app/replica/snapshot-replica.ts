@@ -261,10 +261,11 @@ export class SnapshotReplica implements WorkspaceReplica {
     const { category, detail } = presentAgentError(error);
     const hasCrashed = detail?.code === 'agent_runtime_exited';
     if (hasCrashed) this.state = { ...this.state, snapshot: withStoppedRuns(snapshot) };
-    if (failureTarget?.kind === 'agent-transcript') {
+    const isOfAgent = failureTarget?.kind === 'agent-transcript';
+    // When the runtime has crashed, nobody else starts it again or tells what has become of the task. It may be paid for.
+    if (hasCrashed || isOfAgent) this.refresh.request('runtime.error.agentActivityRefresh');
+    if (isOfAgent) {
       this.setNow(this.transientFailure(error, failureTarget.sessionId));
-      // When the runtime has crashed, nobody else starts it again or tells what has become of the task.
-      this.refresh.request('runtime.error.agentActivityRefresh');
       return;
     }
     const isShownAtCard = failureTarget && hasFailedAnew(failureTarget.nodeId, { before, now: snapshot });

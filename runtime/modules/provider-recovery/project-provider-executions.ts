@@ -6,6 +6,8 @@ import type { ProviderExecution, ProviderExecutionPhase } from '../../providers/
 import type { AgentRunUpdateService } from '../agent-execution/application/agent-run-update-service.js';
 import type { AgentToolCallLifecycleService } from '../agent-execution/application/agent-tool-call-lifecycle-service.js';
 import type { AgentToolCallReadRepository } from '../agent-execution/ports/agent-tool-call-repository.js';
+import type { ConversationTimelineService } from '../conversation/conversation-timeline-service.js';
+import { isPageCommandCall } from '../durable-task/durable-task-binding.js';
 
 export interface ProviderRecoveryServices {
   toolCalls: Pick<
@@ -45,10 +47,15 @@ const settledStatuses: ReadonlySet<string> = new Set(['completed', 'failed', 'ca
  */
 export function projectProviderExecutionRecoveryStates(
   executions: readonly ProviderExecution[],
-  { toolCalls, toolCallReads, runUpdates }: ProviderRecoveryServices,
+  {
+    toolCalls,
+    toolCallReads,
+    runUpdates,
+    timeline,
+  }: ProviderRecoveryServices & { timeline: Pick<ConversationTimelineService, 'addSystemEvent'> },
   copy: ConversationCopy,
 ): void {
-  for (const { agentToolCallId, phase, result } of executions) {
+  for (const { agentToolCallId, sessionId, phase, result, capability } of executions) {
     const call = toolCallReads.get(agentToolCallId);
     const recovery = recoveries[phase];
     if (!call || !recovery || settledStatuses.has(call.status)) continue;
@@ -62,6 +69,9 @@ export function projectProviderExecutionRecoveryStates(
     }
     if (recovery.status === 'completed') toolCalls.completeAgentToolCall(call.id, result);
     else toolCalls.failAgentToolCall(call.id, detail);
+    // Cards say so themselves; the agent cannot until somebody resumes it.
+    const isOfAgent = !isPageCommandCall({ toolCallId: call.toolCallId, capability });
+    if (phase === 'submission_unknown' && isOfAgent) timeline.addSystemEvent(sessionId, detail);
     if (ownsRun) runUpdates.update(call.runId, { status: recovery.status, progress: 100, detail });
   }
 }

@@ -21,10 +21,13 @@ function interrupted(phase: ProviderExecutionPhase, settle?: 'completed' | 'fail
     .run(phase, '{"nodeId":"card"}', id);
   if (settle === 'completed') toolCalls.completeAgentToolCall(step.id, 'first');
   if (settle === 'failed') toolCalls.failAgentToolCall(step.id, 'Refused');
-  projectProviderExecutionRecoveryStates(journal.listUnsettled(), { toolCalls, toolCallReads, runUpdates }, (...copy) =>
+  const notices: string[] = [];
+  const timeline = { addSystemEvent: (_sessionId: string, notice: string) => void notices.push(notice) };
+  const services = { toolCalls, toolCallReads, runUpdates, timeline };
+  projectProviderExecutionRecoveryStates(journal.listUnsettled(), services, (...copy) =>
     persistedConversationCopy('en-US', ...copy),
   );
-  return { call: toolCallReads.get(step.id), run: run(runId) };
+  return { call: toolCallReads.get(step.id), run: run(runId), notices };
 }
 
 it.each<[ProviderExecutionPhase, object, object]>([
@@ -36,6 +39,12 @@ it.each<[ProviderExecutionPhase, object, object]>([
   ['committed', { status: 'completed', output: { nodeId: 'card' } }, { status: 'completed', progress: 100 }],
 ])('shows after a restart what has become of an order that is %s', (phase, call, run) => {
   expect(interrupted(phase)).toMatchObject({ call, run });
+});
+
+it('tells the conversation of an order that may have been paid for', () => {
+  expect(interrupted('submission_unknown').notices).toEqual([expect.stringMatching(/result is uncertain/)]);
+  expect(interrupted('submission_unknown', 'failed').notices).toEqual([]);
+  expect(interrupted('polling').notices).toEqual([]);
 });
 
 it('revives nothing that has ended', () => {
