@@ -176,12 +176,12 @@ export async function exportVevavi({ conversation, setError, errorMessage }: Vev
 }
 
 /** Asks for such a file, and adds its cards to this canvas. */
-export async function importVevavi({ conversation, view, setError, errorMessage }: VevaviContext): Promise<void> {
+export async function importVevavi(context: VevaviContext): Promise<void> {
+  const { conversation, setError, errorMessage } = context;
   if (!conversation) return;
   setError(null);
   try {
-    const imported = await ambrelDesktop()?.importVevavi(conversation.id);
-    if (imported?.nodeIds) view.selectNodes(imported.nodeIds);
+    await bringFiles(context, async () => ambrelDesktop()?.importVevavi(conversation.id));
   } catch (error) {
     setError(errorMessage(error, 'app.error.vevaviImport'));
   }
