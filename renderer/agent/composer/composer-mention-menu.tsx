@@ -32,9 +32,9 @@ export function ComposerMentionMenu({
       groupOf={() => t('agent.mention.heading')}
       onChoose={onChoose}
     >
-      {({ nodeId, title, previewUrl, previewKind }) => (
+      {({ title, previewUrl, previewKind }) => (
         <>
-          <ReferencePicture reference={{ token: nodeId, previewUrl, previewKind }} />
+          <ReferencePicture reference={{ previewUrl, previewKind }} />
           <span className="cut" lang={textLanguage(title)}>
             {title}
           </span>

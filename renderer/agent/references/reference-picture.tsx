@@ -14,13 +14,15 @@ const kindIcons: Readonly<Record<NonNullable<ComposerReference['previewKind']>, 
 
 /** What a card looks like, small enough for a line of text. The title beside it says the rest. */
 export function ReferencePicture({
-  reference: { token, previewUrl, previewKind = 'file' },
+  reference: { previewUrl, previewKind = 'file' },
 }: {
-  reference: Pick<ComposerReference, 'token' | 'previewUrl' | 'previewKind'>;
+  reference: Pick<ComposerReference, 'previewUrl' | 'previewKind'>;
 }): ReactNode {
   const element = useRef<HTMLSpanElement>(null);
   const isPicture = previewKind === 'image' || previewKind === 'video';
-  const { src, failed, onLoad, onError } = usePreview(isPicture ? { id: token, previewUrl } : undefined, element);
+  // By its address: the card keeps its id when it gets another picture, as by going back to an earlier version.
+  const picture = isPicture && previewUrl ? { id: previewUrl, previewUrl } : undefined;
+  const { src, failed, onLoad, onError } = usePreview(picture, element);
   const onMetadata = ({ currentTarget }: SyntheticEvent<HTMLVideoElement>) => {
     onLoad();
     showScene(currentTarget);
