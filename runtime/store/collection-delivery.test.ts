@@ -2,6 +2,7 @@ import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import type { ArtifactItem } from '../../shared/contracts/assets.js';
+import { vevaviNodeGeometryKey } from '../../shared/vevavi/vevavi-node-geometry.js';
 import type { PlacedCollection } from '../modules/artifact-delivery/pi-artifact-collection-delivery-service.js';
 import { estimateVevaviNodeSize } from '../modules/vevavi/layout/vevavi-node-size.js';
 import { fileContentIdentity } from '../project-folder/atomic-files.js';
@@ -72,8 +73,14 @@ it('lets undo go on to the step before, as a picture that was paid for stays', a
   const { services, vevaviId, draft, picture, canvas, deliver } = openStudio();
   const positions = [{ nodeId: draft, x: 700, y: 300 }];
   services.vevaviNodeGeometryMutations.move({ sessionOrVevaviId: vevaviId, positions });
-  await deliver([picture('one')], { targetNodeId: draft });
   const card = () => canvas().nodes.find(({ id }) => id === draft)!;
+  const measure = (width: number, height: number) => {
+    const size = { nodeId: draft, geometryKey: vevaviNodeGeometryKey(card()), width, height };
+    expect(services.vevaviGeometryMeasurements.report(vevaviId, [size]).acceptedNodeIds).toEqual([draft]);
+  };
+  measure(144, 144);
+  await deliver([picture('one')], { targetNodeId: draft });
+  measure(117, 155);
   services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
   expect(card().position).not.toEqual({ x: 700, y: 300 });
   services.vevaviRevisions.restoreLatest(vevaviId, 'redo');

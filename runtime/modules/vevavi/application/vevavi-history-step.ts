@@ -87,7 +87,9 @@ function withPresentFile(present: VevaviHistoryNode, stored: VevaviHistoryNode):
   if (stored.filePath === undefined || currentRevisionId !== stored.currentRevisionId) {
     // Since then something else has written the file, which has a history of its own. Kind and data belong to its content.
     const dataJson = withMembersOf(stored.dataJson, frameMembers, present.dataJson);
-    return { ...stored, kind: present.kind, filePath, currentRevisionId, dataJson };
+    // So does the size that pages have measured, as long as nobody has chosen another one.
+    const { width, height } = dataJson === present.dataJson ? present : stored;
+    return { ...stored, kind: present.kind, filePath, currentRevisionId, dataJson, width, height };
   }
   if (filePath === stored.filePath) return stored;
   return { ...stored, filePath, dataJson: withMembersOf(present.dataJson, fileMembers, stored.dataJson) };
