@@ -67,7 +67,7 @@ const fieldsOfCommands: { readonly [Type in RuntimeCommandType]?: CommandFields<
 
   'session.approvalMode.set': { ...session, mode: text },
   'agent.run': { ...agentWork, prompt: text, workspaceContext: optional(record({ type: text })) },
-  'agent.command': { ...agentWork, command: text },
+  'agent.command': { ...agentWork, command: text, workspaceContext: optional(record({ type: text })) },
   'agent.input': {
     ...session,
     runId: text,

@@ -52,6 +52,7 @@ export type RuntimeCommand =
       thinkingLevel?: ThinkingLevel;
       selectedNodeIds?: string[];
       nodeWork?: VevaviNodeWork;
+      workspaceContext?: MaterialLibraryWorkspaceContext;
     }
   | {
       type: 'agent.input';

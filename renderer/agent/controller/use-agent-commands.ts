@@ -149,6 +149,7 @@ async function sendPrompt(window: MainWindow, prompt: AgentPrompt): Promise<bool
       thinkingLevel: prompt.thinkingLevel,
       selectedNodeIds,
       nodeWork: prompt.nodeWork,
+      workspaceContext: prompt.workspaceContext,
     });
   }
 

@@ -31,11 +31,6 @@ export function reportClientError(event: string, error: unknown, details: Record
   writeErrorLog(event, { ...details, error: describeErrorForLog(error) });
 }
 
-const describeThrown = (thrown: unknown) =>
-  thrown instanceof Error
-    ? { name: thrown.name, message: thrown.message, stack: thrown.stack }
-    : { value: textOf(thrown) };
-
 /** Both kinds of error still reach the page's own handling. */
 export function installRendererErrorLogging(windowName: string): void {
   window.addEventListener('error', ({ message, filename, lineno, colno, error }) => {
@@ -47,11 +42,11 @@ export function installRendererErrorLogging(windowName: string): void {
       filename,
       line: lineno,
       column: colno,
-      error: describeThrown(error),
+      error: describeErrorForLog(error),
     });
   });
   window.addEventListener('unhandledrejection', ({ reason }) => {
-    writeErrorLog('renderer.unhandled-rejection', { windowKind: windowName, reason: describeThrown(reason) });
+    writeErrorLog('renderer.unhandled-rejection', { windowKind: windowName, reason: describeErrorForLog(reason) });
   });
 }
 

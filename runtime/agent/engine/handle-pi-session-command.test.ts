@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest';
+import type { RuntimeCommandOf } from '../../../shared/contracts/runtime-commands.js';
 import { loadCredentials, toProviderStatus } from '../../gateway/load-credentials.js';
 import { openInterruptedRun } from '../transcripts/recovery-fixture.js';
 import { answer, question } from '../transcripts/transcript-fixture.js';
@@ -36,7 +37,8 @@ function openConversation() {
     sessionId,
     executePiRun,
     runId,
-    enter: (command: string, from = sessionId) => handle({ type: 'agent.command', sessionId: from, command }),
+    enter: (command: string, from = sessionId, more: Partial<RuntimeCommandOf<'agent.command'>> = {}) =>
+      handle({ type: 'agent.command', sessionId: from, command, ...more }),
     conversations: () => services.sessionNavigation.listForVevavi(vevaviId),
     said: (id = sessionId) => services.activeSessionQueries.read(id).messages.at(-1)?.content,
   };
@@ -60,6 +62,26 @@ it('answers in the conversation', async () => {
     details: { models: '- DeepSeek (deepseek-v4-flash)\n- HY3 (hy3)' },
   });
   await expect(enter('/dance')).rejects.toThrow('Unsupported conversation command');
+});
+
+it('leads only to conversations with the same agent, which hears what the user looks at', async () => {
+  const { enter, said, executePiRun, sessionId, services } = openConversation();
+  const { vevaviId } = services.sessions.findNavigationRecord(sessionId)!;
+  const title = 'About materials';
+  const ofLibrary = services.sessionCreation.create({
+    vevaviId,
+    title,
+    options: { agentDefinitionId: 'material-library-agent', agentDefinitionVersion: '1.1.0' },
+  });
+  await enter('/sessions');
+  expect(said()).not.toContain(title);
+  await expect(enter('/resume 2')).rejects.toMatchObject({ code: 'conversation_not_found' });
+  await enter('/sessions', ofLibrary);
+  expect(said(ofLibrary)).toContain(`1. ${title} (current)`);
+
+  const workspaceContext = { type: 'material_library' } as never;
+  await enter('/new Find the soft ones', ofLibrary, { workspaceContext });
+  expect(executePiRun.mock.lastCall).toMatchObject([{ prompt: 'Find the soft ones', workspaceContext }]);
 });
 
 it('begins, takes up and forks conversations, with a task if there is one', async () => {

@@ -1,3 +1,4 @@
+import { materialLibraryAgentDefinition } from '../../../shared/agents/agent-definitions.js';
 import {
   conversationCommandHelpMessage,
   conversationListMessage,
@@ -6,6 +7,7 @@ import {
 } from '../../../shared/agents/session-slash-commands.js';
 import type { ModelOption } from '../../../shared/contracts/application.js';
 import type { RuntimeCommandOf } from '../../../shared/contracts/runtime-commands.js';
+import type { SessionSummary } from '../../../shared/contracts/workspace.js';
 import type { AppLocale } from '../../../shared/copy/locale.js';
 import { DomainError } from '../../kernel/domain-error.js';
 import type { SessionNavigationRecord } from '../../modules/conversation/session-repository.js';
@@ -89,9 +91,20 @@ class SlashCommands {
   }
 
   #listConversations(): void {
-    const { sessionNavigation, getAppLocale } = this.#dependencies.services;
-    const { id, vevaviId } = this.#sender.session;
-    this.#answer(conversationListMessage(sessionNavigation.listForVevavi(vevaviId), id, getAppLocale()));
+    const { getAppLocale } = this.#dependencies.services;
+    this.#answer(conversationListMessage(this.#conversations(), this.#sender.session.id, getAppLocale()));
+  }
+
+  /** Those that the panel offers, too: the canvas and its material library each have an agent and conversations. */
+  #conversations(): SessionSummary[] {
+    const { id: ownId, vevaviId, agentDefinitionId } = this.#sender.session;
+    const isOfLibrary = (definitionId: string) => definitionId === materialLibraryAgentDefinition.id;
+    return this.#dependencies.services.sessionNavigation
+      .listForVevavi(vevaviId)
+      .filter(
+        ({ id, boundNodeId, agentDefinition }) =>
+          id === ownId || (!boundNodeId && isOfLibrary(agentDefinition.id) === isOfLibrary(agentDefinitionId)),
+      );
   }
 
   #listModels(): void {
@@ -130,7 +143,7 @@ class SlashCommands {
 
   #resume(sessionRef: string, prompt: string | undefined): Promise<void> {
     const { sessionNavigation, sessionActivation } = this.#dependencies.services;
-    const { id } = sessionNavigation.resolveForVevavi(this.#sender.session.vevaviId, sessionRef);
+    const { id } = sessionNavigation.resolveForVevavi(this.#sender.session.vevaviId, sessionRef, this.#conversations());
     sessionActivation.activateSession(id);
     return this.#run(id, prompt);
   }
@@ -161,13 +174,14 @@ class SlashCommands {
     const stored = services.sessions.findNavigationRecord(sessionId);
     const modelId = stored?.modelId ?? choice.modelId;
     const takesLevel = stored?.thinkingLevel === undefined && modelId === choice.modelId;
-    const { selectedNodeIds, nodeWork } = command;
+    const { selectedNodeIds, nodeWork, workspaceContext } = command;
     await executePiRun({
       sessionId,
       prompt,
       modelId,
       selectedNodeIds,
       nodeWork,
+      workspaceContext,
       ...(takesLevel && { thinkingLevel: choice.thinkingLevel }),
     });
   }

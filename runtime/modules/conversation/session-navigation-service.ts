@@ -87,11 +87,10 @@ export class SessionNavigationService {
     return this.#dependencies.sessions.listForVevavi(vevaviId);
   }
 
-  /** Finds what the user named after "/resume": a number of the list, a title, or the beginning of an id. */
-  resolveForVevavi(vevaviId: string, reference: string): SessionSummary {
+  /** Finds what the user named after "/resume": a number of the list that they saw, a title, or the beginning of an id. */
+  resolveForVevavi(vevaviId: string, reference: string, sessions = this.listForVevavi(vevaviId)): SessionSummary {
     const name = reference.trim();
     if (!name) throw notFound('Provide a conversation number or title');
-    const sessions = this.listForVevavi(vevaviId);
     if (/^[1-9]\d*$/.test(name)) {
       const numbered = sessions[Number(name) - 1];
       if (numbered) return numbered;
