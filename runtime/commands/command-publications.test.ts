@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { sha256Hex } from '../../platform/sha256-hex.js';
@@ -153,6 +153,19 @@ it('leaves users on the canvas to which they went while files arrive on another'
   await send({ type: 'asset.addMany', sessionId, assets: [asset as LocalAssetImport] });
   expect(services.vevaviStateReads.getVevavi(vevaviId).nodes).toHaveLength(1);
   expect(services.workspaceCatalog.getMetadata(activeVevaviKey)).toBe(shown);
+});
+
+it('keeps a file for a project that has no folder, and whose original soon goes', async () => {
+  const { services, send, sessionId, vevaviId, folder, database } = await openProject();
+  database.exec('DELETE FROM project_folder_bindings');
+  const localPath = join(folder, 'clipboard.png');
+  writeFileSync(localPath, 'A lake');
+  const asset = { id: 'lake', name: 'lake.png', kind: 'image', localPath, size: 6, contentHash: sha256Hex('A lake') };
+  await send({ type: 'asset.addMany', sessionId, assets: [asset as LocalAssetImport] });
+  rmSync(localPath);
+  const [item] = services.vevaviStateReads.getVevavi(vevaviId).nodes[0]!.data.items!;
+  const { runtimeLocator } = services.runtimeAssetAccess.resolveArtifactAccess(sessionId, item!.id, item!.assetRef!);
+  expect(readFileSync(runtimeLocator, 'utf8')).toBe('A lake');
 });
 
 it('describes a new note by what it is made from', async () => {

@@ -1,4 +1,5 @@
 import type { EnsureSessionModel } from '../agent/engine/ensure-session-model.js';
+import type { ImportedAsset } from '../modules/vevavi/ports/vevavi-document-host.js';
 import { withCopiesAhead } from '../project-folder/copies-ahead.js';
 import type { ProjectShellService } from '../project-tools/project-shell.js';
 import type { RuntimeStatePublisher } from '../publication/runtime-state-publisher.js';
@@ -17,6 +18,7 @@ export interface WorkspaceCommandDependencies {
     | 'projectDeletion'
     | 'sessionActivation'
     | 'assetFabric'
+    | 'managedAssetImports'
     | 'materialProjections'
     | 'projectWorkspaceQueries'
     | 'vevaviNodeCreations'
@@ -144,11 +146,18 @@ function libraryActions({ services }: WorkspaceCommandDependencies): CommandActi
         await vevaviNodeCreations.addImportedAssetsToLibrary(sessionId, assets);
         return;
       }
-      const add = () => vevaviNodeCreations.addImportedAssetsWithResult({ sessionId, assets, sourceNodeIds, position });
+      const add = (files: readonly ImportedAsset[]) =>
+        vevaviNodeCreations.addImportedAssetsWithResult({ sessionId, assets: files, sourceNodeIds, position });
       const { folder } = services.projectWorkspaceQueries.get(sessionId);
+      if (!folder) {
+        // Nobody else keeps them for a project of an early release, and a picture from the clipboard is gone in a moment.
+        const kept: ImportedAsset[] = [];
+        for (const asset of assets) kept.push(await services.managedAssetImports.copy(asset));
+        return add(kept);
+      }
       // One for the card and one that is kept as its first version.
-      const copies = { files: assets.map(({ localPath }) => localPath), copiesOfEach: 2 };
-      return folder ? withCopiesAhead({ ...copies, projectRoot: folder.path }, add) : add();
+      const copies = { files: assets.map(({ localPath }) => localPath), copiesOfEach: 2, projectRoot: folder.path };
+      return withCopiesAhead(copies, () => add(assets));
     },
   };
 }

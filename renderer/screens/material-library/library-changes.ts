@@ -29,9 +29,11 @@ export function libraryChanges({
   reload(): Promise<unknown>;
 }): Changes {
   const change = async (...commands: RuntimeCommand[]): Promise<boolean> => {
-    for (const command of commands) if (!(await invoke(command))) return false;
-    await reload();
-    return true;
+    let doneCount = 0;
+    while (doneCount < commands.length && (await invoke(commands[doneCount]!))) doneCount += 1;
+    // Some of them may have taken effect before one failed.
+    if (doneCount > 0) await reload();
+    return doneCount === commands.length;
   };
   const inLibrary = <Answer>(act: (sessionId: string) => Promise<Answer>, otherwise: Answer): Promise<Answer> => {
     const { current: sessionId } = activeSessionId;
