@@ -43,16 +43,20 @@ export function openAgentTools(
     { repoRoot: folder, artifactRoot: folder, scratchRoot: join(folder, 'scratch') },
     services,
   );
-  const { durableTaskCoordinator, browserInteractions, close } = createRuntimeToolComposition({
-    database,
-    services,
-    scope,
-    artifactRoot: folder,
-    ...commands,
-    generation,
-    ...(structuredSkillScripts && { structuredSkillScripts }),
-  });
-  onTestFinished(close);
+  const compose = (runtimeScope: TaskScope) => {
+    const composition = createRuntimeToolComposition({
+      database,
+      services,
+      scope: runtimeScope,
+      artifactRoot: folder,
+      ...commands,
+      generation,
+      ...(structuredSkillScripts && { structuredSkillScripts }),
+    });
+    onTestFinished(composition.close);
+    return composition;
+  };
+  const { durableTaskCoordinator, browserInteractions } = compose(scope);
   const context = {
     services,
     approvalRuntime,
@@ -94,6 +98,13 @@ export function openAgentTools(
     async call(name: string, args: object, toolCallId?: string): Promise<any> {
       const { content } = await execute(name, args, toolCallId);
       return JSON.parse(content[0]?.type === 'text' ? content[0].text : '');
+    },
+    /** The next runtime carries on what this one has left. */
+    async startAgain(): Promise<void> {
+      services.providerExecutions.recoverInterruptedExecutions({ everyLeaseLapsed: true });
+      const next = compose(new TaskScope({ owner: 'next' }));
+      const { nextEnd } = await next.durableTaskCoordinator.recoverInterruptedAgentRuns();
+      await nextEnd;
     },
     card(nodeId: string) {
       const { nodes, trash, edges } = services.vevaviStateReads.getVevavi(vevaviId);

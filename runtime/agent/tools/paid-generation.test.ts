@@ -302,6 +302,30 @@ it('leaves an order to the next start when the application ends during its downl
   expect(journal()).toMatchObject([{ phase: 'staging' }]);
 });
 
+it.each([
+  ['recordSubmitted', 'status'],
+  ['recordRemoteSucceeded', 'status'],
+  ['beginStaging', 'status'],
+  ['markStaged', 'status'],
+  ['beginFinalizing', 'status'],
+  // Its transaction is undone. The picture is on the canvas by then, so nobody need be asked for it.
+  ['markCommitted', undefined],
+] as const)('brings a picture home once when the runtime ends right after %s', async (moment, question) => {
+  const { generate, scope, services, cards, calls, journal, startAgain } = openGeneration(delivered, delivered);
+  const { providerExecutions } = services;
+  const take = providerExecutions[moment].bind(providerExecutions) as (...input: unknown[]) => unknown;
+  vi.spyOn(providerExecutions, moment).mockImplementationOnce((...input: unknown[]) => {
+    take(...input);
+    scope.cancel(new Error(runtimeStopped));
+    throw new Error('The process has ended');
+  });
+  await expect(generate()).rejects.toThrow(runtimeStopped);
+  await startAgain();
+  expect(journal()).toMatchObject([{ phase: 'committed' }]);
+  expect(calls.map(({ args }) => args[0])).toEqual(['z-image', ...(question ? [question] : [])]);
+  expect(cards()).toHaveLength(1);
+});
+
 it('stops a model after three equal failures, until the user agrees to another one', async () => {
   const refused = (id: number) => `executionId: remote-${id}\nstatus: success\nimage[0]:\nstatus: failed\nerror: nsfw`;
   const { generate, call, calls } = openGeneration(
