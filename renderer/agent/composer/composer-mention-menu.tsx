@@ -32,9 +32,9 @@ export function ComposerMentionMenu({
       groupOf={() => t('agent.mention.heading')}
       onChoose={onChoose}
     >
-      {({ title, previewUrl, previewKind }) => (
+      {({ nodeId, title, previewUrl, previewKind, previewItemId }) => (
         <>
-          <ReferencePicture reference={{ previewUrl, previewKind }} />
+          <ReferencePicture reference={{ token: nodeId, previewUrl, previewKind, previewItemId }} />
           <span className="cut" lang={textLanguage(title)}>
             {title}
           </span>

@@ -105,10 +105,11 @@ function MessageEntry({
   }
   const own = message.references?.map(({ nodeId, marker, title }): ComposerReference => {
     const card = references.find(({ token }) => token === nodeId);
-    const { previewUrl, previewKind } = card ?? {};
+    const { previewUrl, previewKind, previewItemId } = card ?? {};
     // A card without a title is called by what it is now.
     const shownTitle = title === untitledNodeTitle && card ? card.title : title;
-    const reference = { token: marker, nodeId, title: shownTitle, kind: 'artifact' as const, previewUrl, previewKind };
+    const picture = { previewUrl, previewKind, previewItemId };
+    const reference = { token: marker, nodeId, title: shownTitle, kind: 'artifact' as const, ...picture };
     return { ...composerReference(reference, 'mention', t), composerToken: marker };
   });
   return (

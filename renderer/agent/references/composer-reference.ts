@@ -9,6 +9,7 @@ export interface ComposerReference {
   title: string;
   previewUrl?: string;
   previewKind?: MediaKind;
+  previewItemId?: string;
   /** Selected on the canvas, or named in the text. */
   source: 'vevavi' | 'mention';
   /** The footnote of a selected card: `[^1]`. */
@@ -16,14 +17,14 @@ export interface ComposerReference {
 }
 
 export function composerReference(
-  { token, nodeId, title, previewUrl, previewKind }: VevaviReference,
+  { token, nodeId, title, previewUrl, previewKind, previewItemId }: VevaviReference,
   source: ComposerReference['source'],
   translate: Translate,
 ): ComposerReference {
   return {
     token: nodeId,
     title: displayTitle(title) || translate('agent.unnamedNode'),
-    ...(previewUrl && { previewUrl, previewKind }),
+    ...(previewUrl && { previewUrl, previewKind, previewItemId }),
     source,
     ...(source === 'vevavi' && { composerToken: token }),
   };

@@ -14,15 +14,16 @@ const kindIcons: Readonly<Record<NonNullable<ComposerReference['previewKind']>, 
 
 /** What a card looks like, small enough for a line of text. The title beside it says the rest. */
 export function ReferencePicture({
-  reference: { previewUrl, previewKind = 'file' },
+  reference: { token, previewUrl, previewKind = 'file', previewItemId = token },
 }: {
-  reference: Pick<ComposerReference, 'previewUrl' | 'previewKind'>;
+  reference: Pick<ComposerReference, 'token' | 'previewUrl' | 'previewKind' | 'previewItemId'>;
 }): ReactNode {
   const element = useRef<HTMLSpanElement>(null);
   const isPicture = previewKind === 'image' || previewKind === 'video';
-  // By its address: the card keeps its id when it gets another picture, as by going back to an earlier version.
-  const picture = isPicture && previewUrl ? { id: previewUrl, previewUrl } : undefined;
-  const { src, failed, onLoad, onError } = usePreview(picture, element);
+  const { src, failed, onLoad, onError } = usePreview(
+    isPicture ? { id: previewItemId, previewUrl } : undefined,
+    element,
+  );
   const onMetadata = ({ currentTarget }: SyntheticEvent<HTMLVideoElement>) => {
     onLoad();
     showScene(currentTarget);

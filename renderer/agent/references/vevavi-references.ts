@@ -15,6 +15,8 @@ export interface VevaviReference {
   kind: VevaviNode['kind'];
   previewUrl?: string;
   previewKind?: MediaKind;
+  /** Of the picture: the card gets another one with each version, and its address says nothing. */
+  previewItemId?: string;
 }
 
 /** The selected cards. */
@@ -35,7 +37,11 @@ export function referencesTo(nodes: VevaviNode[], t: Translate): VevaviReference
       nodeId: node.id,
       title: nodeTitle(node, t),
       kind: node.kind,
-      ...(previewed && { previewUrl: previewed.previewUrl, previewKind: previewed.kind }),
+      ...(previewed && {
+        previewUrl: previewed.previewUrl,
+        previewKind: previewed.kind,
+        previewItemId: previewed.id,
+      }),
     };
   });
 }

@@ -103,7 +103,7 @@ export function ReferenceChips({
 export function pictureOf({ id, data }: VevaviNode) {
   const items = data.items ?? [];
   const item = items.find(({ previewUrl }) => previewUrl) ?? items[0];
-  return { token: id, previewUrl: item?.previewUrl, previewKind: item?.kind };
+  return { token: id, previewUrl: item?.previewUrl, previewKind: item?.kind, previewItemId: item?.id };
 }
 
 export function ReferencePicker({
