@@ -50,6 +50,8 @@ export interface VevaviViewState {
   trashLoading: boolean;
   /** How many imports and pastes are under way. */
   arrivingFiles: number;
+  /** The last undo has changed nothing that can be seen. Each has an object of its own. */
+  unseenUndo?: object;
   preview?: ArtifactPreview;
   /** The card whose viewer shows only its revisions. */
   historyOnlyNodeId?: string;

@@ -10,6 +10,7 @@ import { VevaviNodeTypeMenu } from '../navigation/vevavi-node-type-menu.js';
 import { VevaviTrashPanel } from '../navigation/vevavi-trash-panel.js';
 import { ArrivingFiles } from '../workspace/arriving-files.js';
 import { beginNode } from '../workspace/begin-node.js';
+import { UnseenUndo } from '../workspace/unseen-undo.js';
 import { useStrayClicks } from '../workspace/use-stray-clicks.js';
 import { dragOverVevavi, dropOnVevavi } from '../workspace/vevavi-drops.js';
 import { createGroup, goThroughHistory, importNodes, quickAlign, redo, undo } from '../workspace/vevavi-edits.js';
@@ -48,6 +49,7 @@ export function VevaviStage({ context }: { context: VevaviContext }): ReactNode 
       >
         <NavigableVevavi context={context} />
         <ArrivingFiles />
+        <UnseenUndo />
         <GroupButton context={context} onCreateGroup={createGroup} />
         <VevaviMenus context={context} />
       </div>

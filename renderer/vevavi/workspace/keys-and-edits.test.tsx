@@ -40,6 +40,23 @@ test.each([
   expect(page.news()).toEqual([command]);
 });
 
+test('an undo that changes nothing on the canvas says so', async () => {
+  const page = await open();
+  const says = () => page.text()?.includes('What was generated stays');
+  await page.click('a');
+  await page.key('Delete');
+  await page.key('z', ctrl);
+  expect(says()).toBe(false);
+  page.desktop.answerCommand('vevavi.undo', () => {
+    const vevaviHistory = { undoAvailable: true, redoAvailable: false, entries: [] };
+    const value = { vevaviId: 'vevavi-1', fromRevision: 3, toRevision: 4 };
+    const changes = [{ type: 'history.replaced' as const, vevaviHistory }];
+    page.desktop.push({ type: 'snapshot.delta', delta: { domain: 'vevavi.document', value: { ...value, changes } } });
+  });
+  await page.key('z', ctrl);
+  expect(says()).toBe(true);
+});
+
 test('a pasted card takes over from the card that was selected, also the focus', async () => {
   const page = await open();
   page.desktop.answerCommand('vevavi.clipboard.paste', () => ({ type: 'completed', nodeIds: ['b'] }));

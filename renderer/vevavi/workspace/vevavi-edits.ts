@@ -7,11 +7,12 @@ import type { VevaviContext } from '../context/vevavi-context.js';
 import { freeMiddleOfStage, keepInView } from '../navigation/node-navigation.js';
 import { collapsedGroupProxyEdges } from '../rules/collapsed-group-proxy-edges.js';
 import { bringFiles } from './arriving-files.js';
+import { tellUnseenUndo } from './unseen-undo.js';
 
 // What the user does to the canvas. `invoke` tells of every failure, so each step goes on only with an answer.
 
 export function undo(context: VevaviContext): Promise<void> {
-  return step(context, 'undo');
+  return tellUnseenUndo(context, () => step(context, 'undo'));
 }
 
 export function redo(context: VevaviContext): Promise<void> {

@@ -28,6 +28,10 @@ export const vevaviMessages = {
     '把选中的 {{count}} 个节点一起作为输入',
     'Use {{count}} selected nodes together as input',
   ],
+  'vevavi.unseenUndo': [
+    '已撤销，生成的内容会保留。可继续撤销。',
+    'Undone. What was generated stays; undo again to go on.',
+  ],
   'vevavi.filesArrive': ['正在复制文件…', 'Copying files…'],
   'vevaviFlow.nodeDescription': [
     '按 Enter 或空格键选择节点。按 Delete 删除，按 Escape 取消。',

@@ -36,6 +36,7 @@ export const otherVevaviState: Partial<VevaviViewState> = {
   createNodeRequest: undefined,
   trashOpen: false,
   trashLoading: false,
+  unseenUndo: undefined,
   preview: undefined,
   historyOnlyNodeId: undefined,
   shortcutsOpen: false,
