@@ -8,6 +8,7 @@ const shownMs = 4_000;
 /** Says so when `undo` has taken a step back and the canvas looks as before: what was paid for stays in its card. */
 export async function tellUnseenUndo(context: VevaviContext, undo: () => Promise<void>): Promise<void> {
   const { conversation: before, view } = context;
+  view.update({ unseenUndo: undefined });
   await undo();
   const { conversation: now } = context;
   const isStep = now?.vevaviId === before?.vevaviId && now?.vevaviHistory !== before?.vevaviHistory;
