@@ -319,7 +319,13 @@ it.each([
     scope.cancel(new Error(runtimeStopped));
     throw new Error('The process has ended');
   });
-  await expect(generate()).rejects.toThrow(runtimeStopped);
+  // What it was made from goes in the meantime.
+  const { materialLibrary } = services;
+  const access = vi.spyOn(materialLibrary, 'resolveAccess').mockReturnValueOnce({} as never);
+  access.mockImplementation(() => {
+    throw new Error('There is no such material');
+  });
+  await expect(generate({ ...order, assetVersionIds: ['photo'] })).rejects.toThrow(runtimeStopped);
   await startAgain();
   expect(journal()).toMatchObject([{ phase: 'committed' }]);
   expect(calls.map(({ args }) => args[0])).toEqual(['z-image', ...(question ? [question] : [])]);

@@ -103,6 +103,18 @@ export async function deletePublishedFiles(artifactRoot: string, unchecked: Arti
   await deleteManifest(artifactRoot, manifest.executionKey);
 }
 
+/** Gives whether all files are there as they were published. */
+export async function deleteDamagedFiles(artifactRoot: string, { items }: ArtifactManifest): Promise<boolean> {
+  let isWhole = true;
+  for (const { relativeKey, size, sha256 } of items) {
+    const path = join(artifactRoot, relativeKey);
+    if ((await hashExistingFile(path, size)) === sha256) continue;
+    isWhole = false;
+    if (await exists(path)) await deleteFile(path);
+  }
+  return isWhole;
+}
+
 export async function deleteManifest(artifactRoot: string, executionKey: string): Promise<void> {
   await deleteFile(join(artifactRoot, artifactManifestKey(executionKey)));
 }

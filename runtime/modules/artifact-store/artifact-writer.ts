@@ -3,7 +3,12 @@ import { join, resolve } from 'node:path';
 import type { FetchFunction } from '../../infrastructure/network/network-functions.js';
 import { stableExecutionKey } from './artifact-keys.js';
 import type { ArtifactManifest, ArtifactManifestLifecycle } from './artifact-manifest.js';
-import { deleteManifest, deletePublishedFiles, readPersistedManifest } from './artifact-publication.js';
+import {
+  deleteDamagedFiles,
+  deleteManifest,
+  deletePublishedFiles,
+  readPersistedManifest,
+} from './artifact-publication.js';
 import {
   type ArtifactExecutionOptions,
   type ArtifactExecutionResult,
@@ -72,6 +77,11 @@ export class ArtifactWriter {
   /** Lets the execution run again although it has published before. Its files stay, and are used again if they are equal. */
   async forgetPersistedManifest(executionId: string): Promise<void> {
     await deleteManifest(this.#options.artifactRoot, stableExecutionKey(executionId));
+  }
+
+  /** Makes room for what the execution writes anew. Gives whether all of its files are there and sound. */
+  discardDamagedFiles(manifest: ArtifactManifest): Promise<boolean> {
+    return deleteDamagedFiles(this.#options.artifactRoot, manifest);
   }
 
   resolveKey(relativeKey: string): string {

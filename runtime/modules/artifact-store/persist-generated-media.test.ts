@@ -1,7 +1,7 @@
-import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { temporaryFolder } from '../../../platform/temporary-folder.js';
 import { type GeneratedMedium, persistGeneratedMedia } from './persist-generated-media.js';
 
@@ -57,6 +57,31 @@ describe('generated media', () => {
     rmSync(items[0]!.localPath!);
     expect(await persist(...media)).toEqual(items);
     expect(existsSync(items[0]!.localPath!)).toBe(true);
+  });
+
+  it.each([
+    ['cut off', png.subarray(1)],
+    ['overwritten', Buffer.alloc(png.length)],
+  ])('are fetched again when their file was %s', async (_, damaged) => {
+    const { persist } = openNetwork({ 'https://media.one/a': () => new Response(png) });
+    const items = await persist(image('https://media.one/a'));
+    const { localPath } = items[0]!;
+    chmodSync(localPath!, 0o600);
+    writeFileSync(localPath!, damaged);
+    expect(await persist(image('https://media.one/a'))).toEqual(items);
+    expect(readFileSync(localPath!).equals(png)).toBe(true);
+  });
+
+  it('are fetched again when their manifest was damaged', async () => {
+    const { artifactRoot, asked, persist } = openNetwork({ 'https://media.one/a': () => new Response(png) });
+    const items = await persist(image('https://media.one/a'));
+    const manifest = readdirSync(artifactRoot, { recursive: true, encoding: 'utf8' }).find((name) =>
+      /json$/.test(name),
+    )!;
+    writeFileSync(join(artifactRoot, manifest), '{');
+    vi.spyOn(console, 'warn').mockImplementationOnce(() => {});
+    expect(await persist(image('https://media.one/a'))).toEqual(items);
+    expect(asked).toHaveLength(2);
   });
 
   const unsafe = 'Ambrel returned an unsafe Artifact URL';

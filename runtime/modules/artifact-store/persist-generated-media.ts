@@ -1,4 +1,3 @@
-import { stat } from 'node:fs/promises';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import {
   MAX_GENERATED_IMAGE_BYTES,
@@ -8,6 +7,7 @@ import {
 import type { FetchFunction } from '../../infrastructure/network/network-functions.js';
 import type { ArtifactManifest, ArtifactManifestItem, ArtifactManifestLifecycle } from './artifact-manifest.js';
 import { ArtifactWriter } from './artifact-writer.js';
+import { ArtifactWriterError } from './artifact-writer-error.js';
 import { extensionOfMediaType } from './download-artifact.js';
 import { type GeneratedMediaKind, guardedMediaFetch, type MediaNetwork } from './guarded-media-fetch.js';
 
@@ -44,13 +44,26 @@ export async function persistGeneratedMedia(options: PersistMediaOptions): Promi
     manifestLifecycle,
   });
   const executionId = `${options.sessionId}:${options.executionId}`;
-  const stored = await writer.readPersistedManifest(executionId);
+  const stored = await readStored(writer, executionId);
   if (stored) {
     assertSameMedia(stored, media);
-    if (await isWhole(writer, stored)) return itemsOf(writer, stored, media);
+    // Somebody may have tidied up in the folder since, or a file is damaged.
+    if (await writer.discardDamagedFiles(stored)) return itemsOf(writer, stored, media);
     await writer.forgetPersistedManifest(executionId);
   }
   return itemsOf(writer, await download(writer, executionId, options), media);
+}
+
+/** A damaged manifest must not keep us from fetching the same once more. */
+async function readStored(writer: ArtifactWriter, executionId: string): Promise<ArtifactManifest | undefined> {
+  try {
+    return await writer.readPersistedManifest(executionId);
+  } catch (error) {
+    if (!(error instanceof ArtifactWriterError)) throw error;
+    console.warn('[Agent Runtime] Generated media are fetched again, as their manifest cannot be read', error);
+    await writer.forgetPersistedManifest(executionId);
+    return undefined;
+  }
 }
 
 function assertSameMedia({ items }: ArtifactManifest, media: readonly GeneratedMedium[]): void {
@@ -60,17 +73,6 @@ function assertSameMedia({ items }: ArtifactManifest, media: readonly GeneratedM
   if (items.some(({ ordinal, mediaType }) => mediaType && !mediaType.startsWith(`${media[ordinal]!.kind}/`))) {
     throw new Error('Saved Ambrel execution Artifact kind does not match the recovery result');
   }
-}
-
-/** Somebody may have tidied up in the folder since. */
-async function isWhole(writer: ArtifactWriter, { items }: ArtifactManifest): Promise<boolean> {
-  const sizes = items.map(({ relativeKey }) =>
-    stat(writer.resolveKey(relativeKey)).then(
-      ({ size }) => size,
-      () => undefined,
-    ),
-  );
-  return (await Promise.all(sizes)).every((size, ordinal) => size === items[ordinal]!.size);
 }
 
 async function download(
