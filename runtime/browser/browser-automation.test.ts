@@ -16,6 +16,8 @@ const form = `<!doctype html><title>Order</title><h1>Order</h1>
   <a href="/popup" target="_blank">Help</a><p style="display:none">hidden</p>`;
 
 let opened: Awaited<ReturnType<typeof openSite>>;
+/** Until then the page `/endless` answers, however long it took to open. */
+let beginEndless: (() => void) | undefined;
 beforeAll(async () => {
   opened = await openSite({
     '/form': form,
@@ -31,7 +33,10 @@ beforeAll(async () => {
     '/inside': (_request, response) => response.writeHead(302, { location: 'http://shop.example:65001/' }).end(),
     '/noise': `<script>alert('hi'); console.error('broken\\nscript'); fetch('http://shop.example:1/?token=abc')</script>`,
     '/draft': '<script>onbeforeunload = (event) => event.preventDefault()</script><input aria-label="Text">',
-    '/endless': '<script>setTimeout(() => { for (;;); }, 500)</script>',
+    '/endless': `<script>fetch('/word').then(() => { for (;;); })</script>`,
+    '/word': (_request, response) => {
+      beginEndless = () => response.end();
+    },
     '/': '<title>Start</title>Welcome',
   });
 });
@@ -122,6 +127,8 @@ it('leaves a page that asks whether to', async () => {
 it('gives up a page that answers nothing any more', async () => {
   const { browser, site } = opened;
   await browser.run({ action: 'open', url: `${site}/endless` });
+  await vi.waitFor(() => expect(beginEndless).toBeDefined());
+  beginEndless?.();
   await wait(1_000);
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const inspection = browser.run({ action: 'inspect' });
