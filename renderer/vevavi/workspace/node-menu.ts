@@ -91,6 +91,9 @@ export function vevaviContextMenu(context: VevaviContext, shown: ShownMenu): Con
 export function contextMenuActions(context: VevaviContext, shown: ShownMenu): MenuAction[] {
   const { view } = context;
   const target = nodeMenuTarget(shown.nodes, shown.request);
+  // The agent has taken the card away: the hand that was going to press an entry must not find another one there.
+  const isGone = shown.request.nodeId !== undefined && !target.node;
+  if (isGone) return [];
   const actions = target.batch
     ? selectionActions(context, shown, target)
     : target.node

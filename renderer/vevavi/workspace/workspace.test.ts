@@ -109,6 +109,7 @@ test.each<[string, Partial<NodeMenuRequest>, string[]]>([
     ['inspect', 'reverse-prompt', 'camera-angle', 'mask', 'collect', 'copy', 'save-as', 'reveal-file', 'delete'],
   ],
   ['a group', { nodeId: 'group' }, ['rename', 'copy', 'ungroup', 'delete']],
+  ['a card that has gone', { nodeId: 'gone' }, []],
   [
     'several cards',
     { nodeId: 'text', nodeIds: ['text', 'picture'] },
