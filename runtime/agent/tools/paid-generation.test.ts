@@ -261,8 +261,9 @@ it('never takes for lost what could only not be asked for or fetched, however of
   media.mockRejectedValue(new TypeError('fetch failed'));
   await expect(generate(fetchAgain)).rejects.toThrow('fetch failed');
   expect(undelivered()).toBe('remote-1');
-  media.mockRejectedValue(Object.assign(new Error('EACCES: permission denied, open'), { errno: -13, code: 'EACCES' }));
-  await expect(generate(fetchAgain)).rejects.toThrow('permission denied');
+  const full = new Error('ENOSPC: no space left on device, write');
+  media.mockRejectedValue(Object.assign(full, { errno: -28, code: 'ENOSPC' }));
+  await expect(generate(fetchAgain)).rejects.toThrow('storage_full');
   expect(undelivered()).toBe('remote-1');
   media.mockImplementation(async () => new Response(new Uint8Array(picture)));
   expect(await generate(fetchAgain)).toMatchObject({ status: 'delivered', nodeId: targetNodeId });
