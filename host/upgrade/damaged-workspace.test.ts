@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { resolveDesktopStorageLayout } from '../data-root/desktop-storage-layout.js';
 import { findLastBackup, isWorkspaceDamaged, replaceDamagedWorkspace } from './damaged-workspace.js';
-import { dataRoot, prepare, startRuntime } from './testing/data-root.js';
+import { dataRoot, prepare, startRuntime, writeWorkspaceDatabase } from './testing/data-root.js';
 
 /** Data whose database was overwritten in its middle, with backups of these ages in days. */
 function openDamaged(backups: Record<string, number>) {
@@ -40,4 +40,16 @@ it('starts with the backup again, and keeps the damaged database', async () => {
   expect(readdirSync(join(layout.stateRoot, 'backups'))).toEqual(['workspace-before-last.sqlite']);
   expect(await isWorkspaceDamaged(layout)).toBe(false);
   startRuntime(await prepare(root));
+});
+
+it('takes an older backup although the start of this version has failed on the damaged data', async () => {
+  const root = dataRoot();
+  const layout = resolveDesktopStorageLayout(root);
+  const backup = 'backups/workspace-before-last.sqlite';
+  mkdirSync(join(layout.stateRoot, 'backups'));
+  writeWorkspaceDatabase(join(layout.stateRoot, backup), { schema: 10 });
+  (await prepare(root)).fail(new Error('The runtime met a damaged page'));
+  await replaceDamagedWorkspace(layout, backup);
+  const { state } = await prepare(root);
+  expect(state).toMatchObject({ status: 'prepared', sourceVersions: { workspaceSchema: 10 } });
 });

@@ -2,6 +2,7 @@ import { copyFileSync, existsSync, mkdirSync, readdirSync, statSync } from 'node
 import { basename, join } from 'node:path';
 import type { DesktopStorageLayout } from '../data-root/desktop-storage-layout.js';
 import { validBackupRelativePath } from './backup-locator.js';
+import { forgetState } from './desktop-upgrade-state.js';
 import { databaseFiles, replaceWorkspace } from './restore-workspace-backup.js';
 import { runInUpgradeThread } from './upgrade-thread.js';
 import { backupRoot, verifyRecordedBackup } from './workspace-backup.js';
@@ -43,6 +44,8 @@ export async function replaceDamagedWorkspace(
     const file = layout.databasePath + ending;
     if (existsSync(file)) copyFileSync(file, join(kept, basename(file)));
   }
+  // The start that met the damage has noted a plan for these data, and would refuse the older ones of the backup.
+  forgetState(layout);
   await replaceWorkspace(layout, backup);
   return kept;
 }

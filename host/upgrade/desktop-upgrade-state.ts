@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeJsonStateFile } from '../../platform/state-file.js';
 import type { DesktopUpgradeFailureCode } from '../../shared/contracts/desktop.js';
@@ -63,6 +63,11 @@ export function readState(layout: DesktopStorageLayout): DesktopUpgradeState | L
 export function writeState(layout: DesktopStorageLayout, state: DesktopUpgradeState): DesktopUpgradeState {
   writeJsonStateFile(statePath(layout), state);
   return state;
+}
+
+/** The next start makes a new plan, from whatever data it finds. */
+export function forgetState(layout: DesktopStorageLayout): void {
+  rmSync(statePath(layout), { force: true });
 }
 
 function parse(path: string): unknown {
