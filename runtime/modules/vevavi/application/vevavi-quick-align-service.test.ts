@@ -50,6 +50,16 @@ it('lays content out by dependency, once until something else happens', () => {
   expect(align().movedNodeIds).toEqual(['a', 'b']);
 });
 
+it('takes in what came without an entry of its own, such as files from the folder', () => {
+  const { addCard, align, placeOf, undoReasons } = open();
+  addCard('a', 10, 10);
+  align();
+  addCard('b', 13, 500);
+  expect(align().movedNodeIds).toEqual(['b']);
+  expect(placeOf('b')).toEqual([0, 228]);
+  expect(undoReasons()).toHaveLength(2);
+});
+
 it('moves a group as one, and keeps the others clear of it', () => {
   const { addCard, groups, vevaviId, connect, align, placeOf, frameOf, shown, stored } = open();
   for (const [id, x, y] of [

@@ -29,6 +29,8 @@ export interface VevaviQuickAlignment extends Omit<VevaviLayoutResult, 'position
 /** Tidies the canvas with one click. Groups stay as they are inside. */
 export class VevaviQuickAlignService {
   readonly #deps: VevaviQuickAlignServiceDependencies;
+  /** By canvas, the revision that it had when it was tidied. */
+  readonly #tidyRevisions = new Map<string, number>();
 
   constructor(deps: VevaviQuickAlignServiceDependencies) {
     this.#deps = deps;
@@ -37,7 +39,7 @@ export class VevaviQuickAlignService {
   quickAlign(sessionOrVevaviId: string, options: VevaviLayoutOptions = {}): VevaviQuickAlignment {
     const { identity, states, measurements, geometryMutations, copy = defaultPersistedWorkspaceCopy } = this.#deps;
     const vevaviId = identity.resolveVevaviId(sessionOrVevaviId);
-    const { nodes, edges, vevaviHistory } = states.getVevavi(vevaviId, { includeStructureNodes: true });
+    const { nodes, edges, documentRevision } = states.getVevavi(vevaviId, { includeStructureNodes: true });
     const content = nodes.filter(({ kind }) => kind !== 'operation');
     const blocks = groupsAsBlocks(content, projectVevaviContentEdges(nodes, edges));
     const measuredSizes = measurements.sizesFor(vevaviId, blocks.nodes);
@@ -50,13 +52,17 @@ export class VevaviQuickAlignService {
       direction: options.direction ?? 'horizontal',
     };
 
-    const reason = copy('vevavi.reason.quickAlign');
-    const [latest] = vevaviHistory.entries;
-    // Cards may have been pushed away since, so a second click would not find everything in place.
-    if (latest?.direction === 'undo' && latest.reason === reason) return alignment;
+    // Groups may have pushed cards away as these were placed, so a second click would not find everything in place.
+    if (this.#tidyRevisions.get(vevaviId) === documentRevision) return alignment;
     const moves = neededMoves(nodes, positions);
     if (moves.length === 0) return alignment;
-    const { movedNodeIds } = geometryMutations.move({ sessionOrVevaviId: vevaviId, positions: moves, reason });
+    const reason = copy('vevavi.reason.quickAlign');
+    const { movedNodeIds, revision } = geometryMutations.move({
+      sessionOrVevaviId: vevaviId,
+      positions: moves,
+      reason,
+    });
+    this.#tidyRevisions.set(vevaviId, revision);
     return { ...alignment, movedNodeIds };
   }
 }
