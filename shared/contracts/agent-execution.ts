@@ -141,7 +141,12 @@ export type ApprovalNotice =
       localNetwork: boolean;
       filesystem: { access: 'read' | 'read_write'; directory: string }[];
     }
-  | { kind: 'ambrelCli.generate'; modelRoute: string }
+  | {
+      kind: 'ambrelCli.generate';
+      modelRoute: string;
+      /** Ordered before, and only to be fetched now. */
+      isPaid?: true;
+    }
   | { kind: 'assetCatalog.collect' }
   | {
       kind: 'vevaviDirect.generate';

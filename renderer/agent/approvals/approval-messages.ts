@@ -7,6 +7,7 @@ export const approvalMessages = {
     'Uses {{model}} on the prompt and the selected material, and spends account balance. Results are saved to this canvas.',
   ],
   'approval.ambrelCli.generate.allowSession': ['此处始终允许', 'Always allow here'],
+  'approval.ambrelCli.fetch.title': ['取回之前已生成的结果？', 'Fetch what was generated before?'],
   'approval.vevaviDirect.generate.titleImage': ['用 {{model}} 生成图片？', 'Generate images with {{model}}?'],
   'approval.vevaviDirect.generate.titleVideo': ['用 {{model}} 处理视频？', 'Process video with {{model}}?'],
   'approval.vevaviDirect.generate.summaryImage': [

@@ -20,8 +20,12 @@ const capabilityLabels: Readonly<Record<string, MessageKey>> = {
 };
 
 /** What is at stake, in a few words. */
-export function approvalCapabilityLabel(capability: string, locale: AppLocale): string {
-  const known = Object.hasOwn(capabilityLabels, capability) ? capabilityLabels[capability] : undefined;
+export function approvalCapabilityLabel(
+  { capability, notice }: Pick<ApprovalRequest, 'capability' | 'notice'>,
+  locale: AppLocale,
+): string {
+  const costsNothing = notice?.kind === 'ambrelCli.generate' && notice.isPaid;
+  const known = !costsNothing && Object.hasOwn(capabilityLabels, capability) ? capabilityLabels[capability] : undefined;
   return translate(locale, known ?? 'agent.approval.default');
 }
 
@@ -44,6 +48,9 @@ function modelName(route: string): string {
 function noticeTexts(notice: ApprovalNotice, t: Translate): ApprovalPresentation {
   switch (notice.kind) {
     case 'ambrelCli.generate':
+      if (notice.isPaid) {
+        return { title: t('approval.ambrelCli.fetch.title'), summary: t('approval.vevaviDirect.fetch.summary') };
+      }
       return {
         title: t('approval.ambrelCli.generate.title'),
         summary: t('approval.ambrelCli.generate.summary', { model: modelName(notice.modelRoute) }),

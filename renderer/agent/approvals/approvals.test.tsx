@@ -35,6 +35,11 @@ test.each([
   [{ notice: { kind: 'ambrelCli.generate', modelRoute: 'kling:Kling_3_0' } }, 'Uses Kling 3.0 on', 'Always allow here'],
   [{ notice: { kind: 'ambrelCli.generate', modelRoute: 'z-image' } }, 'Uses Z-Image on', 'Always allow here'],
   [{ notice: { kind: 'ambrelCli.generate', modelRoute: 'new-one:V2' } }, 'Uses new-one:V2 on', 'Always allow here'],
+  [
+    { notice: { kind: 'ambrelCli.generate', modelRoute: 'status', isPaid: true } },
+    'Fetching it costs nothing',
+    undefined,
+  ],
   [{ notice: shell }, 'Joins the clips. This run needs: write access to: /a, /b.', undefined],
   [{ notice: { ...shell, commandPrefix: 'ffmpeg' } }, 'Joins', 'Allow “ffmpeg” in this chat'],
   [{ notice: browser() }, 'On shop.example, Ambrel will press the specified key.', undefined],

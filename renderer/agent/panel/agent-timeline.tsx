@@ -91,7 +91,7 @@ function PendingApproval({ run, answers }: { run: WaitingRun; answers: Answers }
   return (
     <AgentInlineApproval
       {...approvalPresentation(approval, t)}
-      contextLabel={approvalCapabilityLabel(approval.capability, locale)}
+      contextLabel={approvalCapabilityLabel(approval, locale)}
       input={approval.input}
       allowedDecisions={approval.allowedDecisions}
       disabled={approval.revision === undefined || answers.answeringIds.has(approval.id)}

@@ -65,7 +65,7 @@ export default function Conversations(): ReactNode {
           <AgentInlineApproval
             key={approval.id}
             {...approvalPresentation(approval, t)}
-            contextLabel={approvalCapabilityLabel(approval.capability, locale)}
+            contextLabel={approvalCapabilityLabel(approval, locale)}
             input={approval.input}
             allowedDecisions={approval.allowedDecisions}
             disabled={false}

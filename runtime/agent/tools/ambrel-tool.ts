@@ -11,6 +11,7 @@ import {
   type AmbrelCliExecuteInput,
   normalizeAmbrelCliExecuteInput,
 } from '../../tool-adapters/ambrel-cli-execute-contract.js';
+import type { ApprovalRequestInput } from '../approvals/approval-runtime.js';
 import { agentPaidGenerationGrantKey, paidGenerationApproval } from '../approvals/paid-generation-approval.js';
 import { runApproved } from './approved-call.js';
 import { closedObject, defineTool, listOf, textOf } from './define-tool.js';
@@ -127,25 +128,20 @@ async function inspect(
 
 async function generate(
   context: PiRunContext,
-  { toolCallId, params, signal }: { toolCallId: string; params: object; signal?: AbortSignal },
+  { toolCallId, params, signal }: { toolCallId: string; params: { args: string[] }; signal?: AbortSignal },
 ): Promise<AgentToolResult> {
   const { approvalRuntime, capabilityRuntime, runId: agentRunId, sessionId } = context;
-  assertCurrentRunAutomaticGeneration(context);
+  const isPaid = fetchesOrder(params);
+  if (!isPaid) assertCurrentRunAutomaticGeneration(context);
   const input = paidInput(context, params);
-  assertFallbackAllowed(context, input);
+  if (!isPaid) assertFallbackAllowed(context, input);
   const route = ambrelCliModelRoute(input.args);
   const call = { agentRunId, sessionId, toolCallId, modelToolName: AMBREL_CLI_AGENT_TOOL_NAME, input };
   const approval = await approvalRuntime.request({
     ...call,
     ...paidGenerationApproval(),
     capability: AMBREL_CLI_EXECUTE_CAPABILITY,
-    title: 'Generate content with Ambrel?',
-    summary: `Use ${route} to process the prompt and selected materials with account power points. Results are saved to the current Vevavi.`,
-    notice: { kind: 'ambrelCli.generate', modelRoute: route },
-    sessionGrant: {
-      key: agentPaidGenerationGrantKey,
-      label: 'Allow paid Ambrel generation in this conversation',
-    },
+    ...(isPaid ? fetchQuestion(context) : generationQuestion(route)),
     signal: context.signal,
   });
   return runApproved(context, approval, {
@@ -153,6 +149,38 @@ async function generate(
     kept: ({ details }) => details,
     failure: 'Paid Ambrel execution failed',
   });
+}
+
+/** `status <id>` orders nothing. It brings what was ordered before. */
+const fetchesOrder = ({ args }: { args: readonly string[] }) => args[0] === 'status';
+
+const sessionGrant = {
+  key: agentPaidGenerationGrantKey,
+  label: 'Allow paid Ambrel generation in this conversation',
+};
+
+function generationQuestion(modelRoute: string) {
+  return {
+    title: 'Generate content with Ambrel?',
+    summary: `Use ${modelRoute} to process the prompt and selected materials with account power points. Results are saved to the current Vevavi.`,
+    notice: { kind: 'ambrelCli.generate', modelRoute },
+    sessionGrant,
+  } satisfies Partial<ApprovalRequestInput>;
+}
+
+/** Who has allowed paid generations is not asked. Agreeing to what costs nothing must not become permission for what does. */
+function fetchQuestion({ services, sessionId }: PiRunContext) {
+  const isGranted = services.agentApprovalService.hasSessionGrant(
+    sessionId,
+    AMBREL_CLI_EXECUTE_CAPABILITY,
+    sessionGrant.key,
+  );
+  return {
+    title: 'Fetch what was generated before?',
+    summary: 'This result was ordered before and did not arrive here. Fetching it costs nothing.',
+    notice: { kind: 'ambrelCli.generate', modelRoute: 'status', isPaid: true },
+    ...(isGranted ? { sessionGrant } : { allowedDecisions: ['deny', 'allow_once'] }),
+  } satisfies Partial<ApprovalRequestInput>;
 }
 
 /** What the model leaves out follows from the card that the run is about. */
@@ -177,8 +205,6 @@ function assertFallbackAllowed(
   { services, sessionId }: PiRunContext,
   { args, targetNodeId, fallback: declared }: AmbrelCliExecuteInput,
 ): void {
-  // Fetching what was ordered before is no new attempt.
-  if (args[0] === 'status') return;
   const route = ambrelCliModelRoute(args);
   const gate = services.piAmbrelExecutionObservations.resolveRetryGate(sessionId, targetNodeId);
   if (!gate) {

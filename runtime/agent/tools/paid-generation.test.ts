@@ -210,6 +210,20 @@ it('brings home what was paid for when its download has failed, without paying a
   expect(cards()).toHaveLength(1);
 });
 
+it('fetches what was paid for as something that costs nothing, also where only the user generates', async () => {
+  const { call, asked, answer, context, generate, media } = openGeneration(delivered, delivered);
+  media.mockImplementationOnce(async () => new Response('gone', { status: 404 }));
+  await expect(generate()).rejects.toThrow('HTTP 404');
+  context.generationExecutionPolicy = { explicitMode: 'manual' };
+  await expect(call('ambrel_cli', order)).rejects.toThrow('This task selected manual generation');
+  const fetched = call('ambrel_cli', { mode: 'execute', args: ['status', 'remote-1'] });
+  const question = await asked();
+  expect(question).toMatchObject({ notice: { isPaid: true }, allowedDecisions: ['deny', 'allow_once'] });
+  expect(question).not.toHaveProperty('sessionGrant');
+  answer('allow_once');
+  expect(await fetched).toMatchObject({ status: 'delivered', executionId: 'remote-1' });
+});
+
 it('brings home what was paid for although network and service are away for a while', async () => {
   const { generate, media, calls, cards } = openGeneration(
     { status: 'failed', output: 'executionId: remote-1\n[error]\ncode: HTTP_502\nhttpStatus: 502' },
