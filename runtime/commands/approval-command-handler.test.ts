@@ -5,6 +5,7 @@ import { checkpointInterruptedPiToolResult } from '../agent/transcripts/checkpoi
 import { reconcileInterruptedApprovedPiToolCalls } from '../agent/transcripts/reconcile-interrupted-approved-pi-tool-calls.js';
 import { openInterruptedRun } from '../agent/transcripts/recovery-fixture.js';
 import { answer, call } from '../agent/transcripts/transcript-fixture.js';
+import { runtimeStopped } from '../modules/durable-task/runtime-stopped.js';
 import { createApprovalCommandHandler } from './approval-command-handler.js';
 
 /** A question of an agent that a restart has left without anybody who waits for the answer. */
@@ -77,6 +78,15 @@ it('tells the agent that the tool has failed', async () => {
   expect(stored().steps).toMatchObject([{ status: 'failed', error: 'The page is closed' }]);
   expect(resumeAgent).toHaveBeenCalled();
   expect(told()).toEqual([['The page is closed', true]]);
+});
+
+it('tells the agent nothing when the runtime stops, so that the next start finds out what came of the call', async () => {
+  const { respond, stored, branch, executeApprovedTool, resumeAgent } = openQuestion();
+  executeApprovedTool.mockRejectedValue(new Error(runtimeStopped));
+  await respond('allow_once');
+  expect(stored()).toMatchObject({ status: 'running', steps: [{ status: 'waiting_approval' }] });
+  expect(branch().map(({ role }) => role)).toEqual(['assistant']);
+  expect(resumeAgent).not.toHaveBeenCalled();
 });
 
 it.each([

@@ -6,6 +6,7 @@ import type { ApprovedToolCall } from '../agent/tools/execute-approved-runtime-t
 import type { InterruptedToolResult } from '../agent/transcripts/checkpoint-interrupted-pi-tool-result.js';
 import { normalizeAgentToolBatchError } from '../kernel/normalize-agent-tool-batch-error.js';
 import { isActiveAgentStatus } from '../modules/agent-execution/domain/agent-run.js';
+import { isRuntimeStopped } from '../modules/durable-task/runtime-stopped.js';
 import type { RuntimeStatePublisher } from '../publication/runtime-state-publisher.js';
 import type { Services } from '../store/store-services.js';
 import { createCommandHandler } from './command-handler.js';
@@ -76,6 +77,7 @@ async function actForAgent(
   const outcome = approved
     ? await carryOut(dependencies, { sessionId, runId, request }, interactionResponse)
     : { result: copy(denialTexts[request.capability] ?? 'approval.userDenied'), isError: true };
+  if (!outcome) return;
   // The user has stopped the run meanwhile.
   if (agentRunReads.get(runId)?.status === 'cancelled') return;
   try {
@@ -95,16 +97,20 @@ async function actForAgent(
   await resumeAgent(sessionId, runId);
 }
 
-/** A tool that fails is no failure of the command: the agent learns of it and decides. */
+/**
+ * A tool that fails is no failure of the command: the agent learns of it and decides. Nothing when the runtime stops: the
+ * next start finds out what came of the call, and a paid generation that was told as failed would be ordered again.
+ */
 async function carryOut(
   { executeApprovedTool }: ApprovalCommandDependencies,
   call: { sessionId: string; runId: string; request: ApprovalRequest },
   interactionResponse: InteractionResponse = { source: 'form', values: {} },
-): Promise<ToolOutcome> {
+): Promise<ToolOutcome | undefined> {
   if (call.request.capability === interaction) return { result: interactionResponse, isError: false };
   try {
     return { result: await executeApprovedTool(call), isError: false };
   } catch (error) {
+    if (isRuntimeStopped(error)) return undefined;
     const message = (error instanceof Error && error.message) || 'Approved operation execution failed';
     return { result: normalizeAgentToolBatchError(message), isError: true };
   }
