@@ -5,6 +5,7 @@ import type { HandlePiSessionCommand } from '../agent/engine/handle-pi-session-c
 import { messageReferences, selectedVevaviReferences } from '../agent/engine/selected-references.js';
 import type { steerPiAgent } from '../agent/engine/steer-pi-agent.js';
 import { promptForVevaviSelectionUpdate, promptForWorkspaceContextUpdate } from '../agent/prompt/run-prompt.js';
+import { maxAgentTextLength } from '../modules/agent-execution/application/agent-input-service.js';
 import type { Services } from '../store/store-services.js';
 import { createCommandHandler } from './command-handler.js';
 import type { RuntimeCommandHandler } from './runtime-command-dispatch.js';
@@ -82,5 +83,5 @@ function asAgentReads(
   if (!references) return {};
   const nodeIds = references.map(({ nodeId }) => nodeId);
   const pending = vevaviAgentContext.resolvePendingExecutions(sessionId, nodeIds);
-  return { agentText: promptForVevaviSelectionUpdate(content, references, pending), ...shown };
+  return { agentText: promptForVevaviSelectionUpdate(content, references, pending, maxAgentTextLength), ...shown };
 }

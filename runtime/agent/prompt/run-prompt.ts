@@ -8,7 +8,12 @@ import type {
   VevaviReferenceContext,
   VevaviTargetContext,
 } from '../../modules/vevavi-agent/vevavi-agent-context.js';
-import { applyVevaviSemanticTextBudget, type VevaviRequest } from './vevavi-semantic-text-budget.js';
+import { vevaviAgentAssetLimit } from '../../modules/vevavi-agent/vevavi-agent-projection.js';
+import {
+  applyVevaviSemanticTextBudget,
+  type VevaviRequest,
+  vevaviAgentSemanticContextCharacterBudget,
+} from './vevavi-semantic-text-budget.js';
 
 /** What a page sends along when the work is not about a canvas. */
 export type AgentWorkspaceContext =
@@ -40,18 +45,36 @@ export function composePromptForRun(
   ].join('\n\n');
 }
 
-/** For a message to an agent at work, sent with another selection. */
+/**
+ * For a message to an agent at work, sent with another selection. Where that would be longer than such a message may be, it
+ * tells less of each card: the agent can look at the rest, but must hear what the user says.
+ */
 export function promptForVevaviSelectionUpdate(
   userPrompt: string,
   referenceAssets: readonly VevaviReferenceContext[],
   pendingExecutions: readonly PendingVevaviExecution[] = [],
+  maxLength = Number.POSITIVE_INFINITY,
 ): string {
-  const request: VevaviRequest = {
-    contextVersion: 'ambrel.vevavi-request.v2',
-    request: { scope: 'main', action: 'selection_update', description: descriptions.selectionUpdate },
-    ...selectedInputs(referenceAssets, pendingExecutions),
-  };
-  return `${userPrompt}\n\n${vevaviBlock('AMBREL_VEVAVI_SELECTION_UPDATE', request)}`;
+  for (let share = 1; ; share /= 2) {
+    const assetLimit = Math.floor(vevaviAgentAssetLimit * share);
+    const request: VevaviRequest = {
+      contextVersion: 'ambrel.vevavi-request.v2',
+      request: { scope: 'main', action: 'selection_update', description: descriptions.selectionUpdate },
+      ...selectedInputs(
+        referenceAssets.map((reference) => withAssets(reference, assetLimit)),
+        pendingExecutions,
+      ),
+    };
+    const textLimit = Math.floor(vevaviAgentSemanticContextCharacterBudget * share);
+    const prompt = `${userPrompt}\n\n${vevaviBlock('AMBREL_VEVAVI_SELECTION_UPDATE', request, textLimit)}`;
+    if (prompt.length <= maxLength || textLimit === 0) return prompt;
+  }
+}
+
+function withAssets(reference: VevaviReferenceContext, limit: number): VevaviReferenceContext {
+  const { assets, omittedAssetCount } = reference;
+  const kept = assets.slice(0, limit);
+  return { ...reference, omittedAssetCount: omittedAssetCount + assets.length - kept.length, assets: kept };
 }
 
 export function promptForWorkspaceContextUpdate(
@@ -108,8 +131,8 @@ function pendingMember(pending: readonly PendingVevaviExecution[]): Pick<VevaviR
   return pending.length > 0 ? { pendingExecutions: [...pending] } : {};
 }
 
-function vevaviBlock(name: string, request: VevaviRequest): string {
-  return promptBlock(name, [promptJson(applyVevaviSemanticTextBudget(request))]);
+function vevaviBlock(name: string, request: VevaviRequest, textLimit?: number): string {
+  return promptBlock(name, [promptJson(applyVevaviSemanticTextBudget(request, textLimit))]);
 }
 
 function workspaceBlock(context: AgentWorkspaceContext, definition: AgentDefinition): string {

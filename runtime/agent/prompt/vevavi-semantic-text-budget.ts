@@ -39,11 +39,12 @@ interface SemanticField {
 /** A copy in which long texts are cut, so that none crowds out the others. */
 export function applyVevaviSemanticTextBudget(
   request: VevaviRequest,
+  semanticCharacterLimit = vevaviAgentSemanticContextCharacterBudget,
 ): VevaviRequest & { contextBudget: VevaviContextBudget } {
   const copy = cloneToolJson(request);
   const fields = semanticFields(copy);
   const lengths = fields.map(({ text }) => text.length);
-  const allocations = semanticTextAllocations(lengths, vevaviAgentSemanticContextCharacterBudget);
+  const allocations = semanticTextAllocations(lengths, semanticCharacterLimit);
   const cut = fields.filter((field, index) => {
     const isCut = allocations[index]! < field.text.length;
     if (isCut) field.replace(truncateSemanticText(field.text, allocations[index]!));
@@ -53,9 +54,9 @@ export function applyVevaviSemanticTextBudget(
   return {
     ...copy,
     contextBudget: {
-      semanticCharacterLimit: vevaviAgentSemanticContextCharacterBudget,
+      semanticCharacterLimit,
       semanticCharactersAvailable: available,
-      semanticCharactersIncluded: Math.min(available, vevaviAgentSemanticContextCharacterBudget),
+      semanticCharactersIncluded: Math.min(available, semanticCharacterLimit),
       truncated: cut.length > 0,
       ...(cut.length > 0 && { truncatedFields: cut.map(({ path }) => path) }),
     },

@@ -76,7 +76,10 @@ it('needs no transcript where no tool was called', () => {
 });
 
 /** The user has answered the question for the call, and the application stopped before anything came of that. */
-async function openAnsweredCall(decision: 'allow_once' | 'deny') {
+async function openAnsweredCall(
+  decision: 'allow_once' | 'deny',
+  executionOwner: 'tool_loop' | 'durable_task' = 'tool_loop',
+) {
   const run = openInterruptedRun({ messages: [answer([call('a')])] });
   const approvals = new PiApprovalService({ services: run.services, publishState: () => {} });
   const asked = approvals.request({
@@ -86,7 +89,7 @@ async function openAnsweredCall(decision: 'allow_once' | 'deny') {
     modelToolName: 'look',
     input: {},
     capability: 'system.file.read.external',
-    executionOwner: 'tool_loop',
+    executionOwner,
     riskClass: 'R4',
     title: 'Read',
     summary: 'Read a file?',
@@ -94,7 +97,8 @@ async function openAnsweredCall(decision: 'allow_once' | 'deny') {
   });
   await new Promise((resolve) => setImmediate(resolve));
   const { id: approvalId, revision: expectedRevision } = run.services.agentRunReads.get(run.runId)!.approval!;
-  const agentToolCallId = run.services.agentToolCallReads.findByToolCall(run.runId, 'a')!.id;
+  // A durable task makes its own once it begins.
+  const agentToolCallId = run.services.agentToolCallReads.findByToolCall(run.runId, 'a')?.id ?? '';
   if (decision === 'deny') vi.spyOn(approvals, 'complete').mockReturnValue();
   approvals.respond({ ...run.run, approvalId, expectedRevision, decision });
   await asked.catch(() => {});
@@ -152,3 +156,16 @@ it.each([
     expect(services.agentRunCompletionService.completeAgentRun(answer)).toBe(true);
   },
 );
+
+it.each([
+  ['allow_once', 'The Host stopped before'],
+  ['deny', 'The user chose not to run this operation'],
+] as const)('lets a run complete whose durable call was never begun after the answer: %s', async (decision, text) => {
+  const run = await openAnsweredCall(decision, 'durable_task');
+  const { services, runId } = run;
+  services.runtimeRecovery.recoverInterruptedDurableTasks();
+  reconcileInterruptedApprovedPiToolCalls(run.run, run.context);
+  expect(told(run).a).toEqual({ text: expect.stringContaining(text), isError: true });
+  const answer = { runId, message: 'Done', detail: 'Completed' };
+  expect(services.agentRunCompletionService.completeAgentRun(answer)).toBe(true);
+});

@@ -1,5 +1,6 @@
 import type { AgentToolCall } from '../../../shared/contracts/agent-execution.js';
 import {
+  type DurableAgentMessage,
   parseDurableAgentContext,
   toolResultMessage,
 } from '../../modules/agent-execution/domain/durable-agent-context.js';
@@ -37,7 +38,7 @@ export function reconcileInterruptedApprovedPiToolCalls(run: InterruptedRun, con
     agentApprovalService.settleInterruptedApprovedPiToolCall({ runId, stepId, toolCallId, toolName, error });
     unknown.add(toolCallId);
   }
-  answerCallsOfEndedSteps(run, context);
+  answerOpenCalls(run, context);
   const changes = unknown.size + reconcileInterruptedPiToolSteps({ ...run, exceptToolCallIds: unknown }, context);
   if (changes > 0) reconcileSessionTranscriptFile(sessionTranscripts, context.agentDataRoot, sessionId);
 }
@@ -57,30 +58,45 @@ function settleAsStored(
 }
 
 /**
- * A step ends a moment before its run hears of it. A stop in between leaves the call open in the context of the run, and
- * a run with an open call cannot complete.
+ * A step ends a moment before its run hears of it, and a durable one begins a moment after the user has answered. A stop in
+ * between leaves the call open in the context of the run, and a run with an open call cannot complete.
  */
-function answerCallsOfEndedSteps(run: InterruptedRun, { services }: PiTranscriptContext): void {
-  const { agentRuns, agentRunUpdates, agentToolCallReads } = services;
+function answerOpenCalls(run: InterruptedRun, { services }: PiTranscriptContext): void {
+  const { agentRuns, agentRunUpdates, agentToolCallReads, conversationCopy } = services;
   const open = readStoredToolCalls(run, services)?.unresolved ?? [];
+  if (open.length === 0) return;
+  const { messages, ...context } = parseDurableAgentContext(agentRuns.getContext(run.runId));
   const results = open.flatMap((call) => {
-    const outcome = endOf(agentToolCallReads.findByToolCall(run.runId, call.toolCallId));
+    const step = agentToolCallReads.findByToolCall(run.runId, call.toolCallId);
+    const outcome = step
+      ? endOf(step)
+      : errorText(refusalOf(messages, call.toolCallId) ?? conversationCopy('recovery.orphanToolCall'));
     return outcome ? [toolResultMessage(call, outcome)] : [];
   });
   if (results.length === 0) return;
-  const { messages, ...context } = parseDurableAgentContext(agentRuns.getContext(run.runId));
   agentRunUpdates.update(run.runId, { context: { ...context, messages: [...messages, ...results] } });
 }
 
+/** What the user was shown of the refusal of a call, if they have refused it. */
+function refusalOf(messages: readonly DurableAgentMessage[], toolCallId: string): string | undefined {
+  const parts = messages.flatMap(({ content }) => (typeof content === 'string' ? [] : content));
+  const requests = parts.filter((part) => part.type === 'tool-approval-request');
+  const approvalId = requests.find(({ toolCall }) => toolCall.toolCallId === toolCallId)?.approvalId;
+  const responses = parts.filter((part) => part.type === 'tool-approval-response');
+  return responses.find((response) => response.approvalId === approvalId && !response.approved)?.reason;
+}
+
 /** Nothing while the step can still go on. */
-function endOf(step: AgentToolCall | undefined): object | undefined {
-  switch (step?.status) {
+function endOf(step: AgentToolCall): object | undefined {
+  switch (step.status) {
     case 'completed':
       return { type: 'json', value: step.output ?? null };
     case 'failed':
     case 'cancelled':
-      return { type: 'error-text', value: step.error ?? '' };
+      return errorText(step.error ?? '');
     default:
       return undefined;
   }
 }
+
+const errorText = (value: string) => ({ type: 'error-text', value });

@@ -18,7 +18,7 @@ export interface AgentInputDependencies {
 
 const maxUserTextLength = commandLimits.messageLength;
 /** The text for the agent may carry what the user has selected on the canvas, so it is longer than the user's. */
-const maxAgentTextLength = 64_000;
+export const maxAgentTextLength = 64_000;
 
 /** What users tell a run while it is at work. */
 export class AgentInputService {
