@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { describe, expect, it, onTestFinished } from 'vitest';
 import { temporaryFolder } from '../../../../platform/temporary-folder.js';
 import { writeEarlierWorkspace } from '../../../testing/earlier-workspace.js';
+import { insertEarlierRow } from '../../../testing/earlier-workspace-rows.js';
 import { createWorkspaceDatabase } from '../../../testing/workspace-database.js';
 import { openSQLiteConnection, type SQLiteConnection } from '../connection.js';
 import { tableRowCount } from '../migration-engine/table-facts.js';
@@ -174,6 +175,53 @@ it('is finished by the next start, wherever the upgrade was killed, and no step 
     );
     for (const { verification } of steps) expect(verification.details).toMatchObject({ journalRunId: 'upgrade' });
   }
+});
+
+it('takes over what the rules of today would have forbidden', () => {
+  const { connection } = earlierWorkspace(1);
+  const add = (table: string, row: Parameters<typeof insertEarlierRow>[2]) => insertEarlierRow(connection, table, row);
+  add('vevavi_edges', { id: 'twice', vevavi_id: 'studies', source: 'heron', target: 'reeds' });
+  add('vevavi_edges', { id: 'back', vevavi_id: 'studies', source: 'reeds', target: 'heron' });
+  connection.exec("UPDATE sessions SET project_id = NULL WHERE id = 'talk'");
+  const onHeron = { session_id: 'talk', node_id: 'heron' };
+  add('operation_runs', {
+    ...onHeron,
+    id: 'newest',
+    status: 'waiting_approval',
+    created_at: '2026-08-03T12:00:00.000Z',
+  });
+  add('operation_runs', { ...onHeron, id: 'crashed', status: 'running', created_at: '2026-08-02T12:00:00.000Z' });
+  add('workflow_steps', { id: 'cut-off', run_id: 'crashed', session_id: 'talk', status: 'running' });
+
+  upgrade(connection);
+  expect(rows(connection, 'SELECT id FROM vevavi_edges ORDER BY rowid')).toEqual([['edge'], ['back']]);
+  expect(rows(connection, "SELECT project_id FROM sessions WHERE id = 'talk'")).toEqual([['herons']]);
+  expect(rows(connection, "SELECT id, status FROM agent_runs WHERE node_id = 'heron' ORDER BY id")).toEqual([
+    ['crashed', 'failed'],
+    ['newest', 'waiting_approval'],
+    ['pi-run', 'failed'],
+  ]);
+  expect(rows(connection, "SELECT status, error FROM agent_tool_calls WHERE id = 'cut-off'")).toEqual([
+    ['failed', 'The app restart interrupted this operation. Start it again'],
+  ]);
+});
+
+it('keeps one look at a canvas that several conversations had shown', () => {
+  const { connection } = earlierWorkspace(1);
+  connection.exec(`
+    DROP TABLE vevavi_views;
+    CREATE TABLE vevavi_views (
+      session_id TEXT PRIMARY KEY, vevavi_id TEXT, background TEXT NOT NULL, viewport_x REAL, viewport_y REAL,
+      viewport_zoom REAL
+    );
+    INSERT INTO vevavi_views (session_id, vevavi_id, background)
+    VALUES ('talk', 'studies', 'dots'), ('fork', 'studies', 'lines'), ('first-talk', NULL, 'plain');
+  `);
+  upgrade(connection);
+  expect(rows(connection, 'SELECT vevavi_id, background FROM vevavi_views ORDER BY rowid')).toEqual([
+    ['studies', 'lines'],
+    ['first-talk', 'plain'],
+  ]);
 });
 
 it('goes on after a full disk', () => {

@@ -1,11 +1,9 @@
-import { resolveLocale } from '../../../../shared/copy/locale.js';
-import { persistedConversationCopy } from '../../../../shared/copy/persisted-conversation-copy.js';
 import type { SQLiteConnection } from '../connection.js';
+import { storedConversationCopy } from '../stored-conversation-copy.js';
 
 /** No command outlives the runtime that ran it, so what still counts as running at a start was cut off. */
 export function failInterruptedShellRuns(database: SQLiteConnection, now: string): void {
-  const preferred = database.prepare("SELECT value FROM metadata WHERE key = 'app_locale'").pluck().get();
-  const notice = persistedConversationCopy(resolveLocale({ preferred }), 'migration.shellInterrupted');
+  const notice = storedConversationCopy(database, 'migration.shellInterrupted');
   database
     .prepare("UPDATE shell_runs SET status = 'failed', output = output || ?, finished_at = ? WHERE status = 'running'")
     .run(notice, now);

@@ -24,13 +24,31 @@ export function migrateWorkspaceSchemaV2(database: SQLiteConnection): MigrationF
   dropProjectPackageTriggers(database);
   for (const trigger of triggersOfSessions) database.exec(`DROP TRIGGER IF EXISTS ${trigger};`);
   const ofConversations = canvasTables.filter((table) => tableColumns(database, table).has('session_id'));
-  const owner = { vevavi_id: 'coalesce(vevavi_id, session_id)' };
-  const tables = Object.fromEntries(ofConversations.map((table) => [table, owner]));
+  const owner = 'coalesce(vevavi_id, session_id)';
+  const tables = Object.fromEntries(ofConversations.map((table) => [table, { vevavi_id: owner }]));
+  if (ofConversations.includes('vevavi_views')) {
+    // Each conversation could have its own look at a canvas; the last one stays.
+    database.exec(
+      `DELETE FROM vevavi_views WHERE rowid NOT IN (SELECT max(rowid) FROM vevavi_views GROUP BY ${owner});`,
+    );
+  }
   rebuildTables(database, { ...tables, ...outdatedSessions(database) }, () =>
     installWorkspaceSchema(database, { foundationVersion: 2 }),
   );
+  meetIdentityConstraints(database);
   installWorkspaceIdentityConstraints(database);
   return { schemaVersion: 2, retiredCompatibilityColumns: canvasTables.length + 2 };
+}
+
+/** Nothing has held the rows to these rules before: one line between two cards, and a conversation where its canvas is. */
+function meetIdentityConstraints(database: SQLiteConnection): void {
+  database.exec(`
+    DELETE FROM vevavi_edges
+    WHERE rowid NOT IN (SELECT min(rowid) FROM vevavi_edges GROUP BY vevavi_id, source, target);
+
+    UPDATE sessions SET project_id = canvases.project_id FROM canvases
+    WHERE canvases.id = sessions.vevavi_id AND sessions.project_id IS NOT canvases.project_id;
+  `);
 }
 
 function outdatedSessions(database: SQLiteConnection): Record<string, ColumnValues> {

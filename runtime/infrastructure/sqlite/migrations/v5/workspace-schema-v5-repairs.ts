@@ -1,4 +1,5 @@
 import type { SQLiteConnection } from '../../connection.js';
+import { storedConversationCopy } from '../../stored-conversation-copy.js';
 
 /** Notes that earlier releases wrote into a conversation whenever they had copied a result into the project's folder. */
 export function retireObsoleteProjectSyncMessages(database: SQLiteConnection): { source: number; deleted: number } {
@@ -60,4 +61,36 @@ export function reconcileConversationTimelineRevisions(database: SQLiteConnectio
     maximumRevisionAdvance: advances.reduce((most, steps) => Math.max(most, steps), 0),
     remainingLaggingSessions: remaining,
   };
+}
+
+/**
+ * Gives how many runs it has ended. A crash of an earlier release could leave several at work on one card, and from now on
+ * there is one at most: the newest goes on.
+ */
+export function failSupersededNodeRuns(database: SQLiteConnection): number {
+  const isOpen = (owner: string) => `${owner}.status IN ('queued', 'running', 'waiting_approval')`;
+  const superseded = database
+    .prepare<[], string>(
+      `SELECT run.id FROM operation_runs AS run
+       WHERE ${isOpen('run')} AND EXISTS (
+         SELECT 1 FROM operation_runs AS later
+         WHERE later.node_id = run.node_id AND ${isOpen('later')}
+           AND (later.created_at, later.rowid) > (run.created_at, run.rowid)
+       )`,
+    )
+    .pluck()
+    .all();
+  const reason = storedConversationCopy(database, 'approval.interrupted');
+  const failRun = database.prepare(
+    "UPDATE operation_runs SET status = 'failed', progress = 100, detail = ?, approval_json = NULL WHERE id = ?",
+  );
+  const failSteps = database.prepare(
+    `UPDATE workflow_steps SET status = 'failed', progress = 100, detail = @reason, error = @reason
+     WHERE run_id = @runId AND execution_owner = 'tool_loop' AND ${isOpen('workflow_steps')}`,
+  );
+  for (const runId of superseded) {
+    failRun.run(reason, runId);
+    failSteps.run({ reason, runId });
+  }
+  return superseded.length;
 }

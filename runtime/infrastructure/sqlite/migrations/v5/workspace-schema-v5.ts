@@ -19,6 +19,7 @@ import {
 } from './workspace-schema-v5-finish.js';
 import { assertUntouchedSchema4, assertWorkspaceSchemaV5Source } from './workspace-schema-v5-preflight.js';
 import {
+  failSupersededNodeRuns,
   reconcileConversationTimelineRevisions,
   retireObsoleteProjectSyncMessages,
 } from './workspace-schema-v5-repairs.js';
@@ -66,6 +67,7 @@ function switchToSchemaV5(database: SQLiteConnection) {
   const obsoleteProjectSyncMessages = retireObsoleteProjectSyncMessages(database);
   const conversationTimelineRevisions = reconcileConversationTimelineRevisions(database);
   const legacyVisibleRunUpdates = materializeLegacyVisibleRunUpdates(database);
+  const supersededNodeRuns = failSupersededNodeRuns(database);
 
   createCoreTargets(database);
   rebuildProjectDelivery(database);
@@ -85,6 +87,7 @@ function switchToSchemaV5(database: SQLiteConnection) {
     obsoleteProjectSyncMessages,
     conversationTimelineRevisions,
     legacyVisibleRunUpdates,
+    supersededNodeRuns,
     providerObservations,
     durableTasks,
     toolReceipts,
