@@ -56,6 +56,15 @@ describe('a project folder', () => {
     expect(readFileSync(away.readTranscript(sessionId), 'utf8')).toContain('known');
   });
 
+  it('has a conversation without a title named by its first prompt', () => {
+    const [home, away] = [openInstallation(), openInstallation()];
+    const { projectId, sessionId } = home.services.workspaceCreation.createManagedProject('Film');
+    home.services.projectPackageSchedule.persistProjectPackage(projectId);
+    cpSync(home.rootOf(projectId), join(away.folder, 'Film'), { recursive: true });
+    away.open(join(away.folder, 'Film'));
+    expect(away.services.sessionSettings.prepareTitle(sessionId, 'Draw a lantern')).toBe('Draw a lantern');
+  });
+
   it('opens again after its project was deleted', () => {
     const app = openInstallation();
     const { projectId, projectRoot } = createFullProject(app);

@@ -18,6 +18,7 @@ import type { PortableRestore } from './portable-project-restore.js';
 export function insertPortableSession(restore: PortableRestore, row: CheckpointRow): string {
   const { services, ids, projectId, text } = restore;
   const sessionId = ids.session.get(row.id)!;
+  const title = isText(row.title) ? row.title : text.restoredConversation;
   const scope = row.scope === 'node' ? 'node' : 'vevavi';
   const { agent_definition_id: agentId, agent_definition_version: agentVersion } = row;
   const isKnownAgent = isText(agentId) && isText(agentVersion) && agentDefinitionRegistry.has(agentId, agentVersion);
@@ -37,7 +38,9 @@ export function insertPortableSession(restore: PortableRestore, row: CheckpointR
     thinking_level: isThinkingLevel(row.thinking_level) ? row.thinking_level : null,
     agent_definition_id: agent.id,
     agent_definition_version: agent.version,
-    title: isText(row.title) ? row.title : text.restoredConversation,
+    title,
+    // One in which nobody has written yet gets its title from the first prompt, as it would have at home.
+    title_state: title.trim() || scope === 'node' ? 'settled' : 'pending',
     goal: isText(row.goal) ? row.goal : initialGoal,
     status: 'ready',
     ...timesOf(restore, row),

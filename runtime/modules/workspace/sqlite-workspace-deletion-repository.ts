@@ -102,9 +102,10 @@ export class SQLiteWorkspaceDeletionRepository implements WorkspaceDeletionRepos
     );
     this.#sql.change('DELETE FROM sessions WHERE project_id = ?', projectId);
     this.#sql.change('DELETE FROM projects WHERE id = ?', projectId);
+    // On the next canvas, a conversation about a card or in the material library would look like its own.
     const next = this.#sql.value(
       `SELECT sessions.id FROM sessions JOIN canvases ON canvases.id = vevavi_id
-       WHERE archived_at IS NULL ORDER BY sessions.updated_at DESC LIMIT 1`,
+       WHERE archived_at IS NULL ORDER BY ${isPlainSession} DESC, sessions.updated_at DESC LIMIT 1`,
     );
     if (next === undefined) this.#clearSelection(activeSessionKey, activeVevaviKey, activeProjectKey);
     return next;

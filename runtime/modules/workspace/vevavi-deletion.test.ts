@@ -154,6 +154,11 @@ describe('a project that is deleted', () => {
     addCard(vevaviId, 'note');
     addRun('run', sessionId, 'completed');
     const other = creation.createVevavi('Other', 'other');
+    // The newest one is of the material library.
+    workspace.conversations.create({
+      vevaviId: other.vevaviId,
+      options: { agentDefinitionId: 'material-library-agent' },
+    });
     expect(projects.inspect(projectId)).toEqual({
       projectId,
       projectName: 'Campaign',
