@@ -29,7 +29,13 @@ export class DesktopUpgradePublisher {
 
   async restoreBackup(): Promise<void> {
     if (!this.recovery) throw new Error('No Desktop upgrade backup is available to restore');
-    await this.recovery.restoreBackup();
+    try {
+      await this.recovery.restoreBackup();
+    } catch (error) {
+      // The window gets the message alone, without what was behind it.
+      console.error('[Desktop Upgrade] the backup was not restored', error);
+      throw error;
+    }
   }
 
   async openBackupDirectory(): Promise<void> {

@@ -18,6 +18,10 @@ export const upgradeMessages = {
   'upgrade.restore': ['恢复升级前备份', 'Restore the backup'],
   'upgrade.backups': ['打开备份目录', 'Open backups'],
   'upgrade.logs': ['查看日志', 'View logs'],
+  'upgrade.actionFailed': [
+    '操作未能完成，你的数据没有改变。请确认磁盘空间充足后重试，或查看日志。',
+    'That did not work, and your data are as they were. Check the free disk space and try again, or view the logs.',
+  ],
   'upgrade.dataFolder': [
     '数据位于 {{folder}}，没有删除任何内容。',
     'The data are in {{folder}}. Nothing there was deleted.',

@@ -107,6 +107,22 @@ test('no late, failed or missing answer takes the ways out away', async () => {
   expect(second.text()).toContain('Ambrel cannot start right now');
 });
 
+test('says when a way out has failed, and does not take it twice at once', async () => {
+  const { bridge, button, press, text } = await openWindow();
+  let fail = (_reason: Error) => {};
+  const restored = new Promise<void>((_, reject) => {
+    fail = reject;
+  });
+  bridge.answer('restoreDesktopUpgradeBackup', () => restored);
+  act(() => bridge.pushUpgrade(runtimeFailed));
+  await press('Restore the backup');
+  expect(button('Restore the backup')).toHaveProperty('disabled', true);
+  await act(async () => fail(new Error('No space left on the disk')));
+  expect(text()).toContain('That did not work, and your data are as they were.');
+  expect(button('Restore the backup')).toHaveProperty('disabled', false);
+  expect(bridge.calls.at(-1)?.method).toBe('reportClientLog');
+});
+
 test('says where data lie that cannot be read', async () => {
   const upgrade = {
     phase: 'failed',
