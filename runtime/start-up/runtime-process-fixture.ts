@@ -39,7 +39,7 @@ export function openDataRoot() {
 /** Answers what the runtime asks for. */
 type Host = (question: { kind: string }) => object | Promise<object>;
 
-const notSignedIn: Host = () => ({ ok: false, error: 'Ambrel sign-in is required' });
+export const notSignedIn = () => ({ ok: false, error: 'Ambrel sign-in is required' });
 
 /** Plays the host. */
 export function startRuntime(launchArguments: readonly string[], host: Host = notSignedIn) {

@@ -7,7 +7,7 @@ import type { AgentRun, InteractionRequest } from '../../../shared/contracts/age
 import type { AppSnapshot } from '../../../shared/contracts/application.js';
 import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
 import type { RuntimeEvent } from '../../../shared/contracts/runtime-messages.js';
-import { openDataRoot, startRuntime } from '../../start-up/runtime-process-fixture.js';
+import { notSignedIn, openDataRoot, startRuntime } from '../../start-up/runtime-process-fixture.js';
 import { memoryExtensionPath } from '../tools/memory-extension-tools.js';
 
 /** The built one. */
@@ -20,9 +20,10 @@ export async function openAgentProcess() {
   const { folder, launchArguments } = openDataRoot();
   let signedIn = Promise.resolve();
   let letSignIn = () => {};
+  let isSignedOut = false;
   const start = async () => {
     const runtime = startRuntime(launchArguments.with(1, applicationIn(folder)), () =>
-      signedIn.then(() => credentialOf(services)),
+      signedIn.then<object>(() => (isSignedOut ? notSignedIn() : credentialOf(services))),
     );
     await runtime.ready;
     return runtime;
@@ -44,6 +45,12 @@ export async function openAgentProcess() {
       });
     },
     letSignIn: () => letSignIn(),
+    signOut() {
+      isSignedOut = true;
+    },
+    signIn() {
+      isSignedOut = false;
+    },
     say: (prompt: string) => send({ type: 'agent.run', sessionId, prompt }),
     tell: (run: AgentRun, content: string) => send({ type: 'agent.input', sessionId, runId: run.id, content }),
     resume: (run: AgentRun) => send({ type: 'agent.resume', sessionId, runId: run.id }),

@@ -43,6 +43,21 @@ it('takes what the user says just after its last word as the next task', async (
   expect(lastRun(state)).toMatchObject({ title: 'Add a card: milk', status: 'completed' });
 });
 
+it('learns of a task that nobody could begin, when the user speaks again', async () => {
+  const agent = await openAgentProcess();
+  agent.signOut();
+  await expect(agent.say('Add a card: milk')).rejects.toThrow();
+  agent.signIn();
+  for (const words of ['Go on', 'Thank you']) await agent.say(words);
+  const { body } = (await agent.services.requests('chat')).at(-1)!;
+  expect(JSON.stringify(body).match(/"text":"(?:Add a card|Go on|Thank you)/g)).toEqual([
+    '"text":"Add a card',
+    '"text":"Go on',
+    '"text":"Thank you',
+  ]);
+  expect(cards(await agent.snapshot())).toEqual(['milk']);
+});
+
 it('stops at any moment, and then listens again', async () => {
   const agent = await openAgentProcess();
   const { script, requests } = agent.services;

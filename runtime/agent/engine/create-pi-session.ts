@@ -24,6 +24,7 @@ import { piToolNames } from '../tools/pi-tool-names.js';
 import { listSearchableTranscripts } from './list-searchable-transcripts.js';
 import { publishGatewayTransition } from './pi-lifecycle-activity.js';
 import type { PiSession } from './pi-session-cleanup.js';
+import { tellMissedTasks } from './tell-missed-tasks.js';
 
 export type { PiSession } from './pi-session-cleanup.js';
 
@@ -53,6 +54,8 @@ export async function createPiSession(context: PiRunContext): Promise<PiSession>
   const browser = missingBrowser ? undefined : new BrowserAutomationSession({ profileRoot });
   const customTools = createPiCustomTools({ context, cwd: folders.cwd, modelSupportsImages, browser });
   const { level, budgets } = tovinModelThinkingConfiguration(model.id, models, thinkingLevel);
+  const sessionManager = SessionManager.open(transcript.transcriptPath, transcript.directory);
+  tellMissedTasks(context, sessionManager);
   const session = await createAgentSession({
     cwd: folders.cwd,
     modelRuntime,
@@ -63,7 +66,7 @@ export async function createPiSession(context: PiRunContext): Promise<PiSession>
     ...(level && { thinkingLevel: level }),
     ...(budgets && { thinkingBudgets: budgets }),
     tools: piToolNames(customTools, definition),
-    sessionManager: SessionManager.open(transcript.transcriptPath, transcript.directory),
+    sessionManager,
   });
   return { session, browser };
 }

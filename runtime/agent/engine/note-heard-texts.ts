@@ -1,4 +1,4 @@
-import { messageText } from '../../../packages/agent-loop/index.js';
+import { messageText, type UserMessage } from '../../../packages/agent-loop/index.js';
 import type { Services } from '../../store/store-services.js';
 import { findPiTranscript, type PiTranscriptContext } from '../transcripts/open-pi-transcript.js';
 import { findUnheardTask, forgetUnheardTask } from './unheard-task.js';
@@ -16,15 +16,16 @@ export function noteHeardTexts(run: { sessionId: string; runId: string }, contex
   const inputs = services.agentInputs.listQueued(runId);
   if (!task && inputs.length === 0) return;
   const known = findPiTranscript(sessionId, context)?.userMessages() ?? [];
-  // The user may have said the same in an earlier task, or a word of it as a part of something else.
-  const isKnown = (text: string, since: string) =>
-    known.some((message) => message.timestamp >= Date.parse(since) && hasLines(messageText(message), text));
-
   const { createdAt } = services.agentRunReads.get(runId)!;
-  if (task && isKnown(task.message, createdAt)) forgetUnheardTask(runId, services);
+  if (task && isAmong(known, task.message, createdAt)) forgetUnheardTask(runId, services);
   for (const input of inputs) {
-    if (isKnown(input.content, input.createdAt)) services.agentInputs.markInjected(runId, input.id);
+    if (isAmong(known, input.content, input.createdAt)) services.agentInputs.markInjected(runId, input.id);
   }
+}
+
+/** The user may have said the same in an earlier task, or a word of it as a part of something else. */
+export function isAmong(known: readonly UserMessage[], text: string, since: string): boolean {
+  return known.some((message) => message.timestamp >= Date.parse(since) && hasLines(messageText(message), text));
 }
 
 const hasLines = (text: string, lines: string): boolean => `\n${text}\n`.includes(`\n${lines}\n`);

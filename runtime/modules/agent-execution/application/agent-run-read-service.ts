@@ -15,4 +15,8 @@ export class AgentRunReadService {
     const run = this.#runReads.get(runId);
     return run && { ...run, steps: this.#toolCallReads.listByRun(runId) };
   }
+
+  listLatestFailed(sessionId: string): Pick<AgentRun, 'id' | 'createdAt'>[] {
+    return this.#runReads.listLatestFailed(sessionId);
+  }
 }

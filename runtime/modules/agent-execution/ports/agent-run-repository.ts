@@ -128,4 +128,6 @@ export interface AgentRunCleanupState {
 export interface AgentRunReadRepository {
   /** The run as pages and agents see it, without its tool calls. */
   get(runId: string): Omit<AgentRun, 'steps'> | undefined;
+  /** Of the conversation itself, since an agent has last completed one there. The oldest first. */
+  listLatestFailed(sessionId: string): Pick<AgentRun, 'id' | 'createdAt'>[];
 }

@@ -5,6 +5,7 @@ import type { AgentRunReadRepository } from '../ports/agent-run-repository.js';
 
 export class SQLiteAgentRunReadRepository implements AgentRunReadRepository {
   readonly #run;
+  readonly #latestFailed;
 
   constructor(database: SQLiteConnection) {
     // Not the context, which can be megabytes long.
@@ -12,10 +13,20 @@ export class SQLiteAgentRunReadRepository implements AgentRunReadRepository {
       SELECT id, session_id, kernel, node_id, title, status, progress, tool_name, detail, approval_json, created_at,
         updated_at
       FROM agent_runs WHERE id = ?`);
+    const ofConversation = "session_id = @sessionId AND kernel = 'pi' AND node_id IS NULL";
+    this.#latestFailed = database.prepare<{ sessionId: string }, Pick<AgentRun, 'id' | 'createdAt'>>(`
+      SELECT id, created_at AS createdAt FROM agent_runs
+      WHERE ${ofConversation} AND status = 'failed' AND rowid > coalesce(
+        (SELECT max(rowid) FROM agent_runs WHERE ${ofConversation} AND status = 'completed'), 0)
+      ORDER BY rowid`);
   }
 
   get(runId: string): Omit<AgentRun, 'steps'> | undefined {
     const row = this.#run.get(runId);
     return row && mapOperationRun(row);
+  }
+
+  listLatestFailed(sessionId: string): Pick<AgentRun, 'id' | 'createdAt'>[] {
+    return this.#latestFailed.all({ sessionId });
   }
 }
