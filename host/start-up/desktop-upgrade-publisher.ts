@@ -4,6 +4,8 @@ import { pushToWindows } from '../windows/push-to-windows.js';
 
 /** What a failed start of the runtime offers when there is a backup to go back to. */
 export interface UpgradeRecovery {
+  /** Where the user has worked since. */
+  backupMadeAt?: string;
   restoreBackup(): Promise<void>;
   openBackupDirectory(): Promise<void>;
 }

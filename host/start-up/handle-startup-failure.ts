@@ -31,6 +31,7 @@ export async function handleStartupFailure(host: DesktopHost, reason: unknown): 
     ...(isWorthTelling(error.cause) && { failureReason: error.cause.message }),
     canRetry: error.code !== 'data_too_new',
     canRestoreBackup: upgrade.recovery !== undefined,
+    ...(upgrade.recovery?.backupMadeAt && { backupMadeAt: upgrade.recovery.backupMadeAt }),
     canOpenBackupDirectory: upgrade.recovery !== undefined,
     ...(error.code === 'data_unavailable' && { dataFolder: layout.stateRoot }),
   });

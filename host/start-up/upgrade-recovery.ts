@@ -1,3 +1,4 @@
+import { statSync } from 'node:fs';
 import { dirname, resolve } from 'node:path';
 import type { DesktopStorageLayout } from '../data-root/desktop-storage-layout.js';
 import { findLastBackup, replaceDamagedWorkspace } from '../upgrade/damaged-workspace.js';
@@ -33,14 +34,16 @@ export async function damagedDataRecovery(
 ): Promise<UpgradeRecovery | undefined> {
   const backup = await findLastBackup(layout);
   if (backup === undefined) return undefined;
+  const path = resolve(layout.stateRoot, backup);
   return {
+    backupMadeAt: statSync(path).mtime.toISOString(),
     async restoreBackup() {
       await shutdown.drainRuntime('upgrade-restore');
       await replaceDamagedWorkspace(layout, backup);
       shell.application.relaunch();
       shell.application.exit(0);
     },
-    openBackupDirectory: () => openFolder(shell, dirname(resolve(layout.stateRoot, backup))),
+    openBackupDirectory: () => openFolder(shell, dirname(path)),
   };
 }
 

@@ -35,6 +35,8 @@ export interface DesktopUpgradeSnapshot {
   /** What stands in the way of the data, for whoever helps the user. */
   failureReason?: string;
   canRestoreBackup?: boolean;
+  /** Of a backup that is older than the data it would replace: what was done since is not in it. */
+  backupMadeAt?: string;
   canOpenBackupDirectory?: boolean;
   /** The folder with the data that cannot be read. */
   dataFolder?: string;

@@ -17,7 +17,7 @@ export function DesktopUpgradeWindow({
   update?: AppUpdateSnapshot;
   upgrade: DesktopUpgradeSnapshot;
 }): ReactNode {
-  const { locale, t } = useLocale();
+  const { locale, t, formatDate } = useLocale();
   const copy = upgradeCopy(locale, upgrade, { update, currentVersion: update?.currentVersion ?? appInfo?.version });
   const failed = upgrade.phase === 'failed';
   return (
@@ -34,6 +34,9 @@ export function DesktopUpgradeWindow({
       <p>{copy.status}</p>
       {copy.update && <p role="status">{copy.update}</p>}
       {upgrade.dataFolder && <p className="note">{t('upgrade.dataFolder', { folder: upgrade.dataFolder })}</p>}
+      {upgrade.backupMadeAt && (
+        <p className="note">{t('upgrade.backupMadeAt', { date: formatDate(upgrade.backupMadeAt) })}</p>
+      )}
       {upgrade.failureReason && <p className="note">{upgrade.failureReason}</p>}
       {failed ? (
         <UpgradeRecovery upgrade={upgrade} update={update} failureText={copy.status} />

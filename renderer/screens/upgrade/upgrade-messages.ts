@@ -26,6 +26,10 @@ export const upgradeMessages = {
     '数据位于 {{folder}}，没有删除任何内容。',
     'The data are in {{folder}}. Nothing there was deleted.',
   ],
+  'upgrade.backupMadeAt': [
+    '最近的备份创建于 {{date}}，之后的更改不在其中。损坏的数据也会保留。',
+    'The last backup was made on {{date}} and lacks what you did since. The damaged data are kept, too.',
+  ],
   'upgrade.quit': ['退出 Ambrel', 'Quit Ambrel'],
   'upgrade.update.currentVersion': [
     '当前版本 {{version}} 无法读取这份数据，请更新 Ambrel。',

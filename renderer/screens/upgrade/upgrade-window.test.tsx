@@ -123,16 +123,19 @@ test('says when a way out has failed, and does not take it twice at once', async
   expect(bridge.calls.at(-1)?.method).toBe('reportClientLog');
 });
 
-test('says where data lie that cannot be read', async () => {
+test('says where data lie that cannot be read, and how old their backup is', async () => {
   const upgrade = {
     phase: 'failed',
     failureCode: 'data_unavailable',
     canRetry: true,
     dataFolder: '/data/state',
+    canRestoreBackup: true,
+    backupMadeAt: '2026-03-05T12:00:00.000Z',
   } as const;
   const { bridge, text } = await openWindow();
   act(() => bridge.pushUpgrade(upgrade));
   expect(text()).toContain('The data are in /data/state. Nothing there was deleted.');
+  expect(text()).toContain('The last backup was made on Mar 5, 2026');
 });
 
 test.each<[AppUpdateSnapshot | undefined, string | undefined, string]>([
