@@ -82,6 +82,11 @@ export class AccountSession {
     return this.#tokenRefresh;
   }
 
+  /** Resolves when no new tokens are on their way. */
+  async settled(): Promise<void> {
+    await this.#tokenRefresh?.catch(() => {}); // whoever wanted them hears of it
+  }
+
   async run<Result>(operation: (accessToken: string) => Promise<Result>): Promise<Result> {
     const { accessToken } = await this.getCredential();
     try {

@@ -54,6 +54,21 @@ describe('signing in', () => {
     expect(statuses(next.snapshots)).toEqual(['refreshing', 'signed_in']);
   });
 
+  it('lasts also when the application ends while its tokens are renewed', async () => {
+    const fixture = await authFixture();
+    const { fetchImpl, held, holdBack } = lateAnswers();
+    const { broker } = fixture.start({ fetchImpl });
+    await broker.signIn();
+    await broker.settled();
+    holdBack('/oauth/token');
+    void broker.getAccessCredential({ forceRefresh: true });
+    await vi.waitFor(() => expect(held).toHaveLength(1));
+    const settled = broker.settled();
+    held[0]!();
+    await settled;
+    expect(await fixture.start().broker.initialize()).toMatchObject({ status: 'signed_in' });
+  });
+
   it('lasts for this start where the system has no key store', async () => {
     const fixture = await authFixture();
     const { broker } = fixture.start({ secrets: noSecrets });

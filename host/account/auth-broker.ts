@@ -134,6 +134,14 @@ export class AuthBroker {
     }, intervalMs).unref();
   }
 
+  /**
+   * For the end of the application. With its first use the service forgets a refresh token: without the one that comes in its
+   * place, the next start would find the user signed out.
+   */
+  async settled(): Promise<void> {
+    await this.#session?.settled();
+  }
+
   dispose(): void {
     clearInterval(this.#accountRefreshTimer);
     this.#accountRefreshTimer = undefined;

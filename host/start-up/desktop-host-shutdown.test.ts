@@ -1,10 +1,10 @@
 import { expect, test, vi } from 'vitest';
 import { DesktopHostShutdown } from './desktop-host-shutdown.js';
 
-function open(stopAndWait?: () => Promise<void>) {
+function open(stopAndWait?: () => Promise<void>, settled = async () => {}) {
   const calls = { log: { info: vi.fn(), error: vi.fn() }, disposeAll: vi.fn(), quit: vi.fn() };
   const getRuntime = () => (stopAndWait ? { stopAndWait } : undefined);
-  return { shutdown: new DesktopHostShutdown({ ...calls, getRuntime }), ...calls };
+  return { shutdown: new DesktopHostShutdown({ ...calls, getRuntime, getAuthBroker: () => ({ settled }) }), ...calls };
 }
 
 test('a quit waits for the runtime, once for all who want it to end', async () => {
@@ -31,6 +31,20 @@ test('a runtime that had to be killed holds nobody up', async () => {
   expect(shutdown.drained).toBe(true);
   const details = { reason: 'upgrade-retry', message: 'too slow' };
   expect(log.error.mock.calls).toEqual([['utility.graceful-shutdown-failed', details]]);
+});
+
+test('a quit waits for new tokens of the sign-in', async () => {
+  let save = () => {};
+  const saved = new Promise<void>((resolve) => {
+    save = resolve;
+  });
+  const settled = vi.fn(() => saved);
+  const { shutdown, quit } = open(async () => {}, settled);
+  expect(shutdown.allowsQuit()).toBe(false);
+  await vi.waitFor(() => expect(settled).toHaveBeenCalled());
+  expect(quit).not.toHaveBeenCalled();
+  save();
+  await vi.waitFor(() => expect(quit).toHaveBeenCalled());
 });
 
 test('without a runtime the application quits at once', () => {

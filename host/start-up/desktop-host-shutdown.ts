@@ -1,14 +1,20 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import type { AuthBroker } from '../account/auth-broker.js';
 import type { DesktopLogger } from '../diagnostics/desktop-logger.js';
 import type { AgentRuntimeClient, DrainReason } from '../runtime-link/agent-runtime-client.js';
 
 export interface DesktopHostShutdownDependencies {
   getRuntime(): Pick<AgentRuntimeClient, 'stopAndWait'> | undefined;
+  getAuthBroker(): Pick<AuthBroker, 'settled'> | undefined;
   log: Pick<DesktopLogger, 'info' | 'error'>;
   /** Everything but the runtime. */
   disposeAll(): void;
   /** Asks for the quit that was held back. */
   quit(): void;
 }
+
+/** A service that does not answer keeps nobody from leaving. */
+const signInLimitMs = 3_000;
 
 /** Brings the application to its end: the runtime first, so that what it does is finished and saved. */
 export class DesktopHostShutdown {
@@ -57,12 +63,13 @@ export class DesktopHostShutdown {
   }
 
   async #stopRuntime(reason: DrainReason): Promise<void> {
-    const { getRuntime, log } = this.#dependencies;
+    const { getRuntime, getAuthBroker, log } = this.#dependencies;
     try {
       await getRuntime()?.stopAndWait();
     } catch (error) {
       log.error('utility.graceful-shutdown-failed', { reason, message: (error as Error).message });
     }
+    await Promise.race([getAuthBroker()?.settled(), wait(signInLimitMs, undefined, { ref: false })]);
     this.#drained = true;
   }
 }

@@ -91,6 +91,7 @@ function loadDesktopHost({ shell, environment, compiledHostDirectory }: DesktopH
     accounts: new AccountFollowUp({ getAuthBroker, getRuntime }),
     shutdown: new DesktopHostShutdown({
       getRuntime,
+      getAuthBroker,
       log,
       disposeAll: () => disposeAll(host),
       quit: () => application.quit(),
