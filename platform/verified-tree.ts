@@ -41,9 +41,9 @@ export function assertRealDirectory(path: string): void {
   }
 }
 
-/** The SHA-256 of the file's bytes. */
-export function verifiedFileDigest(path: string): string {
-  return readFile(path).digest;
+/** The SHA-256 of the file's bytes, or of as many as are asked for. */
+export function verifiedFileDigest(path: string, leadingBytes?: number): string {
+  return readFile(path, leadingBytes).digest;
 }
 
 /** Covers names, nesting, sizes and contents, but neither times nor permissions. */
@@ -63,13 +63,14 @@ export function verifiedDirectoryDigest(root: string): string {
 
 const blockBytes = 1024 ** 2;
 
-function readFile(path: string): { digest: string; size: number } {
+function readFile(path: string, leadingBytes = Infinity): { digest: string; size: number } {
   const hash = createHash('sha256');
   const block = Buffer.allocUnsafe(blockBytes);
   const file = openSync(path, 'r');
   try {
+    const readNext = (size: number) => readSync(file, block, 0, Math.min(blockBytes, leadingBytes - size), null);
     let size = 0;
-    for (let bytes = readSync(file, block); bytes > 0; bytes = readSync(file, block)) {
+    for (let bytes = readNext(size); bytes > 0; bytes = readNext(size)) {
       hash.update(block.subarray(0, bytes));
       size += bytes;
     }

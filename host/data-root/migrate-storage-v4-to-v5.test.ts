@@ -47,6 +47,16 @@ it('moves all conversations and removes the working folders of old sessions', ()
   expectTranscripts(layout);
 });
 
+it('takes a transcript along to which a run had added before it crashed', () => {
+  const layout = storageV4();
+  const [locator = ''] = Object.keys(transcripts);
+  transcripts[locator] += '{"type":"message"}\n';
+  writeFileSync(join(layout.legacyRuntimeRoot, locator), transcripts[locator]!);
+  migrateDesktopStorageV4ToV5(layout);
+  verifyDesktopStorageV4ToV5(layout);
+  expectTranscripts(layout);
+});
+
 it('goes on wherever it was killed', () => {
   const layout = storageV4();
   const copies: string[] = [];

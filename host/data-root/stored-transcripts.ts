@@ -57,7 +57,8 @@ function verifyTranscript({ sessionId, locator, contentHash, byteSize }: Transcr
   const status = lstatSync(path, { throwIfNoEntry: false });
   if (!status) throw new Error(`Storage V5 transcript file is missing: ${sessionId}`);
   if (!status.isFile()) throw new Error(`Storage V5 transcript file is invalid: ${sessionId}`);
-  if (status.size !== byteSize || verifiedFileDigest(path) !== contentHash) {
+  // Each run recorded its transcript when it ended. One that a crash ended could not, and had written on until then.
+  if (status.size < byteSize || verifiedFileDigest(path, byteSize) !== contentHash) {
     throw new Error(`Storage V5 transcript metadata verification failed: ${sessionId}`);
   }
 }
