@@ -1,7 +1,6 @@
-import { existsSync, lstatSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { chmodSync, existsSync, lstatSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeJsonStateFile } from '../../platform/state-file.js';
-import { walkTree } from '../../platform/verified-tree.js';
 import { isRecord } from '../../shared/values/is-record.js';
 import { type DesktopStorageLayout, isDesktopMetadataFile } from './desktop-storage-layout.js';
 
@@ -45,6 +44,7 @@ function scratchIn(root: string, refusal: { root: string; entry: string }): stri
   return names;
 }
 
+/** What lies in `home` and `tmp` does not matter: package managers fill them with links, and removing follows none. */
 function assertLegacyScratch(folder: string): void {
   if (!lstatSync(folder).isDirectory()) {
     throw new Error(`Storage V5 legacy scratch is not a regular directory: ${folder}`);
@@ -54,8 +54,6 @@ function assertLegacyScratch(folder: string): void {
     if (!['home', 'tmp'].includes(name) || !lstatSync(path).isDirectory()) {
       throw new Error(`Storage V5 legacy scratch contains an unknown entry: ${path}`);
     }
-    // Refuses links and special files on the way.
-    for (const _ of walkTree(path));
   }
 }
 
@@ -74,6 +72,7 @@ export function removeLegacyScratch(layout: DesktopStorageLayout, { runtime, art
   for (const folder of folders) {
     if (!existsSync(folder)) continue;
     assertLegacyScratch(folder);
+    makeFoldersWritable(folder);
     rmSync(folder, { recursive: true });
   }
   if (existsSync(cliRoot) && !entriesOf(cliRoot).length) rmSync(cliRoot, { recursive: true });
@@ -81,6 +80,14 @@ export function removeLegacyScratch(layout: DesktopStorageLayout, { runtime, art
     ...runtime.map((id) => `storage-v4-runtime:${id}`),
     ...artifactCli.map((id) => `storage-v4-artifact-cli:${id}`),
   ]);
+}
+
+/** Some tools protect what they have downloaded, and nothing can be removed from such a folder. */
+function makeFoldersWritable(folder: string): void {
+  chmodSync(folder, 0o700);
+  for (const entry of readdirSync(folder, { withFileTypes: true })) {
+    if (entry.isDirectory()) makeFoldersWritable(join(folder, entry.name));
+  }
 }
 
 const ledgerSchema = 'ambrel.scratch-cleanup-ledger.v1';

@@ -1,4 +1,4 @@
-import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { chmodSync, cpSync, existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { expect, it } from 'vitest';
@@ -55,6 +55,20 @@ it('takes a transcript along to which a run had added before it crashed', () => 
   migrateDesktopStorageV4ToV5(layout);
   verifyDesktopStorageV4ToV5(layout);
   expectTranscripts(layout);
+});
+
+it('removes working folders whatever tools have left there, and nothing that they link to', () => {
+  const layout = storageV4();
+  const home = join(layout.legacyRuntimeRoot, 'old-session/home');
+  const linked = join(temporaryFolder(), 'kept');
+  writeFileSync(linked, '');
+  symlinkSync(linked, join(home, 'python'));
+  mkdirSync(join(home, 'go/pkg'), { recursive: true });
+  writeFileSync(join(home, 'go/pkg/module'), '');
+  chmodSync(join(home, 'go/pkg'), 0o500);
+  migrateDesktopStorageV4ToV5(layout);
+  expect(existsSync(home)).toBe(false);
+  expect(existsSync(linked)).toBe(true);
 });
 
 it('goes on wherever it was killed', () => {
