@@ -78,7 +78,10 @@ function asAgentReads(
       workspaceContext.type === 'material_library'
         ? sessionSettings.migrateLegacyMaterialLibraryAgentDefinition(sessionId)
         : sessionSettings.getAgentDefinition(sessionId);
-    return { agentText: promptForWorkspaceContextUpdate(content, workspaceContext, definition), ...shown };
+    return {
+      agentText: promptForWorkspaceContextUpdate(content, workspaceContext, definition, maxAgentTextLength),
+      ...shown,
+    };
   }
   if (!references) return {};
   const nodeIds = references.map(({ nodeId }) => nodeId);

@@ -121,6 +121,11 @@ it('says less of the selected cards where a message to an agent at work would be
   expect(inputs).toHaveLength(40);
   expect(contextBudget.truncated).toBe(true);
   for (const { assets, omittedAssetCount } of inputs) expect(assets.length + omittedAssetCount).toBe(20);
+
+  const collections = Array.from({ length: 100 }, (_, index) => ({ id: `${index}`, name: 'n'.repeat(900) }));
+  const seen = promptForWorkspaceContextUpdate('Sort', { ...library, collections } as never, undefined, 64_000);
+  expect(seen.length).toBeLessThanOrEqual(64_000);
+  expect(payload(seen).context).toMatchObject({ collections: { length: 50 }, hasMore: true });
 });
 
 it('keeps what cards and files say inside their block', () => {

@@ -77,13 +77,27 @@ function withAssets(reference: VevaviReferenceContext, limit: number): VevaviRef
   return { ...reference, omittedAssetCount: omittedAssetCount + assets.length - kept.length, assets: kept };
 }
 
+/** The same for what the user sees. Where it would be too long, it tells of fewer things. */
 export function promptForWorkspaceContextUpdate(
   userPrompt: string,
   workspaceContext: AgentWorkspaceContext,
   definition: AgentDefinition = materialLibraryAgentDefinition,
+  maxLength = Number.POSITIVE_INFINITY,
 ): string {
-  return `${userPrompt}\n\n${workspaceBlock(workspaceContext, definition)}`;
+  const prompt = `${userPrompt}\n\n${workspaceBlock(workspaceContext, definition)}`;
+  if (prompt.length <= maxLength || workspaceContext.type !== 'material_library') return prompt;
+  const { collections, visibleItems } = workspaceContext;
+  if (collections.length + visibleItems.length === 0) return prompt;
+  const fewer = {
+    ...workspaceContext,
+    collections: firstHalf(collections),
+    visibleItems: firstHalf(visibleItems),
+    hasMore: true,
+  };
+  return promptForWorkspaceContextUpdate(userPrompt, fewer, definition, maxLength);
 }
+
+const firstHalf = <T>(list: readonly T[]): T[] => list.slice(0, Math.floor(list.length / 2));
 
 const descriptions = {
   node: 'The target is the default edit destination and the inputs are its direct references. Other nodes may be created or changed when the user asks to split, derive or connect.',
