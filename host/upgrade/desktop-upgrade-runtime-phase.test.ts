@@ -40,6 +40,18 @@ describe('the start of the runtime', () => {
     expect(upgrade.fail(new Error('later')).status).toBe('completed');
   });
 
+  it('goes on where another build was interrupted', async () => {
+    const upgrade = await prepare(dataRoot());
+    const { steps, ...report } = reportFor(upgrade);
+    const done = {
+      result: { details: { applied: false } },
+      verification: { ok: true, details: { journalRunId: 'of the other build' } },
+    };
+    upgrade.beginRuntimeBootstrap();
+    upgrade.recordRuntimeMigration({ ...report, steps: [{ ...steps[0]!, ...done }, steps[1]!] });
+    expect(upgrade.complete().status).toBe('completed');
+  });
+
   it.each<[string, Partial<RuntimeMigrationReport>, Partial<MigrationStepReport>?]>([
     ['another target', { targetVersion: 10 }],
     ['an earlier source than the plan’s', { sourceVersion: 10 }],

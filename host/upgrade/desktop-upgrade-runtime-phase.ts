@@ -93,7 +93,9 @@ function assertMigrationOfPlan(report: RuntimeMigrationReport, plan: DesktopUpgr
     new Set(ids).size === ids.length;
   if (!matches) throw new Error('Runtime migration report does not match Desktop upgrade plan');
 
-  for (const { id, verification } of report.steps) {
+  for (const { id, result, verification } of report.steps) {
+    // Done by an earlier start and verified by this one. Another build may have begun the upgrade and not finished it.
+    if (result.details?.applied === false) continue;
     const { journalRunId, journalPlanHash } = verification.details ?? {};
     if (journalRunId !== plan.runId || journalPlanHash !== report.planHash) {
       throw new Error(`Runtime migration ${id} journal evidence mismatch`);
