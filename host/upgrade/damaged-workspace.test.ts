@@ -35,6 +35,8 @@ it('finds the newest backup that is whole', async () => {
 it('starts with the backup again, and keeps the damaged database', async () => {
   const { root, layout, damaged } = openDamaged({ last: 1 });
   await expect(prepare(root)).rejects.toMatchObject({ code: 'data_unavailable' });
+  await expect(replaceDamagedWorkspace(layout, 'backups/workspace-before-none.sqlite')).rejects.toThrow();
+  expect(readdirSync(join(layout.stateRoot, 'damaged'))).toEqual([]);
   const kept = await replaceDamagedWorkspace(layout, 'backups/workspace-before-last.sqlite');
   expect(readFileSync(join(kept, 'workspace.sqlite'))).toEqual(damaged);
   expect(readdirSync(join(layout.stateRoot, 'backups'))).toEqual(['workspace-before-last.sqlite']);

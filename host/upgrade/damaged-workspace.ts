@@ -1,4 +1,4 @@
-import { copyFileSync, existsSync, mkdirSync, readdirSync, statSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import type { DesktopStorageLayout } from '../data-root/desktop-storage-layout.js';
 import { validBackupRelativePath } from './backup-locator.js';
@@ -39,13 +39,19 @@ export async function replaceDamagedWorkspace(
   now: () => Date = () => new Date(),
 ): Promise<string> {
   const kept = join(layout.stateRoot, 'damaged', now().toISOString().replace(/[:.]/g, '-'));
-  mkdirSync(kept, { recursive: true });
-  for (const ending of databaseFiles) {
-    const file = layout.databasePath + ending;
-    if (existsSync(file)) copyFileSync(file, join(kept, basename(file)));
+  try {
+    mkdirSync(kept, { recursive: true });
+    for (const ending of databaseFiles) {
+      const file = layout.databasePath + ending;
+      if (existsSync(file)) copyFileSync(file, join(kept, basename(file)));
+    }
+    // The start that met the damage has noted a plan for these data, and would refuse the older ones of the backup.
+    forgetState(layout);
+    await replaceWorkspace(layout, backup);
+    return kept;
+  } catch (error) {
+    // The database is in its place still. On a full disk, each attempt would leave less room for the next.
+    rmSync(kept, { recursive: true, force: true });
+    throw error;
   }
-  // The start that met the damage has noted a plan for these data, and would refuse the older ones of the backup.
-  forgetState(layout);
-  await replaceWorkspace(layout, backup);
-  return kept;
 }
