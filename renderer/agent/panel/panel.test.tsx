@@ -224,6 +224,11 @@ test('a plan can be answered in words, which come back when they do not arrive',
     }),
   );
   expect(panel.written()).toBe('Without steam');
+  // A command is none.
+  await panel.write('/fork ');
+  await panel.enter();
+  expect(panel.onSend.mock.lastCall?.[0]).toMatchObject({ text: '/fork' });
+  expect(panel.onApprovalRespond).toHaveBeenCalledTimes(1);
 });
 
 test('a new conversation is written beside the shown one, and both drafts stay', async () => {

@@ -1,3 +1,4 @@
+import { parsePiSessionSlashCommand } from '../../../shared/agents/session-slash-commands.js';
 import type { ActiveSession } from '../../../shared/contracts/application.js';
 import { useWorkspaceReplica } from '../../app/replica/use-workspace.js';
 import type { WorkspaceReplica } from '../../app/replica/workspace-state.js';
@@ -25,7 +26,9 @@ export function useSend(
     const message = composer.take();
     if (!message) return;
     onSent();
-    if (interactionRun) return answerInWords(props, replica, interactionRun, message);
+    // A command is no answer: taken for one, it would agree to the plan.
+    const isCommand = parsePiSessionSlashCommand(message.text) !== undefined;
+    if (interactionRun && !isCommand) return answerInWords(props, replica, interactionRun, message);
 
     const sent = await props.onSend({
       text: message.text,
@@ -35,7 +38,10 @@ export function useSend(
     });
     // A run that began with the message and failed later has it in the conversation.
     const isTold = activeSession(replica)?.messages.some(
-      (told) => told.role === 'user' && told.content.trim() === message.text && !session?.messages.includes(told),
+      (told) =>
+        told.role === 'user' &&
+        told.content.trim() === message.text &&
+        !session?.messages.some(({ id }) => id === told.id),
     );
     // A new conversation may have been created before the message failed.
     if (!sent && !isTold) message.putBack(choice.drafting ? newestChoice.current.draftKey : undefined);
