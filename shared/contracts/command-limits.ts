@@ -3,6 +3,8 @@ export const commandLimits = {
   /** Cards to delete, move or copy. More than a canvas has: whatever one does at once is one step of undo. */
   nodes: 10_000,
   relations: 200,
+  /** Cards that a group can be made of. */
+  groupMembers: 50,
   measurements: 500,
   measuredSize: 8_192,
   libraryVersions: 40,

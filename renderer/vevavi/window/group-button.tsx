@@ -12,15 +12,14 @@ export function GroupButton({
   onCreateGroup,
 }: {
   context: VevaviContext;
-  onCreateGroup(context: VevaviContext, nodeIds: string[]): Promise<void>;
+  onCreateGroup(context: VevaviContext, nodeIds: string[]): Promise<boolean>;
 }): ReactNode {
   const { t, formatNumber } = useLocale();
   const selectedNodeIds = useVevaviView((state) => state.selectedNodeIds);
   const isOffered = useActiveVevavi(({ nodes }) => canBeGrouped(selectedNodeIds, nodes));
   if (!isOffered) return null;
   const create = async () => {
-    await onCreateGroup(context, selectedNodeIds);
-    context.view.selectNodes([]);
+    if (await onCreateGroup(context, selectedNodeIds)) context.view.selectNodes([]);
   };
   return (
     <button type="button" className="btn stage__group" data-diagnostic-action="group" onClick={create}>

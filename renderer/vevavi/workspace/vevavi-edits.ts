@@ -123,21 +123,26 @@ function selectedRelations(
     .map(({ source, target }) => ({ source, target }));
 }
 
-/** Around these cards, or an empty one at the point. */
+/** Around these cards, or an empty one at the point. Answers whether it was made. */
 export async function createGroup(
-  { conversation, invoke, t }: VevaviContext,
+  { conversation, invoke, setError, t }: VevaviContext,
   nodeIds: string[],
   position?: Point,
-): Promise<void> {
-  if (!conversation) return;
+): Promise<boolean> {
+  if (!conversation) return false;
+  if (nodeIds.length > commandLimits.groupMembers) {
+    setError(t('vevavi.groupTooLarge', { count: commandLimits.groupMembers }));
+    return false;
+  }
   const title = t('vevavi.untitledGroup');
-  await invoke({
+  const created = await invoke({
     type: 'vevavi.group.create',
     sessionId: conversation.id,
     title,
     nodeIds,
     ...(position && { position }),
   });
+  return Boolean(created);
 }
 
 /** Shows the folder of the project, in which that of the canvas lies. */

@@ -24,6 +24,10 @@ export const vevaviMessages = {
   'vevavi.untitled': ['未命名画布', 'Untitled canvas'],
   'vevavi.menuLabel': ['画布菜单', 'Vevavi menu'],
   'vevavi.untitledGroup': ['未命名组', 'Untitled group'],
+  'vevavi.groupTooLarge': [
+    '一次最多可以把 {{count}} 张卡片编成一个组。请减少所选卡片，或创建多个组。',
+    'A group can be made of up to {{count}} cards. Select fewer, or make several groups.',
+  ],
   'vevavi.selectionReference.use': [
     '把选中的 {{count}} 个节点一起作为输入',
     'Use {{count}} selected nodes together as input',

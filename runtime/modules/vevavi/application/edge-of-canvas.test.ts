@@ -43,7 +43,7 @@ const fullRow = (y = 0) =>
     data: { width: 200, height: 100 },
   }));
 
-it('aligns 3,000 cards in columns, and undo puts them back', () => {
+it('aligns 3,000 cards in rows, and undo puts them back', () => {
   const canvas = openWithCards(...Array.from({ length: 3_000 }, (_, at) => ({ id: `card ${at}`, x: at % 50, y: at })));
   const { services, vevaviId, undo } = canvas;
   const before = cardsOn(canvas);
@@ -51,10 +51,7 @@ it('aligns 3,000 cards in columns, and undo puts them back', () => {
   const after = cardsOn(canvas);
   expectOrder(after);
   expect(componentCount).toBe(3_000);
-  // The first column is as long as the canvas allows; the next begins beside it.
-  const firstColumn = after.filter(({ x }) => x === 0);
-  expect(firstColumn.length).toBe(Math.floor(100_000 / (before[0]!.height + 128)) + 1);
-  expect(after[firstColumn.length]).toMatchObject({ x: before[0]!.width + 128, y: 0 });
+  expect(bounds.width / bounds.height).toBeCloseTo(2, 0);
   expect(bounds).toMatchObject({ x: 0, y: 0 });
   undo();
   expect(cardsOn(canvas)).toEqual(before);

@@ -1,3 +1,4 @@
+import { commandLimits } from '../../../../shared/contracts/command-limits.js';
 import type { Point } from '../../../../shared/contracts/foundation.js';
 import type { VevaviNodeMove } from '../../../../shared/contracts/vevavi.js';
 import { VEVAVI_GROUP_RESIZE_BOUNDS } from '../../../../shared/vevavi/vevavi-node-geometry.js';
@@ -13,7 +14,7 @@ import { moveNodes, type NewVevaviNode } from './vevavi-node-rules.js';
 import { singleLine } from './vevavi-node-text.js';
 import { isFinitePoint, positionWithinVevavi } from './vevavi-position.js';
 
-const mostMembers = 50;
+const mostMembers = commandLimits.groupMembers;
 const mostGroups = 20;
 const longestTitle = 160;
 const emptyGroupSize = { width: 520, height: 300 };

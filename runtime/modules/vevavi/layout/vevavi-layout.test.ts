@@ -55,6 +55,25 @@ describe('the layout by dependency', () => {
     });
   });
 
+  it('puts many parts into rows, and leaves them there', () => {
+    const notes = Array.from({ length: 7 }, (_, index) => node(`note ${index}`, 0, 200 * index));
+    const many = [...notes, node('a', 0, 1_400), node('b', 400, 1_400)];
+    const layout = computeCompactVevaviLayout({ nodes: many, edges: [edge('a', 'b')] });
+    expect(layout.positions.map(({ nodeId, x, y }) => [nodeId, x, y])).toEqual([
+      ['note 0', 0, 0],
+      ['note 1', 428, 0],
+      ['note 2', 856, 0],
+      ['note 3', 0, 288],
+      ['note 4', 428, 288],
+      ['note 5', 856, 288],
+      ['note 6', 0, 576],
+      ['a', 428, 576],
+      ['b', 824, 576],
+    ]);
+    const placed = layout.positions.map(({ nodeId, x, y }) => node(nodeId, x, y));
+    expect(computeCompactVevaviLayout({ nodes: placed, edges: [edge('a', 'b')] }).positions).toEqual(layout.positions);
+  });
+
   it('can run from top to bottom', () => {
     const options = { direction: 'vertical' } as const;
     expect(places(computeVevaviLayout({ nodes, edges: chain, options }))).toEqual({

@@ -2,6 +2,7 @@ import type { Point, Rectangle } from '../../../../shared/contracts/foundation.j
 import type { VevaviEdge, VevaviNode, VevaviNodeMove } from '../../../../shared/contracts/vevavi.js';
 import { isWithinVevavi, wholeCoordinate } from '../domain/vevavi-position.js';
 import { cardsInLines } from './cards-in-lines.js';
+import { partsInLines } from './parts-in-lines.js';
 import { boundsOf } from './rectangles.js';
 import { type LayoutAxes, layoutAxes, snapToGrid, type VevaviCard, vevaviCard } from './vevavi-layout-coordinates.js';
 import { componentDepths, graphComponents } from './vevavi-layout-layers.js';
@@ -103,7 +104,9 @@ function arranged(
   const cardsOfComponent = (layers: readonly (readonly VevaviCard[])[]) =>
     cardsInLines(layers.map(cardsOfLayer), start, axes, { inLine: columnGap, betweenLines: columnGap });
   const gaps = { inLine: componentGap, betweenLines: componentGap };
-  return cardsInLines(components.map(cardsOfComponent), start, crossAxes, gaps);
+  const parts = components.map((layers) => ({ cards: cardsOfComponent(layers), earlier: boundsOf(layers.flat()) }));
+  const lines = partsInLines(parts, axes, componentGap).map((line) => cardsInLines(line, start, axes, gaps));
+  return cardsInLines(lines, start, crossAxes, gaps);
 }
 
 function finiteGap(given: unknown, fallback: number): number {
