@@ -18,17 +18,19 @@ export async function handleStartupFailure(host: DesktopHost, reason: unknown): 
   const { applicationDataRoot, scratchRoot } = host.paths;
   const layout = resolveDesktopStorageLayout(applicationDataRoot, scratchRoot);
   const error = await explainFailure(asDesktopUpgradeError(reason), layout);
-  if (error.code === 'data_unavailable' && (await isWorkspaceDamaged(layout))) {
+  const isDamaged = error.code === 'data_unavailable' && (await isWorkspaceDamaged(layout));
+  if (isDamaged) {
     upgrade.recovery ??= await damagedDataRecovery(host, layout);
     // An error box could offer no way back.
     await windows
       .createUpgradeWindow()
       .catch((failure) => console.error('[Desktop Upgrade] no window opened', failure));
   }
+  const failureReason = reasonWorthTelling(error, isDamaged);
   upgrade.publishDesktopUpgradeSnapshot({
     phase: 'failed',
     failureCode: error.code,
-    ...(isWorthTelling(error.cause) && { failureReason: error.cause.message }),
+    ...(failureReason && { failureReason }),
     canRetry: error.code !== 'data_too_new',
     canRestoreBackup: upgrade.recovery !== undefined,
     ...(upgrade.recovery?.backupMadeAt && { backupMadeAt: upgrade.recovery.backupMadeAt }),
@@ -60,9 +62,11 @@ export async function handleStartupFailure(host: DesktopHost, reason: unknown): 
 }
 
 /** What only the user can mend, or whoever helps them. */
-function isWorthTelling(cause: unknown): cause is Error {
-  if (cause instanceof RuntimeUpgradeFailedError) return true;
-  return cause instanceof Error && /disk is full|no space left/i.test(cause.message);
+function reasonWorthTelling({ code, cause, message }: DesktopUpgradeError, isDamaged: boolean): string | undefined {
+  if (cause instanceof RuntimeUpgradeFailedError) return cause.message;
+  if (cause instanceof Error && /disk is full|no space left/i.test(cause.message)) return cause.message;
+  // The database is whole, so something else beside it is wrong, and users only read that nothing can be read.
+  return code === 'data_unavailable' && !isDamaged ? message : undefined;
 }
 
 /** The runtime ends without a word for us when it meets a damaged page of the database, which may be long after the start. */
