@@ -11,6 +11,7 @@ import { type RuntimeLink, startedRuntime } from '../asset-access/runtime-link.j
 import { desktopHostCopy } from '../windows/desktop-host-copy.js';
 import { forgetProjectDeletion, isProjectFolderInTrash, noteProjectDeletion } from './interrupted-project-deletions.js';
 import type { ProjectFolderSelectionRegistry } from './project-folder-selection-registry.js';
+import { ProjectFolderUnavailableError } from './project-folder-unavailable-error.js';
 import { regularEntry } from './regular-entry.js';
 import { validateProjectTrashTarget } from './validate-project-trash-target.js';
 
@@ -84,7 +85,9 @@ export class ProjectActions {
     const { id, folder } = await runtime.query({ type: 'project.folder.resolve', projectId });
     if (id !== projectId || typeof folder?.path !== 'string') throw new Error('Project has no bound working folder');
     const path = resolve(folder.path);
-    if (!(await regularEntry(path, 'folder'))) throw new Error('Project working folder is unavailable');
+    if (!(await regularEntry(path, 'folder'))) {
+      throw new ProjectFolderUnavailableError('Project working folder is unavailable');
+    }
     const failure = await this.#dependencies.system.openPath(path);
     if (failure) throw new Error(`Failed to open the Project working folder: ${failure}`);
     return true;

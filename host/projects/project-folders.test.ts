@@ -263,7 +263,10 @@ test('shows the folder of a project', async () => {
   );
   await expect(actions.revealProjectFolder('other')).rejects.toThrow('Project has no bound working folder');
   runtime.query.mockResolvedValue({ id: 'project', folder: { path: join(folder, 'missing') } } as never);
-  await expect(actions.revealProjectFolder('project')).rejects.toThrow('Project working folder is unavailable');
+  await expect(actions.revealProjectFolder('project')).rejects.toMatchObject({
+    message: 'Project working folder is unavailable',
+    code: 'project_folder_unavailable',
+  });
 });
 
 test('shows the file of a card in the session that is in front', async () => {

@@ -2,6 +2,7 @@ import { readFile, realpath } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { isApplicationData } from '../../platform/application-data.js';
 import { isNativePathInside } from '../../platform/native-path.js';
+import { ProjectFolderUnavailableError } from './project-folder-unavailable-error.js';
 import { regularEntry } from './regular-entry.js';
 
 const maxManifestBytes = 16 * 1024 ** 2;
@@ -21,7 +22,7 @@ export async function validateProjectTrashTarget({
   protectedDirectories: readonly string[];
 }): Promise<string> {
   if (!(await regularEntry(resolve(directory), 'folder'))) {
-    throw new Error('Bound Project directory is not a deletable regular directory');
+    throw new ProjectFolderUnavailableError('Bound Project directory is not a deletable regular directory');
   }
   const folder = await realpath(directory);
   const protectedFolders = await Promise.all(protectedDirectories.map(canonicalPath));

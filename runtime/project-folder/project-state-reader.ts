@@ -36,7 +36,8 @@ export interface ProjectStateReading {
   vevavies?: readonly Pick<PortableVevaviManifest, 'nodes'>[];
   /**
    * For a folder that was copied while the application worked in it, or after it was killed: its files may be of several
-   * moments. A checkpoint of another revision is taken, and what belongs to missing canvases and cards is left out.
+   * moments. A checkpoint of another revision is taken, what belongs to missing canvases and cards is left out, and
+   * transcripts may be missing.
    */
   mayBeOfSeveralMoments?: boolean;
 }
@@ -59,7 +60,9 @@ export function readPortableProjectState(
       nodeIds: new Set<unknown>(manifests.flatMap(({ nodes }) => nodes.map(({ id }) => id))),
     };
     const state = readState(database);
-    return verifyProjectState(mayBeOfSeveralMoments ? withoutOrphans(state, owners) : state, projectRoot, owners);
+    return mayBeOfSeveralMoments
+      ? verifyProjectState(withoutOrphans(state, owners), projectRoot, owners, { mayLackTranscripts: true })
+      : verifyProjectState(state, projectRoot, owners);
   } finally {
     database.close();
   }

@@ -25,6 +25,12 @@ export function verifyProjectState(
   state: PortableProjectState,
   projectRoot: string,
   owners: ProjectOwners,
+  {
+    mayLackTranscripts = false,
+  }: {
+    /** For a folder that was copied in part: what was said can be read without them, and the agent begins anew. */
+    mayLackTranscripts?: boolean;
+  } = {},
 ): PortableProjectState {
   const { nodeIds } = owners;
   const sessions = verifySessions(state.sessions, owners);
@@ -33,7 +39,7 @@ export function verifyProjectState(
       throw new Error('Project checkpoint contains an invalid Message owner');
     }
   }
-  const transcripts = verifyTranscripts(state.transcripts, sessions, projectRoot);
+  const transcripts = verifyTranscripts(state.transcripts, sessions, { projectRoot, mayLackTranscripts });
   const runs = verifyRuns(state.runs, sessions, nodeIds);
   verifyArtifacts(state, { sessions, nodeIds, runIds: new Set(runs.map((run) => run.id)) });
   return { ...state, transcripts, runs };
@@ -91,7 +97,11 @@ function readSession(row: CheckpointRow): SessionStorageIdentity | undefined {
 }
 
 /** Every session has exactly one transcript, at the one place that its identity gives. */
-function verifyTranscripts(rows: CheckpointRow[], sessions: Sessions, projectRoot: string): CheckpointRow[] {
+function verifyTranscripts(
+  rows: CheckpointRow[],
+  sessions: Sessions,
+  { projectRoot, mayLackTranscripts }: { projectRoot: string; mayLackTranscripts: boolean },
+): CheckpointRow[] {
   const seen = new Set<unknown>();
   const budget = new ReadingBudget();
   const transcripts = rows.map((row) => {
@@ -104,7 +114,9 @@ function verifyTranscripts(rows: CheckpointRow[], sessions: Sessions, projectRoo
     if (row.storage_scope !== 'project' || row.relative_locator !== locator) {
       throw new Error('Project checkpoint transcript locator is invalid');
     }
-    return verifyTranscriptFile(row, resolveProjectEntry(projectRoot, locator), budget);
+    const path = resolveProjectEntry(projectRoot, locator);
+    const isLost = mayLackTranscripts && !lstatSync(path, { throwIfNoEntry: false });
+    return isLost ? { ...row, content_hash: null, byte_size: null } : verifyTranscriptFile(row, path, budget);
   });
   if (seen.size !== sessions.size) throw new Error('Project checkpoint is missing Session transcript metadata');
   return transcripts;

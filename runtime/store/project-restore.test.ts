@@ -174,6 +174,15 @@ describe('what happened to the folder meanwhile', () => {
     expect(nodes.map(({ data }) => data.title)).toContain('new.md');
   });
 
+  it('leaves the messages of a conversation whose transcript is missing', () => {
+    const { away, path, folder, sessionId } = receiveProject();
+    rmSync(path('.ambrel/sessions'), { recursive: true });
+    away.open(folder);
+    expect(away.services.conversationTimeline.listText(sessionId)).toMatchObject([{ content: 'Draw it' }]);
+    expect(away.services.sessionTranscripts.get(sessionId).contentHash).toBeUndefined();
+    away.services.projectPackageSchedule.flush();
+  });
+
   it('is settled first where the application was killed while it worked', () => {
     const { away, home, path, folder, projectId, vevaviId, plan } = receiveProject();
     // A card was on its way into the trash.
