@@ -182,7 +182,6 @@ it('takes over what the rules of today would have forbidden', () => {
   const add = (table: string, row: Parameters<typeof insertEarlierRow>[2]) => insertEarlierRow(connection, table, row);
   add('vevavi_edges', { id: 'twice', vevavi_id: 'studies', source: 'heron', target: 'reeds' });
   add('vevavi_edges', { id: 'back', vevavi_id: 'studies', source: 'reeds', target: 'heron' });
-  connection.exec("UPDATE sessions SET project_id = NULL WHERE id = 'talk'");
   const onHeron = { session_id: 'talk', node_id: 'heron' };
   add('operation_runs', {
     ...onHeron,
@@ -195,7 +194,6 @@ it('takes over what the rules of today would have forbidden', () => {
 
   upgrade(connection);
   expect(rows(connection, 'SELECT id FROM vevavi_edges ORDER BY rowid')).toEqual([['edge'], ['back']]);
-  expect(rows(connection, "SELECT project_id FROM sessions WHERE id = 'talk'")).toEqual([['herons']]);
   expect(rows(connection, "SELECT id, status FROM agent_runs WHERE node_id = 'heron' ORDER BY id")).toEqual([
     ['crashed', 'failed'],
     ['newest', 'waiting_approval'],
@@ -204,6 +202,17 @@ it('takes over what the rules of today would have forbidden', () => {
   expect(rows(connection, "SELECT status, error FROM agent_tool_calls WHERE id = 'cut-off'")).toEqual([
     ['failed', 'The app restart interrupted this operation. Start it again'],
   ]);
+});
+
+it.each([1, 4, 10])('gives conversations back to the project of their canvas (schema %i)', (version) => {
+  const { connection } = earlierWorkspace(version);
+  connection.exec(`
+    DROP TRIGGER IF EXISTS trg_sessions_owner_update;
+    UPDATE sessions SET project_id = NULL, bound_node_id = iif(scope = 'node', 'sketch', NULL);
+  `);
+  upgrade(connection);
+  expect(rows(connection, 'SELECT DISTINCT project_id FROM sessions')).toEqual([['herons']]);
+  expect(schemaDigest(connection)).toBe(newSchemaDigest);
 });
 
 it('keeps one look at a canvas that several conversations had shown', () => {

@@ -17,6 +17,7 @@ import {
 import { adoptNewWorkspaceSchema } from './adopt-new-workspace-schema.js';
 import { failInterruptedShellRuns } from './fail-interrupted-shell-runs.js';
 import { installNewWorkspace, installWorkspaceRules } from './install-new-workspace.js';
+import { returnSessionsToProjects } from './return-sessions-to-projects.js';
 import type { MigrationExecutionContext } from './workspace-migration-descriptor.js';
 import { createWorkspaceMigrationRegistry } from './workspace-migration-registry.js';
 
@@ -75,6 +76,7 @@ export class WorkspaceMigrationService {
     withImmediateTransaction(this.#database, () => {
       if (isNew) installNewWorkspace(this.#database);
       else this.#runner.ensureJournalSchema();
+      if (steps.length) returnSessionsToProjects(this.#database);
       const now = new Date().toISOString();
       installWorkspaceRules(this.#database, now);
       recordCurrentWorkspaceSchema(this.#database);

@@ -35,20 +35,13 @@ export function migrateWorkspaceSchemaV2(database: SQLiteConnection): MigrationF
   rebuildTables(database, { ...tables, ...outdatedSessions(database) }, () =>
     installWorkspaceSchema(database, { foundationVersion: 2 }),
   );
-  meetIdentityConstraints(database);
-  installWorkspaceIdentityConstraints(database);
-  return { schemaVersion: 2, retiredCompatibilityColumns: canvasTables.length + 2 };
-}
-
-/** Nothing has held the rows to these rules before: one line between two cards, and a conversation where its canvas is. */
-function meetIdentityConstraints(database: SQLiteConnection): void {
+  // Nothing has kept anybody from drawing the same line twice before.
   database.exec(`
     DELETE FROM vevavi_edges
     WHERE rowid NOT IN (SELECT min(rowid) FROM vevavi_edges GROUP BY vevavi_id, source, target);
-
-    UPDATE sessions SET project_id = canvases.project_id FROM canvases
-    WHERE canvases.id = sessions.vevavi_id AND sessions.project_id IS NOT canvases.project_id;
   `);
+  installWorkspaceIdentityConstraints(database);
+  return { schemaVersion: 2, retiredCompatibilityColumns: canvasTables.length + 2 };
 }
 
 function outdatedSessions(database: SQLiteConnection): Record<string, ColumnValues> {
