@@ -1,5 +1,6 @@
-import { existsSync, mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { additionalCertificates } from './additional-certificates.js';
 import { type BundledSkillRuntimes, skillNodeBundleId } from './bundled-skill-runtimes.js';
 import { preflightRuntimeBundles } from './runtime-bundle-manifest.js';
 import type { SandboxCommandRequest, SandboxCommandResult } from './sandbox-runner.js';
@@ -52,7 +53,7 @@ export function createBundledNodeComponentRunner({
         // Node.js would look for real paths through folders that the sandbox does not show.
         arguments: ['--preserve-symlinks', '--preserve-symlinks-main', entry, ...request.arguments],
         cwd: workingFolder,
-        readRoots: [task, workingFolder, dirname(entry), ...additionalCertificates(), ...request.readRoots],
+        readRoots: [task, workingFolder, dirname(entry), ...additionalCertificates().readRoots, ...request.readRoots],
         writeRoots: [task, ...request.writeRoots],
         automationBundleIds: [],
         runtimeBundles,
@@ -76,16 +77,10 @@ export function createBundledNodeComponentRunner({
   };
 }
 
-/** What the user trusts besides: some companies look into the traffic of their network, for instance. */
-function additionalCertificates(): string[] {
-  const { NODE_EXTRA_CA_CERTS: file } = process.env;
-  return file && existsSync(file) ? [file] : [];
-}
-
 function componentEnvironment(task: string, binRoot: string, platform: string): Record<string, string> {
   const [home, temporary] = [join(task, 'home'), join(task, 'tmp')];
   for (const folder of [home, temporary]) mkdirSync(folder);
-  const { npm_config_registry, NODE_EXTRA_CA_CERTS } = process.env;
+  const { npm_config_registry } = process.env;
   return {
     HOME: home,
     TMPDIR: temporary,
@@ -97,7 +92,7 @@ function componentEnvironment(task: string, binRoot: string, platform: string): 
     npm_config_userconfig: join(task, 'empty-npmrc'),
     // Without it npm asks the public registry.
     ...(npm_config_registry && { npm_config_registry }),
-    ...(NODE_EXTRA_CA_CERTS && { NODE_EXTRA_CA_CERTS }),
+    ...additionalCertificates().environment,
     ...(platform === 'win32' && { USERPROFILE: home, TEMP: temporary, TMP: temporary }),
   };
 }

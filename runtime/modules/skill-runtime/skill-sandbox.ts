@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, realpathSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { delimiter, join, resolve } from 'node:path';
 import { sha256Hex } from '../../../platform/sha256-hex.js';
+import { additionalCertificates } from '../../infrastructure/process/additional-certificates.js';
 import {
   type BundledSkillRuntimes,
   skillNodeBundleId,
@@ -79,7 +80,7 @@ export class SkillSandbox {
     const manifests = this.runtimes.bundles.filter(({ id }) => id === bundleId);
     const outcome = await this.#commandExecution.run({
       ...command,
-      readRoots: [folder, ...readRoots],
+      readRoots: [folder, ...additionalCertificates().readRoots, ...readRoots],
       writeRoots: [folder, ...writeRoots],
       automationBundleIds: [],
       runtimeBundles: preflightRuntimeBundles({ manifests, platform: this.platform }),
@@ -103,6 +104,7 @@ export class SkillSandbox {
       PATH: [binRoot, ...systemPrograms].join(delimiter),
       LANG: 'en_US.UTF-8',
       LC_ALL: 'en_US.UTF-8',
+      ...additionalCertificates().environment,
       ...(isWindows && { USERPROFILE: home, TEMP: temporary, TMP: temporary, NO_PROXY: '*', no_proxy: '*' }),
     };
   }

@@ -86,6 +86,17 @@ describe('packages of JavaScript', () => {
     await expect(start()).rejects.toThrow('missing or stale');
   });
 
+  it('come through networks whose certificates only the user trusts', async () => {
+    const certificates = join(writeFiles(temporaryFolder(), { 'own.pem': '' }), 'own.pem');
+    vi.stubEnv('NODE_EXTRA_CA_CERTS', certificates);
+    const { prepare, run } = openSkill();
+    await prepare();
+    const installation = run.mock.calls.find(([request]) => request.arguments.includes('ci'))![0];
+    expect(installation.environment).toMatchObject({ NODE_EXTRA_CA_CERTS: certificates });
+    expect(installation.readRoots).toContain(certificates);
+    vi.unstubAllEnvs();
+  });
+
   it('stay as they are when others cannot be installed', async () => {
     const { root, npm, runner, skill, prepare, installed } = openSkill();
     await prepare();
