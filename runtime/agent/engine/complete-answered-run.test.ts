@@ -28,3 +28,11 @@ it.each<[string, boolean, (transcript: SessionManager) => unknown]>([
   const messages = services.conversationTimeline.listText(sessionId).map(({ content }) => content);
   expect(messages).toEqual(isDone ? ['A cat'] : []);
 });
+
+it('takes no answer of another run in the same conversation for its own', () => {
+  const { run, sessionId, context, services, transcript } = openInterruptedRun({ messages: [question('Draw a dog')] });
+  const otherId = services.agentRunCreation.create({ sessionId, title: 'Name the card', kernel: 'pi' });
+  transcript.appendMessage(answer('It is called Rex', { timestamp: Date.now() }));
+  services.agentRunCompletionService.completeAgentRun({ runId: otherId, message: 'It is called Rex', detail: 'Done' });
+  expect(completeAnsweredRun({ ...run, ...context })).toBe(false);
+});

@@ -20,6 +20,8 @@ export function completeAnsweredRun(run: InterruptedRun): boolean {
   const last = findPiTranscript(sessionId, run)?.finalAnswer();
   // An older one belongs to an earlier task.
   if (!last || last.timestamp < Date.parse(services.agentRunReads.get(runId)!.createdAt)) return false;
+  // Since the interruption, the agent may have worked on a card from the same conversation.
+  if (services.agentRunReads.hasOtherAt(runId, new Date(last.timestamp).toISOString())) return false;
   const { answer, title } = parseAgentSessionTitleResponse(messageText(last));
   if (!answer) return false;
   return services.agentRunCompletionService.completeAgentRun({

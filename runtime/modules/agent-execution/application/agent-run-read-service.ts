@@ -19,4 +19,8 @@ export class AgentRunReadService {
   listLatestFailed(sessionId: string): Pick<AgentRun, 'id' | 'createdAt'>[] {
     return this.#runReads.listLatestFailed(sessionId);
   }
+
+  hasOtherAt(runId: string, time: string): boolean {
+    return this.#runReads.hasOtherAt(runId, time);
+  }
 }

@@ -130,4 +130,6 @@ export interface AgentRunReadRepository {
   get(runId: string): Omit<AgentRun, 'steps'> | undefined;
   /** Of the conversation itself, since an agent has last completed one there. The oldest first. */
   listLatestFailed(sessionId: string): Pick<AgentRun, 'id' | 'createdAt'>[];
+  /** Whether another run of the same conversation was open at that time. */
+  hasOtherAt(runId: string, time: string): boolean;
 }

@@ -6,6 +6,7 @@ import type { AgentRunReadRepository } from '../ports/agent-run-repository.js';
 export class SQLiteAgentRunReadRepository implements AgentRunReadRepository {
   readonly #run;
   readonly #latestFailed;
+  readonly #otherAt;
 
   constructor(database: SQLiteConnection) {
     // Not the context, which can be megabytes long.
@@ -19,6 +20,9 @@ export class SQLiteAgentRunReadRepository implements AgentRunReadRepository {
       WHERE ${ofConversation} AND status = 'failed' AND rowid > coalesce(
         (SELECT max(rowid) FROM agent_runs WHERE ${ofConversation} AND status = 'completed'), 0)
       ORDER BY rowid`);
+    this.#otherAt = database.prepare<{ runId: string; time: string }>(`
+      SELECT 1 FROM agent_runs run JOIN agent_runs other USING (session_id)
+      WHERE run.id = @runId AND other.id <> run.id AND @time BETWEEN other.created_at AND other.updated_at`);
   }
 
   get(runId: string): Omit<AgentRun, 'steps'> | undefined {
@@ -28,5 +32,9 @@ export class SQLiteAgentRunReadRepository implements AgentRunReadRepository {
 
   listLatestFailed(sessionId: string): Pick<AgentRun, 'id' | 'createdAt'>[] {
     return this.#latestFailed.all({ sessionId });
+  }
+
+  hasOtherAt(runId: string, time: string): boolean {
+    return this.#otherAt.get({ runId, time }) !== undefined;
   }
 }
