@@ -237,7 +237,7 @@ it('keeps what the user writes between a crash and the next start, and what was 
       fs.writeFileSync(pathOf('Plan.md'), 'Edited after');
     });
     expect(files).toEqual({ 'Plan.md': 'Edited after' });
-    expect(cards).toEqual([['Plan.md', 'Edited after', expect.any(Array)]]);
+    expect(cards).toEqual([['Plan', 'Edited after', expect.any(Array)]]);
     const kept = fs
       .readdirSync(join(projectRoot, '.ambrel'), { recursive: true, withFileTypes: true })
       .flatMap((entry) => (entry.isFile() ? fs.readFileSync(join(entry.parentPath, entry.name), 'utf8') : []));

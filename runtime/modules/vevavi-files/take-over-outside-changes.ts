@@ -74,7 +74,13 @@ function updateCard(deps: TakeOverDeps, vevaviId: string, owner: FoundFileOwner,
   const item = foundFiles.record(owner, card.nodeId, file.item, data.items?.[0]?.id);
   documents.updateNodeFromExternalFile(vevaviId, card.nodeId, {
     kind: item.kind === 'file' ? 'instruction' : 'artifact',
-    data: { ...data, title: item.name, ...(text !== undefined && { description: text }), items: [item] },
+    data: {
+      ...data,
+      // The name of the file has not changed, but somebody may have renamed the card.
+      title: data.title || item.name,
+      ...(text !== undefined && { description: text }),
+      items: [item],
+    },
     fileMtimeMs: mtimeMs,
   });
   recordRevision(deps, vevaviId, card.nodeId, { ...file, filePath: card.filePath, item });

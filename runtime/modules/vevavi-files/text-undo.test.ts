@@ -58,7 +58,7 @@ it('passes over what another program wrote', () => {
   writeFileSync(pathOf('Plan.md'), 'By hand');
   writeFileSync(pathOf('New.md'), 'New');
   read();
-  const edited = ['Plan.md', 'By hand', 'By hand'];
+  const edited = ['Plan', 'By hand', 'By hand'];
   undo();
   expect([node(other).trashedAt, Object.keys(files()).sort()]).toEqual([expect.any(String), ['New.md', 'Plan.md']]);
   undo();
@@ -73,14 +73,14 @@ it('takes back what was written over the text of another program, in its own fil
   writeFileSync(pathOf('Plan.md'), '# By hand');
   read();
   describe(nodeId, 'Three');
-  expect(look()).toEqual(['Plan.md', 'Three', 'Three\n']);
+  expect(look()).toEqual(['Plan', 'Three', 'Three\n']);
   expect(node(nodeId).data.items).toBeUndefined();
   read();
-  expect(look()).toEqual(['Plan.md', 'Three', 'Three\n']);
+  expect(look()).toEqual(['Plan', 'Three', 'Three\n']);
   undo();
-  expect(look()).toEqual(['Plan.md', '# By hand', '# By hand']);
+  expect(look()).toEqual(['Plan', '# By hand', '# By hand']);
   redo();
-  expect(look()).toEqual(['Plan.md', 'Three', 'Three\n']);
+  expect(look()).toEqual(['Plan', 'Three', 'Three\n']);
   expect(hashes()).toContain(sha256Hex('# By hand'));
 });
 

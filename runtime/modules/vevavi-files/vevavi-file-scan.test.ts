@@ -15,7 +15,7 @@ describe('a card whose file was changed outside', () => {
     read();
     writeFileSync(pathOf('Plan.md'), 'Three');
     const [card] = read().nodes;
-    expect(card).toMatchObject({ id, kind: 'instruction', data: { title: 'Plan.md', description: 'Three' } });
+    expect(card).toMatchObject({ id, kind: 'instruction', data: { title: 'Plan', description: 'Three' } });
     expect(card!.file!.revisions).toMatchObject([
       { number: 3, origin: 'external', availability: 'workspace', locator: 'Plan.md', byteSize: 5 },
       { number: 2, origin: 'external', availability: 'metadata_only', byteSize: 3 },
@@ -24,6 +24,15 @@ describe('a card whose file was changed outside', () => {
     expect(undoReasons()).toEqual(reasons);
     expect(deltas.at(-1)!.changes[0]).toMatchObject({ type: 'node.upsert', node: { id, file: card!.file } });
     expect(services.vevaviFileScan.scan(vevaviId)).toBe(false);
+  });
+
+  it('keeps the title that somebody has given it', () => {
+    const { addText, read, pathOf, services, vevaviId } = openCanvasFolder();
+    const nodeId = addText('Plan', 'One');
+    const updates = [{ nodeId, title: 'Launch' }];
+    services.vevaviNodeContentMutations.update({ sessionOrVevaviId: vevaviId, updates });
+    writeFileSync(pathOf('Plan.md'), 'Two');
+    expect(read().nodes[0]!.data).toMatchObject({ title: 'Launch', description: 'Two' });
   });
 
   it('shows a new medium as the next version of the old one', () => {
