@@ -99,6 +99,20 @@ test('a failed first read is repeated, and an old one does not undo a push', asy
   expect(second.text()).toBe('the window');
 });
 
+test('who has closed the page in the browser can give up and begin anew', async () => {
+  const desktop = new FakeAmbrelDesktop({ auth: signedOut });
+  let abandon = (_reason: Error) => {};
+  desktop.answer('signIn', () => new Promise((_, reject) => (abandon = reject)));
+  const page = renderGate(desktop);
+  await page.settle();
+  act(() => page.button()?.click());
+  await act(async () => page.container.querySelector<HTMLElement>('.auth-gate__cancel')?.click());
+  await act(async () => abandon(new Error('Ambrel authorization was cancelled')));
+  expect(desktop.calls.map(({ method }) => method)).toContain('signOut');
+  expect(page.container.querySelector('[role=alert]')).toBeNull();
+  expect(page.button()?.disabled).toBe(false);
+});
+
 test('pressing the button signs in once; a failure is logged and can be tried again', async () => {
   const desktop = new FakeAmbrelDesktop({ auth: signedOut });
   let finish: { resolve(auth: AuthSnapshot): void; reject(error: Error): void } | undefined;

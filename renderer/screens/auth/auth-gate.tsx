@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import type { AuthSnapshot } from '../../../shared/contracts/authentication.js';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
 import { FatalScreen } from '../../app/errors/fatal-screen.js';
-import { writeErrorLog } from '../../app/errors/report-client-error.js';
+import { reportClientError, writeErrorLog } from '../../app/errors/report-client-error.js';
 import { UpgradeFeedbackDialog } from '../../app/feedback/upgrade-feedback-dialog.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
@@ -38,6 +38,12 @@ export function AuthGate({
     try {
       setSnapshot(await desktop.signIn());
     } catch (error) {
+      const present = await desktop.getAuthSnapshot().catch(() => undefined);
+      // The user has given it up, here or in the other window.
+      if (present?.signOutReason) {
+        setSnapshot(present);
+        return;
+      }
       writeErrorLog(
         'renderer.auth.sign-in-failed',
         error instanceof Error ? { name: error.name, message: error.message } : { value: String(error) },
@@ -45,9 +51,12 @@ export function AuthGate({
       setSnapshot({ status: 'signed_out', error: 'Signing in failed' });
     }
   };
+  const cancel = () => {
+    desktop.signOut().catch((error) => reportClientError('renderer.auth.cancel-failed', error));
+  };
   return (
     <main className="auth-gate">
-      <SignInCard snapshot={snapshot} onSignIn={signIn} />
+      <SignInCard snapshot={snapshot} onSignIn={signIn} onCancel={cancel} />
       {(offersFeedback || failure) && (
         <div className="auth-gate__report">
           <UpgradeFeedbackDialog label={t('auth.report')} failureText={t(failure ?? 'auth.title')} />
@@ -68,7 +77,15 @@ function StatusCard({ label }: { label: string }): ReactNode {
   );
 }
 
-export function SignInCard({ snapshot, onSignIn }: { snapshot: AuthSnapshot; onSignIn(): void }): ReactNode {
+export function SignInCard({
+  snapshot,
+  onSignIn,
+  onCancel,
+}: {
+  snapshot: AuthSnapshot;
+  onSignIn(): void;
+  onCancel(): void;
+}): ReactNode {
   const { t } = useLocale();
   const signedOut = snapshot.status === 'signed_out' && snapshot.signOutReason === 'user_initiated';
   const error = errorKey(snapshot);
@@ -91,6 +108,12 @@ export function SignInCard({ snapshot, onSignIn }: { snapshot: AuthSnapshot; onS
       >
         {t(buttonKey(snapshot.status, signedOut))}
       </button>
+      {snapshot.status === 'authorizing' && (
+        // Whoever has closed the browser's page would wait for minutes until they can open it again.
+        <button type="button" className="btn auth-gate__cancel" onClick={() => onCancel()}>
+          {t('common.cancel')}
+        </button>
+      )}
       {snapshot.lastsUntilClosed && <p className="auth-gate__note">{t('auth.lastsUntilClosed')}</p>}
     </div>
   );
