@@ -99,9 +99,8 @@ export class User {
     await this.page.getByRole('menuitem', { name: this.reads(`node.draftKind.${kind}`) }).click();
     await expect.poll(() => this.cards().count()).toBe(before + 1);
     await this.page.locator('.selected .creative-node--draft').waitFor();
-    // The bar of the card before it may still be there, with what that one was made from.
-    const editor = this.page.getByRole('textbox', { name: this.reads('directGeneration.label') });
-    await editor.filter({ hasNotText: /\S/ }).click();
+    // Whoever has made a card can write at once what it is to show.
+    await this.page.locator('.generation-bar [contenteditable]:focus').waitFor();
     await this.page.keyboard.type(prompt);
   }
 

@@ -4,6 +4,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { prepareProfile } from './browser-profile.js';
 import { type BrowserOptions, browserEnvironment, browserSwitches } from './browser-switches.js';
 import { DebuggingPipe, type DebuggingSession } from './debugging-pipe.js';
+import { readableFileNames } from './readable-file-names.js';
 
 const START_LIMIT_MS = 30_000;
 const PROFILE_RELEASE_LIMIT_MS = 5_000;
@@ -48,11 +49,12 @@ async function launchWithFreeProfile(options: BrowserOptions): Promise<Browser> 
 
 /** `undefined` when another browser still holds the profile. */
 async function launch(options: BrowserOptions): Promise<Browser | undefined> {
+  const languageSettings = await readableFileNames();
   const child = spawn(options.executable, browserSwitches(options), {
     // A session of its own: Ctrl+C in a terminal is for this process, which closes its windows in order.
     detached: true,
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-    env: browserEnvironment(options),
+    env: { ...browserEnvironment(options), ...languageSettings },
   });
   const errorText = collectErrorText(child);
   const ended = new Promise<BrowserEnd>((resolve, reject) => {

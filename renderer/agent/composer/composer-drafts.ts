@@ -62,8 +62,9 @@ export class ComposerDrafts {
     this.write(key, { ...this.read(key), text, caret: text.length });
   }
 
-  undo(key: string): void {
-    this.step(key, 'past', 'future');
+  /** Answers whether there was anything to undo. */
+  undo(key: string): boolean {
+    return this.step(key, 'past', 'future');
   }
 
   redo(key: string): void {
@@ -87,15 +88,16 @@ export class ComposerDrafts {
     keptTexts.forget(keptKey(key));
   }
 
-  private step(key: string, from: 'past' | 'future', to: 'past' | 'future'): void {
+  private step(key: string, from: 'past' | 'future', to: 'past' | 'future'): boolean {
     const history = this.history(key);
     const next = history[from].at(-1);
-    if (!next) return;
+    if (!next) return false;
     history[from] = history[from].slice(0, -1);
     history[to] = [...history[to], history.present];
     history.present = next;
     history.typedAt = undefined;
     this.changed(key);
+    return true;
   }
 
   private history(key: string): History {

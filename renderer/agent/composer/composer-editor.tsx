@@ -42,7 +42,8 @@ export interface ComposerEditorProps {
   onChange(text: string, caret: number): void;
   /** Something pasted, dropped or a line break, in place of what is selected. */
   onInsert(inserted: string, place: { start: number; end: number }): void;
-  onUndo(): void;
+  /** Answers whether there was anything to undo: the key is left to others if not. */
+  onUndo(): boolean;
   onRedo(): void;
   /** Keys that do not belong to an input method. */
   onKeyDown(event: KeyboardEvent): void;
@@ -112,10 +113,13 @@ export function ComposerEditor(props: ComposerEditorProps): ReactNode {
     // The Enter that takes over a word of an input method belongs to that word.
     if (event.isComposing || event.keyCode === 229) return;
     const command = (event.ctrlKey || event.metaKey) && !event.altKey ? event.key.toLowerCase() : '';
-    if (command === 'z' || command === 'y') {
+    if (command === 'y' || (command === 'z' && event.shiftKey)) {
       event.preventDefault();
-      if (command === 'y' || event.shiftKey) props.onRedo();
-      else props.onUndo();
+      props.onRedo();
+      return;
+    }
+    if (command === 'z') {
+      if (props.onUndo()) event.preventDefault();
       return;
     }
     if (event.key === 'Backspace' && element.current) tidyComposer(element.current);

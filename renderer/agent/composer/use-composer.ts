@@ -43,7 +43,7 @@ export interface Composer {
   leftOutCount: number;
   /** Answers the draft as it then is. */
   edit(change: ComposerEdit): Draft;
-  undo(): void;
+  undo(): boolean;
   redo(): void;
   /** The message, and an empty composer; nothing when there is nothing to say. */
   take(): ComposerMessage | undefined;

@@ -13,7 +13,7 @@ export interface BarPrompt {
   text: string;
   caret: number;
   write(text: string, caret: number, typed?: boolean): void;
-  undo(): void;
+  undo(): boolean;
   redo(): void;
   insertReference(nodeId: string): void;
   reorderReferences(nodeIds: string[]): void;

@@ -12,6 +12,12 @@ export function nodeElement(nodeId: string): HTMLElement | undefined {
   return document.querySelector<HTMLElement>(`${nodeSelector}[data-id="${CSS.escape(nodeId)}"]`) ?? undefined;
 }
 
+/** Where the user writes what is to be made on the card, while its bar shows. */
+export function promptElement(nodeId: string): HTMLElement | undefined {
+  const bar = `.node-bar[data-id~="${CSS.escape(nodeId)}"]`;
+  return document.querySelector<HTMLElement>(`${bar} .generation-bar [contenteditable]`) ?? undefined;
+}
+
 /** The topmost card at the point; where something else lies above, the first one whose rectangle holds it. */
 export function nodeIdAtPoint({ x, y }: Point, accepts: (nodeId: string) => boolean = () => true): string | undefined {
   const accepted = (element: Element | null | undefined) => {

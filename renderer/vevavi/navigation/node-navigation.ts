@@ -6,7 +6,7 @@ import type { VevaviContext } from '../context/vevavi-context.js';
 import { draftPlaceAround, freeDraftPlace } from '../flow/draft-place.js';
 import { isTuckedAway } from '../flow/far/far-view.js';
 import { bringIntoView, fitCards, fitVevavi, isInView, shownCards, shownFor } from '../flow/fit-cards.js';
-import { nodeElement } from '../flow/stage-elements.js';
+import { nodeElement, promptElement } from '../flow/stage-elements.js';
 import type { NodeTypeKind } from './vevavi-node-type-menu.js';
 
 const focusZoom = { least: 0.55, most: 1.2, unknown: 0.8 };
@@ -103,7 +103,8 @@ export async function createNode(context: VevaviContext, kind: NodeTypeKind): Pr
   const nodeId = created?.nodeIds?.[0];
   if (!nodeId) return undefined;
   view.selectNodes([nodeId]);
-  await goOnWith(context, nodeId);
+  // Whoever begins to write at once would otherwise press keys of the canvas, of which one deletes the card.
+  await goOnWith(context, nodeId, draftGenerations[kind] ? promptElement : nodeElement);
   return nodeId;
 }
 
@@ -123,22 +124,26 @@ export function freeMiddleOfStage({ flow, stage }: VevaviContext): Point | undef
 }
 
 /** Gives the focus to a card that has just come, and moves the view only if a part of it lies out of sight. */
-export async function goOnWith({ flow, stage }: VevaviContext, nodeId: string): Promise<void> {
+export async function goOnWith(
+  { flow, stage }: VevaviContext,
+  nodeId: string,
+  findFocused = nodeElement,
+): Promise<void> {
   await appearance(() => flow?.getInternalNode(nodeId)?.measured.width);
   if (flow && stage.current) {
     const zoom = flow.getZoom();
     await bringIntoView(flow, stage.current, [nodeId], { minZoom: zoom, maxZoom: zoom, duration: 240 });
   }
   // Who has begun to write meanwhile, as at the new card, must not lose a letter.
-  if (!document.activeElement?.matches('input, textarea, [contenteditable]')) await giveFocus(nodeId);
+  if (!document.activeElement?.matches('input, textarea, [contenteditable]')) await giveFocus(nodeId, findFocused);
 }
 
-/** Gives the card the focus, so that keys work on it. */
-async function giveFocus(nodeId: string): Promise<void> {
-  const card = await appearance(() => nodeElement(nodeId));
+/** Gives the card the focus, so that keys work on it, or a part of it. */
+async function giveFocus(nodeId: string, findFocused = nodeElement): Promise<void> {
+  const element = (await appearance(() => findFocused(nodeId))) ?? nodeElement(nodeId);
   // Whatever has the focus keeps it from an element that does not scroll into view.
   (document.activeElement as HTMLElement | null)?.blur();
-  card?.focus({ preventScroll: true });
+  element?.focus({ preventScroll: true });
 }
 
 const mostFrames = 30;

@@ -106,6 +106,19 @@ test('keys that are typed into a field leave the canvas alone', async () => {
   expect(page.user.button('Select nodes')).toBeTruthy();
 });
 
+test('keys write in the prompt of a card, but an undo with nothing written there means the canvas', async () => {
+  const draft = { title: 'Boat', items: undefined, draft: { requestedKind: 'image' } } as const;
+  const page = await open([sampleNode({ id: 'a', kind: 'instruction', data: draft })]);
+  await page.click('a');
+  await page.settle();
+  page.container.querySelector<HTMLElement>('.generation-bar [contenteditable]')!.focus();
+  await page.key('Backspace');
+  await page.key('y', ctrl);
+  expect(page.news()).toEqual([]);
+  await page.key('z', ctrl);
+  expect(page.news()).toEqual([{ type: 'vevavi.undo', sessionId }]);
+});
+
 test('what is clicked in a bar is not the card: shift keeps the selection, and a closed bar stays closed', async () => {
   const draft = { title: 'Boat', items: undefined, draft: { requestedKind: 'image' } } as const;
   const page = await open([sampleNode({ id: 'a', kind: 'instruction', data: draft })]);

@@ -64,9 +64,16 @@ function isForVevavi({ conversation, library }: VevaviContext, event: KeyboardEv
   // Somebody else has used the key, but for the space bar, of which the graph view takes note at every press.
   if (event.defaultPrevented && event.key !== ' ') return false;
   const target = event.target instanceof Element ? event.target : undefined;
-  if (target?.closest(fields) || (target?.closest(buttons) && !hasPrimary(event))) return false;
+  if (target?.closest(fields) && !undoesCard(target, event)) return false;
+  if (target?.closest(buttons) && !hasPrimary(event)) return false;
   const copiesText = isKey(event, 'c') && hasPrimary(event) && !event.shiftKey && !getSelection()?.isCollapsed;
   return !copiesText;
+}
+
+/** A new card has the focus in its prompt. Whoever undoes a step before writing there means the card. */
+function undoesCard(target: Element, event: KeyboardEvent): boolean {
+  const isUndo = isKey(event, 'z') && hasPrimary(event) && !event.shiftKey && !event.altKey;
+  return isUndo && !event.repeat && target.matches('.generation-bar [contenteditable]');
 }
 
 const fields = 'input, select, textarea, [contenteditable="true"], [role="slider"]';
