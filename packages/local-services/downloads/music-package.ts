@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
-import { setImmediate } from 'node:timers/promises';
 import type { ServiceRoute } from '../http/service-route.js';
-import { composeTrack, sampleFormat } from '../media/composer/compose-track.js';
+import { sampleFormat } from '../media/composer/compose-track.js';
+import { composeTracks } from '../media/composer/compose-tracks.js';
 import { pieces } from '../media/composer/pieces.js';
 import { runFfmpegForAll } from '../media/run-ffmpeg.js';
 import { zipArchive } from './zip-archive.js';
@@ -80,11 +80,8 @@ async function buildArchive(): Promise<Buffer> {
 const idOf = (title: string) => title.toLowerCase().replaceAll(' ', '-');
 
 async function composeAll() {
-  const tracks: { title: string; category: string; seconds: number; samples: Uint8Array }[] = [];
-  for (const piece of pieces) {
-    tracks.push({ ...piece, ...composeTrack(piece) });
-    await setImmediate(); // a track takes a second, and others wait to be served
-  }
+  const composed = await composeTracks(pieces);
+  const tracks = pieces.map(({ title, category }, at) => ({ title, category, ...composed[at]! }));
   const inputs = tracks.flatMap((_, at) => [...sampleFormat, '-i', `${at}.pcm`]);
   const encoding = ['-c:a', 'libopus', '-b:a', '96k', '-compression_level', '4'];
   const outputs = tracks.flatMap((_, at) => ['-map', `${at}`, ...encoding, `${at}.ogg`]);
