@@ -71,6 +71,19 @@ describe('the deletion of a conversation', () => {
   });
 });
 
+it('an interrupted run keeps its canvas only while its card is there, where it can be stopped', () => {
+  const { database, coordinator } = setUp();
+  database.exec(`
+    INSERT INTO vevavi_nodes (id, vevavi_id, kind, x, y, data_json)
+      VALUES ('card', 'canvas', 'instruction', 0, 0, '{}');
+    UPDATE agent_runs SET status = 'queued', node_id = 'card'`);
+  expect(coordinator.hasActiveWork(['session'])).toBe(true);
+  database.exec("UPDATE vevavi_nodes SET trashed_at = '2030-01-01T00:00:00.000Z'");
+  expect(coordinator.hasActiveWork(['session'])).toBe(false);
+  database.exec("UPDATE agent_runs SET status = 'running'");
+  expect(coordinator.hasActiveWork(['session'])).toBe(true);
+});
+
 describe('the owners of records', () => {
   it('are asked in one order, whatever the order of their registration', () => {
     const policies = setUp().coordinator.describePolicies();

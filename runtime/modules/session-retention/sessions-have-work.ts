@@ -7,18 +7,21 @@ interface WorkRows {
   join?: string;
   /** The states of work that is still under way. */
   activeStatuses: readonly string[];
+  /** What else holds for it. */
+  condition?: string;
 }
 
 export function sessionsHaveWork(
   database: SQLiteConnection,
   sessionIds: readonly string[],
-  { table, join = '', activeStatuses }: WorkRows,
+  { table, join = '', activeStatuses, condition = 'TRUE' }: WorkRows,
 ): boolean {
   if (sessionIds.length === 0 || !hasTable(database, table)) return false;
   const found = database
     .prepare(
       `SELECT 1 FROM ${table} ${join}
-       WHERE session_id IN (SELECT value FROM json_each(?)) AND status IN (SELECT value FROM json_each(?)) LIMIT 1`,
+       WHERE session_id IN (SELECT value FROM json_each(?)) AND status IN (SELECT value FROM json_each(?))
+         AND ${condition} LIMIT 1`,
     )
     .get(JSON.stringify(sessionIds), JSON.stringify(activeStatuses));
   return found !== undefined;

@@ -1,4 +1,5 @@
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
+import { canBeContinued } from './can-be-continued.js';
 import { defineSessionRetentionPolicy, type WorkspaceSessionRetentionParticipant } from './session-retention.js';
 import { sessionsHaveWork } from './sessions-have-work.js';
 
@@ -19,6 +20,7 @@ export class SQLiteAgentSessionRetentionParticipant implements WorkspaceSessionR
     return sessionsHaveWork(this.#database, sessionIds, {
       table: 'agent_runs',
       activeStatuses: ['queued', 'running', 'waiting_approval'],
+      condition: canBeContinued,
     });
   }
 

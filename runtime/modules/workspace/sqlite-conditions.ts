@@ -1,4 +1,5 @@
 import { materialLibraryAgentDefinition } from '../../../shared/agents/agent-definitions.js';
+import { canBeContinued } from '../session-retention/can-be-continued.js';
 
 /**
  * Holds for rows of `sessions` about the whole canvas. Those about a node or in the material library are excursions.
@@ -14,5 +15,6 @@ export const vevaviHasActiveTask = (exceptRunId: '?' | 'NULL' = 'NULL'): string 
   SELECT 1 FROM sessions WHERE sessions.vevavi_id = canvases.id AND (
     EXISTS (SELECT 1 FROM agent_runs
       WHERE session_id = sessions.id AND agent_runs.status IN ('queued', 'running', 'waiting_approval')
+        AND ${canBeContinued}
         AND agent_runs.id IS NOT ${exceptRunId})
     OR EXISTS (SELECT 1 FROM shell_runs WHERE session_id = sessions.id AND shell_runs.status = 'running')))`;
