@@ -33,6 +33,12 @@ class ApplicationDataFolderError extends Error {
   }
 }
 
+/** The folder stays, and the user has to know that the project can go without it. */
+class ProjectFolderNotTrashedError extends Error {
+  override readonly name = 'ProjectFolderNotTrashedError';
+  readonly code = 'project_folder_not_trashed' satisfies RuntimeErrorCode;
+}
+
 const maxNameLength = 80;
 const maxIdLength = 128;
 
@@ -100,17 +106,23 @@ export class ProjectActions {
       throw new Error('Project deletion option is invalid');
     }
     // The folder goes first: without the project, nobody would know any more where it is.
-    if (deleteWorkspaceDirectory) await this.#moveFolderToTrash(runtime, projectId);
+    if (deleteWorkspaceDirectory) await this.#removeFolder(runtime, projectId);
     const deleted = await runtime.invoke({ type: 'project.delete', projectId });
     forgetProjectDeletion(this.#dependencies.applicationDataRoot, projectId);
     return deleted;
   }
 
-  async #moveFolderToTrash(runtime: RuntimeLink, projectId: string): Promise<void> {
-    const { protectedDirectories, applicationDataRoot, system } = this.#dependencies;
+  async #removeFolder(runtime: RuntimeLink, projectId: string): Promise<void> {
     const { directory } = await runtime.query({ type: 'project.deletion.inspect', projectId });
     if (!directory) throw new Error('Project has no bound directory to move to Trash');
-    if (isProjectFolderInTrash(applicationDataRoot, projectId, directory)) return;
+    if (isProjectFolderInTrash(this.#dependencies.applicationDataRoot, projectId, directory)) return;
+    await this.#moveToTrash(projectId, directory).catch((cause) => {
+      throw new ProjectFolderNotTrashedError((cause as Error).message, { cause });
+    });
+  }
+
+  async #moveToTrash(projectId: string, directory: string): Promise<void> {
+    const { protectedDirectories, applicationDataRoot, system } = this.#dependencies;
     const folder = await validateProjectTrashTarget({ projectId, directory, protectedDirectories });
     noteProjectDeletion(applicationDataRoot, projectId, directory);
     try {

@@ -194,7 +194,10 @@ test('a folder that cannot go to the trash keeps its project, also when it is mo
   const { actions, runtime, system, folder, restart } = openProjects();
   runtime.query.mockResolvedValue({ directory: folder } as never);
   system.moveToTrash.mockRejectedValue(new Error('No trash here'));
-  await expect(actions.deleteProject('project', true)).rejects.toThrow('No trash here');
+  await expect(actions.deleteProject('project', true)).rejects.toMatchObject({
+    message: 'No trash here',
+    code: 'project_folder_not_trashed',
+  });
   renameSync(folder, `${folder} 2`);
   await restart();
   expect(runtime.invoke).not.toHaveBeenCalled();

@@ -94,6 +94,7 @@ const detailCodes = {
   ],
   permission_denied: [
     'shell_host_path_restricted',
+    'project_folder_not_trashed',
     'ambrel_access_denied',
     'ambrel_api_key_disabled',
     'ambrel_plan_expired',

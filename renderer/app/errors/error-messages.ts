@@ -187,6 +187,14 @@ export const errorMessages = {
     'Other Projects lie in this folder: {{projects}}. Remove them first, or keep the folder and only remove this Project from Ambrel.',
   ],
   'agentError.detail.projectFolderHoldsProjects.guidance': ['目录没有被移动', 'The folder was not moved'],
+  'agentError.detail.projectFolderNotTrashed.message': [
+    '无法将这个目录移到废纸篓。请仅从 Ambrel 移除 Project，再自行删除目录。',
+    'This folder cannot go to the trash. Remove only the Project from Ambrel, and delete the folder yourself.',
+  ],
+  'agentError.detail.projectFolderNotTrashed.guidance': [
+    'Project 和目录都没有改变',
+    'The Project and its folder have not changed',
+  ],
   'agentError.detail.projectFolderUnreadable.message': [
     '这个目录中的 Project 已损坏、不完整，或来自更新版本的 Ambrel，因此没有打开。目录没有改变。',
     'The Project in this folder is damaged, incomplete or from a newer version of Ambrel, so it was not opened. The folder has not changed.',
