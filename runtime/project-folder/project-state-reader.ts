@@ -37,7 +37,7 @@ export interface ProjectStateReading {
   /**
    * For a folder that was copied while the application worked in it, or after it was killed: its files may be of several
    * moments. A checkpoint of another revision is taken, what belongs to missing canvases and cards is left out, and
-   * transcripts may be missing.
+   * transcripts are taken as they are.
    */
   mayBeOfSeveralMoments?: boolean;
 }
@@ -61,7 +61,7 @@ export function readPortableProjectState(
     };
     const state = readState(database);
     return mayBeOfSeveralMoments
-      ? verifyProjectState(withoutOrphans(state, owners), projectRoot, owners, { mayLackTranscripts: true })
+      ? verifyProjectState(withoutOrphans(state, owners), projectRoot, owners, { transcriptsMayDiffer: true })
       : verifyProjectState(state, projectRoot, owners);
   } finally {
     database.close();

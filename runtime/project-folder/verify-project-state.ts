@@ -1,5 +1,5 @@
-import { lstatSync, openSync } from 'node:fs';
-import { hashOpenFile, identifyFile, withOpenFile } from './identify-file.js';
+import { lstatSync } from 'node:fs';
+import { identifyFile } from './identify-file.js';
 import { isText } from './outside-values.js';
 import { projectSessionTranscriptRelativeLocator } from './project-package.js';
 import { resolveProjectEntry } from './project-paths.js';
@@ -26,10 +26,13 @@ export function verifyProjectState(
   projectRoot: string,
   owners: ProjectOwners,
   {
-    mayLackTranscripts = false,
+    transcriptsMayDiffer = false,
   }: {
-    /** For a folder that was copied in part: what was said can be read without them, and the agent begins anew. */
-    mayLackTranscripts?: boolean;
+    /**
+     * Takes transcripts as they are, and also when they are missing: the folder may have been copied before or after they
+     * were written. What was said stands in the records, and the agent goes on with what is left.
+     */
+    transcriptsMayDiffer?: boolean;
   } = {},
 ): PortableProjectState {
   const { nodeIds } = owners;
@@ -39,7 +42,7 @@ export function verifyProjectState(
       throw new Error('Project checkpoint contains an invalid Message owner');
     }
   }
-  const transcripts = verifyTranscripts(state.transcripts, sessions, { projectRoot, mayLackTranscripts });
+  const transcripts = verifyTranscripts(state.transcripts, sessions, { projectRoot, transcriptsMayDiffer });
   const runs = verifyRuns(state.runs, sessions, nodeIds);
   verifyArtifacts(state, { sessions, nodeIds, runIds: new Set(runs.map((run) => run.id)) });
   return { ...state, transcripts, runs };
@@ -100,7 +103,7 @@ function readSession(row: CheckpointRow): SessionStorageIdentity | undefined {
 function verifyTranscripts(
   rows: CheckpointRow[],
   sessions: Sessions,
-  { projectRoot, mayLackTranscripts }: { projectRoot: string; mayLackTranscripts: boolean },
+  { projectRoot, transcriptsMayDiffer }: { projectRoot: string; transcriptsMayDiffer: boolean },
 ): CheckpointRow[] {
   const seen = new Set<unknown>();
   const budget = new ReadingBudget();
@@ -114,9 +117,8 @@ function verifyTranscripts(
     if (row.storage_scope !== 'project' || row.relative_locator !== locator) {
       throw new Error('Project checkpoint transcript locator is invalid');
     }
-    const path = resolveProjectEntry(projectRoot, locator);
-    const isLost = mayLackTranscripts && !lstatSync(path, { throwIfNoEntry: false });
-    return isLost ? { ...row, content_hash: null, byte_size: null } : verifyTranscriptFile(row, path, budget);
+    const expected = transcriptsMayDiffer ? { ...row, content_hash: null, byte_size: null } : row;
+    return verifyTranscriptFile(expected, resolveProjectEntry(projectRoot, locator), budget);
   });
   if (seen.size !== sessions.size) throw new Error('Project checkpoint is missing Session transcript metadata');
   return transcripts;
@@ -134,21 +136,10 @@ function verifyTranscriptFile(row: CheckpointRow, path: string, budget: ReadingB
   if (!status.isFile() || status.size > maximumTranscriptBytes) throw new Error(notRegular);
   if (!budget.take(status.size)) throw new Error('Project transcripts are too large to be imported');
   const { contentHash, byteSize } = identifyFile(path, { notRegular, cutShort }, { followLinks: false });
-  const isRecorded = contentHash === row.content_hash && byteSize === Number(row.byte_size);
-  if (wasRecorded && !isRecorded && !hasGrown(row, path, byteSize)) {
+  if (wasRecorded && (contentHash !== row.content_hash || byteSize !== Number(row.byte_size))) {
     throw new Error('Project checkpoint transcript file does not match its metadata');
   }
   return { ...row, content_hash: contentHash, byte_size: byteSize };
-}
-
-/** An agent at work writes on, and its transcript is recorded when its run ends. */
-function hasGrown({ content_hash, byte_size }: CheckpointRow, path: string, byteSize: number): boolean {
-  const recordedSize = Number(byte_size);
-  if (!(recordedSize >= 0 && recordedSize < byteSize)) return false;
-  return withOpenFile(
-    openSync(path, 'r'),
-    (descriptor) => hashOpenFile(descriptor, recordedSize, cutShort) === content_hash,
-  );
 }
 
 function verifyRuns(rows: CheckpointRow[], sessions: Sessions, nodeIds: Ids): CheckpointRow[] {

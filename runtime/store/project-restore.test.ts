@@ -183,6 +183,14 @@ describe('what happened to the folder meanwhile', () => {
     away.services.projectPackageSchedule.flush();
   });
 
+  it('may have cut a transcript short', () => {
+    const { away, path, folder, projectId, sessionId, home } = receiveProject();
+    const transcript = home.readTranscript(sessionId).slice(home.rootOf(projectId).length);
+    truncateSync(path(transcript), 5);
+    away.open(folder);
+    expect(away.services.sessionTranscripts.get(sessionId).byteSize).toBe(5);
+  });
+
   it('is settled first where the application was killed while it worked', () => {
     const { away, home, path, folder, projectId, vevaviId, plan } = receiveProject();
     // A card was on its way into the trash.
