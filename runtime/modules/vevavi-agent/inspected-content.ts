@@ -30,7 +30,7 @@ export function semanticPrompt(node: VevaviNode): string | undefined {
   const generationPrompt = normalizedVevaviGenerationProvenance(recipe)?.effectivePrompt;
   // A note says itself what it asks for.
   const note = node.kind === 'instruction' ? node.data.description : undefined;
-  return compactText(draftOf(node)?.prompt ?? node.data.prompt ?? generationPrompt ?? recipePrompt ?? note, 4_000);
+  return compactText(draftOf(node)?.prompt || node.data.prompt || generationPrompt || recipePrompt || note, 4_000);
 }
 
 export function nodeModality(node: VevaviNode): string {

@@ -221,3 +221,11 @@ it('shows the canvas of a conversation, groups included', () => {
   expect(() => agentContext.inspect(vevaviId)).toThrow('Session does not exist');
   expect(() => agentContext.inspect(sessionId, { nodeIds: ['gone'] })).toThrow('Vevavi nodes do not exist');
 });
+
+it('shows the agent what the user has written on a card, beyond its first lines', () => {
+  const { agentContext, sessionId, draft, plan } = openAgentContext();
+  const text = `${'One scene after the other. '.repeat(40)}The boat sinks.`;
+  agentContext.fillText(sessionId, { targetNodeId: draft, text, sourceNodeIds: [plan] });
+  const [card] = agentContext.inspect(sessionId, { nodeIds: [draft] }).nodes;
+  expect(card).toMatchObject({ prompt: text, currentRevision: { origin: 'user' } });
+});

@@ -80,7 +80,7 @@ describe('an edit from outside that nobody has seen yet', () => {
     writeFileSync(pathOf('Plan.md'), 'By hand');
     fillText(nodeId, 'Two');
     expect(node(nodeId).file!.revisions).toMatchObject([
-      { number: 3, origin: 'agent' },
+      { number: 3, origin: 'user' },
       { number: 2, origin: 'external', availability: 'managed' },
       { number: 1, origin: 'user' },
     ]);

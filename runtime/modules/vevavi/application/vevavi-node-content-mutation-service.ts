@@ -40,6 +40,7 @@ export interface VevaviNodeTextFill {
   prompt?: string;
   generation?: VevaviNodeGenerationSpec;
   sourceNodeIds?: readonly string[];
+  /** Absent when the user has written it. */
   agentRunId?: string;
 }
 
@@ -119,7 +120,7 @@ export class VevaviNodeContentMutationService {
           nodeId,
           content: `${text.trim()}\n`,
           persist: false,
-          origin: 'agent',
+          origin: agentRunId ? 'agent' : 'user',
           recipe: { prompt: prompt ?? '', output: 'text', ...(generation && { generation }) },
           sourceNodeIds,
           agentRunId,
