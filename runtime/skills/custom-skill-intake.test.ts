@@ -86,6 +86,17 @@ it('says what has to be mended, and installs nothing before', async () => {
   expect(existsSync(installed)).toBe(false);
 });
 
+it('installs no skill under a name where nobody could ever use it', async () => {
+  const name = 'local-media-toolchain';
+  const files = { 'SKILL.md': markdown.replace('name: posts', `name: ${name}`) };
+  const { install, installed } = importSkill({ name, files });
+  expect(await install()).toMatchObject({
+    status: 'revise',
+    check: { blockers: [expect.stringContaining('Choose another name')] },
+  });
+  expect(existsSync(installed)).toBe(false);
+});
+
 it('takes skills from the place for imports alone', async () => {
   const { intake } = importSkill();
   const elsewhere = { ...intake, intakePath: temporaryFolder() };

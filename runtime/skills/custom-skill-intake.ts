@@ -6,7 +6,7 @@ import { isNativePathInside } from '../../platform/native-path.js';
 import type { ConversationCopy } from '../../shared/copy/persisted-conversation-copy.js';
 import { isRecord } from '../../shared/values/is-record.js';
 import type { BundledNodeComponentRunner } from '../infrastructure/process/bundled-node-component-runner.js';
-import { readSkillText, skillSection } from './skill-markdown.js';
+import { readSkillText, skillCatalogValue, skillSection } from './skill-markdown.js';
 import { activePackageSkillsDir } from './skill-package-manager.js';
 import { customSkillsDir } from './skill-sources.js';
 
@@ -51,6 +51,9 @@ export async function checkCustomSkillIntake(intake: SkillIntake): Promise<Skill
   const markdown = readSkillText(join(folder, 'SKILL.md'));
   const blockers = [
     ...report.blockers.filter((blocker) => blocker !== wrongDescriptionBlocker || !hasDescription(markdown)),
+    ...(report.skill && isSystemSkill(intake.artifactRoot, report.skill)
+      ? [intake.copy('skill.nameOfTheApplication')]
+      : []),
     ...catalogBlockers(markdown, intake.copy),
   ];
   return { ...report, blockers, verdict: blockers.length > 0 ? 'Revise' : 'Mechanical pass' };
@@ -129,6 +132,12 @@ function hasDescription(markdown: string): boolean {
   const head = /^---\r?\n([\s\S]*?)\r?\n---(?:\r?\n|$)/.exec(markdown)?.[1] ?? '';
   const description = /^description:[ \t]*(\S.*)$/m.exec(head)?.[1]?.trim();
   return description !== undefined && description !== '""' && description !== "''";
+}
+
+/** One that would be used in place of the imported one, which nobody would ever see. */
+function isSystemSkill(artifactRoot: string, name: string): boolean {
+  const official = readSkillText(join(activePackageSkillsDir(artifactRoot), basename(name), 'SKILL.md'));
+  return skillCatalogValue(official, 'Visibility')?.toLowerCase() === 'system';
 }
 
 /** What the library of skills and the guide that chooses among them need to know. */

@@ -154,6 +154,8 @@ export const conversationCopyEnUs = Object.freeze({
   'skill.catalogMissingTone': 'Catalog is missing Tone.',
   'skill.catalogMissingDescription': 'Catalog is missing Short description.',
   'skill.catalogMissingCategories': 'Catalog is missing Categories.',
+  'skill.nameOfTheApplication':
+    'The application has a Skill of this name that nothing can replace. Choose another name.',
 
   'durable.cancelledByUser': 'The user cancelled the task',
   'durable.schedulingCancelled': 'Task scheduling was cancelled',

@@ -139,6 +139,7 @@ export const conversationCopyZhCn: Readonly<Record<keyof typeof conversationCopy
   'skill.catalogMissingTone': 'Catalog 缺少 Tone。',
   'skill.catalogMissingDescription': 'Catalog 缺少 Short description。',
   'skill.catalogMissingCategories': 'Catalog 缺少 Categories。',
+  'skill.nameOfTheApplication': '应用自带同名 Skill，且无法替换。请改用其他名称。',
 
   'durable.cancelledByUser': '用户取消了任务',
   'durable.schedulingCancelled': '任务调度已取消',

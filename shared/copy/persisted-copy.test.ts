@@ -9,7 +9,7 @@ import { workspaceCopyZhCn } from './workspace-copy-zh-cn.js';
 const placeholders = (text: string) => (text.match(/{{\w+}}/g) ?? []).sort();
 
 describe.each<[string, Record<string, string>, Record<string, string>, number]>([
-  ['conversation', conversationCopyEnUs, conversationCopyZhCn, 193],
+  ['conversation', conversationCopyEnUs, conversationCopyZhCn, 194],
   ['workspace', workspaceCopyEnUs, workspaceCopyZhCn, 84],
 ])('%s copy', (_, english, chinese, count) => {
   it('has the same keys and placeholders in both languages', () => {
