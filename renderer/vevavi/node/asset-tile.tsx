@@ -40,7 +40,11 @@ export function AssetTile({ item, displaySize, overflowCount = 0, onAspectRatio 
       style={{ backgroundColor: toneOf(item), width: displaySize?.width, height: displaySize?.height }}
     >
       {language ? (
-        <section className="code-tile" aria-label={t('node.codePreview', { language, name: item.name })}>
+        <section
+          className="code-tile"
+          data-language={language}
+          aria-label={t('node.codePreview', { language, name: item.name })}
+        >
           <b>{language}</b>
           <pre>{item.previewText}</pre>
         </section>
