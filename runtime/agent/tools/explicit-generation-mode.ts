@@ -38,11 +38,16 @@ const automaticRequest =
 const refusalOrDoubt =
   /\b(?:no|not|never|none|nor|dont|wont|cant|without|avoid|unless|until|if|whether|but|except|instead|rather|stop|cancel|disable|off|skip|refuse|ask|wait|before|maybe|perhaps|should|could|why|wrong|hate)\b|n't\b|\?|[不勿无没非否吗呢停禁拒免先暂等]|(?<![分特类区])别|取消|关闭|如果|但/;
 
+/** "Generate automatically after I have seen the plan" agrees to nothing yet. */
+const condition =
+  /\blater\b|(?<!\bat )\bonce\b|\b(?:after|when|as soon as) (?:i|my|we|our|you)\b|\bapproval\b|\b(?:to|will|can|must|i'll) (?:approve|confirm|review|check|see)\b|\b(?:show|tell) me\b|(?:确认|批准|同意|通过|审核|看过|检查)[了完]?[之以]?后|[给让]我看/;
+
 /**
  * It costs money, so it takes a plain request and a message that holds no no at all. Whoever is not understood is asked,
  * which is harmless.
  */
-const asksForAutomatic = (text: string) => automaticRequest.test(text) && !refusalOrDoubt.test(text);
+const asksForAutomatic = (text: string) =>
+  automaticRequest.test(text) && !refusalOrDoubt.test(text) && !condition.test(text);
 
 const normalized = (message: string) =>
   message
