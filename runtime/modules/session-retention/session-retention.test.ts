@@ -71,17 +71,27 @@ describe('the deletion of a conversation', () => {
   });
 });
 
-it('an interrupted run keeps its canvas only while its card is there, where it can be stopped', () => {
+it.each([
+  ['an interrupted run', "status = 'queued'", false],
+  [
+    'the question before a generation',
+    `status = 'waiting_approval', approval_json = '{"completion":"in_process"}'`,
+    false,
+  ],
+  [
+    'the question of an agent, which stands in the conversation',
+    "status = 'waiting_approval', approval_json = '{}'",
+    true,
+  ],
+  ['an agent at work', "status = 'running'", true],
+])('%s counts as work on a card in the trash only while somebody can end it', (_case, state, isKept) => {
   const { database, coordinator } = setUp();
   database.exec(`
-    INSERT INTO vevavi_nodes (id, vevavi_id, kind, x, y, data_json)
-      VALUES ('card', 'canvas', 'instruction', 0, 0, '{}');
-    UPDATE agent_runs SET status = 'queued', node_id = 'card'`);
+    INSERT INTO vevavi_nodes (id, vevavi_id, kind, x, y, data_json) VALUES ('card', 'canvas', 'instruction', 0, 0, '{}');
+    UPDATE agent_runs SET node_id = 'card', ${state}`);
   expect(coordinator.hasActiveWork(['session'])).toBe(true);
   database.exec("UPDATE vevavi_nodes SET trashed_at = '2030-01-01T00:00:00.000Z'");
-  expect(coordinator.hasActiveWork(['session'])).toBe(false);
-  database.exec("UPDATE agent_runs SET status = 'running'");
-  expect(coordinator.hasActiveWork(['session'])).toBe(true);
+  expect(coordinator.hasActiveWork(['session'])).toBe(isKept);
 });
 
 describe('the owners of records', () => {
