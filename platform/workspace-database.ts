@@ -36,7 +36,7 @@ export async function copyWorkspaceDatabase(source: string, target: string): Pro
 /** Reads the whole file, and raises when it is not a sound database. */
 export function verifyDatabase(path: string): void {
   const findings = readWorkspaceDatabase(path, (database) => database.pragma('integrity_check', { simple: true }));
-  if (findings !== 'ok') throw new Error('SQLite integrity_check failed');
+  if (findings !== 'ok') throw Object.assign(new Error('SQLite integrity_check failed'), { code: 'SQLITE_CORRUPT' });
 }
 
 /** A first start that was interrupted leaves a database without tables. */

@@ -66,7 +66,8 @@ function reasonWorthTelling({ code, cause, message }: DesktopUpgradeError, isDam
   if (cause instanceof RuntimeUpgradeFailedError) return cause.message;
   if (cause instanceof Error && /disk is full|no space left/i.test(cause.message)) return cause.message;
   // The database is whole, so something else beside it is wrong, and users only read that nothing can be read.
-  return code === 'data_unavailable' && !isDamaged ? message : undefined;
+  if (code !== 'data_unavailable' || isDamaged) return undefined;
+  return cause instanceof Error ? `${message}: ${cause.message}` : message;
 }
 
 /** The runtime ends without a word for us when it meets a damaged page of the database, which may be long after the start. */

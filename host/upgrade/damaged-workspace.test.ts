@@ -1,4 +1,4 @@
-import { copyFileSync, mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
+import { copyFileSync, mkdirSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { resolveDesktopStorageLayout } from '../data-root/desktop-storage-layout.js';
@@ -30,6 +30,15 @@ it('finds the newest backup that is whole', async () => {
   expect(await isWorkspaceDamaged(layout)).toBe(true);
   expect(await findLastBackup(layout)).toBe('backups/workspace-before-new.sqlite');
   expect(await findLastBackup(openDamaged({}).layout)).toBeUndefined();
+});
+
+it('tells a database that nobody can open from a damaged one', async () => {
+  const { layout } = openDamaged({});
+  writeFileSync(layout.databasePath, 'no database');
+  expect(await isWorkspaceDamaged(layout)).toBe(true);
+  rmSync(layout.databasePath);
+  mkdirSync(layout.databasePath);
+  expect(await isWorkspaceDamaged(layout)).toBe(false);
 });
 
 it('starts with the backup again, and keeps the damaged database', async () => {

@@ -7,12 +7,15 @@ import { databaseFiles, replaceWorkspace } from './restore-workspace-backup.js';
 import { runInUpgradeThread } from './upgrade-thread.js';
 import { backupRoot, verifyRecordedBackup } from './workspace-backup.js';
 
-/** Reads all of it, which takes a while: for when something has failed already. */
+/**
+ * Reads all of it, which takes a while: for when something has failed already. A database that cannot be opened may be
+ * sound, as when it belongs to another user, and no backup may take its place.
+ */
 export async function isWorkspaceDamaged({ databasePath }: DesktopStorageLayout): Promise<boolean> {
   if (!existsSync(databasePath)) return false;
   return runInUpgradeThread('verifyDatabase', databasePath).then(
     () => false,
-    () => true,
+    ({ code }: NodeJS.ErrnoException) => /^SQLITE_(?:CORRUPT|NOTADB)/.test(code ?? ''),
   );
 }
 

@@ -1,3 +1,4 @@
+import { isNativeError } from 'node:util/types';
 import { parentPort, workerData } from 'node:worker_threads';
 import { copyWorkspaceDatabase, verifyDatabase } from '../../platform/workspace-database.js';
 import type { MigrationEstimate } from '../../shared/compatibility/migration.js';
@@ -35,4 +36,13 @@ function storageMigration(id: string) {
 
 const { operation, values } = workerData as UpgradeTask;
 const run = operations[operation] as (...values: unknown[]) => unknown;
-parentPort!.postMessage(await run(...values));
+try {
+  parentPort!.postMessage(await run(...values));
+} catch (reason) {
+  throw isNativeError(reason) ? reason : asNativeError(reason as Error & { code?: string });
+}
+
+/** Of the errors of SQLite nothing but their code would reach the other thread. */
+function asNativeError({ message, code }: Error & { code?: string }): Error {
+  return Object.assign(new Error(message), { code });
+}
