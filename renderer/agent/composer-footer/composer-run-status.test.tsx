@@ -30,3 +30,20 @@ test('a screen reader hears what the agent does when that changes, and not every
   page.rerender(strip('Writing'));
   expect(status()?.getAttribute('aria-label')).toMatch(/15.*Writing/);
 });
+
+test('a paused task can be ended without letting it go on', () => {
+  const [onResume, onCancel] = [vi.fn(), vi.fn()];
+  const page = renderPage(
+    <ComposerRunStatus
+      status="queued"
+      statusText=""
+      startedAt={new Date().toISOString()}
+      commandBusy={false}
+      onResume={onResume}
+      onCancel={onCancel}
+    />,
+  );
+  const buttons = [...page.container.querySelectorAll('button')];
+  act(() => buttons.find(({ textContent }) => textContent === 'Stop')?.click());
+  expect([onCancel.mock.calls.length, onResume.mock.calls.length]).toEqual([1, 0]);
+});

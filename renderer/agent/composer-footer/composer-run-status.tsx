@@ -25,6 +25,12 @@ export function ComposerRunStatus(props: ComposerRunStatusProps): ReactNode {
   // A name that changes is read out, so it keeps the time at which the agent began with what it does.
   const [told, setTold] = useState({ statusText, elapsed });
   if (told.statusText !== statusText) setTold({ statusText, elapsed });
+  // Also while the task is paused: nobody should have to let it go on, and pay, to be rid of it.
+  const stop = (
+    <button type="button" className="btn btn--small" onClick={props.onCancel}>
+      {t('agent.run.stop')}
+    </button>
+  );
   if (!isRunning) {
     return (
       <div className="run-strip">
@@ -33,6 +39,7 @@ export function ComposerRunStatus(props: ComposerRunStatusProps): ReactNode {
           {t('agent.run.pausedShort')}
           <span className="note">{t('agent.run.canContinue')}</span>
         </div>
+        {stop}
         <button
           type="button"
           className="btn btn--small btn--line"
@@ -53,9 +60,7 @@ export function ComposerRunStatus(props: ComposerRunStatusProps): ReactNode {
           {t('agent.run.elapsedCanStop', { elapsed })}
         </span>
       </div>
-      <button type="button" className="btn btn--small" onClick={props.onCancel}>
-        {t('agent.run.stop')}
-      </button>
+      {stop}
     </div>
   );
 }
