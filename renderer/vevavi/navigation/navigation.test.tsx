@@ -113,12 +113,12 @@ test('a restored card comes back selected', async () => {
 test.each([
   ['the tool bar', nodes, ['New node', 'Video']],
   ['an empty canvas', [], ['Video']],
-])('a new card from %s lies in the middle, selected and ready for the next key', async (_from, shown, presses) => {
+])('a new card from %s lies in the middle, selected and ready to be described', async (_from, shown, presses) => {
   const page = await openVevavi({ nodes: shown });
   for (const name of presses) await page.user.press(name);
   await page.settle();
   const [created] = page.sent('vevavi.node.create');
   expect(created).toMatchObject({ requestedKind: 'video', position: { x: 925, y: 925 } });
   expect(page.selected()).toEqual(['node-new-1']);
-  await vi.waitFor(() => expect(page.card('node-new-1').contains(document.activeElement)).toBe(true));
+  await vi.waitFor(() => expect(document.activeElement?.getAttribute('role')).toBe('textbox'));
 });
