@@ -30,7 +30,7 @@ export function ArrivingFiles(): ReactNode {
   const isBusy = useVevaviView(({ arrivingFiles }) => arrivingFiles > 0);
   if (!isBusy) return null;
   return (
-    <div className="notice stage__arriving" role="status">
+    <div className="notice stage__notice stage__notice--late" role="status">
       <WorkingMark />
       <p>{t('vevavi.filesArrive')}</p>
     </div>

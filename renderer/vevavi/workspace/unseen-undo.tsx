@@ -23,7 +23,7 @@ export function UnseenUndo(): ReactNode {
   const isShown = useVevaviView(({ unseenUndo }) => unseenUndo !== undefined);
   if (!isShown) return null;
   return (
-    <div className="notice stage__arriving" role="status">
+    <div className="notice stage__notice" role="status">
       <p>{t('vevavi.unseenUndo')}</p>
     </div>
   );

@@ -131,17 +131,17 @@ async function generate(
   { toolCallId, params, signal }: { toolCallId: string; params: { args: string[] }; signal?: AbortSignal },
 ): Promise<AgentToolResult> {
   const { approvalRuntime, capabilityRuntime, runId: agentRunId, sessionId } = context;
-  const isPaid = fetchesOrder(params);
-  if (!isPaid) assertCurrentRunAutomaticGeneration(context);
+  const isFetch = fetchesOrder(params);
+  if (!isFetch) assertCurrentRunAutomaticGeneration(context);
   const input = paidInput(context, params);
-  if (!isPaid) assertFallbackAllowed(context, input);
+  if (!isFetch) assertFallbackAllowed(context, input);
   const route = ambrelCliModelRoute(input.args);
   const call = { agentRunId, sessionId, toolCallId, modelToolName: AMBREL_CLI_AGENT_TOOL_NAME, input };
   const approval = await approvalRuntime.request({
     ...call,
     ...paidGenerationApproval(),
     capability: AMBREL_CLI_EXECUTE_CAPABILITY,
-    ...(isPaid ? fetchQuestion(context) : generationQuestion(route)),
+    ...(isFetch ? fetchQuestion(context) : generationQuestion(route)),
     signal: context.signal,
   });
   return runApproved(context, approval, {
