@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { setFlagsFromString } from 'node:v8';
 import { version } from '../package.json';
 import { createDesktopShell } from '../packages/desktop-shell/index.js';
 import { resolveLocale } from '../shared/copy/locale.js';
@@ -8,6 +9,9 @@ import { startDesktopHost } from './start-up/start-desktop-host.js';
 import { desktopHostCopy } from './windows/desktop-host-copy.js';
 
 // The desktop application: the process that starts first and ends last.
+
+// A large canvas passes through this process at once. Space for new objects that grows in large steps is cleaned less often.
+setFlagsFromString('--semi-space-growth-factor=16');
 
 const { env: environment } = process;
 const compiledHostDirectory = dirname(fileURLToPath(import.meta.url));

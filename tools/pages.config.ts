@@ -43,6 +43,8 @@ export default defineConfig({
     assetsInlineLimit: 0,
     chunkSizeWarningLimit: 2_000, // the pages are read from this machine
     rolldownOptions: {
+      // The browser keeps a program with a single Chinese character in twice the memory, and reads it more slowly.
+      output: { charset: 'ascii' },
       // Libraries say "use client" for servers that draw pages; there is none here.
       onLog: (level, log, report) => log.code !== 'MODULE_LEVEL_DIRECTIVE' && report(level, log),
     },
