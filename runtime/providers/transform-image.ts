@@ -70,7 +70,8 @@ function encode(image: Sharp, { format, quality }: ImageTransform): Sharp {
     case 'png':
       return image.png({ compressionLevel: 9 });
     case 'jpeg':
-      return image.jpeg({ quality, mozjpeg: true });
+      // It has no transparency, and on black a dark drawing would be gone.
+      return image.flatten({ background: '#ffffff' }).jpeg({ quality, mozjpeg: true });
     case 'webp':
       return image.webp({ quality });
   }

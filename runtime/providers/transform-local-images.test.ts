@@ -63,6 +63,15 @@ describe('a picture', () => {
     expect(await pixelsOf(image!.localPath)).toBe('40 51');
   });
 
+  it('with transparent parts stands on white as a JPEG', async () => {
+    const create = { width: 8, height: 8, channels: 4, background: { r: 0, g: 0, b: 0, alpha: 0 } } as const;
+    const bytes = await sharp({ create }).png().toBuffer();
+    const sources = [{ id: 'a', name: 'a', bytes }];
+    const [image] = await transformLocalImages({ ...plain(), format: 'jpeg', sources });
+    const { channels } = await sharp(image!.localPath).stats();
+    expect(channels.map(({ min }) => min)).toEqual([255, 255, 255]);
+  });
+
   it('that is damaged takes the others of its batch with it', async () => {
     const sound = await sharp({ create: { width: 400, height: 300, channels: 3, background: 'red' } })
       .jpeg()

@@ -28,17 +28,19 @@ describe('collecting one version', () => {
     expect(fabric.collectToPersonalCatalog('atlas/1', input)).toEqual(result);
   });
 
-  test('brings back a removed entry, but never changes the version of another', () => {
+  test('takes another version of what is listed only after the user has removed that', () => {
     const { fabric, ingest } = openAssetFabric('atlas/1');
     const first = ingest('atlas/1', 'cat');
     const second = ingest('atlas/1', 'cat 2', { assetId: first.assetId, versionNumber: 2 });
     const { scopeId } = fabric.collectToPersonalCatalog('atlas/1', request('1', [first.versionId], { name: 'My cat' }));
-    fabric.removeCatalogEntry('atlas/1', scopeId, first.assetId);
     expect(() => fabric.collectToPersonalCatalog('atlas/1', request('2', [second.versionId]))).toThrow(
       'Asset is already collected with another pinned version; use an explicit version update',
     );
-    fabric.collectToPersonalCatalog('atlas/1', request('3', [first.versionId]));
-    expect(fabric.listAssets('atlas/1', scopeId)).toMatchObject([{ versionId: first.versionId, name: 'My cat' }]);
+    for (const { versionId } of [first, second]) {
+      fabric.removeCatalogEntry('atlas/1', scopeId, first.assetId);
+      fabric.collectToPersonalCatalog('atlas/1', request(versionId, [versionId]));
+      expect(fabric.listAssets('atlas/1', scopeId)).toMatchObject([{ versionId, name: 'My cat' }]);
+    }
   });
 });
 

@@ -124,12 +124,15 @@ function pinCollected(
 ): void {
   const pinned = database
     .prepare<[string, string], string>(
-      'SELECT pinned_version_id FROM asset_fabric_catalog_entries WHERE scope_id = ? AND asset_id = ?',
+      `SELECT pinned_version_id FROM asset_fabric_catalog_entries
+       WHERE scope_id = ? AND asset_id = ? AND removed_at IS NULL`,
     )
     .pluck()
     .get(scopeId, version.asset_id);
   if (pinned !== undefined && pinned !== version.id) {
-    throw new Error('Asset is already collected with another pinned version; use an explicit version update');
+    throw new Error(
+      'Asset is already collected with another pinned version; use an explicit version update: the user removes that one from the personal library, then this one can be collected',
+    );
   }
   database
     .prepare(`
@@ -139,7 +142,8 @@ function pinCollected(
         SELECT description FROM asset_fabric_catalog_entries
         WHERE asset_id = @assetId AND description IS NOT NULL LIMIT 1), @now, @now)
       ON CONFLICT (scope_id, asset_id)
-      DO UPDATE SET removed_at = NULL, revision = revision + 1, updated_at = excluded.updated_at`)
+      DO UPDATE SET pinned_version_id = excluded.pinned_version_id, removed_at = NULL, revision = revision + 1,
+        updated_at = excluded.updated_at`)
     .run({
       scopeId,
       assetId: version.asset_id,
