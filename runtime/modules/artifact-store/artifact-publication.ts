@@ -1,4 +1,4 @@
-import { link, lstat, rm } from 'node:fs/promises';
+import { link, lstat, rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { artifactManifestKey } from './artifact-keys.js';
 import type { ArtifactManifest } from './artifact-manifest.js';
@@ -24,30 +24,39 @@ export interface StagedFile {
 }
 
 /**
- * Gives a staged file its name in the store. That is a second name for the same bytes, so it costs nothing whatever their
- * number, and unlike a rename it never replaces what stands there.
+ * Gives a staged file its name in the store. That costs nothing whatever its length. Another content that has the name
+ * already stays, and the file is refused, unless it `replaces` what an earlier run has left.
  */
 export async function finalizeFile(
   artifactRoot: string,
   { stagingPath, relativeKey, size, sha256 }: StagedFile,
+  { replaces }: { replaces: boolean },
 ): Promise<{ absolutePath: string; reused: boolean }> {
   const absolutePath = join(artifactRoot, relativeKey);
   const folder = dirname(absolutePath);
   await ensureStoreFolder(artifactRoot, folder);
-  let reused = false;
-  try {
-    await retryBusy(() => link(stagingPath, absolutePath));
-    await syncDirectory(folder);
-    await syncDirectory(dirname(folder));
-  } catch (error) {
-    if (errorCode(error) !== 'EEXIST') throw error;
+  if (replaces) await retryBusy(() => rename(stagingPath, absolutePath));
+  else if (!(await placeNewFile(stagingPath, absolutePath))) {
     // An earlier try of the same execution got this far.
-    if ((await retryBusy(() => hashExistingFile(absolutePath, size))) !== sha256) {
-      throw new ArtifactCollisionError(relativeKey);
-    }
-    reused = true;
+    if ((await retryBusy(() => hashExistingFile(absolutePath, size))) === sha256) return { absolutePath, reused: true };
+    throw new ArtifactCollisionError(relativeKey);
   }
-  return { absolutePath, reused };
+  await syncDirectory(folder);
+  await syncDirectory(dirname(folder));
+  return { absolutePath, reused: false };
+}
+
+/** False when the name is taken. */
+async function placeNewFile(stagingPath: string, path: string): Promise<boolean> {
+  try {
+    // Unlike a rename, a second name for the same bytes never replaces what stands there.
+    await retryBusy(() => link(stagingPath, path));
+  } catch {
+    if (await exists(path)) return false;
+    // A drive without links, or one that cannot take the file in this way either, and says why.
+    await rename(stagingPath, path);
+  }
+  return true;
 }
 
 /** Beside the files, so that whoever asks for the same execution again finds them. Gives the key. */
@@ -55,12 +64,13 @@ export async function persistManifest(
   artifactRoot: string,
   stagingFolder: string,
   manifest: ArtifactManifest,
+  options: { replaces: boolean },
 ): Promise<string> {
   const stagingPath = join(stagingFolder, 'manifest.partial');
   const text = `${JSON.stringify(normalizeArtifactReachabilityManifest(manifest), null, 2)}\n`;
   const identity = await writeDurableFile(stagingPath, [Buffer.from(text)], { maxBytes: maxManifestBytes });
   const relativeKey = artifactManifestKey(manifest.executionKey);
-  await finalizeFile(artifactRoot, { stagingPath, relativeKey, ...identity });
+  await finalizeFile(artifactRoot, { stagingPath, relativeKey, ...identity }, options);
   return relativeKey;
 }
 
@@ -100,23 +110,17 @@ export async function deletePublishedFiles(artifactRoot: string, unchecked: Arti
   if (JSON.stringify(stored) !== JSON.stringify(manifest)) {
     throw new ArtifactWriterError('Artifact quarantine filesystem manifest identity does not match');
   }
-  await deleteManifest(artifactRoot, manifest.executionKey);
+  await deleteFile(join(artifactRoot, artifactManifestKey(manifest.executionKey)));
 }
 
-/** Gives whether all files are there as they were published. */
-export async function deleteDamagedFiles(artifactRoot: string, { items }: ArtifactManifest): Promise<boolean> {
-  let isWhole = true;
+/** Whether all files are there as they were published. */
+export async function holdsPublishedFiles(artifactRoot: string, { items }: ArtifactManifest): Promise<boolean> {
   for (const { relativeKey, size, sha256 } of items) {
-    const path = join(artifactRoot, relativeKey);
-    if ((await hashExistingFile(path, size)) === sha256) continue;
-    isWhole = false;
-    if (await exists(path)) await deleteFile(path);
+    // One that cannot be read is as good as lost.
+    const found = await hashExistingFile(join(artifactRoot, relativeKey), size).catch(() => undefined);
+    if (found !== sha256) return false;
   }
-  return isWhole;
-}
-
-export async function deleteManifest(artifactRoot: string, executionKey: string): Promise<void> {
-  await deleteFile(join(artifactRoot, artifactManifestKey(executionKey)));
+  return true;
 }
 
 async function deleteFile(path: string): Promise<void> {

@@ -45,6 +45,7 @@ export interface ArtifactWriteSessionOptions extends ArtifactExecutionOptions {
   maxArtifactBytes: number;
   maxExecutionBytes: number;
   manifestLifecycle?: ArtifactManifestLifecycle;
+  replacesEarlierFiles?: boolean;
   fetchImpl?: FetchFunction;
 }
 
@@ -186,6 +187,7 @@ export class ArtifactWriteSession {
 
   async #publish(): Promise<Omit<ArtifactExecutionResult<unknown>, 'value'>> {
     const { artifactRoot, executionId, executionKey, stagingFolder, manifestLifecycle } = this.#options;
+    const replaces = this.#options.replacesEarlierFiles ?? false;
     await this.#writes;
     this.signal.throwIfAborted();
     const staged = [...this.#staged.values()].sort((a, b) => a.ordinal - b.ordinal);
@@ -200,9 +202,9 @@ export class ArtifactWriteSession {
     const files: ArtifactExecutionResult<unknown>['files'] = [];
     for (const [index, item] of manifest.items.entries()) {
       this.signal.throwIfAborted();
-      files.push({ ...item, ...(await finalizeFile(artifactRoot, staged[index]!)) });
+      files.push({ ...item, ...(await finalizeFile(artifactRoot, staged[index]!, { replaces })) });
     }
-    const manifestKey = await persistManifest(artifactRoot, stagingFolder, manifest);
+    const manifestKey = await persistManifest(artifactRoot, stagingFolder, manifest, { replaces });
     await manifestLifecycle?.markPublished(manifest);
     return { manifest, manifestKey, files };
   }

@@ -9,8 +9,9 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs';
+import { link } from 'node:fs/promises';
 import { join } from 'node:path';
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { sha256Hex } from '../../../platform/sha256-hex.js';
 import { temporaryFolder } from '../../../platform/temporary-folder.js';
 import { stableExecutionKey } from './artifact-keys.js';
@@ -18,6 +19,8 @@ import type { ArtifactManifest } from './artifact-manifest.js';
 import type { ArtifactWriteSession } from './artifact-write-session.js';
 import { ArtifactWriter, type ArtifactWriterOptions } from './artifact-writer.js';
 import { normalizeArtifactReachabilityManifest } from './normalize-artifact-reachability-manifest.js';
+
+vi.mock('node:fs/promises', { spy: true });
 
 function openStore(options: Partial<ArtifactWriterOptions> = {}) {
   const artifactRoot = join(temporaryFolder(), 'artifacts');
@@ -67,6 +70,17 @@ describe('an execution', () => {
     });
     expect(readFileSync(published[0]!.absolutePath, 'utf8')).toBe('cat');
     expect(files('.staging')).toEqual([]);
+  });
+
+  it('does the same on a drive that knows no links', async () => {
+    onTestFinished(() => void vi.mocked(link).mockReset());
+    vi.mocked(link).mockRejectedValue(Object.assign(new Error('Not supported'), { code: 'ENOTSUP' }));
+    const { write, files } = openStore();
+    const { files: published } = await write('cat');
+    expect(readFileSync(published[0]!.absolutePath, 'utf8')).toBe('cat');
+    expect((await write('cat')).files).toMatchObject([{ reused: true }]);
+    await expect(write('cow')).rejects.toMatchObject({ name: 'ArtifactCollisionError' });
+    expect([files('objects').length, files('.staging')]).toEqual([1, []]);
   });
 
   it.each<[string, (session: ArtifactWriteSession) => Promise<unknown>, string]>([

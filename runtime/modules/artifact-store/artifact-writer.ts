@@ -3,12 +3,7 @@ import { join, resolve } from 'node:path';
 import type { FetchFunction } from '../../infrastructure/network/network-functions.js';
 import { stableExecutionKey } from './artifact-keys.js';
 import type { ArtifactManifest, ArtifactManifestLifecycle } from './artifact-manifest.js';
-import {
-  deleteDamagedFiles,
-  deleteManifest,
-  deletePublishedFiles,
-  readPersistedManifest,
-} from './artifact-publication.js';
+import { deletePublishedFiles, holdsPublishedFiles, readPersistedManifest } from './artifact-publication.js';
 import {
   type ArtifactExecutionOptions,
   type ArtifactExecutionResult,
@@ -26,6 +21,8 @@ export interface ArtifactWriterOptions {
   /** The limit of all files of one execution together; 250 MiB unless given. */
   maxExecutionBytes?: number;
   manifestLifecycle?: ArtifactManifestLifecycle;
+  /** Set when nobody uses yet what an earlier run may have left: then another content replaces it, and is no error. */
+  replacesEarlierFiles?: boolean;
   /** Serves downloads that bring no function of their own. */
   fetchImpl?: FetchFunction;
 }
@@ -74,14 +71,9 @@ export class ArtifactWriter {
     return readPersistedManifest(this.#options.artifactRoot, stableExecutionKey(executionId));
   }
 
-  /** Lets the execution run again although it has published before. Its files stay, and are used again if they are equal. */
-  async forgetPersistedManifest(executionId: string): Promise<void> {
-    await deleteManifest(this.#options.artifactRoot, stableExecutionKey(executionId));
-  }
-
-  /** Makes room for what the execution writes anew. Gives whether all of its files are there and sound. */
-  discardDamagedFiles(manifest: ArtifactManifest): Promise<boolean> {
-    return deleteDamagedFiles(this.#options.artifactRoot, manifest);
+  /** Whether all files of an earlier run are there and sound. */
+  holdsFiles(manifest: ArtifactManifest): Promise<boolean> {
+    return holdsPublishedFiles(this.#options.artifactRoot, manifest);
   }
 
   resolveKey(relativeKey: string): string {

@@ -1,13 +1,14 @@
-import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { describe, expect, it, vi } from 'vitest';
 import { temporaryFolder } from '../../../platform/temporary-folder.js';
-import { type GeneratedMedium, persistGeneratedMedia } from './persist-generated-media.js';
+import { type GeneratedMedium, isDownloadOutage, persistGeneratedMedia } from './persist-generated-media.js';
 
 const png = await sharp({ create: { width: 30, height: 20, channels: 3, background: 'red' } })
   .png()
   .toBuffer();
+const otherPng = await sharp(png).png({ compressionLevel: 0 }).toBuffer();
 const video = Buffer.from('\0\0\0\x18ftypisom and so on');
 const redirect = (location?: string) => new Response('', { status: 302, headers: location ? { location } : {} });
 
@@ -59,29 +60,25 @@ describe('generated media', () => {
     expect(existsSync(items[0]!.localPath!)).toBe(true);
   });
 
-  it.each([
-    ['cut off', png.subarray(1)],
-    ['overwritten', Buffer.alloc(png.length)],
-  ])('are fetched again when their file was %s', async (_, damaged) => {
-    const { persist } = openNetwork({ 'https://media.one/a': () => new Response(png) });
-    const items = await persist(image('https://media.one/a'));
-    const { localPath } = items[0]!;
-    chmodSync(localPath!, 0o600);
-    writeFileSync(localPath!, damaged);
-    expect(await persist(image('https://media.one/a'))).toEqual(items);
-    expect(readFileSync(localPath!).equals(png)).toBe(true);
-  });
-
-  it('are fetched again when their manifest was damaged', async () => {
-    const { artifactRoot, asked, persist } = openNetwork({ 'https://media.one/a': () => new Response(png) });
-    const items = await persist(image('https://media.one/a'));
-    const manifest = readdirSync(artifactRoot, { recursive: true, encoding: 'utf8' }).find((name) =>
-      /json$/.test(name),
-    )!;
-    writeFileSync(join(artifactRoot, manifest), '{');
-    vi.spyOn(console, 'warn').mockImplementationOnce(() => {});
-    expect(await persist(image('https://media.one/a'))).toEqual(items);
-    expect(asked).toHaveLength(2);
+  it.each<[name: string, damage: (paths: { picture: string; manifest: string }) => void]>([
+    ['the file was cut off', ({ picture }) => writeFileSync(picture, png.subarray(1))],
+    ['the file was overwritten', ({ picture }) => writeFileSync(picture, Buffer.alloc(png.length))],
+    ['the manifest was damaged', ({ manifest }) => writeFileSync(manifest, '{')],
+    ['a crash came before the manifest', ({ manifest }) => rmSync(manifest)],
+  ])('are fetched again when %s, also when their server has made them anew', async (_, damage) => {
+    let served = png;
+    const { artifactRoot, persist } = openNetwork({ 'https://media.one/a': () => new Response(served) });
+    const [first] = await persist(image('https://media.one/a'));
+    const picture = first!.localPath!;
+    const files = readdirSync(artifactRoot, { recursive: true, encoding: 'utf8' });
+    damage({ picture, manifest: join(artifactRoot, files.find((name) => name.endsWith('.json'))!) });
+    served = otherPng;
+    vi.spyOn(console, 'warn').mockImplementation(() => {});
+    const again = await persist(image('https://media.one/a'));
+    expect(again).toMatchObject([{ localPath: picture, size: otherPng.length }]);
+    expect(readFileSync(picture).equals(otherPng)).toBe(true);
+    served = png;
+    expect(await persist(image('https://media.one/a'))).toEqual(again);
   });
 
   const unsafe = 'Ambrel returned an unsafe Artifact URL';
@@ -134,5 +131,11 @@ describe('generated media', () => {
     const dead = openNetwork({ 'https://media.one/a': () => new TypeError('fetch failed') });
     await expect(dead.persist(image('https://media.one/a'))).rejects.toThrow('fetch failed');
     expect(dead.asked).toHaveLength(3);
+  });
+
+  it('may still come where the network leads every name to itself until the user has signed in', async () => {
+    const hotel = openNetwork({}, { 'media.one': ['10.0.0.1'] });
+    const failure = await hotel.persist(image('https://media.one/a')).catch((error: unknown) => error);
+    expect([isDownloadOutage(failure), hotel.asked]).toEqual([true, []]);
   });
 });

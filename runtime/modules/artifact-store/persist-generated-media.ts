@@ -7,7 +7,6 @@ import {
 import type { FetchFunction } from '../../infrastructure/network/network-functions.js';
 import type { ArtifactManifest, ArtifactManifestItem, ArtifactManifestLifecycle } from './artifact-manifest.js';
 import { ArtifactWriter } from './artifact-writer.js';
-import { ArtifactWriterError } from './artifact-writer-error.js';
 import { extensionOfMediaType } from './download-artifact.js';
 import { type GeneratedMediaKind, guardedMediaFetch, type MediaNetwork } from './guarded-media-fetch.js';
 
@@ -42,14 +41,14 @@ export async function persistGeneratedMedia(options: PersistMediaOptions): Promi
     maxArtifactBytes: MAX_GENERATED_VIDEO_BYTES,
     maxExecutionBytes: MAX_GENERATED_MEDIA_EXECUTION_BYTES,
     manifestLifecycle,
+    replacesEarlierFiles: true,
   });
   const executionId = `${options.sessionId}:${options.executionId}`;
   const stored = await readStored(writer, executionId);
   if (stored) {
     assertSameMedia(stored, media);
     // Somebody may have tidied up in the folder since, or a file is damaged.
-    if (await writer.discardDamagedFiles(stored)) return itemsOf(writer, stored, media);
-    await writer.forgetPersistedManifest(executionId);
+    if (await writer.holdsFiles(stored)) return itemsOf(writer, stored, media);
   }
   return itemsOf(writer, await download(writer, executionId, options), media);
 }
@@ -59,9 +58,7 @@ async function readStored(writer: ArtifactWriter, executionId: string): Promise<
   try {
     return await writer.readPersistedManifest(executionId);
   } catch (error) {
-    if (!(error instanceof ArtifactWriterError)) throw error;
     console.warn('[Agent Runtime] Generated media are fetched again, as their manifest cannot be read', error);
-    await writer.forgetPersistedManifest(executionId);
     return undefined;
   }
 }
@@ -120,9 +117,13 @@ function endedBySilence(fetchImpl: FetchFunction, idleTimeoutMs: number): FetchF
   };
 }
 
-/** Whether the files are likely to be had later on: the network is away, or their server is busy or out of order. */
+/**
+ * Whether the files are likely to be had later on: the network is away, or their server is busy or out of order. Where one
+ * has to sign in first, as in a hotel, the network gives a local address for every name.
+ */
 export function isDownloadOutage(error: unknown): boolean {
-  return isTransportFailure(error) || /ENOTFOUND|sends nothing more|\(HTTP (?:408|429|5\d\d)\)/.test(textOf(error));
+  const outage = /hostname (?:could not be )?resolved|sends nothing more|\(HTTP (?:408|429|5\d\d)\)/;
+  return isTransportFailure(error) || outage.test(textOf(error));
 }
 
 function isTransportFailure(error: unknown): boolean {
