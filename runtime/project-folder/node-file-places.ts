@@ -10,6 +10,7 @@ import {
   safePathComponent,
   withoutTrailingDots,
 } from '../../platform/file-names.js';
+import { withoutFileEnding } from '../../shared/files/without-file-ending.js';
 import { resolveProjectPath, resolveVevaviPath, withForwardSlashes } from './project-paths.js';
 
 /** Holds the copies that revisions of nodes keep. */
@@ -45,8 +46,7 @@ export function uniqueNodeFileName(input: {
 
 /** What the file of a card is called, before its extension. */
 export function nodeFileStem(title: string): string {
-  const titleWithoutExtension = safePathComponent(title, 'Node').replace(/\.[^.]+$/, '');
-  return cutText(titleWithoutExtension, 60).replace(deviceName, '$&-');
+  return cutText(safePathComponent(withoutFileEnding(title), 'Node'), 60).replace(deviceName, '$&-');
 }
 
 /** Source names come from outside, and what counts as a separator depends on the platform. */

@@ -247,15 +247,21 @@ it('is done once it is stored, although somebody cannot be told of it', async ()
 it('tells other programs each file once, under the title of its card', async () => {
   const { services, open, copy } = openCanvases();
   const tea = open('Tea');
-  const [picture] = tea.importFiles(['ambrel-1.png']) as [string];
+  const [picture, shot] = tea.importFiles(['ambrel-1.png', 'ambrel-2.png']) as [string, string];
   const note = tea.write('Brief', 'One jar.');
   services.vevaviNodeContentMutations.update({
     sessionOrVevaviId: tea.vevaviId,
-    updates: [{ nodeId: picture, title: 'Hero.final.jpg' }],
+    updates: [
+      { nodeId: picture, title: 'Hero.final.jpg' },
+      { nodeId: shot, title: 'Shot 2. The market' },
+    ],
   });
-  const clipboardId = copy(tea, [picture, note]);
+  const clipboardId = copy(tea, [picture, shot, note]);
   const { files } = services.vevaviClipboard.resolveFiles(tea.sessionId, clipboardId);
-  expect(files).toMatchObject([{ name: 'Hero.final.png', sessionId: tea.sessionId }]);
+  expect(files).toMatchObject([
+    { name: 'Hero.final.png', sessionId: tea.sessionId },
+    { name: 'Shot 2. The market.png' },
+  ]);
   expect(services.vevaviClipboard.resolveNodeFile(tea.sessionId, picture).runtimeLocator).toContain(tea.projectRoot);
   services.vevaviNodeTrash.remove(tea.vevaviId, [picture]);
   expect(() => services.vevaviClipboard.resolveNodeFile(tea.sessionId, picture)).toThrow('unavailable');

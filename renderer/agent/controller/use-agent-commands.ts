@@ -6,6 +6,7 @@ import type { AgentRun, VevaviNodeWork } from '../../../shared/contracts/agent-e
 import type { AppSnapshot } from '../../../shared/contracts/application.js';
 import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
+import { withoutFileEnding } from '../../../shared/files/without-file-ending.js';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
 import { useWording, type Wording } from '../../app/errors/use-wording.js';
 import { toggleSetMember } from '../../app/replica/session-sets.js';
@@ -97,7 +98,7 @@ function agentCommands(window: MainWindow): AgentCommands {
       setError(null);
       const { sourceNodeId, title } = vevaviMask;
       try {
-        const name = `${title.replace(/\.[^.]+$/, '')}-mask.png`;
+        const name = `${withoutFileEnding(title)}-mask.png`;
         const answer = await ambrelDesktop()?.importGeneratedImage(session.id, name, maskDataUrl, [sourceNodeId]);
         const maskNodeId = answer?.nodeIds?.[0];
         if (!maskNodeId) throw new Error('Mask asset imported but the new node was not found');

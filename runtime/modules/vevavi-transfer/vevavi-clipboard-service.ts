@@ -5,6 +5,7 @@ import type {
   VevaviNodeFileLocation,
   VevaviPastePlacement,
 } from '../../../shared/contracts/vevavi.js';
+import { withoutFileEnding } from '../../../shared/files/without-file-ending.js';
 import { DomainError } from '../../kernel/domain-error.js';
 import { chooseVevaviFragmentPasteOrigin } from '../vevavi/layout/vevavi-fragment-placement.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
@@ -118,7 +119,6 @@ function readClipboard(text: string): VevaviClipboard {
 
 /** The title of the card, with the extension of the file. */
 function readableName(title: string, fileName: string): string {
-  const name = posix.basename(title.trim());
-  const stem = name.slice(0, name.length - extname(name).length) || posix.basename(fileName, extname(fileName));
+  const stem = withoutFileEnding(posix.basename(title.trim())) || posix.basename(fileName, extname(fileName));
   return stem + extname(fileName);
 }
