@@ -25,6 +25,7 @@ export function createVevaviHost({ options, services }: StoreContext): VevaviHos
     clearMeasuredNodeGeometry: (id, nodeIds) => services.vevaviGeometryMeasurements.clearMany(id, nodeIds),
     nextVevaviNodePosition: (id, sourceNodeIds) => services.vevaviNodePlacement.next(id, sourceNodeIds),
     nextVevaviNodePositions: (...input) => services.vevaviNodePlacement.nextForEach(...input),
+    vevaviPositionsClearOfHidden: (id, cards) => services.vevaviNodePlacement.clearOfHidden(id, cards),
     nextResultPositions: (...input) => services.vevaviNodePlacement.nextForResults(...input),
 
     commitVevaviFileJournal: (journal) => services.vevaviFileJournal.commit(journal),

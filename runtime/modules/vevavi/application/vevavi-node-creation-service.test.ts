@@ -122,14 +122,6 @@ describe('imported files', () => {
     expect(add('beside', ['b'])).toEqual({ x: 1_000, y: 1 });
   });
 
-  it('hide no card that was brought to the same place', () => {
-    const { creations, sessionId, node } = openVevaviContent();
-    const drop = (id: string) =>
-      node(creations.addImportedAssets({ sessionId, assets: [image(id)], position: { x: 0, y: 0 } })!).position;
-    const [first, second, third] = [drop('sky'), drop('sea'), drop('sand')];
-    expect([second!.x - first!.x, third!.x - first!.x]).toEqual([28, 56]);
-  });
-
   it('are undone together when one of them fails', () => {
     const { creations, sessionId, host, notices, files, stored } = openVevaviContent();
     const before = stored();

@@ -1,7 +1,7 @@
 import type { ArtifactItem, AssetRef } from '../../../../shared/contracts/assets.js';
 import type { Point } from '../../../../shared/contracts/foundation.js';
 import type { VevaviNodeData, VevaviNodeDraft, VevaviNodeKind } from '../../../../shared/contracts/vevavi.js';
-import { importedAssetNodePositions } from '../../../../shared/vevavi/vevavi-node-geometry.js';
+import { importedAssetNodePositions, vevaviAssetGridGeometry } from '../../../../shared/vevavi/vevavi-node-geometry.js';
 import type { NewVevaviNode, VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { isWithinVevavi } from '../domain/vevavi-position.js';
 import { estimateVevaviNodeSize } from '../layout/vevavi-node-size.js';
@@ -44,6 +44,7 @@ export interface VevaviNodeCreationServiceDependencies {
     | 'expandGroupNodeIds'
     | 'nextVevaviNodePosition'
     | 'nextVevaviNodePositions'
+    | 'vevaviPositionsClearOfHidden'
     | 'copy'
     | 'addSystemEvent'
     | 'bindInstructionFile'
@@ -146,14 +147,16 @@ export class VevaviNodeCreationService {
     position,
   }: ImportedAssetsInput): { nodeIds: string[] } {
     if (assets.length === 0) return { nodeIds: [] };
-    const { documents, createId, host } = this.#deps;
+    const { createId, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionId);
     const sourceNodeIds = host.expandGroupNodeIds(vevaviId, givenSourceNodeIds);
     const anchor = position ?? this.#importAnchor(vevaviId, sourceNodeIds);
-    const positions = clearOfHidden(
-      importedAssetNodePositions(assets, anchor, position ? 'center' : 'start'),
-      documents.listActiveDocumentNodes(vevaviId),
-    );
+    const places = importedAssetNodePositions(assets, anchor, position ? 'center' : 'start');
+    const cards = places.map((place, index) => {
+      const { cardWidth: width, cardHeight: height } = vevaviAssetGridGeometry([assets[index]!])!;
+      return { ...place, width, height };
+    });
+    const positions = host.vevaviPositionsClearOfHidden(vevaviId, cards);
     const recorded: { nodeId: string; item: ArtifactItem }[] = [];
     const nodeIds = this.#commitCreation({
       vevaviId,
@@ -294,18 +297,6 @@ export class VevaviNodeCreationService {
 const idOf = ({ id }: VevaviDocumentNode) => id;
 
 const firstPlace: Point = { x: 170, y: 140 };
-
-/** What comes to the same place again would hide the cards there. So it lies a little below them, like sheets of paper. */
-function clearOfHidden(places: readonly Point[], nodes: readonly Point[]): readonly Point[] {
-  const taken = new Set(nodes.map(({ x, y }) => `${x} ${y}`));
-  const hides = places.some(({ x, y }) => taken.has(`${x} ${y}`));
-  return hides
-    ? clearOfHidden(
-        places.map(({ x, y }) => ({ x: x + 28, y: y + 28 })),
-        nodes,
-      )
-    : places;
-}
 
 /** Level with the highest node, right of the rightmost one. */
 function besideAll(nodes: readonly Point[]): Point {

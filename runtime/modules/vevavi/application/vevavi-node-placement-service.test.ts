@@ -43,3 +43,25 @@ it('goes by the measured size of cards', () => {
   measurements.report(vevaviId, [measured('a', 800, 50)]);
   expect(new VevaviNodePlacementService({ ...canvas, measurements }).next(vevaviId)).toEqual({ x: 896, y: 100 });
 });
+
+const collapsed = { ...frame, data: { ...frame.data, collapsed: true } };
+
+it.each<[string, FixtureNode[], [x: number, y: number]]>([
+  ['stay where they cover nothing', [card('a', 0, 240)], [0, 0]],
+  ['go just beside a card that they would hide', [card('a', 250, 90)], [0, -34]],
+  ['stay within an open group', [{ ...frame, x: 0 }], [0, 0]],
+  ['hide no collapsed group', [{ ...collapsed, x: 0, y: -100 }], [0, 104]],
+  ['do not mind the members of a collapsed group', [collapsed, { ...card('a', 0, 0), groupId: 'group' }], [0, 0]],
+])('cards that somebody brings %s', (_case, nodes, [x, y]) => {
+  const { addNodes, sessionId, ...canvas } = openVevaviGeometry();
+  addNodes(...nodes);
+  const size = { width: 100, height: 100 };
+  const dropped = [
+    { x: 0, y: 0, ...size },
+    { x: 200, y: 0, ...size },
+  ];
+  expect(new VevaviNodePlacementService(canvas).clearOfHidden(sessionId, dropped)).toEqual([
+    { x, y },
+    { x: x + 200, y },
+  ]);
+});

@@ -110,12 +110,22 @@ export class VevaviNodePlacementService {
     const results = first
       ? inRows([isDraft ? sizes[0]! : first, ...sizes], first, lines).slice(1)
       : inRows(sizes, this.next(vevaviId, sourceNodeIds), lines);
-    const others = [...cards, ...groupFrames(nodes)].map((other) => grownBy(placementGap, other));
-    const taken = new RectangleGrid(others);
+    const taken = new RectangleGrid([...cards, ...groupFrames(nodes)].map((other) => grownBy(placementGap, other)));
     if (results.every((result) => taken.isFree(result))) return results.map(({ x, y }) => ({ x, y }));
-    const block = boundsOf(results);
-    const place = nearestFreePosition(block, block, taken, placementGap);
-    return results.map(({ x, y }) => positionWithinVevavi({ x: x - block.x + place.x, y: y - block.y + place.y }));
+    return asBlockBeside(taken, results).map(positionWithinVevavi);
+  }
+
+  /** For cards that somebody puts here: together they go just beside those that they would hide. */
+  clearOfHidden(sessionOrVevaviId: string, cards: readonly Rectangle[]): Point[] {
+    const vevaviId = this.#deps.identity.resolveVevaviId(sessionOrVevaviId);
+    const nodes = this.#deps.documents.listActiveDocumentNodes(vevaviId);
+    const collapsed = nodes.filter(({ kind, data }) => kind === 'group' && data.collapsed);
+    const inCollapsed = new Set(collapsed.map(({ id }) => id));
+    const seen = nodes.filter(({ kind, groupId }) => kind !== 'group' && !inCollapsed.has(groupId ?? ''));
+    const others = [...this.#cards(vevaviId, seen), ...collapsed.map(groupBounds)];
+    const standing = new RectangleGrid(others);
+    if (cards.every((card) => standing.isFree(card))) return cards.map(({ x, y }) => ({ x, y }));
+    return asBlockBeside(new RectangleGrid(others.map((other) => grownBy(placementGap, other))), cards);
   }
 
   /** The first piece moves to where all of them have room. Nothing when its card is gone. */
@@ -165,6 +175,13 @@ function clearOfOthers(place: Point, cards: readonly Card[], nodes: readonly Vev
   if (new RectangleGrid([...cards, ...frames]).overlapping({ ...place, ...newCardSize }).length === 0) return place;
   const taken = new RectangleGrid([...withGap(cards), ...frames]);
   return nearestFreePosition(place, newCardSize, taken, gapBesideGroups);
+}
+
+/** All of them at the nearest place where none covers what is taken. */
+function asBlockBeside(taken: RectangleGrid, cards: readonly Rectangle[]): Point[] {
+  const block = boundsOf(cards);
+  const place = nearestFreePosition(block, block, taken, placementGap);
+  return cards.map(({ x, y }) => ({ x: x - block.x + place.x, y: y - block.y + place.y }));
 }
 
 function groupFrames(nodes: readonly VevaviDocumentNode[]): Rectangle[] {

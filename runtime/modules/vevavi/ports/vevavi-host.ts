@@ -1,5 +1,5 @@
 import type { ArtifactItem, ProjectFileLocation } from '../../../../shared/contracts/assets.js';
-import type { Point, Size } from '../../../../shared/contracts/foundation.js';
+import type { Point, Rectangle, Size } from '../../../../shared/contracts/foundation.js';
 import type { VevaviNodeData, VevaviNodeKind } from '../../../../shared/contracts/vevavi.js';
 import type { VevaviDocumentDelta } from '../../../../shared/contracts/vevavi-document.js';
 import type { WorkspaceCopy } from '../../../../shared/copy/persisted-workspace-copy.js';
@@ -42,6 +42,8 @@ export interface VevaviHost {
   nextVevaviNodePosition(vevaviId: string, sourceNodeIds?: readonly string[]): Point;
   /** Places for several nodes of these sizes that follow from nothing. */
   nextVevaviNodePositions(vevaviId: string, sizes: readonly Size[], arrival?: ArrivalInParts): Point[];
+  /** For cards that somebody puts there: where they would hide others, the nearest places beside these. */
+  vevaviPositionsClearOfHidden(vevaviId: string, cards: readonly Rectangle[]): Point[];
 
   /** For results of one work, which lie side by side. The first of them may have a card already. */
   nextResultPositions(
