@@ -11,12 +11,13 @@ import { PowerSpent } from './power-spent.js';
 import { stepName, stepSubject } from './step-name.js';
 import { timeOf } from './time-of.js';
 
-type ToolState = AgentActivity['status'] | 'waiting_approval' | 'queued_approval';
+type ToolState = AgentActivity['status'] | 'stopped' | 'waiting_approval' | 'queued_approval';
 
 const stateIcons: Readonly<Record<Exclude<ToolState, 'running'>, IconName>> = {
   completed: 'check',
   failed: 'warning',
   denied: 'close',
+  stopped: 'close',
   waiting_approval: 'harness',
   queued_approval: 'time',
 };
@@ -42,12 +43,14 @@ export function AgentToolActivityItem({
   const { t, locale } = useLocale();
   const { status, input, output, toolName, powerConsumption } = activity;
   const now = useClock(status === 'running') ?? timeOf(activity.createdAt);
-  const state = toolState(activity, awaitingApproval);
-  const stateText = toolStatusText({ activity, awaitingApproval, locale, recovered });
   const elapsed = formatStepElapsed(activityElapsedSeconds(activity, now), locale);
   const isDenied = status === 'denied';
   const failure = status === 'failed' ? activityFailure(activity) : undefined;
   const failureCopy = failure && agentErrorCopy(failure, t);
+  // It is stored as a failure, but nothing has gone wrong when the user wanted that.
+  const stopped = failure?.category === 'cancelled' ? failureCopy : undefined;
+  const state = stopped ? 'stopped' : toolState(activity, awaitingApproval);
+  const stateText = stopped?.title ?? toolStatusText({ activity, awaitingApproval, locale, recovered });
   return (
     <>
       <details className={`step is-${state.replace('_', '-')}`}>
@@ -65,7 +68,7 @@ export function AgentToolActivityItem({
               {isDenied ? stateText : t('agent.tool.stateWithElapsed', { state: stateText, elapsed })}
             </span>
           </span>
-          {failureCopy && <small>{failureCopy.title}</small>}
+          {failureCopy && !stopped && <small>{failureCopy.title}</small>}
         </summary>
         <div className="step__detail">
           {input && <StepText label={t('agent.input')} text={input} />}

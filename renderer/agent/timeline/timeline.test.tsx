@@ -117,4 +117,7 @@ test('a tool tells how long it has been at work, then what came of it', () => {
   expect(container.querySelector('.step__detail')?.textContent).not.toContain('out');
   container.querySelector<HTMLElement>('button')?.click();
   expect(onOpenMembership).toHaveBeenCalledOnce();
+  page.rerender(tool({ status: 'failed', error: { category: 'cancelled', source: 'tool' } }));
+  expect(container.querySelector('summary')?.textContent).not.toContain('Failed');
+  expect(state()).toBe('Operation stopped · 1s');
 });
