@@ -29,11 +29,12 @@ export interface AgentInteractionCardProps {
   /** Told of the first values, too: an answer in words takes them along. */
   onValuesChange?(values: InteractionValues): void;
   onConfirm?(executionMode: 'manual' | 'automatic', values: InteractionValues): void;
+  onDecline?(): void;
 }
 
 /** A plan to look through: what will be made, from what, with which words and settings. */
 export function AgentInteractionCard(props: AgentInteractionCardProps): ReactNode {
-  const { references = [], request, disabled, response, resolvedStatus, onConfirm } = props;
+  const { references = [], request, disabled, response, resolvedStatus, onConfirm, onDecline } = props;
   const { t } = useLocale();
   const [values, change] = useInteractionValues(props);
   const { steps } = completeGenerationInteractionRequest(request, values);
@@ -69,6 +70,11 @@ export function AgentInteractionCard(props: AgentInteractionCardProps): ReactNod
       )}
       {!disabled && (
         <div className="decision__answers">
+          {onDecline && (
+            <button type="button" className="btn" onClick={onDecline}>
+              {t('agent.approval.deny')}
+            </button>
+          )}
           {isGeneration && (
             <button type="button" className="btn btn--line" onClick={() => onConfirm?.('manual', values)}>
               {t('agent.interaction.createManual')}

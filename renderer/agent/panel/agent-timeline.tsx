@@ -119,6 +119,7 @@ function PendingInteraction({
         const response: InteractionResponse = { source: 'form', values, executionMode };
         void answers.answer(run, 'allow_once', response);
       }}
+      onDecline={() => void answers.answer(run, 'deny')}
     />
   );
 }

@@ -229,6 +229,9 @@ test('a plan can be answered in words, which come back when they do not arrive',
   await panel.enter();
   expect(panel.onSend.mock.lastCall?.[0]).toMatchObject({ text: '/fork' });
   expect(panel.onApprovalRespond).toHaveBeenCalledTimes(1);
+  // Or it can be given up, without a word.
+  await panel.user.press('Not now');
+  expect(panel.onApprovalRespond).toHaveBeenLastCalledWith(expect.objectContaining({ decision: 'deny' }));
 });
 
 test('a new conversation is written beside the shown one, and both drafts stay', async () => {
