@@ -27,7 +27,6 @@ export function createAgentCommandHandler(dependencies: AgentCommandDependencies
   return createCommandHandler({
     'agent.run': async ({ type: _, model, ...request }) => {
       await executePiRun({ ...request, modelId: model?.trim() || defaultModelId });
-      publishState(request.sessionId);
     },
     'agent.command': async (command) => {
       await handleSessionCommand(command);

@@ -126,6 +126,22 @@ it('is told its task although the application was killed as soon as the run stoo
   expect(heard()).toEqual([expect.stringMatching(/^Draw a cat/)]);
 });
 
+it('shows the conversation of a run when the run begins and when it has ended', async () => {
+  const { services, sessionId } = openPiRuns();
+  const shown: unknown[] = [];
+  const engine = {
+    run: { services },
+    offer: { credentials: { tovinModel: 'hy3' }, providers: { tovin: { models: [] } } },
+    withRunController: async (runId: string) => services.agentRunUpdates.update(runId, { status: 'completed' }),
+    publishState: (id: string) => shown.push([id, services.activeSessionQueries.read(id).runs[0]?.status]),
+  };
+  await createExecutePiRun(engine as unknown as PiRunEngine)({ sessionId, prompt: 'Draw a cat' });
+  expect(shown).toEqual([
+    [sessionId, 'running'],
+    [sessionId, 'completed'],
+  ]);
+});
+
 it.each([
   ['allow_once', 'completed'],
   ['deny', 'cancelled'],

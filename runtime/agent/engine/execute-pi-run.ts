@@ -48,6 +48,8 @@ export function createExecutePiRun(engine: PiRunEngine): ExecutePiRun {
     const run = createRun(engine, { ...request, prompt });
     engine.publishState(sessionId);
     await engine.withRunController(run.runId, (signal) => work(engine, createRunContext(engine, { ...run, signal })));
+    // Here, because a command such as `/new` lets the agent work in another conversation than its own.
+    engine.publishState(sessionId);
     return run.runId;
   };
 }
