@@ -64,6 +64,7 @@ describe('the detail code of a value', () => {
     ['ENOSPC: no space left on device, write', 'storage_full'],
     ['SqliteError: database or disk is full', 'storage_full'],
     ['Project working directory is unavailable', 'project_folder_unavailable'],
+    ['image.transform Durable Task failed: Project working directory is unavailable', 'project_folder_unavailable'],
     ['请先下载本地音乐包', 'music_package_missing'],
     ['getaddrinfo ENOTFOUND a.test', 'network_host_resolution_failed'],
     ['TypeError: Failed to fetch', 'network_request_failed'],

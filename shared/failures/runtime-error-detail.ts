@@ -84,7 +84,7 @@ const legacyTexts: readonly (readonly [RuntimeErrorCode, RegExp])[] = [
   ['storage_full', /\benospc\b|no space left on device|\bedquot\b|disk quota exceeded|database or disk is full/],
   // The texts of durable tasks lose their code.
   ['image_result_too_large', /\ban output image exceeds the 50 mb limit/],
-  ['project_folder_unavailable', /^project working directory is unavailable$/],
+  ['project_folder_unavailable', /^(?:[\w.]+ durable task failed: )?project working directory is unavailable$/],
   ['music_package_missing', /请先下载(?:本地)?音乐包|music package.{0,24}(?:not installed|not downloaded|is missing)/],
   ['network_host_resolution_failed', /\b(?:enotfound|eai_again)\b/],
   ['network_request_failed', /\b(?:fetch failed|failed to fetch)\b/],
