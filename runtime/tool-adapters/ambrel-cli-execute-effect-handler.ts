@@ -299,7 +299,7 @@ class PaidCall {
 
   /** Gives what the caller is to hear. */
   #settleException(id: string, error: unknown, isStarted: boolean): unknown {
-    const { executions, conversationCopy } = this.#options;
+    const { executions } = this.#options;
     const owner = this.#owner;
     const { phase, externalExecutionId } = executions.requireRecord(id);
     if (this.#isInterrupted()) return error;
@@ -314,12 +314,10 @@ class PaidCall {
       executions.markSubmissionUnknown(id, owner, messageOf(error, 'Ambrel CLI submission result is uncertain'));
       return new Error(uncertainSubmission, { cause: error });
     }
-    if (this.#isCancelledByUser()) executions.markCancelled(id, owner, conversationCopy('durable.cancelledByUser'));
-    else {
-      // The service has not been asked, so it has refused nothing.
-      const message = messageOf(error, 'Ambrel execution query failed');
-      executions.markNeedsAttention({ id, owner, code: 'provider_query_failed', message, isUnreachable: true });
-    }
+    const message = messageOf(error, 'Ambrel execution query failed');
+    // The service has not been asked, so it has refused nothing. But who stops an order twice wants another one.
+    const isUnreachable = !this.#isCancelledByUser();
+    executions.markNeedsAttention({ id, owner, code: 'provider_query_failed', message, isUnreachable });
     return error;
   }
 
@@ -357,8 +355,8 @@ class PaidCall {
     if (this.#isInterrupted()) return error;
     const message = normalizeAgentToolBatchError(messageOf(error, 'Ambrel execution polling failed'));
     const { remoteStatus, externalExecutionId = 'unknown' } = executions.requireRecord(id);
-    if (this.#isCancelledByUser()) executions.markCancelled(id, owner, message);
-    else if (error instanceof DomainError) {
+    // What the user has stopped is made and paid for all the same, so it can still be fetched.
+    if (error instanceof DomainError) {
       const isUnreachable = error instanceof UnreachableServiceError;
       executions.markNeedsAttention({ id, owner, code: 'provider_query_failed', message, isUnreachable });
     } else if (providerFailed(remoteStatus)) {

@@ -285,6 +285,23 @@ it('never takes for lost what could only not be asked for or fetched, however of
   expect(cards()).toHaveLength(1);
 });
 
+it('keeps what the user has stopped for when they want it after all', async () => {
+  const { generate, services, sessionId, vevaviId, runId, scope } = openGeneration({
+    status: 'completed',
+    output: 'executionId: remote-1\nstatus: running',
+    during() {
+      services.agentRunCancellationService.cancelAgentRun(runId);
+      scope.cancel(new Error('The user has stopped it'));
+    },
+  });
+  const targetNodeId = services.vevaviNodeCreations.addDraft({ sessionOrVevaviId: vevaviId, requestedKind: 'image' });
+  await expect(generate({ ...order, targetNodeId })).rejects.toThrow();
+  expect(services.providerExecutions.findUndelivered(sessionId, targetNodeId)).toMatchObject({
+    externalExecutionId: 'remote-1',
+    input: { args: order.args },
+  });
+});
+
 it.each<[name: string, output: string, end: object]>([
   ['brings home an order', delivered, { phase: 'committed' }],
   ['says that an order was refused', '[error]\ncode: 40011\nmessage: No power', { phase: 'failed' }],
