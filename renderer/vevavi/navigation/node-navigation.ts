@@ -89,6 +89,7 @@ export function draftNodeCreateCommand(input: {
 /** Answers the open menu for a new card, and goes on with that card, whose id it returns. */
 export async function createNode(context: VevaviContext, kind: NodeTypeKind): Promise<string | undefined> {
   const { conversation, view, invoke } = context;
+  const hasWritten = watchWriting();
   const { position, sourceNodeIds = [] } = view.getState().createNodeRequest ?? {};
   view.update({ createNodeRequest: undefined });
   if (!conversation) return undefined;
@@ -103,8 +104,12 @@ export async function createNode(context: VevaviContext, kind: NodeTypeKind): Pr
   const nodeId = created?.nodeIds?.[0];
   if (!nodeId) return undefined;
   view.selectNodes([nodeId]);
-  // Whoever begins to write at once would otherwise press keys of the canvas, of which one deletes the card.
-  await goOnWith(context, nodeId, draftGenerations[kind] ? promptElement : nodeElement);
+  await goOnWith(context, nodeId, {
+    // Whoever begins to write at once would otherwise press keys of the canvas, of which one deletes the card.
+    findFocused: draftGenerations[kind] ? promptElement : nodeElement,
+    // The menu may have given the focus back to a message that the user has left.
+    isWriting: () => hasWritten() && isInTextField(),
+  });
   return nodeId;
 }
 
@@ -127,7 +132,7 @@ export function freeMiddleOfStage({ flow, stage }: VevaviContext): Point | undef
 export async function goOnWith(
   { flow, stage }: VevaviContext,
   nodeId: string,
-  findFocused = nodeElement,
+  { findFocused = nodeElement, isWriting = isInTextField } = {},
 ): Promise<void> {
   await appearance(() => flow?.getInternalNode(nodeId)?.measured.width);
   if (flow && stage.current) {
@@ -135,7 +140,16 @@ export async function goOnWith(
     await bringIntoView(flow, stage.current, [nodeId], { minZoom: zoom, maxZoom: zoom, duration: 240 });
   }
   // Who has begun to write meanwhile, as at the new card, must not lose a letter.
-  if (!document.activeElement?.matches('input, textarea, [contenteditable]')) await giveFocus(nodeId, findFocused);
+  if (!isWriting()) await giveFocus(nodeId, findFocused);
+}
+
+const isInTextField = () => document.activeElement?.matches('input, textarea, [contenteditable]') === true;
+
+/** Answers whether the user has written anything since. */
+function watchWriting(): () => boolean {
+  const writing = new AbortController();
+  addEventListener('beforeinput', () => writing.abort(), { capture: true, signal: writing.signal });
+  return () => writing.signal.aborted;
 }
 
 /** Gives the card the focus, so that keys work on it, or a part of it. */

@@ -34,3 +34,14 @@ test('a new text is written at once', async () => {
   await user.press('Save text');
   expect(sent('vevavi.node.fillText')).toMatchObject([{ nodeId: 'node-new-1', text: 'One jar, three places' }]);
 });
+
+test('a new picture is described at once, also by somebody who has just written to the agent', async () => {
+  const { user, container, settle } = await openEmpty();
+  const message = document.body.appendChild(document.createElement('textarea'));
+  message.focus();
+  await user.press('Image');
+  message.focus();
+  await settle();
+  expect(document.activeElement).toBe(container.querySelector('.generation-bar [contenteditable]'));
+  message.remove();
+});
