@@ -1,5 +1,6 @@
 import { createContext, type KeyboardEvent, type ReactNode, useContext, useId } from 'react';
 import { IconButton } from './icon-button.js';
+import { submitWithKey } from './submit-with-key.js';
 import { dismissOnBackdrop, useEscapeKey } from './use-outside-dismiss.js';
 import type { PresencePhase } from './use-presence-transition.js';
 
@@ -42,6 +43,10 @@ export function Dialog({
             {...frame}
             // What is missing is said in the dialog itself.
             noValidate
+            onKeyDown={(event) => {
+              onKeyDown?.(event);
+              submitWithKey(event);
+            }}
             onSubmit={(event) => {
               event.preventDefault();
               onSubmit();

@@ -121,7 +121,7 @@ function Source({
   return (
     <button
       type="button"
-      className={`source ${active ? 'is-active' : ''}`}
+      className={`material-source ${active ? 'is-active' : ''}`}
       aria-current={active ? 'page' : undefined}
       aria-label={label}
       title={tip}

@@ -2,6 +2,7 @@ import { type ReactNode, useLayoutEffect, useRef } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { textLanguage } from '../../app/locale/text-language.js';
+import { submitWithKey } from '../../app/ui/submit-with-key.js';
 import type { NodeWriting } from './use-node-writing.js';
 
 /** The host takes no longer text. */
@@ -34,6 +35,7 @@ export function TextNodeEditor({ writing }: { writing: NodeWriting }): ReactNode
   return (
     <form
       className="text-editor"
+      onKeyDown={submitWithKey}
       onSubmit={(event) => {
         event.preventDefault();
         void save();
@@ -54,11 +56,6 @@ export function TextNodeEditor({ writing }: { writing: NodeWriting }): ReactNode
         lang={textLanguage(text)}
         value={text}
         onChange={(event) => write(event.currentTarget.value)}
-        onKeyDown={(event) => {
-          if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return;
-          event.preventDefault();
-          void save();
-        }}
       />
       <footer className="viewer__foot">
         <span className={`note ${tooLong ? 'is-alert' : ''}`} role="status">

@@ -7,6 +7,7 @@ import { useLocale } from '../../app/locale/locale-provider.js';
 import type { Translate } from '../../app/locale/translate.js';
 import { Icon } from '../../app/ui/icon.js';
 import { IconButton } from '../../app/ui/icon-button.js';
+import { submitWithKey } from '../../app/ui/submit-with-key.js';
 import { useContainerOutsideDismiss } from '../../app/ui/use-outside-dismiss.js';
 import type { DirectGenerationBarInput, DirectGenerationRequest } from '../context/node-bar-inputs.js';
 import { referenceDisplayTitle } from '../rules/reference-nodes.js';
@@ -125,7 +126,8 @@ function GenerationForm(props: GenerationFormProps): ReactNode {
   const canGenerate = !generationBlocked && !outlook.isRefused && (written !== '' || model.promptRequired === false);
   const windowLabel = t(picker.expanded ? 'directGeneration.restoreEditor' : 'directGeneration.maximizeEditor');
 
-  const onKeyDown = (event: KeyboardEvent) => {
+  const onKeyDown = (event: KeyboardEvent<HTMLFormElement>) => {
+    submitWithKey(event);
     if (event.key !== 'Escape' || !picker.expanded || open || event.nativeEvent.isComposing) return;
     event.stopPropagation();
     picker.toggleExpanded();

@@ -9,6 +9,7 @@ import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { Icon } from '../../app/ui/icon.js';
 import { IconButton } from '../../app/ui/icon-button.js';
+import { submitWithKey } from '../../app/ui/submit-with-key.js';
 import { referenceDisplayTitle } from '../rules/reference-nodes.js';
 import type { Problem } from './image-transform-requests.js';
 
@@ -38,6 +39,7 @@ export function ToolBar(props: ToolBarProps): ReactNode {
       className="generation-bar tool-bar"
       aria-label={label}
       aria-describedby={noteId}
+      onKeyDown={submitWithKey}
       onSubmit={(event) => {
         event.preventDefault();
         if (!problem) onSubmit();
