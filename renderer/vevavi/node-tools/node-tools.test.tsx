@@ -7,6 +7,7 @@ import { run } from '../../testing/conversation-states.js';
 import { pageUser } from '../../testing/page-user.js';
 import { renderPage } from '../../testing/render-page.js';
 import type { ImageToolMode } from '../context/node-bar-inputs.js';
+import { areaBetween, movedArea } from './crop-picture.js';
 import { expandImageRequest, initialExpandImageSettings } from './expand-image-request.js';
 import { type ImageToolSettings, initialImageToolSettings, planImageTransform } from './image-transform-requests.js';
 import { VevaviImageTransformBar } from './vevavi-image-transform-bar.js';
@@ -60,6 +61,15 @@ test.each<[string, ImageToolMode, [number, number], Partial<ImageToolSettings>]>
   ['unknownSize', 'crop', [0, 0], {}],
 ])('says "%s" before anything is sent: %s of %j with %j', (problem, mode, [width, height], changes) => {
   expect(plan(mode, width, height, changes)).toMatchObject({ problem: { key: `imageTools.problem.${problem}` } });
+});
+
+test('draws what stays of a picture in any direction, and moves it no further than the edges', () => {
+  const area = areaBetween({ x: 400, y: 50 }, { x: 100, y: 250 });
+  expect(area).toEqual({ left: 100, top: 50, width: 300, height: 200 });
+  const move = (x: number, y: number) => movedArea(area, { x: 0, y: 0 }, { x, y }, { width: 1_000, height: 600 });
+  expect(move(20, -10)).toEqual({ ...area, left: 120, top: 40 });
+  expect(move(900, 900)).toEqual({ ...area, left: 700, top: 400 });
+  expect(move(-900, -900)).toEqual({ ...area, left: 0, top: 0 });
 });
 
 test.each<[[number, number], request: object | undefined]>([

@@ -5,6 +5,7 @@ import type { Translate } from '../../app/locale/translate.js';
 import type { ImageToolMode, ImageTransformBarInput } from '../context/node-bar-inputs.js';
 import { DirectGenerationFailureStrip, isUnderWay, PaidRunProgress } from '../direct-generation/paid-run.js';
 import { useCardEntry } from '../direct-generation/use-card-entry.js';
+import { CropPicture } from './crop-picture.js';
 import {
   type ImageToolPlan,
   type ImageToolSettings,
@@ -52,6 +53,21 @@ export function VevaviImageTransformBar(props: ImageTransformBarInput): ReactNod
         }}
         onDismiss={onCancel}
       >
+        {mode === 'crop' && source.width && source.height && (
+          <CropPicture
+            item={sourceItem}
+            picture={{ width: source.width, height: source.height }}
+            area={plan.problem ? undefined : plan.request.crop}
+            onChange={({ left, top, width, height }) =>
+              change({
+                cropLeft: String(left),
+                cropTop: String(top),
+                cropWidth: String(width),
+                cropHeight: String(height),
+              })
+            }
+          />
+        )}
         <div className="tool-bar__fields">
           <ModeFields mode={mode} settings={settings} source={source} change={change} />
         </div>

@@ -10,6 +10,9 @@ import { DraftContent } from './draft-content.js';
 import type { NodePresentation } from './node-presentation.js';
 import { WrittenText } from './written-text.js';
 
+/** Long enough to be cut, and ends in a number, with or without the ending of a file. */
+const numberedTitle = /^(.{13,})( \d+(?:\.\w{1,5})?)$/;
+
 /** The title of a card, which stands above it like a caption, and what it holds. */
 export function CreativeNodeBody({
   data,
@@ -26,13 +29,16 @@ export function CreativeNodeBody({
   presentation: NodePresentation;
   assetGrid?: ReactNode;
 }): ReactNode {
+  // Of results made together only the number tells one from the next, so it is never cut off.
+  const [, series = displayTitle, number] = (presentation === 'assets' && numberedTitle.exec(displayTitle)) || [];
   const isSaid = !draft && presentation === 'instruction' && beginsWithTitle(data.description ?? '', data.title);
   return (
     <>
       <div className={`creative-node__title ${data.title ? '' : 'is-empty'}`} title={displayTitle}>
         <span className={`cut ${isSaid ? 'is-said' : ''}`} lang={textLanguage(displayTitle)}>
-          {displayTitle}
+          {series}
         </span>
+        {number && <span className="creative-node__number">{number}</span>}
         {presentation !== 'operation' && <WorkState data={data} />}
       </div>
       {draft ? (
