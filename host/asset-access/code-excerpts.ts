@@ -1,4 +1,5 @@
 import { readVerifiedAssetHeader } from '../../platform/asset-file-broker.js';
+import { decodeText, holdsText } from '../../platform/decode-text.js';
 import { sha256Hex } from '../../platform/sha256-hex.js';
 import type { AssetAccessDescriptor } from '../../shared/contracts/assets.js';
 import { isCodePreviewFile, MAX_CODE_PREVIEW_BYTES } from '../../shared/files/code-preview.js';
@@ -21,13 +22,9 @@ export class CodeExcerpts {
       knownText !== undefined && sha256Hex(knownText) === contentHash
         ? Buffer.from(knownText).subarray(0, excerptBytes)
         : await readVerifiedAssetHeader(descriptor, excerptBytes);
-    const excerpt = bytes.includes(0) ? {} : { text: decode(bytes) };
+    const isCut = bytes.length < totalBytes;
+    const excerpt = holdsText(bytes) ? { text: decodeText(bytes, { isCut }).replace(/\r\n?/g, '\n') } : {};
     this.#held.set(contentHash, excerpt, bytes.length);
     return excerpt.text;
   }
-}
-
-function decode(bytes: Uint8Array): string {
-  // As part of a stream: a letter that the end of the excerpt cuts in two is left out.
-  return new TextDecoder().decode(bytes, { stream: true }).replace(/\r\n?/g, '\n');
 }

@@ -112,6 +112,7 @@ test.each([
   ['page.html', 'html', `<html>${'é'.repeat(2 ** 21)}`, `<html>${'é'.repeat(8_189)}`],
   ['large.json', 'file', ' '.repeat(2 ** 21 + 1), undefined],
   ['program.py', 'file', 'a\0b', undefined],
+  ['chinese.py', 'file', Buffer.from('# \xb2\xe8', 'latin1'), '# 茶'],
   ['letter.txt', 'file', 'Dear', undefined],
 ] as const)('shows the beginning of %s if it is code', async (name, kind, content, excerpt) => {
   const { snapshots, addFile } = openAssetAccess(temporaryFolder());

@@ -98,6 +98,17 @@ describe('what lies outside the project', () => {
   });
 });
 
+it('reads and searches texts in the encoding that their programs have written', async () => {
+  const { call } = open({
+    'chinese.txt': Buffer.from('\xb2\xe8: tea', 'latin1'),
+    'windows.csv': Buffer.from('\uFEFFcaf\xe9;tea', 'utf16le'),
+  });
+  expect(await call('read', { path: 'chinese.txt' })).toBe('茶: tea');
+  expect(await call('read', { path: 'windows.csv' })).toBe('café;tea');
+  const found = await call('grep', { pattern: '茶|café' });
+  expect(found.split('\n').sort()).toEqual(['chinese.txt:1: 茶: tea', 'windows.csv:1: café;tea']);
+});
+
 it('reads a project whose folder is itself reached through a link', async () => {
   const { toolsWith, projectRoot, outside } = open({ 'a.txt': 'text' });
   symlinkSync(projectRoot, join(outside, 'link'));

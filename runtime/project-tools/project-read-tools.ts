@@ -2,6 +2,7 @@ import type { AgentTool } from '../../packages/agent-loop/agent-tool.js';
 import { createFindToolDefinition } from '../../packages/agent-loop/file-tools/find-tool.js';
 import { createLsToolDefinition } from '../../packages/agent-loop/file-tools/ls-tool.js';
 import { createReadToolDefinition } from '../../packages/agent-loop/file-tools/read-tool.js';
+import { decodeText, holdsText } from '../../platform/decode-text.js';
 import {
   type ConversationCopy,
   defaultPersistedConversationCopy,
@@ -56,6 +57,7 @@ function readTool(boundary: ProjectReadBoundary, options: ProjectReadToolOptions
       access: async (path) => boundary.access(path),
       readFile: (path) => boundary.readBuffer(path),
       detectImageMimeType: async (path) => boundary.detectImageMimeType(path),
+      decodeText: (bytes) => (holdsText(bytes) ? decodeText(bytes) : undefined),
     },
     ...(!modelSupportsImages && { nonVisionImageNote }),
   });

@@ -1,6 +1,7 @@
 import { lstatSync } from 'node:fs';
 import { basename, relative, sep } from 'node:path';
 import { type TruncationRecord, truncateHead } from '../../packages/agent-loop/file-tools/truncate-head.js';
+import { decodeText, holdsText } from '../../platform/decode-text.js';
 import { listProjectFiles, maxListedFiles } from './list-project-files.js';
 import type { ProjectReadBoundary } from './project-read-boundary.js';
 import { searchText } from './search-text.js';
@@ -41,9 +42,9 @@ export function searchProjectFiles(boundary: ProjectReadBoundary, request: TextS
     if (!bytes) continue;
     totalBytes += bytes.length;
     if (totalBytes > maxTotalBytes) break;
-    if (bytes.includes(0)) continue; // Not text.
+    if (!holdsText(bytes)) continue;
     const label = isFolder ? relative(target, file).replaceAll(sep, '/') : basename(file);
-    const found = searchText(new TextDecoder().decode(bytes), {
+    const found = searchText(decodeText(bytes), {
       expression,
       label,
       context,

@@ -122,7 +122,9 @@ describe('replaced operations', () => {
       throw refusal;
     };
     const tools = [
-      createReadToolDefinition('/p', { operations: { access: refuse, readFile: refuse, detectImageMimeType: refuse } }),
+      createReadToolDefinition('/p', {
+        operations: { access: refuse, readFile: refuse, detectImageMimeType: refuse, decodeText: String },
+      }),
       createFindToolDefinition('/p', { operations: { exists: refuse, glob: refuse } }),
       createLsToolDefinition('/p', { operations: { exists: refuse, stat: refuse, readdir: refuse } }),
       createEditToolDefinition('/p', { operations: { access: refuse, readFile: refuse, writeFile: refuse } }),

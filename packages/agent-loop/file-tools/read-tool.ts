@@ -11,6 +11,8 @@ export interface ReadOperations {
   access(path: string): Promise<void>;
   readFile(path: string): Promise<Uint8Array>;
   detectImageMimeType(path: string): Promise<string | undefined>;
+  /** Nothing when the bytes are no text. */
+  decodeText(bytes: Uint8Array): string | undefined;
 }
 
 const linesPerPage = 2_000;
@@ -33,6 +35,7 @@ const localFiles: ReadOperations = {
       await file.close();
     }
   },
+  decodeText: (bytes) => (bytes.includes(0) ? undefined : new TextDecoder().decode(bytes)),
 };
 
 /** `nonVisionImageNote`: for a model that cannot see, what it reads in place of an image. */
@@ -54,7 +57,10 @@ export function createReadToolDefinition(
       const mimeType = await operations.detectImageMimeType(absolutePath);
       if (mimeType && nonVisionImageNote) return textResult(`Image file [${mimeType}]\n${nonVisionImageNote}`);
       const bytes = await operations.readFile(absolutePath);
-      return mimeType ? imageResult(bytes, mimeType) : textResult(pageOf(bytes, { path, offset, limit }));
+      if (mimeType) return imageResult(bytes, mimeType);
+      const content = operations.decodeText(bytes);
+      if (content === undefined) throw new Error(`${path} is no text file`);
+      return textResult(pageOf(content, { path, offset, limit }));
     },
   };
 }
@@ -72,10 +78,9 @@ function imageResult(bytes: Uint8Array, mimeType: string): AgentToolResult {
   };
 }
 
-function pageOf(bytes: Uint8Array, page: { path: string; offset: number; limit: number }): string {
+function pageOf(content: string, page: { path: string; offset: number; limit: number }): string {
   const { path, offset, limit } = page;
-  if (bytes.includes(0)) throw new Error(`${path} is no text file`);
-  const lines = new TextDecoder().decode(bytes).replaceAll('\r\n', '\n').replace(/\n$/, '').split('\n');
+  const lines = content.replaceAll('\r\n', '\n').replace(/\n$/, '').split('\n');
   if (offset > lines.length) throw new Error(`${path} has only ${lines.length} lines`);
 
   const wanted = lines.slice(offset - 1, offset - 1 + limit);

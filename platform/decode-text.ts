@@ -1,0 +1,35 @@
+import { isUtf8 } from 'node:buffer';
+
+/** Of all encodings of a text only UTF-16 has zeros, and it says so first. */
+export function holdsText(bytes: Uint8Array): boolean {
+  return !bytes.includes(0) || utf16Of(bytes) !== undefined;
+}
+
+/**
+ * Texts of users need not be in UTF-8: spreadsheets and editors of other systems write what is usual there. Read wrongly,
+ * such a text would be lost with the first edit. `isCut` says that the file goes on.
+ */
+export function decodeText(bytes: Uint8Array, { isCut = false } = {}): string {
+  // As part of a stream: otherwise Node.js 20 takes the euro sign and the quotation marks of Windows for controls.
+  return new TextDecoder(encodingOf(bytes, isCut)).decode(bytes, { stream: true });
+}
+
+function encodingOf(bytes: Uint8Array, isCut: boolean): string {
+  // The cut may have left up to three bytes of a letter.
+  const ends = isCut ? [0, 1, 2, 3] : [0];
+  if (ends.some((length) => isUtf8(bytes.subarray(0, bytes.length - length)))) return 'utf-8';
+  return utf16Of(bytes) ?? (isChinese(bytes) ? 'gb18030' : 'windows-1252');
+}
+
+function utf16Of([first, second]: Uint8Array): string | undefined {
+  if (first === 0xff && second === 0xfe) return 'utf-16le';
+  return first === 0xfe && second === 0xff ? 'utf-16be' : undefined;
+}
+
+/** A letter with an accent and the one after it make a Chinese character too, but a rare one. */
+function isChinese({ buffer, byteOffset, byteLength }: Uint8Array): boolean {
+  const text = Buffer.from(buffer, byteOffset, byteLength).toString('latin1');
+  const characters = text.match(/[\x81-\xfe][\x40-\xfe]/g) ?? [];
+  const common = characters.filter((character) => /[\xa1-\xa3\xb0-\xd7][\xa1-\xfe]/.test(character));
+  return common.length > characters.length / 2;
+}
