@@ -1,4 +1,5 @@
 import { statSync } from 'node:fs';
+import { parse } from 'node:path';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { NodeRevision, VevaviNodeData, VevaviNodeKind } from '../../../shared/contracts/vevavi.js';
 import { isNodeText } from '../../../shared/files/node-text-files.js';
@@ -149,10 +150,17 @@ function shownRevision(
     kind: item.kind === 'file' ? 'instruction' : 'artifact',
     data: {
       ...kept,
-      title: item.name,
+      title: titleWith(item, data),
       ...(!isLikelyBinaryDescription(shownText) && { description: shownText }),
       items: [item],
       contentKind: contentKind ?? item.kind,
     },
   };
+}
+
+/** A title that names the file, with or without its ending, names the new one. Any other somebody has given to the card. */
+function titleWith(item: ArtifactItem, { title, items = [] }: VevaviNodeData): string {
+  const stemOf = ({ name }: ArtifactItem) => parse(name).name;
+  if (items.some((shown) => title === stemOf(shown))) return stemOf(item);
+  return title && items.every(({ name }) => name !== title) ? title : item.name;
 }

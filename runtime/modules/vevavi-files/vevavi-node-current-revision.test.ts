@@ -18,6 +18,21 @@ it('gives a card back its picture, under a name that suits it', () => {
   expect(undoReasons()).toEqual(reasons);
 });
 
+it.each([
+  ['sky.jpg', 'sea.png'],
+  ['sky', 'sea'],
+  ['The opening', 'The opening'],
+])('a card called %s is called %s with an earlier picture', (title, expected) => {
+  const { importFile, bind, setCurrent, node, services, vevaviId } = openCanvasFolder();
+  const nodeId = importFile('sea.png', 'blue');
+  bind(nodeId, 'sky.jpg', 'black');
+  for (const number of [1, 2]) setCurrent(nodeId, number);
+  const updates = [{ nodeId, title }];
+  services.vevaviNodeContentMutations.update({ sessionOrVevaviId: vevaviId, updates });
+  setCurrent(nodeId, 1);
+  expect(node(nodeId).data.title).toBe(expected);
+});
+
 it('gives a picture back in every conversation of the canvas', () => {
   const { importFile, setCurrent, read, files, pathOf, node, services, vevaviId } = openCanvasFolder();
   const nodeId = importFile('sky.png', 'blue');
