@@ -266,3 +266,13 @@ it('tells other programs each file once, under the title of its card', async () 
   services.vevaviNodeTrash.remove(tea.vevaviId, [picture]);
   expect(() => services.vevaviClipboard.resolveNodeFile(tea.sessionId, picture)).toThrow('unavailable');
 });
+
+it('still knows a picture of the user in a copy of a copy', async () => {
+  const { services, open, copy, paste } = openCanvases();
+  const [tea, film, poster] = [open('Tea'), open('Film'), open('Poster')];
+  const { nodeIds } = await paste(film, copy(tea, tea.importFiles(['jar.png'])));
+  await paste(poster, copy(film, nodeIds));
+  const { items } = services.materialLibraryQueries.list(poster.sessionId);
+  const sources = items.map(({ sourceLabel }) => sourceLabel);
+  expect(sources).toEqual(Array(3).fill(services.workspaceCopy('asset.source.localImport')));
+});

@@ -62,6 +62,7 @@ export function wireReadModels(
     createStreamId: createId,
     onUnreadable: ({ vevaviId, error }) => console.error(`Vevavi ${vevaviId} cannot be shown`, error),
   });
+  const materials = new SQLiteMaterialLibraryRepository(database);
   return {
     workspaceCatalogQueries: workspaceCatalog,
     conversationSessionQueries: conversationCatalog,
@@ -75,7 +76,8 @@ export function wireReadModels(
     materialLibraryQueries: new MaterialLibraryQueryService({
       projectWorkspaces: built.projectWorkspaceQueries,
       assetFabric: built.assetFabric,
-      usage: new VersionUsageIndex(database, new SQLiteMaterialLibraryRepository(database)),
+      usage: new VersionUsageIndex(database, materials),
+      repository: materials,
       copy: built.workspaceCopy,
     }),
   };

@@ -33,6 +33,8 @@ export interface ArtifactParent {
 export interface MaterialLibraryRepository {
   /** Every card of the project's canvases that is not in the trash, the canvas that changed last first. */
   listProjectVevaviUsage(projectId: string): { vevaviId: string; title: string; dataJson: string }[];
+  /** Who has made the item or, if it is a copy, that of which it is one. */
+  findOriginalProvider(itemId: string): string | undefined;
 }
 
 export interface RuntimeAssetAccessRepository {

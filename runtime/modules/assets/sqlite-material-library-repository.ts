@@ -18,4 +18,21 @@ export class SQLiteMaterialLibraryRepository implements MaterialLibraryRepositor
       )
       .all(projectId);
   }
+  findOriginalProvider(itemId: string): string | undefined {
+    // A project may come from anybody, with text that is no JSON and with items that are copies of one another.
+    return this.#database
+      .prepare<[string], string>(
+        `WITH RECURSIVE original (item_id, provider, parameters, distance) AS (
+           SELECT item_id, provider, parameters_json, 0 FROM artifact_versions WHERE item_id = ?
+           UNION ALL
+           SELECT source.item_id, source.provider, source.parameters_json, distance + 1
+           FROM original JOIN artifact_versions AS source
+             ON source.item_id = CASE WHEN json_valid(parameters) THEN parameters ->> '$.sourceItemId' END
+           WHERE distance < 100
+         )
+         SELECT provider FROM original ORDER BY distance DESC LIMIT 1`,
+      )
+      .pluck()
+      .get(itemId);
+  }
 }

@@ -7,6 +7,7 @@ import type {
 import type { WorkspaceCopy } from '../../../shared/copy/persisted-workspace-copy.js';
 import type { AssetFabricGateway, AssetSummary } from '../asset-fabric/asset-fabric.js';
 import { isReadable } from '../assets/find-readable-replica.js';
+import type { MaterialLibraryRepository } from '../assets/library-repositories.js';
 import type { ProjectWorkspaceQueryService } from '../workspace/project-workspace-query-service.js';
 import type { VersionUsageIndex } from './version-usage-index.js';
 
@@ -17,6 +18,7 @@ export interface MaterialLibraryQueryDependencies {
     'listScopes' | 'canManageScope' | 'searchAssets' | 'listFolders' | 'listAvailableReplicas'
   >;
   usage: Pick<VersionUsageIndex, 'find'>;
+  repository: Pick<MaterialLibraryRepository, 'findOriginalProvider'>;
   copy: WorkspaceCopy;
 }
 
@@ -52,12 +54,17 @@ export class MaterialLibraryQueryService {
         ...(asset.shape === 'file' &&
           !isReadable(assetFabric, sessionId, asset.versionId) && { integrityStatus: 'offline' as const }),
         deletable: manageableIds.has(asset.scopeId),
-        sourceLabel: copy(
-          filesOfUser.has(asset.metadata?.provider) ? 'asset.source.localImport' : 'asset.source.agentGenerated',
-        ),
+        sourceLabel: copy(this.#isOfUser(asset) ? 'asset.source.localImport' : 'asset.source.agentGenerated'),
         usedByVevavies: usage.find(project.id, asset.versionId),
       })),
     };
+  }
+
+  #isOfUser({ metadata: { provider, sourceItemId } = {} }: AssetSummary): boolean {
+    if (filesOfUser.has(provider)) return true;
+    return (
+      typeof sourceItemId === 'string' && filesOfUser.has(this.#deps.repository.findOriginalProvider(sourceItemId))
+    );
   }
 
   #readableScopes(sessionId: string, projectName: string): MaterialLibraryScope[] {

@@ -20,10 +20,12 @@ beforeEach(() => {
     dogs: fabric.ensureSessionProject('dogs/1'),
     personal: fabric.ensurePersonalCatalog('cats/1'),
   };
+  const repository = new SQLiteMaterialLibraryRepository(database);
   library = new MaterialLibraryQueryService({
     projectWorkspaces: new ProjectWorkspaceQueryService(new SQLiteProjectWorkspaceReadRepository(database)),
     assetFabric: fabric,
-    usage: new VersionUsageIndex(database, new SQLiteMaterialLibraryRepository(database)),
+    usage: new VersionUsageIndex(database, repository),
+    repository,
     copy: (...copy) => persistedWorkspaceCopy('en-US', ...copy),
   });
 });
