@@ -1,8 +1,9 @@
 import type { ReactNode } from 'react';
 import type { SessionSummary } from '../../../shared/contracts/workspace.js';
+import { supportedLocales } from '../../../shared/copy/locale.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { textLanguage } from '../../app/locale/text-language.js';
-import type { Translate } from '../../app/locale/translate.js';
+import { type Translate, translate } from '../../app/locale/translate.js';
 import { useActiveSession, useWorkspace } from '../../app/replica/use-workspace.js';
 import { ChoiceList } from '../../app/ui/choice-list.js';
 import { formatCompactRelativeTime } from '../../app/ui/format-relative-time.js';
@@ -22,7 +23,11 @@ export interface AgentSessionSelectorProps {
   onCreate(): void;
 }
 
+/** What conversations of the library are called when they begin, stored in the language of that time. */
+const libraryTitles = new Set(supportedLocales.map((locale) => translate(locale, 'material.agentTitle')));
+
 export function sessionDisplayTitle(title: string, t: Translate): string {
+  if (libraryTitles.has(title)) return t('material.agentTitle');
   return title.trim() || t('agent.session.newConversation');
 }
 
@@ -75,7 +80,8 @@ function SessionList(props: AgentSessionSelectorProps): ReactNode {
   const now = Date.now();
   return (
     <ChoiceList label={t('agent.session.switch')} className="session-menu">
-      {listed.map(({ id, title, status, updatedAt }) => {
+      {listed.map(({ id, title: storedTitle, status, updatedAt }) => {
+        const title = sessionDisplayTitle(storedTitle, t);
         const isShown = !drafting && id === shownId;
         const isRunning = busySessionIds.has(id) || status === 'running';
         const isUnread = unreadCompletedSessionIds.has(id) && !isShown;
@@ -93,11 +99,11 @@ function SessionList(props: AgentSessionSelectorProps): ReactNode {
             role="option"
             aria-selected={isShown}
             className="menu__item menu__item--two"
-            title={sessionDisplayTitle(title, t)}
+            title={title}
             onClick={() => props.onSelect(id)}
           >
             <span className="cut" lang={textLanguage(title)}>
-              {sessionDisplayTitle(title, t)}
+              {title}
               <small>{state}</small>
             </span>
             {isRunning && <WorkingMark />}

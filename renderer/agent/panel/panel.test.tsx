@@ -234,6 +234,13 @@ test('a plan can be answered in words, which come back when they do not arrive',
   expect(panel.onApprovalRespond).toHaveBeenLastCalledWith(expect.objectContaining({ decision: 'deny' }));
 });
 
+test('a conversation that was begun in another language has its own name, and the usual one in this language', async () => {
+  const panel = openPanel({ title: '素材库 Agent' });
+  expect(panel.container.querySelector('.session-selector')?.textContent).toBe('Material library Agent');
+  panel.update({ title: '春天的茶' });
+  expect(panel.container.querySelector('.session-selector')?.textContent).toBe('春天的茶');
+});
+
 test('a new conversation is written beside the shown one, and both drafts stay', async () => {
   const used = { messages: [said('user', 9, 'Hello'), said('assistant', 8, 'Good day')] };
   const panel = openPanel(used);
