@@ -21,6 +21,11 @@ export function isWaitingNotice({ id, status }: AgentActivity): boolean {
   return status === 'completed' && id.startsWith(recoveryPrefix);
 }
 
+/** A tool call without a result whose run goes on without it, or is over. */
+export function endedActivity(call: AgentActivity): AgentActivity {
+  return { ...call, status: 'failed', error: { category: 'cancelled', source: 'tool' } };
+}
+
 /** A durable activity does not follow the last one that the receiver has. */
 export class AgentActivityDeltaGapError extends Error {
   readonly sessionId: string;

@@ -70,19 +70,28 @@ test('finished steps in a row are folded; what runs, failed or was refused stand
     activity(9, { kind: 'assistant', powerConsumption: 1 }),
     activity(10),
   ];
-  expect(shape(items({ activities }))).toEqual([['a1', 'a2', 'a3'], 'a4', ['a5'], 'a6', 'a7', ['a9', 'a10']]);
+  const input = { activities, runPending: true };
+  expect(shape(items(input))).toEqual([['a1', 'a2', 'a3'], 'a4', ['a5'], 'a6', 'a7', ['a9', 'a10']]);
   const before = items({ activities: activities.slice(0, 2) })[0]!;
   const after = items({ activities: activities.slice(0, 3) })[0]!;
   // Whoever has opened the fold keeps it open.
   expect([before.id === after.id, isSameItem(before, after), isSameItem(after, before)]).toEqual([true, false, false]);
 });
 
+test('no tool is at work where no run is', () => {
+  const activities = [activity(1, { status: 'running' }), activity(2, { kind: 'assistant', content: 'Well' })];
+  expect(shape(items({ activities, runPending: true }))).toEqual(['a1', 'a2']);
+  expect(shape(items({ activities }))).toEqual([['a1'], 'a2']);
+  expect(items({ activities: activities.slice(0, 1) })).toMatchObject([{ activity: { status: 'failed' } }]);
+});
+
 test('thinking and wordless turns alone are no steps', () => {
   const wordless = activity(1, { kind: 'assistant', powerConsumption: 1 });
   const question = activity(3, { toolName: 'request_user_interaction', status: 'running' });
-  expect(shape(items({ activities: [wordless, question] }))).toEqual(['a3']);
+  const runPending = true;
+  expect(shape(items({ activities: [wordless, question], runPending }))).toEqual(['a3']);
   const thinking = activity(2, { kind: 'assistant', thinking: 'Hm' });
-  expect(shape(items({ activities: [wordless, thinking, question] }))).toEqual(['a2', 'a3']);
+  expect(shape(items({ activities: [wordless, thinking, question], runPending }))).toEqual(['a2', 'a3']);
 });
 
 test('what the agent has just said stays in sight until it goes on', () => {

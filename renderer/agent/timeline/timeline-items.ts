@@ -1,5 +1,6 @@
 import type { AgentActivity } from '../../../shared/contracts/agent-execution.js';
 import type { TimelineMessage } from '../../../shared/contracts/workspace.js';
+import { endedActivity } from '../../../shared/replica/agent-activity.js';
 import { isRuntimeSessionNotice } from './activity-texts.js';
 import { timeOf } from './time-of.js';
 
@@ -78,9 +79,10 @@ function isShown(message: TimelineMessage): boolean {
   return !isRuntimeSessionNotice(message) && !legacyWelcomes.has(content.trim());
 }
 
-function activityItems({ messages, activities, transientActivity }: TimelineInput): ActivityItem[] {
+function activityItems({ messages, activities, transientActivity, runPending }: TimelineInput): ActivityItem[] {
   const replies = replyTexts(messages);
-  const items = activities.flatMap((activity): ActivityItem | [] => {
+  const items = activities.flatMap((recorded): ActivityItem | [] => {
+    const activity = runPending ? recorded : withoutWork(recorded);
     const { id, kind, content, thinking } = activity;
     // They belong to the bars of cards.
     if (id.startsWith('tool:direct-image-')) return [];
@@ -91,6 +93,16 @@ function activityItems({ messages, activities, transientActivity }: TimelineInpu
     items.push({ ...activityItem(transientActivity, false), id: `transient-activity:${transientActivity.id}` });
   }
   return items;
+}
+
+const knownEnds = new WeakMap<AgentActivity, AgentActivity>();
+
+/** Nobody tells how a tool has ended that a crash cut off, or that another conversation had begun before this one. */
+function withoutWork(activity: AgentActivity): AgentActivity {
+  if (activity.kind !== 'tool' || activity.status !== 'running') return activity;
+  const ended = knownEnds.get(activity) ?? endedActivity(activity);
+  knownEnds.set(activity, ended);
+  return ended;
 }
 
 const knownReplyTexts = new WeakMap<TimelineMessage[], ReadonlySet<string>>();

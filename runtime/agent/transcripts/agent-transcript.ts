@@ -1,13 +1,14 @@
 import type { TranscriptEntry } from '../../../packages/agent-loop/index.js';
 import type { AgentActivity, AgentToolCall } from '../../../shared/contracts/agent-execution.js';
 import type { AppLocale } from '../../../shared/copy/locale.js';
+import { endedActivity } from '../../../shared/replica/agent-activity.js';
 import { RecentEntries } from '../../modules/agent-execution/application/recent-entries.js';
 import { isActiveAgentStatus } from '../../modules/agent-execution/domain/agent-run.js';
 import { resolvePiSessionTranscript } from '../../modules/conversation/session-storage.js';
 import type { Services } from '../../store/store-services.js';
 import { toolActivityId } from './activity-identity.js';
 import { presentToolResult } from './tool-result-presentation.js';
-import { endedActivity, TranscriptProjection } from './transcript-projection.js';
+import { TranscriptProjection } from './transcript-projection.js';
 import { TranscriptReading } from './transcript-reading.js';
 
 /** Of the conversations that were open last. */

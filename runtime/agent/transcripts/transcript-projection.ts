@@ -1,6 +1,7 @@
 import type { TranscriptEntry } from '../../../packages/agent-loop/index.js';
 import type { AgentActivity } from '../../../shared/contracts/agent-execution.js';
 import type { AppLocale } from '../../../shared/copy/locale.js';
+import { endedActivity } from '../../../shared/replica/agent-activity.js';
 import { inCreationOrder } from '../../../shared/replica/creation-order.js';
 import { type ShownEntry, showEntry } from './shown-entry.js';
 
@@ -52,11 +53,6 @@ export class TranscriptProjection {
     }
     return [...branch].reverse();
   }
-}
-
-/** A tool call without a result whose run goes on without it, or is over. */
-export function endedActivity(call: AgentActivity): AgentActivity {
-  return { ...call, status: 'failed', error: { category: 'cancelled', source: 'tool' } };
 }
 
 function startOf({ input, createdAt }: AgentActivity): Pick<AgentActivity, 'input' | 'createdAt'> {
