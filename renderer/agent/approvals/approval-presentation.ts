@@ -84,7 +84,9 @@ function noticeTexts(notice: ApprovalNotice, t: Translate): ApprovalPresentation
         sessionGrantLabel: t(`approval.filesystem.${notice.access}.allowSession`),
       };
     case 'shell.elevated': {
-      const { reason, commandPrefix } = notice;
+      const { commandPrefix } = notice;
+      // Some models write a whole sentence.
+      const reason = notice.reason.replace(/[.。]$/, '');
       return {
         title: t('approval.shell.title'),
         summary: t('approval.shell.summary', { reason, permissions: shellPermissions(notice, t) }),

@@ -41,6 +41,7 @@ test.each([
     undefined,
   ],
   [{ notice: shell }, 'Joins the clips. This run needs: write access to: /a, /b.', undefined],
+  [{ notice: { ...shell, reason: 'Joins the clips.' } }, 'Joins the clips. This run needs', undefined],
   [{ notice: { ...shell, commandPrefix: 'ffmpeg' } }, 'Joins', 'Allow “ffmpeg” in this chat'],
   [{ notice: browser() }, 'On shop.example, Ambrel will press the specified key.', undefined],
   [{ notice: browser({ action: 'fill' }) }, 'On shop.example, Ambrel will enter content in “page element”.', undefined],

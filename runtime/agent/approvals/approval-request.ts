@@ -4,6 +4,7 @@ import {
   approvalInputHash,
   type NewApprovalRequest,
 } from '../../modules/agent-execution/application/approval-requests.js';
+import { maxGrantLabelLength } from '../../modules/agent-execution/domain/grant-label.js';
 import type { ApprovalRequestInput } from './approval-runtime.js';
 
 const knownDecisions: readonly ApprovalDecision[] = ['deny', 'allow_once', 'allow_session'];
@@ -44,7 +45,7 @@ export function createApprovalRequest(input: ApprovalRequestInput): NewApprovalR
 
 function checkOffer(decisions: readonly ApprovalDecision[], grant: ApprovalRequest['sessionGrant']): void {
   const offersSession = decisions.includes('allow_session');
-  if (grant && !(isLabel(grant.key, 240) && isLabel(grant.label, 120) && offersSession)) {
+  if (grant && !(isLabel(grant.key, 240) && isLabel(grant.label, maxGrantLabelLength) && offersSession)) {
     throw new Error('Approval Session grant is invalid');
   }
   if (offersSession && !grant) throw new Error('Approval Session decision does not match the grant declaration');

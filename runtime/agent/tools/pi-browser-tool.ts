@@ -7,6 +7,7 @@ import type {
   RememberedPage,
 } from '../../browser/browser-automation.js';
 import { enforceSnapshotTextBudget } from '../../browser/browser-page-snapshot.js';
+import { grantLabel } from '../../modules/agent-execution/domain/grant-label.js';
 import {
   BROWSER_INTERACTION_AGENT_TOOL_NAME,
   BROWSER_INTERACTION_CAPABILITY,
@@ -141,7 +142,7 @@ function browserInteractionPolicy({ origin, action, target, key = '' }: BrowserI
   const grant = (kind: SessionGrant['kind'], scope: string, subject: string): SessionGrant => ({
     kind,
     scope,
-    label: `Allow ${subject} ${kind === 'linkNavigation' ? 'from' : 'on'} ${origin} in this conversation`,
+    label: grantLabel(`Allow ${subject} ${kind === 'linkNavigation' ? 'from' : 'on'} ${origin} in this conversation`),
   });
   if (action === 'fill' || action === 'select') {
     return { riskClass: 'R3', grant: grant('formInput', 'form-input', 'form input') };

@@ -7,6 +7,7 @@ import type {
 import { canonicalizeProviderInput } from '../../../kernel/canonicalize-provider-input.js';
 import { hashToolJson } from '../../../kernel/tool-json.js';
 import { approvalGrantHash, canonicalApprovalGrant } from '../domain/canonical-approval-grant.js';
+import { maxGrantLabelLength } from '../domain/grant-label.js';
 import type {
   ApprovalDecisionKey,
   ApprovalDecisionRecord,
@@ -113,7 +114,7 @@ export function sessionGrantOf(
   { sessionGrant }: StoredRequest,
   { sessionId, capability, approvalId, decidedAt }: ApprovalDecisionKey & ApprovalDecisionRecord,
 ): ApprovalSessionGrant {
-  if (!isLabel(sessionGrant?.key, 240) || !isLabel(sessionGrant.label, 120)) {
+  if (!isLabel(sessionGrant?.key, 240) || !isLabel(sessionGrant.label, maxGrantLabelLength)) {
     throw new Error('Approval Session grant is invalid');
   }
   return {

@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import { maxGrantLabelLength } from './grant-label.js';
 import {
   type ShellApprovalRequest,
   shellApprovalCommandPrefix,
@@ -67,6 +68,10 @@ describe('the grant for a conversation', () => {
     ['program', { command: './git fetch origin' }],
   ])('does not cover another %s', (_difference, members) => {
     expect(grant(members).key).not.toBe(grant().key);
+  });
+
+  it('has a label that can be stored, however long the command is', () => {
+    expect(grant({ command: `npm run ${'long-'.repeat(40)}` }).label).toHaveLength(maxGrantLabelLength);
   });
 
   it('is not there for a command that must be asked for each time', () => {

@@ -1,4 +1,5 @@
 import { sha256Hex } from '../../../../platform/sha256-hex.js';
+import { grantLabel } from './grant-label.js';
 import { tokenizeSimpleCommand } from './tokenize-simple-command.js';
 
 /** A command that asks for more than the sandbox gives. */
@@ -37,7 +38,7 @@ export function shellApprovalSessionGrant({
   });
   return {
     key: `shell-prefix:${sha256Hex(policy)}`,
-    label: `Allow “${prefix.join(' ')}” with the same permissions in this conversation`,
+    label: grantLabel(`Allow “${prefix.join(' ')}” with the same permissions in this conversation`),
   };
 }
 
