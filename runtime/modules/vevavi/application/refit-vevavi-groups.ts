@@ -37,9 +37,10 @@ export function refitVevaviGroups(
   if (groupIds.length === 0) return { resizedGroupIds: [], changedNodeIds: [] };
   // One read for all groups: on a large canvas it takes longer than everything else here.
   const nodes = documents.listActiveDocumentNodes(vevaviId);
-  const keptSizes = host.measuredVevaviNodeSizes(vevaviId, nodes);
   const groups = groupIds === 'all' ? nodes.filter(isGroup) : findGroups(documents, vevaviId, nodes, groupIds);
+  if (groups.length === 0) return { resizedGroupIds: [], changedNodeIds: [] };
 
+  const keptSizes = host.measuredVevaviNodeSizes(vevaviId, nodes);
   const members = listsByKey(nodes.map((node) => [node.groupId, node]));
   const options = { measuredSizes: measuredSizes ?? keptSizes, preserveFrame };
   const fits = groups.flatMap((group) => fitVevaviGroup(group, members.get(group.id) ?? [], options) ?? []);

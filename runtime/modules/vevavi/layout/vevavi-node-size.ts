@@ -45,8 +45,19 @@ export function resolveVevaviNodeSize(node: VevaviNodeContent, measuredSizes?: V
 
 const isUsable = (length: number) => length >= leastMeasured && length <= mostMeasured;
 
+/** Node data is replaced, never changed in place, and each move of one card asks for the sizes of all. */
+const knownEstimates = new WeakMap<VevaviNodeData, { kind: VevaviNodeKind; size: Size }>();
+
 /** How large pages will draw the card, told from its content. */
 export function estimateVevaviNodeSize({ kind, data }: Pick<VevaviNodeContent, 'kind' | 'data'>): Size {
+  const known = knownEstimates.get(data);
+  if (known?.kind === kind) return known.size;
+  const size = estimatedSize(kind, data);
+  knownEstimates.set(data, { kind, size });
+  return size;
+}
+
+function estimatedSize(kind: VevaviNodeKind, data: VevaviNodeData): Size {
   if (data.draft) return { width: DRAFT_NODE_CARD_SIZE, height: DRAFT_NODE_CARD_SIZE };
   const chosenWidth = chosenLength(data.width);
   const chosenHeight = chosenLength(data.height);
