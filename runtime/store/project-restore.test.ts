@@ -174,6 +174,20 @@ describe('what happened to the folder meanwhile', () => {
     expect(nodes.map(({ data }) => data.title)).toContain('new.md');
   });
 
+  it('shows a picture that comes later than the rest, as where the folder is still being synchronised', () => {
+    const { away, path, folder, vevaviId, sky } = receiveProject();
+    const lateOf = (name: string) => join(away.folder, name.replaceAll('/', '-'));
+    const files = readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter((name) => name.endsWith('.png'));
+    for (const name of files) renameSync(path(name), lateOf(name));
+    away.open(folder);
+    const { vevaviStateReads, vevaviFileScan } = away.services;
+    const readItem = () => vevaviStateReads.getVevavi(vevaviId).nodes.find(({ id }) => id === sky)!.data.items![0]!;
+    expect(readItem().assetRef).toBeUndefined();
+    for (const name of files) renameSync(lateOf(name), path(name));
+    expect(readItem()).toMatchObject({ assetRef: { shape: 'file' }, localPath: path(canvas, 'sky.png') });
+    expect(vevaviFileScan.scan(vevaviId)).toBe(false);
+  });
+
   it('leaves the messages of a conversation whose transcript is missing', () => {
     const { away, path, folder, sessionId } = receiveProject();
     rmSync(path('.ambrel/sessions'), { recursive: true });

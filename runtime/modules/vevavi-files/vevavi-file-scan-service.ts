@@ -9,7 +9,7 @@ import { type ArrivalInParts, arrivalRowLength } from '../vevavi/layout/arrival-
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
 import { findOutsideChanges, type UnknownFile } from './outside-changes.js';
 import { type EditedFile, type TakeOverDeps, takeOverOutsideChanges } from './take-over-outside-changes.js';
-import type { VevaviWorkspacePersistenceRepository } from './vevavi-file-hosts.js';
+import type { VevaviCardFile, VevaviWorkspacePersistenceRepository } from './vevavi-file-hosts.js';
 import type { FoundFile, FoundFileOwner } from './vevavi-found-files.js';
 
 export interface VevaviFileScanServiceDependencies extends TakeOverDeps {
@@ -153,17 +153,26 @@ export class VevaviFileScanService {
     }
   }
 
-  /** The files whose content is new. Of others only the time is, as after the folder was copied. */
+  /** The files whose content is new to their cards. Of others only the time is, as after the folder was copied. */
   #withNewContent(vevaviId: string, files: readonly EditedFile[]): EditedFile[] {
     const { documents, unitOfWork } = this.#deps;
-    const hasSameContent = ({ card, contentHash }: EditedFile) => card.contentHash === contentHash;
-    const same = files.filter(hasSameContent);
+    const isNew = ({ card, contentHash }: EditedFile) =>
+      card.contentHash !== contentHash || this.#awaitsFile(vevaviId, card);
+    const changed = new Set(files.filter(isNew));
+    const same = files.filter((file) => !changed.has(file));
     if (same.length > 0) {
       unitOfWork.run(() => {
         for (const { card, mtimeMs } of same) documents.updateNodeFileMtime(vevaviId, card.nodeId, mtimeMs);
       });
     }
-    return files.filter((file) => !hasSameContent(file));
+    return [...changed];
+  }
+
+  /** The project was opened before the file had come, as from a folder that was still being synchronised. */
+  #awaitsFile(vevaviId: string, { nodeId, fileMtimeMs }: VevaviCardFile): boolean {
+    if (fileMtimeMs) return false;
+    const { items = [] } = this.#deps.documents.findDocumentNode(vevaviId, nodeId)!.data;
+    return items.length === 1 && !items[0]!.assetRef;
   }
 
   #report(vevaviId: string, filePath: string, reason: unknown): void {
