@@ -1,8 +1,17 @@
 import { randomUUID } from 'node:crypto';
-import { appendFileSync, cpSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  cpSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { dirname, join } from 'node:path';
 import fc from 'fast-check';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { resolvePiSessionTranscript } from '../modules/conversation/session-storage.js';
 import { readPortableProjectManifest } from '../project-folder/portable-manifests.js';
 import { readProjectAssetManifest } from '../project-folder/project-assets.js';
@@ -121,4 +130,25 @@ it('writes packages that another installation can read and open, whatever was do
     }),
     { numRuns: 15 },
   );
+});
+
+it('counts no change as failed because the project folder cannot be written, and tells of it there later', () => {
+  const { services, projectId, vevaviId, projectRoot } = openProject();
+  const { workspaceCatalogLifecycle: lifecycle, projectPackageSchedule } = services;
+  const { vevaviId: otherId } = services.workspaceCreation.createVevavi('Other', projectId);
+  const report = vi.spyOn(console, 'error').mockReturnValue();
+  const metadata = join(projectRoot, '.ambrel');
+  renameSync(metadata, `${metadata} away`);
+  writeFileSync(metadata, 'No folder');
+  lifecycle.renameProject(projectId, 'Dogs');
+  lifecycle.setVevaviPinned(vevaviId, true);
+  lifecycle.archiveVevavi(otherId);
+  expect(report).toHaveBeenCalledWith(expect.stringContaining('is behind'), expect.anything());
+  report.mockRestore();
+
+  rmSync(metadata);
+  renameSync(`${metadata} away`, metadata);
+  projectPackageSchedule.requestAll();
+  projectPackageSchedule.flush();
+  expect(readPackage(projectRoot).manifest.name).toBe('Dogs');
 });

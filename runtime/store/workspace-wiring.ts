@@ -109,10 +109,11 @@ function neighbours({ services }: StoreContext): {
     vevaviFolders: {
       get: (vevaviId) => services.vevaviWorkspacePersistence.get(vevaviId),
       persist: (vevaviId) => services.vevaviWorkspacePersistence.persist(vevaviId),
+      requestPersist: (vevaviId) => services.vevaviWorkspacePersistence.requestPersist(vevaviId),
     },
     measurements: { clearVevavi: (vevaviId) => services.vevaviGeometryMeasurements.clearVevavi(vevaviId) },
     projectPackages: {
-      persistProjectPackage: (projectId) => services.projectPackageSchedule.persistProjectPackage(projectId),
+      persistProjectPackage: (projectId) => services.projectPackageSchedule.tryToPersist(projectId),
     },
     portableProjects: { restore: (input) => services.portableProjectRestore.restore(input) },
   };

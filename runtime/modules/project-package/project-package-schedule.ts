@@ -38,6 +38,15 @@ export class ProjectPackageSchedule {
     this.#deps.projections.persist(projectId);
   }
 
+  /** The same for a change that is committed, and no failure because its package is behind for a while. */
+  tryToPersist(projectId: string): void {
+    try {
+      this.persistProjectPackage(projectId);
+    } catch (error) {
+      this.#deps.onFailure({ projectId, error });
+    }
+  }
+
   /** Writes every package that is behind. */
   flush(): void {
     this.#postponed.cancelAll();

@@ -198,7 +198,7 @@ export class WorkspaceCreationService {
   }
 
   #writeFolder(vevaviId: string, projectId: string): void {
-    this.#deps.vevaviFolders.persist(vevaviId);
+    this.#deps.vevaviFolders.requestPersist(vevaviId);
     this.#deps.projectPackages.persistProjectPackage(projectId);
   }
 }
