@@ -269,6 +269,8 @@ test('a canvas goes into one file and comes back, and the user hears when it is 
   dialogs.save.mockResolvedValue(file);
   expect(await transfers.exportVevavi('session')).toBe(true);
   dialogs.open.mockResolvedValue([file]);
+  // Some editors begin every file with this mark.
+  writeFileSync(file, `\uFEFF${readFileSync(file, 'utf8')}`);
   await transfers.importVevavi('session');
   expect(sent).toEqual([{ type: 'vevavi.transfer.import', sessionId: 'session', document: exported }]);
 
@@ -291,7 +293,7 @@ test('a skill is copied for the agent, without links', async () => {
   const { skills, dialogs, folder, window, root } = openFiles();
   expect(await skills.importSkillForIntake(window, 'session', 'folder')).toBeNull();
   const skill = folder('My skill');
-  writeFileSync(join(skill, 'SKILL.md'), '---\r\ndescription: Tea\r\nname: "make-tea"\r\n---\r\nBoil water.');
+  writeFileSync(join(skill, 'SKILL.md'), '\uFEFF---\r\ndescription: Tea\r\nname: "make-tea"\r\n---\r\nBoil water.');
   writeFileSync(join(folder('My skill/scripts'), 'boil.py'), 'boil()');
   symlinkSync('/etc', join(skill, 'scripts', 'etc'));
   dialogs.open.mockResolvedValue([skill]);

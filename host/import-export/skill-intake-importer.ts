@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { cp, lstat, mkdir, readFile, realpath, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type { ShellDialogs, ShellWindow } from '../../packages/desktop-shell/index.js';
+import { decodeText } from '../../platform/decode-text.js';
 import type { SkillIntakeImport } from '../../shared/contracts/desktop.js';
 import type { AssetGrantSession } from '../asset-access/asset-grant-session.js';
 import { desktopHostCopy } from '../windows/desktop-host-copy.js';
@@ -77,7 +78,7 @@ async function readSkillDocument(path: string): Promise<string> {
   const status = await stat(path).catch(() => undefined);
   if (!status?.isFile()) throw new Error('The selected folder root does not contain SKILL.md');
   if (status.size > maxDocumentBytes) throw new Error('SKILL.md must not exceed 1 MB');
-  return readFile(path, 'utf8');
+  return decodeText(await readFile(path));
 }
 
 async function copySkill(source: string, kind: 'file' | 'folder', intakePath: string): Promise<void> {

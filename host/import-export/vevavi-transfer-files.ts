@@ -1,5 +1,6 @@
 import { readFile, realpath, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { decodeText } from '../../platform/decode-text.js';
 import { cutText, replaceForbiddenCharacters } from '../../platform/file-names.js';
 import { writeStateFile } from '../../platform/state-file.js';
 import type { RuntimeCommandCompleted } from '../../shared/contracts/runtime-commands.js';
@@ -76,7 +77,7 @@ async function readTransferFile(path: string): Promise<string> {
     const code = status.size > vevaviTransferLimits.bytes ? 'vevavi_file_too_large' : 'vevavi_file_unreadable';
     throw new ActionRefusal(code, 'Vevavi JSON must be a regular file no larger than 10 MiB');
   }
-  return readFile(path, 'utf8');
+  return decodeText(await readFile(path));
 }
 
 function parseTransfer(text: string): unknown {
