@@ -55,11 +55,15 @@ const contentTypes: Record<string, string> = {
   '.gif': 'image/gif',
   '.avif': 'image/avif',
   '.mp4': 'video/mp4',
+  '.m4v': 'video/mp4',
   '.webm': 'video/webm',
   '.mov': 'video/quicktime',
   '.wav': 'audio/wav',
   '.mp3': 'audio/mpeg',
   '.ogg': 'audio/ogg',
+  '.m4a': 'audio/mp4',
+  '.aac': 'audio/aac',
+  '.flac': 'audio/flac',
 };
 
 type Fields = Record<string, unknown>;

@@ -1,9 +1,10 @@
 import { isRecord, textMember } from '../http/service-route.js';
 import { pictureSize } from './illustrator/draw-picture.js';
 import { makeVideo } from './illustrator/make-video.js';
-import type { MediaStore } from './media-store.js';
+import { contentType, type MediaStore } from './media-store.js';
 import type { OrderedFormat, PictureMaker } from './picture-maker.js';
 import { changeByWords, firstFrame, type PictureTool, readPictureTool } from './picture-tools.js';
+import { runFfmpeg } from './run-ffmpeg.js';
 
 export interface GenerationOrder {
   kind: 'image' | 'video';
@@ -15,6 +16,8 @@ export interface GenerationOrder {
   /** Every address among the options: the files to work on. */
   sources: string[];
   tool?: PictureTool;
+  /** A film of the user comes back as it is, where a real service would only clean or sharpen it. */
+  returnsFilm: boolean;
 }
 
 export type GeneratedMedia =
@@ -22,6 +25,7 @@ export type GeneratedMedia =
   | { status: 'success'; video: string; poster: string }
   | { status: 'failed'; error: string };
 
+const filmTools: readonly string[] = ['video-watermark-remover', 'ai-video-enhancer'];
 const videoAgents = /video|kling|wan-ai|seedance|sulphur|vidu|veo|happyhorse|minimax|hailuo/i;
 
 const usualSeconds = 5;
@@ -43,6 +47,7 @@ export function readOrder(body: unknown): GenerationOrder | undefined {
       .flat()
       .filter((value): value is string => typeof value === 'string' && value.startsWith('https://')),
     tool: readPictureTool(name, params),
+    returnsFilm: filmTools.includes(name),
   };
 }
 
@@ -69,9 +74,9 @@ async function generateOne(
   index: number,
   { store, pictures }: MediaStudio,
 ): Promise<GeneratedMedia> {
-  const { kind, prompt, format, sources, seconds, aspectRatio, tool } = order;
+  const { kind, prompt, format, sources, seconds, aspectRatio, tool, returnsFilm } = order;
   const words = index === 0 ? prompt : `${prompt} (${index + 1})`;
-  const files = sources.flatMap((url) => store.find(url) ?? []);
+  const files = (await Promise.all(sources.map((url) => pictureAt(url, store)))).filter((file) => file !== undefined);
   const [source] = files;
   if (tool && !source) throw new Error('This tool needs a picture to work on');
   const change = tool ?? (kind === 'video' ? firstFrame : changeByWords(words, orderedSize(aspectRatio)));
@@ -80,5 +85,15 @@ async function generateOne(
     : await pictures.draw(words, pictureSize(aspectRatio), format);
   const image = store.add(picture, format === 'png' ? 'png' : 'jpg');
   if (kind === 'image') return { status: 'success', image };
-  return { status: 'success', video: store.add(await makeVideo(picture, seconds), 'mp4'), poster: image };
+  const film = returnsFilm ? sources.find(isFilm) : undefined;
+  return { status: 'success', video: film ?? store.add(await makeVideo(picture, seconds), 'mp4'), poster: image };
+}
+
+const isFilm = (url: string) => contentType(url).startsWith('video/');
+
+/** What can be seen of a file: of a film its beginning, of a tune nothing. */
+async function pictureAt(url: string, store: MediaStore): Promise<Uint8Array | undefined> {
+  const file = store.find(url);
+  if (file && isFilm(url)) return runFfmpeg({ film: file }, ['-i', 'film', '-frames:v', '1'], 'picture.png');
+  return contentType(url).startsWith('audio/') ? undefined : file;
 }

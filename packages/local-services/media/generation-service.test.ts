@@ -7,10 +7,15 @@ import { localMediaNetwork } from '../index.js';
 import { openServices, type SignedInServices } from '../testing/open-services.js';
 import { runFfmpeg } from './run-ffmpeg.js';
 
-async function call({ services, authorization }: SignedInServices, path: string, body?: object) {
+async function call(
+  { services, authorization }: SignedInServices,
+  path: string,
+  body?: object,
+  type = body instanceof Uint8Array ? 'application/octet-stream' : 'application/json',
+) {
   const response = await fetch(`${services.addresses.openApiBaseUrl}/agent/${path}`, {
     method: body ? 'POST' : 'GET',
-    headers: { authorization, ...(body instanceof Uint8Array ? {} : { 'content-type': 'application/json' }) },
+    headers: { authorization, 'content-type': type },
     body: body instanceof Uint8Array ? Buffer.from(body) : JSON.stringify(body),
   });
   return { status: response.status, ...(await response.json()) };
@@ -114,6 +119,19 @@ describe('generation', () => {
     const part = await download(open, video, { range: 'bytes=4-7' });
     expect([part.response.status, part.bytes.toString()]).toEqual([206, 'ftyp']);
     expect((await download(open, video, { range: 'bytes=99999999-' })).response.status).toBe(416);
+  });
+
+  it('works from the films and tunes of the user', async () => {
+    const open = await openServices();
+    const make = async (name: string, params: object) => (await generate(open, name, params)).executions[0].result[0];
+    const { video } = await make('kling', { textDescription: 'Waves', aspectRatio: '1:1', duration: '1s' });
+    expect(await make('ai-video-enhancer', { video: [video] })).toMatchObject({ status: 'success', video });
+    const { data: tune } = await call(open, 'files', new Uint8Array([0, 1]), 'audio/mpeg');
+    const next = { textDescription: 'At night', audio: [tune.url], video: [video], duration: '1s' };
+    expect(await make('seedance', next)).toMatchObject({
+      status: 'success',
+      video: expect.not.stringContaining(video),
+    });
   });
 
   it('refuses what it cannot do with the code that clients know', async () => {

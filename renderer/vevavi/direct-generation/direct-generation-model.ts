@@ -53,7 +53,7 @@ export function initialPrompt(node: VevaviNode): string {
   const written = draft?.prompt ?? node.data.prompt ?? recipeArgument(recipeOf(node), '--prompt');
   if (written !== undefined || draft) return written ?? '';
   const description = node.data.description?.trim() ?? '';
-  return placeholderNodeTitles.has(description) || originDescriptions.has(description) ? '' : description;
+  return placeholderNodeTitles.has(description) || saysOrigin(description) ? '' : description;
 }
 
 const originKeys = [
@@ -62,13 +62,29 @@ const originKeys = [
   'asset.workspaceFileDescription',
   'asset.restoredVersionDescription',
   'asset.imageTransformDescription',
+  'asset.splitDescription',
+  'artifact.directGeneratedDescription',
+  'artifact.expandImageDescription',
+  'artifact.removeBackgroundDescription',
+  'artifact.agentCliDeliveredDescription',
 ] as const;
 
-/** Descriptions that say where a file comes from, not what it shows. Cards keep them in the language of their time. */
-const originDescriptions: ReadonlySet<string> = new Set([
-  ...legacyManagedAssetStatusDescriptions,
-  ...supportedLocales.flatMap((locale) => originKeys.map((key) => persistedWorkspaceCopy(locale, key))),
-]);
+/** In pieces, where the names and sizes of the card were put in between. */
+const originDescriptions = [
+  ...[...legacyManagedAssetStatusDescriptions].map((text) => [text]),
+  ...supportedLocales.flatMap((locale) =>
+    originKeys.map((key) => persistedWorkspaceCopy(locale, key).split(/{{\w+}}/)),
+  ),
+];
+
+/** Whether it tells where a file comes from, not what it shows. Cards keep such texts in the language of their time. */
+function saysOrigin(description: string): boolean {
+  return originDescriptions.some(([start = '', ...others]) => {
+    const end = others.at(-1);
+    if (end === undefined) return description === start;
+    return description.startsWith(start) && description.endsWith(end);
+  });
+}
 
 export const recipeOf = (node: VevaviNode): RevisionRecipe => revisionRecipe(currentRevision(node));
 

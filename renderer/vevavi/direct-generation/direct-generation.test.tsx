@@ -51,7 +51,9 @@ test('a card begins as it was made last, or as its draft asks for', () => {
   const cropped = card('cropped', { description: 'Created by a tool' }, { provider: 'builtin.image.transform.sharp' });
   expect(initialPrompt(cropped)).toBe('');
   const promptFor = (description: string) => initialPrompt(card('published', { description }));
-  expect(['Project file', 'Project 文件', 'A boat at dawn'].map(promptFor)).toEqual(['', '', 'A boat at dawn']);
+  const origins = ['Project file', 'Project 文件', 'Generated directly with AI Video Enhancer', '扩图至 800 × 600'];
+  expect(origins.map(promptFor)).toEqual(['', '', '', '']);
+  expect(promptFor('A boat at dawn')).toBe('A boat at dawn');
 
   const generation = { kind: 'video', model: 'Kling 3.0', parameters: { duration: '7' } };
   const film = card('film', { draft: { requestedKind: 'video', generation } });

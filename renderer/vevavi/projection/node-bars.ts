@@ -1,3 +1,4 @@
+import { resolveTovinAgentModel } from '../../../shared/agents/tovin-models.js';
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { ActiveSession, AppSnapshot } from '../../../shared/contracts/application.js';
 import type { ActiveVevavi, VevaviNode } from '../../../shared/contracts/vevavi.js';
@@ -136,7 +137,7 @@ function textGenerationBar(input: NodeBarsInput): NodeBars['textGeneration'] {
   return {
     ...referenceInput(input),
     models: models.length ? models : [{ id: model, label: model }],
-    defaultModel: scene.modelId ?? model,
+    defaultModel: resolveTovinAgentModel(scene.modelId, model, models),
     historicalPrompt: latest && withoutGenerationSettings(latest.title),
     busy: scene.activeAgentNodeIds?.includes(node.id) ?? false,
     onGenerate: (request) => generateText(context, node.id, request),
