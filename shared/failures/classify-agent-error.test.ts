@@ -65,6 +65,7 @@ describe('the category of a failure', () => {
     ['服务暂时繁忙', 'provider_unavailable'],
     ['403: invalid request', 'permission_denied'],
     ['当前操作受限', 'permission_denied'],
+    ["EROFS: read-only file system, open 'a.md'", 'permission_denied'],
     ['x is not an input of the target', 'invalid_input'],
     ['缺少必要参数', 'invalid_input'],
   ])('is what the words of %j say', (text, category) => {

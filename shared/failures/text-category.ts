@@ -66,7 +66,7 @@ const wordings: readonly (readonly [AgentErrorCategory, ...RegExp[]])[] = [
   ],
   [
     'permission_denied',
-    /403(?!\w)|permission denied|operation not permitted|policy denied|forbidden|sandbox unavailable/,
+    /403(?!\w)|permission denied|operation not permitted|read-only file system|policy denied|forbidden|sandbox unavailable/,
     /没有权限|无权限|权限不足|安全策略|操作受限/,
   ],
   [
