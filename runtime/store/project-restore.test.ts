@@ -65,6 +65,23 @@ describe('a project folder', () => {
     expect(away.services.sessionSettings.prepareTitle(sessionId, 'Draw a lantern')).toBe('Draw a lantern');
   });
 
+  it('brings along what its cards got from the library', async () => {
+    const [home, away] = [openInstallation(), openInstallation()];
+    const { services } = home;
+    const other = services.workspaceCreation.createManagedProject('Moon');
+    home.importFile(other.sessionId, 'moon.png', 'yellow');
+    const { projectId, vevaviId, sessionId } = services.workspaceCreation.createManagedProject('Film');
+    const [moon] = home.rows('asset_fabric_versions');
+    await services.materialProjections.projectVersion(sessionId, String(moon!.id));
+    services.projectPackageSchedule.persistProjectPackage(projectId);
+    cpSync(home.rootOf(projectId), join(away.folder, 'Film'), { recursive: true });
+    const opened = away.open(join(away.folder, 'Film'));
+    const [card] = away.services.vevaviStateReads.getVevavi(vevaviId).nodes;
+    const { id, assetRef } = card!.data.items![0]!;
+    const file = away.services.runtimeAssetAccess.resolveArtifactAccess(opened.sessionId, id, assetRef!);
+    expect(readFileSync(file.runtimeLocator, 'utf8')).toBe('yellow');
+  });
+
   it('opens again after its project was deleted', () => {
     const app = openInstallation();
     const { projectId, projectRoot } = createFullProject(app);

@@ -28,7 +28,7 @@ interface RestoredCard {
   itemIds: readonly unknown[];
   /** The file of a card that is not in the trash. */
   file?: CardFile;
-  /** The checkpoint knows nothing of what the card shows, so its file is listed as a new artifact. */
+  /** The checkpoint knows nothing of what the card shows. */
   isUnknown: boolean;
 }
 
@@ -86,9 +86,10 @@ export class RestoredCards {
     }
     this.write();
     for (const card of this.#cards) {
-      const { node, file, isUnknown } = card;
+      const { node, file, isUnknown, itemIds } = card;
       insertPortableRevisions(this.#restore, node, items, file?.path);
-      if (withoutItems.has(card) && isUnknown && file) {
+      // What a card got from the library was not made in the project, and is listed as new.
+      if (withoutItems.has(card) && file && (isUnknown || itemIds.some(isText))) {
         this.#listFile(card, file, sessionIds.get(card.vevavi.id)!);
       }
     }
