@@ -9,7 +9,6 @@ import type { DirectModel } from '../../shared/generation/direct-model.js';
 import { directVideoModels } from '../../shared/generation/direct-video-models.js';
 import { generationArguments, mediaForModel } from '../../shared/generation/generation-arguments.js';
 import { DomainError } from '../kernel/domain-error.js';
-import type { ProviderExecution } from '../providers/provider-execution.js';
 import {
   type AmbrelCliExecuteInput,
   normalizeAmbrelCliExecuteInput,
@@ -84,22 +83,6 @@ export function paidInput(
     description: cutText(input.description, maxDescriptionLength),
     timeoutMs: 20 * 60 * 1_000,
   });
-}
-
-/** Who asks for the same again gets what an earlier order has made and could not deliver. Anything else is a new order. */
-export function fetchUndelivered(
-  call: DirectGenerationCall,
-  undelivered: Pick<ProviderExecution, 'externalExecutionId' | 'input'> | undefined,
-): DirectGenerationCall {
-  const { externalExecutionId, input: ordered } = undelivered ?? {};
-  const wishOf = ({ args, assetVersionIds }: AmbrelCliExecuteInput) => JSON.stringify([args, assetVersionIds]);
-  if (!externalExecutionId || wishOf(ordered as AmbrelCliExecuteInput) !== wishOf(call.input)) return call;
-  const input = normalizeAmbrelCliExecuteInput({
-    ...call.input,
-    args: ['status', externalExecutionId],
-    assetVersionIds: [],
-  });
-  return { ...call, input, question: { ...call.question, isPaid: true } };
 }
 
 function chosenOptions({ options }: DirectModel, parameters: Readonly<Record<string, string>>) {

@@ -12,15 +12,11 @@ import {
   AMBREL_CLI_AGENT_TOOL_NAME,
   AMBREL_CLI_EXECUTE_CAPABILITY,
 } from '../tool-adapters/ambrel-cli-execute-contract.js';
+import { fetchUndelivered } from '../tool-adapters/fetch-undelivered.js';
 import type { CapabilityRuntime } from '../tool-runtime/bound-tool.js';
 import { type CardRunParts, carryOutCardRun } from './card-run.js';
 import { createCommandHandler } from './command-handler.js';
-import {
-  type DirectGenerationCall,
-  directGenerationCall,
-  fetchUndelivered,
-  type ReadNodes,
-} from './direct-generation-call.js';
+import { type DirectGenerationCall, directGenerationCall, type ReadNodes } from './direct-generation-call.js';
 import { expandImageCall, removeBackgroundCall } from './direct-image-tool-call.js';
 import type { RuntimeCommandHandler } from './runtime-command-dispatch.js';
 
@@ -61,8 +57,13 @@ export function createDirectGenerationCommandHandler(
         vevaviStateReads.getVevavi(vevaviDocumentIdentity.resolveVevaviId(sessionId), { accessSessionId: sessionId })
           .nodes;
       const call = createCall(command, readNodes, workspaceCopy);
-      const undelivered = providerExecutions.findUndelivered(sessionId, call.targetNodeId);
-      await generate(dependencies, sessionId, fetchUndelivered(call, undelivered));
+      const undelivered = providerExecutions.listUndelivered(sessionId, call.targetNodeId);
+      const input = fetchUndelivered(call.input, undelivered);
+      await generate(
+        dependencies,
+        sessionId,
+        input ? { ...call, input, question: { ...call.question, isPaid: true } } : call,
+      );
     };
   return createCommandHandler({
     'vevavi.directGenerateImage': carryOut(directGenerationCall),

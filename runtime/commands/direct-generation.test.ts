@@ -3,9 +3,10 @@ import type { ApprovalDecision } from '../../shared/contracts/agent-execution.js
 import type { RuntimeCommand, RuntimeCommandOf } from '../../shared/contracts/runtime-commands.js';
 import type { VevaviNode } from '../../shared/contracts/vevavi.js';
 import { workspaceCopyEnUs } from '../../shared/copy/workspace-copy-en-us.js';
+import { fetchUndelivered } from '../tool-adapters/fetch-undelivered.js';
 import { DurableTaskRuntimeCoordinator } from '../tool-tasks/durable-task-runtime-coordinator.js';
 import { openProject } from './command-fixture.js';
-import { directGenerationCall, fetchUndelivered } from './direct-generation-call.js';
+import { directGenerationCall } from './direct-generation-call.js';
 import { expandImageCall, removeBackgroundCall } from './direct-image-tool-call.js';
 
 const copy = (key: keyof typeof workspaceCopyEnUs) => workspaceCopyEnUs[key];
@@ -53,11 +54,11 @@ it.each<[name: string, command: Generation, call: string]>([
 
 it('fetches what an earlier order has made when the same is asked for again', () => {
   const call = generation({});
-  const again = (input: object) => fetchUndelivered(call, { externalExecutionId: 'remote-1', input });
-  expect(words(again(call.input))).toBe('status remote-1');
-  expect(again(call.input)).toMatchObject({ targetNodeId: 'empty', question: { isPaid: true } });
-  expect(again(generation({ prompt: 'A ship' }).input)).toBe(call);
-  expect(fetchUndelivered(call, undefined)).toBe(call);
+  const ship = { externalExecutionId: 'remote-2', input: generation({ prompt: 'A ship' }).input };
+  const fetched = fetchUndelivered(call.input, [ship, { externalExecutionId: 'remote-1', input: call.input }]);
+  expect(words({ input: fetched! })).toBe('status remote-1');
+  expect(fetched).toMatchObject({ targetNodeId: 'empty' });
+  expect(fetchUndelivered(call.input, [ship])).toBeUndefined();
 });
 
 it('takes long prompts, of which the description keeps the beginning', () => {

@@ -142,27 +142,30 @@ export class ProviderExecutionJournal {
   }
 
   /**
-   * The last order for this card, if it was paid for and its result can still be had. What the service has refused to give
-   * once more counts as lost; never what could not be asked for, or not be put in its place on this machine.
+   * Orders for this card, or for none, that were paid for and whose results can still be had, the newest first. What the
+   * service has refused to give once more counts as lost; never what could not be asked for, or not be put in its place on
+   * this machine.
    */
-  findUndelivered(sessionId: string, targetNodeId: string): ProviderExecution | undefined {
-    const [last] = this.#read(
-      'session_id = ? AND target_node_id = ? ORDER BY rowid DESC LIMIT 1',
+  listUndelivered(sessionId: string, targetNodeId?: string): ProviderExecution[] {
+    return this.#read(
+      `phase IN (${openPhases}) AND session_id = ? AND target_node_id IS ? AND external_execution_id IS NOT NULL
+       ORDER BY rowid DESC`,
       sessionId,
-      targetNodeId,
-    );
-    if (!last?.externalExecutionId || terminalPhases.has(last.phase)) return undefined;
-    const { phase, errorCode, remoteStatus, externalExecutionId } = last;
+      targetNodeId ?? null,
+    ).filter((order) => this.#canBeHad(order));
+  }
+
+  #canBeHad({ phase, errorCode, remoteStatus, sessionId, externalExecutionId }: ProviderExecution): boolean {
     // Nobody works on it any more, as after too many interruptions: its card would be taken.
-    if (phase !== 'needs_attention' || errorCode === 'artifact_delivery_failed') return last;
-    if (remoteStatus === unreachable) return last;
-    const calls = preparedStatement<[string, string], number>(
+    if (phase !== 'needs_attention' || errorCode === 'artifact_delivery_failed') return true;
+    if (remoteStatus === unreachable) return true;
+    const calls = preparedStatement<unknown[], number>(
       this.#database,
       'SELECT count(*) FROM agent_tool_calls WHERE session_id = ? AND external_execution_id = ?',
     )
       .pluck()
       .get(sessionId, externalExecutionId);
-    return explicitlyRecoverableAttentionCodes.has(errorCode) && calls === 1 ? last : undefined;
+    return explicitlyRecoverableAttentionCodes.has(errorCode) && calls === 1;
   }
 
   nextAction(id: string): ProviderExecutionAction {

@@ -11,6 +11,7 @@ import {
   type AmbrelCliExecuteInput,
   normalizeAmbrelCliExecuteInput,
 } from '../../tool-adapters/ambrel-cli-execute-contract.js';
+import { fetchUndelivered } from '../../tool-adapters/fetch-undelivered.js';
 import type { ApprovalRequestInput } from '../approvals/approval-runtime.js';
 import { agentPaidGenerationGrantKey, paidGenerationApproval } from '../approvals/paid-generation-approval.js';
 import { runApproved } from './approved-call.js';
@@ -131,9 +132,10 @@ async function generate(
   { toolCallId, params, signal }: { toolCallId: string; params: { args: string[] }; signal?: AbortSignal },
 ): Promise<AgentToolResult> {
   const { approvalRuntime, capabilityRuntime, runId: agentRunId, sessionId } = context;
-  const isFetch = fetchesOrder(params);
-  if (!isFetch) assertCurrentRunAutomaticGeneration(context);
-  const input = paidInput(context, params);
+  if (!fetchesOrder(params)) assertCurrentRunAutomaticGeneration(context);
+  const wanted = paidInput(context, params);
+  const input = fetchInstead(context, wanted) ?? wanted;
+  const isFetch = fetchesOrder(input);
   if (!isFetch) assertFallbackAllowed(context, input);
   const route = ambrelCliModelRoute(input.args);
   const call = { agentRunId, sessionId, toolCallId, modelToolName: AMBREL_CLI_AGENT_TOOL_NAME, input };
@@ -198,6 +200,16 @@ function paidInput(context: PiRunContext, params: object): AmbrelCliExecuteInput
     mode: 'execute',
     ...(targetNodeId !== undefined && { targetNodeId }),
   });
+}
+
+/** What the user has stopped, or what did not arrive, need not be paid for again. */
+function fetchInstead({ services, sessionId }: PiRunContext, input: AmbrelCliExecuteInput) {
+  const undelivered = services.providerExecutions.listUndelivered(sessionId, input.targetNodeId);
+  // The others are still being made: two equal calls at a time want two results.
+  return fetchUndelivered(
+    input,
+    undelivered.filter(({ phase }) => phase === 'needs_attention'),
+  );
 }
 
 /** After three equal failures in a row only another model goes on, and only with the user's word. */

@@ -224,6 +224,17 @@ it('fetches what was paid for as something that costs nothing, also where only t
   expect(await fetched).toMatchObject({ status: 'delivered', executionId: 'remote-1' });
 });
 
+it('fetches what was paid for also when the agent orders the same again', async () => {
+  const { generate, call, asked, answer, media, calls } = openGeneration(delivered, delivered);
+  media.mockImplementationOnce(async () => new Response('gone', { status: 404 }));
+  await expect(generate()).rejects.toThrow('HTTP 404');
+  const again = call('ambrel_cli', order);
+  expect(await asked()).toMatchObject({ notice: { isPaid: true } });
+  answer('allow_once');
+  expect(await again).toMatchObject({ status: 'delivered', executionId: 'remote-1' });
+  expect(calls.map(({ args }) => args[0])).toEqual(['z-image', 'status']);
+});
+
 it('brings home what was paid for although network and service are away for a while', async () => {
   const { generate, media, calls, cards } = openGeneration(
     { status: 'failed', output: 'executionId: remote-1\n[error]\ncode: HTTP_502\nhttpStatus: 502' },
@@ -244,7 +255,7 @@ it('knows what was paid for a card and did not arrive, until the service has ref
   const data = { eyebrow: 'NOTE', title: 'Boat' };
   services.vevaviDocuments.insertNode({ id: 'card', vevaviId, kind: 'instruction', x: 0, y: 0, data });
   media.mockImplementation(async () => new Response('gone', { status: 404 }));
-  const undelivered = () => services.providerExecutions.findUndelivered(sessionId, 'card')?.externalExecutionId;
+  const undelivered = () => services.providerExecutions.listUndelivered(sessionId, 'card')[0]?.externalExecutionId;
   const ordered = { ...order, targetNodeId: 'card' };
   await expect(generate(ordered)).rejects.toThrow('HTTP 404');
   expect(undelivered()).toBe('remote-1');
@@ -263,7 +274,8 @@ it('never takes for lost what could only not be asked for or fetched, however of
     delivered,
   );
   const targetNodeId = services.vevaviNodeCreations.addDraft({ sessionOrVevaviId: vevaviId, requestedKind: 'image' });
-  const undelivered = () => services.providerExecutions.findUndelivered(sessionId, targetNodeId)?.externalExecutionId;
+  const undelivered = () =>
+    services.providerExecutions.listUndelivered(sessionId, targetNodeId)[0]?.externalExecutionId;
   const fetchAgain = { ...order, targetNodeId, mode: 'execute', args: ['status', 'remote-1'] };
   await expect(generate({ ...order, targetNodeId })).rejects.toThrow(
     'could not be asked for remote execution remote-1',
@@ -296,10 +308,9 @@ it('keeps what the user has stopped for when they want it after all', async () =
   });
   const targetNodeId = services.vevaviNodeCreations.addDraft({ sessionOrVevaviId: vevaviId, requestedKind: 'image' });
   await expect(generate({ ...order, targetNodeId })).rejects.toThrow();
-  expect(services.providerExecutions.findUndelivered(sessionId, targetNodeId)).toMatchObject({
-    externalExecutionId: 'remote-1',
-    input: { args: order.args },
-  });
+  expect(services.providerExecutions.listUndelivered(sessionId, targetNodeId)).toMatchObject([
+    { externalExecutionId: 'remote-1', input: { args: order.args } },
+  ]);
 });
 
 it.each<[name: string, output: string, end: object]>([
