@@ -7,7 +7,7 @@ import { type ArrivalInParts, arrivalRowLength } from '../layout/arrival-rows.js
 import { cardsInLines } from '../layout/cards-in-lines.js';
 import { pieceCards } from '../layout/picture-pieces.js';
 import { RectangleGrid } from '../layout/rectangle-grid.js';
-import { boundsOf, grownBy } from '../layout/rectangles.js';
+import { boundsOf, grownBy, overlapOf } from '../layout/rectangles.js';
 import { nearestFreePosition, placementGap, positionsWithinVevavi } from '../layout/vevavi-fragment-placement.js';
 import { groupBounds } from '../layout/vevavi-group-frames.js';
 import { type LayoutAxes, layoutAxes } from '../layout/vevavi-layout-coordinates.js';
@@ -115,17 +115,25 @@ export class VevaviNodePlacementService {
     return asBlockBeside(taken, results).map(positionWithinVevavi);
   }
 
-  /** For cards that somebody puts here: together they go just beside those that they would hide. */
+  /**
+   * For cards that somebody puts here: together they go just beside what they would hide. Only an open group may have them
+   * in its frame, if there is room for all.
+   */
   clearOfHidden(sessionOrVevaviId: string, cards: readonly Rectangle[]): Point[] {
     const vevaviId = this.#deps.identity.resolveVevaviId(sessionOrVevaviId);
     const nodes = this.#deps.documents.listActiveDocumentNodes(vevaviId);
-    const collapsed = nodes.filter(({ kind, data }) => kind === 'group' && data.collapsed);
-    const inCollapsed = new Set(collapsed.map(({ id }) => id));
-    const seen = nodes.filter(({ kind, groupId }) => kind !== 'group' && !inCollapsed.has(groupId ?? ''));
-    const others = [...this.#cards(vevaviId, seen), ...collapsed.map(groupBounds)];
-    const standing = new RectangleGrid(others);
-    if (cards.every((card) => standing.isFree(card))) return cards.map(({ x, y }) => ({ x, y }));
-    return asBlockBeside(new RectangleGrid(others.map((other) => grownBy(placementGap, other))), cards);
+    const collapsed = new Set(nodes.filter(({ data }) => data.collapsed).map(({ id }) => id));
+    const seen = this.#cards(
+      vevaviId,
+      nodes.filter(({ kind, groupId = '' }) => kind !== 'group' && !collapsed.has(groupId)),
+    );
+    const block = boundsOf(cards);
+    const hasRoomForAll = (group: VevaviDocumentNode) =>
+      !collapsed.has(group.id) && overlapOf(groupBounds(group), block) === block.width * block.height;
+    const hidden = new RectangleGrid([...seen, ...groupFrames(nodes.filter((node) => !hasRoomForAll(node)))]);
+    if (cards.every((card) => hidden.isFree(card))) return cards.map(({ x, y }) => ({ x, y }));
+    const taken = [...seen, ...groupFrames(nodes)].map((other) => grownBy(placementGap, other));
+    return asBlockBeside(new RectangleGrid(taken), cards);
   }
 
   /** The first piece moves to where all of them have room. Nothing when its card is gone. */
