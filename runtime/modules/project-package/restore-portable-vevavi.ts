@@ -1,3 +1,4 @@
+import { findVevaviViewport } from '../../../shared/vevavi/vevavi-viewport.js';
 import { isDateText } from '../../project-folder/project-package.js';
 import { catalogName } from '../workspace/catalog-names.js';
 import type { PortableVevavi } from './portable-project.js';
@@ -59,14 +60,13 @@ export function restorePortableRelations({ services, ids }: PortableRestore, { i
 }
 
 function writeVevaviView({ services }: PortableRestore, { manifest }: PortableVevavi, vevaviId: string): void {
-  const { background, viewport } = manifest.view ?? {};
-  const { x, y, zoom } = viewport ?? {};
-  const isWhole = [x, y, zoom].every(Number.isFinite) && zoom! > 0;
+  const { background } = manifest.view ?? {};
+  const viewport = findVevaviViewport(manifest.view?.viewport);
   services.repository.insert('vevavi_views', {
     vevavi_id: vevaviId,
     background: background === 'lines' || background === 'plain' ? background : 'dots',
-    viewport_x: isWhole ? x! : null,
-    viewport_y: isWhole ? y! : null,
-    viewport_zoom: isWhole ? zoom! : null,
+    viewport_x: viewport?.x ?? null,
+    viewport_y: viewport?.y ?? null,
+    viewport_zoom: viewport?.zoom ?? null,
   });
 }

@@ -10,6 +10,7 @@ import type {
   VevaviRelation,
   VevaviView,
 } from '../../../../shared/contracts/vevavi.js';
+import { findVevaviViewport } from '../../../../shared/vevavi/vevavi-viewport.js';
 import { insertRow } from '../../../infrastructure/sqlite/insert-row.js';
 import { mapNodeRevision } from '../../../infrastructure/sqlite/map-node-revision.js';
 import { mapVevaviEdge, mapVevaviNode } from '../../../infrastructure/sqlite/record-mappers.js';
@@ -64,9 +65,8 @@ export class SQLiteVevaviDocumentRepository extends VevaviFileStatements impleme
   readView(vevaviId: string): VevaviView {
     const row = this.get('SELECT * FROM vevavi_views WHERE vevavi_id = ?', vevaviId) ?? {};
     const background = row.background === 'lines' || row.background === 'plain' ? row.background : 'dots';
-    const { viewport_x: x, viewport_y: y, viewport_zoom: zoom } = row;
-    const isViewport = [x, y, zoom].every(Number.isFinite) && Number(zoom) >= 0.05 && Number(zoom) <= 3;
-    return { background, ...(isViewport && { viewport: { x: Number(x), y: Number(y), zoom: Number(zoom) } }) };
+    const viewport = findVevaviViewport({ x: row.viewport_x, y: row.viewport_y, zoom: row.viewport_zoom });
+    return { background, ...(viewport && { viewport }) };
   }
 
   writeView(vevaviId: string, { background, viewport }: VevaviView): void {
