@@ -166,6 +166,14 @@ test.each<[string, Partial<DirectGenerationBarInput>, string]>([
     '1 of 2 pictures',
   ],
   [
+    'refers to a film that its model does not take',
+    {
+      node: card('next', { draft: { requestedKind: 'video', prompt: 'It goes on' } }),
+      referenceNodes: [card('film', { items: [{ ...pictureItem('film'), kind: 'video' }] })],
+    },
+    'Uses points · without 1 video',
+  ],
+  [
     'has nothing for its model to change',
     {
       node: card('clean', {

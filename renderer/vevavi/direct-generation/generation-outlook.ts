@@ -40,5 +40,12 @@ export function generationOutlook(order: GenerationOrder): {
   if (model.acceptsImages && pictures > model.maxImages) {
     return { key: 'directGeneration.firstPictures', values: { count: model.maxImages, total: pictures } };
   }
+  // Most models see pictures alone, and nobody should pay for a film that has nothing to do with their own.
+  const referenced = references.flatMap(({ data }) => data.items ?? []);
+  for (const kind of ['video', 'audio'] as const) {
+    const taken = media.filter(({ flag }) => flag === `--${kind}`).length;
+    const count = referenced.filter((item) => item.kind === kind && item.assetRef).length - taken;
+    if (count > 0) return { key: `directGeneration.without.${kind}`, values: { count } };
+  }
   return { key: 'directGeneration.requiresPower' };
 }
