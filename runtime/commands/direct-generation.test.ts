@@ -21,6 +21,7 @@ const nodes = [
   card('group', {}, 'group'),
   toolCard('cut-out', 'remove-background'),
   toolCard('larger', 'expand-image'),
+  card('larger-changed', { draft: { apiTool: { kind: 'expand-image', sourceVersionId: 'photo-0' } } }),
   card('larger-unmeasured', { draft: { apiTool: { kind: 'expand-image', sourceVersionId: 'unmeasured-1' } } }),
 ];
 const readNodes = () => nodes;
@@ -109,6 +110,8 @@ it('cuts pictures out and makes them larger', () => {
   );
   const unmeasured = { sourceVersionId: 'unmeasured-1', targetNodeId: 'larger-unmeasured' };
   expect(() => expansion({ ...unmeasured, width: 1, height: 4_096 })).not.toThrow();
+  // The source has got another version since the tool was called.
+  expect(words(expansion({ targetNodeId: 'larger-changed' }))).toContain('photo-1');
 });
 
 it.each<[code: string, attempt: () => unknown]>([

@@ -105,15 +105,16 @@ export function expandImageCall(
   };
 }
 
-/** The card was made for this tool and this picture. */
+/** The card was made for this tool and this picture, or for one that its source no longer shows. */
 function isToolCard(
   nodes: Nodes,
-  { targetNodeId, sourceVersionId }: { targetNodeId: string; sourceVersionId: string },
+  { targetNodeId, sourceNodeId, sourceVersionId }: Record<'targetNodeId' | 'sourceNodeId' | 'sourceVersionId', string>,
   kind: DraftApiTool['kind'],
 ): boolean {
   const target = nodes.find(({ id }) => id === targetNodeId);
   const tool = target && draftOf(target)?.apiTool;
-  return tool?.kind === kind && tool.sourceVersionId === sourceVersionId;
+  if (tool?.kind !== kind) return false;
+  return tool.sourceVersionId === sourceVersionId || !findImage(nodes, sourceNodeId, tool.sourceVersionId);
 }
 
 function findImage(nodes: Nodes, nodeId: string, versionId: string): ArtifactItem | undefined {

@@ -15,7 +15,7 @@ import {
   isTextGenerationNode,
   upstreamGenerationDrafts,
 } from '../rules/generation-nodes.js';
-import { imageItemOfVersion, nodeDraft, transformableImageItem } from '../rules/node-content.js';
+import { nodeDraft, pictureForTool, transformableImageItem } from '../rules/node-content.js';
 import { connectableTargetNodes, referenceNodes } from '../rules/reference-nodes.js';
 import type { NodeCallbacks } from './node-callbacks.js';
 import {
@@ -156,15 +156,14 @@ function latestRun(runs: AgentRun[] = [], nodeId: string, by: 'createdAt' | 'upd
 function imageTransformBar({ context, scene, node, callbacks }: NodeBarsInput): NodeBars {
   const transform = nodeDraft(node)?.imageTransform;
   const { nodes, edges, runs } = scene;
-  const [sourceNode] = transform ? referenceNodes(node.id, nodes, edges) : [];
-  const sourceItem = sourceNode && transform && imageItemOfVersion(sourceNode, transform.sourceVersionId);
-  if (!transform || !sourceItem) return {};
-  const bar = { node, sourceNode, sourceItem, transform, run: latestRun(runs, node.id, 'updatedAt') };
+  const picture = transform && pictureForTool(referenceNodes(node.id, nodes, edges), transform.sourceVersionId);
+  if (!picture) return {};
+  const bar = { node, ...picture, transform, run: latestRun(runs, node.id, 'updatedAt') };
   return {
     imageTransformDraft: {
       ...bar,
       onDismiss: () => context.view.update({ dismissedImageToolDraftId: node.id }),
-      onCancel: () => void cancelNodeTool(context, { draft: node, source: sourceNode }),
+      onCancel: () => void cancelNodeTool(context, { draft: node, source: picture.sourceNode }),
       onStop: callbacks.directGeneration.onStop,
       onGenerate: (request) => runImageTransform(context, bar, request),
     },
@@ -177,9 +176,9 @@ function apiToolBars(input: NodeBarsInput): NodeBars {
   const { nodes, edges, runs } = scene;
   if (!tool) return {};
   const sources = referenceNodes(node.id, nodes, edges);
-  const sourceNode = sources.find((source) => imageItemOfVersion(source, tool.sourceVersionId));
-  const sourceItem = sourceNode && imageItemOfVersion(sourceNode, tool.sourceVersionId);
-  if (!sourceItem) return {};
+  const picture = pictureForTool(sources, tool.sourceVersionId);
+  if (!picture) return {};
+  const { sourceNode, sourceItem } = picture;
   const { onDismiss, onOpenMembership, onApprovalRespond, onStop } = callbacks.directGeneration;
   const paid: PaidImageInput = {
     node,

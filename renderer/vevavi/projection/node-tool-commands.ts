@@ -13,7 +13,8 @@ import type { VevaviContext } from '../context/vevavi-context.js';
 import { fitCards, isInView } from '../flow/fit-cards.js';
 import { connectNodes } from '../flow/use-node-connections.js';
 import { nodeToolTitles } from '../node-tools/node-tool-titles.js';
-import { nodeDraft, transformableImageItem } from '../rules/node-content.js';
+import { nodeDraft, pictureForTool, transformableImageItem } from '../rules/node-content.js';
+import { referenceNodes } from '../rules/reference-nodes.js';
 
 // What the bars at a card ask for. `invoke` tells of every failure, so each step goes on only with an answer.
 
@@ -63,7 +64,7 @@ export async function cancelNodeTool(
 /** The picture fills the draft. Of several, all others appear beside the source. */
 export async function runImageTransform(
   { conversation, invoke }: VevaviContext,
-  { node, sourceNode, transform }: Pick<ImageTransformBarInput, 'node' | 'sourceNode' | 'transform'>,
+  { node, sourceNode, sourceItem }: Pick<ImageTransformBarInput, 'node' | 'sourceNode' | 'sourceItem'>,
   request: ImageTransformRequest,
 ): Promise<boolean> {
   if (!conversation) return false;
@@ -72,7 +73,7 @@ export async function runImageTransform(
     sessionId: conversation.id,
     sourceNodeId: sourceNode.id,
     targetNodeId: node.id,
-    versionId: transform.sourceVersionId,
+    versionId: sourceItem.assetRef!.versionId,
     ...request,
   };
   return (await invoke(command, { failureTarget: { kind: 'card', nodeId: node.id } })) !== undefined;
@@ -121,14 +122,12 @@ async function orderAt(
   if (!conversation) return false;
   const { id: sessionId, nodes, edges } = conversation;
   const target = nodes.find(({ id }) => id === targetNodeId);
-  const sourceVersionId = target && nodeDraft(target)?.apiTool?.sourceVersionId;
-  const source = nodes.find(
-    (node) =>
-      edges.some((edge) => edge.source === node.id && edge.target === targetNodeId) &&
-      node.data.items?.some(({ assetRef }) => assetRef?.versionId === sourceVersionId),
-  );
-  if (!sourceVersionId || !source) return false;
-  const command = make({ sessionId, targetNodeId, sourceNodeId: source.id, sourceVersionId });
+  const tool = target && nodeDraft(target)?.apiTool;
+  const picture = tool && pictureForTool(referenceNodes(targetNodeId, nodes, edges), tool.sourceVersionId);
+  if (!picture) return false;
+  const { sourceNode, sourceItem } = picture;
+  const sourceVersionId = sourceItem.assetRef!.versionId;
+  const command = make({ sessionId, targetNodeId, sourceNodeId: sourceNode.id, sourceVersionId });
   return (await invoke(command, { failureTarget: { kind: 'card', nodeId: targetNodeId } })) !== undefined;
 }
 

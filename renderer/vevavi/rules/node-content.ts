@@ -28,6 +28,23 @@ export function imageItemOfVersion(node: VevaviNode, versionId: string): Artifac
   return node.data.items?.find(({ kind, assetRef }) => kind === 'image' && assetRef?.versionId === versionId);
 }
 
+/**
+ * The picture that a tool was called for, among the cards that lead to its draft. Where it is no longer shown, because its
+ * card has a later version or the project was opened elsewhere, the tool goes on with what is shown instead.
+ */
+export function pictureForTool(
+  sources: readonly VevaviNode[],
+  versionId: string,
+): { sourceNode: VevaviNode; sourceItem: ArtifactItem } | undefined {
+  for (const find of [(node: VevaviNode) => imageItemOfVersion(node, versionId), transformableImageItem]) {
+    for (const sourceNode of sources) {
+      const sourceItem = find(sourceNode);
+      if (sourceItem) return { sourceNode, sourceItem };
+    }
+  }
+  return undefined;
+}
+
 export function currentRevision({ file }: VevaviNode): NodeRevision | undefined {
   return file?.revisions.find(({ id }) => id === file.currentRevisionId);
 }

@@ -151,6 +151,19 @@ test('a picture tool that is cancelled takes its card along, and the picture is 
   expect(page.selected()).toEqual(['a']);
 });
 
+test('a picture tool goes on with what its source shows, when that has changed since', async () => {
+  const assetRef = { assetId: 'asset', versionId: 'boat-2', shape: 'file' } as const;
+  const items = [{ id: 'item', name: 'boat.png', kind: 'image', width: 300, height: 200, assetRef } as const];
+  const draft = { requestedKind: 'image', imageTransform: { mode: 'crop', sourceVersionId: 'boat-1' } } as const;
+  const page = await open([
+    sampleNode({ id: 'a', data: { title: 'Boat', items: [...items] } }),
+    sampleNode({ id: 'b', kind: 'instruction', data: { title: 'Crop', items: undefined, draft } }),
+  ]);
+  await page.click('b');
+  await page.user.press('Create version');
+  expect(page.sent('image.transform.run')).toMatchObject([{ sourceNodeId: 'a', versionId: 'boat-2' }]);
+});
+
 test('a group goes to the trash together with its members', async () => {
   const page = await open();
   await page.key('a', ctrl);
