@@ -43,6 +43,10 @@ export const directGenerationMessages = {
     '需要消耗算力 · 不含 {{count}} 个音频',
     'Uses points · without {{count}} {{count:track|tracks}}',
   ],
+  'directGeneration.without.text': [
+    '需要消耗算力 · 不含 {{count}} 段文字',
+    'Uses points · without {{count}} {{count:text|texts}}',
+  ],
   'directGeneration.waitingForUpstream': ['等待上一步生成完成', 'Waiting for the step before'],
   'directGeneration.failed': ['生成失败，请检查输入后重试。', 'Generation failed. Check your input and try again.'],
   'directGeneration.modelPicker': ['选择生成模型', 'Choose a model'],

@@ -20,12 +20,15 @@ export function candidateModels(node: VevaviNode, referenceNodes: VevaviNode[]):
   const { items = [] } = node.data;
   const isVideo = draft?.requestedKind === 'video' || nodeContentKind(node) === 'video' || items.some(isVideoItem);
   if (isVideo) return directVideoModels;
-  const isWrittenAbout = draft && !items.length && referenceNodes.length > 0 && referenceNodes.every(isText);
+  const isWrittenAbout = draft && !items.length && referenceNodes.length > 0 && referenceNodes.every(isTextCard);
   return isWrittenAbout ? directImageModels : directImageModels.filter(({ acceptsImages }) => acceptsImages);
 }
 
 const isVideoItem = ({ kind }: { kind: string }) => kind === 'video';
-const isText = (node: VevaviNode) => nodeContentKind(node) === 'text' && !node.data.items?.length;
+
+export function isTextCard(node: VevaviNode): boolean {
+  return nodeContentKind(node) === 'text' && !node.data.items?.length;
+}
 
 export function initialModel(node: VevaviNode, candidates: readonly DirectModel[]): DirectModel {
   const wanted = nodeDraft(node)?.generation?.model;

@@ -174,6 +174,11 @@ test.each<[string, Partial<DirectGenerationBarInput>, string]>([
     'Uses points · without 1 video',
   ],
   [
+    'refers to a text, which no model reads',
+    { referenceNodes: [card('brief', { contentKind: 'text' })] },
+    'Uses points · without 1 text',
+  ],
+  [
     'has nothing for its model to change',
     {
       node: card('clean', {

@@ -2,12 +2,14 @@ import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import type { DirectModel } from '../../../shared/generation/direct-model.js';
 import {
+  type GenerationMedia,
   generationArguments,
   longestArguments,
   mediaForModel,
 } from '../../../shared/generation/generation-arguments.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import type { MessageValues } from '../../app/locale/translate.js';
+import { isTextCard } from './direct-generation-model.js';
 
 interface GenerationOrder {
   model: DirectModel;
@@ -40,12 +42,19 @@ export function generationOutlook(order: GenerationOrder): {
   if (model.acceptsImages && pictures > model.maxImages) {
     return { key: 'directGeneration.firstPictures', values: { count: model.maxImages, total: pictures } };
   }
-  // Most models see pictures alone, and nobody should pay for a film that has nothing to do with their own.
-  const referenced = references.flatMap(({ data }) => data.items ?? []);
-  for (const kind of ['video', 'audio'] as const) {
-    const taken = media.filter(({ flag }) => flag === `--${kind}`).length;
-    const count = referenced.filter((item) => item.kind === kind && item.assetRef).length - taken;
-    if (count > 0) return { key: `directGeneration.without.${kind}`, values: { count } };
-  }
-  return { key: 'directGeneration.requiresPower' };
+  const leftOut = leftOutReferences(references, media);
+  return leftOut
+    ? { key: `directGeneration.without.${leftOut.kind}`, values: { count: leftOut.count } }
+    : { key: 'directGeneration.requiresPower' };
+}
+
+/** Most models see pictures alone. Nobody should pay for a film that has nothing to do with the one it refers to. */
+function leftOutReferences(references: readonly VevaviNode[], media: readonly GenerationMedia[]) {
+  const items = references.flatMap(({ data }) => data.items ?? []);
+  const mediaLeftOut = (['video', 'audio'] as const).map((kind) => {
+    const referenced = items.filter((item) => item.kind === kind && item.assetRef).length;
+    return { kind, count: referenced - media.filter(({ flag }) => flag === `--${kind}`).length };
+  });
+  const texts = { kind: 'text' as const, count: references.filter(isTextCard).length };
+  return [...mediaLeftOut, texts].find(({ count }) => count > 0);
 }
