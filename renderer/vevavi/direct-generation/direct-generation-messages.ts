@@ -35,18 +35,10 @@ export const directGenerationMessages = {
     '需要消耗算力 · 用 {{count}}/{{total}} 张图片',
     'Uses points · {{count}} of {{total}} pictures',
   ],
-  'directGeneration.without.video': [
-    '需要消耗算力 · 不含 {{count}} 个视频',
-    'Uses points · without {{count}} {{count:video|videos}}',
-  ],
-  'directGeneration.without.audio': [
-    '需要消耗算力 · 不含 {{count}} 个音频',
-    'Uses points · without {{count}} {{count:track|tracks}}',
-  ],
-  'directGeneration.without.text': [
-    '需要消耗算力 · 不含 {{count}} 段文字',
-    'Uses points · without {{count}} {{count:text|texts}}',
-  ],
+  // Short: the settings beside it must stay readable.
+  'directGeneration.without.video': ['不含 {{count}} 个视频', 'Without {{count}} {{count:video|videos}}'],
+  'directGeneration.without.audio': ['不含 {{count}} 个音频', 'Without {{count}} {{count:track|tracks}}'],
+  'directGeneration.without.text': ['不含 {{count}} 段文字', 'Without {{count}} {{count:text|texts}}'],
   'directGeneration.waitingForUpstream': ['等待上一步生成完成', 'Waiting for the step before'],
   'directGeneration.failed': ['生成失败，请检查输入后重试。', 'Generation failed. Check your input and try again.'],
   'directGeneration.modelPicker': ['选择生成模型', 'Choose a model'],

@@ -171,12 +171,12 @@ test.each<[string, Partial<DirectGenerationBarInput>, string]>([
       node: card('next', { draft: { requestedKind: 'video', prompt: 'It goes on' } }),
       referenceNodes: [card('film', { items: [{ ...pictureItem('film'), kind: 'video' }] })],
     },
-    'Uses points · without 1 video',
+    'Without 1 video',
   ],
   [
     'refers to a text, which no model reads',
     { referenceNodes: [card('brief', { contentKind: 'text' })] },
-    'Uses points · without 1 text',
+    'Without 1 text',
   ],
   [
     'has nothing for its model to change',
