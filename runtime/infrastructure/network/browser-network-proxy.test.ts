@@ -1,7 +1,8 @@
 import { spawn } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
 import { EventEmitter, once } from 'node:events';
 import type { IncomingMessage } from 'node:http';
-import type { AddressInfo, Server } from 'node:net';
+import { type AddressInfo, connect, type Server } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { expect, it, onTestFinished } from 'vitest';
 import { BrowserNetworkProxy, type BrowserNetworkProxyOptions } from './browser-network-proxy.js';
@@ -49,6 +50,21 @@ it('tunnels to the port that is named, with what the client sent at once', async
   const answer = await ask(`CONNECT shop.example:${site}`, [], insideTunnel);
   expect(answer).toMatch(/^HTTP\/1.1 200 Connection Established\r\n\r\nHTTP\/1.1 200 OK/);
   expect(answer).toContain('page /inside');
+});
+
+it('passes every byte of a large file to a client that reads slowly', async () => {
+  const file = randomBytes(24 * 1024 ** 2);
+  const site = await serveWeb((_request, response) => response.end(file));
+  const { port, endpoint } = await startProxy(shopHere);
+  const client = connect(port, '127.0.0.1');
+  const target = `CONNECT shop.example:${site} HTTP/1.1\r\nHost: x\r\n${authorizationFor(endpoint)}\r\n\r\n`;
+  client.write(target + insideTunnel);
+  const pieces: Buffer[] = [];
+  for await (const piece of client) {
+    pieces.push(piece);
+    if (pieces.length % 16 === 0) await new Promise((resolve) => setTimeout(resolve, 1));
+  }
+  expect(Buffer.concat(pieces).subarray(-file.length).equals(file)).toBe(true);
 });
 
 it('admits nobody without its credentials', async () => {

@@ -2,7 +2,7 @@ import type { OnReadOpts, Socket } from 'node:net';
 import type { Writable } from 'node:stream';
 
 const bufferBytes = 256 * 1024;
-const bufferCount = 3;
+const bufferCount = 4;
 
 /**
  * Passes on what a connection gives. A pipe takes a new small buffer for each read; a few large ones, used again and again,
@@ -16,14 +16,16 @@ export class LargeReads {
   constructor(target: Writable) {
     const free = Array.from({ length: bufferCount }, (): Buffer => Buffer.allocUnsafeSlow(bufferBytes));
     this.onread = {
+      // Asked for right after each call of `callback`, also when that has stopped the source. So there must always be one:
+      // the next read would otherwise go into a buffer that is still being written.
       buffer: () => free.pop()!,
       callback: (length, buffer) => {
         target.write((buffer as Buffer).subarray(0, length), () => {
           free.push(buffer as Buffer);
-          // The source has stopped when there was none left.
+          // The source has stopped when the last one was taken.
           if (free.length === 1) this.#source?.resume();
         });
-        return free.length > 0;
+        return free.length > 1;
       },
     };
   }
