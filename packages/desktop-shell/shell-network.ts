@@ -1,5 +1,4 @@
 import { lookup } from 'node:dns/promises';
-import type { LookupFunction } from 'node:net';
 import { createSecureContext } from 'node:tls';
 import type { Dispatcher } from 'undici';
 import { readTrustedCertificates } from './system/system-certificates.js';
@@ -14,8 +13,6 @@ export interface ShellNetwork {
 export interface ShellNetworkOptions {
   /** On macOS: what `scutil --proxy` prints. */
   readSystemProxy?(): Promise<string | undefined>;
-  /** Finds the address for each connection that goes through no proxy, and may refuse it. */
-  lookup?: LookupFunction;
 }
 
 /** Proxies are for other machines, whatever the settings say about it. */
@@ -35,7 +32,7 @@ export function createShellNetwork(options: ShellNetworkOptions = {}): ShellNetw
   };
 }
 
-async function createDispatcher({ readSystemProxy, lookup }: ShellNetworkOptions): Promise<Dispatcher> {
+async function createDispatcher({ readSystemProxy }: ShellNetworkOptions): Promise<Dispatcher> {
   // Loaded with the first request: it would hold up the start of the browser.
   const { EnvHttpProxyAgent } = await import('undici');
   const { env } = process;
@@ -49,7 +46,7 @@ async function createDispatcher({ readSystemProxy, lookup }: ShellNetworkOptions
     httpsProxy: httpsProxy || systemProxy || '',
     noProxy,
     proxyTunnel: false, // plain requests go through the proxy as such; many refuse a tunnel for them
-    connect: { ...tls, ...(lookup && { lookup }) },
+    connect: tls,
     requestTls: tls,
     proxyTls: tls,
   });

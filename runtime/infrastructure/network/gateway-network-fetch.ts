@@ -7,9 +7,9 @@ import { basicAuthorization } from './proxy-route.js';
 let trusted: SecureContext | undefined;
 
 /**
- * The way of every request to the model gateway: through a filtering proxy of its own, and through the user's proxy where
- * there is one. Local services, on `http://127.0.0.1`, are reached as well, but nothing leads from elsewhere to them. Read
- * the body to its end or cancel it: the proxy stays open until then.
+ * The way of every request to the model gateway, and to generated media: through a filtering proxy of its own, and through
+ * the user's proxy where there is one. Local services, on `http://127.0.0.1`, are reached as well, but nothing leads from
+ * elsewhere to them. Read the body to its end or cancel it: the proxy stays open until then.
  */
 export async function gatewayNetworkFetch(input: string | URL | Request, init?: RequestInit): Promise<Response> {
   const { origin } = new URL(input instanceof Request ? input.url : input);

@@ -1,9 +1,10 @@
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { expect, it, onTestFinished } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { createGeneratedMediaNetwork } from './generated-media-network.js';
 import { isPrivateAddress } from './media-address-policy.js';
+import { serveUpstream, serveWeb } from './network-fixture.js';
 
 it('tells public addresses from those of this machine and its network, in every way of writing them', () => {
   const publicOnes = ['8.8.8.8', '192.1.0.1', '198.18.0.7', '223.255.255.255', '2606:4700::1111', '[2606:4700::1111]'];
@@ -33,9 +34,17 @@ it('connects to no name that stands for this machine, and finds local media wher
   const image = await local.fetch('https://media.ambrel.example/one.png');
   expect(await image.text()).toBe('/open/media/one.png');
   expect(await local.resolveHost('media.ambrel.example')).toEqual(['203.0.113.10']);
-  await expect(local.fetch(`http://localhost:${port}/`)).rejects.toMatchObject({
-    cause: { message: 'localhost stands for an address in a private network' },
-  });
+  await expect(local.fetch(`http://localhost:${port}/`)).rejects.toThrow('fetch failed');
   const packaged = createGeneratedMediaNetwork(async () => 'https://openapi.ambrel.invalid');
   await expect(packaged.fetch('https://media.ambrel.example/one.png')).rejects.toThrow();
+});
+
+it('goes through the proxy that the user has set up since', async () => {
+  onTestFinished(() => void vi.unstubAllEnvs());
+  for (const name of ['HTTP_PROXY', 'HTTPS_PROXY', 'http_proxy', 'https_proxy']) vi.stubEnv(name, '');
+  const network = createGeneratedMediaNetwork(async () => 'https://openapi.ambrel.invalid');
+  const { asked, port } = await serveUpstream(await serveWeb((request, response) => response.end(request.url)));
+  vi.stubEnv('ALL_PROXY', `http://127.0.0.1:${port}`);
+  expect(await (await network.fetch('http://93.184.216.34/film.mp4')).text()).toBe('/film.mp4');
+  expect(asked).toHaveLength(1);
 });
