@@ -1,7 +1,7 @@
 import { describe, expect, it, vi } from 'vitest';
 import type { GatewayFailure } from '../../gateway/gateway-call-policy.js';
 import type { DurableActivityInput } from '../../modules/agent-execution/application/agent-activity-event-service.js';
-import { PiApprovalService } from '../approvals/pi-approval-service.js';
+import { type ApprovalRequestInput, PiApprovalService } from '../approvals/pi-approval-service.js';
 import { runApproved } from '../tools/approved-call.js';
 import type { PiRunContext } from '../tools/pi-run-context.js';
 import { answer } from '../transcripts/transcript-fixture.js';
@@ -142,6 +142,43 @@ it('shows the conversation of a run when the run begins and when it has ended', 
   ]);
 });
 
+const readQuestion = {
+  toolCallId: 'call',
+  modelToolName: 'read',
+  executionOwner: 'tool_loop',
+  capability: 'system.file.read.external',
+  input: { path: '/a' },
+  title: 'Read?',
+  summary: 'Reads a file',
+  riskClass: 'R4',
+  allowedDecisions: ['deny', 'allow_once'],
+} satisfies Partial<ApprovalRequestInput>;
+
+it('shows a question as open although the time of the run is over', async () => {
+  const { createContext, answering, services, sessionId, run } = openPiRuns();
+  const approvalRuntime = new PiApprovalService({ services, publishState: () => {} });
+  const deadline = new AbortController();
+  const notify = vi.fn();
+  const context = createContext({ approvalRuntime, signal: deadline.signal, notify });
+  const { runId: agentRunId } = context;
+  const call = { toolCallId: 'call', toolName: 'read' };
+  const hasGivenUp = new Promise<void>((resolve) => {
+    const ask: Reply = async (_text, session) => {
+      session.emit({ type: 'tool_execution_start', ...call, args: {} });
+      const asked = approvalRuntime.request({ ...readQuestion, agentRunId, sessionId, signal: deadline.signal });
+      await vi.waitUntil(() => run(agentRunId).approval);
+      deadline.abort(new Error('Six hours are over'));
+      await expect(asked).rejects.toThrow('Approval wait was cancelled');
+      session.emit({ type: 'tool_execution_end', ...call, result: { content: [] }, isError: true });
+      resolve();
+    };
+    void runAgent(context, answering(ask));
+  });
+  await hasGivenUp;
+  expect(run(agentRunId).status).toBe('waiting_approval');
+  expect(notify.mock.calls.map(([{ activity }]) => activity.status)).toEqual(['running']);
+});
+
 it.each([
   ['allow_once', 'completed'],
   ['deny', 'cancelled'],
@@ -154,19 +191,7 @@ it.each([
     const { runId } = context;
     vi.spyOn(console, 'error').mockReturnValue();
     const callTool = async () => {
-      const asked = approvalRuntime.request({
-        agentRunId: runId,
-        sessionId,
-        toolCallId: 'call',
-        modelToolName: 'read',
-        executionOwner: 'tool_loop',
-        capability: 'system.file.read.external',
-        input: { path: '/a' },
-        title: 'Read?',
-        summary: 'Reads a file',
-        riskClass: 'R4',
-        allowedDecisions: ['deny', 'allow_once'],
-      });
+      const asked = approvalRuntime.request({ ...readQuestion, agentRunId: runId, sessionId });
       await new Promise((resolve) => setImmediate(resolve));
       const { id: approvalId, revision: expectedRevision } = run(runId).approval!;
       approvalRuntime.respond({ sessionId, runId, approvalId, expectedRevision, decision });

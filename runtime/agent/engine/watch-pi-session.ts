@@ -24,6 +24,7 @@ export function watchPiSession({ context, session, budget, nodeIds }: WatchedPiS
     budget.observe(event);
     // The budget itself tells why the agent was stopped.
     if (budget.exceeded && isAbortedAnswer(event)) return;
+    if (isOpenQuestion(event, context)) return;
     const known = nodeIds.size;
     for (const nodeId of nodeIdsOf(event, context)) nodeIds.add(nodeId);
     if (nodeIds.size > known) tellPages(() => context.notifySnapshot());
@@ -47,6 +48,13 @@ export function tellPages(tell: () => void): void {
 function nodeIdsOf(event: AgentSessionEvent, context: PiRunContext): string[] {
   if (event.type === 'tool_execution_start') return vevaviToolWorkNodeIds(context, event.toolName, event.args);
   return event.type === 'tool_execution_end' ? vevaviToolResultNodeIds(event.result) : [];
+}
+
+/** The tool has given up, as the time of the run is over. The user can answer all the same, and then it goes on. */
+function isOpenQuestion(event: AgentSessionEvent, { runId, services }: PiRunContext): boolean {
+  if (event.type !== 'tool_execution_end' || !event.isError) return false;
+  const run = services.agentRunReads.get(runId);
+  return run?.status === 'waiting_approval' && run.approval?.toolCallId === event.toolCallId;
 }
 
 function isAbortedAnswer(event: AgentSessionEvent): boolean {
