@@ -4,6 +4,7 @@ import { forEachAtOnce } from '../../platform/for-each-at-once.js';
 import { passOnSha256 } from '../../platform/known-content.js';
 import { sha256Hex } from '../../platform/sha256-hex.js';
 import { copyContentAside } from './copy-content.js';
+import { flushFile } from './flush-file.js';
 import { readOwnSha256 } from './identify-file.js';
 import { beginCopy, clearCopies, dropCopies, offerCopy, openCopiesFolder } from './ready-copies.js';
 
@@ -15,7 +16,15 @@ export interface CopiesAheadInput {
   projectRoot: string;
   /** How often it copies each file. */
   copiesOfEach: number;
+  /**
+   * Whether the copies have to survive a power cut, after which an unflushed file is empty and would count as an edit. Not
+   * for those of other cards, which can be copied again.
+   */
+  areFlushed?: boolean;
 }
+
+/** Nobody is kept waiting until larger files have reached the disk. */
+const mostFlushedBytes = 128 * 1024 ** 2;
 
 /** As many as Node has threads for files. */
 const copiedAtOnce = 4;
@@ -26,7 +35,7 @@ const copiedAtOnce = 4;
  * copies their names.
  */
 export async function withCopiesAhead<T>(input: CopiesAheadInput, work: () => T): Promise<T> {
-  const { files, texts = [], projectRoot, copiesOfEach } = input;
+  const { files, texts = [], projectRoot, copiesOfEach, areFlushed = false } = input;
   if (files.length + texts.length === 0) return work();
   clearCopies(projectRoot);
   const folder = openCopiesFolder(projectRoot);
@@ -40,15 +49,18 @@ export async function withCopiesAhead<T>(input: CopiesAheadInput, work: () => T)
     const before = statSync(file, { bigint: true });
     // The work says why it takes no folder.
     if (!before.isFile()) return;
+    const isFlushed = areFlushed && before.size <= mostFlushedBytes;
     const first = begin();
     await copyContentAside(file, first);
+    if (isFlushed) await flushFile(first);
     const sha256 = await readOwnSha256(first);
     passOnSha256(statSync(first, { bigint: true }), before);
-    offerCopy(sha256, { path: first, isFlushed: false });
+    offerCopy(sha256, { path: first, isFlushed });
     for (let made = 1; made < copiesOfEach; made += 1) {
       const path = begin();
       await copyContentAside(first, path);
-      offerCopy(sha256, { path, isFlushed: false });
+      if (isFlushed) await flushFile(path);
+      offerCopy(sha256, { path, isFlushed });
     }
   };
   const writeText = async (text: string) => {

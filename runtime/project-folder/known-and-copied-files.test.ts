@@ -16,7 +16,7 @@ import { sha256Hex } from '../../platform/sha256-hex.js';
 import { temporaryFolder } from '../../platform/temporary-folder.js';
 import { copyFileAtomic, fileContentIdentity } from './atomic-files.js';
 import { withCopiesAhead } from './copies-ahead.js';
-import { writeFlushedText } from './copy-content.js';
+import { copyContent, writeFlushedText } from './copy-content.js';
 import { readFileIdentity } from './identify-file.js';
 
 const content = randomBytes(9 * 1024 ** 2);
@@ -90,6 +90,13 @@ describe('copies ahead of the work that needs them', () => {
       writeFlushedText(target, 'One jar.');
     });
     expect(['', 0, 1, 2].map((end) => readFileSync(`${target}${end}`, 'utf8'))).toEqual(['One jar.', ...texts]);
+  });
+
+  it.each([true, false])('survive a power cut if they have to (%s)', async (areFlushed) => {
+    const { projectRoot, source, target } = openProject(small);
+    const input = { files: [source], projectRoot, copiesOfEach: 2, areFlushed };
+    const survive = () => ['', ' kept'].map((end) => copyContent(source, `${target}${end}`));
+    expect(await withCopiesAhead(input, survive)).toEqual([areFlushed, areFlushed]);
   });
 
   it('leave nothing behind when the work or a copy fails', async () => {

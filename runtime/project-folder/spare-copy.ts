@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { constants, copyFileSync, renameSync } from 'node:fs';
-import { copyFile, open, stat } from 'node:fs/promises';
+import { copyFile, stat } from 'node:fs/promises';
+import { flushFile } from './flush-file.js';
 import { removeTemporaryFile } from './remove-temporary-file.js';
 
 /** Smaller files are copied before anybody could notice. */
@@ -49,8 +50,7 @@ async function copyIfLarge(source: string, target: string): Promise<boolean> {
   try {
     if ((await stat(source)).size < largeBytes) return false;
     await copyFile(source, target, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
-    const file = await open(target, 'r+');
-    await file.sync().finally(() => file.close());
+    await flushFile(target);
     return true;
   } catch {
     // Whoever needs the copy makes one, and hears of the reason.
