@@ -108,6 +108,16 @@ test('Enter sends the message with its cards; a selection goes along once', asyn
   expect(panel.onSend.mock.lastCall?.[0].nodeIds).toEqual([]);
 });
 
+test('Enter completes a command, and sends one that is complete', async () => {
+  const panel = openPanel();
+  await panel.write('/hel');
+  await panel.enter();
+  expect([panel.written(), panel.onSend.mock.calls.length]).toEqual(['/help', 0]);
+  await panel.write('/sessions');
+  await panel.enter();
+  expect(panel.onSend.mock.lastCall?.[0].text).toBe('/sessions');
+});
+
 test('a message takes along the cards that it names and as many selected ones as there is room for', async () => {
   const many = Array.from({ length: 45 }, (_, index) => sampleNode({ id: `card-${index}` }));
   const selected = many.map(({ id }) => id);

@@ -32,6 +32,8 @@ interface ComposerMenuProps<Item> extends ComposerMenuControls {
   /** Stands above the first item of each group. */
   groupOf(item: Item): string;
   onChoose(item: Item): void;
+  /** Whether the user has written all that the item would write. Enter then sends the text. */
+  isWritten?(item: Item): boolean;
   children(item: Item): ReactNode;
 }
 
@@ -70,6 +72,7 @@ export function ComposerMenu<Item>(props: ComposerMenuProps<Item>): ReactNode {
     handleKey(event) {
       const action = Object.hasOwn(actions, event.key) ? actions[event.key] : undefined;
       if (!action || event.ctrlKey || event.metaKey || event.altKey) return false;
+      if (event.key === 'Enter' && active && props.isWritten?.(active)) return false;
       event.preventDefault();
       // Escape would also close whatever else listens for it.
       event.stopPropagation();

@@ -98,6 +98,7 @@ export function ComposerSlashMenu({
       keyOf={({ id }) => id}
       groupOf={({ kind }) => t(kind === 'command' ? 'slashMenu.group.commands' : 'slashMenu.group.skills')}
       onChoose={onChoose}
+      isWritten={({ input }) => input === `/${query}`}
     >
       {({ title, favorite, invocation }) => (
         <>
