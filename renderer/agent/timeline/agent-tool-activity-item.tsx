@@ -17,7 +17,7 @@ const stateIcons: Readonly<Record<Exclude<ToolState, 'running'>, IconName>> = {
   completed: 'check',
   failed: 'warning',
   denied: 'close',
-  stopped: 'close',
+  stopped: 'pause',
   waiting_approval: 'harness',
   queued_approval: 'time',
 };
