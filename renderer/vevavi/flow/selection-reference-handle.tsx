@@ -103,16 +103,15 @@ function SelectionOutline({
     onUseSelection(nodeIds, { x: button.right + menuDistance, y: button.top + button.height / 2 });
   };
 
+  const place = {
+    transform: `translate(${x - outlineDistance}px, ${y - outlineDistance}px)`,
+    width: width + 2 * outlineDistance,
+    height: height + 2 * outlineDistance,
+  };
   return (
     <>
-      <div
-        className="selection-frame"
-        style={{
-          transform: `translate(${x - outlineDistance}px, ${y - outlineDistance}px)`,
-          width: width + 2 * outlineDistance,
-          height: height + 2 * outlineDistance,
-        }}
-      >
+      <div className="selection-frame selection-frame--line" style={place} />
+      <div className="selection-frame" style={place}>
         <button
           type="button"
           className="nodrag nopan"

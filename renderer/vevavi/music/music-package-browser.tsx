@@ -1,12 +1,12 @@
 import './music.css';
-import { type ReactNode, useCallback, useEffect, useState } from 'react';
+import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react';
 import type { InstalledMusicPackageCatalog } from '../../../shared/contracts/desktop.js';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
 import { reportClientError } from '../../app/errors/report-client-error.js';
 import { useMusicPackageErrorMessage } from '../../app/errors/use-error-message.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { invokeRuntimeCommand } from '../../app/replica/invoke-runtime-command.js';
-import { useWorkspace } from '../../app/replica/use-workspace.js';
+import { useWorkspace, useWorkspaceReplica } from '../../app/replica/use-workspace.js';
 import { Icon } from '../../app/ui/icon.js';
 import { MusicPackageProgress } from '../../app/ui/music-package-progress.js';
 import { MusicCategories } from './music-categories.js';
@@ -16,6 +16,7 @@ const notInstalled: InstalledMusicPackageCatalog = { installed: false, categorie
 /** The tracks of the installed package, to hear and to put on a card; or the offer to install it. */
 export function MusicPackageBrowser({ sessionId, nodeId }: { sessionId: string; nodeId: string }): ReactNode {
   const { t } = useLocale();
+  const replica = useWorkspaceReplica();
   const errorMessage = useMusicPackageErrorMessage();
   // The installation goes on while this is closed, and may have been started from the settings.
   const musicPackage = useWorkspace(({ snapshot }) => snapshot?.componentUpdates.musicPackage);
@@ -34,6 +35,13 @@ export function MusicPackageBrowser({ sessionId, nodeId }: { sessionId: string; 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another version has other tracks.
   useEffect(() => void readCatalog(), [readCatalog, version]);
 
+  const isOpen = useRef(false);
+  useEffect(() => {
+    isOpen.current = true;
+    return () => {
+      isOpen.current = false;
+    };
+  }, []);
   const install = async () => {
     setAsked(true);
     setFailure(undefined);
@@ -41,7 +49,9 @@ export function MusicPackageBrowser({ sessionId, nodeId }: { sessionId: string; 
       await invokeRuntimeCommand({ type: 'music.package.install' });
       await readCatalog();
     } catch (error) {
-      setFailure(errorMessage(error));
+      // The installation has outlasted this: the window says it then.
+      const say = isOpen.current ? setFailure : replica.setError;
+      say(errorMessage(error));
     }
     setAsked(false);
   };
