@@ -69,8 +69,9 @@ export function PresenceLayer<Value>({
 function useModalBehaviour(layer: RefObject<HTMLElement | null>, held: boolean, shown: boolean): void {
   const wasShown = useRef(false);
   const opener = useRef<Element>(null);
-  // Read while drawing: later an `autoFocus` of the content has already taken the focus.
-  if (shown && !wasShown.current) opener.current = document.activeElement;
+  // Read while drawing: later an `autoFocus` of the content has already taken the focus. A dialog that follows another one
+  // has the same opener.
+  if (shown && !wasShown.current && !isFocusUnclaimed()) opener.current = document.activeElement;
   useLayoutEffect(() => {
     wasShown.current = shown;
   }, [shown]);

@@ -1,7 +1,8 @@
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
 import type { NodeRevision, VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
+import { claimFocus } from '../../app/ui/claim-focus.js';
 import { DetailRow } from '../../app/ui/detail-row.js';
 import { formatByteSize } from '../../app/ui/format-byte-size.js';
 import { Icon } from '../../app/ui/icon.js';
@@ -40,6 +41,7 @@ export function NodeRevisionsList({
   onRestored(changed: boolean): void;
 }): ReactNode {
   const { t } = useLocale();
+  const list = useRef<HTMLOListElement>(null);
   const [changing, setChanging] = useState(false);
   const { revisions = [], currentRevisionId } = node.file ?? {};
   if (!revisions.length) return <p className="note">{t('node.revisions.empty')}</p>;
@@ -50,10 +52,12 @@ export function NodeRevisionsList({
       onRestored(await onSetCurrentRevision(node.id, revisionId));
     } finally {
       setChanging(false);
+      // The button of the current version can no longer have the focus.
+      claimFocus(() => list.current?.querySelector<HTMLElement>('button:not(:disabled)'));
     }
   };
   return (
-    <ol className="revisions artifact-version-list">
+    <ol ref={list} className="revisions artifact-version-list">
       {revisions.map((revision) => (
         <Revision
           key={revision.id}

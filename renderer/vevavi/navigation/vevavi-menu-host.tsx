@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useState } from 'react';
 import type { Point } from '../../../shared/contracts/foundation.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import {
@@ -22,7 +22,7 @@ export function VevaviMenuHost({
 }): ReactNode {
   return (
     <>
-      <PresenceLayer value={menu}>{(shown, phase) => <VevaviNodeContextMenu {...shown} phase={phase} />}</PresenceLayer>
+      <PresenceLayer value={menu}>{(shown, phase) => <CardMenu {...shown} phase={phase} />}</PresenceLayer>
       <PresenceLayer value={createNodeClientPoint}>
         {(point) => (
           <VevaviNodeTypeMenu
@@ -40,5 +40,21 @@ export function VevaviMenuHost({
         )}
       </PresenceLayer>
     </>
+  );
+}
+
+/** Gives the focus back to the card before an entry acts, so that a dialog which comes next can do the same. */
+function CardMenu({ actions, onDismiss, ...menu }: ContextMenuProps): ReactNode {
+  const [opener] = useState(() => document.activeElement);
+  const afterReturn = (act?: () => void) => () => {
+    if (opener instanceof HTMLElement) opener.focus({ preventScroll: true });
+    act?.();
+  };
+  return (
+    <VevaviNodeContextMenu
+      {...menu}
+      actions={actions.map((action) => ({ ...action, onSelect: afterReturn(action.onSelect) }))}
+      onDismiss={afterReturn(onDismiss)}
+    />
   );
 }
