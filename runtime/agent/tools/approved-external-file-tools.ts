@@ -1,3 +1,4 @@
+import { homedir } from 'node:os';
 import { resolve } from 'node:path';
 import type { AgentTool, AgentToolResult } from '../../../packages/agent-loop/index.js';
 import {
@@ -69,12 +70,12 @@ function withApprovedAccess(
 ): AgentTool[] {
   return tools.map((tool, index) => ({
     ...tool,
-    async execute(toolCallId, args, signal, ...rest) {
+    async execute(toolCallId, written, signal, ...rest) {
+      const args = withHomeFolder(written as { path?: string });
       try {
         return await tool.execute(toolCallId, args, signal, ...rest);
       } catch (error) {
-        const { path: requested = '' } = args as { path?: string };
-        const path = pathOutside(error, requested);
+        const path = pathOutside(error, args.path ?? '');
         if (path === undefined) throw error;
         return executeApprovedFilesystemOperation({
           context,
@@ -84,11 +85,17 @@ function withApprovedAccess(
           access,
           signal,
           kept: withoutImages,
-          operation: () => toolsFor(path)[index]!.execute(toolCallId, { ...(args as object), path }, signal, ...rest),
+          operation: () => toolsFor(path)[index]!.execute(toolCallId, { ...args, path }, signal, ...rest),
         });
       }
     },
   }));
+}
+
+/** Otherwise the user would find what the agent has written to `~/Desktop` in a folder `~` of the project. */
+function withHomeFolder<Args extends { path?: string }>(args: Args): Args {
+  const { path } = args;
+  return path === undefined ? args : { ...args, path: path.replace(/^~(?=$|[\\/])/, homedir) };
 }
 
 /** The run is stored and shown as a whole each time it changes; megabytes of a picture would weigh on all of that. */

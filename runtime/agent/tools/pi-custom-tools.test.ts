@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { describe, expect, it, vi } from 'vitest';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { AgentDefinition } from '../../../shared/agents/agent-definition-registry.js';
 import { materialLibraryAgentDefinition } from '../../../shared/agents/agent-definitions.js';
 import { BrowserAutomationSession } from '../../browser/browser-automation.js';
@@ -151,6 +151,22 @@ describe('files', () => {
     await asked();
     answer('allow_once');
     await failed;
+  });
+
+  it('in the home folder of the user are named as everywhere', async () => {
+    const { execute, folder, asked, answer, projectRoot } = open();
+    vi.stubEnv('HOME', folder);
+    onTestFinished(() => void vi.unstubAllEnvs());
+    const writing = execute('write', { path: '~/Desktop/note.txt', content: 'Tea' });
+    expect(await asked()).toMatchObject({ input: { path: join(folder, 'Desktop', 'note.txt') } });
+    answer('allow_once');
+    await writing;
+    const listing = execute('ls', { path: '~' });
+    await asked();
+    answer('allow_once');
+    expect(textOf(await listing)).toContain('Desktop/');
+    await execute('write', { path: 'a~/~b', content: 'Tea' });
+    expect(readFileSync(join(projectRoot, 'a~', '~b'), 'utf8')).toBe('Tea');
   });
 
   it('elsewhere are the ones that the user was asked for, whatever takes their place meanwhile', async () => {
