@@ -11,10 +11,11 @@ export function holdsText(bytes: Uint8Array): boolean {
  */
 export function decodeText(bytes: Uint8Array, { isCut = false } = {}): string {
   // As part of a stream: otherwise Node.js 20 takes the euro sign and the quotation marks of Windows for controls.
-  return new TextDecoder(encodingOf(bytes, isCut)).decode(bytes, { stream: true });
+  return new TextDecoder(textEncoding(bytes, isCut)).decode(bytes, { stream: true });
 }
 
-function encodingOf(bytes: Uint8Array, isCut: boolean): string {
+/** Under the name that browsers know, too. */
+export function textEncoding(bytes: Uint8Array, isCut = false): string {
   // The cut may have left up to three bytes of a letter.
   const ends = isCut ? [0, 1, 2, 3] : [0];
   if (ends.some((length) => isUtf8(bytes.subarray(0, bytes.length - length)))) return 'utf-8';

@@ -1,3 +1,4 @@
+import { decodeText, textEncoding } from '../../platform/decode-text.js';
 import type { AssetAccessDescriptor } from '../../shared/contracts/assets.js';
 
 type ByteTest = (bytes: Uint8Array) => boolean;
@@ -44,7 +45,7 @@ const signatures: Record<string, readonly (readonly [contentType: string, matche
     ['audio/aac', beginsWithFrame(0xf6, 0xf0)],
     ['audio/mpeg', beginsWithFrame(0xe0, 0xe0)],
   ],
-  html: [['text/html; charset=utf-8', beginsAsHtml]],
+  html: [['text/html', beginsAsHtml]],
 };
 
 /** What the file really is. One that is not of its kind is refused: a browser could take a picture for a page. */
@@ -55,12 +56,12 @@ export function detectAssetPreviewContentType(
   const candidates = signatures[kind];
   if (!candidates) throw new Error('This Asset type does not support inline preview');
   const match = candidates.find(([, matches]) => matches(bytes));
-  if (match) return match[0];
+  if (match) return kind === 'html' ? `${match[0]}; charset=${textEncoding(bytes)}` : match[0];
   throw new Error(`Asset ${kind === 'html' ? 'HTML' : kind} magic does not match the declared type`);
 }
 
 function beginsAsHtml(bytes: Uint8Array): boolean {
-  const start = new TextDecoder().decode(bytes.subarray(0, 1024)); // without the byte order mark
+  const start = decodeText(bytes.subarray(0, 1024), { isCut: true });
   // What people and agents write often begins with a remark or its first heading.
   return /^\s*(?:<!--[\s\S]*?-->\s*)*<(?:!doctype html|[a-z])/i.test(start);
 }

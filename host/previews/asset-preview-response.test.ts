@@ -45,6 +45,7 @@ test.each<[MediaKind, string, string]>([
   ['audio', '\xff\xfb', 'audio/mpeg'],
   ['html', '\xef\xbb\xbf\n \n<!DOCTYPE HTML>', 'text/html; charset=utf-8'],
   ['html', '<!-- Draft -->\n<h1>Tea</h1>', 'text/html; charset=utf-8'],
+  ['html', '<h1>\xb2\xe8</h1>', 'text/html; charset=gb18030'],
 ])('knows a file of kind %s that begins with %j', (kind, start, contentType) => {
   expect(detectAssetPreviewContentType({ kind }, Buffer.from(start, 'latin1'))).toBe(contentType);
 });
