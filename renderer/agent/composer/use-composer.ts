@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useMemo, useState, useSyncExternalStore } from 'react';
+import { parsePiSessionSlashCommand } from '../../../shared/agents/session-slash-commands.js';
 import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { type ComposerReference, composerReference, mentionToken } from '../references/composer-reference.js';
@@ -96,7 +97,7 @@ export function useComposer(input: {
       const text = [written.text.trim(), ...new Set(unnamed)].join(' ').trim();
       if (!text) return undefined;
       composerDrafts.write(draftKey, { text: '', caret: 0, attachments: [] });
-      if (references.length) markUsed(draftKey, true);
+      if (references.length && reachesAgent(text)) markUsed(draftKey, true);
       return {
         text,
         nodeIds: [...new Set([...references, ...written.attachments].map(({ token }) => token))],
@@ -108,6 +109,12 @@ export function useComposer(input: {
       };
     },
   };
+}
+
+/** Commands like "/help" leave the selected cards for the message that follows. */
+function reachesAgent(text: string): boolean {
+  const command = parsePiSessionSlashCommand(text);
+  return !command || ('prompt' in command && command.prompt !== undefined);
 }
 
 const isMissingIn = (text: string) => (token: string) => !text.includes(token);

@@ -108,14 +108,17 @@ test('Enter sends the message with its cards; a selection goes along once', asyn
   expect(panel.onSend.mock.lastCall?.[0].nodeIds).toEqual([]);
 });
 
-test('Enter completes a command, and sends one that is complete', async () => {
-  const panel = openPanel();
+test('Enter completes a command, and sends one that is complete, which leaves the selection for a message', async () => {
+  const panel = openPanel({}, { selectedNodeIds: ['b'] });
   await panel.write('/hel');
   await panel.enter();
   expect([panel.written(), panel.onSend.mock.calls.length]).toEqual(['/help', 0]);
   await panel.write('/sessions');
   await panel.enter();
   expect(panel.onSend.mock.lastCall?.[0].text).toBe('/sessions');
+  await panel.write('Make it blue');
+  await panel.enter();
+  expect(panel.onSend.mock.lastCall?.[0].nodeIds).toEqual(['b']);
 });
 
 test('a message takes along the cards that it names and as many selected ones as there is room for', async () => {
