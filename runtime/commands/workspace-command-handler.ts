@@ -157,7 +157,7 @@ function libraryActions({ services }: WorkspaceCommandDependencies): CommandActi
       }
       // One for the card and one that is kept as its first version.
       const copies = { files: assets.map(({ localPath }) => localPath), copiesOfEach: 2, projectRoot: folder.path };
-      return withCopiesAhead({ ...copies, areFlushed: true }, () => add(assets));
+      return withCopiesAhead(copies, () => add(assets));
     },
   };
 }

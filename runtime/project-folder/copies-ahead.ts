@@ -16,14 +16,9 @@ export interface CopiesAheadInput {
   projectRoot: string;
   /** How often it copies each file. */
   copiesOfEach: number;
-  /**
-   * Whether the copies have to survive a power cut, after which an unflushed file is empty and would count as an edit. Not
-   * for those of other cards, which can be copied again.
-   */
-  areFlushed?: boolean;
 }
 
-/** Nobody is kept waiting until larger files have reached the disk. */
+/** After a power cut, a larger file may be empty, which then counts as an edit: nobody waits until it has reached the disk. */
 const mostFlushedBytes = 128 * 1024 ** 2;
 
 /** As many as Node has threads for files. */
@@ -35,7 +30,7 @@ const copiedAtOnce = 4;
  * copies their names.
  */
 export async function withCopiesAhead<T>(input: CopiesAheadInput, work: () => T): Promise<T> {
-  const { files, texts = [], projectRoot, copiesOfEach, areFlushed = false } = input;
+  const { files, texts = [], projectRoot, copiesOfEach } = input;
   if (files.length + texts.length === 0) return work();
   clearCopies(projectRoot);
   const folder = openCopiesFolder(projectRoot);
@@ -49,18 +44,17 @@ export async function withCopiesAhead<T>(input: CopiesAheadInput, work: () => T)
     const before = statSync(file, { bigint: true });
     // The work says why it takes no folder.
     if (!before.isFile()) return;
-    const isFlushed = areFlushed && before.size <= mostFlushedBytes;
+    const flush = async (copy: string) => before.size <= mostFlushedBytes && flushFile(copy);
     const first = begin();
     await copyContentAside(file, first);
-    if (isFlushed) await flushFile(first);
+    const isFlushed = await flush(first);
     const sha256 = await readOwnSha256(first);
     passOnSha256(statSync(first, { bigint: true }), before);
     offerCopy(sha256, { path: first, isFlushed });
     for (let made = 1; made < copiesOfEach; made += 1) {
       const path = begin();
       await copyContentAside(first, path);
-      if (isFlushed) await flushFile(path);
-      offerCopy(sha256, { path, isFlushed });
+      offerCopy(sha256, { path, isFlushed: await flush(path) });
     }
   };
   const writeText = async (text: string) => {

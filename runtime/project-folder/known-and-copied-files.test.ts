@@ -92,11 +92,14 @@ describe('copies ahead of the work that needs them', () => {
     expect(['', 0, 1, 2].map((end) => readFileSync(`${target}${end}`, 'utf8'))).toEqual(['One jar.', ...texts]);
   });
 
-  it.each([true, false])('survive a power cut if they have to (%s)', async (areFlushed) => {
+  it('survive a power cut', async () => {
     const { projectRoot, source, target } = openProject(small);
-    const input = { files: [source], projectRoot, copiesOfEach: 2, areFlushed };
-    const survive = () => ['', ' kept'].map((end) => copyContent(source, `${target}${end}`));
-    expect(await withCopiesAhead(input, survive)).toEqual([areFlushed, areFlushed]);
+    const survive = () => ['', ' kept', ' more'].map((end) => copyContent(source, `${target}${end}`));
+    expect(await withCopiesAhead({ files: [source], projectRoot, copiesOfEach: 2 }, survive)).toEqual([
+      true,
+      true,
+      false,
+    ]);
   });
 
   it('leave nothing behind when the work or a copy fails', async () => {

@@ -133,7 +133,7 @@ export class PiArtifactCollectionDeliveryService {
     const workspace = host.vevaviWorkspace(host.getVevaviId(sessionId));
     const files = workspace ? items.flatMap(({ localPath }) => localPath ?? []) : [];
     const projectRoot = workspace?.projectRoot ?? '';
-    const placed = await withCopiesAhead({ files, projectRoot, copiesOfEach, areFlushed: true }, () =>
+    const placed = await withCopiesAhead({ files, projectRoot, copiesOfEach }, () =>
       this.#putOnVevavi(sessionId, options, beforeCommit),
     );
     const copied = await projectFiles.syncGeneratedArtifactsToProject(sessionId, placed.items);

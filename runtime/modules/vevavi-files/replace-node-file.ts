@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, fsyncSync, openSync, renameSync, statSync } from 'node:fs';
+import { existsSync, renameSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { cutToBytes } from '../../../platform/file-names.js';
 import { replaceFile } from '../../project-folder/atomic-files.js';
 import { copyContent, placeReadyCopy } from '../../project-folder/copy-content.js';
-import { withOpenFile } from '../../project-folder/identify-file.js';
+import { flushFileNow } from '../../project-folder/flush-file.js';
 import { resolveVevaviPath, vevaviRelativePath } from '../../project-folder/project-paths.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
 import type { VevaviFileJournalEntry } from '../vevavi/ports/vevavi-file-binding.js';
@@ -60,7 +60,7 @@ function backupOf(path: string): string {
 function placeFile(source: string, target: string, isText: boolean): void {
   // After a power cut the name could stand for an empty file, which would count as an edit. Media are too large for it.
   const keep = (path: string, isFlushed: boolean) => {
-    if (isText && !isFlushed) withOpenFile(openSync(path, 'r+'), fsyncSync);
+    if (isText && !isFlushed) flushFileNow(path);
   };
   const ready = placeReadyCopy(source, target);
   if (ready) {
