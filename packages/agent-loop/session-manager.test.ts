@@ -90,6 +90,7 @@ describe('a transcript', () => {
     session.appendSteering({ role: 'user', content: 'steer', timestamp: 2 });
     const again = open();
     expect(again.leafId()).toBe(one);
+    expect(open(again.writeBranchedCopy(one)).deliverSteering()).toMatchObject([{ content: 'steer' }]);
     expect(again.deliverSteering()).toMatchObject([{ content: 'steer' }]);
     expect(open().deliverSteering()).toEqual([]);
     expect(texts(open().activeBranch())).toEqual(['one', 'steer']);

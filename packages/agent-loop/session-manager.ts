@@ -101,7 +101,7 @@ export class SessionManager {
     return waiting.map((entry) => entry.message);
   }
 
-  /** Writes the branch that ends in the entry to a new file in the folder, and answers its path. */
+  /** Writes the branch that ends in the entry, and the texts that wait, to a new file in the folder; answers its path. */
   writeBranchedCopy(leafId: string): string | undefined {
     const branch = transcriptBranch(this.#entries, leafId);
     if (branch.length === 0) return undefined;
@@ -109,7 +109,7 @@ export class SessionManager {
     const path = join(this.#folder, `${header.timestamp.replace(/[:.]/g, '-')}_${header.id}.jsonl`);
     mkdirSync(this.#folder, { recursive: true });
     try {
-      writeFlushed(path, 'wx', () => [header, ...branch].map(line).join(''));
+      writeFlushed(path, 'wx', () => [header, ...branch, ...this.#waitingSteering()].map(line).join(''));
     } catch (error) {
       rmSync(path, { force: true });
       throw error;
