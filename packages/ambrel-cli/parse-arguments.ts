@@ -49,6 +49,8 @@ export function parseArguments(args: readonly string[]): CliRequest | UsageFault
   };
 }
 
+const optionForm = /^--([a-z][\w-]*)(?:=(.*))?$/is;
+
 /** `--name value`, `--name=value`, and `--name` alone for "true". */
 function readOptions(args: readonly string[]): { options: [string, string][]; words: string[] } | UsageFault {
   const options: [string, string][] = [];
@@ -59,11 +61,11 @@ function readOptions(args: readonly string[]): { options: [string, string][]; wo
       words.push(arg);
       continue;
     }
-    const [, name, value] = /^--([a-z][\w-]*)(?:=(.*))?$/is.exec(arg) ?? [];
+    const [, name, value] = optionForm.exec(arg) ?? [];
     if (!name) return usage(`"${arg}" is no option`);
     const next = args[index + 1];
     if (value !== undefined) options.push([name, value]);
-    else if (next === undefined || next.startsWith('--')) options.push([name, 'true']);
+    else if (next === undefined || optionForm.test(next)) options.push([name, 'true']);
     else {
       options.push([name, next]);
       index += 1;

@@ -84,6 +84,7 @@ it.each<[string[], object]>([
       ],
     },
   ],
+  [['z-image', '--prompt', '--ar 16:9, a boat'], { kind: 'generate', options: { prompt: '--ar 16:9, a boat' } }],
   [['brand-new-model'], { kind: 'generate', command: { name: 'brand-new-model', kind: 'image' } }],
   [['veo-ai', '--help'], { kind: 'help', command: { kind: 'video' } }],
   [[], { kind: 'help' }],

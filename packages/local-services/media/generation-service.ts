@@ -11,7 +11,8 @@ import {
 import { extensionFor } from './media-store.js';
 
 const pointsPerResult = { image: 10, video: 50 };
-const mostResults = 8;
+/** As many as the application offers. */
+const mostResults = 16;
 
 interface Run {
   order: GenerationOrder;
