@@ -1,3 +1,4 @@
+import { vevaviSelectionFootnoteToken } from '../../../shared/vevavi/vevavi-reference.js';
 import type { Services } from '../../store/store-services.js';
 import type { PiRun } from '../tools/pi-run-context.js';
 import { completeAnsweredRun } from './complete-answered-run.js';
@@ -35,6 +36,6 @@ function findNodeWork(
     .filter(({ target }) => target === targetNodeId);
   return {
     targetNodeId,
-    references: incoming.map(({ source: nodeId }, index) => ({ token: `[^${index + 1}]`, nodeId })),
+    references: incoming.map(({ source: nodeId }, index) => ({ token: vevaviSelectionFootnoteToken(index), nodeId })),
   };
 }

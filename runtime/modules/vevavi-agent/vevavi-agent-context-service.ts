@@ -1,7 +1,7 @@
 import type { VevaviNodeWork } from '../../../shared/contracts/agent-execution.js';
 import { vevaviRequestedKinds } from '../../../shared/contracts/requested-kinds.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
-import { untitledNodeTitle } from '../../../shared/vevavi/vevavi-reference.js';
+import { untitledNodeTitle, vevaviSelectionFootnoteToken } from '../../../shared/vevavi/vevavi-reference.js';
 import { cloneToolJson } from '../../kernel/tool-json.js';
 import { initialGoal } from '../conversation/session-creation-service.js';
 import type { SessionRepository } from '../conversation/session-repository.js';
@@ -173,7 +173,7 @@ export class VevaviAgentContextService {
       targetNodeId,
       action: draft ? 'fill' : 'revise',
       requestedKind: 'text',
-      references: sourceNodeIds.map((nodeId, index) => ({ token: `[^${index + 1}]`, nodeId })),
+      references: sourceNodeIds.map((nodeId, index) => ({ token: vevaviSelectionFootnoteToken(index), nodeId })),
     });
     const fill = {
       nodeId: targetNodeId,
