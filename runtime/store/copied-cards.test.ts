@@ -179,6 +179,16 @@ it('changes nothing when a file is lost, the copy is old or the data are damaged
   expect(film.titles()).toEqual([]);
 });
 
+it('copies a card from the library beside itself', async () => {
+  const { services, database, open, copy, paste } = openCanvases();
+  const [tea, film] = [open('Tea'), open('Film')];
+  tea.importFiles(['jar.png']);
+  const [versionId] = database.prepare<[], string>('SELECT id FROM asset_fabric_versions').pluck().all();
+  const { nodeId } = await services.materialProjections.projectVersion(film.sessionId, versionId!);
+  await paste(film, copy(film, [nodeId]));
+  expect(Object.values(film.files())).toEqual(['pixels of jar.png', 'pixels of jar.png']);
+});
+
 it('writes a canvas into a document and reads it, with texts in files and media without', async () => {
   const { services, open, deltas } = openCanvases();
   const [tea, film] = [open('Tea'), open('Film')];

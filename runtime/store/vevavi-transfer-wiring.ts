@@ -4,6 +4,7 @@ import { VevaviFragmentCatalogService } from '../modules/vevavi-transfer/vevavi-
 import { VevaviFragmentImportService } from '../modules/vevavi-transfer/vevavi-fragment-import-service.js';
 import { VevaviFragmentService } from '../modules/vevavi-transfer/vevavi-fragment-service.js';
 import { VevaviTransferService } from '../modules/vevavi-transfer/vevavi-transfer-service.js';
+import type { AssetFoundationServices } from './asset-foundation-wiring.js';
 import type { AssetServices } from './asset-wiring.js';
 import type { ConversationServices } from './conversation-wiring.js';
 import type { StoreContext } from './store-context.js';
@@ -20,13 +21,19 @@ export interface VevaviTransferServices {
 
 export function wireVevaviTransfers(
   context: StoreContext,
-  built: StoreFoundation & ConversationServices & VevaviDocumentServices & VevaviFileServices & AssetServices,
+  built: StoreFoundation &
+    AssetFoundationServices &
+    ConversationServices &
+    VevaviDocumentServices &
+    VevaviFileServices &
+    AssetServices,
 ): VevaviTransferServices {
   const deps = {
     documents: built.vevaviDocuments,
     mutateVevavi: built.mutateVevavi,
     files: built.vevaviFileBindings,
     projectFiles: built.projectArtifactDeliveryService,
+    versionWrites: built.artifactVersionWrites,
     assetAccess: built.runtimeAssetAccess,
     catalog: built.workspaceCatalog,
     sessions: built.sessions,

@@ -63,6 +63,7 @@ const changes: Record<string, (canvas: Canvas) => () => unknown> = {
       mutateVevavi: services.mutateVevavi,
       files: services.vevaviFileBindings,
       projectFiles: { prepareProjectArtifactDeliveries: () => {} },
+      versionWrites: services.artifactVersionWrites,
       createId: randomUUID,
       host: {
         recordArtifactVersion: (recording) => services.artifactVersionRecording.record(recording),

@@ -4,6 +4,7 @@ import type { VevaviEdge, VevaviNodeData } from '../../../shared/contracts/vevav
 import type { VevaviChange } from '../../../shared/contracts/vevavi-document.js';
 import { withCopiesAhead } from '../../project-folder/copies-ahead.js';
 import type { ProjectArtifactDeliveryService } from '../artifact-delivery/project-artifact-delivery-service.js';
+import type { ArtifactVersionWriteRepository } from '../assets/artifact-version-repositories.js';
 import { changedVevaviNodeUpserts } from '../vevavi/application/changed-vevavi-node-upserts.js';
 import { textFileContent } from '../vevavi/application/created-node-data.js';
 import { refitVevaviGroups } from '../vevavi/application/refit-vevavi-groups.js';
@@ -21,6 +22,7 @@ export interface VevaviFragmentImportDependencies {
   mutateVevavi: MutateVevavi;
   files: Pick<VevaviFileBindingService, 'bind' | 'bindText'>;
   projectFiles: Pick<ProjectArtifactDeliveryService, 'prepareProjectArtifactDeliveries'>;
+  versionWrites: Pick<ArtifactVersionWriteRepository, 'findParentsInSessionVevavi'>;
   createId: () => string;
   host: Pick<VevaviHost, 'recordArtifactVersion' | 'measuredVevaviNodeSizes' | 'vevaviWorkspace' | 'copy'>;
 }
@@ -139,12 +141,8 @@ export class VevaviFragmentImportService {
   }
 
   /** Copies an item as a new version. What has no file, such as a result that never came, is copied as it is. */
-  #copyItem(
-    { sessionId, vevaviId, sourceVevaviId, sourceFiles }: PreparedVevaviFragment,
-    nodeId: string,
-    item: ArtifactItem,
-  ) {
-    const { createId, host } = this.#deps;
+  #copyItem({ sessionId, sourceVevaviId, sourceFiles }: PreparedVevaviFragment, nodeId: string, item: ArtifactItem) {
+    const { versionWrites, createId, host } = this.#deps;
     const { assetRef, version, versionFamilyId, parentItemIds, parentItemCount, ...content } = item;
     const copy = { ...content, id: createId() };
     const file = sourceFiles.get(item.id);
@@ -157,7 +155,8 @@ export class VevaviFragmentImportService {
       metadata: {
         ...recipe,
         parameters: { sourceItemId: item.id, sourceSessionId: file.sessionId, sourceVevaviId },
-        parentItemIds: sourceVevaviId === vevaviId ? [item.id] : [],
+        // A card of another canvas has none here, nor has one from the library.
+        parentItemIds: versionWrites.findParentsInSessionVevavi(sessionId, [item.id]).map(({ itemId }) => itemId),
         relation: 'informed_by',
       },
     });
