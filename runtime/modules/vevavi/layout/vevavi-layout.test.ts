@@ -74,6 +74,16 @@ describe('the layout by dependency', () => {
     expect(computeCompactVevaviLayout({ nodes: placed, edges: [edge('a', 'b')] }).positions).toEqual(layout.positions);
   });
 
+  it('puts cards from one row below one another in its order', () => {
+    const row = [node('source', 0, 0), node('z', 400, 0), node('y', 800, 0), node('x', 1_200, 0)];
+    const edges = ['z', 'y', 'x'].map((id) => edge('source', id));
+    expect(places(computeVevaviLayout({ nodes: row, edges }))).toMatchObject({
+      z: [480, 0],
+      y: [480, 232],
+      x: [480, 464],
+    });
+  });
+
   it('can run from top to bottom', () => {
     const options = { direction: 'vertical' } as const;
     expect(places(computeVevaviLayout({ nodes, edges: chain, options }))).toEqual({

@@ -117,9 +117,12 @@ function finiteGap(given: unknown, fallback: number): number {
 function layeredComponents(
   cards: readonly VevaviCard[],
   edges: readonly VevaviEdge[],
-  { across }: LayoutAxes,
+  { along, across }: LayoutAxes,
 ): VevaviCard[][][] {
   const byPlace = (one: VevaviCard, other: VevaviCard) => one[across] - other[across] || compareStableId(one, other);
+  // Pictures made together stand in one row, and come below one another in its order.
+  const inLayer = (one: VevaviCard, other: VevaviCard) =>
+    one[across] - other[across] || one[along] - other[along] || compareStableId(one, other);
   const cardsById = new Map(cards.map((card) => [card.nodeId, card]));
   const nodeIds = [...cardsById.keys()];
   const depths = componentDepths(nodeIds, edges);
@@ -128,7 +131,7 @@ function layeredComponents(
     .sort(([first], [otherFirst]) => byPlace(first!, otherFirst!))
     .map((component) => {
       const layers: VevaviCard[][] = [];
-      for (const card of component.sort(byPlace)) {
+      for (const card of component.sort(inLayer)) {
         const depth = depths.get(card.nodeId)!;
         const layer = layers[depth];
         if (layer) layer.push(card);
