@@ -109,7 +109,7 @@ function neighbours({ services }: StoreContext): {
     vevaviFolders: {
       get: (vevaviId) => services.vevaviWorkspacePersistence.get(vevaviId),
       persist: (vevaviId) => services.vevaviWorkspacePersistence.persist(vevaviId),
-      requestPersist: (vevaviId) => services.vevaviWorkspacePersistence.requestPersist(vevaviId),
+      tryToPersist: (vevaviId) => services.vevaviWorkspacePersistence.tryToPersist(vevaviId),
     },
     measurements: { clearVevavi: (vevaviId) => services.vevaviGeometryMeasurements.clearVevavi(vevaviId) },
     projectPackages: {

@@ -26,7 +26,7 @@ export interface VevaviWorkspacePersistenceDependencies {
   documents: Pick<VevaviDocumentRepository, 'listNodeRevisions' | 'readView' | 'findDocumentNode'>;
   nodeRevisions: Pick<NodeRevisionRepository, 'find'>;
   projectPackages: ProjectPackageRequests;
-  /** Hears of manifests that could not be written later on, when nobody waits for them any more. */
+  /** Hears of manifests that could not be written, where nobody waits for them. */
   onFailure: (vevaviId: string, error: unknown) => void;
 }
 
@@ -38,7 +38,7 @@ export class VevaviWorkspacePersistenceService {
   readonly #tooLarge = new Set<string>();
   /** Canvases that have changed since their manifest was written. */
   readonly #behind = new Set<string>();
-  readonly #postponed = new PostponedWork((vevaviId) => this.#writeLater(vevaviId), { idleMs: 100, maximumMs: 1_000 });
+  readonly #postponed = new PostponedWork((vevaviId) => this.tryToPersist(vevaviId), { idleMs: 100, maximumMs: 1_000 });
 
   constructor(deps: VevaviWorkspacePersistenceDependencies) {
     this.#deps = deps;
@@ -81,6 +81,16 @@ export class VevaviWorkspacePersistenceService {
     if (projectId !== undefined) this.#deps.projectPackages.request(projectId);
   }
 
+  /** The same for a change that is committed, and no failure because its folder is behind for a while. */
+  tryToPersist(vevaviId: string): void {
+    this.#behind.add(vevaviId);
+    try {
+      this.persist(vevaviId);
+    } catch (error) {
+      this.#deps.onFailure(vevaviId, error);
+    }
+  }
+
   /** Writes both soon, and once for the many small changes of a user at work: a large canvas takes a while to write. */
   requestPersist(vevaviId: string): void {
     this.#behind.add(vevaviId);
@@ -89,7 +99,7 @@ export class VevaviWorkspacePersistenceService {
 
   /** Writes what still waits, as before the end of the process. */
   flush(): void {
-    for (const vevaviId of [...this.#behind]) this.#writeLater(vevaviId);
+    for (const vevaviId of [...this.#behind]) this.tryToPersist(vevaviId);
   }
 
   isManifestBehind(vevaviId: string): boolean {
@@ -102,14 +112,6 @@ export class VevaviWorkspacePersistenceService {
     if (projectRoot === undefined || directory === undefined) return false;
     const manifest = statSync(manifestPath({ projectRoot, directory }), { throwIfNoEntry: false });
     return manifest?.isFile() === true && Math.floor(manifest.mtimeMs) <= Date.parse(time);
-  }
-
-  #writeLater(vevaviId: string): void {
-    try {
-      this.persist(vevaviId);
-    } catch (error) {
-      this.#deps.onFailure(vevaviId, error);
-    }
   }
 
   #open(stored: StoredVevaviFolder): VevaviWorkspace {

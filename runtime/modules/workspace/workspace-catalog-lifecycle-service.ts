@@ -55,7 +55,7 @@ export class WorkspaceCatalogLifecycleService {
     this.#requireActive(vevaviId);
     const timestamp = now();
     catalog.setVevaviPinned(vevaviId, pinned ? timestamp : null, timestamp);
-    vevaviFolders.requestPersist(vevaviId);
+    vevaviFolders.tryToPersist(vevaviId);
   }
 
   archiveVevavi(vevaviId: string): void {
@@ -108,7 +108,7 @@ export class WorkspaceCatalogLifecycleService {
       catalog.touchProject(projectId, timestamp);
       if (archived && this.#isSelected(vevaviId)) this.#selectAnother();
     });
-    vevaviFolders.requestPersist(vevaviId);
+    vevaviFolders.tryToPersist(vevaviId);
     const projectRoot = catalog.getProjectRoot(projectId);
     // The change needs no files. A folder that is away gets its package after its return, as it gets its manifest.
     if (projectRoot === undefined || existsSync(projectRoot)) projectPackages.persistProjectPackage(projectId);

@@ -198,7 +198,7 @@ export class WorkspaceCreationService {
   }
 
   #writeFolder(vevaviId: string, projectId: string): void {
-    this.#deps.vevaviFolders.requestPersist(vevaviId);
+    this.#deps.vevaviFolders.tryToPersist(vevaviId);
     this.#deps.projectPackages.persistProjectPackage(projectId);
   }
 }

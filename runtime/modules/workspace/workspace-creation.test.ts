@@ -64,7 +64,7 @@ describe('a new project', () => {
     expect(() => creation.createManagedProject('Dogs')).toThrow('no session');
     expect(readdirSync(managedProjectsRoot)).toHaveLength(2);
     // After the commit, folder and project stay.
-    vi.spyOn(vevaviFolders, 'requestPersist').mockImplementationOnce(() => {
+    vi.spyOn(vevaviFolders, 'tryToPersist').mockImplementationOnce(() => {
       throw new Error('disk full');
     });
     expect(() => creation.createManagedProject('Dogs')).toThrow('disk full');

@@ -136,5 +136,5 @@ function vevaviFoldersIn(database: SQLiteConnection): VevaviFolders {
       edges: [],
     });
   };
-  return { get, persist, requestPersist: persist };
+  return { get, persist, tryToPersist: persist };
 }

@@ -10,8 +10,8 @@ export interface VevaviFolders {
   get(vevaviId: string): VevaviWorkspace | undefined;
   /** Brings the manifest in the folder up to date. */
   persist(vevaviId: string): void;
-  /** Does so soon. For what is committed: a folder that cannot be written now must not make it a failure. */
-  requestPersist(vevaviId: string): void;
+  /** The same for what is committed: when the folder cannot be written, the next change or start does it. */
+  tryToPersist(vevaviId: string): void;
 }
 
 export interface VevaviMeasurements {
@@ -20,10 +20,7 @@ export interface VevaviMeasurements {
 }
 
 export interface ProjectPackages {
-  /**
-   * Writes the package of the project at once, if it has a folder. What it tells of is committed: when it cannot be written,
-   * the next change or start does it.
-   */
+  /** Writes the package of the project at once, if it has a folder and that can be written. */
   persistProjectPackage(projectId: string): void;
 }
 
