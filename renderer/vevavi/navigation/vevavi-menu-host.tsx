@@ -22,7 +22,10 @@ export function VevaviMenuHost({
 }): ReactNode {
   return (
     <>
-      <PresenceLayer value={menu}>{(shown, phase) => <CardMenu {...shown} phase={phase} />}</PresenceLayer>
+      <PresenceLayer value={menu}>
+        {/* Opened at another card while the last one is leaving, it is a menu of its own. */}
+        {(shown, phase) => <CardMenu key={`${shown.x} ${shown.y}`} {...shown} phase={phase} />}
+      </PresenceLayer>
       <PresenceLayer value={createNodeClientPoint}>
         {(point) => (
           <VevaviNodeTypeMenu

@@ -22,8 +22,8 @@ export interface WorkspaceCatalogLifecycleDependencies {
 }
 
 /**
- * Changes projects and canvases that exist. Their folders are written after the commit: when that fails the caller hears
- * of it, the change stays, and the next start writes them again.
+ * Changes projects and canvases that exist. Their folders are written after the commit: when that fails the change stays,
+ * and the next one or the next start writes them again.
  */
 export class WorkspaceCatalogLifecycleService {
   readonly #deps: WorkspaceCatalogLifecycleDependencies;
