@@ -32,10 +32,10 @@ export function useTimeline(drafting: boolean, openRuns: OpenRuns): TimelineItem
     runs: session.runs,
   }));
   const transientActivity = useWorkspace(({ transientAgentFailures }) => transientAgentFailures.get(id));
-  const runPending = Boolean(openRuns.activeRun ?? openRuns.approvalRun ?? openRuns.interactionRun);
+  const pendingSince = (openRuns.activeRun ?? openRuns.approvalRun ?? openRuns.interactionRun)?.createdAt;
   return useMemo(() => {
     if (drafting) return nothing;
     const activities = conversationActivities(agentActivity, runs);
-    return timelineItems({ messages, activities, transientActivity, runPending });
-  }, [drafting, messages, agentActivity, runs, transientActivity, runPending]);
+    return timelineItems({ messages, activities, transientActivity, pendingSince });
+  }, [drafting, messages, agentActivity, runs, transientActivity, pendingSince]);
 }

@@ -22,8 +22,7 @@ const activity = (second: number, change: Partial<AgentActivity> = {}): AgentAct
   ...change,
 });
 
-const items = (input: Partial<TimelineInput>) =>
-  timelineItems({ messages: [], activities: [], runPending: false, ...input });
+const items = (input: Partial<TimelineInput>) => timelineItems({ messages: [], activities: [], ...input });
 
 /** `m` a message, `a` an activity, a list for steps that are folded; `!` failed for good, `~` only an attempt. */
 function shape(all: TimelineItem[]): unknown[] {
@@ -70,7 +69,7 @@ test('finished steps in a row are folded; what runs, failed or was refused stand
     activity(9, { kind: 'assistant', powerConsumption: 1 }),
     activity(10),
   ];
-  const input = { activities, runPending: true };
+  const input = { activities, pendingSince: at(0) };
   expect(shape(items(input))).toEqual([['a1', 'a2', 'a3'], 'a4', ['a5'], 'a6', 'a7', ['a9', 'a10']]);
   const before = items({ activities: activities.slice(0, 2) })[0]!;
   const after = items({ activities: activities.slice(0, 3) })[0]!;
@@ -80,24 +79,25 @@ test('finished steps in a row are folded; what runs, failed or was refused stand
 
 test('no tool is at work where no run is', () => {
   const activities = [activity(1, { status: 'running' }), activity(2, { kind: 'assistant', content: 'Well' })];
-  expect(shape(items({ activities, runPending: true }))).toEqual(['a1', 'a2']);
+  expect(shape(items({ activities, pendingSince: at(0) }))).toEqual(['a1', 'a2']);
   expect(shape(items({ activities }))).toEqual([['a1'], 'a2']);
+  expect(shape(items({ activities, pendingSince: at(2) }))).toEqual([['a1'], 'a2']);
   expect(items({ activities: activities.slice(0, 1) })).toMatchObject([{ activity: { status: 'failed' } }]);
 });
 
 test('thinking and wordless turns alone are no steps', () => {
   const wordless = activity(1, { kind: 'assistant', powerConsumption: 1 });
   const question = activity(3, { toolName: 'request_user_interaction', status: 'running' });
-  const runPending = true;
-  expect(shape(items({ activities: [wordless, question], runPending }))).toEqual(['a3']);
+  const pendingSince = at(0);
+  expect(shape(items({ activities: [wordless, question], pendingSince }))).toEqual(['a3']);
   const thinking = activity(2, { kind: 'assistant', thinking: 'Hm' });
-  expect(shape(items({ activities: [wordless, thinking, question], runPending }))).toEqual(['a2', 'a3']);
+  expect(shape(items({ activities: [wordless, thinking, question], pendingSince }))).toEqual(['a2', 'a3']);
 });
 
 test('what the agent has just said stays in sight until it goes on', () => {
   const activities = [activity(1), activity(2, { kind: 'assistant', thinking: 'Hm', content: 'Let me look.' })];
-  expect(shape(items({ activities, runPending: true }))).toEqual([['a1'], 'a2']);
-  expect(shape(items({ activities: [...activities, activity(3)], runPending: true }))).toEqual([['a1', 'a2', 'a3']]);
+  expect(shape(items({ activities, pendingSince: at(0) }))).toEqual([['a1'], 'a2']);
+  expect(shape(items({ activities: [...activities, activity(3)], pendingSince: at(0) }))).toEqual([['a1', 'a2', 'a3']]);
   expect(shape(items({ activities }))).toEqual([['a1', 'a2']]);
 });
 
@@ -105,8 +105,8 @@ test('a failure is an attempt when later work went past it', () => {
   const failed = (second: number) => activity(second, { status: 'failed' });
   const activities = [failed(1), failed(2), activity(3), failed(4)];
   expect(shape(items({ activities }))).toEqual([['a1', 'a2', 'a3'], 'a4!']);
-  expect(shape(items({ activities: activities.slice(0, 2), runPending: true }))).toEqual([['a1'], 'a2~']);
-  expect(shape(items({ activities: [failed(4)], runPending: true }))).toEqual(['a4~']);
+  expect(shape(items({ activities: activities.slice(0, 2), pendingSince: at(0) }))).toEqual([['a1'], 'a2~']);
+  expect(shape(items({ activities: [failed(4)], pendingSince: at(0) }))).toEqual(['a4~']);
 });
 
 test.each([

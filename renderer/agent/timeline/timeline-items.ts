@@ -37,8 +37,8 @@ export interface TimelineInput {
   activities: AgentActivity[];
   /** The failure of a command that the runtime may have recorded, too. */
   transientActivity?: AgentActivity;
-  /** A run works or waits: failures before that are attempts. */
-  runPending: boolean;
+  /** When the run began that works or waits, if there is one. Until it ends, failures are attempts. */
+  pendingSince?: string;
 }
 
 export const interactionToolName = 'request_user_interaction';
@@ -46,7 +46,8 @@ export const interactionToolName = 'request_user_interaction';
 /** What was said and what was done, as one conversation. */
 export function timelineItems(input: TimelineInput): TimelineItem[] {
   const items = [...messageItems(input.messages), ...activityItems(input)].sort(inTime);
-  return withProcesses(withRecovered(items, input.runPending), input.runPending);
+  const runPending = input.pendingSince !== undefined;
+  return withProcesses(withRecovered(items, runPending), runPending);
 }
 
 const stopNotice = '已停止当前任务；已完成的步骤和交付物会保留。';
@@ -79,10 +80,11 @@ function isShown(message: TimelineMessage): boolean {
   return !isRuntimeSessionNotice(message) && !legacyWelcomes.has(content.trim());
 }
 
-function activityItems({ messages, activities, transientActivity, runPending }: TimelineInput): ActivityItem[] {
+function activityItems({ messages, activities, transientActivity, pendingSince }: TimelineInput): ActivityItem[] {
   const replies = replyTexts(messages);
+  const workBegan = pendingSince === undefined ? Number.POSITIVE_INFINITY : timeOf(pendingSince);
   const items = activities.flatMap((recorded): ActivityItem | [] => {
-    const activity = runPending ? recorded : withoutWork(recorded);
+    const activity = isCutOff(recorded, workBegan) ? ended(recorded) : recorded;
     const { id, kind, content, thinking } = activity;
     // They belong to the bars of cards.
     if (id.startsWith('tool:direct-image-')) return [];
@@ -97,12 +99,15 @@ function activityItems({ messages, activities, transientActivity, runPending }: 
 
 const knownEnds = new WeakMap<AgentActivity, AgentActivity>();
 
-/** Nobody tells how a tool has ended that a crash cut off, or that another conversation had begun before this one. */
-function withoutWork(activity: AgentActivity): AgentActivity {
-  if (activity.kind !== 'tool' || activity.status !== 'running') return activity;
-  const ended = knownEnds.get(activity) ?? endedActivity(activity);
-  knownEnds.set(activity, ended);
-  return ended;
+/** Nobody tells how a tool has ended that a crash cut off, or that was at work where this conversation branches off. */
+function isCutOff({ kind, status, createdAt }: AgentActivity, workBegan: number): boolean {
+  return kind === 'tool' && status === 'running' && timeOf(createdAt) < workBegan;
+}
+
+function ended(activity: AgentActivity): AgentActivity {
+  const known = knownEnds.get(activity) ?? endedActivity(activity);
+  knownEnds.set(activity, known);
+  return known;
 }
 
 const knownReplyTexts = new WeakMap<TimelineMessage[], ReadonlySet<string>>();
