@@ -191,17 +191,26 @@ describe('what happened to the folder meanwhile', () => {
     expect(nodes.map(({ data }) => data.title)).toContain('new.md');
   });
 
-  it('shows a picture that comes later than the rest, as where the folder is still being synchronised', () => {
-    const { away, path, folder, vevaviId, sky } = receiveProject();
+  it('shows the files that come later than the rest, as where the folder is still being synchronised', () => {
+    const project = receiveProject();
+    const { away, path, folder, vevaviId, plan, sky } = project;
+    // The checkpoint comes from before the last change of the text.
+    changeState(
+      project,
+      `UPDATE vevavi_nodes SET data_json = json_set(data_json, '$.description', 'Sun.') WHERE id = '${plan}'`,
+    );
     const lateOf = (name: string) => join(away.folder, name.replaceAll('/', '-'));
-    const files = readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter((name) => name.endsWith('.png'));
+    const files = readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter((name) =>
+      /\.(?:md|png)$/.test(name),
+    );
     for (const name of files) renameSync(path(name), lateOf(name));
     away.open(folder);
     const { vevaviStateReads, vevaviFileScan } = away.services;
-    const readItem = () => vevaviStateReads.getVevavi(vevaviId).nodes.find(({ id }) => id === sky)!.data.items![0]!;
-    expect(readItem().assetRef).toBeUndefined();
+    const read = (nodeId: string) => vevaviStateReads.getVevavi(vevaviId).nodes.find(({ id }) => id === nodeId)!.data;
+    expect([read(plan).description, read(sky).items![0]!.assetRef]).toEqual(['Sun.', undefined]);
     for (const name of files) renameSync(lateOf(name), path(name));
-    expect(readItem()).toMatchObject({ assetRef: { shape: 'file' }, localPath: path(canvas, 'sky.png') });
+    expect(read(plan).description).toContain('Rain, then light.');
+    expect(read(sky).items).toMatchObject([{ assetRef: { shape: 'file' }, localPath: path(canvas, 'sky.png') }]);
     expect(vevaviFileScan.scan(vevaviId)).toBe(false);
   });
 

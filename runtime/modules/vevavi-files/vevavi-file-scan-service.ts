@@ -9,7 +9,7 @@ import { type ArrivalInParts, arrivalRowLength } from '../vevavi/layout/arrival-
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
 import { findOutsideChanges, type UnknownFile } from './outside-changes.js';
 import { type EditedFile, type TakeOverDeps, takeOverOutsideChanges } from './take-over-outside-changes.js';
-import type { VevaviCardFile, VevaviWorkspacePersistenceRepository } from './vevavi-file-hosts.js';
+import type { VevaviWorkspacePersistenceRepository } from './vevavi-file-hosts.js';
 import type { FoundFile, FoundFileOwner } from './vevavi-found-files.js';
 
 export interface VevaviFileScanServiceDependencies extends TakeOverDeps {
@@ -156,8 +156,7 @@ export class VevaviFileScanService {
   /** The files whose content is new to their cards. Of others only the time is, as after the folder was copied. */
   #withNewContent(vevaviId: string, files: readonly EditedFile[]): EditedFile[] {
     const { documents, unitOfWork } = this.#deps;
-    const isNew = ({ card, contentHash }: EditedFile) =>
-      card.contentHash !== contentHash || this.#awaitsFile(vevaviId, card);
+    const isNew = (file: EditedFile) => file.card.contentHash !== file.contentHash || this.#awaitsFile(vevaviId, file);
     const changed = new Set(files.filter(isNew));
     const same = files.filter((file) => !changed.has(file));
     if (same.length > 0) {
@@ -168,11 +167,17 @@ export class VevaviFileScanService {
     return [...changed];
   }
 
-  /** The project was opened before the file had come, as from a folder that was still being synchronised. */
-  #awaitsFile(vevaviId: string, { nodeId, fileMtimeMs }: VevaviCardFile): boolean {
+  /**
+   * Does the card not show what its file holds? So it is when a project was opened before the file had come, as from a
+   * folder that was still being synchronised.
+   */
+  #awaitsFile(vevaviId: string, { card: { nodeId, fileMtimeMs }, text }: EditedFile): boolean {
     if (fileMtimeMs) return false;
-    const { items = [] } = this.#deps.documents.findDocumentNode(vevaviId, nodeId)!.data;
-    return items.length === 1 && !items[0]!.assetRef;
+    const { description = '', items = [] } = this.#deps.documents.findDocumentNode(vevaviId, nodeId)!.data;
+    if (text === undefined) return items.length === 1 && !items[0]!.assetRef;
+    // The file may begin with the title, which the card shows elsewhere.
+    const wasMissing = fileMtimeMs === null;
+    return wasMissing && text.trim() !== '' && !(description.trim() && text.includes(description.trim()));
   }
 
   #report(vevaviId: string, filePath: string, reason: unknown): void {
