@@ -1,4 +1,4 @@
-import { cpSync, existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
 import { readPortableVevaviManifest } from '../../project-folder/portable-manifests.js';
@@ -135,7 +135,7 @@ it.each<[string, Record<string, string>, string]>([
   ['a file that is right', { 'Plan.md': 'One', 'Plan.md.rollback': 'Older' }, 'One'],
   ['an edit that nobody has seen', { 'Plan.md': 'Edited', 'Plan.md.rollback': 'Older' }, 'Edited'],
 ])('clears up at the next start beside %s', (_name, left, text) => {
-  const { fillText, addText, database, folder, vevaviId, vevaviRoot, pathOf, projectRoot } = openCanvasFolder();
+  const { fillText, addText, database, folder, vevaviId, files, pathOf, projectRoot } = openCanvasFolder();
   const nodeId = addText('Plan', '');
   fillText(nodeId, 'One');
   rmSync(pathOf('Plan.md'));
@@ -146,8 +146,7 @@ it.each<[string, Record<string, string>, string]>([
   writeFileSync(pathOf(`sky.png.tmp-${id}`), 'half a picture');
   const { nodes } = startCanvasServices(database, folder).services.vevaviStateReads.getVevavi(vevaviId);
   expect(nodes).toMatchObject([{ id: nodeId }]);
-  expect(readFileSync(pathOf('Plan.md'), 'utf8')).toBe(`${text}\n`);
-  expect(readdirSync(vevaviRoot)).toHaveLength(2);
+  expect(files()).toEqual({ 'Plan.md': `${text}\n` });
   const aside = Object.keys(left).length - 1;
   expect(aside && readdirSync(join(projectRoot, '.ambrel/trash/recovered'))).toEqual(aside && ['Plan.md']);
 });
