@@ -18,6 +18,7 @@ import type { PiAmbrelExecutionObservationService } from '../modules/agent-execu
 import type { AgentRunRepository } from '../modules/agent-execution/ports/agent-run-repository.js';
 import type { AgentToolCallReadRepository } from '../modules/agent-execution/ports/agent-tool-call-repository.js';
 import type { MaterialLibraryService } from '../modules/artifact-delivery/material-library-service.js';
+import { assertRoomForMedia } from '../modules/artifact-store/assert-room-for-media.js';
 import { isPageCommandCall } from '../modules/durable-task/durable-task-binding.js';
 import type { ProviderExecution } from '../providers/provider-execution.js';
 import type { DurableTaskAtomicEffectService } from '../tool-runtime/durable-task-atomic-effect-service.js';
@@ -119,12 +120,14 @@ class PaidCall {
   }
 
   async execute(): Promise<ToolOutcome> {
-    const { executions, materialLibrary } = this.#options;
+    const { executions, materialLibrary, artifactRoot } = this.#options;
     const { sessionId } = this.#execution;
     const toolCallId = this.#requireApproved();
     this.#refuseBlockedRoute(toolCallId);
+    const isToBeOrdered = this.#isToBeOrdered();
+    if (isToBeOrdered) await assertRoomForMedia(artifactRoot);
     // What was ordered before needs them no more, and one of them may be gone since.
-    const wanted = this.#isToBeOrdered() ? this.#input.assetVersionIds : [];
+    const wanted = isToBeOrdered ? this.#input.assetVersionIds : [];
     const managedAssets = wanted.map((id) => materialLibrary.resolveAccess(sessionId, id));
     const earlier = this.#findOrdered();
     const found = earlier ?? this.#prepare();
@@ -154,6 +157,7 @@ class PaidCall {
   }
 
   #isToBeOrdered(): boolean {
+    if (this.#explicitStatusExecutionId) return false;
     const known = this.#options.executions.getByStepAttempt(this.#agentToolCallId, 1);
     return known === undefined || known.phase === 'prepared';
   }
