@@ -36,4 +36,13 @@ describe('requests of the host', () => {
     expect(asked).toEqual(['POST /direct', expect.stringContaining('elsewhere.invalid')]);
     expect(await network.resolveHost('localhost')).toContain('127.0.0.1');
   });
+
+  it('find the proxy of the network to which the user has moved', async () => {
+    const settingsFor = (port: string) => `HTTPEnable : 1\nHTTPPort : ${port}\nHTTPProxy : 127.0.0.1`;
+    const readSystemProxy = vi.fn(async () => settingsFor(new URL(address).port));
+    readSystemProxy.mockResolvedValueOnce(settingsFor('1'));
+    const network = createShellNetwork({ readSystemProxy });
+    await expect(network.fetch('http://elsewhere.invalid/')).rejects.toThrow('fetch failed');
+    expect(await (await network.fetch('http://elsewhere.invalid/')).text()).toBe('fine');
+  });
 });

@@ -23,7 +23,14 @@ export function createShellNetwork(options: ShellNetworkOptions = {}): ShellNetw
   return {
     async fetch(url, init) {
       dispatcher ??= createDispatcher(options);
-      return fetch(url, { ...init, dispatcher: await dispatcher } as RequestInit);
+      const used = dispatcher;
+      try {
+        return await fetch(url, { ...init, dispatcher: await used } as RequestInit);
+      } catch (error) {
+        // Whoever has moved to another network may have another proxy now.
+        if (dispatcher === used) dispatcher = undefined;
+        throw error;
+      }
     },
     async resolveHost(name) {
       const addresses = await lookup(name, { all: true });
