@@ -103,7 +103,7 @@ function Revision({
         <span>
           {t(label)}
           <small>
-            {origin} · {availability}
+            {t(`node.revisions.origin.${origin}`)} · {t(`node.revisions.availability.${availability}`)}
           </small>
           <time dateTime={createdAt}>{formatDate(createdAt)}</time>
         </span>
