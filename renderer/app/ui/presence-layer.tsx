@@ -17,11 +17,10 @@ let overflowBefore = '';
 /** Several layers may hold a lock at once; the page scrolls again when the last one has let go. */
 export function lockBodyScroll(): () => void {
   const { style } = document.body;
-  const root = document.documentElement;
   if (scrollLocks === 0) {
     overflowBefore = style.overflow;
     // The place of the scroll bar stays free, so that the page behind does not move.
-    if (window.innerWidth > root.clientWidth) root.style.scrollbarGutter = 'stable';
+    style.paddingInlineEnd = `${window.innerWidth - document.documentElement.clientWidth}px`;
     style.overflow = 'hidden';
   }
   scrollLocks += 1;
@@ -32,7 +31,7 @@ export function lockBodyScroll(): () => void {
     scrollLocks -= 1;
     if (scrollLocks > 0) return;
     style.overflow = overflowBefore;
-    root.style.scrollbarGutter = '';
+    style.paddingInlineEnd = '';
   };
 }
 
