@@ -28,9 +28,17 @@ function utf16Of([first, second]: Uint8Array): string | undefined {
 }
 
 /** A letter with an accent and the one after it make a Chinese character too, but a rare one. */
-function isChinese({ buffer, byteOffset, byteLength }: Uint8Array): boolean {
-  const text = Buffer.from(buffer, byteOffset, byteLength).toString('latin1');
-  const characters = text.match(/[\x81-\xfe][\x40-\xfe]/g) ?? [];
-  const common = characters.filter((character) => /[\xa1-\xa3\xb0-\xd7][\xa1-\xfe]/.test(character));
-  return common.length > characters.length / 2;
+function isChinese(bytes: Uint8Array): boolean {
+  let characters = 0;
+  let common = 0;
+  for (let at = 0; at + 1 < bytes.length; at += 1) {
+    const [first, second] = [bytes[at]!, bytes[at + 1]!];
+    if (!isBetween(first, 0x81, 0xfe) || !isBetween(second, 0x40, 0xfe)) continue;
+    characters += 1;
+    if (second >= 0xa1 && (isBetween(first, 0xa1, 0xa3) || isBetween(first, 0xb0, 0xd7))) common += 1;
+    at += 1;
+  }
+  return common > characters / 2;
 }
+
+const isBetween = (byte: number, least: number, most: number) => byte >= least && byte <= most;
