@@ -3,6 +3,7 @@ import type { ReactNode } from 'react';
 import type { ApprovalDecision } from '../../../shared/contracts/agent-execution.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon } from '../../app/ui/icon.js';
+import { ignoreSecondClick } from '../../app/ui/ignore-second-click.js';
 import { plainText } from './plain-text.js';
 
 export interface AgentInlineApprovalProps {
@@ -37,7 +38,7 @@ export function AgentInlineApproval(props: AgentInlineApprovalProps): ReactNode 
         </summary>
         <pre className="code">{plainText(JSON.stringify(input, null, 2) ?? '')}</pre>
       </details>
-      <div className="decision__answers">
+      <div className="decision__answers" onClickCapture={ignoreSecondClick}>
         <button type="button" className="btn" disabled={disabled} onClick={() => onDecision('deny')}>
           {t('agent.approval.deny')}
         </button>

@@ -12,6 +12,7 @@ import {
 } from '../../../shared/generation/generation-interaction-fields.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon } from '../../app/ui/icon.js';
+import { ignoreSecondClick } from '../../app/ui/ignore-second-click.js';
 import type { ComposerReference } from '../references/composer-reference.js';
 import { ReferencePicture } from '../references/reference-picture.js';
 import { InteractionPromptBlock } from './interaction-prompt-block.js';
@@ -69,7 +70,7 @@ export function AgentInteractionCard(props: AgentInteractionCardProps): ReactNod
         </p>
       )}
       {!disabled && (
-        <div className="decision__answers">
+        <div className="decision__answers" onClickCapture={ignoreSecondClick}>
           {onDecline && (
             <button type="button" className="btn" onClick={onDecline}>
               {t('agent.approval.deny')}

@@ -78,6 +78,9 @@ test('a question shows its command in full, offers what is allowed, and hides no
   expect(page.container.querySelector('.decision__text')?.textContent).toBe('Reads \\u202egnp.exe');
   page.rerender(question(['deny', 'allow_once', 'allow_session']));
   expect(buttons()).toEqual(['Not now', 'Always allow here', 'Just this once']);
+  const [, always] = page.container.querySelectorAll('button');
+  always?.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 2 }));
+  expect(onDecision).not.toHaveBeenCalled();
   await pageUser().press('Always allow here');
   page.rerender(question(undefined, true));
   await pageUser().press('Just this once');

@@ -10,6 +10,7 @@ import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { claimFocus } from '../../app/ui/claim-focus.js';
 import { Icon, WorkingMark } from '../../app/ui/icon.js';
 import { IconButton } from '../../app/ui/icon-button.js';
+import { ignoreSecondClick } from '../../app/ui/ignore-second-click.js';
 import type { PaidBarInput, RunBarActions } from '../context/node-bar-inputs.js';
 
 // What every bar that costs something shows of its run.
@@ -56,7 +57,7 @@ export function PaidRunApproval({
       )}
       <h3>{title}</h3>
       <p className="decision__text">{summary}</p>
-      <div className="decision__answers">
+      <div className="decision__answers" onClickCapture={ignoreSecondClick}>
         <button type="button" className="btn" disabled={answering} onClick={answer('deny')}>
           {t('agent.approval.deny')}
         </button>
