@@ -4,5 +4,6 @@ import type { KeyboardEvent } from 'react';
 export function submitWithKey(event: KeyboardEvent<HTMLFormElement>): void {
   if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || event.nativeEvent.isComposing) return;
   event.preventDefault();
-  event.currentTarget.querySelector<HTMLButtonElement>('button[type="submit"]')?.click();
+  // Held down, it would also send the dialog that comes next, which may cost something.
+  if (!event.repeat) event.currentTarget.querySelector<HTMLButtonElement>('button[type="submit"]')?.click();
 }

@@ -1,5 +1,5 @@
 import './direct-generation.css';
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { AgentRun, ApprovalDecision } from '../../../shared/contracts/agent-execution.js';
 import { presentAgentError } from '../../../shared/failures/present-agent-error.js';
 import { approvalPresentation } from '../../agent/approvals/approval-presentation.js';
@@ -7,6 +7,7 @@ import { MembershipButton } from '../../agent/timeline/agent-error-notice.js';
 import { agentErrorCopy } from '../../app/errors/agent-error-copy.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
+import { afterFrames } from '../../app/ui/after-frames.js';
 import { claimFocus } from '../../app/ui/claim-focus.js';
 import { Icon, WorkingMark } from '../../app/ui/icon.js';
 import { IconButton } from '../../app/ui/icon-button.js';
@@ -20,6 +21,19 @@ function useTakenFocus<Part extends HTMLElement>() {
   const part = useRef<Part>(null);
   useEffect(() => claimFocus(() => part.current), []);
   return part;
+}
+
+/** Leaves the focus to the card when the run has ended, unless another part of the bar takes it. */
+function useFocusLeftToCard(part: RefObject<HTMLElement | null>): void {
+  useLayoutEffect(() => {
+    const { current: element } = part;
+    const cardId = element?.closest<HTMLElement>('.node-bar')?.dataset.id;
+    return () => {
+      if (!cardId || !element?.contains(document.activeElement)) return;
+      const card = `.react-flow__node[data-id="${CSS.escape(cardId)}"]`;
+      afterFrames(2, () => claimFocus(() => document.querySelector<HTMLElement>(card)));
+    };
+  }, [part]);
 }
 
 /** The question before anything is paid for. */
@@ -82,6 +96,7 @@ export function PaidRunProgress({
 }: RunBarActions & { label: string; run?: AgentRun }): ReactNode {
   const { t } = useLocale();
   const progress = useTakenFocus<HTMLDivElement>();
+  useFocusLeftToCard(progress);
   return (
     <div ref={progress} className="bar bar--status" role="status" tabIndex={-1}>
       <WorkingMark />
