@@ -14,7 +14,7 @@ export interface StartUpStep {
 export function createStartUpSteps(services: StoreServices): readonly StartUpStep[] {
   const { providerExecutions, artifactVerifications, runtimeRecovery, sessionNavigation } = services;
   const { workspaceCreation, workspaceVevaviPathOperations, workspaceProjectionReconciliation } = services;
-  const { projectPackageProjections, sampleWorkspaceBootstrap } = services;
+  const { projectPackageProjections, sampleWorkspaceBootstrap, workspaceVevaviDeletion } = services;
   const step = (name: string, run: (options: MaintenanceOptions) => unknown): StartUpStep => ({
     name,
     run: () => void run({ onFailure: (failure) => reportProject(services, name, failure) }),
@@ -44,6 +44,7 @@ export function createStartUpSteps(services: StoreServices): readonly StartUpSte
     step('workspace-canvas-directory-alignment', (options) =>
       workspaceVevaviPathOperations.alignReadableDirectories(options),
     ),
+    step('workspace-deletion-recovery', (options) => workspaceVevaviDeletion.finishInterrupted(options)),
     step('workspace-missing-canvas-recovery', (options) => workspaceCreation.recoverMissingVevavies(options)),
     step('sample-workspace-asset-reconciliation', () => sampleWorkspaceBootstrap.repairSampleAssetReplicas()),
     step('workspace-projection-reconciliation', (options) => workspaceProjectionReconciliation.run(options)),

@@ -35,6 +35,7 @@ it('migrates and repairs a database that it opens itself, and closes it', () => 
     'sample-workspace-seed',
     'workspace-path-operation-recovery',
     'workspace-canvas-directory-alignment',
+    'workspace-deletion-recovery',
     'workspace-missing-canvas-recovery',
     'sample-workspace-asset-reconciliation',
     'workspace-projection-reconciliation',

@@ -122,6 +122,24 @@ describe('a canvas that is deleted', () => {
     expect(restores).toEqual([]);
   });
 
+  it('does not return at the next start because the process ended between its rows and its folder', () => {
+    const { vevavies, deletionPorts, addCard, vevaviId, trash, creation, restores, projectRoot } = setUp();
+    addCard(vevaviId, 'note');
+    vi.spyOn(deletionPorts.filesystem, 'preserve').mockImplementationOnce(() => {
+      throw new Error('killed');
+    });
+    expect(() => vevavies.delete(vevaviId)).toThrow('killed');
+    expect(readdirSync(join(projectRoot, 'Vevavies/Untitled Vevavi'))).toEqual(['.ambrel-vevavi.json', 'note.md']);
+
+    vevavies.finishInterrupted();
+    expect(readdirSync(join(trash, 'Untitled Vevavi'))).toEqual(['.ambrel-vevavi.json', 'note.md']);
+    expect(creation.recoverMissingVevavies()).toBe(0);
+    expect(restores).toEqual([]);
+    creation.createVevavi();
+    vevavies.finishInterrupted();
+    expect(readdirSync(join(projectRoot, 'Vevavies'))).toEqual(['Untitled Vevavi']);
+  });
+
   it('stays while there is work under way or its folder is away', () => {
     const { vevavies, projects, addRun, sessionId, vevaviId, projectId, projectRoot, database, vevavi } = setUp();
     addRun('run', sessionId, 'queued');

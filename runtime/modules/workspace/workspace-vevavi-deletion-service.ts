@@ -2,12 +2,14 @@ import { DomainError } from '../../kernel/domain-error.js';
 import type { UnitOfWork } from '../../kernel/unit-of-work.js';
 import type { SessionActivationService } from '../conversation/session-activation-service.js';
 import type { WorkspaceSessionRetentionCoordinator } from '../session-retention/workspace-session-retention-coordinator.js';
-import type { VevaviWorkspace } from './project-workspace.js';
+import type { MaintenanceOptions, VevaviWorkspace } from './project-workspace.js';
 import { requireProjectFolder } from './require-project-folder.js';
+import type { WorkspaceCatalogRepository } from './workspace-catalog-repository.js';
 import type { WorkspaceDeletionRepository, WorkspaceVevaviDeletionFilesystem } from './workspace-deletion.js';
 import type { ProjectPackages, VevaviFolders, VevaviMeasurements } from './workspace-neighbours.js';
 
 export interface WorkspaceVevaviDeletionDependencies {
+  catalog: Pick<WorkspaceCatalogRepository, 'getMetadata' | 'setMetadata' | 'listProjectDirectories'>;
   repository: WorkspaceDeletionRepository;
   unitOfWork: UnitOfWork;
   sessionRetention: WorkspaceSessionRetentionCoordinator;
@@ -18,6 +20,9 @@ export interface WorkspaceVevaviDeletionDependencies {
   projectPackages: ProjectPackages;
   now: () => string;
 }
+
+/** The folder of a deleted canvas that is still in its place; empty when there is none. */
+const deletedFolderKey = 'deleted_vevavi_folder';
 
 export class WorkspaceVevaviDeletionService {
   readonly #deps: WorkspaceVevaviDeletionDependencies;
@@ -30,7 +35,7 @@ export class WorkspaceVevaviDeletionService {
    * Deletes the canvas. Its folder goes to the trash of the project, unless the user wants it deleted or it is empty.
    */
   delete(vevaviId: string, { deleteWorkspaceDirectory = false }: { deleteWorkspaceDirectory?: boolean } = {}): void {
-    const { repository, unitOfWork, sessionRetention, activation, filesystem, measurements } = this.#deps;
+    const { repository, catalog, unitOfWork, sessionRetention, activation, filesystem, measurements } = this.#deps;
     const inspection = repository.inspectVevavi(vevaviId);
     if (!inspection) throw new Error('Vevavi does not exist');
     const { projectId, projectRoot, sessionIds } = inspection;
@@ -46,6 +51,7 @@ export class WorkspaceVevaviDeletionService {
       sessionRetention.prepareForDeletion(sessionIds);
       const next = repository.deleteVevaviData(vevaviId, inspection);
       if (next !== undefined) activation.activateVevavi(next);
+      if (workspace) catalog.setMetadata(deletedFolderKey, JSON.stringify(workspace));
     });
     measurements.clearVevavi(vevaviId);
     try {
@@ -53,8 +59,28 @@ export class WorkspaceVevaviDeletionService {
       // that got lost.
       if (isFolderWanted) this.#putAway(workspace);
       else if (workspace) filesystem.delete(workspace);
+      if (workspace) catalog.setMetadata(deletedFolderKey, '');
     } finally {
       this.#deps.projectPackages.persistProjectPackage(projectId);
+    }
+  }
+
+  /**
+   * A process that ended right after the commit has left the folder in its place, where it would count as that of a canvas
+   * that got lost. It goes to the trash in any case.
+   */
+  finishInterrupted({ onFailure }: MaintenanceOptions = {}): void {
+    const { catalog } = this.#deps;
+    const noted = catalog.getMetadata(deletedFolderKey);
+    if (!noted) return;
+    const workspace: VevaviWorkspace = JSON.parse(noted);
+    const { projectId, directory } = workspace;
+    try {
+      // By now another canvas may have the name.
+      if (!catalog.listProjectDirectories(projectId).includes(directory)) this.#putAway(workspace);
+      catalog.setMetadata(deletedFolderKey, '');
+    } catch (error) {
+      onFailure?.({ projectId, error });
     }
   }
 
