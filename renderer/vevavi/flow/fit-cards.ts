@@ -110,14 +110,19 @@ const covered = { top: 40, bottom: 44 } as const;
 
 /** Whether the whole card is to be seen, and not just at the edge of the stage or behind a tool bar. */
 export function isInView(flow: FlowControl, stage: HTMLElement, nodeId: string): boolean {
-  const card = flow.getInternalNode(nodeId);
-  if (!card) return false;
-  const { width = 0, height = 0 } = card.measured;
+  return cardsInView(flow, stage, [nodeId]).length > 0;
+}
+
+/** Those of the cards that are wholly to be seen. The stage is measured once: a canvas has thousands of cards. */
+export function cardsInView(flow: FlowControl, stage: HTMLElement, nodeIds: readonly string[]): string[] {
   const { x, y, zoom } = flow.getViewport();
-  const { positionAbsolute } = card.internals;
-  const [left, top] = [x + positionAbsolute.x * zoom, y + positionAbsolute.y * zoom];
-  return !isNearStageEdge(
-    { left, top, right: left + width * zoom, bottom: top + height * zoom },
-    { left: 0, top: covered.top, right: stage.clientWidth, bottom: stage.clientHeight - covered.bottom },
-  );
+  const free = { left: 0, top: covered.top, right: stage.clientWidth, bottom: stage.clientHeight - covered.bottom };
+  return nodeIds.filter((id) => {
+    const card = flow.getInternalNode(id);
+    if (!card) return false;
+    const { width = 0, height = 0 } = card.measured;
+    const { positionAbsolute } = card.internals;
+    const [left, top] = [x + positionAbsolute.x * zoom, y + positionAbsolute.y * zoom];
+    return !isNearStageEdge({ left, top, right: left + width * zoom, bottom: top + height * zoom }, free);
+  });
 }

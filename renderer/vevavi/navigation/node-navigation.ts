@@ -5,7 +5,7 @@ import { afterFrames } from '../../app/ui/after-frames.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { draftPlaceAround, freeDraftPlace } from '../flow/draft-place.js';
 import { isTuckedAway } from '../flow/far/far-view.js';
-import { bringIntoView, fitCards, fitVevavi, isInView, shownCards, shownFor } from '../flow/fit-cards.js';
+import { bringIntoView, cardsInView, fitCards, fitVevavi, isInView, shownCards, shownFor } from '../flow/fit-cards.js';
 import { nodeElement, promptElement } from '../flow/stage-elements.js';
 import type { NodeTypeKind } from './vevavi-node-type-menu.js';
 
@@ -34,8 +34,7 @@ export function fitView({ flow }: VevaviContext): void {
 
 /** Goes after the cards that the user sees when `change` takes most of them elsewhere. */
 export async function keepInView({ flow, stage }: VevaviContext, change: () => Promise<void>): Promise<void> {
-  const inView = (nodeIds: string[]) =>
-    nodeIds.filter((id) => flow && stage.current && isInView(flow, stage.current, id));
+  const inView = (nodeIds: string[]) => (flow && stage.current ? cardsInView(flow, stage.current, nodeIds) : []);
   const shown = flow?.getNodes().filter((node) => !isTuckedAway(node)) ?? [];
   const seen = inView(shown.map(({ id }) => id));
   await change();
