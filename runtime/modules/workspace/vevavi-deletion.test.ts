@@ -123,7 +123,7 @@ describe('a canvas that is deleted', () => {
   });
 
   it('does not return at the next start because the process ended between its rows and its folder', () => {
-    const { vevavies, deletionPorts, addCard, vevaviId, trash, creation, restores, projectRoot } = setUp();
+    const { vevavies, deletionPorts, addCard, vevaviId, trash, creation, restores, projectRoot, projectId } = setUp();
     addCard(vevaviId, 'note');
     vi.spyOn(deletionPorts.filesystem, 'preserve').mockImplementationOnce(() => {
       throw new Error('killed');
@@ -131,6 +131,7 @@ describe('a canvas that is deleted', () => {
     expect(() => vevavies.delete(vevaviId)).toThrow('killed');
     expect(readdirSync(join(projectRoot, 'Vevavies/Untitled Vevavi'))).toEqual(['.ambrel-vevavi.json', 'note.md']);
 
+    vevavies.delete(creation.createVevavi('Another', projectId).vevaviId);
     vevavies.finishInterrupted();
     expect(readdirSync(join(trash, 'Untitled Vevavi'))).toEqual(['.ambrel-vevavi.json', 'note.md']);
     expect(creation.recoverMissingVevavies()).toBe(0);

@@ -21,8 +21,8 @@ export interface WorkspaceVevaviDeletionDependencies {
   now: () => string;
 }
 
-/** The folder of a deleted canvas that is still in its place; empty when there is none. */
-const deletedFolderKey = 'deleted_vevavi_folder';
+/** The folders of deleted canvases that are still in their places. */
+const deletedFoldersKey = 'deleted_vevavi_folders';
 
 export class WorkspaceVevaviDeletionService {
   readonly #deps: WorkspaceVevaviDeletionDependencies;
@@ -35,7 +35,7 @@ export class WorkspaceVevaviDeletionService {
    * Deletes the canvas. Its folder goes to the trash of the project, unless the user wants it deleted or it is empty.
    */
   delete(vevaviId: string, { deleteWorkspaceDirectory = false }: { deleteWorkspaceDirectory?: boolean } = {}): void {
-    const { repository, catalog, unitOfWork, sessionRetention, activation, filesystem, measurements } = this.#deps;
+    const { repository, unitOfWork, sessionRetention, activation, filesystem, measurements } = this.#deps;
     const inspection = repository.inspectVevavi(vevaviId);
     if (!inspection) throw new Error('Vevavi does not exist');
     const { projectId, projectRoot, sessionIds } = inspection;
@@ -51,7 +51,7 @@ export class WorkspaceVevaviDeletionService {
       sessionRetention.prepareForDeletion(sessionIds);
       const next = repository.deleteVevaviData(vevaviId, inspection);
       if (next !== undefined) activation.activateVevavi(next);
-      if (workspace) catalog.setMetadata(deletedFolderKey, JSON.stringify(workspace));
+      if (workspace) this.#noteFolders([...this.#notedFolders(), workspace]);
     });
     measurements.clearVevavi(vevaviId);
     try {
@@ -59,7 +59,7 @@ export class WorkspaceVevaviDeletionService {
       // that got lost.
       if (isFolderWanted) this.#putAway(workspace);
       else if (workspace) filesystem.delete(workspace);
-      if (workspace) catalog.setMetadata(deletedFolderKey, '');
+      if (workspace) this.#forgetFolder(workspace);
     } finally {
       this.#deps.projectPackages.persistProjectPackage(projectId);
     }
@@ -70,18 +70,28 @@ export class WorkspaceVevaviDeletionService {
    * that got lost. It goes to the trash in any case.
    */
   finishInterrupted({ onFailure }: MaintenanceOptions = {}): void {
-    const { catalog } = this.#deps;
-    const noted = catalog.getMetadata(deletedFolderKey);
-    if (!noted) return;
-    const workspace: VevaviWorkspace = JSON.parse(noted);
-    const { projectId, directory } = workspace;
-    try {
-      // By now another canvas may have the name.
-      if (!catalog.listProjectDirectories(projectId).includes(directory)) this.#putAway(workspace);
-      catalog.setMetadata(deletedFolderKey, '');
-    } catch (error) {
-      onFailure?.({ projectId, error });
+    for (const workspace of this.#notedFolders()) {
+      const { projectId, directory } = workspace;
+      try {
+        // By now another canvas may have the name.
+        if (!this.#deps.catalog.listProjectDirectories(projectId).includes(directory)) this.#putAway(workspace);
+        this.#forgetFolder(workspace);
+      } catch (error) {
+        onFailure?.({ projectId, error });
+      }
     }
+  }
+
+  #notedFolders(): VevaviWorkspace[] {
+    return JSON.parse(this.#deps.catalog.getMetadata(deletedFoldersKey) || '[]');
+  }
+
+  #noteFolders(workspaces: readonly VevaviWorkspace[]): void {
+    this.#deps.catalog.setMetadata(deletedFoldersKey, JSON.stringify(workspaces));
+  }
+
+  #forgetFolder({ vevaviId }: VevaviWorkspace): void {
+    this.#noteFolders(this.#notedFolders().filter((noted) => noted.vevaviId !== vevaviId));
   }
 
   /** Pictures from the folder are listed in the library, too, and can be used on other canvases. */
