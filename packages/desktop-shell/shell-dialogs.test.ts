@@ -44,6 +44,7 @@ it('asks for files with the desktop dialog', async () => {
 
   const withoutLanguage =
     'echo "Gtk: Locale not supported by C library" >&2; [ "$LC_ALL" = C.UTF-8 ] || exit 255; echo /图';
+  vi.stubEnv('LANG', 'xx_XX.UTF-8');
   fakeProgram('zenity', withoutLanguage);
   expect(await dialogs.open({ title: '选择', choose: 'file' })).toEqual(['/图']);
 });

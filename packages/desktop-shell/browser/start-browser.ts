@@ -1,10 +1,10 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
+import { readableFileNames } from '../system/readable-file-names.js';
 import { prepareProfile } from './browser-profile.js';
 import { type BrowserOptions, browserEnvironment, browserSwitches } from './browser-switches.js';
 import { DebuggingPipe, type DebuggingSession } from './debugging-pipe.js';
-import { readableFileNames } from './readable-file-names.js';
 
 const START_LIMIT_MS = 30_000;
 const PROFILE_RELEASE_LIMIT_MS = 5_000;

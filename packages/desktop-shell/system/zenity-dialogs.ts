@@ -2,6 +2,7 @@ import { homedir } from 'node:os';
 import { sep } from 'node:path';
 import type { FileFilter, OpenDialogOptions, SaveDialogOptions, ShellDialogs } from '../shell-dialogs.js';
 import { holdInFront } from './hold-in-front.js';
+import { readableFileNames } from './readable-file-names.js';
 import { isInstalled, type ProgramResult, runProgram } from './run-program.js';
 
 const CANCELLED = 1;
@@ -44,13 +45,6 @@ export class ZenityDialogs implements ShellDialogs {
   }
 
   async #run(options: string[]): Promise<ProgramResult> {
-    const result = await this.#runIn({}, options);
-    // Where the language of the user is not installed, it would take letters beyond ASCII for unknown options.
-    const hasNoLanguage = result.code === FAILED && result.errorText.includes('Locale not supported');
-    return hasNoLanguage ? this.#runIn({ LC_ALL: 'C.UTF-8' }, options) : result;
-  }
-
-  async #runIn(environment: NodeJS.ProcessEnv, options: string[]): Promise<ProgramResult> {
     if (!isInstalled('zenity')) throw new Error('File dialogs need the program zenity. On Debian: apt install zenity');
     const ownerId = await this.#findOwner();
     const command = ['zenity', ...options, ...(ownerId ? ['--modal', `--attach=${ownerId}`] : [])];
@@ -61,7 +55,7 @@ export class ZenityDialogs implements ShellDialogs {
     const ended = new AbortController();
     try {
       return await runProgram(program, args, {
-        environment: { GSETTINGS_BACKEND: 'memory', ...environment },
+        environment: { GSETTINGS_BACKEND: 'memory', ...(await readableFileNames()) },
         // Its file dialog takes no notice of `--attach`.
         onStart: (processId) => {
           if (ownerId) holdInFront(processId, ownerId, ended.signal).catch((error) => console.warn(error));

@@ -7,9 +7,15 @@ afterEach(() => vi.unstubAllEnvs());
 it.runIf(process.platform === 'linux').each([
   ['the language of the user is installed', { LANG: 'de_DE.UTF-8' }, 'UTF-8', {}],
   ['it is not', { LANG: 'zh_CN.UTF-8' }, 'ANSI_X3.4-1968', { LC_ALL: 'C.UTF-8', LANGUAGE: 'zh_CN' }],
+  [
+    'a part of it is not',
+    { LANG: 'de_DE.UTF-8' },
+    'UTF-8; echo Cannot set LC_ALL >&2',
+    { LC_ALL: 'C.UTF-8', LANGUAGE: 'de_DE' },
+  ],
   ['it has letters of its own', { LANG: 'de_DE' }, 'ISO-8859-1', { LC_ALL: 'C.UTF-8', LANGUAGE: 'de_DE' }],
   ['none is set', { LC_ALL: 'C', LANGUAGE: 'fr' }, '', { LC_ALL: 'C.UTF-8', LANGUAGE: 'fr' }],
-])('the browser can read every file name where %s', async (_, environment, charmap, added) => {
+])('every file name can be read where %s', async (_, environment, charmap, added) => {
   fakeProgram('locale', `echo ${charmap}`);
   expect(await readableFileNames(environment)).toEqual(added);
 });
