@@ -1,4 +1,4 @@
-import { appendFileSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
@@ -38,6 +38,15 @@ describe('a transcript', () => {
     expect(again.leafId()).toBe(two);
     again.appendMessage(said('three'));
     expect(texts(open().activeBranch())).toEqual(['one', 'two', 'three']);
+  });
+
+  it('writes nothing at the old place when its folder was moved meanwhile', () => {
+    const session = open();
+    session.appendMessage(said('one'));
+    renameSync(join(folder, 'new'), join(folder, 'moved'));
+    expect(() => session.appendMessage(said('two'))).toThrow('Project working directory is unavailable');
+    expect(existsSync(join(folder, 'new'))).toBe(false);
+    expect(texts(open(join(folder, 'moved', 'transcript.jsonl')).activeBranch())).toEqual(['one']);
   });
 
   it('loses only the line that a crash tore', () => {

@@ -30,8 +30,9 @@ export class SessionManager {
   readonly #entries: TranscriptEntry[];
   #leafId: string | undefined;
 
-  /** A missing file is made by the first append. `folder` takes branched copies. */
+  /** Makes the folder; the first append makes the file. `folder` takes branched copies. */
   static open(transcriptPath: string, folder: string): SessionManager {
+    mkdirSync(dirname(transcriptPath), { recursive: true });
     return new SessionManager(transcriptPath, folder);
   }
 
@@ -134,8 +135,11 @@ export class SessionManager {
   }
 
   #append(entry: TranscriptEntry): void {
+    // Made anew, the folder would be a second project at the place of one that was moved while the agent worked.
+    if (!existsSync(dirname(this.#path))) {
+      throw Object.assign(new Error('Project working directory is unavailable'), { code: 'ENOENT' });
+    }
     const added = [entry];
-    mkdirSync(dirname(this.#path), { recursive: true });
     writeFlushed(this.#path, 'a+', (file) => {
       const { size } = fstatSync(file);
       if (size === 0) added.unshift(newHeader());
