@@ -3,6 +3,7 @@ import type { AgentTool } from '../../../packages/agent-loop/index.js';
 import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import type { Point } from '../../../shared/contracts/foundation.js';
 import type { VevaviNodeMove, VevaviRelation } from '../../../shared/contracts/vevavi.js';
+import type { PlacedElsewhere } from '../../modules/vevavi/application/vevavi-node-geometry-mutation-service.js';
 import { refineVevaviLayout } from '../../modules/vevavi/layout/vevavi-layout-refinement.js';
 import { canvasChangeTool } from './canvas-change-tools.js';
 import { unseenText } from './card-frame.js';
@@ -97,17 +98,18 @@ function refineLayout(context: PiRunContext, args: Static<typeof layoutParameter
   const present = new Map(nodes.map(({ id, position }) => [id, position]));
   const moves = positions.filter((move) => !isAt(present.get(move.nodeId), move));
   const reason = services.workspaceCopy('vevavi.reason.agentLayout');
-  const { movedNodeIds } = moves.length > 0 ? moveNodes(context, moves, reason) : { movedNodeIds: [] };
-  return { movedNodeIds, ...layout, direction };
+  const moved = moves.length > 0 ? moveNodes(context, moves, reason) : { movedNodeIds: [] };
+  return { ...moved, ...layout, direction };
 }
 
 function moveNodes(
   { services, vevaviId }: PiRunContext,
   positions: readonly VevaviNodeMove[],
   reason: string,
-): { movedNodeIds: string[] } {
-  const move = { sessionOrVevaviId: vevaviId, positions, reason };
-  return { movedNodeIds: services.vevaviNodeGeometryMutations.move(move).movedNodeIds };
+): { movedNodeIds: string[] } & PlacedElsewhere {
+  const move = { sessionOrVevaviId: vevaviId, positions, reason, isArrangement: true };
+  const { movedNodeIds, placedElsewhere } = services.vevaviNodeGeometryMutations.move(move);
+  return { movedNodeIds, ...(placedElsewhere && { placedElsewhere }) };
 }
 
 function isAt(position: Point | undefined, place: Point): boolean {

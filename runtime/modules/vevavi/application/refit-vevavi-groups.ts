@@ -1,3 +1,4 @@
+import type { VevaviNodeMove } from '../../../../shared/contracts/vevavi.js';
 import { listsByKey } from '../../../../shared/values/lists-by-key.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { ejectCollidingNonMembers, fitVevaviGroup } from '../layout/vevavi-group-frames.js';
@@ -13,8 +14,11 @@ export interface GroupRefitDeps {
 export interface GroupRefitOptions {
   /** The sizes of the members, where the caller knows newer ones than those that are kept. */
   measuredSizes?: VevaviNodeSizes;
-  /** False: the frame may also shrink. */
-  preserveFrame?: boolean;
+  /**
+   * Nodes for which somebody has computed these places, and that are to stay there if they can. Where all members of a group
+   * are among them, its frame may also shrink, and groups with any of them push the others away.
+   */
+  placedNodeIds?: ReadonlySet<string>;
 }
 
 export interface GroupRefit {
@@ -22,6 +26,8 @@ export interface GroupRefit {
   resizedGroupIds: string[];
   /** The groups that were resized, and whatever they pushed away. */
   changedNodeIds: string[];
+  /** What was pushed away, and where it stands now. */
+  pushedAway: VevaviNodeMove[];
 }
 
 /**
@@ -32,18 +38,23 @@ export function refitVevaviGroups(
   { documents, host }: GroupRefitDeps,
   vevaviId: string,
   groupIds: readonly string[] | 'all',
-  { measuredSizes, preserveFrame }: GroupRefitOptions = {},
+  { measuredSizes, placedNodeIds = new Set() }: GroupRefitOptions = {},
 ): GroupRefit {
-  if (groupIds.length === 0) return { resizedGroupIds: [], changedNodeIds: [] };
+  const nothing = { resizedGroupIds: [], changedNodeIds: [], pushedAway: [] };
+  if (groupIds.length === 0) return nothing;
   // One read for all groups: on a large canvas it takes longer than everything else here.
   const nodes = documents.listActiveDocumentNodes(vevaviId);
   const groups = groupIds === 'all' ? nodes.filter(isGroup) : findGroups(documents, vevaviId, nodes, groupIds);
-  if (groups.length === 0) return { resizedGroupIds: [], changedNodeIds: [] };
+  if (groups.length === 0) return nothing;
 
   const keptSizes = host.measuredVevaviNodeSizes(vevaviId, nodes);
   const members = listsByKey(nodes.map((node) => [node.groupId, node]));
-  const options = { measuredSizes: measuredSizes ?? keptSizes, preserveFrame };
-  const fits = groups.flatMap((group) => fitVevaviGroup(group, members.get(group.id) ?? [], options) ?? []);
+  const membersOf = (group: VevaviDocumentNode) => members.get(group.id) ?? [];
+  const isPlaced = ({ id }: VevaviDocumentNode) => placedNodeIds.has(id);
+  const fits = groups.flatMap((group) => {
+    const preserveFrame = !membersOf(group).every(isPlaced);
+    return fitVevaviGroup(group, membersOf(group), { measuredSizes: measuredSizes ?? keptSizes, preserveFrame }) ?? [];
+  });
   for (const { nodeId, ...change } of fits) documents.updateNodeDocument(vevaviId, nodeId, change);
 
   const fitted = new Map(fits.map(({ nodeId, ...change }) => [nodeId, change]));
@@ -51,15 +62,18 @@ export function refitVevaviGroups(
     const change = fitted.get(node.id);
     return change ? { ...node, ...change } : node;
   });
-  const moves = ejectCollidingNonMembers(
+  const hasPlaced = (group: VevaviDocumentNode) => isPlaced(group) || membersOf(group).some(isPlaced);
+  const byRight = [...groups.filter(hasPlaced), ...groups.filter((group) => !hasPlaced(group))];
+  const pushedAway = ejectCollidingNonMembers(
     fittedNodes,
-    groups.map(({ id }) => id),
+    byRight.map(({ id }) => id),
     keptSizes,
   );
-  documents.updateNodePositions(vevaviId, moves);
+  documents.updateNodePositions(vevaviId, pushedAway);
 
   const resizedGroupIds = [...fitted.keys()];
-  return { resizedGroupIds, changedNodeIds: [...resizedGroupIds, ...moves.map(({ nodeId }) => nodeId)] };
+  const changedNodeIds = [...resizedGroupIds, ...pushedAway.map(({ nodeId }) => nodeId)];
+  return { resizedGroupIds, changedNodeIds, pushedAway };
 }
 
 const isGroup = (node: VevaviDocumentNode) => node.kind === 'group';

@@ -51,7 +51,9 @@ export class VevaviGroupingService {
           memberNodeIds.map((nodeId) => ({ nodeId, groupId })),
         );
         // The planned frame says where an empty group goes; around members it is drawn anew.
-        const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, [groupId], { preserveFrame: false });
+        const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, [groupId], {
+          placedNodeIds: new Set(memberNodeIds),
+        });
         return changedVevaviNodeUpserts(documents, vevaviId, [groupId, ...memberNodeIds, ...changedNodeIds]);
       },
     });

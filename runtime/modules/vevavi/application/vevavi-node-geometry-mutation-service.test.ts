@@ -91,6 +91,52 @@ describe('moving', () => {
     expect(shown()).toEqual(stored());
   });
 
+  it('leaves cards where an agent has put them, and says what stands elsewhere', () => {
+    const { addCard, groups, geometry, vevaviId, placeOf, frameOf, node, shown, stored } = openVevaviGeometry();
+    for (const [index, id] of ['a', 'b', 'c', 'd'].entries()) addCard(id, index * 300, 0);
+    const { groupId } = groups.createGroup(vevaviId, { title: 'Group', nodeIds: ['a', 'b', 'c', 'd'] });
+    addCard('e', 0, 400);
+    addCard('f', 300, 400);
+    const arrange = (...positions: [nodeId: string, x: number, y: number][]) =>
+      geometry.move({
+        sessionOrVevaviId: vevaviId,
+        positions: positions.map(([nodeId, x, y]) => ({ nodeId, x, y })),
+        isArrangement: true,
+      }).placedElsewhere;
+
+    const column = ['a', 'b', 'c', 'd'].map((id, row): [string, number, number] => [id, 0, row * 148]);
+    expect(arrange(...column, ['e', 300, 0], ['f', 300, 148])).toBeUndefined();
+    expect([placeOf('e'), placeOf('f')]).toEqual([
+      [300, 0],
+      [300, 148],
+    ]);
+    expect(frameOf(groupId)).toEqual([-38, -54, 300, 636]);
+
+    // Into the frame, where no stranger can stay.
+    const pushed = arrange(['e', 20, 20], ['f', 300, 200]);
+    expect(pushed).toEqual([{ nodeId: 'e', x: node('e').position.x, y: node('e').position.y }]);
+    expect(placeOf('f')).toEqual([300, 200]);
+    expect(shown()).toEqual(stored());
+  });
+
+  it('lets an earlier group make room for one that an agent has placed', () => {
+    const { addCard, groups, geometry, vevaviId, placeOf, frameOf } = openVevaviGeometry();
+    for (const [index, id] of ['a', 'b', 'c', 'd'].entries()) addCard(id, index * 1_000, 0);
+    const first = groups.createGroup(vevaviId, { title: 'First', nodeIds: ['a', 'b'] }).groupId;
+    const second = groups.createGroup(vevaviId, { title: 'Second', nodeIds: ['c', 'd'] }).groupId;
+    const positions = [
+      { nodeId: 'c', x: 500, y: 0 },
+      { nodeId: 'd', x: 500, y: 200 },
+    ];
+    const { placedElsewhere } = geometry.move({ sessionOrVevaviId: vevaviId, positions, isArrangement: true });
+    expect([placeOf('c'), placeOf('d'), frameOf(second).slice(0, 2)]).toEqual([
+      [500, 0],
+      [500, 200],
+      [462, -54],
+    ]);
+    expect(placedElsewhere!.map(({ nodeId }) => nodeId)).toEqual(['a', 'b', first]);
+  });
+
   it('tells pages to put a card back that was dragged to a place that it cannot have', () => {
     const { addCard, addNodes, move, placeOf, lastChanges } = openVevaviGeometry();
     addNodes({ id: 'group', kind: 'group', data: { width: 400, height: 300, groupMemberCount: 0 } });

@@ -4,6 +4,7 @@ import type { VevaviDocumentDelta } from '../../../../shared/contracts/vevavi-do
 import { aggregateRevision } from '../../../kernel/aggregate-revision.js';
 import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
+import { positionWithinVevavi } from '../domain/vevavi-position.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import type { VevaviHost } from '../ports/vevavi-host.js';
 import { type GroupRefitDeps, refitVevaviGroups } from './refit-vevavi-groups.js';
@@ -24,12 +25,22 @@ export interface VevaviMoveInput {
   reason?: string;
   /** The revision that the caller saw; the move is refused when the canvas has changed since. */
   expectedRevision?: number;
+  /**
+   * The places were computed together, for cards that the caller does not see: frames of groups make room for them where
+   * they can, also by shrinking around members that were all placed.
+   */
+  isArrangement?: boolean;
 }
 
 export interface VevaviResizeInput extends Size {
   sessionOrVevaviId: string;
   nodeId: string;
   position?: Point;
+}
+
+export interface PlacedElsewhere {
+  /** What frames have pushed away, and groups that stand around their members instead of where they were asked to. */
+  placedElsewhere?: VevaviNodeMove[];
 }
 
 /** Where nodes stand, and how large they are. */
@@ -41,14 +52,15 @@ export class VevaviNodeGeometryMutationService {
   }
 
   /** `movedNodeIds` has the members that went along with their group, but not what was pushed out of the way. */
-  move({ sessionOrVevaviId, positions, reason, expectedRevision }: VevaviMoveInput): {
+  move({ sessionOrVevaviId, positions, reason, expectedRevision, isArrangement }: VevaviMoveInput): {
     movedNodeIds: string[];
     revision: number;
     delta?: VevaviDocumentDelta;
-  } {
+  } & PlacedElsewhere {
     const { documents, mutateVevavi, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
     if (expectedRevision !== undefined) aggregateRevision(expectedRevision);
+    let placedElsewhere: VevaviNodeMove[] = [];
     const { plan, delta } = mutateVevavi({
       vevaviId,
       read: () => ({ nodes: this.#readMoving(vevaviId, positions) }),
@@ -56,21 +68,28 @@ export class VevaviNodeGeometryMutationService {
       reason: reason ?? host.copy('vevavi.reason.moveNodes'),
       write: ({ changes }) => {
         documents.updateNodePositions(vevaviId, changes);
-        const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, 'all');
-        return vevaviGeometryChanges(documents, vevaviId, [...changes.map(({ nodeId }) => nodeId), ...changedNodeIds]);
+        const placedNodeIds = isArrangement ? new Set(positions.map(({ nodeId }) => nodeId)) : undefined;
+        const { changedNodeIds, pushedAway } = refitVevaviGroups(this.#deps, vevaviId, 'all', { placedNodeIds });
+        const told = vevaviGeometryChanges(documents, vevaviId, [...changes.map(idOfNode), ...changedNodeIds]);
+        placedElsewhere = elsewhere(told, { positions, pushedAway });
+        return told;
       },
     });
-    return { movedNodeIds: plan.changes.map(({ nodeId }) => nodeId), revision: plan.toRevision, delta };
+    return { movedNodeIds: plan.changes.map(idOfNode), revision: plan.toRevision, delta, ...ifAny(placedElsewhere) };
   }
 
   /**
    * Answers the size that the node has afterwards; it stays within the bounds for its kind. With a position when it was
    * drawn larger to the left or upwards, which also moves it.
    */
-  resize({ sessionOrVevaviId, nodeId, position, ...size }: VevaviResizeInput): { nodeId: string } & Partial<Size> {
+  resize({ sessionOrVevaviId, nodeId, position, ...size }: VevaviResizeInput): {
+    nodeId: string;
+  } & Partial<Size> &
+    PlacedElsewhere {
     const { documents, unitOfWork, mutateVevavi, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
     const node = documents.findActiveDocumentNode(vevaviId, nodeId);
+    let placedElsewhere: VevaviNodeMove[] = [];
     const { plan } = mutateVevavi({
       vevaviId,
       read: () => ({ nodes: node ? [node] : [] }),
@@ -89,7 +108,8 @@ export class VevaviNodeGeometryMutationService {
         const groupId = node!.kind === 'group' ? nodeId : node!.groupId;
         const ownGroup = groupId ? [groupId] : [];
         const groupIds = moves.length > 0 ? 'all' : ownGroup;
-        const { changedNodeIds } = refitVevaviGroups(this.#withoutSizeOf(nodeId), vevaviId, groupIds);
+        const { changedNodeIds, pushedAway } = refitVevaviGroups(this.#withoutSizeOf(nodeId), vevaviId, groupIds);
+        placedElsewhere = pushedAway;
         // The measured size goes before anybody hears of the change: it is that of the old card.
         unitOfWork.afterCommit(
           () => host.clearMeasuredNodeGeometry(vevaviId, [nodeId]),
@@ -99,7 +119,8 @@ export class VevaviNodeGeometryMutationService {
       },
     });
     const [change] = plan.changes;
-    return { nodeId, ...(change ? { width: change.width, height: change.height } : storedSize(node)) };
+    const shownSize = change ? { width: change.width, height: change.height } : storedSize(node);
+    return { nodeId, ...shownSize, ...ifAny(placedElsewhere) };
   }
 
   /** Whether a card keeps the shape of its picture while it is resized. */
@@ -147,3 +168,22 @@ export class VevaviNodeGeometryMutationService {
     return documents.findDocumentNodes(vevaviId, [...nodeIds, ...members]).filter((node) => !node.trashedAt);
   }
 }
+
+/** What stands neither where it was asked to nor, unasked, where it did. */
+function elsewhere(
+  places: readonly VevaviNodeMove[],
+  { positions, pushedAway }: { positions: readonly VevaviNodeMove[]; pushedAway: readonly VevaviNodeMove[] },
+): VevaviNodeMove[] {
+  const pushedIds = new Set(pushedAway.map(idOfNode));
+  const wanted = new Map(positions.map((move) => [move.nodeId, positionWithinVevavi(move)]));
+  const isElsewhere = ({ nodeId, x, y }: VevaviNodeMove) => {
+    const place = wanted.get(nodeId);
+    return place ? place.x !== x || place.y !== y : pushedIds.has(nodeId);
+  };
+  return places.filter(isElsewhere).map(({ nodeId, x, y }) => ({ nodeId, x, y }));
+}
+
+const ifAny = (placedElsewhere: VevaviNodeMove[]): PlacedElsewhere =>
+  placedElsewhere.length > 0 ? { placedElsewhere } : {};
+
+const idOfNode = ({ nodeId }: { nodeId: string }) => nodeId;
