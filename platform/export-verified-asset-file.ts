@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
+import type { BigIntStats } from 'node:fs';
 import { type FileHandle, lstat, open, rename, rm } from 'node:fs/promises';
-import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
+import { dirname, isAbsolute, join, resolve } from 'node:path';
 import type { AssetAccessDescriptor } from '../shared/contracts/assets.js';
 import { openVerifiedSource, streamAndVerify, type VerifiedAssetSource } from './verified-asset-source.js';
 
@@ -26,7 +27,8 @@ export async function exportVerifiedAssetFile(
   if (resolve(descriptor.runtimeLocator) === destination) {
     throw new Error('Asset source and export destination must differ');
   }
-  const temporaryPath = join(dirname(destination), `.${basename(destination)}.ambrel-${randomUUID()}.tmp`);
+  // Without the name of the destination, which may be as long as a name can be.
+  const temporaryPath = join(dirname(destination), `.ambrel-${randomUUID()}.tmp`);
   try {
     await copyVerified(descriptor, destination, temporaryPath);
     options.beforeCommit?.();
@@ -48,8 +50,10 @@ async function copyVerified(
   const source = await openVerifiedSource(descriptor);
   let copy: FileHandle | undefined;
   try {
-    await assertOtherFile(source, destination);
-    copy = await open(temporaryPath, 'wx', 0o600);
+    const replaced = await statOtherFile(source, destination);
+    copy = await open(temporaryPath, 'wx');
+    // Whoever shares the folder may go on reading the file that is replaced.
+    if (replaced?.isFile()) await copy.chmod(Number(replaced.mode) & 0o777);
     await streamAndVerify(source, { copyTo: copy });
     await copy.sync();
   } finally {
@@ -59,7 +63,7 @@ async function copyVerified(
 }
 
 /** A hard link of the source would be replaced by its own copy. A symbolic link is replaced as a link, which is fine. */
-async function assertOtherFile({ snapshot }: VerifiedAssetSource, destination: string): Promise<void> {
+async function statOtherFile({ snapshot }: VerifiedAssetSource, destination: string): Promise<BigIntStats | undefined> {
   const status = await lstat(destination, { bigint: true }).catch((error: NodeJS.ErrnoException) => {
     if (error.code === 'ENOENT') return undefined;
     throw error;
@@ -67,4 +71,5 @@ async function assertOtherFile({ snapshot }: VerifiedAssetSource, destination: s
   if (!status?.isSymbolicLink() && status?.dev === snapshot.device && status.ino === snapshot.inode) {
     throw new Error('Asset source and export destination must not reference the same file');
   }
+  return status;
 }

@@ -2,11 +2,13 @@ import { createHash } from 'node:crypto';
 import type { FileHandle } from 'node:fs/promises';
 
 /** Hashed in some four milliseconds. Smaller ones cost more time in between than they give to others. */
-const pieceBytes = 4 * 1024 ** 2;
+const largestPiece = 4 * 1024 ** 2;
 
 /** The digest of the whole file. Others get a turn between its pieces. */
 export async function sha256OfFile(file: FileHandle, signal?: AbortSignal): Promise<string> {
   const hash = createHash('sha256');
+  // No more memory than the file needs: hundreds of small ones are hashed at once. The byte more finds its end.
+  const pieceBytes = Math.min(largestPiece, (await file.stat()).size + 1);
   let position = 0;
   const readInto = (buffer: Buffer) => file.read(buffer, 0, pieceBytes, position);
   // While one piece is hashed, the next is read.

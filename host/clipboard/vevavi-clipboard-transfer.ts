@@ -60,10 +60,9 @@ export class VevaviClipboardTransfer {
     if (!windows.mainWindow || typeof exportToken !== 'string') return false;
     return this.#afterOthers(() =>
       withClaimedExports(this.#dependencies, [exportToken], async ([claim]) => {
-        const file = await claim!.resolve();
-        claim!.validate();
-        await clipboard.publish({ files: [file] });
-        claim!.complete();
+        const { descriptor, complete } = await claim!.admit();
+        await clipboard.publish({ files: [descriptor] });
+        complete();
         return true;
       }),
     );

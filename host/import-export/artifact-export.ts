@@ -10,7 +10,7 @@ import { desktopHostCopy } from '../windows/desktop-host-copy.js';
 import { artifactExportDirectory, rememberArtifactExportDirectory } from './artifact-export-directory.js';
 import { artifactExportFileName } from './artifact-export-file-name.js';
 import { bracketedNames } from './bracketed-names.js';
-import { type ClaimedExport, type ExportAccess, withClaimedExports } from './claimed-export.js';
+import { type AdmittedExport, type ExportAccess, withClaimedExports } from './claimed-export.js';
 
 export interface ArtifactExportDependencies extends Omit<NativeActionDependencies, 'getRuntime'>, ExportAccess {
   applicationDataRoot: string;
@@ -41,7 +41,7 @@ export class ArtifactExport {
         defaultPath: join(await this.#folder(), fileName(file, title)),
       });
       if (!destination) return false;
-      await this.#export(claim!, file, destination);
+      await this.#export(await claim!.admit(file), destination);
       return true;
     });
   }
@@ -63,9 +63,12 @@ export class ArtifactExport {
         defaultPath: await this.#folder(),
       });
       if (!folder) return 0;
-      for (const [index, file] of files.entries()) {
-        const destination = await freePath(folder, fileName(file, wanted[index]!.title), file);
-        await this.#export(claims[index]!, file, destination);
+      const admitted = await Promise.all(claims.map((claim, index) => claim.admit(files[index]!)));
+      for (const [index, file] of admitted.entries()) {
+        await this.#export(
+          file,
+          await freePath(folder, fileName(file.descriptor, wanted[index]!.title), file.descriptor),
+        );
       }
       return files.length;
     });
@@ -76,12 +79,8 @@ export class ArtifactExport {
     return artifactExportDirectory(applicationDataRoot, downloadsFolder);
   }
 
-  async #export(claim: ClaimedExport, shown: AssetAccessDescriptor, destination: string): Promise<void> {
-    const file = await claim.resolveAgain(shown);
-    await exportVerifiedAssetFile(file, destination, {
-      beforeCommit: () => claim.validate(),
-      afterCommit: () => claim.complete(),
-    });
+  async #export({ descriptor, complete }: AdmittedExport, destination: string): Promise<void> {
+    await exportVerifiedAssetFile(descriptor, destination, { afterCommit: complete });
     await rememberArtifactExportDirectory(this.#dependencies.applicationDataRoot, dirname(destination));
   }
 }

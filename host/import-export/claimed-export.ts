@@ -38,6 +38,13 @@ export async function withClaimedExports<Answer>(
   }
 }
 
+/** A file that may be written to the place that the user has chosen. */
+export interface AdmittedExport {
+  descriptor: AssetAccessDescriptor;
+  /** Call it right after the file was written. */
+  complete(): void;
+}
+
 export class ClaimedExport {
   readonly #access: ExportAccess;
   readonly #audience: ActionAudience;
@@ -55,8 +62,18 @@ export class ClaimedExport {
     return this.#access.descriptors.resolveClaimDescriptor(this.#claim);
   }
 
-  /** The same, after the user has taken their time with a dialog. */
-  async resolveAgain(before: AssetAccessDescriptor): Promise<AssetAccessDescriptor> {
+  /**
+   * Call it when the user has chosen a place. From here on the file is theirs: a long copy ends also when they go on to
+   * another canvas meanwhile, or when the token expires. It must be the one that they were shown before.
+   */
+  async admit(shown?: AssetAccessDescriptor): Promise<AdmittedExport> {
+    const descriptor = shown ? await this.#resolveAgain(shown) : await this.resolve();
+    this.#audience.assertUnchanged('Asset export capability was revoked');
+    this.#access.registry.validateExportClaim(this.#use());
+    return { descriptor, complete: () => this.#complete() };
+  }
+
+  async #resolveAgain(before: AssetAccessDescriptor): Promise<AssetAccessDescriptor> {
     const now = await this.resolve();
     const isSame =
       now.replicaId === before.replicaId &&
@@ -67,24 +84,20 @@ export class ClaimedExport {
     return now;
   }
 
-  /** Call it right before the file is handed out. */
-  validate(): void {
-    this.#audience.assertUnchanged('Asset export capability was revoked');
-    this.#access.registry.validateExportClaim(this.#use());
-  }
-
-  /** Call it right after the file was handed out. */
-  complete(): void {
-    this.#access.registry.completeExportClaim(this.#use());
+  #complete(): void {
     this.#isComplete = true;
+    this.#settle(() => this.#access.registry.completeExportClaim(this.#use()));
   }
 
   release(): void {
-    if (this.#isComplete) return;
+    if (!this.#isComplete) this.#settle(() => this.#access.registry.releaseExportClaim(this.#use()));
+  }
+
+  #settle(end: () => void): void {
     try {
-      this.#access.registry.releaseExportClaim(this.#use());
+      end();
     } catch {
-      // It ended with its session or window.
+      // It ended before, with its time, session or window.
     }
   }
 

@@ -1,10 +1,12 @@
 import {
+  chmodSync,
   existsSync,
   mkdirSync,
   readdirSync,
   readFileSync,
   renameSync,
   rmSync,
+  statSync,
   symlinkSync,
   truncateSync,
   writeFileSync,
@@ -226,6 +228,25 @@ test('what changes while the user chooses is not saved, and its token can be use
   await expect(exports.saveArtifact(token, undefined)).rejects.toThrow();
   expect(readdirSync(downloadsFolder)).toEqual(['a.png']);
   expect(readFileSync(destination, 'utf8')).toBe('of the user');
+});
+
+test('once a place is chosen the file is saved, also when the user goes on to another canvas meanwhile', async () => {
+  const { exports, dialogs, addExport, access, grants, downloadsFolder } = openFiles();
+  const { token } = addExport('a.png', 'first');
+  const destination = join(downloadsFolder, `${'茶'.repeat(80)}.png`);
+  writeFileSync(destination, 'shared with others', { mode: 0o664 });
+  chmodSync(destination, 0o664);
+  dialogs.save.mockResolvedValue(destination);
+  const { registry } = access;
+  const validate = registry.validateExportClaim.bind(registry);
+  vi.spyOn(registry, 'validateExportClaim').mockImplementation((claim) => {
+    const answer = validate(claim);
+    grants.rotateAssetGrantGeneration('another');
+    return answer;
+  });
+  expect(await exports.saveArtifact(token, undefined)).toBe(true);
+  expect(readFileSync(destination, 'utf8')).toBe('first');
+  expect(statSync(destination).mode & 0o777).toBe(0o664);
 });
 
 test('several files go into one folder, in which nothing is overwritten', async () => {

@@ -1,7 +1,7 @@
 import { readFile, realpath, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { decodeText } from '../../platform/decode-text.js';
-import { cutText, replaceForbiddenCharacters } from '../../platform/file-names.js';
+import { cutText, cutToBytes, replaceForbiddenCharacters } from '../../platform/file-names.js';
 import { writeStateFile } from '../../platform/state-file.js';
 import type { RuntimeCommandCompleted } from '../../shared/contracts/runtime-commands.js';
 import { vevaviTransferLimits } from '../../shared/contracts/vevavi-transfer-limits.js';
@@ -11,6 +11,8 @@ import { desktopHostCopy } from '../windows/desktop-host-copy.js';
 import { takeSessionAudience } from './action-audience.js';
 import { ActionRefusal } from './action-refusal.js';
 
+const fileEnding = '.ambrel-vevavi.json';
+const mostNameBytes = 240;
 const maxStemLength = 80;
 
 /** A canvas as one file of the user. */
@@ -36,12 +38,12 @@ export class VevaviTransferFiles {
     const destination = await dialogs.save({
       owner: windows.mainWindow,
       title: desktopHostCopy(windows.locale, canComeBack ? 'dialog.vevavi.export' : 'dialog.vevavi.exportTooLarge'),
-      defaultPath: join(downloadsFolder, `${safeVevaviTransferName(document.title)}.ambrel-vevavi.json`),
+      defaultPath: join(downloadsFolder, safeVevaviTransferName(document.title) + fileEnding),
       filters: [transferFilter],
     });
     if (!destination) return false;
     audience.assertUnchanged('Session or window grant changed during Vevavi export');
-    writeStateFile(destination, content, { mode: 0o600 });
+    writeStateFile(destination, content);
     return true;
   }
 
@@ -68,7 +70,8 @@ export class VevaviTransferFiles {
 const transferFilter = { name: 'Ambrel Vevavi JSON', extensions: ['json'] };
 
 export function safeVevaviTransferName(title: string): string {
-  return cutText(replaceForbiddenCharacters(title.trim()), maxStemLength) || 'ambrel-canvas';
+  const stem = cutText(replaceForbiddenCharacters(title.trim()), maxStemLength);
+  return cutToBytes(stem, mostNameBytes - fileEnding.length) || 'ambrel-canvas';
 }
 
 async function readTransferFile(path: string): Promise<string> {
