@@ -13,7 +13,7 @@ export const rooms = {
       imports: ['values', 'copy', 'compatibility'],
     },
     files: { purpose: 'rules for file names, sizes, HTML and code previews', imports: [] },
-    agents: { purpose: 'agent definitions, their models and slash commands', imports: ['copy'] },
+    agents: { purpose: 'agent definitions, their models, tools and slash commands', imports: ['copy', 'values'] },
     failures: { purpose: 'how a failure is classified and presented', imports: ['contracts'] },
     replica: { purpose: 'applying deltas to a snapshot', imports: ['contracts'] },
     vevavi: { purpose: 'card sizes, viewport and reference marks', imports: ['contracts'] },

@@ -1,3 +1,4 @@
+import { type AgentToolName, agentTools } from '../../../shared/agents/agent-tools.js';
 import type { AppLocale } from '../../../shared/copy/locale.js';
 import { approvalMessages } from '../../agent/approvals/approval-messages.js';
 import { composerMessages } from '../../agent/composer/composer-messages.js';
@@ -26,6 +27,12 @@ import { errorMessages } from '../errors/error-messages.js';
 import { feedbackMessages } from '../feedback/feedback-messages.js';
 import { uiMessages } from '../ui/ui-messages.js';
 import { commonMessages } from './common-messages.js';
+import type { MessageFamily } from './message-family.js';
+
+/** What the agent does with a tool stands with the tool. */
+const stepMessages = Object.fromEntries(
+  Object.entries(agentTools).map(([name, { step }]) => [`agent.step.${name}`, step]),
+) as Readonly<Record<`agent.step.${AgentToolName}`, MessageFamily[string]>>;
 
 /** Every messages file of the pages, each written by the room that shows its texts. */
 const messages = {
@@ -35,6 +42,7 @@ const messages = {
   ...agentMessages,
   ...skillMessages,
   ...timelineMessages,
+  ...stepMessages,
   ...errorMessages,
   ...feedbackMessages,
   ...commonMessages,

@@ -52,7 +52,7 @@ function CapabilitySkillsList({ skills }: Pick<WorkspaceCapabilities, 'skills'>)
 
 /** The groups come in the order of their first tools. */
 function CapabilityToolsList({ tools }: Pick<WorkspaceCapabilities, 'tools'>): ReactNode {
-  const { t } = useLocale();
+  const { t, locale } = useLocale();
   const categories = new Set(tools.map(toolCategory));
   return [...categories].map((category) => (
     <section key={category}>
@@ -63,7 +63,7 @@ function CapabilityToolsList({ tools }: Pick<WorkspaceCapabilities, 'tools'>): R
           <div key={tool.capability} className={tool.enabled ? 'capability' : 'capability is-off'}>
             <strong>{tool.name}</strong>
             <span>{t(tool.enabled ? 'capability.tools.enabled' : 'capability.tools.disabled')}</span>
-            <p>{toolDescription(tool, t)}</p>
+            <p>{toolDescription(tool, locale)}</p>
             <span>
               <code>{tool.capability}</code> · {tool.provider}
             </span>

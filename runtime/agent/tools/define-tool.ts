@@ -1,7 +1,9 @@
 import { type Static, type TObject, type TProperties, type TSchema, Type } from '@sinclair/typebox';
 import type { AgentTool, AgentToolResult } from '../../../packages/agent-loop/index.js';
+import type { AgentToolName } from '../../../shared/agents/agent-tools.js';
 
-export interface ToolDefinition<Parameters extends TObject> extends Omit<AgentTool, 'parameters' | 'execute'> {
+export interface ToolDefinition<Parameters extends TObject> extends Omit<AgentTool, 'name' | 'parameters' | 'execute'> {
+  name: AgentToolName;
   parameters: Parameters;
   execute(
     toolCallId: string,

@@ -5,6 +5,7 @@ import type {
   BeforeAgentStartHandler,
   LoadedExtension,
 } from '../../../packages/agent-loop/index.js';
+import type { memoryTools } from '../../../shared/agents/agent-tools.js';
 import {
   type ConversationCopy,
   defaultPersistedConversationCopy,
@@ -16,7 +17,7 @@ export function memoryExtensionPath(repoRoot: string): string {
 }
 
 /** What the model reads of the memory tools. Their own texts are written for any application. */
-const descriptions: Readonly<Record<string, string>> = {
+const descriptions: Readonly<Record<keyof typeof memoryTools, string>> = {
   memory_add:
     'Save a fact that stays useful across sessions: preferences, stable facts of the environment or the project, corrections and reusable lessons. Never save task progress or temporary to-dos. target and content are required; category and failure_reason apply to failure lessons only.',
   memory_replace:
@@ -66,7 +67,9 @@ function inOurWords(extension: LoadedExtension, copy: ConversationCopy): LoadedE
 }
 
 function withOurText(tool: AgentTool, copy: ConversationCopy): AgentTool {
-  const description = Object.hasOwn(descriptions, tool.name) ? descriptions[tool.name] : undefined;
+  const description = Object.hasOwn(descriptions, tool.name)
+    ? descriptions[tool.name as keyof typeof memoryTools]
+    : undefined;
   if (!description) return tool;
   if (tool.name !== 'memory_search') return { ...tool, description };
   return {
