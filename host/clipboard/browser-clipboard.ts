@@ -14,7 +14,10 @@ import {
   type VevaviPasteboardMarker,
 } from './vevavi-pasteboard.js';
 
-/** For systems whose clipboard only the browser knows. It reads files there, but cannot write any: other programs get pictures. */
+/**
+ * For systems whose clipboard only the browser knows. It reads files there, but cannot write any: other programs get a
+ * picture, and what is written on cards.
+ */
 export class BrowserClipboard implements SystemClipboard {
   readonly #clipboard: ShellClipboard;
   readonly #lastMarkerFile: string;
@@ -40,7 +43,7 @@ export class BrowserClipboard implements SystemClipboard {
     );
   }
 
-  async publish({ files, marker }: ClipboardPublishRequest): Promise<void> {
+  async publish({ files, text, marker }: ClipboardPublishRequest): Promise<void> {
     const [file, ...others] = files;
     const picture = file && others.length === 0 ? await readPicture(file) : undefined;
     if (!marker && !picture) {
@@ -50,6 +53,7 @@ export class BrowserClipboard implements SystemClipboard {
     await this.#clipboard.write({
       ...(markerBytes && { [AMBREL_VEVAVI_PASTEBOARD_TYPE]: markerBytes }),
       ...(picture && { 'image/png': picture }),
+      ...(text && { 'text/plain': Buffer.from(text) }),
     });
     await rm(this.#lastMarkerFile, { force: true });
     if (markerBytes) this.#keepMarker(markerBytes);

@@ -22,7 +22,7 @@ function openClipboard() {
   const access = openAssetAccess(root);
   access.grants.rotateAssetGrantGeneration(sessionId);
   /** What the system holds; a restart may empty it. */
-  const held = { forms: {} as Readonly<Record<string, Uint8Array>>, files: [] as string[] };
+  const held = { forms: {} as Readonly<Record<string, Uint8Array>>, files: [] as string[], written: '' };
   const nothing = new Uint8Array();
   const shell: ShellClipboard = {
     readBytes: async (type) => held.forms[type] ?? nothing,
@@ -45,6 +45,7 @@ function openClipboard() {
       vevaviId: 'canvas',
       clipboardId,
       files: copied(),
+      text: held.written,
     }),
   } as unknown as RuntimeLink;
   const { grants, registry, resolver: descriptors } = access;
@@ -114,6 +115,13 @@ test('nothing is pasted into a conversation that has come to the front meanwhile
   await expect(paste()).rejects.toMatchObject({ code: 'session_changed_meanwhile' });
   await expect(paste()).rejects.toThrow('not the active Session');
   expect(sent.map(({ type }) => type)).toEqual(['vevavi.fragment.copy']);
+});
+
+test('words on cards can be pasted wherever one writes', async () => {
+  const { held, copy } = openClipboard();
+  held.written = '# 春茶\n\nOpen at seven';
+  await copy('a', 'b');
+  expect(Buffer.from(held.forms['text/plain']!).toString()).toBe(held.written);
 });
 
 test('other programs get a picture, whether its card was copied or the file alone', async () => {

@@ -10,6 +10,8 @@ export type DesktopClipboardTransfer =
 export interface ClipboardPublishRequest {
   /** For other programs, under these names. */
   files: readonly AssetAccessDescriptor[];
+  /** For programs in which one writes. */
+  text?: string;
   /** For us: cards were copied. */
   marker?: VevaviPasteboardMarker;
 }

@@ -76,8 +76,8 @@ export class VevaviClipboardTransfer {
     const resolved = await runtime.query({ type: 'vevavi.clipboard.files.resolve', sessionId, clipboardId });
     assertValidVevaviClipboardResolution(resolved, sessionId, clipboardId);
     if (grants.activeAssetGrantSessionId !== sessionId) throw new Error('Vevavi Session changed during copy');
-    const { vevaviId, files } = resolved;
-    await clipboard.publish({ files, marker: { schema: 'ambrel.vevavi-pasteboard.v1', vevaviId, clipboardId } });
+    const { vevaviId, files, text } = resolved;
+    await clipboard.publish({ files, text, marker: { schema: 'ambrel.vevavi-pasteboard.v1', vevaviId, clipboardId } });
     return runtimeCommandCompleted(type, { sessionId, nodeIds: copied.nodeIds });
   }
 
@@ -125,6 +125,7 @@ function assertValidVevaviClipboardResolution(
     typeof resolved.vevaviId === 'string' &&
     resolved.vevaviId !== '' &&
     resolved.clipboardId === clipboardId &&
+    typeof resolved.text === 'string' &&
     Array.isArray(resolved.files) &&
     resolved.files.every((file) => file.sessionId === sessionId);
   if (!isAnswer) throw new Error('Vevavi Clipboard resource resolution result is invalid');

@@ -254,7 +254,7 @@ it('is done once it is stored, although somebody cannot be told of it', async ()
   expect(film.titles()).toEqual(['jar.png', 'cup.png']);
 });
 
-it('tells other programs each file once, under the title of its card', async () => {
+it('tells other programs each file once, under the title of its card, and what is written on cards', async () => {
   const { services, open, copy } = openCanvases();
   const tea = open('Tea');
   const [picture, shot] = tea.importFiles(['ambrel-1.png', 'ambrel-2.png']) as [string, string];
@@ -267,7 +267,8 @@ it('tells other programs each file once, under the title of its card', async () 
     ],
   });
   const clipboardId = copy(tea, [picture, shot, note]);
-  const { files } = services.vevaviClipboard.resolveFiles(tea.sessionId, clipboardId);
+  const { files, text } = services.vevaviClipboard.resolveFiles(tea.sessionId, clipboardId);
+  expect(text).toBe('One jar.');
   expect(files).toMatchObject([
     { name: 'Hero.final.png', sessionId: tea.sessionId },
     { name: 'Shot 2. The market.png' },

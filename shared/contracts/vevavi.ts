@@ -194,6 +194,8 @@ export interface VevaviClipboardFileSet {
   vevaviId: string;
   clipboardId: string;
   files: AssetAccessDescriptor[];
+  /** What is written on the copied cards, in the order in which one reads them. */
+  text: string;
 }
 
 export interface VevaviNodeFileLocation {

@@ -18,6 +18,7 @@ import {
   type VevaviClipboard,
   vevaviClipboardMetadataKey,
 } from './vevavi-clipboard.js';
+import type { VevaviFragment } from './vevavi-fragment.js';
 import type { VevaviFragmentImportResult } from './vevavi-fragment-import-service.js';
 import type { VevaviFragmentService } from './vevavi-fragment-service.js';
 import { locateNodeFile } from './vevavi-node-file-location.js';
@@ -68,7 +69,7 @@ export class VevaviClipboardService {
         files.set(file.assetRef.versionId, { ...file, name: readableName(data.title, file.name) });
       }
     }
-    return { vevaviId, clipboardId, files: [...files.values()] };
+    return { vevaviId, clipboardId, files: [...files.values()], text: writtenText(fragment) };
   }
 
   resolveNodeFile(sessionId: string, nodeId: string): VevaviNodeFileLocation {
@@ -115,6 +116,13 @@ function readClipboard(text: string): VevaviClipboard {
     const reason = cause instanceof Error ? cause.message : String(cause);
     throw new DomainError('vevavi_clipboard_unreadable', reason, undefined, { cause });
   }
+}
+
+function writtenText({ nodes }: VevaviFragment): string {
+  return nodes
+    .toSorted((one, other) => one.position.y - other.position.y || one.position.x - other.position.x)
+    .flatMap(({ kind, data }) => (kind === 'instruction' && data.description?.trim()) || [])
+    .join('\n\n');
 }
 
 /** The title of the card, with the extension of the file. */
