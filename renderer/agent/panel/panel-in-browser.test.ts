@@ -172,6 +172,12 @@ test('the view follows an answer until the user scrolls up, and older entries co
   await page.waitForSelector('.timeline');
   await answer(page, 'first', 40);
   expect((await view(page)).toEnd).toBe(0);
+  // As the browser does by itself, where what is drawn anew is short for a moment.
+  await page.locator('.agent-panel__timeline').evaluate((timeline) => {
+    timeline.scrollTop -= 400;
+  });
+  await answer(page, 'next', 2);
+  expect((await view(page)).toEnd).toBe(0);
 
   await page.hover('.agent-panel__timeline');
   await page.mouse.wheel(0, -500);

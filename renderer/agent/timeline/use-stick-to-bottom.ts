@@ -7,6 +7,9 @@ export const nearEnd = 48;
 const distanceToEnd = ({ scrollHeight, scrollTop, clientHeight }: HTMLElement) =>
   scrollHeight - scrollTop - clientHeight;
 
+/** Milliseconds: for so long a press of a key or a turn of the wheel may go on moving the view. */
+const glide = 1_000;
+
 /** Keeps the end of a growing text in view, until the user scrolls up to read. The text is the scroller's one child. */
 export function useStickToBottom(
   scroller: RefObject<HTMLElement | null>,
@@ -42,12 +45,28 @@ export function useStickToBottom(
       if (following.current) element.scrollTop = element.scrollHeight;
     };
 
+    // The browser moves the view up, too, where a text that is drawn anew is short for a moment.
+    let lastInput = -glide;
+    let isPressed = false;
+    const onInput = ({ timeStamp }: Event) => {
+      lastInput = timeStamp;
+    };
+    // Of a scroll bar that is let go nobody hears, only of the next movement.
+    const onPointer = (event: PointerEvent) => {
+      if (isPressed) onInput(event);
+      isPressed = event.buttons > 0;
+    };
+    const onKey = (event: KeyboardEvent) => {
+      if (event.target === document.body || element.contains(event.target as Node)) onInput(event);
+    };
+
     // The first scrolling is our own, to the end.
     let lastTop = 0;
-    const onScroll = () => {
+    const onScroll = ({ timeStamp }: Event) => {
+      const isByUser = isPressed || timeStamp - lastInput < glide;
       // Only who moves up wants to leave: after our own scrolling the text may have grown already.
       if (distanceToEnd(element) <= nearEnd) following.current = true;
-      else if (element.scrollTop < lastTop && userCanLeave) following.current = false;
+      else if (element.scrollTop < lastTop && isByUser && userCanLeave) following.current = false;
       lastTop = element.scrollTop;
     };
     // Who opens something wants to see its beginning.
@@ -68,13 +87,19 @@ export function useStickToBottom(
     const child = new MutationObserver(watch);
     child.observe(element, { childList: true });
     watch();
-    element.addEventListener('scroll', onScroll, { passive: true });
-    element.addEventListener('click', onClick);
+    const listening = new AbortController();
+    const passive = { passive: true, signal: listening.signal };
+    for (const type of ['wheel', 'touchmove'] as const) element.addEventListener(type, onInput, passive);
+    for (const type of ['pointerdown', 'pointermove', 'pointerup', 'pointercancel'] as const) {
+      element.addEventListener(type, onPointer, passive);
+    }
+    document.addEventListener('keydown', onKey, passive);
+    element.addEventListener('scroll', onScroll, passive);
+    element.addEventListener('click', onClick, passive);
     return () => {
       sizes.disconnect();
       child.disconnect();
-      element.removeEventListener('scroll', onScroll);
-      element.removeEventListener('click', onClick);
+      listening.abort();
     };
   }, [scroller, enabled, userCanLeave]);
 }
