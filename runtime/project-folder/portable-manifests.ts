@@ -9,12 +9,14 @@ import {
   isProjectPackageDescriptor,
   type ProjectPackageDescriptor,
   projectManifestRelativePath,
+  vevaviManifestFileName,
 } from './project-package.js';
 import { createProjectPathResolver, resolveProjectPath } from './project-paths.js';
 import { readPortableNodes } from './read-portable-nodes.js';
 import { ReadingBudget } from './reading-budget.js';
 
-export const vevaviManifestFileName = '.ambrel-vevavi.json';
+export { vevaviManifestFileName } from './project-package.js';
+
 /** Of a manifest that can be read back. Many versions of many cards make tens of megabytes; text ends at 512. */
 export const MAX_MANIFEST_BYTES = 256 * 1024 ** 2;
 

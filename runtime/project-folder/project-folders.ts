@@ -1,6 +1,8 @@
 import { existsSync, mkdirSync, realpathSync } from 'node:fs';
+import { basename, dirname, join, resolve } from 'node:path';
 import { numberedNames, safeVevaviDirectoryLeaf } from '../../platform/file-names.js';
 import { sameNativePath } from '../../platform/native-path.js';
+import { projectManifestRelativePath, vevaviManifestFileName } from './project-package.js';
 import { resolveProjectPath, withForwardSlashes } from './project-paths.js';
 
 const packageFolders = ['.ambrel', '.ambrel/revisions', '.ambrel/trash', '.ambrel/sessions', '.ambrel/assets'];
@@ -24,6 +26,16 @@ export function isVevaviDirectory(directory: string, platform: NodeJS.Platform =
   const isCaseSensitive = platform !== 'win32' && platform !== 'darwin';
   const comparable = (name: string) => (isCaseSensitive ? name : name.toLowerCase());
   return !['.ambrel', vevaviesFolder].some((reserved) => comparable(reserved) === comparable(first));
+}
+
+/** Whether the folder lies in that of a canvas, or in one that Ambrel itself has in a project. */
+export function isWithinVevavi(path: string): boolean {
+  for (let folder = resolve(path); dirname(folder) !== folder; folder = dirname(folder)) {
+    const isOfProject = ['.ambrel', vevaviesFolder].includes(basename(folder));
+    if (existsSync(join(folder, vevaviManifestFileName))) return true;
+    if (isOfProject && existsSync(join(dirname(folder), projectManifestRelativePath))) return true;
+  }
+  return false;
 }
 
 /** A free folder for a canvas of this title. It is not created. */

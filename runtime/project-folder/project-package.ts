@@ -1,6 +1,8 @@
 import { legacyProjectPackageVersion, projectPackageVersion } from '../../shared/compatibility/data-format-versions.js';
 import { type SessionStorageIdentity, storageIdentitySegment } from './storage-identities.js';
 
+/** In the folder of each canvas. */
+export const vevaviManifestFileName = '.ambrel-vevavi.json';
 export const projectManifestRelativePath = '.ambrel/project.json';
 export const projectStateDatabaseRelativePath = '.ambrel/project-state.sqlite';
 export const projectSessionsDirectory = '.ambrel/sessions';

@@ -13,6 +13,7 @@ import { TransactionalDomainEventService } from '../kernel/transactional-domain-
 import { recoverInterruptedFileMoves } from '../modules/vevavi/application/vevavi-file-moves.js';
 import { SQLiteWorkspaceCatalogRepository } from '../modules/workspace/sqlite-workspace-catalog-repository.js';
 import { safeAssetVevaviLabel } from '../project-folder/asset-file-guards.js';
+import { holdsAnotherProject } from '../project-folder/require-project-folder.js';
 import { wireAgentExecution } from './agent-execution-wiring.js';
 import { wireAssetFoundations } from './asset-foundation-wiring.js';
 import { wireAssets } from './asset-wiring.js';
@@ -136,7 +137,10 @@ function absoluteFolders({ managedProjectsRoot, managedImportsRoot }: WorkspaceS
 /** Called before anybody can read a canvas: a card whose file is elsewhere would count as having lost it. */
 function returnMovedFiles({ workspaceCatalog, vevaviDocuments }: StoreServices): void {
   recoverInterruptedFileMoves({
-    projectRoots: workspaceCatalog.listProjectFolders().map(({ path }) => path),
+    projectRoots: workspaceCatalog
+      .listProjectFolders()
+      .filter(({ projectId, path }) => !holdsAnotherProject({ projectId, projectRoot: path }))
+      .map(({ path }) => path),
     documentRevision: (vevaviId) =>
       vevaviDocuments.vevaviExists(vevaviId) ? vevaviDocuments.getDocumentRevision(vevaviId) : undefined,
   });

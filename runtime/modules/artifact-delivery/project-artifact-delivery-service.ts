@@ -11,6 +11,7 @@ import { readFileIdentity } from '../../project-folder/identify-file.js';
 import { deliverArtifactToProject } from '../../project-folder/project-artifact-delivery.js';
 import { canonicalProjectRoot, projectRelativePath } from '../../project-folder/project-paths.js';
 import { readPictureSize } from '../../project-folder/read-picture-size.js';
+import { requireProjectFolder } from '../../project-folder/require-project-folder.js';
 import type { AssetFabricGateway } from '../asset-fabric/asset-fabric.js';
 import type { ProjectFileCandidateInput } from '../assets/artifact-version.js';
 import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
@@ -219,6 +220,7 @@ export class ProjectArtifactDeliveryService {
     const { name, kind, contentHash, size, localPath, assetRef } = item;
     const key = { versionId: assetRef.versionId, projectId, folderId: folder.id };
     try {
+      requireProjectFolder({ projectId, projectRoot: folder.path });
       const file = await deliverArtifactToProject({
         projectRoot: folder.path,
         sourcePath: localPath,

@@ -2,7 +2,8 @@ import { mkdirSync, statSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { fileContentIdentity } from '../../project-folder/atomic-files.js';
 import { projectSessionTranscriptRelativeLocator } from '../../project-folder/project-package.js';
-import { canonicalProjectRoot, resolveProjectPath } from '../../project-folder/project-paths.js';
+import { resolveProjectPath } from '../../project-folder/project-paths.js';
+import { requireProjectFolder } from '../../project-folder/require-project-folder.js';
 import {
   localAccountKey,
   type SessionStorageIdentity,
@@ -86,7 +87,8 @@ export function prepareSessionTranscript(
   sessionId: string,
 ): SessionTranscriptLocation {
   const storage = transcripts.getStorage(sessionId);
-  if (storage.projectRoot !== undefined) canonicalProjectRoot(storage.projectRoot);
+  const { projectId, projectRoot } = storage;
+  if (projectRoot !== undefined) requireProjectFolder({ projectId, projectRoot });
   const location = piSessionStorageLocation(agentDataRoot, storage);
   mkdirSync(location.directory, { recursive: true });
   return location;

@@ -33,7 +33,8 @@ export function hasWholePackage({
   return isUntouched(projectRoot, writtenMs) && hasDeliveredFiles(projectRoot, writtenMs);
 }
 
-function readPresentManifest(projectRoot: string): ProjectManifestWithPackage | undefined {
+/** Nothing for a package in another form, or one that cannot be read. */
+export function readPresentManifest(projectRoot: string): ProjectManifestWithPackage | undefined {
   try {
     const manifest = projectAssetManifestExists(projectRoot) ? readPortableProjectManifest(projectRoot) : undefined;
     const isPresent = manifest?.schema === 'ambrel.project.v2' && manifest.package.version === projectPackageVersion;

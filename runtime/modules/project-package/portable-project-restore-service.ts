@@ -3,6 +3,7 @@ import type { ConversationCopy } from '../../../shared/copy/persisted-conversati
 import type { WorkspaceCopy } from '../../../shared/copy/persisted-workspace-copy.js';
 import type { FilesystemCheckpoint } from '../../kernel/filesystem-checkpoint.js';
 import { canonicalProjectRoot } from '../../project-folder/project-paths.js';
+import { announceProjectOwner } from '../../project-folder/require-project-folder.js';
 import type { SessionActivationService } from '../conversation/session-activation-service.js';
 import type { SessionActivationResult } from '../conversation/session-records.js';
 import type { VevaviWorkspacePersistenceService } from '../vevavi-files/vevavi-workspace-persistence-service.js';
@@ -59,12 +60,14 @@ export class PortableProjectRestoreService implements PortableProjects {
 
     const transcripts = relocatePortableTranscripts(project, ids);
     const projectId = isCopy ? createId() : project.id;
+    const withdraw = isCopy ? announceProjectOwner({ projectId, projectRoot }) : undefined;
     let restored: { selected: RestoredVevavi; vevavies: RestoredVevavi[] };
     try {
       const restoreRows = () => this.#restoreRows(input, { project, ids, projectId, transcripts });
       restored = filesystemCheckpoint.run(() => assetFabric.writeTogether(restoreRows));
     } catch (error) {
       transcripts.discard();
+      withdraw?.();
       throw error;
     }
     transcripts.keep();

@@ -9,13 +9,14 @@ import {
   projectSessionsDirectory,
   projectStateDatabaseRelativePath,
 } from '../../project-folder/project-package.js';
-import { canonicalProjectRoot, resolveProjectPath } from '../../project-folder/project-paths.js';
+import { resolveProjectPath } from '../../project-folder/project-paths.js';
+import { holdsAnotherProject, requireProjectFolder } from '../../project-folder/require-project-folder.js';
 import {
   type ProjectTranscriptReconciliation,
   reconcileProjectTranscripts,
 } from '../conversation/reconcile-project-transcripts.js';
 import type { MaintenanceOptions } from '../workspace/project-workspace.js';
-import { hasPresentPackage, hasWholePackage } from './package-files.js';
+import { hasPresentPackage, hasWholePackage, readPresentManifest } from './package-files.js';
 import type {
   ProjectPackageProjectionRepository,
   ProjectPackageSource,
@@ -51,7 +52,7 @@ export class ProjectPackageProjectionService {
     if (!source) return;
     try {
       // First: made anew, the folder of a drive that is not connected would count as emptied by the user.
-      canonicalProjectRoot(source.projectRoot);
+      requireProjectFolder({ projectId, projectRoot: source.projectRoot });
       ensureProjectWorkspace(source.projectRoot);
       this.#completeVevavies(source);
       // This comes before the revision is taken, because it writes rows of the package.
@@ -77,13 +78,22 @@ export class ProjectPackageProjectionService {
     if (candidate && (candidate.projectionPending || !hasWholePackage(candidate))) this.persist(projectId);
   }
 
+  /** The project whose package was last written into this folder, whatever its place was then. */
+  findLastPackage(projectRoot: string): string | undefined {
+    const manifest = readPresentManifest(projectRoot);
+    const [candidate] = manifest ? this.#deps.repository.listReconciliationCandidates(manifest.id) : [];
+    return candidate?.projectedRevision === manifest?.package.checkpointRevision ? candidate?.projectId : undefined;
+  }
+
   /** The projects whose package is behind, but for those whose folder is away. */
   listBehind(): string[] {
     return this.#deps.repository
       .listReconciliationCandidates()
       .filter(
-        ({ projectRoot, projectionPending }) =>
-          existsSync(projectRoot) && (projectionPending || !hasPresentPackage(projectRoot)),
+        ({ projectId, projectRoot, projectionPending }) =>
+          existsSync(projectRoot) &&
+          !holdsAnotherProject({ projectId, projectRoot }) &&
+          (projectionPending || !hasPresentPackage(projectRoot)),
       )
       .map(({ projectId }) => projectId);
   }

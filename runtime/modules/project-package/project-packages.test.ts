@@ -191,7 +191,8 @@ describe('reconciling', () => {
     ['has a damaged one', () => change('project.json', '{')],
     [
       'has one of an older build',
-      () => change('project.json', JSON.stringify({ schema: 'ambrel.project.v1', id: 'a', name: 'a', canvases: [] })),
+      () =>
+        change('project.json', JSON.stringify({ schema: 'ambrel.project.v1', id: projectId, name: 'a', canvases: [] })),
     ],
   ])('writes a package that %s', (_, damage) => {
     const { attempts } = entry();

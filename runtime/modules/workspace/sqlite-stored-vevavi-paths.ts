@@ -1,4 +1,4 @@
-import { join, posix } from 'node:path';
+import { basename, join, posix } from 'node:path';
 import type { SQLiteStatements } from '../../infrastructure/sqlite/sqlite-statements.js';
 import { canonicalProjectRoot } from '../../project-folder/project-paths.js';
 import {
@@ -41,6 +41,22 @@ const jsonColumns = [
 /** Lets every stored path into a folder of the project that has moved follow it. */
 export function rewriteStoredVevaviPaths(sql: SQLiteStatements, move: VevaviFolderMove): void {
   rewriteStoredPaths(sql, rewriteFor(move));
+}
+
+/** The same for the folder of a whole project. */
+export function rewriteProjectRoot(
+  sql: SQLiteStatements,
+  move: { projectId: string; sourceRoot: string; targetRoot: string; timestamp: string },
+): void {
+  const { projectId, sourceRoot, targetRoot, timestamp } = move;
+  const rewrite = { sourceDirectory: '', targetDirectory: '', sourceRoot, targetRoot };
+  rewriteStoredPaths(sql, {
+    projectId,
+    timestamp,
+    movedRoot: sourceRoot,
+    mention: searchableName(basename(sourceRoot)),
+    rewriter: { absolute: (path) => rewriteVevaviAbsolutePath(path, rewrite), relative: (path) => path },
+  });
 }
 
 /** Lets the libraries go on reading what lies in a folder whose canvas was deleted. */

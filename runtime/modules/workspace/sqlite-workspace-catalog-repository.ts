@@ -1,9 +1,11 @@
-import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
+import { resolve } from 'node:path';
+import { type SQLiteConnection, withImmediateTransaction } from '../../infrastructure/sqlite/connection.js';
 import { insertRow } from '../../infrastructure/sqlite/insert-row.js';
 import { SQLiteStatements } from '../../infrastructure/sqlite/sqlite-statements.js';
 import type { SessionActivationResult } from '../conversation/session-records.js';
 import type { SessionActivationRecord } from '../conversation/session-selection.js';
 import { isPlainSession, vevaviHasActiveTask } from './sqlite-conditions.js';
+import { rewriteProjectRoot } from './sqlite-stored-vevavi-paths.js';
 import type {
   ProjectFolderInsert,
   ProjectInsert,
@@ -108,6 +110,15 @@ export class SQLiteWorkspaceCatalogRepository implements WorkspaceCatalogReposit
       createdAt,
       createdAt,
     );
+  }
+
+  moveProjectFolder(projectId: string, path: string, timestamp: string): void {
+    withImmediateTransaction(this.#database, () => {
+      const earlier = this.getProjectRoot(projectId);
+      this.#sql.change('UPDATE project_folder_bindings SET canonical_path = ? WHERE project_id = ?', path, projectId);
+      if (earlier === undefined || resolve(earlier) === resolve(path)) return;
+      rewriteProjectRoot(this.#sql, { projectId, sourceRoot: resolve(earlier), targetRoot: resolve(path), timestamp });
+    });
   }
 
   projectExists(projectId: string): boolean {

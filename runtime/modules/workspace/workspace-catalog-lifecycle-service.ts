@@ -1,10 +1,10 @@
 import { existsSync } from 'node:fs';
 import type { ProjectFolderInput } from '../../../shared/contracts/workspace.js';
 import type { UnitOfWork } from '../../kernel/unit-of-work.js';
+import { holdsAnotherProject, requireProjectFolder } from '../../project-folder/require-project-folder.js';
 import type { SessionActivationService } from '../conversation/session-activation-service.js';
 import { activeSessionKey, activeVevaviKey } from '../conversation/session-selection.js';
 import { catalogName } from './catalog-names.js';
-import { requireProjectFolder } from './require-project-folder.js';
 import type { WorkspaceCatalogRepository } from './workspace-catalog-repository.js';
 import type { WorkspaceCreationService } from './workspace-creation-service.js';
 import type { ProjectPackages, VevaviFolders } from './workspace-neighbours.js';
@@ -40,11 +40,12 @@ export class WorkspaceCatalogLifecycleService {
     const { catalog, pathOperations, now } = this.#deps;
     const name = catalogName(title);
     if (!name) throw new Error('Vevavi name cannot be empty');
-    const projectRoot = catalog.getProjectRoot(this.#requireActive(vevaviId).projectId);
+    const { projectId } = this.#requireActive(vevaviId);
+    const projectRoot = catalog.getProjectRoot(projectId);
     if (projectRoot === undefined) {
       catalog.renameVevavi(vevaviId, name, now());
     } else {
-      requireProjectFolder(projectRoot);
+      requireProjectFolder({ projectId, projectRoot });
       pathOperations.rename(vevaviId, name, askingRunId);
     }
   }
@@ -81,7 +82,7 @@ export class WorkspaceCatalogLifecycleService {
     if (!projectName) throw new Error('Project name cannot be empty');
     const projectRoot = catalog.getProjectRoot(projectId);
     // This is asked before the change: without the folder its package cannot follow.
-    if (projectRoot !== undefined) requireProjectFolder(projectRoot);
+    if (projectRoot !== undefined) requireProjectFolder({ projectId, projectRoot });
     if (!catalog.renameProject(projectId, projectName, now())) throw new Error('Project does not exist');
     projectPackages.persistProjectPackage(projectId);
   }
@@ -91,6 +92,7 @@ export class WorkspaceCatalogLifecycleService {
     const { catalog, creation, unitOfWork } = this.#deps;
     if (!catalog.projectExists(projectId)) throw new Error('Project does not exist');
     if (catalog.projectHasFolder(projectId)) throw new Error('Project already has a bound working folder');
+    if (holdsAnotherProject({ projectId, projectRoot: folder.path })) return false;
     return unitOfWork.run(() => creation.insertProjectFolder(projectId, folder));
   }
 

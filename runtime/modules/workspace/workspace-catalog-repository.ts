@@ -39,6 +39,8 @@ export interface WorkspaceCatalogRepository extends SessionSelection {
   projectHasFolder(projectId: string): boolean;
   /** False, and nothing changes, when the project has a folder or the folder a project. */
   insertProjectFolder(folder: ProjectFolderInsert): boolean;
+  /** Lets every stored path into the folder follow it. Nothing on disk changes. */
+  moveProjectFolder(projectId: string, path: string, timestamp: string): void;
 
   projectExists(projectId: string): boolean;
   /** Archived canvases count. */

@@ -1,9 +1,13 @@
 import { randomUUID } from 'node:crypto';
-import { isAbsolute } from 'node:path';
+import { existsSync } from 'node:fs';
+import { isAbsolute, sep } from 'node:path';
 import type { ProjectFolderInput } from '../../../shared/contracts/workspace.js';
 import type { WorkspaceCopy } from '../../../shared/copy/persisted-workspace-copy.js';
+import { DomainError } from '../../kernel/domain-error.js';
 import type { UnitOfWork } from '../../kernel/unit-of-work.js';
 import { readPortableProjectManifest } from '../../project-folder/portable-manifests.js';
+import { isWithinVevavi } from '../../project-folder/project-folders.js';
+import { holdsAnotherProject, requireProjectFolder } from '../../project-folder/require-project-folder.js';
 import type { SessionActivationService } from '../conversation/session-activation-service.js';
 import type { SessionCreationService } from '../conversation/session-creation-service.js';
 import type { SessionActivationResult, SessionCreationOptions } from '../conversation/session-records.js';
@@ -12,7 +16,6 @@ import { catalogName, requireProjectName } from './catalog-names.js';
 import type { MaintenanceOptions } from './project-workspace.js';
 import { readingProjectFolder } from './reading-project-folder.js';
 import { recoverMissingVevavies } from './recover-missing-vevavies.js';
-import { requireProjectFolder } from './require-project-folder.js';
 import type { WorkspaceCatalogRepository } from './workspace-catalog-repository.js';
 import type { PortableProjects, ProjectPackages, VevaviFolders } from './workspace-neighbours.js';
 import type {
@@ -103,8 +106,27 @@ export class WorkspaceCreationService {
 
   /** Opens the project that has the folder, restores the one that lies in it, or else starts a new one there. */
   createProjectWithFolder(name: string, folder: ProjectFolderInput): SessionActivationResult {
-    const { catalog, activation, portableProjects, unitOfWork } = this.#deps;
+    const { catalog } = this.#deps;
     const projectName = requireProjectName(name);
+    const projectId = catalog.findProjectIdByFolderPath(folder.path);
+    if (projectId === undefined && isWithinVevavi(folder.path)) {
+      throw new DomainError('project_folder_in_application_data', `A Vevavi has this folder: ${folder.path}`);
+    }
+    const isReplaced = projectId !== undefined && holdsAnotherProject({ projectId, projectRoot: folder.path });
+    if (!isReplaced) return this.#openFolder(projectName, folder);
+    // The same place in another spelling: the project whose folder was moved away finds it there when it is put back.
+    catalog.moveProjectFolder(projectId, `${folder.path}${sep}.`, this.#deps.now());
+    try {
+      return this.#openFolder(projectName, folder);
+    } catch (error) {
+      catalog.moveProjectFolder(projectId, folder.path, this.#deps.now());
+      throw error;
+    }
+  }
+
+  #openFolder(projectName: string, folder: ProjectFolderInput): SessionActivationResult {
+    const { catalog, activation, portableProjects, unitOfWork } = this.#deps;
+    this.#followMovedFolder(folder.path);
     const opened = catalog.findWorkspaceByFolderPath(folder.path);
     if (opened) return activation.activateSession(opened.sessionId);
     const emptyProjectId = catalog.findProjectIdByFolderPath(folder.path);
@@ -154,6 +176,20 @@ export class WorkspaceCreationService {
     return recoverMissingVevavies(this.#deps, options);
   }
 
+  /**
+   * A project whose folder was moved goes on at its new place. A folder with an earlier package is a copy, such as a
+   * backup, and becomes a project of its own.
+   */
+  #followMovedFolder(path: string): void {
+    const { catalog, projectPackages, now } = this.#deps;
+    if (catalog.findProjectIdByFolderPath(path) !== undefined) return;
+    const projectId = projectPackages.findLastPackage(path);
+    const projectRoot = projectId === undefined ? undefined : catalog.getProjectRoot(projectId);
+    if (projectId === undefined || projectRoot === undefined) return;
+    const isInPlace = existsSync(projectRoot) && !holdsAnotherProject({ projectId, projectRoot });
+    if (!isInPlace) catalog.moveProjectFolder(projectId, path, now());
+  }
+
   /** A process that ended before the project stood in the catalog has left its folder, which would keep the name taken. */
   #removeAbandonedFolder(directories: ManagedProjectDirectoryAllocator): void {
     const { catalog } = this.#deps;
@@ -178,7 +214,7 @@ export class WorkspaceCreationService {
     const projectRoot = catalog.getProjectRoot(projectId);
     if (projectRoot === undefined) return undefined;
     const reservedDirectories = catalog.listProjectDirectories(projectId);
-    if (reservedDirectories.length > 0) requireProjectFolder(projectRoot);
+    if (reservedDirectories.length > 0) requireProjectFolder({ projectId, projectRoot });
     return vevaviPaths.allocate({ projectRoot, title, reservedDirectories });
   }
 

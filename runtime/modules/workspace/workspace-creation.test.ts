@@ -16,10 +16,10 @@ function setUp() {
   return { ...workspaceIn(workspace), chooseFolder };
 }
 
-const writePackage = (projectRoot: string, canvases: object[]) =>
+const writePackage = (projectRoot: string, canvases: object[], id = 'package') =>
   writeJsonAtomic(join(projectRoot, '.ambrel/project.json'), {
     schema: 'ambrel.project.v1',
-    id: 'package',
+    id,
     name: 'Packed',
     canvases,
   });
@@ -105,7 +105,7 @@ describe('a chosen folder', () => {
     const { creation, chooseFolder, database, vevavi } = setUp();
     const folder = chooseFolder('chosen');
     const { projectId } = creation.createProjectWithFolder('One', folder);
-    writePackage(folder.path, []);
+    writePackage(folder.path, [], projectId);
     database.exec('DELETE FROM sessions; DELETE FROM canvases');
     const reopened = creation.createProjectWithFolder('Two', folder);
     expect(reopened).toMatchObject({ projectId, sessionId: expect.any(String) });

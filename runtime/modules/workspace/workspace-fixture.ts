@@ -40,7 +40,10 @@ export function workspaceIn(workspace: { connection: SQLiteConnection; folder: s
     unitOfWork,
     now,
     vevaviFolders: vevaviFoldersIn(database),
-    projectPackages: { persistProjectPackage: (projectId: string) => void writtenPackages.push(projectId) },
+    projectPackages: {
+      persistProjectPackage: (projectId: string) => void writtenPackages.push(projectId),
+      findLastPackage: () => undefined,
+    },
     portableProjects: {
       restore: (input: PortableProjectRestoreInput) => {
         restores.push(input);

@@ -1,9 +1,9 @@
 import { DomainError } from '../../kernel/domain-error.js';
 import type { UnitOfWork } from '../../kernel/unit-of-work.js';
+import { requireProjectFolder } from '../../project-folder/require-project-folder.js';
 import type { SessionActivationService } from '../conversation/session-activation-service.js';
 import type { WorkspaceSessionRetentionCoordinator } from '../session-retention/workspace-session-retention-coordinator.js';
 import type { MaintenanceOptions, VevaviWorkspace } from './project-workspace.js';
-import { requireProjectFolder } from './require-project-folder.js';
 import type { WorkspaceCatalogRepository } from './workspace-catalog-repository.js';
 import type { WorkspaceDeletionRepository, WorkspaceVevaviDeletionFilesystem } from './workspace-deletion.js';
 import type { ProjectPackages, VevaviFolders, VevaviMeasurements } from './workspace-neighbours.js';
@@ -43,7 +43,7 @@ export class WorkspaceVevaviDeletionService {
       throw new DomainError('deletion_active_task', 'Stop the running Vevavi tasks before deletion');
     }
     // The canvas would return with its folder.
-    if (projectRoot !== undefined) requireProjectFolder(projectRoot);
+    if (projectRoot !== undefined) requireProjectFolder({ projectId, projectRoot });
     const workspace = this.#deps.vevaviFolders.get(vevaviId);
     const isFolderWanted = workspace && !deleteWorkspaceDirectory && !filesystem.isEmpty(workspace);
 

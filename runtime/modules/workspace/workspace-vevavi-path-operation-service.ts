@@ -2,9 +2,9 @@ import { messageOf } from '../../../shared/values/message-of.js';
 import { DomainError } from '../../kernel/domain-error.js';
 import type { UnitOfWork } from '../../kernel/unit-of-work.js';
 import { withForwardSlashes } from '../../project-folder/project-paths.js';
+import { requireProjectFolder } from '../../project-folder/require-project-folder.js';
 import { catalogName } from './catalog-names.js';
 import type { MaintenanceOptions } from './project-workspace.js';
-import { requireProjectFolder } from './require-project-folder.js';
 import type { WorkspaceCatalogRepository } from './workspace-catalog-repository.js';
 import type { ProjectPackages, VevaviFolders } from './workspace-neighbours.js';
 import type {
@@ -92,7 +92,7 @@ export class WorkspaceVevaviPathOperationService {
 
   #renameFolder(vevavi: WorkspaceVevaviPathRecord, title: string): boolean {
     const { repository, unitOfWork, now } = this.#deps;
-    requireProjectFolder(vevavi.projectRoot);
+    requireProjectFolder(vevavi);
     const operation = this.#plan(vevavi, title);
     const { sourceTitle, targetTitle, sourceDirectory, targetDirectory } = operation;
     if (sourceTitle === targetTitle && sourceDirectory === targetDirectory) return false;
