@@ -10,8 +10,8 @@ import type { ApplicationBrowser, TabOwner } from './application-browser.js';
 import type { ApplicationPage, WindowMessage } from './application-page.js';
 import type { WindowAction } from './menu-accelerators.js';
 import type { PageRequests } from './page-requests.js';
-import { readPlace, rememberPlace } from './remembered-place.js';
-import { findPlace } from './window-place.js';
+import { readPlace, rememberMaximized, rememberPlace, wasMaximized } from './remembered-place.js';
+import { findPlace, sizeOnScreen } from './window-place.js';
 
 export interface ApplicationWindowDependencies {
   browser: ApplicationBrowser;
@@ -185,6 +185,8 @@ export class ApplicationWindow implements ShellWindow, TabOwner {
     const last = placeName === undefined ? undefined : readPlace(profile, placeName);
     const bounds = headless ? size : await findPlace(session, opened, { size, ...(last && { last }) });
     await browser.session.send('Browser.setWindowBounds', { windowId, bounds });
+    if (headless || placeName === undefined || !wasMaximized(profile, placeName)) return;
+    await browser.session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'maximized' } });
   }
 
   #hear(message: WindowMessage): void {
@@ -196,13 +198,15 @@ export class ApplicationWindow implements ShellWindow, TabOwner {
     else inBackground(this.#keepMinimumSize().then(() => this.#rememberPlace()));
   }
 
-  /** For the next start. A maximised window goes back to the size that it had before. */
+  /** For the next start. */
   async #rememberPlace(): Promise<void> {
     const { placeName } = this.#options;
     const bounds = await this.#bounds();
-    if (placeName === undefined || !this.#frame || bounds?.windowState !== 'normal') return;
+    if (placeName === undefined || !this.#frame || !bounds) return;
     const { headless, profile } = this.#frame.browser.options;
-    if (!headless) rememberPlace(profile, placeName, bounds);
+    if (headless) return;
+    if (bounds.windowState === 'normal') rememberPlace(profile, placeName, bounds);
+    if (bounds.windowState === 'maximized') rememberMaximized(profile, placeName);
   }
 
   /** For the next start. */
@@ -215,7 +219,9 @@ export class ApplicationWindow implements ShellWindow, TabOwner {
     const { minWidth = 0, minHeight = 0 } = this.#options;
     const bounds = await this.#bounds();
     if (bounds?.windowState !== 'normal' || (bounds.width >= minWidth && bounds.height >= minHeight)) return;
-    this.#setBounds({ width: Math.max(bounds.width, minWidth), height: Math.max(bounds.height, minHeight) });
+    const least = await sizeOnScreen(await this.page.session(), bounds, { width: minWidth, height: minHeight });
+    if (bounds.width >= least.width && bounds.height >= least.height) return;
+    this.#setBounds({ width: Math.max(bounds.width, least.width), height: Math.max(bounds.height, least.height) });
   }
 
   /** Only for what a development server shows: elsewhere the user would lose what is not saved yet. */

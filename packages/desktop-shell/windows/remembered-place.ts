@@ -6,20 +6,39 @@ export type Place = Pick<WindowBounds, 'left' | 'top' | 'width' | 'height'>;
 
 /** Where the user has left a window, by the name that the application gives it. */
 export function readPlace(profile: string, name: string): Place | undefined {
+  const { left, top, width, height } = readNote(profile, name) as Place;
+  const isPlace = [left, top, width, height].every(Number.isInteger) && width > 0 && height > 0;
+  return isPlace ? { left, top, width, height } : undefined;
+}
+
+/** Whether the window filled its screen. Its place is then the one to which it goes back. */
+export function wasMaximized(profile: string, name: string): boolean {
+  return readNote(profile, name).maximized === true;
+}
+
+export function rememberPlace(profile: string, name: string, { left, top, width, height }: Place): void {
+  writeNote(profile, name, { left, top, width, height });
+}
+
+export function rememberMaximized(profile: string, name: string): void {
+  writeNote(profile, name, { ...readPlace(profile, name), maximized: true });
+}
+
+type Note = Partial<Place> & { maximized?: boolean };
+
+function readNote(profile: string, name: string): Note {
   try {
-    const { left, top, width, height } = JSON.parse(readFileSync(placeFile(profile, name), 'utf8')) as Place;
-    const isPlace = [left, top, width, height].every(Number.isInteger) && width > 0 && height > 0;
-    return isPlace ? { left, top, width, height } : undefined;
+    return (JSON.parse(readFileSync(placeFile(profile, name), 'utf8')) as Note | null) ?? {};
   } catch {
     // There is none yet, or the file is damaged. The window opens where a new one does.
-    return undefined;
+    return {};
   }
 }
 
-/** In one step: a crash leaves the old place or the new one. */
-export function rememberPlace(profile: string, name: string, { left, top, width, height }: Place): void {
+/** In one step: a crash leaves the old note or the new one. */
+function writeNote(profile: string, name: string, note: Note): void {
   const file = placeFile(profile, name);
-  writeFileSync(`${file}.new`, JSON.stringify({ left, top, width, height }));
+  writeFileSync(`${file}.new`, JSON.stringify(note));
   renameSync(`${file}.new`, file);
 }
 

@@ -4,7 +4,7 @@ import { expect, it } from 'vitest';
 import type { DebuggingSession } from '../browser/debugging-pipe.js';
 import type { WindowBounds } from '../browser/protocol.js';
 import { temporaryFolder } from '../testing/temporary-folder.js';
-import { readPlace, rememberPlace } from './remembered-place.js';
+import { readPlace, rememberMaximized, rememberPlace, wasMaximized } from './remembered-place.js';
 import { findPlace } from './window-place.js';
 
 const laptop = { availLeft: 0, availTop: 30, availWidth: 1280, availHeight: 770 };
@@ -41,6 +41,10 @@ it('remembers the place of a window, and does without a damaged note of it', () 
   const place = { left: -5, top: 30, width: 900, height: 700 };
   rememberPlace(profile, 'main', { ...place, windowState: 'normal' } as WindowBounds);
   expect([readPlace(profile, 'main'), readPlace(profile, 'settings')]).toEqual([place, undefined]);
+  rememberMaximized(profile, 'main');
+  expect([readPlace(profile, 'main'), wasMaximized(profile, 'main')]).toEqual([place, true]);
+  rememberPlace(profile, 'main', place);
+  expect(wasMaximized(profile, 'main')).toBe(false);
   for (const damaged of ['', '{"left":0}', '{"left":0,"top":0,"width":-1,"height":1}', 'null']) {
     writeFileSync(join(profile, 'window-place-main.json'), damaged);
     expect(readPlace(profile, 'main')).toBeUndefined();

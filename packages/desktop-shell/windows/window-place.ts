@@ -3,6 +3,8 @@ import { evaluate } from '../browser/evaluate.js';
 import type { ScreenInfo, WindowBounds } from '../browser/protocol.js';
 import type { Place } from './remembered-place.js';
 
+type Size = Pick<Place, 'width' | 'height'>;
+
 /** The system draws the frame of a window around these bounds, and nobody says how high its title bar is. */
 const titleBarHeight = 40;
 
@@ -13,7 +15,7 @@ const titleBarHeight = 40;
 export async function findPlace(
   session: DebuggingSession,
   opened: WindowBounds,
-  { size, last }: { size: { width: number; height: number }; last?: Place },
+  { size, last }: { size: Size; last?: Place },
 ): Promise<Place> {
   const screens = await readScreens(session);
   const lastScreen = last && screens.find((candidate) => holds(candidate, middleOf(last)));
@@ -21,14 +23,24 @@ export async function findPlace(
   const screen = screens.find((candidate) => holds(candidate, opened)) ?? screens[0];
   if (!screen) return { ...opened, ...size };
   const { availLeft, availTop, availWidth, availHeight } = screen;
-  const width = Math.min(size.width, availWidth);
-  const height = Math.min(size.height, availHeight - titleBarHeight);
+  const { width, height } = within(screen, size);
   return {
     left: Math.round(availLeft + (availWidth - width) / 2),
     top: Math.round(availTop + titleBarHeight + (availHeight - titleBarHeight - height) / 2),
     width,
     height,
   };
+}
+
+/** The size, or as much of it as the screen has on which the window lies. */
+export async function sizeOnScreen(session: DebuggingSession, window: Place, size: Size): Promise<Size> {
+  const screens = await readScreens(session);
+  const screen = screens.find((candidate) => holds(candidate, middleOf(window))) ?? screens[0];
+  return screen ? within(screen, size) : size;
+}
+
+function within({ availWidth, availHeight }: ScreenInfo, { width, height }: Size): Size {
+  return { width: Math.min(width, availWidth), height: Math.min(height, availHeight - titleBarHeight) };
 }
 
 function middleOf({ left, top, width, height }: Place): Pick<Place, 'left' | 'top'> {
