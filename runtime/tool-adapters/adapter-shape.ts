@@ -1,9 +1,4 @@
 import { exactRecord, oneOf, type ValueTest } from '../../shared/contracts/value-tests.js';
-import {
-  type ConversationCopy,
-  defaultPersistedConversationCopy,
-  type PersistedConversationCopyKey,
-} from '../../shared/copy/persisted-conversation-copy.js';
 import { isRecord } from '../../shared/values/is-record.js';
 import { stableToolId, type ToolJson } from '../kernel/tool-json.js';
 import type { DurableTaskSpec } from '../modules/durable-task/durable-task-spec.js';
@@ -123,60 +118,4 @@ export function decodeSingleItemInput<T extends ToolJson>(
     throw new Error(`${label} Durable Task input is missing sessionId`);
   }
   return { sessionId, input: normalize(options) };
-}
-
-/** How the calls of a tool become durable tasks, and are found again. */
-export function durableToolTask<Input extends ToolJson>(tool: {
-  /** Goes into the ids of its tasks. */
-  family: string;
-  /** Begins its messages; its capability unless given. */
-  label?: string;
-  capability: string;
-  itemId: string;
-  titleKey: PersistedConversationCopyKey;
-  normalizeInput(input: unknown): Input;
-  retry: { maxAttempts: number; backoffMs: number };
-}) {
-  const { family, capability, label = capability, itemId, titleKey, normalizeInput, retry } = tool;
-  return {
-    createSpec(sessionId: string, input: unknown, copy = defaultPersistedConversationCopy): DurableTaskSpec {
-      const options = normalizeInput(input);
-      return singleItemDurableTaskSpec({ label, sessionId, capability, itemId, title: copy(titleKey), options, retry });
-    },
-    decodeInput: (persisted: unknown) => decodeSingleItemInput(persisted, label, normalizeInput),
-    taskId: (agentRunId: string, toolCallId: string) =>
-      toolCallDurableTaskId(family, label, { agentRunId, toolCallId }),
-  };
-}
-
-/** The same for a family of tools, whose tasks differ in their capability. */
-export function durableToolTasks<Capability extends string, Input extends ToolJson>(tools: {
-  /** Goes into the ids of their tasks. */
-  family: string;
-  /** Begins their messages; the capability of each unless given. */
-  label?: string;
-  bindings: readonly { capability: Capability; itemId: string; titleKey: PersistedConversationCopyKey }[];
-  normalizeInput(capability: Capability, input: unknown): Input;
-  retry: { maxAttempts: number; backoffMs: number };
-}) {
-  const { family, bindings, normalizeInput, retry } = tools;
-  const labelOf = (capability: Capability) => tools.label ?? capability;
-  return {
-    createSpec(task: {
-      capability: Capability;
-      sessionId: string;
-      input: unknown;
-      copy?: ConversationCopy;
-    }): DurableTaskSpec {
-      const { capability, sessionId, copy = defaultPersistedConversationCopy } = task;
-      const { itemId, titleKey } = bindings.find((binding) => binding.capability === capability)!;
-      const [label, title] = [labelOf(capability), copy(titleKey)];
-      const options = normalizeInput(capability, task.input);
-      return singleItemDurableTaskSpec({ label, sessionId, capability, itemId, title, options, retry });
-    },
-    decodeInput: (capability: Capability, persisted: unknown) =>
-      decodeSingleItemInput(persisted, labelOf(capability), (options) => normalizeInput(capability, options)),
-    taskId: (capability: Capability, agentRunId: string, toolCallId: string) =>
-      toolCallDurableTaskId(family, labelOf(capability), { capability, agentRunId, toolCallId }),
-  };
 }

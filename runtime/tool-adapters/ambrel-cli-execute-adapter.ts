@@ -7,7 +7,7 @@ import { ambrelOpenApiDestination } from '../infrastructure/network/ambrel-marke
 import { canonicalToolJson, stableToolId } from '../kernel/tool-json.js';
 import type { ToolAdapter } from '../tool-runtime/tool-adapter.js';
 import type { ToolEffect, ToolManifest } from '../tool-runtime/tool-effects.js';
-import { adapterContract, assetVersionHandle, durableToolTask } from './adapter-shape.js';
+import { adapterContract, assetVersionHandle } from './adapter-shape.js';
 import {
   AMBREL_ARTIFACT_DESTINATION,
   AMBREL_CLI_AGENT_TOOL_NAME,
@@ -18,9 +18,11 @@ import {
   AMBREL_CLI_EXECUTE_SPEC_VERSION,
   AMBREL_PROCESS_CLASS,
   type AmbrelCliExecuteInput,
+  ambrelCliExecuteToolDefinition,
   normalizeAmbrelCliExecuteInput,
   PRIMARY_EFFECT_ORDINAL,
 } from './ambrel-cli-execute-contract.js';
+import { durableTool } from './durable-tool.js';
 import { SingleAdapterPolicy } from './single-adapter-policy.js';
 
 export * from './ambrel-cli-execute-contract.js';
@@ -153,16 +155,19 @@ function isAdmitted({ effects, idempotency, recovery, cancellation, requiredGate
 }
 
 /** A broken-off call is taken up again: the journal knows what was ordered, and lets nothing be ordered twice. */
+export const ambrelCliExecuteTool = durableTool({
+  definition: ambrelCliExecuteToolDefinition,
+  family: 'ambrel-cli-execute',
+  label,
+  itemId: AMBREL_CLI_EXECUTE_ITEM_ID,
+  titleKey: 'durable.task.ambrelGeneration',
+  retry: { maxAttempts: 10, backoffMs: 0 },
+  stepKind: 'creative',
+  recoveryDetailKey: 'durable.recovery.ambrel',
+  isOnCanvas: true,
+});
 export const {
   createSpec: createAmbrelCliExecuteDurableTaskSpec,
   decodeInput: decodeAmbrelCliExecuteDurableTaskInput,
   taskId: ambrelCliExecuteDurableTaskId,
-} = durableToolTask({
-  family: 'ambrel-cli-execute',
-  label,
-  capability: AMBREL_CLI_EXECUTE_CAPABILITY,
-  itemId: AMBREL_CLI_EXECUTE_ITEM_ID,
-  titleKey: 'durable.task.ambrelGeneration',
-  normalizeInput: normalizeAmbrelCliExecuteInput,
-  retry: { maxAttempts: 10, backoffMs: 0 },
-});
+} = ambrelCliExecuteTool;

@@ -6,14 +6,16 @@ import { stableToolId, type ToolJson } from '../kernel/tool-json.js';
 import type { ProjectArtifactDeliveryService } from '../modules/artifact-delivery/project-artifact-delivery-service.js';
 import type { AssetFabricGateway, AssetSummary, AssetVersionDetail } from '../modules/asset-fabric/asset-fabric.js';
 import type { ToolAdapter } from '../tool-runtime/tool-adapter.js';
-import { adapterContract, durableToolTasks } from './adapter-shape.js';
+import { adapterContract } from './adapter-shape.js';
 import {
   ASSET_CATALOG_SPEC_VERSION,
   type AssetCatalogCapability,
   type AssetCatalogInputs,
   assetCatalogToolBindings,
+  assetCatalogToolDefinitions,
   normalizeAssetCatalogInput,
 } from './asset-catalog-contract.js';
+import { durableTool, durableToolTasks } from './durable-tool.js';
 import { boundedSafeOutput, safeAssetId, safeAssetText, safeProjectFile } from './safe-asset-output.js';
 
 export * from './asset-catalog-contract.js';
@@ -146,13 +148,20 @@ function listMembers(
   };
 }
 
+export const assetCatalogTools = assetCatalogToolBindings.map((binding, index) =>
+  durableTool({
+    ...binding,
+    definition: assetCatalogToolDefinitions[index]!,
+    family: 'asset-catalog',
+    retry: { maxAttempts: 2, backoffMs: 100 },
+    isFamilyShared: true,
+    stepKind: 'read',
+    recoveryDetailKey: 'durable.recovery.assetCatalog',
+    isOnCanvas: false,
+  }),
+);
 export const {
   createSpec: createAssetCatalogDurableTaskSpec,
   decodeInput: decodeAssetCatalogDurableTaskInput,
   taskId: assetCatalogDurableTaskId,
-} = durableToolTasks({
-  family: 'asset-catalog',
-  bindings: assetCatalogToolBindings,
-  normalizeInput: normalizeAssetCatalogInput,
-  retry: { maxAttempts: 2, backoffMs: 100 },
-});
+} = durableToolTasks<AssetCatalogCapability>(assetCatalogTools);

@@ -9,7 +9,8 @@ import { cloneToolJson, hashToolJson, stableToolId, type ToolJson } from '../ker
 import type { LocalAssetToolGrant, RuntimeAssetAccessService } from '../modules/assets/runtime-asset-access-service.js';
 import type { ToolAdapter, ToolDefinition } from '../tool-runtime/tool-adapter.js';
 import type { ToolEffect, ToolEffectHandler } from '../tool-runtime/tool-effects.js';
-import { adapterContract, durableToolTask, objectInput, servesExecution } from './adapter-shape.js';
+import { adapterContract, objectInput, servesExecution } from './adapter-shape.js';
+import { durableTool } from './durable-tool.js';
 import {
   type FileMetadata,
   type FileMetadataProbe,
@@ -193,15 +194,19 @@ function describe(grant: LocalAssetToolGrant, metadata: FileMetadata, name: stri
 
 const safeName = (name: string) => cutText(foldWhiteSpace(name.replace(/\p{Cc}/gu, ' ')).trim(), longestName);
 
+export const assetMetadataTool = durableTool({
+  definition: assetMetadataToolDefinition,
+  family: 'asset-metadata-inspect',
+  itemId: ASSET_METADATA_ITEM_ID,
+  titleKey: 'durable.task.assetMetadata',
+  retry: { maxAttempts: 2, backoffMs: 100 },
+  stepKind: 'read',
+  recoveryDetailKey: 'durable.recovery.assetMetadata',
+  isOnCanvas: false,
+  isEnabled: (environment) => environment.AMBREL_TOOL_RUNTIME_ASSET_METADATA === '1',
+});
 export const {
   createSpec: createAssetMetadataDurableTaskSpec,
   decodeInput: decodeAssetMetadataDurableTaskInput,
   taskId: assetMetadataDurableTaskId,
-} = durableToolTask({
-  family: 'asset-metadata-inspect',
-  capability: ASSET_METADATA_CAPABILITY,
-  itemId: ASSET_METADATA_ITEM_ID,
-  titleKey: 'durable.task.assetMetadata',
-  normalizeInput: normalizeAssetMetadataInput,
-  retry: { maxAttempts: 2, backoffMs: 100 },
-});
+} = assetMetadataTool;

@@ -7,17 +7,20 @@ import { stableToolId } from '../kernel/tool-json.js';
 import type { VersionEffectCall } from '../modules/tool-effects/apply-version-effect.js';
 import type { AssetCollectEffectService } from '../modules/tool-effects/asset-collect-effect-service.js';
 import type { AssetProjectionEffectService } from '../modules/tool-effects/asset-projection-effect-service.js';
-import type { ToolAdapter } from '../tool-runtime/tool-adapter.js';
+import type { ToolAdapter, ToolDefinition } from '../tool-runtime/tool-adapter.js';
 import type { ToolEffect, ToolEffectHandler, ToolManifest, ToolOutcome } from '../tool-runtime/tool-effects.js';
-import { adapterContract, assetVersionHandle, durableToolTasks, servesExecution } from './adapter-shape.js';
+import { adapterContract, assetVersionHandle, servesExecution } from './adapter-shape.js';
 import {
   ASSET_COLLECT_CAPABILITY,
   ASSET_MUTATION_SPEC_VERSION,
   ASSET_PROJECT_CAPABILITY,
   type AssetMutationCapability,
+  assetCatalogCollectToolDefinition,
   assetMutationToolBindings,
   normalizeAssetMutationInput,
+  vevaviAssetProjectToolDefinition,
 } from './asset-mutations-contract.js';
+import { durableTool, durableToolTasks } from './durable-tool.js';
 
 export * from './asset-mutations-contract.js';
 
@@ -112,13 +115,24 @@ function mutationHandler(
   };
 }
 
+const definitions: Readonly<Record<AssetMutationCapability, ToolDefinition>> = {
+  [ASSET_COLLECT_CAPABILITY]: assetCatalogCollectToolDefinition,
+  [ASSET_PROJECT_CAPABILITY]: vevaviAssetProjectToolDefinition,
+};
+
+export const assetMutationTools = assetMutationToolBindings.map((binding) =>
+  durableTool({
+    ...binding,
+    definition: definitions[binding.capability],
+    family: 'asset-mutation',
+    retry: { maxAttempts: 2, backoffMs: 100 },
+    isFamilyShared: true,
+    recoveryDetailKey: 'durable.recovery.assetMutation',
+    isOnCanvas: binding.stepKind === 'vevavi_mutation',
+  }),
+);
 export const {
   createSpec: createAssetMutationDurableTaskSpec,
   decodeInput: decodeAssetMutationDurableTaskInput,
   taskId: assetMutationDurableTaskId,
-} = durableToolTasks({
-  family: 'asset-mutation',
-  bindings: assetMutationToolBindings,
-  normalizeInput: normalizeAssetMutationInput,
-  retry: { maxAttempts: 2, backoffMs: 100 },
-});
+} = durableToolTasks<AssetMutationCapability>(assetMutationTools);

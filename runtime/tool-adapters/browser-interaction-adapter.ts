@@ -6,7 +6,7 @@ import { hashToolJson, stableToolId } from '../kernel/tool-json.js';
 import type { ToolReceiptSQLite } from '../tool-runtime/receipt-sqlite.js';
 import type { ToolAdapter } from '../tool-runtime/tool-adapter.js';
 import type { ToolEffectExecution, ToolEffectHandler, ToolManifest } from '../tool-runtime/tool-effects.js';
-import { adapterContract, completeReceipt, durableToolTask, servesExecution } from './adapter-shape.js';
+import { adapterContract, completeReceipt, servesExecution } from './adapter-shape.js';
 import {
   BROWSER_INTERACTION_ADAPTER_ID,
   BROWSER_INTERACTION_ADAPTER_VERSION,
@@ -14,11 +14,13 @@ import {
   BROWSER_INTERACTION_ITEM_ID,
   BROWSER_INTERACTION_SPEC_VERSION,
   type BrowserInteractionInput,
+  browserInteractionToolDefinition,
   isInteraction,
   normalizeBrowserInteractionInput,
   normalizeBrowserInteractionOutput,
   normalizeBrowserOrigin,
 } from './browser-interaction-contract.js';
+import { durableTool } from './durable-tool.js';
 import type { LiveBrowserInteractionRegistry } from './live-browser-interaction-registry.js';
 import { SingleAdapterPolicy } from './single-adapter-policy.js';
 
@@ -130,15 +132,18 @@ function isSingleInteraction(manifest: ToolManifest): boolean {
   );
 }
 
+export const browserInteractionTool = durableTool({
+  definition: browserInteractionToolDefinition,
+  family: 'browser-interaction',
+  itemId: BROWSER_INTERACTION_ITEM_ID,
+  titleKey: 'durable.task.browserInteraction',
+  retry: { maxAttempts: 1, backoffMs: 0 },
+  stepKind: 'creative',
+  recoveryDetailKey: 'durable.recovery.browser',
+  isOnCanvas: false,
+});
 export const {
   createSpec: createBrowserInteractionDurableTaskSpec,
   decodeInput: decodeBrowserInteractionDurableTaskInput,
   taskId: browserInteractionDurableTaskId,
-} = durableToolTask({
-  family: 'browser-interaction',
-  capability: BROWSER_INTERACTION_CAPABILITY,
-  itemId: BROWSER_INTERACTION_ITEM_ID,
-  titleKey: 'durable.task.browserInteraction',
-  normalizeInput: normalizeBrowserInteractionInput,
-  retry: { maxAttempts: 1, backoffMs: 0 },
-});
+} = browserInteractionTool;

@@ -1,24 +1,15 @@
-import {
-  type ConversationCopy,
-  defaultPersistedConversationCopy,
-} from '../../shared/copy/persisted-conversation-copy.js';
 import { hashToolJson, type JsonRecord } from '../kernel/tool-json.js';
 import type { AgentApprovalGates } from '../modules/agent-execution/application/agent-approval-gates.js';
-import type { DurableTaskSpec } from '../modules/durable-task/durable-task-spec.js';
 import {
   normalizeShellElevationRequest,
   type ShellElevationRequest,
 } from '../project-tools/project-shell-elevation.js';
-import type { DecodedToolTaskInput, ToolCallIdentity } from '../tool-runtime/bound-tool.js';
+import type { ToolCallIdentity } from '../tool-runtime/bound-tool.js';
 import type { ToolReceiptSQLite } from '../tool-runtime/receipt-sqlite.js';
 import type { ToolAdapter, ToolDefinition } from '../tool-runtime/tool-adapter.js';
 import type { ToolEffectHandler } from '../tool-runtime/tool-effects.js';
-import {
-  decodeSingleItemInput,
-  objectInput,
-  singleItemDurableTaskSpec,
-  toolCallDurableTaskId,
-} from './adapter-shape.js';
+import { objectInput } from './adapter-shape.js';
+import { type DurableTool, durableTool } from './durable-tool.js';
 import { outputOfSuccess } from './project-shell-adapter.js';
 import {
   closedInput,
@@ -139,29 +130,30 @@ export function createElevatedProjectShellEffectHandler(
   });
 }
 
-export function createElevatedProjectShellDurableTaskSpec(task: {
-  sessionId: string;
-  input: unknown;
-  identity: ToolCallIdentity;
-  copy?: ConversationCopy;
-}): DurableTaskSpec {
-  const { sessionId, identity, copy = defaultPersistedConversationCopy } = task;
-  // Whatever the model says of an approval does not count.
-  const { approval: _, ...request } = objectInput(task.input, ELEVATED_PROJECT_SHELL_CAPABILITY);
-  const { agentRunId, toolCallId } = identity;
-  return singleItemDurableTaskSpec({
-    label,
-    sessionId,
-    capability: ELEVATED_PROJECT_SHELL_CAPABILITY,
-    itemId: ELEVATED_PROJECT_SHELL_ITEM_ID,
-    title: copy('durable.task.authorizedProjectShell'),
-    options: normalizeExecutionInput({ ...request, approval: { agentRunId, toolCallId } }),
-    retry: { maxAttempts: 1, backoffMs: 0 },
-  });
-}
+const task = durableTool({
+  definition: elevatedProjectShellToolDefinition,
+  family: 'elevated-project-shell',
+  label,
+  itemId: ELEVATED_PROJECT_SHELL_ITEM_ID,
+  titleKey: 'durable.task.authorizedProjectShell',
+  retry: { maxAttempts: 1, backoffMs: 0 },
+  stepKind: 'creative',
+  recoveryDetailKey: 'durable.recovery.authorizedShell',
+  isOnCanvas: false,
+  normalizeCall: normalizeElevatedProjectShellRequest,
+});
 
-export const decodeElevatedProjectShellDurableTaskInput = (persisted: unknown): DecodedToolTaskInput =>
-  decodeSingleItemInput(persisted, label, normalizeExecutionInput);
-
-export const elevatedProjectShellDurableTaskId = (agentRunId: string, toolCallId: string): string =>
-  toolCallDurableTaskId('elevated-project-shell', label, { agentRunId, toolCallId });
+export const elevatedProjectShellTool: DurableTool = {
+  ...task,
+  createSpec(sessionId, input, copy, identity) {
+    // Whatever the model says of an approval does not count.
+    const { approval: _, ...request } = objectInput(input, ELEVATED_PROJECT_SHELL_CAPABILITY);
+    const approval = identity && { agentRunId: identity.agentRunId, toolCallId: identity.toolCallId };
+    return task.createSpec(sessionId, { ...request, approval }, copy);
+  },
+};
+export const {
+  createSpec: createElevatedProjectShellDurableTaskSpec,
+  decodeInput: decodeElevatedProjectShellDurableTaskInput,
+  taskId: elevatedProjectShellDurableTaskId,
+} = elevatedProjectShellTool;

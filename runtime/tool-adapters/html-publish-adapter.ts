@@ -4,14 +4,15 @@ import {
 } from '../../shared/copy/persisted-conversation-copy.js';
 import { extractHtmlAssetIds } from '../../shared/files/html-asset-placeholders.js';
 import type { ToolAdapter } from '../tool-runtime/tool-adapter.js';
-import { durableToolTask } from './adapter-shape.js';
 import { createArtifactAdapter } from './artifact-tool.js';
+import { durableTool } from './durable-tool.js';
 import {
   HTML_PUBLISH_ADAPTER_ID,
   HTML_PUBLISH_ADAPTER_VERSION,
   HTML_PUBLISH_CAPABILITY,
   HTML_PUBLISH_ITEM_ID,
   HTML_PUBLISH_SPEC_VERSION,
+  htmlPublishToolDefinition,
   normalizeHtmlPublishInput,
 } from './html-publish-contract.js';
 
@@ -34,15 +35,18 @@ export function createHtmlPublishAdapter(copy: ConversationCopy = defaultPersist
   );
 }
 
+export const htmlPublishTool = durableTool({
+  definition: htmlPublishToolDefinition,
+  family: 'html-publish',
+  itemId: HTML_PUBLISH_ITEM_ID,
+  titleKey: 'durable.task.htmlPublish',
+  retry: { maxAttempts: 2, backoffMs: 100 },
+  stepKind: 'creative',
+  recoveryDetailKey: 'durable.recovery.htmlPublish',
+  isOnCanvas: false,
+});
 export const {
   createSpec: createHtmlPublishDurableTaskSpec,
   decodeInput: decodeHtmlPublishDurableTaskInput,
   taskId: htmlPublishDurableTaskId,
-} = durableToolTask({
-  family: 'html-publish',
-  capability: HTML_PUBLISH_CAPABILITY,
-  itemId: HTML_PUBLISH_ITEM_ID,
-  titleKey: 'durable.task.htmlPublish',
-  normalizeInput: normalizeHtmlPublishInput,
-  retry: { maxAttempts: 2, backoffMs: 100 },
-});
+} = htmlPublishTool;

@@ -3,14 +3,15 @@ import {
   defaultPersistedConversationCopy,
 } from '../../shared/copy/persisted-conversation-copy.js';
 import type { ToolAdapter } from '../tool-runtime/tool-adapter.js';
-import { durableToolTask } from './adapter-shape.js';
 import { createArtifactAdapter } from './artifact-tool.js';
+import { durableTool } from './durable-tool.js';
 import {
   IMAGE_TRANSFORM_ADAPTER_ID,
   IMAGE_TRANSFORM_ADAPTER_VERSION,
   IMAGE_TRANSFORM_CAPABILITY,
   IMAGE_TRANSFORM_ITEM_ID,
   IMAGE_TRANSFORM_SPEC_VERSION,
+  imageTransformToolDefinition,
   normalizeImageTransformInput,
 } from './image-transform-contract.js';
 
@@ -35,15 +36,18 @@ export function createImageTransformAdapter(copy: ConversationCopy = defaultPers
   );
 }
 
+export const imageTransformTool = durableTool({
+  definition: imageTransformToolDefinition,
+  family: 'image-transform',
+  itemId: IMAGE_TRANSFORM_ITEM_ID,
+  titleKey: 'durable.task.imageTransform',
+  retry: { maxAttempts: 2, backoffMs: 100 },
+  stepKind: 'creative',
+  recoveryDetailKey: 'durable.recovery.imageTransform',
+  isOnCanvas: false,
+});
 export const {
   createSpec: createImageTransformDurableTaskSpec,
   decodeInput: decodeImageTransformDurableTaskInput,
   taskId: imageTransformDurableTaskId,
-} = durableToolTask({
-  family: 'image-transform',
-  capability: IMAGE_TRANSFORM_CAPABILITY,
-  itemId: IMAGE_TRANSFORM_ITEM_ID,
-  titleKey: 'durable.task.imageTransform',
-  normalizeInput: normalizeImageTransformInput,
-  retry: { maxAttempts: 2, backoffMs: 100 },
-});
+} = imageTransformTool;

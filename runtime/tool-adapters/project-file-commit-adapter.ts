@@ -6,17 +6,22 @@ import { stableToolId } from '../kernel/tool-json.js';
 import type { ProjectWorkspaceQueryService } from '../modules/workspace/project-workspace-query-service.js';
 import { ProjectWriteBoundary } from '../project-tools/project-write-tools.js';
 import type { ToolReceiptSQLite } from '../tool-runtime/receipt-sqlite.js';
-import type { ToolAdapter } from '../tool-runtime/tool-adapter.js';
+import type { ToolAdapter, ToolDefinition } from '../tool-runtime/tool-adapter.js';
 import type { ToolEffect, ToolEffectHandler } from '../tool-runtime/tool-effects.js';
-import { adapterContract, completeReceipt, durableToolTasks, servesExecution } from './adapter-shape.js';
+import { adapterContract, completeReceipt, servesExecution } from './adapter-shape.js';
+import { durableTool, durableToolTasks } from './durable-tool.js';
 import {
   normalizeProjectFileCommitInput,
   normalizeProjectFileCommitOutput,
   PROJECT_FILE_COMMIT_ADAPTER_ID,
   PROJECT_FILE_COMMIT_ADAPTER_VERSION,
   PROJECT_FILE_COMMIT_SPEC_VERSION,
+  PROJECT_FILE_EDIT_CAPABILITY,
+  PROJECT_FILE_WRITE_CAPABILITY,
   type ProjectFileCommitCapability,
   projectFileCommitToolBindings,
+  projectFileEditCommitToolDefinition,
+  projectFileWriteCommitToolDefinition,
 } from './project-file-commit-contract.js';
 
 export * from './project-file-commit-contract.js';
@@ -127,14 +132,26 @@ function requireProjectFolder(projectWorkspaces: ProjectWorkspaceQueryService, s
   return path;
 }
 
+const definitions: Readonly<Record<ProjectFileCommitCapability, ToolDefinition>> = {
+  [PROJECT_FILE_EDIT_CAPABILITY]: projectFileEditCommitToolDefinition,
+  [PROJECT_FILE_WRITE_CAPABILITY]: projectFileWriteCommitToolDefinition,
+};
+
+export const projectFileCommitTools = projectFileCommitToolBindings.map((binding) =>
+  durableTool({
+    ...binding,
+    definition: definitions[binding.capability],
+    family: 'project-file-commit',
+    label: 'Project file commit',
+    retry: { maxAttempts: 2, backoffMs: 50 },
+    isFamilyShared: true,
+    stepKind: 'creative',
+    recoveryDetailKey: 'durable.recovery.projectCommit',
+    isOnCanvas: false,
+  }),
+);
 export const {
   createSpec: createProjectFileCommitDurableTaskSpec,
   decodeInput: decodeProjectFileCommitDurableTaskInput,
   taskId: projectFileCommitDurableTaskId,
-} = durableToolTasks({
-  family: 'project-file-commit',
-  label: 'Project file commit',
-  bindings: projectFileCommitToolBindings,
-  normalizeInput: normalizeProjectFileCommitInput,
-  retry: { maxAttempts: 2, backoffMs: 50 },
-});
+} = durableToolTasks<ProjectFileCommitCapability>(projectFileCommitTools);

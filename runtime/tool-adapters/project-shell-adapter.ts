@@ -3,7 +3,7 @@ import { ProjectShellExecutionError, type ProjectShellOutcome } from '../project
 import type { ToolReceiptSQLite } from '../tool-runtime/receipt-sqlite.js';
 import type { ToolAdapter, ToolDefinition } from '../tool-runtime/tool-adapter.js';
 import type { ToolEffectHandler } from '../tool-runtime/tool-effects.js';
-import { durableToolTask } from './adapter-shape.js';
+import { durableTool } from './durable-tool.js';
 import {
   boundedShellOutput,
   normalizeProjectShellInput,
@@ -75,16 +75,19 @@ export function outputOfSuccess(run: ProjectShellOutcome, label: string, copy: C
   throw failure ? new ProjectShellExecutionError(failure, message) : new Error(message);
 }
 
+export const projectShellTool = durableTool({
+  definition: projectShellToolDefinition,
+  family: 'project-shell',
+  label,
+  itemId: PROJECT_SHELL_ITEM_ID,
+  titleKey: 'durable.task.projectShell',
+  retry: { maxAttempts: 1, backoffMs: 0 },
+  stepKind: 'creative',
+  recoveryDetailKey: 'durable.recovery.projectShell',
+  isOnCanvas: false,
+});
 export const {
   createSpec: createProjectShellDurableTaskSpec,
   decodeInput: decodeProjectShellDurableTaskInput,
   taskId: projectShellDurableTaskId,
-} = durableToolTask({
-  family: 'project-shell',
-  label,
-  capability: PROJECT_SHELL_CAPABILITY,
-  itemId: PROJECT_SHELL_ITEM_ID,
-  titleKey: 'durable.task.projectShell',
-  normalizeInput: normalizeProjectShellInput,
-  retry: { maxAttempts: 1, backoffMs: 0 },
-});
+} = projectShellTool;

@@ -1,9 +1,9 @@
 import {
   type ConversationCopy,
   defaultPersistedConversationCopy,
+  type PersistedConversationCopyKey,
 } from '../../shared/copy/persisted-conversation-copy.js';
 import { hashToolJson, stableToolId } from '../kernel/tool-json.js';
-import type { DurableTaskSpec } from '../modules/durable-task/durable-task-spec.js';
 import type {
   StructuredSkillScriptInput,
   StructuredSkillScriptService,
@@ -11,14 +11,8 @@ import type {
 import type { ToolReceiptSQLite } from '../tool-runtime/receipt-sqlite.js';
 import type { ToolAdapter } from '../tool-runtime/tool-adapter.js';
 import type { ToolEffectExecution, ToolEffectHandler, ToolManifest } from '../tool-runtime/tool-effects.js';
-import {
-  adapterContract,
-  completeReceipt,
-  decodeSingleItemInput,
-  servesExecution,
-  singleItemDurableTaskSpec,
-  toolCallDurableTaskId,
-} from './adapter-shape.js';
+import { adapterContract, completeReceipt, servesExecution } from './adapter-shape.js';
+import { type DurableTool, durableTool } from './durable-tool.js';
 import { SingleAdapterPolicy } from './single-adapter-policy.js';
 import {
   normalizeStructuredSkillScriptInput,
@@ -26,13 +20,13 @@ import {
   STRUCTURED_SKILL_SCRIPT_CAPABILITY,
   STRUCTURED_SKILL_SCRIPT_ITEM_ID,
   STRUCTURED_SKILL_SCRIPT_SPEC_VERSION,
+  structuredSkillScriptToolDefinition,
 } from './structured-skill-script-contract.js';
 
 export * from './structured-skill-script-contract.js';
 
 const STRUCTURED_SKILL_SCRIPT_ADAPTER_ID = 'builtin.skill-script.structured';
 const STRUCTURED_SKILL_SCRIPT_ADAPTER_VERSION = '1';
-const label = 'skill_script';
 
 const processClass = ({ language, action }: StructuredSkillScriptInput) =>
   `builtin.skill-runtime.structured.${language}.${action}-v1`;
@@ -163,26 +157,30 @@ function isSingleScript(manifest: ToolManifest): boolean {
   );
 }
 
-export function createStructuredSkillScriptDurableTaskSpec(
-  sessionId: string,
-  given: unknown,
-  copy: ConversationCopy = defaultPersistedConversationCopy,
-): DurableTaskSpec {
-  const input = normalizeStructuredSkillScriptInput(given);
-  const isPreparation = input.action === 'prepare';
-  return singleItemDurableTaskSpec({
-    label,
-    sessionId,
-    capability: STRUCTURED_SKILL_SCRIPT_CAPABILITY,
+const toolFor = (titleKey: PersistedConversationCopyKey, maxAttempts: number): DurableTool =>
+  durableTool({
+    definition: structuredSkillScriptToolDefinition,
+    family: 'structured-skill-script',
+    label: 'skill_script',
     itemId: STRUCTURED_SKILL_SCRIPT_ITEM_ID,
-    title: copy(isPreparation ? 'durable.task.skillDependency' : 'durable.task.skillScript'),
-    options: input,
-    retry: { maxAttempts: isPreparation ? 2 : 1, backoffMs: 250 },
+    titleKey,
+    retry: { maxAttempts, backoffMs: 250 },
+    stepKind: 'creative',
+    recoveryDetailKey: 'durable.recovery.skillScript',
+    isOnCanvas: false,
   });
-}
+const preparation = toolFor('durable.task.skillDependency', 2);
+const run = toolFor('durable.task.skillScript', 1);
 
-export const decodeStructuredSkillScriptDurableTaskInput = (persisted: unknown) =>
-  decodeSingleItemInput(persisted, label, normalizeStructuredSkillScriptInput);
-
-export const structuredSkillScriptDurableTaskId = (agentRunId: string, toolCallId: string): string =>
-  toolCallDurableTaskId('structured-skill-script', label, { agentRunId, toolCallId });
+export const structuredSkillScriptTool: DurableTool = {
+  ...run,
+  createSpec(sessionId, input, copy) {
+    const { action } = normalizeStructuredSkillScriptInput(input);
+    return (action === 'prepare' ? preparation : run).createSpec(sessionId, input, copy);
+  },
+};
+export const {
+  createSpec: createStructuredSkillScriptDurableTaskSpec,
+  decodeInput: decodeStructuredSkillScriptDurableTaskInput,
+  taskId: structuredSkillScriptDurableTaskId,
+} = structuredSkillScriptTool;

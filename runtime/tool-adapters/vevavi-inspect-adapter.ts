@@ -4,10 +4,17 @@ import {
 } from '../../shared/copy/persisted-conversation-copy.js';
 import type { ToolJson } from '../kernel/tool-json.js';
 import type { VevaviAgentContextService } from '../modules/vevavi-agent/vevavi-agent-context-service.js';
-import type { DecodedToolTaskInput } from '../tool-runtime/bound-tool.js';
 import type { ToolAdapter, ToolDefinition } from '../tool-runtime/tool-adapter.js';
 import { adapterContract, decodeSingleItemInput } from './adapter-shape.js';
-import { normalizeVevaviInspectOptions, VEVAVI_INSPECT_CAPABILITY } from './vevavi-inspect-task.js';
+import type { DurableTool } from './durable-tool.js';
+import {
+  createVevaviInspectDurableTaskSpec,
+  normalizeVevaviInspectOptions,
+  VEVAVI_INSPECT_CAPABILITY,
+  VEVAVI_INSPECT_ITEM_ID,
+  VevaviInspectDurableTaskExecutionError,
+  vevaviInspectDurableTaskId,
+} from './vevavi-inspect-task.js';
 
 export const VEVAVI_INSPECT_AGENT_TOOL_NAME = 'vevavi_inspect';
 export const VEVAVI_INSPECT_SPEC_VERSION = 1;
@@ -79,9 +86,20 @@ export function createVevaviInspectAdapter(
   };
 }
 
-export function decodeVevaviInspectDurableTaskInput(persisted: unknown): DecodedToolTaskInput {
-  return decodeSingleItemInput(persisted, VEVAVI_INSPECT_CAPABILITY, normalizeVevaviInspectOptions);
-}
+export const vevaviInspectTool: DurableTool = {
+  definition: vevaviInspectToolDefinition,
+  itemId: VEVAVI_INSPECT_ITEM_ID,
+  stepKind: 'read',
+  recoveryDetailKey: 'durable.recovery.vevaviInspect',
+  isOnCanvas: true,
+  isEnabled: (environment) => environment.AMBREL_DURABLE_TASK_VEVAVI_INSPECT !== '0',
+  createSpec: createVevaviInspectDurableTaskSpec,
+  decodeInput: (persisted) =>
+    decodeSingleItemInput(persisted, VEVAVI_INSPECT_CAPABILITY, normalizeVevaviInspectOptions),
+  taskId: vevaviInspectDurableTaskId,
+  executionError: (...failure) => new VevaviInspectDurableTaskExecutionError(...failure),
+};
+export const { decodeInput: decodeVevaviInspectDurableTaskInput } = vevaviInspectTool;
 
 /** The output as the model will read it: members without a value are gone. */
 function jsonOutput(output: unknown): ToolJson {

@@ -14,7 +14,8 @@ import {
 } from '../modules/tool-effects/vevavi-layout-effect-service.js';
 import type { ToolAdapter, ToolDefinition } from '../tool-runtime/tool-adapter.js';
 import type { ToolEffect, ToolEffectHandler } from '../tool-runtime/tool-effects.js';
-import { adapterContract, durableToolTask, objectInput, servesExecution } from './adapter-shape.js';
+import { adapterContract, objectInput, servesExecution } from './adapter-shape.js';
+import { durableTool } from './durable-tool.js';
 
 export const VEVAVI_LAYOUT_CAPABILITY = 'vevavi.layout.apply';
 export const VEVAVI_LAYOUT_ITEM_ID = 'layout';
@@ -156,15 +157,19 @@ export function createVevaviLayoutEffectHandler(
   };
 }
 
+export const vevaviLayoutTool = durableTool({
+  definition: vevaviLayoutToolDefinition,
+  family: 'vevavi-layout',
+  itemId: VEVAVI_LAYOUT_ITEM_ID,
+  titleKey: 'durable.task.vevaviLayout',
+  retry: { maxAttempts: 2, backoffMs: 50 },
+  stepKind: 'vevavi_mutation',
+  recoveryDetailKey: 'durable.recovery.vevaviLayout',
+  isOnCanvas: true,
+  isEnabled: (environment) => environment.AMBREL_DURABLE_TASK_VEVAVI_LAYOUT === '1',
+});
 export const {
   createSpec: createVevaviLayoutDurableTaskSpec,
   decodeInput: decodeVevaviLayoutDurableTaskInput,
   taskId: vevaviLayoutDurableTaskId,
-} = durableToolTask({
-  family: 'vevavi-layout',
-  capability: VEVAVI_LAYOUT_CAPABILITY,
-  itemId: VEVAVI_LAYOUT_ITEM_ID,
-  titleKey: 'durable.task.vevaviLayout',
-  normalizeInput: normalizeVevaviLayoutOptions,
-  retry: { maxAttempts: 2, backoffMs: 50 },
-});
+} = vevaviLayoutTool;

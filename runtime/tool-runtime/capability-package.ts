@@ -34,9 +34,6 @@ export interface HostCapabilityPackage {
   policy: ToolPolicy;
 }
 
-/** A package of which it is not yet known how its tools run as durable tasks. */
-export type UnboundCapabilityPackage = Omit<HostCapabilityPackage, 'bindings'>;
-
 const identityPattern = /^[a-z0-9][a-z0-9._-]{0,127}$/;
 
 /** Takes a package whole or not at all. */

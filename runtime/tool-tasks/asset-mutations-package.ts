@@ -2,15 +2,14 @@ import { AssetCollectEffectService } from '../modules/tool-effects/asset-collect
 import { AssetProjectionEffectService } from '../modules/tool-effects/asset-projection-effect-service.js';
 import type { Services } from '../store/store-services.js';
 import {
-  assetCatalogCollectToolDefinition,
+  assetMutationTools,
   createAssetCatalogCollectEffectHandler,
   createAssetMutationAdapter,
   createVevaviAssetProjectEffectHandler,
-  vevaviAssetProjectToolDefinition,
 } from '../tool-adapters/asset-mutations-adapter.js';
-import type { UnboundCapabilityPackage } from '../tool-runtime/capability-package.js';
 import { LocalToolPolicy } from '../tool-runtime/local-tool-policy.js';
 import { type AtomicEffectServices, atomicEffectParts } from './atomic-effect-parts.js';
+import type { DurableToolPackage } from './bind-tool-package.js';
 
 export type AssetMutationServices = AtomicEffectServices &
   Services<
@@ -24,7 +23,7 @@ export type AssetMutationServices = AtomicEffectServices &
   >;
 
 /** Tools that collect versions and put them on the canvas. */
-export function createAssetMutationsPackage(services: AssetMutationServices): UnboundCapabilityPackage {
+export function createAssetMutationsPackage(services: AssetMutationServices): DurableToolPackage {
   const adapter = createAssetMutationAdapter(services.conversationCopy);
   const parts = {
     ...atomicEffectParts(services),
@@ -44,8 +43,7 @@ export function createAssetMutationsPackage(services: AssetMutationServices): Un
   });
   return {
     id: 'asset.mutations',
-    version: '1',
-    definitions: [assetCatalogCollectToolDefinition, vevaviAssetProjectToolDefinition],
+    tools: assetMutationTools,
     adapters: [adapter],
     effectHandlers: [
       createAssetCatalogCollectEffectHandler(collections, adapter),

@@ -1,26 +1,25 @@
 import type { Services } from '../store/store-services.js';
-import { assetCatalogToolDefinitions, createAssetCatalogAdapter } from '../tool-adapters/asset-catalog-adapter.js';
+import { assetCatalogTools, createAssetCatalogAdapter } from '../tool-adapters/asset-catalog-adapter.js';
 import {
-  assetMetadataToolDefinition,
+  assetMetadataTool,
   createAssetMetadataAdapter,
   createAssetMetadataProcessHandler,
 } from '../tool-adapters/asset-metadata-adapter.js';
 import type { FileMetadataProbe } from '../tool-adapters/system-file-metadata-probe.js';
-import type { UnboundCapabilityPackage } from '../tool-runtime/capability-package.js';
 import { LocalToolPolicy } from '../tool-runtime/local-tool-policy.js';
+import type { DurableToolPackage } from './bind-tool-package.js';
 
 export type AssetReadingServices = Services<
   'assetFabric' | 'conversationCopy' | 'projectArtifactDeliveryService' | 'runtimeAssetAccess'
 >;
 
 /** Tools that search the library and tell of its versions. */
-export function createAssetCatalogPackage(services: AssetReadingServices): UnboundCapabilityPackage {
+export function createAssetCatalogPackage(services: AssetReadingServices): DurableToolPackage {
   const { assetFabric, projectArtifactDeliveryService: projectFiles, conversationCopy } = services;
   const adapter = createAssetCatalogAdapter({ assetFabric, projectFiles }, conversationCopy);
   return {
     id: 'asset.catalog',
-    version: '1',
-    definitions: assetCatalogToolDefinitions,
+    tools: assetCatalogTools,
     adapters: [adapter],
     effectHandlers: [],
     policy: new LocalToolPolicy([adapter]),
@@ -31,13 +30,14 @@ export function createAssetCatalogPackage(services: AssetReadingServices): Unbou
 export function createAssetMetadataPackage(
   services: AssetReadingServices,
   probe: FileMetadataProbe,
-): UnboundCapabilityPackage {
+): DurableToolPackage {
   const { runtimeAssetAccess: assetAccess, conversationCopy: copy } = services;
   const adapter = createAssetMetadataAdapter(probe, copy);
   return {
     id: 'asset.metadata',
-    version: '1',
-    definitions: [assetMetadataToolDefinition],
+    tools: [
+      { ...assetMetadataTool, isEnabled: (switches) => probe.available && assetMetadataTool.isEnabled!(switches) },
+    ],
     adapters: [adapter],
     effectHandlers: [createAssetMetadataProcessHandler({ assetAccess, probe, adapter, copy })],
     policy: new LocalToolPolicy([adapter]),

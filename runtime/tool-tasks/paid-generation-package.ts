@@ -3,15 +3,15 @@ import type { SQLiteConnection } from '../infrastructure/sqlite/connection.js';
 import type { Services } from '../store/store-services.js';
 import {
   AmbrelCliExecutePolicy,
-  ambrelCliExecuteToolDefinition,
+  ambrelCliExecuteTool,
   createAmbrelCliExecuteAdapter,
 } from '../tool-adapters/ambrel-cli-execute-adapter.js';
 import {
   type AmbrelCliExecuteOptions,
   createAmbrelCliExecuteEffectHandler,
 } from '../tool-adapters/ambrel-cli-execute-effect-handler.js';
-import type { UnboundCapabilityPackage } from '../tool-runtime/capability-package.js';
 import type { ToolReceiptSQLite } from '../tool-runtime/receipt-sqlite.js';
+import type { DurableToolPackage } from './bind-tool-package.js';
 
 /** What paid generation needs beside the workspace. */
 export interface PaidGenerationParts
@@ -45,7 +45,7 @@ export function createPaidGenerationPackage({
   services: PaidGenerationServices;
   receipts: ToolReceiptSQLite;
   generation: PaidGenerationParts;
-}): UnboundCapabilityPackage {
+}): DurableToolPackage {
   const adapter = createAmbrelCliExecuteAdapter(services.conversationCopy);
   const charge = createAmbrelCliExecuteEffectHandler(
     {
@@ -70,8 +70,7 @@ export function createPaidGenerationPackage({
   );
   return {
     id: 'ambrel.cli-execute',
-    version: '1',
-    definitions: [ambrelCliExecuteToolDefinition],
+    tools: [ambrelCliExecuteTool],
     adapters: [adapter],
     effectHandlers: [charge],
     policy: new AmbrelCliExecutePolicy(adapter),

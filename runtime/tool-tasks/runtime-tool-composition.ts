@@ -5,21 +5,21 @@ import type { StructuredSkillScriptService } from '../modules/skill-runtime/stru
 import type { Services } from '../store/store-services.js';
 import {
   BrowserInteractionPolicy,
-  browserInteractionToolDefinition,
+  browserInteractionTool,
   createBrowserInteractionAdapter,
   createBrowserInteractionEffectHandler,
 } from '../tool-adapters/browser-interaction-adapter.js';
 import {
   createElevatedProjectShellAdapter,
   createElevatedProjectShellEffectHandler,
-  elevatedProjectShellToolDefinition,
+  elevatedProjectShellTool,
 } from '../tool-adapters/elevated-project-shell-adapter.js';
-import { createHtmlPublishAdapter, htmlPublishToolDefinition } from '../tool-adapters/html-publish-adapter.js';
+import { createHtmlPublishAdapter, htmlPublishTool } from '../tool-adapters/html-publish-adapter.js';
 import {
   createHtmlPublishEffectHandler,
   type HtmlPublishEffectParts,
 } from '../tool-adapters/html-publish-effect-handler.js';
-import { createImageTransformAdapter, imageTransformToolDefinition } from '../tool-adapters/image-transform-adapter.js';
+import { createImageTransformAdapter, imageTransformTool } from '../tool-adapters/image-transform-adapter.js';
 import {
   createImageTransformEffectHandler,
   type ImageTransformEffectParts,
@@ -28,24 +28,18 @@ import { LiveBrowserInteractionRegistry } from '../tool-adapters/live-browser-in
 import {
   createProjectFileCommitAdapter,
   createProjectFileCommitEffectHandler,
-  projectFileEditCommitToolDefinition,
-  projectFileWriteCommitToolDefinition,
+  projectFileCommitTools,
 } from '../tool-adapters/project-file-commit-adapter.js';
 import {
   createProjectShellAdapter,
   createProjectShellEffectHandler,
-  projectShellToolDefinition,
+  projectShellTool,
 } from '../tool-adapters/project-shell-adapter.js';
 import type { ShellAdapterParts } from '../tool-adapters/shell-command-adapter.js';
 import { createSystemFileMetadataProbe } from '../tool-adapters/system-file-metadata-probe.js';
-import {
-  type HostCapabilityPackage,
-  HostCapabilityPackageRegistry,
-  type UnboundCapabilityPackage,
-} from '../tool-runtime/capability-package.js';
+import { HostCapabilityPackageRegistry } from '../tool-runtime/capability-package.js';
 import { LocalToolPolicy } from '../tool-runtime/local-tool-policy.js';
 import { ToolReceiptSQLite } from '../tool-runtime/receipt-sqlite.js';
-import type { ToolDefinition } from '../tool-runtime/tool-adapter.js';
 import { ToolRuntime } from '../tool-runtime/tool-runtime.js';
 import { type AssetMutationServices, createAssetMutationsPackage } from './asset-mutations-package.js';
 import {
@@ -53,8 +47,8 @@ import {
   createAssetCatalogPackage,
   createAssetMetadataPackage,
 } from './asset-reading-packages.js';
+import { bindToolPackage, type DurableToolPackage } from './bind-tool-package.js';
 import type { TaskCoordinatorServices } from './bound-task-projection.js';
-import { createBoundToolDescriptors } from './bound-tool-descriptors.js';
 import { DurableTaskRuntimeCoordinator } from './durable-task-runtime-coordinator.js';
 import {
   createPaidGenerationPackage,
@@ -131,79 +125,65 @@ export function createRuntimeToolComposition({
     htmlPublish,
   ]);
   const metadataProbe = createSystemFileMetadataProbe();
-  const descriptors = createBoundToolDescriptors({
-    resolveVevaviId: (id) => vevaviDocumentIdentity.resolveVevaviId(id),
-    copy,
-    environment,
-    canReadFileMetadata: metadataProbe.available,
-  });
-  const bound = (unbound: UnboundCapabilityPackage): HostCapabilityPackage => {
-    const capabilities = new Set(unbound.definitions.map(({ spec }) => spec.capability));
-    return { ...unbound, bindings: descriptors.filter(({ capability }) => capabilities.has(capability)) };
-  };
-  const createPackage = (
-    id: string,
-    definitions: readonly ToolDefinition[],
-    members: Pick<HostCapabilityPackage, 'adapters' | 'effectHandlers'> &
-      Partial<Pick<HostCapabilityPackage, 'policy'>>,
-  ): HostCapabilityPackage => bound({ id, version: '1', definitions, policy, ...members });
-  const registry = new HostCapabilityPackageRegistry()
-    .register(bound(createVevaviToolsPackage(services)))
-    .register(
-      createPackage(
-        'project.file-commit',
-        [projectFileEditCommitToolDefinition, projectFileWriteCommitToolDefinition],
-        {
-          adapters: [projectFileCommit],
-          effectHandlers: [createProjectFileCommitEffectHandler(projectWorkspaceQueries, toolReceipts)],
-        },
-      ),
-    )
-    .register(
-      createPackage('system.project-shell', [projectShellToolDefinition, elevatedProjectShellToolDefinition], {
-        adapters: [projectShellAdapter, elevatedShellAdapter],
-        effectHandlers: [
-          createProjectShellEffectHandler(shell, toolReceipts),
-          createElevatedProjectShellEffectHandler({ ...shell, approvals: services.agentApprovalGates }, toolReceipts),
-        ],
-      }),
-    )
-    .register(
-      createPackage('image.transform', [imageTransformToolDefinition], {
-        adapters: [imageTransform],
-        effectHandlers: [createImageTransformEffectHandler({ services, artifactRoot }, imageTransform)],
-      }),
-    )
-    .register(
-      createPackage('document.html-publish', [htmlPublishToolDefinition], {
-        adapters: [htmlPublish],
-        effectHandlers: [createHtmlPublishEffectHandler({ services, artifactRoot }, htmlPublish)],
-      }),
-    )
-    .register(
-      createPackage('browser.interaction', [browserInteractionToolDefinition], {
-        adapters: [browserInteraction],
-        effectHandlers: [
-          createBrowserInteractionEffectHandler({
-            registry: browserInteractions,
-            adapter: browserInteraction,
-            receipts: toolReceipts,
-          }),
-        ],
-        policy: new BrowserInteractionPolicy(browserInteraction),
-      }),
-    )
-    .register(bound(createAssetMutationsPackage(services)))
-    .register(bound(createAssetCatalogPackage(services)))
-    .register(bound(createAssetMetadataPackage(services, metadataProbe)));
+  const packages: DurableToolPackage[] = [
+    createVevaviToolsPackage(services),
+    {
+      id: 'project.file-commit',
+      tools: projectFileCommitTools,
+      adapters: [projectFileCommit],
+      effectHandlers: [createProjectFileCommitEffectHandler(projectWorkspaceQueries, toolReceipts)],
+      policy,
+    },
+    {
+      id: 'system.project-shell',
+      tools: [projectShellTool, elevatedProjectShellTool],
+      adapters: [projectShellAdapter, elevatedShellAdapter],
+      effectHandlers: [
+        createProjectShellEffectHandler(shell, toolReceipts),
+        createElevatedProjectShellEffectHandler({ ...shell, approvals: services.agentApprovalGates }, toolReceipts),
+      ],
+      policy,
+    },
+    {
+      id: 'image.transform',
+      tools: [imageTransformTool],
+      adapters: [imageTransform],
+      effectHandlers: [createImageTransformEffectHandler({ services, artifactRoot }, imageTransform)],
+      policy,
+    },
+    {
+      id: 'document.html-publish',
+      tools: [htmlPublishTool],
+      adapters: [htmlPublish],
+      effectHandlers: [createHtmlPublishEffectHandler({ services, artifactRoot }, htmlPublish)],
+      policy,
+    },
+    {
+      id: 'browser.interaction',
+      tools: [browserInteractionTool],
+      adapters: [browserInteraction],
+      effectHandlers: [
+        createBrowserInteractionEffectHandler({
+          registry: browserInteractions,
+          adapter: browserInteraction,
+          receipts: toolReceipts,
+        }),
+      ],
+      policy: new BrowserInteractionPolicy(browserInteraction),
+    },
+    createAssetMutationsPackage(services),
+    createAssetCatalogPackage(services),
+    createAssetMetadataPackage(services, metadataProbe),
+  ];
   if (generation) {
-    registry.register(bound(createPaidGenerationPackage({ database, services, receipts: toolReceipts, generation })));
+    packages.push(createPaidGenerationPackage({ database, services, receipts: toolReceipts, generation }));
   }
   if (structuredSkillScripts) {
-    registry.register(
-      bound(createSkillScriptPackage({ scripts: structuredSkillScripts, receipts: toolReceipts, copy })),
-    );
+    packages.push(createSkillScriptPackage({ scripts: structuredSkillScripts, receipts: toolReceipts, copy }));
   }
+  const registry = new HostCapabilityPackageRegistry();
+  const resolveVevaviId = (id: string) => vevaviDocumentIdentity.resolveVevaviId(id);
+  for (const tools of packages) registry.register(bindToolPackage(tools, { resolveVevaviId, copy, environment }));
 
   const toolRuntime = new ToolRuntime({
     catalog: registry.createCatalog(),

@@ -4,21 +4,20 @@ import {
   createStructuredSkillScriptAdapter,
   createStructuredSkillScriptEffectHandler,
   StructuredSkillScriptPolicy,
-  structuredSkillScriptToolDefinition,
+  structuredSkillScriptTool,
 } from '../tool-adapters/structured-skill-script-adapter.js';
-import type { UnboundCapabilityPackage } from '../tool-runtime/capability-package.js';
 import type { ToolReceiptSQLite } from '../tool-runtime/receipt-sqlite.js';
+import type { DurableToolPackage } from './bind-tool-package.js';
 
 export function createSkillScriptPackage(parts: {
   scripts: StructuredSkillScriptService;
   receipts: ToolReceiptSQLite;
   copy: ConversationCopy;
-}): UnboundCapabilityPackage {
+}): DurableToolPackage {
   const adapter = createStructuredSkillScriptAdapter(parts.copy);
   return {
     id: 'skill.script',
-    version: '1',
-    definitions: [structuredSkillScriptToolDefinition],
+    tools: [structuredSkillScriptTool],
     adapters: [adapter],
     effectHandlers: [createStructuredSkillScriptEffectHandler(parts.scripts, adapter, parts.receipts)],
     policy: new StructuredSkillScriptPolicy(adapter),

@@ -1,15 +1,15 @@
 import { VevaviLayoutEffectService } from '../modules/tool-effects/vevavi-layout-effect-service.js';
 import type { VevaviAgentContextService } from '../modules/vevavi-agent/vevavi-agent-context-service.js';
 import type { Services } from '../store/store-services.js';
-import { createVevaviInspectAdapter, vevaviInspectToolDefinition } from '../tool-adapters/vevavi-inspect-adapter.js';
+import { createVevaviInspectAdapter, vevaviInspectTool } from '../tool-adapters/vevavi-inspect-adapter.js';
 import {
   createVevaviLayoutAdapter,
   createVevaviLayoutEffectHandler,
-  vevaviLayoutToolDefinition,
+  vevaviLayoutTool,
 } from '../tool-adapters/vevavi-layout-adapter.js';
-import type { UnboundCapabilityPackage } from '../tool-runtime/capability-package.js';
 import { LocalToolPolicy } from '../tool-runtime/local-tool-policy.js';
 import { type AtomicEffectServices, atomicEffectParts } from './atomic-effect-parts.js';
+import type { DurableToolPackage } from './bind-tool-package.js';
 
 export type VevaviToolServices = AtomicEffectServices &
   Services<
@@ -22,7 +22,7 @@ export type VevaviToolServices = AtomicEffectServices &
   > & { vevaviAgentContext: Pick<VevaviAgentContextService, 'inspect'> };
 
 /** Tools that read the canvas and arrange it. */
-export function createVevaviToolsPackage(services: VevaviToolServices): UnboundCapabilityPackage {
+export function createVevaviToolsPackage(services: VevaviToolServices): DurableToolPackage {
   const { vevaviAgentContext, conversationCopy: copy } = services;
   const inspection = createVevaviInspectAdapter(vevaviAgentContext, copy);
   const layout = createVevaviLayoutAdapter(copy);
@@ -37,8 +37,7 @@ export function createVevaviToolsPackage(services: VevaviToolServices): UnboundC
   });
   return {
     id: 'vevavi.host-tools',
-    version: '1',
-    definitions: [vevaviInspectToolDefinition, vevaviLayoutToolDefinition],
+    tools: [vevaviInspectTool, vevaviLayoutTool],
     adapters: [inspection, layout],
     effectHandlers: [createVevaviLayoutEffectHandler(layouts, layout)],
     policy: new LocalToolPolicy([inspection, layout]),
