@@ -12,8 +12,10 @@ export function holdBackBrowser(post: (message: PageMessage) => void, preventUns
   const arrows = new Set(['arrowleft', 'arrowright', 'arrowup', 'arrowdown']);
   const zoomKeys = new Set(['+', '=', '-', '0']);
 
-  function isEditing({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
-    const name = key.toLowerCase();
+  function isEditing({ key, code, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
+    // A keyboard that writes other letters, such as Russian or Greek, is asked for the key's place, as the browser does.
+    const isForeignLetter = /^[\p{L}\p{M}]/u.test(key) && !/^\p{Script=Latin}/u.test(key);
+    const name = (isForeignLetter ? code.replace('Key', '') : key).toLowerCase();
     // With shift, the browser has its own use for these: its developer tools, and the list of its tabs.
     if (shiftKey && ['a', 'c'].includes(name)) return false;
     // With alt, the arrows go back and forth in the browser's history.

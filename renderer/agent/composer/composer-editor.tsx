@@ -8,6 +8,7 @@ import {
   useLayoutEffect,
   useRef,
 } from 'react';
+import { pressedKey } from '../../app/ui/pressed-key.js';
 import type { ComposerReference } from '../references/composer-reference.js';
 import { copySelection, pastedText } from './composer-clipboard.js';
 import {
@@ -112,7 +113,7 @@ export function ComposerEditor(props: ComposerEditorProps): ReactNode {
   const onKeyDown = (event: KeyboardEvent) => {
     // The Enter that takes over a word of an input method belongs to that word.
     if (event.isComposing || event.keyCode === 229) return;
-    const command = (event.ctrlKey || event.metaKey) && !event.altKey ? event.key.toLowerCase() : '';
+    const command = (event.ctrlKey || event.metaKey) && !event.altKey ? pressedKey(event) : '';
     if (command === 'y' || (command === 'z' && event.shiftKey)) {
       event.preventDefault();
       props.onRedo();

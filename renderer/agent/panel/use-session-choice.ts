@@ -3,6 +3,7 @@ import type { ActiveSession } from '../../../shared/contracts/application.js';
 import { useActiveSession, useWorkspaceReplica } from '../../app/replica/use-workspace.js';
 import { afterFrames } from '../../app/ui/after-frames.js';
 import { isModalLayerOpen } from '../../app/ui/presence-layer.js';
+import { pressedKey } from '../../app/ui/pressed-key.js';
 import { composerDrafts } from '../composer/composer-drafts.js';
 import type { ComposerEditorHandle } from '../composer/composer-editor.js';
 import { newSessionDraftKey } from '../composer/use-composer.js';
@@ -72,7 +73,7 @@ function useNewConversationKey(create: () => void): void {
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
       const isCommand = (event.ctrlKey || event.metaKey) && !event.altKey && !event.shiftKey;
-      if (!isCommand || event.key.toLowerCase() !== 'n' || event.defaultPrevented || isModalLayerOpen()) return;
+      if (!isCommand || pressedKey(event) !== 'n' || event.defaultPrevented || isModalLayerOpen()) return;
       event.preventDefault();
       onPressed();
     };

@@ -1,5 +1,6 @@
 import { type PointerEvent, type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { Point, Size } from '../../../shared/contracts/foundation.js';
+import { pressedKey } from '../../app/ui/pressed-key.js';
 import { type ImageView, type ImageViewSizes, imageViewerZoom } from './image-viewer-zoom.js';
 import { isBareKey } from './viewer-keys.js';
 
@@ -61,7 +62,7 @@ export function useImageView(stage: RefObject<HTMLElement | null>, natural: Size
 
   useWheel(stage, (factor, point) => change((view, sizes) => zoom({ view, sizes, factor, point }), false));
   useWindowKeys((event) => {
-    const step = isBareKey(event) ? keySteps[event.key.toLowerCase()] : undefined;
+    const step = isBareKey(event) ? keySteps[pressedKey(event)] : undefined;
     if (!step) return;
     event.preventDefault();
     change(step, true);

@@ -3,6 +3,7 @@ import { useErrorMessage } from '../../app/errors/use-error-message.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { IconButton } from '../../app/ui/icon-button.js';
+import { pressedKey } from '../../app/ui/pressed-key.js';
 import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
 import type { MaskEdit, VevaviMaskRequest } from '../context/dialog-requests.js';
 import { type MaskStroke, maskBrushSizes, rasterizeMask } from './mask-stroke.js';
@@ -56,7 +57,7 @@ export function VevaviMaskDialog({
   };
   const onKeyDown = (event: KeyboardEvent) => {
     const isText = event.target instanceof HTMLTextAreaElement;
-    if (isText || !(event.ctrlKey || event.metaKey) || event.key.toLowerCase() !== 'z') return;
+    if (isText || !(event.ctrlKey || event.metaKey) || pressedKey(event) !== 'z') return;
     event.preventDefault();
     if (event.shiftKey) painting.redo();
     else painting.undo();

@@ -26,7 +26,7 @@ import { ModelPicker, ParameterPicker, RatioShape } from './model-pickers.js';
 import { DirectGenerationFailureStrip, isUnderWay, PaidRunApproval, PaidRunProgress } from './paid-run.js';
 import { promptReferenceToken, promptWithoutReferences, referenceOrder } from './prompt-reference-tokens.js';
 import { pictureOf, ReferenceChips, ReferencePicker } from './reference-chips.js';
-import { useBarPrompt } from './use-bar-prompt.js';
+import { barKey, useBarPrompt } from './use-bar-prompt.js';
 import { useCardEntry } from './use-card-entry.js';
 import { useDetachablePicker } from './use-detachable-picker.js';
 
@@ -47,8 +47,7 @@ export function DirectGenerationBar(props: DirectGenerationBarProps): ReactNode 
   const [busy, setBusy] = useState(false);
   const candidates = useMemo(() => candidateModels(node, referenceNodes), [node, referenceNodes]);
   const firstModel = initialModel(node, candidates);
-  // A card that was made anew begins from the start.
-  const entryKey = [node.id, node.file?.currentRevisionId].join(' ');
+  const entryKey = barKey(node.id);
   const entry = useCardEntry<GenerationSettings>(entryKey, {});
   const { model: chosen, parameters } = entry.values;
   const model = candidates.find(({ id }) => chosen?.insteadOf === firstModel.id && id === chosen.id) ?? firstModel;

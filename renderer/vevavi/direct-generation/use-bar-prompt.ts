@@ -28,6 +28,15 @@ interface BarPromptInput {
   onOrderChange(nodeIds: string[]): void;
 }
 
+/** Under it the bar of a card keeps what the user enters there. */
+export const barKey = (nodeId: string) => `generate ${nodeId}`;
+
+/** Goes on in the prompt of a card, at its end. */
+export function writeInBar(nodeId: string, text: string): void {
+  const key = barKey(nodeId);
+  composerDrafts.writeText(key, composerDrafts.read(key).text + text);
+}
+
 /** What the user writes at a card. It gives way when the card comes to ask for something else. */
 export function useBarPrompt(key: string, input: BarPromptInput): BarPrompt {
   const { ownPrompt, referenceIds, onOrderChange } = input;

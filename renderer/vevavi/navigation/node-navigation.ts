@@ -6,8 +6,9 @@ import type { VevaviContext } from '../context/vevavi-context.js';
 import { draftPlaceAround, freeDraftPlace } from '../flow/draft-place.js';
 import { isTuckedAway } from '../flow/far/far-view.js';
 import { bringIntoView, cardsInView, fitCards, fitVevavi, isInView, shownCards, shownFor } from '../flow/fit-cards.js';
-import { nodeElement, promptElement } from '../flow/stage-elements.js';
+import { nodeElement } from '../flow/stage-elements.js';
 import type { NodeTypeKind } from './vevavi-node-type-menu.js';
+import { isWritable } from './writing-ahead.js';
 
 const focusZoom = { least: 0.55, most: 1.2, unknown: 0.8 };
 
@@ -85,10 +86,9 @@ export function draftNodeCreateCommand(input: {
   };
 }
 
-/** Answers the open menu for a new card, and goes on with that card, whose id it returns. */
+/** Answers the open menu for a new card, selects and shows that card, and returns its id. */
 export async function createNode(context: VevaviContext, kind: NodeTypeKind): Promise<string | undefined> {
   const { conversation, view, invoke } = context;
-  const hasWritten = watchWriting();
   const { position, sourceNodeIds = [] } = view.getState().createNodeRequest ?? {};
   view.update({ createNodeRequest: undefined });
   if (!conversation) return undefined;
@@ -103,12 +103,7 @@ export async function createNode(context: VevaviContext, kind: NodeTypeKind): Pr
   const nodeId = created?.nodeIds?.[0];
   if (!nodeId) return undefined;
   view.selectNodes([nodeId]);
-  await goOnWith(context, nodeId, {
-    // Whoever begins to write at once would otherwise press keys of the canvas, of which one deletes the card.
-    findFocused: draftGenerations[kind] ? promptElement : nodeElement,
-    // The menu may have given the focus back to a message that the user has left.
-    isWriting: () => hasWritten() && isInTextField(),
-  });
+  await showNewCard(context, nodeId);
   return nodeId;
 }
 
@@ -128,32 +123,22 @@ export function freeMiddleOfStage({ flow, stage }: VevaviContext): Point | undef
 }
 
 /** Gives the focus to a card that has just come, and moves the view only if a part of it lies out of sight. */
-export async function goOnWith(
-  { flow, stage }: VevaviContext,
-  nodeId: string,
-  { findFocused = nodeElement, isWriting = isInTextField } = {},
-): Promise<void> {
+export async function goOnWith(context: VevaviContext, nodeId: string): Promise<void> {
+  await showNewCard(context, nodeId);
+  // Who has begun to write meanwhile must not lose a letter.
+  if (!isWritable(document.activeElement)) await giveFocus(nodeId);
+}
+
+async function showNewCard({ flow, stage }: VevaviContext, nodeId: string): Promise<void> {
   await appearance(() => flow?.getInternalNode(nodeId)?.measured.width);
-  if (flow && stage.current) {
-    const zoom = flow.getZoom();
-    await bringIntoView(flow, stage.current, [nodeId], { minZoom: zoom, maxZoom: zoom, duration: 240 });
-  }
-  // Who has begun to write meanwhile, as at the new card, must not lose a letter.
-  if (!isWriting()) await giveFocus(nodeId, findFocused);
+  if (!flow || !stage.current) return;
+  const zoom = flow.getZoom();
+  await bringIntoView(flow, stage.current, [nodeId], { minZoom: zoom, maxZoom: zoom, duration: 240 });
 }
 
-const isInTextField = () => document.activeElement?.matches('input, textarea, [contenteditable]') === true;
-
-/** Answers whether the user has written anything since. */
-function watchWriting(): () => boolean {
-  const writing = new AbortController();
-  addEventListener('beforeinput', () => writing.abort(), { capture: true, signal: writing.signal });
-  return () => writing.signal.aborted;
-}
-
-/** Gives the card the focus, so that keys work on it, or a part of it. */
-async function giveFocus(nodeId: string, findFocused = nodeElement): Promise<void> {
-  const element = (await appearance(() => findFocused(nodeId))) ?? nodeElement(nodeId);
+/** Gives the card the focus, so that keys work on it. */
+async function giveFocus(nodeId: string): Promise<void> {
+  const element = await appearance(() => nodeElement(nodeId));
   // Whatever has the focus keeps it from an element that does not scroll into view.
   (document.activeElement as HTMLElement | null)?.blur();
   element?.focus({ preventScroll: true });
@@ -162,7 +147,7 @@ async function giveFocus(nodeId: string, findFocused = nodeElement): Promise<voi
 const mostFrames = 30;
 
 /** Cards are drawn some frames after they have come or the view has moved: looks in each until there is something. */
-async function appearance<Value>(look: () => Value | undefined): Promise<Value | undefined> {
+export async function appearance<Value>(look: () => Value | undefined): Promise<Value | undefined> {
   for (let frame = 0; frame < mostFrames; frame += 1) {
     await new Promise(requestAnimationFrame);
     const found = look();

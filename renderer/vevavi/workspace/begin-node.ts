@@ -1,20 +1,37 @@
 import { openNode } from '../artifact/artifact-actions.js';
+import { unsavedTexts } from '../artifact/unsaved-texts.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
-import { createNode } from '../navigation/node-navigation.js';
+import { writeInBar } from '../direct-generation/use-bar-prompt.js';
+import { nodeElement, promptElement } from '../flow/stage-elements.js';
+import { appearance, createNode } from '../navigation/node-navigation.js';
 import type { NodeTypeKind } from '../navigation/vevavi-node-type-menu.js';
+import { writeAhead } from '../navigation/writing-ahead.js';
 
 /** Its card is on the way. To ask for the same once more is the second half of a double click. */
 let begunKind: NodeTypeKind | undefined;
 
-/** Makes the card that a menu asks for. A text is written at once; other kinds are filled where they lie. */
+/**
+ * Makes the card that a menu asks for, and goes on where the user fills it: a text in its editor, pictures and films in the
+ * prompt at the card. What was typed since the choice stands there.
+ */
 export async function beginNode(context: VevaviContext, kind: NodeTypeKind): Promise<void> {
   if (begunKind === kind) return;
   begunKind = kind;
+  const ahead = writeAhead(context.t('vevavi.newNode'));
   const nodeId = await createNode(context, kind).finally(() => {
     begunKind = undefined;
   });
-  const node = context.conversation?.nodes.find(({ id }) => id === nodeId);
+  const hasPrompt = kind === 'image' || kind === 'video';
+  const findPlace = () => (nodeId ? (hasPrompt ? promptElement : nodeElement)(nodeId) : undefined);
+  if (nodeId) await appearance(findPlace);
+  const written = await ahead.end();
+  if (!nodeId) return;
+
+  if (written && hasPrompt) writeInBar(nodeId, written);
+  if (written && kind === 'text') unsavedTexts.keep(nodeId, { text: written, over: '' });
   // Whoever has gone on to something else meanwhile is left there.
-  const isStillMeant = context.view.getState().selectedNodeIds.join() === nodeId;
-  if (kind === 'text' && node && isStillMeant) await openNode(context, node);
+  if (ahead.isLeft() || context.view.getState().selectedNodeIds.join() !== nodeId) return;
+  (findPlace() ?? nodeElement(nodeId))?.focus({ preventScroll: true });
+  const node = context.conversation?.nodes.find(({ id }) => id === nodeId);
+  if (kind === 'text' && node) await openNode(context, node);
 }

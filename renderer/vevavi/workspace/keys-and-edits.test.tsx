@@ -29,6 +29,7 @@ test.each([
   ['z', ctrl, { type: 'vevavi.undo', sessionId }],
   ['Z', { ctrlKey: true, shiftKey: true }, { type: 'vevavi.redo', sessionId }],
   ['y', { metaKey: true }, { type: 'vevavi.redo', sessionId }],
+  ['я', { ...ctrl, code: 'KeyZ' }, { type: 'vevavi.undo', sessionId }],
   ['c', ctrl, { type: 'vevavi.clipboard.copy', sessionId, nodeIds: ['a'] }],
   ['v', ctrl, { type: 'vevavi.clipboard.paste', sessionId, placement: { type: 'viewport', visibleBounds: all } }],
   ['Delete', {}, { type: 'vevavi.node.remove', sessionId, nodeIds: ['a'] }],

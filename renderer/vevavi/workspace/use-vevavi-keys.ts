@@ -1,6 +1,7 @@
 import { useEffect, useRef } from 'react';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { isModalLayerOpen } from '../../app/ui/presence-layer.js';
+import { pressedKey } from '../../app/ui/pressed-key.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { selectionKey } from '../rules/effective-selection.js';
 import { consumeSpacePreviewIntent, type SpacePreviewIntent, spacePreviewNodeId } from './space-preview-intent.js';
@@ -80,7 +81,7 @@ const fields = 'input, select, textarea, [contenteditable="true"], [role="slider
 /** They have no use for shortcuts: whoever has just pressed one and undoes a step means the canvas. */
 const buttons = 'button, [role="button"]';
 
-const isKey = (event: KeyboardEvent, key: string) => event.key.toLowerCase() === key;
+const isKey = (event: KeyboardEvent, key: string) => pressedKey(event) === key;
 const hasPrimary = ({ metaKey, ctrlKey }: KeyboardEvent) => metaKey || ctrlKey;
 
 /** The card that was selected alone before the key was pressed, and still is. */

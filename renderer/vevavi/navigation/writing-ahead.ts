@@ -1,0 +1,51 @@
+/** What the user types after choosing a new card, until there is a place for it on the card. */
+export interface WritingAhead {
+  /** Whether the user has gone on to write somewhere else. */
+  isLeft(): boolean;
+  /** Answers what was typed, as soon as no input method is in the middle of a word. */
+  end(): Promise<string>;
+}
+
+/**
+ * A card and its editor come some hundred milliseconds after their choice, and until then keys would belong to the canvas,
+ * where one of them deletes cards. A field takes them, because input methods write only into fields.
+ */
+export function writeAhead(label: string): WritingAhead {
+  const field = document.createElement('textarea');
+  field.className = 'writing-ahead';
+  field.setAttribute('aria-label', label);
+  document.body.append(field);
+  field.focus({ preventScroll: true });
+  let isComposing = false;
+  field.addEventListener('compositionstart', () => {
+    isComposing = true;
+  });
+  field.addEventListener('compositionend', () => {
+    isComposing = false;
+  });
+  const leaving = new AbortController();
+  for (const type of ['pointerdown', 'keydown'] as const) {
+    const onPress = (event: Event) => {
+      if (!(event instanceof KeyboardEvent) || event.key === 'Tab') leaving.abort();
+    };
+    addEventListener(type, onPress, { capture: true, signal: leaving.signal });
+  }
+  field.addEventListener('blur', () =>
+    queueMicrotask(() => {
+      // A menu that closes gives the focus back to what had it, and a press on the canvas leaves it with nobody.
+      if (!leaving.signal.aborted || document.activeElement === document.body) field.focus({ preventScroll: true });
+    }),
+  );
+  return {
+    isLeft: () => document.activeElement !== field && isWritable(document.activeElement),
+    async end() {
+      if (isComposing)
+        await new Promise((resolve) => field.addEventListener('compositionend', resolve, { once: true }));
+      leaving.abort();
+      field.remove();
+      return field.value;
+    },
+  };
+}
+
+export const isWritable = (element: Element | null) => element?.matches('input, textarea, [contenteditable]') === true;

@@ -1,0 +1,37 @@
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { PreviewBrowser } from '../../testing/preview-browser.js';
+
+const browser = new PreviewBrowser();
+beforeAll(() => browser.start(), 60_000);
+afterAll(() => browser.close());
+
+async function choose(page: Page, kind: string) {
+  await page.getByRole('button', { name: 'New node' }).click();
+  await page.getByRole('menuitem', { name: kind }).click();
+}
+
+test('what is typed from the choice of a new card on stands there, also by an input method', async () => {
+  const page = await browser.openCanvas('vevavi');
+  const text = page.locator('.text-editor textarea');
+  const prompt = page.locator('.generation-bar [contenteditable]');
+
+  await choose(page, 'Text');
+  await page.keyboard.type('very good view', { delay: 20 });
+  await expect.poll(() => text.inputValue()).toBe('very good view');
+  await page.keyboard.press('Escape');
+  await text.waitFor({ state: 'detached' });
+
+  await choose(page, 'Image');
+  await page.keyboard.type('view\nof a ', { delay: 20 });
+  const session = await page.context().newCDPSession(page);
+  await session.send('Input.imeSetComposition', { text: 'hai', selectionStart: 3, selectionEnd: 3 });
+  await prompt.waitFor();
+  await session.send('Input.insertText', { text: '海' });
+  await expect.poll(() => prompt.innerText()).toContain('view\nof a 海');
+  await page.keyboard.type('!');
+  await expect.poll(() => prompt.innerText()).toContain('海!');
+  // None of it was a key of the canvas.
+  expect(await page.getByRole('button', { name: 'Select nodes' }).count()).toBe(1);
+  await page.close();
+});
