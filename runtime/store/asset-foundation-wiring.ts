@@ -35,7 +35,7 @@ export function wireAssetFoundations(
   return {
     artifactVersionReads: new SQLiteArtifactVersionReadRepository(database),
     artifactVersionWrites: new SQLiteArtifactVersionWriteRepository(database),
-    assetFabric: new AssetFabricSQLite({ database, copy: built.workspaceCopy, now }),
+    assetFabric: new AssetFabricSQLite({ database, copy: built.workspaceCopy, locale: built.getAppLocale, now }),
     providerExecutions: new ProviderExecutionJournal({ database, now }),
     artifactObjectManifestService: new ArtifactObjectManifestService({
       database,

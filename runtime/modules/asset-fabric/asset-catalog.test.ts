@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import { createWorkspaceDatabase } from '../../testing/workspace-database.js';
+import { assetCollectInputHash } from './artifact-identities.js';
 import type { AssetSearchOptions } from './asset-fabric.js';
 import { assetFabricIn } from './asset-fabric-fixture.js';
 
@@ -126,7 +127,8 @@ describe('searching', () => {
       [{ query: '50%' }, ['Lake 50%']],
       [{ query: '_' }, ['a_road']],
       [{ query: 'rome' }, ['a_road']],
-      [{ query: 'ä' }, []],
+      [{ query: 'ä' }, ['Äther']],
+      [{ query: 'rome ａ' }, ['a_road']],
       [{ kind: 'audio' }, ['Äther']],
       [{ orientation: 'square' }, ['Lake 50%']],
       [{ orientation: 'portrait' }, ['bear 500']],
@@ -146,10 +148,31 @@ describe('searching', () => {
     fabric.markVersionUsed('atlas/1', assets.song.versionId);
     expect(names(fabric, 'atlas/1')).toEqual(['a_road', 'Äther', 'bear 500', 'Lake 50%']);
     expect(names(fabric, 'atlas/1', { sort: 'last_used' })).toEqual(['Äther', 'Lake 50%', 'a_road', 'bear 500']);
-    expect(names(fabric, 'atlas/1', { sort: 'name' })).toEqual(['a_road', 'bear 500', 'Lake 50%', 'Äther']);
+    expect(names(fabric, 'atlas/1', { sort: 'name' })).toEqual(['a_road', 'Äther', 'bear 500', 'Lake 50%']);
     expect(names(fabric, 'atlas/1', { sort: 'size' })).toEqual(['bear 500', 'Äther', 'Lake 50%', 'a_road']);
-    fabric.setCatalogFavorite({ sessionId: 'atlas/1', scopeId, assetId: assets.bear.assetId, favorite: false });
-    expect(names(fabric, 'atlas/1')[0]).toBe('bear 500');
+    fabric.setCatalogFavorite({ sessionId: 'atlas/1', scopeId, assetId: assets.bear.assetId, favorite: true });
+    expect(names(fabric, 'atlas/1')[0]).toBe('a_road');
+  });
+
+  test('knows Chinese names, and numbers in names', () => {
+    const { fabric, ingest } = openAssetFabric('atlas/1');
+    for (const name of ['一张', '上海', '龙井 10', '北京', '龙井 2', '春茶海报 ＡＢＣ', '安吉'])
+      ingest('atlas/1', name);
+    const sorted = ['安吉', '北京', '春茶海报 ＡＢＣ', '龙井 2', '龙井 10', '上海', '一张'];
+    expect(names(fabric, 'atlas/1', { sort: 'name' })).toEqual(sorted);
+    expect(names(fabric, 'atlas/1', { sort: 'name', cursor: 2, limit: 2 })).toEqual(sorted.slice(2, 4));
+    for (const query of ['海报 春茶', 'abc', '春 茶']) {
+      expect([query, names(fabric, 'atlas/1', { query })]).toEqual([query, ['春茶海报 ＡＢＣ']]);
+    }
+    expect(names(fabric, 'atlas/1', { query: '龙井2' })).toEqual(['龙井 2']);
+  });
+
+  test('lists what several libraries hold once, if asked to', () => {
+    const { fabric, assets, scopeId } = library();
+    const collect = { effectId: 'e', sourceVersionIds: [assets.bear.versionId] };
+    fabric.collectToPersonalCatalog('atlas/1', { ...collect, inputHash: assetCollectInputHash(collect) });
+    expect(names(fabric, 'atlas/1', { query: 'bear' })).toHaveLength(2);
+    expect(fabric.searchAssets('atlas/1', { query: 'bear', once: true }).items).toMatchObject([{ scopeId }]);
   });
 
   test('pages, and says when there is no more', () => {

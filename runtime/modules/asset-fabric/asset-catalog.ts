@@ -43,6 +43,7 @@ export function restoreCatalogEntry(
   return { scopeId, assetId };
 }
 
+/** `updated_at` stays: a favourite is no edit of the asset, and must not move it from under the hand. */
 export function setCatalogFavorite(
   context: AssetFabricContext,
   input: { sessionId: string; scopeId: string; assetId: string; favorite: boolean },
@@ -51,15 +52,15 @@ export function setCatalogFavorite(
   requireScope(context, sessionId, scopeId, true);
   const { changes } = context.database
     .prepare(
-      `UPDATE asset_fabric_catalog_entries SET favorite = ?, updated_at = ?, revision = revision + 1
+      `UPDATE asset_fabric_catalog_entries SET favorite = ?, revision = revision + 1
        WHERE scope_id = ? AND asset_id = ? AND removed_at IS NULL`,
     )
-    .run(favorite ? 1 : 0, context.now(), scopeId, assetId);
+    .run(favorite ? 1 : 0, scopeId, assetId);
   if (!changes) throw new Error('Material Library item does not exist or is not editable');
   return { scopeId, assetId, favorite };
 }
 
-/** Notes the use in every library that the session reads. `updated_at` stays: using an asset is no edit of it. */
+/** Notes the use in every library that the session reads. `updated_at` stays here, too. */
 export function markVersionUsed(context: AssetFabricContext, sessionId: string, versionId: string): string {
   const { asset_id: assetId } = requireVersionAccess(context, sessionId, versionId);
   const now = context.now();

@@ -1,3 +1,4 @@
+import { type AppLocale, DEFAULT_LOCALE } from '../../../shared/copy/locale.js';
 import { defaultPersistedWorkspaceCopy, type WorkspaceCopy } from '../../../shared/copy/persisted-workspace-copy.js';
 import { type SQLiteConnection, withSQLiteTransaction } from '../../infrastructure/sqlite/connection.js';
 import { assertAssetFabricSchemaV5 } from '../../infrastructure/sqlite/migrations/v5/asset-fabric-schema-v5.js';
@@ -26,12 +27,20 @@ export class AssetFabricSQLite implements AssetFabricGateway {
   #known: Map<string, unknown> | undefined;
 
   /** Needs the migrated schema. */
-  constructor(deps: { database: SQLiteConnection; copy?: WorkspaceCopy; now?: () => string }) {
-    const { database, copy = defaultPersistedWorkspaceCopy, now = () => new Date().toISOString() } = deps;
+  constructor(deps: {
+    database: SQLiteConnection;
+    copy?: WorkspaceCopy;
+    locale?: () => AppLocale;
+    now?: () => string;
+  }) {
+    const { database, copy = defaultPersistedWorkspaceCopy, locale = () => DEFAULT_LOCALE } = deps;
+    const { now = () => new Date().toISOString() } = deps;
     assertAssetFabricSchemaV5(database);
+    search.defineSearchFunctions(database);
     this.#context = {
       database,
       copy,
+      locale,
       now,
       write: (action) => withSQLiteTransaction(database, action, { nesting: this.#known ? 'join' : 'savepoint' }),
       whileWriting: (question, findOut) => this.#findOutOnce(question, findOut),

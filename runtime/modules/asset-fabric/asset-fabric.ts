@@ -97,6 +97,8 @@ export interface AssetSearchOptions {
   query?: string;
   favoriteOnly?: boolean;
   collectionId?: string;
+  /** Lists a version once, also when several libraries hold it: as that of the project where it can be. */
+  once?: boolean;
 }
 
 export interface AssetCollectInput {

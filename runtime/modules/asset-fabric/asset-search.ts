@@ -1,9 +1,11 @@
+import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
 import type { AssetMember, AssetSearchOptions, AssetSummary, AssetVersionDetail } from './asset-fabric.js';
 import type { AssetFabricContext } from './asset-fabric-context.js';
 import { storedJsonObject } from './asset-json.js';
-import { assertSession, readableScopes, requireScope } from './asset-scopes.js';
+import { assertSession, ownedScopes, readableScopes, requireScope } from './asset-scopes.js';
 import { checkedSearch } from './asset-search-options.js';
 import { type AssetVersionRow, requireVersionAccess } from './asset-version-access.js';
+import { holdsWords } from './find-words.js';
 
 /** A version as a library lists it. */
 export interface AssetSummaryRow extends AssetVersionRow {
@@ -26,7 +28,7 @@ const orders: Record<NonNullable<AssetSearchOptions['sort']>, string> = {
   last_used:
     'entry.last_used_at IS NULL, entry.last_used_at DESC, entry.updated_at DESC, entry.asset_id, entry.scope_id',
   // Each ends with the whole key of an entry: pages are cut by offset, and must not shift against each other.
-  name: 'entry.title COLLATE NOCASE, entry.updated_at DESC, entry.asset_id, entry.scope_id',
+  name: 'entry.updated_at DESC, entry.asset_id, entry.scope_id', // among equal names
   size: 'version.total_bytes DESC, entry.updated_at DESC, entry.asset_id, entry.scope_id',
 };
 
@@ -41,8 +43,7 @@ const orientation = `(
 
 const filters = {
   scopeId: 'entry.scope_id = @scopeId',
-  // Compares substrings, so that the wildcards of LIKE mean only themselves.
-  query: `instr(lower(entry.title || ' ' || coalesce(entry.description, '') || ' ' || entry.tags_json), lower(@query))`,
+  query: `holds_words(@query, entry.title || ' ' || coalesce(entry.description, '') || ' ' || entry.tags_json)`,
   kind: 'version.media_kind = @kind',
   orientation: `${orientation} = @orientation`,
   usage: `(entry.last_used_at IS NULL) = (@usage = 'unused')`,
@@ -50,25 +51,43 @@ const filters = {
   collectionId: 'entry.asset_id IN (SELECT asset_id FROM asset_fabric_folder_members WHERE folder_id = @collectionId)',
 };
 
-/** Searches all libraries that the session reads; an asset comes once for each that lists it. */
+const libraryRank = `
+  2 * (entry.scope_id NOT IN (${ownedScopes}))
+  + (SELECT kind = 'personal' FROM asset_fabric_scopes WHERE id = entry.scope_id)`;
+
+/** For the connection on which assets are searched. */
+export function defineSearchFunctions(database: SQLiteConnection): void {
+  database.function('holds_words', { deterministic: true }, (query, text) =>
+    Number(holdsWords(String(query), String(text))),
+  );
+}
+
+/** Searches all libraries that the session reads. */
 export function searchAssets(
   context: AssetFabricContext,
   sessionId: string,
   options: AssetSearchOptions = {},
 ): { items: AssetSummary[]; nextCursor?: number } {
   assertSession(context, sessionId);
-  const { cursor, limit, sort, ...wanted } = checkedSearch(context, sessionId, options);
+  const { cursor, limit, sort, once, ...wanted } = checkedSearch(context, sessionId, options);
   const conditions = Object.entries(filters).flatMap(([name, condition]) =>
     wanted[name as keyof typeof filters] ? [condition] : [],
   );
-  const entryIds = context.database
-    .prepare<[Record<string, unknown>], number>(
-      `SELECT entry.rowid FROM ${entriesWithVersion}
+  const isByName = sort === 'name';
+  const found = context.database
+    .prepare<[Record<string, unknown>], { id: number; title: string }>(
+      `SELECT entry.rowid AS id, entry.title${once ? `, min(${libraryRank})` : ''} FROM ${entriesWithVersion}
        WHERE ${[`entry.removed_at IS NULL AND entry.scope_id IN (${readableScopes})`, ...conditions].join(' AND ')}
-       ORDER BY ${orders[sort]} LIMIT @rows OFFSET @cursor`,
+       ${once ? 'GROUP BY version.id' : ''}
+       ORDER BY ${orders[sort]} ${isByName ? '' : 'LIMIT @rows OFFSET @cursor'}`,
     )
-    .pluck()
     .all({ ...wanted, sessionId, cursor, rows: limit + 1 });
+  // SQLite knows neither the order of Chinese names nor that of numbers in names.
+  const { compare } = new Intl.Collator(context.locale(), { numeric: true });
+  const shown = isByName
+    ? found.sort((one, other) => compare(one.title, other.title)).slice(cursor, cursor + limit + 1)
+    : found;
+  const entryIds = shown.map(({ id }) => id);
   return {
     items: readSummaries(context, entryIds.slice(0, limit)),
     ...(entryIds.length > limit && { nextCursor: cursor + limit }),

@@ -40,7 +40,11 @@ export class MaterialLibraryQueryService {
     if (scopeId !== undefined && !scopes.some(({ id }) => id === scopeId)) {
       throw new Error('Material Library scope does not belong to the current Project');
     }
-    const found = assetFabric.searchAssets(sessionId, { ...options, limit: options.limit ?? defaultLimit });
+    const found = assetFabric.searchAssets(sessionId, {
+      ...options,
+      once: scopeId === undefined,
+      limit: options.limit ?? defaultLimit,
+    });
     const manageableIds = new Set(readableScopes.filter(({ manageable }) => manageable).map(({ id }) => id));
     return {
       sessionId,
