@@ -28,7 +28,7 @@ export interface VevaviAssetGridGeometry {
 }
 
 /** Raise it whenever markup or style changes the size of a drawn card: measurements of the old look then stop matching. */
-export const VEVAVI_NODE_GEOMETRY_VERSION = 'creative-node-v9';
+export const VEVAVI_NODE_GEOMETRY_VERSION = 'creative-node-v10';
 
 export const VEVAVI_NODE_RESIZE_BOUNDS: Readonly<VevaviResizeBounds> = Object.freeze({
   minWidth: 180,
